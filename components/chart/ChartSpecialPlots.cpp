@@ -147,7 +147,7 @@ void plotDateBars(ChartCanvas& canvas, ChartBox room)
     y.showsLabels = y.showsLabels && !bars.empty();
     if (canvas.showsDataLabels() && !bars.empty())
         y.extent.high += (y.extent.high - y.extent.low) / 10;
-    ChartAxes axes(canvas, room, ChartAxes::Direction {!canvas.isVertical}, ChartAxis::ofGroups(canvas), y);
+    const ChartAxes axes(canvas, room, ChartAxes::Direction {!canvas.isVertical}, ChartAxis::ofGroups(canvas), y);
 
     const double half = canvas.getBarShare() * 0.4;
     for (const auto& [group, begin, end] : bars) {

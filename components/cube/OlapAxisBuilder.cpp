@@ -90,7 +90,7 @@ KTCode OlapAxisBuilder::listAllEntries()
 void OlapAxisBuilder::listEntries(std::vector<Ordinal> ordinals)
 {
     std::ranges::sort(ordinals);
-    for (Ordinal ordinal : ordinals) {
+    for (const Ordinal ordinal : ordinals) {
         if (m_entries.empty() || m_entries.back().ordinal != ordinal)
             m_entries.push_back({ordinal});
     }
@@ -222,7 +222,7 @@ KTCode OlapAxisBuilder::applyFilters()
         for (std::size_t i = 0; i < m_entries.size(); ++i)
             m_entries[i].isKept &= values[i] && passesFilter(*values[i], filter);
         if (filter.kind == OlapFilter::Kind::top || filter.kind == OlapFilter::Kind::bottom) {
-            for (std::span<Entry> group : getGroups())
+            for (const std::span<Entry> group : getGroups())
                 keepExtremes(group, values, filter);
         }
     }
@@ -266,7 +266,7 @@ void OlapAxisBuilder::appendSorted(std::span<const Entry* const> entries, std::v
         }
         return false;
     });
-    for (Branch branch : branches) {
+    for (const Branch branch : branches) {
         sorted.push_back(branch.front());
         if (branch.size() > 1)
             appendSorted(branch.subspan(1), sorted);
@@ -298,7 +298,7 @@ std::vector<const OlapMember*> OlapAxisBuilder::getParts(std::span<const Entry> 
 void OlapAxisBuilder::addPosition(OlapResultAxis& axis, const Entry& entry)
 {
     place(entry, m_coordinates);
-    for (std::size_t slot : m_slots)
+    for (const std::size_t slot : m_slots)
         axis.m_members.push_back(m_coordinates[slot]);
     axis.m_positions.emplace_back();
 }
@@ -333,7 +333,7 @@ KTCode OlapAxisBuilder::build(OlapResultAxis& axis)
     TRY(readSortKeys());
     std::vector<const Entry*> kept;
     std::vector<const Entry*> sorted;
-    for (std::span<const Entry> group : getGroups()) {
+    for (const std::span<const Entry> group : getGroups()) {
         kept.clear();
         for (const Entry& entry : group) {
             if (entry.isKept)
@@ -381,7 +381,7 @@ KTCode OlapAxisBuilder::addHeadingTexts(OlapResultAxis& axis)
     static constexpr const char16_t* filterSigns[] = {u"< ", u"<= ", u"= ", u"<> ", u">= ", u"> ", u"top ", u"bottom "};
     if (m_view.appliesFilters && m_view.findProperty(OlapViewProperty::headingFilters)) {
         for (const OlapFilter& filter : m_axis.filters) {
-            KTString text = filterSigns[static_cast<std::size_t>(filter.kind)] + QETextOf(filter.value);
+            const KTString text = filterSigns[static_cast<std::size_t>(filter.kind)] + QETextOf(filter.value);
             TRY(addHeadingText(axis, filter.target, text, &OlapPosition::filters));
         }
     }

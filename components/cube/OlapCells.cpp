@@ -124,7 +124,7 @@ KTResult<OlapResult::Cell> OlapCells::getCell(const OlapPosition& row, const Ola
         for (const OlapMember* columnMember : getCoveredMembers(column)) {
             if (columnMember)
                 m_coordinates[m_columnSlots[0]] = columnMember;
-            if (std::span<const OlapFigure> figures = TRY(findFigures(m_coordinates)); !figures.empty())
+            if (const std::span<const OlapFigure> figures = TRY(findFigures(m_coordinates)); !figures.empty())
                 total.merge(figures[index], function);
         }
     }

@@ -5,7 +5,7 @@
 
 bool OlapConnectionText::Parameter::isPassword() const
 {
-    KTString bare = name.view().substr(name.view().starts_with(u',') ? 1 : 0);
+    const KTString bare = name.view().substr(name.view().starts_with(u',') ? 1 : 0);
     return bare.equalsNoCase(u"PWD") || bare.equalsNoCase(u"PASSWD") || bare.equalsNoCase(u"PASSWORD");
 }
 

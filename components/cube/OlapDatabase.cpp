@@ -13,7 +13,7 @@
 // Records the code on top of the database's own message.
 static KTCode recordQueryFailure(KTCode code)
 {
-    plat::Ref<QEErrorRecords> records = plat::query<QEErrorRecords>(plat::getErrorInfo().get());
+    const plat::Ref<QEErrorRecords> records = plat::query<QEErrorRecords>(plat::getErrorInfo().get());
     if (!records || records->getRecords().empty())
         return KTRStoreError(code);
     return KTRStoreError(code, KTRStoreError(codes::olapDatabaseMessage, {}, records->getRecords().front().text));
@@ -57,7 +57,7 @@ KTCode OlapDatabase::check(const OlapDescription& description)
         return recordQueryFailure(codes::olapConnectionFailed);
     QEResult<QERef<QETable>> table = m_connection->findTable(description.table);
     if (table.failed()) {
-        KTCode cause = KTRStoreError(codes::olapBadDescription, {}, description.table);
+        const KTCode cause = KTRStoreError(codes::olapBadDescription, {}, description.table);
         return KTRStoreError(codes::olapConnectionFailed, cause);
     }
     m_table = table.take();
@@ -70,7 +70,7 @@ KTCode OlapDatabase::check(const OlapDescription& description)
             columns.insert(columns.end(), {&level.keyColumn, &level.captionColumn});
     }
     for (const KTString* column : columns) {
-        if (KTCode code = column->isEmpty() ? success : findColumn(*column).code(); code.failed())
+        if (const KTCode code = column->isEmpty() ? success : findColumn(*column).code(); code.failed())
             return KTRStoreError(codes::olapConnectionFailed, code);
     }
     return success;
@@ -79,7 +79,7 @@ KTCode OlapDatabase::check(const OlapDescription& description)
 KTResult<const QETableField*> OlapDatabase::findColumn(const KTString& name) const
 {
     // Some databases have columns that differ only in letter case.
-    std::span<QETableField* const> fields = m_table->getFields();
+    const std::span<QETableField* const> fields = m_table->getFields();
     auto exact = std::ranges::find(fields, name, &QETableField::getName);
     const QETableField* field = exact != fields.end() ? *exact : m_table->findField(name);
     if (!field || field->getType() == QEType::blob)
@@ -138,7 +138,7 @@ QECode OlapDatabase::runSelect(
     types.resize(grouped.size() + 1 + numberCount, QEType::number);
 
     QESession& session = *m_connection->getSession();
-    std::scoped_lock lock(session.getMutex());
+    const std::scoped_lock lock(session.getMutex());
     std::unique_ptr<QEStatement> statement = TRY(session.getDatabase().prepare(TRY(sql.take()).sql));
     TRY(statement->execute({}, types));
     for (QEBlock block;;) {
@@ -210,7 +210,7 @@ struct MemberNode {
             return other.key.has_value();
         if (number != other.number)
             return number < other.number;
-        int order = key->Compare(*other.key);
+        const int order = key->Compare(*other.key);
         return order != 0 ? order < 0 : key->view() < other.key->view();
     }
 };
@@ -242,11 +242,11 @@ public:
         const auto level = static_cast<std::uint16_t>(members.back().level + 1);
         std::vector<std::uint32_t>& children = m_nodes[parent].children;
         std::ranges::sort(children, [&](auto a, auto b) { return m_nodes[a].comesBefore(m_nodes[b]); });
-        for (std::uint32_t child : children) {
+        for (const std::uint32_t child : children) {
             const MemberNode& node = m_nodes[child];
             KTString uniqueName = parentName;
             OlapMemberName::appendKey(uniqueName, node.key);
-            KTString name = node.key.value_or(KTString());
+            const KTString name = node.key.value_or(KTString());
             members.push_back(
                 {.caption = node.caption.value_or(name), .name = name, .uniqueName = uniqueName, .level = level});
             listDescendants(child, members);
@@ -339,10 +339,10 @@ KTResult<OlapAggregates> OlapDatabase::readAggregates(std::u16string_view levels
             key[i] = member->index;
         }
         const bool hasRows = readBlockNumber(*column++, row) > 0.0;
-        std::span<OlapFigure> figures = aggregates.findOrAdd(key);
+        const std::span<OlapFigure> figures = aggregates.findOrAdd(key);
         for (std::size_t i = 0; i < measures.size(); ++i) {
-            std::optional<double> value = readBlockNumber(*column++, row);
-            double count = readBlockNumber(*column++, row).value_or(0);
+            const std::optional<double> value = readBlockNumber(*column++, row);
+            const double count = readBlockNumber(*column++, row).value_or(0);
             figures[i].merge({value.value_or(0), value ? count : 0, hasRows}, measures[i].function);
         }
     };

@@ -26,7 +26,7 @@ static KTResult<KTString> getRequiredText(pugi::xml_node node, const char* attri
 
 static KTString getCaptionOr(pugi::xml_node node, const KTString& name)
 {
-    KTString caption = OlapXml::getText(node, "caption");
+    const KTString caption = OlapXml::getText(node, "caption");
     return caption.isEmpty() ? name : caption;
 }
 
@@ -35,8 +35,8 @@ static KTResult<OlapDimensionInfo> readDimensionInfo(pugi::xml_node node)
     OlapDimensionInfo dimension;
     dimension.name = TRY(getRequiredText(node, "name"));
     dimension.caption = getCaptionOr(node, dimension.name);
-    for (pugi::xml_node level : node.children("Level")) {
-        KTString key = TRY(getRequiredText(level, "key"));
+    for (const pugi::xml_node level : node.children("Level")) {
+        const KTString key = TRY(getRequiredText(level, "key"));
         dimension.levels.push_back({OlapXml::getText(level, "name"), key, OlapXml::getText(level, "caption")});
     }
     if (dimension.levels.empty() || dimension.levels.size() > maxCubeLevels)
@@ -84,9 +84,9 @@ KTResult<OlapDescription> OlapDescription::parse(std::u16string_view text)
     OlapDescription cube;
     cube.name = OlapXml::getText(xml.getRoot(), "name");
     cube.table = TRY(getRequiredText(xml.getRoot(), "table"));
-    for (pugi::xml_node node : xml.getRoot().children("Dimension"))
+    for (const pugi::xml_node node : xml.getRoot().children("Dimension"))
         cube.dimensions.push_back(TRY(readDimensionInfo(node)));
-    for (pugi::xml_node node : xml.getRoot().children("Measure"))
+    for (const pugi::xml_node node : xml.getRoot().children("Measure"))
         cube.measures.push_back(TRY(readMeasure(node)));
     if (cube.dimensions.size() > maxCubeDimensions)
         return refuseDescription(u"<Dimension>");

@@ -20,7 +20,7 @@ static std::optional<KTString> takeUntil(std::u16string_view& rest, char16_t del
     KTString text;
     for (std::size_t i = 0; i < rest.size(); ++i) {
         if (rest[i] == delimiter) {
-            std::u16string_view after = rest.substr(i + 1);
+            const std::u16string_view after = rest.substr(i + 1);
             if (after.starts_with(delimiter)) {
                 ++i;
             } else if (canFollow(after)) {
@@ -66,7 +66,7 @@ std::optional<OlapMemberName> OlapMemberName::parse(std::u16string_view rest)
         return {};
     OlapMemberName name {*dimension, {}};
     if (rest.starts_with(u'@')) {
-        std::u16string path = std::u16string(rest.substr(1)) + u'\0' + u'@'; // the zero keeps a last "@@" apart
+        const std::u16string path = std::u16string(rest.substr(1)) + u'\0' + u'@'; // the zero keeps a last "@@" apart
         for (rest = path; auto key = takeUntil(rest, u'@', [](auto) { return true; });)
             name.keys.push_back(rest.empty() ? key->left(key->getCharCount() - 1) : *key);
         return name;
@@ -106,10 +106,10 @@ KTResult<KTString> buildTupleVisibilityExpression(const OlapTupleVisibility& tup
 
 KTResult<OlapAxisNumber> parseTupleExpressionAxis(const KTString& expression)
 {
-    std::int32_t start = expression.find(axisFunction);
+    const std::int32_t start = expression.find(axisFunction);
     if (start == KTString::notFound)
         return codes::notSupported;
-    std::int32_t open = expression.find(u"(", start);
+    const std::int32_t open = expression.find(u"(", start);
     KTString number = expression.mid(open + 1, expression.find(u",", start) - open - 1);
     number.trim();
     if (number == u"0")
@@ -131,7 +131,7 @@ KTResult<OlapTupleVisibility> parseTupleVisibilityExpression(const KTString& exp
     TRY(parseTupleExpressionAxis(commands));
 
     auto endsName = [](std::u16string_view after) {
-        std::size_t next = after.find_first_not_of(u' ');
+        const std::size_t next = after.find_first_not_of(u' ');
         return next == after.npos || after[next] == u',' || after[next] == u')' || after[next] == u'{';
     };
     for (std::size_t open; (open = rest.find(u'{')) != rest.npos;) {

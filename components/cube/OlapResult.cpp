@@ -52,8 +52,8 @@ public:
 private:
     void addLevels(OlapAxisNumber number, const OlapAxisBuilder& axis)
     {
-        for (std::size_t i = 0; std::size_t slot : m_cells.getSlots(number)) {
-            std::span<const OlapMember* const> shown = axis.getShownMembers(i++);
+        for (std::size_t i = 0; const std::size_t slot : m_cells.getSlots(number)) {
+            const std::span<const OlapMember* const> shown = axis.getShownMembers(i++);
             m_levels[slot].clear();
             for (const OlapMember* member : shown)
                 m_levels[slot].insert(member->level);
@@ -69,7 +69,7 @@ private:
             TRY(m_cells.getAggregates(levels))->forEach([&](const auto& key, auto figures) { add(key, figures); });
             return success;
         }
-        for (char16_t level : m_levels[levels.size()])
+        for (const char16_t level : m_levels[levels.size()])
             TRY(findOnLevels(levels + level));
         return success;
     }
@@ -171,8 +171,8 @@ KTCode OlapResult::readCells(std::uint64_t first, std::span<Cell> block)
 {
     if (first > getNCells() || block.size() > getNCells() - first)
         return KTRStoreError(codes::olapCellDataFailed);
-    std::span<const OlapPosition> rows = getCellPositions(m_rows);
-    std::span<const OlapPosition> columns = getCellPositions(m_columns);
+    const std::span<const OlapPosition> rows = getCellPositions(m_rows);
+    const std::span<const OlapPosition> columns = getCellPositions(m_columns);
     for (std::uint64_t ordinal = first; Cell & cell : block) {
         cell = TRY(m_cells->getCell(rows[ordinal / columns.size()], columns[ordinal % columns.size()]));
         ++ordinal;

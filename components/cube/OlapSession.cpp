@@ -44,7 +44,7 @@ static std::vector<OlapMember> listMeasures(const OlapDescription& description)
     const KTString& name = description.dimensions.back().name;
     std::vector<OlapMember> members {{.caption = name, .name = name, .uniqueName = bracketOlapName(name)}};
     for (const OlapMeasure& measure : description.measures) {
-        KTString uniqueName = OlapMemberName {name, {measure.name}}.format();
+        const KTString uniqueName = OlapMemberName {name, {measure.name}}.format();
         members.push_back({.caption = measure.caption, .name = measure.name, .uniqueName = uniqueName, .level = 1});
     }
     return members;
@@ -98,7 +98,7 @@ KTString OlapSession::getState() const
     OlapXml xml;
     pugi::xml_node root = xml.createRoot(stateElement);
     for (const auto& [name, value] : properties) {
-        pugi::xml_node node = root.append_child("Property");
+        const pugi::xml_node node = root.append_child("Property");
         OlapXml::setText(node, "Name", name);
         OlapXml::setText(node, "Value", value);
     }
@@ -111,7 +111,7 @@ KTCode OlapSession::setState(std::u16string_view text)
     if (!xml.load(text))
         return KTRStoreError(codes::olapLoadFailed);
     properties.clear();
-    for (pugi::xml_node node : xml.getRoot().children("Property"))
+    for (const pugi::xml_node node : xml.getRoot().children("Property"))
         properties[OlapXml::getText(node, "Name").string()] = OlapXml::getText(node, "Value");
     return success;
 }

@@ -40,7 +40,7 @@ static KTCode refuseDimension()
 
 std::optional<OlapView::Place> OlapView::locate(std::u16string_view dimension) const
 {
-    for (OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns, OlapAxisNumber::pages}) {
+    for (const OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns, OlapAxisNumber::pages}) {
         const std::vector<OlapDimension>& dimensions = getAxis(axis).dimensions;
         for (std::size_t i = 0; i < dimensions.size(); ++i) {
             if (dimensions[i].isNamed(dimension))
@@ -71,17 +71,6 @@ KTCode OlapView::moveDimension(const KTString& dimension, OlapAxisNumber axis, s
     OlapDimension moved = std::move(from[place->index]);
     from.erase(from.begin() + static_cast<std::ptrdiff_t>(place->index));
     to.insert(to.begin() + static_cast<std::ptrdiff_t>(std::min(index, to.size())), std::move(moved));
-    return success;
-}
-
-KTCode OlapView::exchangeDimensions(const KTString& one, const KTString& other)
-{
-    OlapDimension* first = findDimension(one);
-    OlapDimension* second = findDimension(other);
-    if (!first || !second)
-        return refuseDimension();
-    if (first != second)
-        std::swap(*first, *second);
     return success;
 }
 
@@ -144,7 +133,7 @@ KTString OlapView::getCurrentMemberName(std::u16string_view name) const
 
 KTResult<const OlapMember*> OlapView::getCurrentMember(const KTString& dimension) const
 {
-    if (KTString current = getCurrentMemberName(dimension); !current.isEmpty())
+    if (const KTString current = getCurrentMemberName(dimension); !current.isEmpty())
         return getMember(dimension, current);
     const OlapHierarchy* hierarchy = TRY(getHierarchy(dimension));
     return &hierarchy->getMembers()[hierarchy->getInfo().name.view() == OlapDescription::measuresName ? 1 : 0];

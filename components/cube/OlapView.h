@@ -33,7 +33,6 @@ struct OlapDimension {
 
     KTString getUniqueName() const { return bracketOlapName(name); }
     bool isNamed(std::u16string_view eitherName) const;
-    bool isOpened(const KTString& member) const { return std::ranges::find(opened, member) != opened.end(); }
     void clearSelection(); // then it shows no member
     void selectLevels(OlapLevels); // in place of the selection
     void selectAll() { selectLevels({1, UINT16_MAX}); }
@@ -122,7 +121,6 @@ public:
     OlapDimension* findDimension(std::u16string_view); // null when there is none
     const OlapDimension* findDimension(std::u16string_view) const;
     KTCode moveDimension(const KTString&, OlapAxisNumber, std::size_t index = atEnd);
-    KTCode exchangeDimensions(const KTString&, const KTString&);
     void exchangeAxes(); // the rows and the columns
 
     // These put the entry on the axis that has the dimension of its target. Without such an axis it is dropped.

@@ -70,7 +70,7 @@ static void writeAxis(pugi::xml_node parent, const OlapAxis& axis, OlapAxisNumbe
         writeMemberNames(node, "Target", sort.target);
     }
     for (const OlapSubtotal& subtotal : axis.subtotals) {
-        pugi::xml_node node = parent.append_child("Subtotal");
+        const pugi::xml_node node = parent.append_child("Subtotal");
         OlapXml::setText(node, "Name", subtotal.name);
         writeEnum(node, "Kind", subtotal.kind);
         writeEnum(node, "Placement", subtotal.placement);
@@ -101,7 +101,7 @@ KTString OlapView::toXml() const
 static std::vector<KTString> readMemberNames(pugi::xml_node parent, const char* element)
 {
     std::vector<KTString> members;
-    for (pugi::xml_node node : parent.children(element))
+    for (const pugi::xml_node node : parent.children(element))
         members.push_back(OlapXml::getText(node, "Member"));
     return members;
 }
@@ -109,7 +109,7 @@ static std::vector<KTString> readMemberNames(pugi::xml_node parent, const char* 
 template <typename Number>
 static std::optional<Number> readAttributeNumber(pugi::xml_node node, const char* attribute)
 {
-    std::string_view text = node.attribute(attribute).value();
+    const std::string_view text = node.attribute(attribute).value();
     Number number {};
     auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
     return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
@@ -159,21 +159,21 @@ static KTResult<OlapAxis> readAxis(pugi::xml_node parent)
 {
     OlapAxis axis;
     axis.suppressesEmpty = parent.attribute("SuppressEmpty").as_bool();
-    for (pugi::xml_node node : parent.children("Dimension"))
+    for (const pugi::xml_node node : parent.children("Dimension"))
         axis.dimensions.push_back(readDimension(node));
-    for (pugi::xml_node node : parent.children("Filter"))
+    for (const pugi::xml_node node : parent.children("Filter"))
         axis.filters.push_back(TRY(readFilter(node)));
-    for (pugi::xml_node node : parent.children("Visibility")) {
+    for (const pugi::xml_node node : parent.children("Visibility")) {
         KTResult<OlapTupleVisibility> tuple = parseTupleVisibilityExpression(OlapXml::getText(node, "Expression"));
         if (tuple.failed())
             return KTRStoreError(codes::olapLoadFailed);
         axis.visibility.push_back(tuple.take());
     }
-    for (pugi::xml_node node : parent.children("Sort")) {
+    for (const pugi::xml_node node : parent.children("Sort")) {
         auto kind = TRY(readEnum(node, "Kind", {OlapSortEntry::Kind::ascending, OlapSortEntry::Kind::descending}));
         axis.sorts.push_back({readMemberNames(node, "Target"), kind, node.attribute("Suspended").as_bool()});
     }
-    for (pugi::xml_node node : parent.children("Subtotal"))
+    for (const pugi::xml_node node : parent.children("Subtotal"))
         axis.subtotals.push_back(TRY(readSubtotal(node)));
     return axis;
 }
@@ -200,7 +200,7 @@ KTCode OlapView::readXml(const KTString& text)
     appliesFilters = root.attribute("Filters").as_bool(true);
     appliesSorts = root.attribute("Sorts").as_bool(true);
     properties.clear();
-    for (pugi::xml_node node : root.children("Property"))
+    for (const pugi::xml_node node : root.children("Property"))
         properties.push_back({OlapXml::getText(node, "Name"), node.attribute("Type").as_int(-1)});
     return success;
 }

@@ -26,8 +26,8 @@ KTString MapTextStyle::shorten(const KTString& text, double width) const
 {
     if (measure(text) <= width)
         return text;
-    double room = std::max(width - measure(u"…"), 0.0) / size * measuringSize;
-    std::size_t count = findFont(*this, measuringSize)->getFittingCount(text, static_cast<std::int32_t>(room));
+    const double room = std::max(width - measure(u"…"), 0.0) / size * measuringSize;
+    const std::size_t count = findFont(*this, measuringSize)->getFittingCount(text, static_cast<std::int32_t>(room));
     return KTString(text.view().substr(0, count)) + u"…";
 }
 
@@ -93,8 +93,8 @@ void MapCanvas::drawRectangle(Point corner, MapSize size, plat::Colour fill, std
 void MapCanvas::drawText(Point leftMiddle, const KTString& text, const MapTextStyle& style, plat::Colour colour)
 {
     std::shared_ptr<plat::Font> font = findFont(style, style.size * m_scale);
-    Point at = toSurface(leftMiddle);
-    plat::Point corner {
+    const Point at = toSurface(leftMiddle);
+    const plat::Point corner {
         static_cast<std::int32_t>(at.x), static_cast<std::int32_t>(at.y) - font->getMetrics().height / 2};
     m_surface.setFont(std::move(font));
     m_surface.setTextColour(colour);
@@ -126,9 +126,9 @@ static plat::Path makeBuiltInShape(std::int16_t character)
         return path;
     }
     for (int corner = 0; corner < shape->corners; ++corner) {
-        double angle = (shape->firstAngle + static_cast<double>(corner) / shape->corners) * fullTurn;
-        double radius = corner % 2 == 0 ? shape->radius : shape->innerRadius;
-        Point point {radius * std::sin(angle), -radius * std::cos(angle)};
+        const double angle = (shape->firstAngle + static_cast<double>(corner) / shape->corners) * fullTurn;
+        const double radius = corner % 2 == 0 ? shape->radius : shape->innerRadius;
+        const Point point {radius * std::sin(angle), -radius * std::cos(angle)};
         corner == 0 ? path.moveTo(point) : path.lineTo(point);
     }
     path.close();
@@ -143,15 +143,15 @@ static plat::Path makeCharacterShape(const MapSymbolStyle& symbol)
     description.italic = symbol.font.italic;
     description.characterSet = static_cast<std::uint8_t>(symbol.font.charset);
     description.face = symbol.font.name.string();
-    std::shared_ptr<plat::Font> font = plat::findFont(description);
+    const std::shared_ptr<plat::Font> font = plat::findFont(description);
     plat::GlyphLine line;
     font->shapeLine(KTString(static_cast<char16_t>(symbol.character)), line);
     plat::Path path = line.glyphs.empty() ? plat::Path() : font->getOutline(line.glyphs.front());
 
     MapBounds bounds;
-    for (Point point : path.points)
+    for (const Point point : path.points)
         bounds.include(MapPoint {point.x, point.y});
-    double extent = std::max({bounds.width(), bounds.height(), 1.0});
+    const double extent = std::max({bounds.width(), bounds.height(), 1.0});
     for (Point& point : path.points)
         point = {(point.x - bounds.centre().x) / extent, (point.y - bounds.centre().y) / extent};
     return path;
@@ -163,7 +163,7 @@ void MapCanvas::drawSymbol(Point centre, double size, const MapSymbolStyle& symb
     const plat::Path shape = symbol.font.name.equalsNoCase(MapSymbolFont::builtInFace)
         ? makeBuiltInShape(symbol.character)
         : makeCharacterShape(symbol);
-    double extent = std::abs(size);
+    const double extent = std::abs(size);
     double cosine = extent * std::cos(symbol.rotation * fullTurn / 360);
     double sine = extent * std::sin(symbol.rotation * fullTurn / 360);
     auto placed = [&](double offset) {
@@ -185,7 +185,7 @@ void MapCanvas::drawSymbol(Point centre, double size, const MapSymbolStyle& symb
 void MapCanvas::drawPie(Point centre, double diameter, std::span<const double> values)
 {
     double total = 0;
-    for (double value : values)
+    for (const double value : values)
         total += std::max(value, 0.0);
     double angle = -fullTurn / 4;
     for (std::size_t field = 0; field < values.size(); ++field) {
@@ -194,7 +194,7 @@ void MapCanvas::drawPie(Point centre, double diameter, std::span<const double> v
         plat::Path slice;
         if (values[field] < total)
             slice.moveTo(centre);
-        double end = angle + values[field] / total * fullTurn;
+        const double end = angle + values[field] / total * fullTurn;
         slice.addArc(centre, {diameter / 2, diameter / 2}, std::exchange(angle, end), end);
         slice.close();
         drawPath(std::move(slice), getFieldColour(field), Line {mapPaperColour, 0.5});
@@ -203,9 +203,9 @@ void MapCanvas::drawPie(Point centre, double diameter, std::span<const double> v
 
 void MapCanvas::drawBars(Point base, double width, std::span<const double> heights)
 {
-    double barWidth = width / static_cast<double>(heights.size());
+    const double barWidth = width / static_cast<double>(heights.size());
     for (std::size_t field = 0; field < heights.size(); ++field) {
-        Point corner {
+        const Point corner {
             base.x - width / 2 + barWidth * static_cast<double>(field), base.y - std::max(heights[field], 0.0)};
         drawRectangle(corner, {barWidth, std::abs(heights[field])}, getFieldColour(field), Line {mapPaperColour, 0.3});
     }
@@ -259,7 +259,7 @@ double MapThemeScale::getMeasure(std::span<const double> values) const
     if (theme.type != MapThemeType::pie && theme.type != MapThemeType::bar)
         return values.empty() ? 0 : values.front();
     double measure = 0;
-    for (double value : values)
+    for (const double value : values)
         measure = theme.type == MapThemeType::pie ? measure + std::max(value, 0.0) : std::max(measure, std::abs(value));
     return measure;
 }

@@ -59,10 +59,10 @@ std::vector<std::size_t> MapControl::bind(const MapDataset& dataset, std::shared
         }
         if (!m_data[*feature])
             m_data[*feature] = {row.name, std::vector<double>(m_fields.size())};
-        double count = ++rowCounts[*feature];
+        const double count = ++rowCounts[*feature];
         for (std::size_t field = 0; field < std::min(m_fields.size(), row.values.size()); ++field) {
             double& total = m_data[*feature]->values[field];
-            double value = std::isfinite(row.values[field]) ? row.values[field] : 0;
+            const double value = std::isfinite(row.values[field]) ? row.values[field] : 0;
             total += dataset.aggregation == MapDataset::Aggregation::sum ? value : (value - total) / count;
         }
     }
@@ -106,16 +106,16 @@ double MapControl::getTitleHeight() const
 // Symbols at the edge of a layer of points need more room than outlines do.
 plat::Transform MapControl::getMapToPoints() const
 {
-    bool showsPoints = m_boundLayer && m_boundLayer->getFeatureType() == MapFeatureType::point;
-    double margin = std::min(visibleArea.width, visibleArea.height) * (showsPoints ? 0.1 : 0.03);
-    double stretch = getTrueStretch(m_boundLayer ? m_boundLayer->getBounds().centre() : MapPoint());
-    double scale = std::min((visibleArea.width - 2 * margin) / zoom,
+    const bool showsPoints = m_boundLayer && m_boundLayer->getFeatureType() == MapFeatureType::point;
+    const double margin = std::min(visibleArea.width, visibleArea.height) * (showsPoints ? 0.1 : 0.03);
+    const double stretch = getTrueStretch(m_boundLayer ? m_boundLayer->getBounds().centre() : MapPoint());
+    const double scale = std::min((visibleArea.width - 2 * margin) / zoom,
         (visibleArea.height - getTitleHeight() - 2 * margin) / (zoom * window.height / window.width * stretch));
 
     MapAffineTransform turn = displayTransform;
     if (!std::isnormal(turn.a * turn.e - turn.b * turn.d))
         turn = {};
-    double pixels = getPixelsPerPoint();
+    const double pixels = getPixelsPerPoint();
     return plat::Transform {.dx = -centre.x, .dy = -centre.y}
         .then({.xx = turn.a, .xy = turn.d, .yx = turn.b, .yy = turn.e})
         .then({.xx = scale,
@@ -126,14 +126,14 @@ plat::Transform MapControl::getMapToPoints() const
 
 MapPoint MapControl::windowToMap(plat::PathPoint point) const
 {
-    double pixels = getPixelsPerPoint();
-    plat::PathPoint found = getMapToPoints().inverse().apply({point.x / pixels, point.y / pixels});
+    const double pixels = getPixelsPerPoint();
+    const plat::PathPoint found = getMapToPoints().inverse().apply({point.x / pixels, point.y / pixels});
     return {found.x, found.y};
 }
 
 plat::PathPoint MapControl::mapToWindow(MapPoint point) const
 {
-    plat::PathPoint found = getMapToPoints().apply({point.x, point.y});
+    const plat::PathPoint found = getMapToPoints().apply({point.x, point.y});
     return {found.x * getPixelsPerPoint(), found.y * getPixelsPerPoint()};
 }
 

@@ -56,7 +56,7 @@ static void forEachCrossing(const MapFigure& outline, double y, Visit visit)
 MapFigure::MapFigure(std::vector<MapPoint> figurePoints)
     : points(std::move(figurePoints))
 {
-    for (MapPoint point : points)
+    for (const MapPoint point : points)
         bounds.include(point);
 }
 
@@ -82,16 +82,16 @@ static void placeAnchor(MapFeature& region)
 {
     const MapBounds& part = std::ranges::max_element(region.figures, {}, &MapFigure::getArea)->bounds;
     double best = 0;
-    for (double offset : {0.0, 0.08, -0.08, 0.16, -0.16, 0.26, -0.26}) {
-        double y = part.centre().y + offset * part.height();
+    for (const double offset : {0.0, 0.08, -0.08, 0.16, -0.16, 0.26, -0.26}) {
+        const double y = part.centre().y + offset * part.height();
         std::vector<double> crossings;
         for (const MapFigure& outline : region.figures)
             forEachCrossing(outline, y, [&](double x) { crossings.push_back(x); });
         std::ranges::sort(crossings);
         for (std::size_t i = 0; i + 1 < crossings.size(); i += 2) {
-            MapPoint middle {(crossings[i] + crossings[i + 1]) / 2, y};
-            double width = crossings[i + 1] - crossings[i];
-            if (double score = width * (1 - 2 * std::abs(offset)); score > best && part.contains(middle)) {
+            const MapPoint middle {(crossings[i] + crossings[i + 1]) / 2, y};
+            const double width = crossings[i + 1] - crossings[i];
+            if (const double score = width * (1 - 2 * std::abs(offset)); score > best && part.contains(middle)) {
                 best = score;
                 region.anchor = middle;
                 region.widthAtAnchor = width;
@@ -112,9 +112,9 @@ static MapPoint findMiddle(const MapFigure& line)
 {
     double remaining = getLength(line) / 2;
     for (std::size_t i = 1; i < line.points.size(); ++i) {
-        MapPoint from = line.points[i - 1];
-        MapPoint way {line.points[i].x - from.x, line.points[i].y - from.y};
-        double length = std::hypot(way.x, way.y);
+        const MapPoint from = line.points[i - 1];
+        const MapPoint way {line.points[i].x - from.x, line.points[i].y - from.y};
+        const double length = std::hypot(way.x, way.y);
         if (remaining < length)
             return {from.x + way.x * remaining / length, from.y + way.y * remaining / length};
         remaining -= length;
@@ -148,9 +148,9 @@ double MapFeature::getDistance(MapPoint point) const
     double nearest = std::hypot(point.x - anchor.x, point.y - anchor.y);
     for (const MapFigure& figure : figures) {
         MapPoint a = figure.points.front();
-        for (MapPoint b : figure.points) {
-            MapPoint way {b.x - a.x, b.y - a.y};
-            double square = way.x * way.x + way.y * way.y;
+        for (const MapPoint b : figure.points) {
+            const MapPoint way {b.x - a.x, b.y - a.y};
+            const double square = way.x * way.x + way.y * way.y;
             double along = square > 0 ? ((point.x - a.x) * way.x + (point.y - a.y) * way.y) / square : 0;
             along = std::clamp(along, 0.0, 1.0);
             nearest = std::min(nearest, std::hypot(a.x + along * way.x - point.x, a.y + along * way.y - point.y));
@@ -191,7 +191,7 @@ static std::vector<MapFigure> dissolveBorders(const std::vector<MapFigure>& outl
 
 MapFeature combineFeatures(KTString key, std::span<const MapFeature* const> features)
 {
-    MapFeatureType type = features.empty() ? MapFeatureType::region : features.front()->type;
+    const MapFeatureType type = features.empty() ? MapFeatureType::region : features.front()->type;
     std::vector<MapFigure> figures;
     for (const MapFeature* feature : features) {
         if (feature->type == type)

@@ -50,7 +50,7 @@ std::shared_ptr<const MapLayer> MapLayer::makeSample()
         for (int column = std::abs(row) - 4; column <= 4 - std::abs(row); column += 2) {
             std::vector<MapPoint> corners;
             for (int corner = 0; corner < 6; ++corner) {
-                double angle = corner * std::numbers::pi / 3;
+                const double angle = corner * std::numbers::pi / 3;
                 corners.push_back({radius * (column * std::numbers::sqrt3 / 2 + std::sin(angle)),
                     radius * (row * 1.5 + std::cos(angle))});
             }
@@ -139,7 +139,7 @@ MapFeatureType readGeometry(const Json& geometry, std::vector<MapFigure>& figure
 MapFeature readFeature(const Json& source)
 {
     std::vector<MapFigure> figures;
-    MapFeatureType type = readGeometry(getMember(source, "geometry"), figures);
+    const MapFeatureType type = readGeometry(getMember(source, "geometry"), figures);
     MapFeature feature({}, type, std::move(figures));
     for (const auto& [property, value] : getMember(source, "properties").items()) {
         if (!value.is_string())
@@ -185,8 +185,8 @@ static std::shared_ptr<const MapLayer> loadLayer(const std::filesystem::director
     static std::map<std::string, Known> knownFiles;
 
     std::error_code ignored;
-    std::pair stamp(entry.last_write_time(ignored), entry.file_size(ignored));
-    std::lock_guard guard(lock);
+    const std::pair stamp(entry.last_write_time(ignored), entry.file_size(ignored));
+    const std::lock_guard guard(lock);
     auto [known, isNew] = knownFiles.try_emplace(entry.path().string());
     if (isNew || known->second.stamp != stamp) {
         std::string text;
@@ -202,7 +202,7 @@ std::vector<std::shared_ptr<const MapLayer>> loadMapLayers(const KTString& folde
     std::error_code error;
     for (std::filesystem::directory_iterator entry(folder.toUtf8(), error); !error && entry != end(entry);
          entry.increment(error)) {
-        KTString extension = KTString::fromUtf8(entry->path().extension().string());
+        const KTString extension = KTString::fromUtf8(entry->path().extension().string());
         if (!extension.equalsNoCase(u".geojson") && !extension.equalsNoCase(u".json"))
             continue;
         if (std::shared_ptr<const MapLayer> layer = loadLayer(*entry))

@@ -16,18 +16,19 @@ constexpr MapCanvas::Line keyBorder {mapBorderColour, 0.45};
 // Writes about four significant digits, and all digits before the decimal point.
 KTString formatNumber(double value, const MapLegend& legend)
 {
-    int decimals = value == 0 ? 0 : std::clamp(3 - static_cast<int>(std::floor(std::log10(std::abs(value)))), 0, 8);
+    const int decimals =
+        value == 0 ? 0 : std::clamp(3 - static_cast<int>(std::floor(std::log10(std::abs(value)))), 0, 8);
     char buffer[400];
     std::string digits(
         buffer, std::to_chars(buffer, std::end(buffer), std::abs(value), std::chars_format::fixed, decimals).ptr);
-    std::size_t point = std::min(digits.find('.'), digits.size());
+    const std::size_t point = std::min(digits.find('.'), digits.size());
     KTString text = value < 0 ? u"-" : u"";
     for (std::size_t i = 0; i < point; ++i) {
         if (i > 0 && (point - i) % 3 == 0)
             text += legend.thousandsSeparator;
         text += static_cast<char16_t>(digits[i]);
     }
-    if (std::size_t last = digits.find_last_not_of('0'); last != std::string::npos && last > point)
+    if (const std::size_t last = digits.find_last_not_of('0'); last != std::string::npos && last > point)
         text += legend.decimalSeparator + KTString::fromUtf8(digits.substr(point + 1, last - point));
     return text;
 }
@@ -71,7 +72,7 @@ private:
 void LegendLayout::addTitle(KTString text, const MapTextStyle& style)
 {
     constexpr int mostLines = 3;
-    double room = std::max(m_offeredWidth - 2 * padding, style.size * 6);
+    const double room = std::max(m_offeredWidth - 2 * padding, style.size * 6);
     for (int line = 1; !text.isEmpty(); ++line) {
         KTString first = text;
         for (std::size_t blank = first.view().rfind(u' ');
@@ -85,7 +86,7 @@ void LegendLayout::addTitle(KTString text, const MapTextStyle& style)
 
 void LegendLayout::addSwatch(const KTString& text, plat::Colour colour)
 {
-    MapSize size {m_body.size * 1.4, m_body.size};
+    const MapSize size {m_body.size * 1.4, m_body.size};
     m_entries.push_back(
         {text, m_body, size, [=](MapCanvas& canvas, Point centre) {
              canvas.drawRectangle({centre.x - size.width / 2, centre.y - size.height / 2}, size, colour, keyBorder);
@@ -115,10 +116,10 @@ void LegendLayout::addSizes()
 {
     constexpr plat::Colour neutral = 0xD8D8D8;
     const MapTheme& theme = m_scale.theme;
-    double highest = roundUpToStep(m_scale.largest / 2.2);
-    bool showsOne = m_legend.isCompact || theme.type == MapThemeType::bar;
-    for (double value : {highest, highest / 2, highest / 10}) {
-        double extent = m_scale.getDiameter(value);
+    const double highest = roundUpToStep(m_scale.largest / 2.2);
+    const bool showsOne = m_legend.isCompact || theme.type == MapThemeType::bar;
+    for (const double value : {highest, highest / 2, highest / 10}) {
+        const double extent = m_scale.getDiameter(value);
         MapSize size {extent, extent};
         if (theme.type == MapThemeType::graduatedSymbol)
             size.width *= 1.2; // the corners of a shape stick out
@@ -171,9 +172,10 @@ LegendLayout::LegendLayout(const MapControl& control, double offeredWidth)
     , m_body {control.fontFace, m_legend.bodyFontSize * legendFontScale}
     , m_offeredWidth(offeredWidth)
 {
-    bool listsFields = m_scale.theme.type == MapThemeType::pie || m_scale.theme.type == MapThemeType::bar;
+    const bool listsFields = m_scale.theme.type == MapThemeType::pie || m_scale.theme.type == MapThemeType::bar;
     if (!m_legend.isCompact) {
-        KTString fieldName = listsFields || control.getFields().empty() ? KTString() : control.getFields().front();
+        const KTString fieldName =
+            listsFields || control.getFields().empty() ? KTString() : control.getFields().front();
         addTitle(
             m_legend.title.value_or(fieldName), {control.fontFace, m_legend.titleFontSize * legendFontScale, true});
         addTitle(m_legend.subtitle, m_body);
@@ -185,7 +187,7 @@ LegendLayout::LegendLayout(const MapControl& control, double offeredWidth)
     m_size = {offeredWidth, control.getTitleHeight() + 2 * padding};
     for (Entry& entry : m_entries) {
         entry.text = entry.style.shorten(entry.text, std::max(offeredWidth, m_body.size * 16));
-        double indent = entry.drawKey ? m_keyWidth + padding : 0;
+        const double indent = entry.drawKey ? m_keyWidth + padding : 0;
         m_size.width = std::max(m_size.width, 2 * padding + indent + entry.style.measure(entry.text));
         m_size.height += entry.getHeight();
     }
@@ -195,7 +197,7 @@ void LegendLayout::paint(MapCanvas& canvas) const
 {
     double top = m_control.getTitleHeight() + padding;
     for (const Entry& entry : m_entries) {
-        double middle = top + entry.getHeight() / 2;
+        const double middle = top + entry.getHeight() / 2;
         if (entry.drawKey)
             entry.drawKey(canvas, {padding + m_keyWidth / 2, middle});
         canvas.drawText(
@@ -215,7 +217,7 @@ void MapControl::printLegend(plat::Surface& surface, const plat::Rect& target, d
 {
     if (!theme || !m_boundLayer || target.isEmpty())
         return;
-    LegendLayout layout(*this, offeredWidth);
+    const LegendLayout layout(*this, offeredWidth);
     MapCanvas canvas(surface, target, layout.getSize().width);
     layout.paint(canvas);
 }

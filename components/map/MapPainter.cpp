@@ -34,7 +34,8 @@ public:
         , m_canvas(surface, target, m_page.width)
         , m_toPoints(control.getMapToPoints())
     {
-        Point corner {(m_page.width - control.visibleArea.width) / 2, (m_page.height - control.visibleArea.height) / 2};
+        const Point corner {
+            (m_page.width - control.visibleArea.width) / 2, (m_page.height - control.visibleArea.height) / 2};
         m_frame = {corner.x, corner.y + control.getTitleHeight(), m_page.width - corner.x, m_page.height - corner.y};
         if (control.theme && control.getBoundLayer())
             m_scale.emplace(control);
@@ -99,8 +100,8 @@ plat::Path MapPainter::makePath(const MapFeature& feature) const
             continue;
         }
         bool isStarted = false;
-        for (MapPoint corner : figure.points) {
-            Point next = toPoints(corner);
+        for (const MapPoint corner : figure.points) {
+            const Point next = toPoints(corner);
             if (std::abs(next.x - last.x) + std::abs(next.y - last.y) < finest)
                 continue;
             if (!std::exchange(isStarted, true))
@@ -116,7 +117,7 @@ plat::Path MapPainter::makePath(const MapFeature& feature) const
 void MapPainter::paintLayer(const Layer& layer)
 {
     for (std::size_t index = 0; const MapFeature& feature : layer.data->getFeatures()) {
-        bool isColoured = getData(layer, index) && m_scale->theme.type == MapThemeType::ranged;
+        const bool isColoured = getData(layer, index) && m_scale->theme.type == MapThemeType::ranged;
         plat::Colour fill = getFill(layer, index++);
         if (feature.type != MapFeatureType::line) {
             m_canvas.drawPath(makePath(feature), fill, border);
@@ -144,11 +145,11 @@ void MapPainter::paintDots(const MapFeature& feature, double value)
     plat::Path dots;
     dots.winding = true;
     auto count = static_cast<int>(std::lround(value / m_scale->dotValue));
-    double shake = 0.5 / std::sqrt(std::max(count, 1));
+    const double shake = 0.5 / std::sqrt(std::max(count, 1));
     for (int tries = count * triesPerDot; count > 0 && tries > 0; --tries) {
         auto part = std::ranges::lower_bound(areas, draw() * areas.back()) - areas.begin();
         const MapBounds& box = feature.figures[static_cast<std::size_t>(part)].bounds;
-        MapPoint dot {box.xMin + box.width() * std::fmod(tries * step.x + shake * draw(), 1),
+        const MapPoint dot {box.xMin + box.width() * std::fmod(tries * step.x + shake * draw(), 1),
             box.yMin + box.height() * std::fmod(tries * step.y + shake * draw(), 1)};
         if (feature.contains(dot)) {
             addCircle(dots, toPoints(dot), m_scale->dotSize);
@@ -161,7 +162,7 @@ void MapPainter::paintDots(const MapFeature& feature, double value)
 // Small symbols lie on top of large ones. Each is drawn a little above its anchor, which leaves room for the label.
 void MapPainter::paintSymbols()
 {
-    std::span<const MapFeature> features = m_control.getBoundLayer()->getFeatures();
+    const std::span<const MapFeature> features = m_control.getBoundLayer()->getFeatures();
     std::vector<std::pair<double, std::size_t>> bySize;
     for (std::size_t index = 0; index < features.size(); ++index) {
         if (const MapControl::FeatureData* data = m_control.getFeatureData(index))
@@ -171,7 +172,7 @@ void MapPainter::paintSymbols()
 
     for (auto [order, index] : bySize) {
         std::vector<double> values = m_control.getFeatureData(index)->values;
-        double measure = m_scale->getMeasure(values);
+        const double measure = m_scale->getMeasure(values);
         Point at = toPoints(features[index].anchor);
         if (features[index].type == MapFeatureType::region)
             at.y -= m_control.labelFontSize * mapFontScale / 2;
@@ -207,19 +208,19 @@ void MapPainter::paintSymbols()
 void MapPainter::paintLabels(const Layer& layer)
 {
     const MapLabelSettings& settings = layer.settings.labels;
-    bool isInRange = m_control.zoom >= settings.zoomMin && m_control.zoom <= settings.zoomMax;
+    const bool isInRange = m_control.zoom >= settings.zoomMin && m_control.zoom <= settings.zoomMax;
     if (!layer.settings.autoLabel || (settings.hasZoomRange && !isInRange))
         return;
     int remaining = settings.maximum > 0 ? settings.maximum : INT_MAX;
-    std::span<const MapFeature> features = layer.data->getFeatures();
+    const std::span<const MapFeature> features = layer.data->getFeatures();
     for (std::size_t index = 0; index < features.size() && remaining > 0; ++index) {
         const MapFeature& feature = features[index];
         if (m_scale && !getData(layer, index))
             continue;
         MapTextStyle style {m_control.fontFace, m_control.labelFontSize * mapFontScale};
         if (feature.type == MapFeatureType::region) {
-            double room = feature.widthAtAnchor * std::hypot(m_toPoints.xx, m_toPoints.xy);
-            double fitting = room / std::max(style.measure(feature.key), 1.0);
+            const double room = feature.widthAtAnchor * std::hypot(m_toPoints.xx, m_toPoints.xy);
+            const double fitting = room / std::max(style.measure(feature.key), 1.0);
             if (fitting < 0.65)
                 continue;
             style.size *= std::clamp(fitting * 0.92, 0.75, 1.0);
@@ -229,7 +230,7 @@ void MapPainter::paintLabels(const Layer& layer)
             at.y = symbol->second.yMax + style.size * 0.7;
         else if (feature.type == MapFeatureType::line)
             at.y -= style.size * 0.7 + colouredLineWidth;
-        double width = style.measure(feature.key);
+        const double width = style.measure(feature.key);
         MapBounds box {at.x - width / 2, at.y - style.size / 2, at.x + width / 2, at.y + style.size / 2};
         auto isInTheWay = [&](const MapBounds& other) { return overlap(box, other); };
         if (!m_frame.contains({box.xMin, box.yMin}) || !m_frame.contains({box.xMax, box.yMax})
@@ -237,10 +238,10 @@ void MapPainter::paintLabels(const Layer& layer)
             || (!m_labels.insert(feature.key).second && !settings.allowsDuplicates))
             continue;
 
-        plat::Colour fill = getFill(layer, index);
+        const plat::Colour fill = getFill(layer, index);
         if (m_scale && m_scale->theme.type == MapThemeType::dotDensity)
             m_canvas.drawRectangle({box.xMin - 1, box.yMin}, {width + 2, style.size}, fill);
-        bool isOnDark = feature.type == MapFeatureType::region && isDark(fill);
+        const bool isOnDark = feature.type == MapFeatureType::region && isDark(fill);
         m_canvas.drawText({box.xMin, at.y}, feature.key, style, isOnDark ? mapPaperColour : mapTextColour);
         m_taken.push_back(box);
         --remaining;
@@ -249,14 +250,14 @@ void MapPainter::paintLabels(const Layer& layer)
 
 void MapPainter::paintTitle()
 {
-    double height = m_control.getTitleHeight();
+    const double height = m_control.getTitleHeight();
     if (height <= 0)
         return;
     m_canvas.drawRectangle({}, {m_page.width, m_frame.yMin}, m_control.backColour);
     MapTextStyle style {m_control.fontFace, height / 1.7, true};
-    double room = m_frame.width() * 0.96;
+    const double room = m_frame.width() * 0.96;
     style.size *= std::clamp(room / (style.measure(m_control.title) + 1), 0.6, 1.0);
-    KTString text = style.shorten(m_control.title, room);
+    const KTString text = style.shorten(m_control.title, room);
     m_canvas.drawText(
         {(m_page.width - style.measure(text)) / 2, m_frame.yMin - height / 2}, text, style, mapTextColour);
 }

@@ -11,8 +11,8 @@ double roundUpToStep(double value)
 {
     if (!(value > 0))
         return 1;
-    double power = std::pow(10, std::floor(std::log10(value)));
-    for (double step : {1, 2, 5}) {
+    const double power = std::pow(10, std::floor(std::log10(value)));
+    for (const double step : {1, 2, 5}) {
         if (step * power >= value)
             return step * power;
     }
@@ -24,8 +24,8 @@ static double findRoundLimit(double below, double above)
 {
     double step = std::pow(10, std::ceil(std::log10(std::max(std::abs(below), std::abs(above)))));
     for (int digits = 0; below < above && digits < 15; ++digits, step /= 10) {
-        for (double part : {step, step / 2}) {
-            if (double limit = std::floor(above / part) * part; limit > below && limit <= above)
+        for (const double part : {step, step / 2}) {
+            if (const double limit = std::floor(above / part) * part; limit > below && limit <= above)
                 return limit;
         }
     }
@@ -35,7 +35,7 @@ static double findRoundLimit(double below, double above)
 static Limits limitsBefore(Values values, const std::vector<std::size_t>& starts)
 {
     Limits limits;
-    for (std::size_t start : starts) {
+    for (const std::size_t start : starts) {
         auto first = std::ranges::lower_bound(values, values[start]);
         if (first != values.begin())
             limits.push_back(findRoundLimit(first[-1], *first));
@@ -64,11 +64,11 @@ static Limits splitEvenly(double first, double step, std::size_t count)
 static Limits splitByDeviation(Values values, std::size_t count)
 {
     auto size = static_cast<double>(values.size());
-    double mean = std::accumulate(values.begin(), values.end(), 0.0) / size;
+    const double mean = std::accumulate(values.begin(), values.end(), 0.0) / size;
     double squares = 0;
-    for (double value : values)
+    for (const double value : values)
         squares += (value - mean) * (value - mean);
-    double deviation = std::sqrt(squares / size);
+    const double deviation = std::sqrt(squares / size);
     return splitEvenly(mean - (static_cast<double>(count) / 2 - 1) * deviation, deviation, count);
 }
 
@@ -84,8 +84,8 @@ static Limits splitAtNaturalBreaks(Values values, std::size_t count)
     while (starts.size() <= count) {
         std::pair<double, std::size_t> best {0, 0}; // the gain of a cut, and its place
         for (std::size_t range = 0; range + 1 < starts.size(); ++range) {
-            std::size_t from = starts[range];
-            std::size_t to = starts[range + 1];
+            const std::size_t from = starts[range];
+            const std::size_t to = starts[range + 1];
             for (std::size_t cut = from + 1; cut < to; ++cut) {
                 if (values[cut - 1] < values[cut])
                     best = std::max(best, {weigh(from, cut) + weigh(cut, to) - weigh(from, to), cut});
@@ -111,14 +111,14 @@ static Limits findLimits(MapDistribution distribution, Values values, std::size_
     case MapDistribution::equalSize:
         break;
     }
-    double step = (values.back() - values.front()) / static_cast<double>(count);
+    const double step = (values.back() - values.front()) / static_cast<double>(count);
     return splitEvenly(values.front() + step, step, count);
 }
 
 static plat::Colour blend(plat::Colour from, plat::Colour to, double share)
 {
     plat::Colour result = 0;
-    for (int shift : {0, 8, 16})
+    for (const int shift : {0, 8, 16})
         result |= static_cast<plat::Colour>(std::lround(std::lerp(from >> shift & 0xFF, to >> shift & 0xFF, share)))
             << shift;
     return result;
@@ -134,16 +134,16 @@ std::vector<MapRange> makeRanges(const MapTheme& theme, std::vector<double> valu
     std::erase_if(limits, [&](double limit) { return limit <= values.front() || limit > values.back(); });
 
     std::vector<MapRange> ranges {{values.front(), values.back()}};
-    for (double limit : limits) {
+    for (const double limit : limits) {
         ranges.back().high = limit;
         ranges.push_back({limit, values.back()});
     }
-    for (double value : values)
+    for (const double value : values)
         ++ranges[static_cast<std::size_t>(findRange(ranges, value) - ranges.data())].count;
     if (!theme.allowsEmptyRanges)
         std::erase_if(ranges, [](const MapRange& range) { return range.count == 0; });
     for (std::size_t i = 0; i < ranges.size(); ++i) {
-        double share = ranges.size() > 1 ? static_cast<double>(i) / static_cast<double>(ranges.size() - 1) : 0.5;
+        const double share = ranges.size() > 1 ? static_cast<double>(i) / static_cast<double>(ranges.size() - 1) : 0.5;
         ranges[i].colour = blend(theme.firstColour, theme.lastColour, share);
     }
     return ranges;

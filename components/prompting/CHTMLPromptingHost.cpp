@@ -51,7 +51,7 @@ KTString CHTMLPromptingHost::getTitle() const
 
 plat::PromptPage CHTMLPromptingHost::renderPage() const
 {
-    KTString html = writePromptPage({.questions = m_questions,
+    const KTString html = writePromptPage({.questions = m_questions,
         .context = m_context,
         .complaints = m_complaints,
         .title = getTitle(),
@@ -69,7 +69,7 @@ KTCode CHTMLPromptingHost::updateValueList(std::size_t index)
     Prompt& prompt = m_questions[index].prompt;
     ListState& state = m_lists[index];
     std::vector<std::vector<PromptValue>> valuesAbove;
-    for (std::size_t above : getQuestionsAbove(m_questions, index)) {
+    for (const std::size_t above : getQuestionsAbove(m_questions, index)) {
         if (!m_complaints[above].isEmpty()) {
             prompt.rows.clear();
             prompt.allowsCustomValues = state.allowsCustomValues;
@@ -161,7 +161,7 @@ KTResult<std::optional<CHTMLPromptingHost::Outcome>> CHTMLPromptingHost::submitP
     for (std::size_t index = 0; index < m_questions.size(); ++index)
         m_questions[index].prompt.values = form.readAnswer(m_questions[index], index);
     m_focus = form.getValue(promptForm::focus);
-    Check check = action == u"refresh" ? Check::forLists : Check::final;
+    const Check check = action == u"refresh" ? Check::forLists : Check::final;
     TRY(checkQuestions(check));
     if (check == Check::final && std::ranges::all_of(m_complaints, &KTString::isEmpty))
         return Outcome::answered;

@@ -25,7 +25,7 @@ struct MaskPlace {
 
 bool MaskPlace::accepts(char16_t unit) const
 {
-    bool isDigit = plat::isAsciiDigit(unit);
+    const bool isDigit = plat::isAsciiDigit(unit);
     if (isLiteral)
         return unit == symbol;
     switch (symbol) {
@@ -117,8 +117,8 @@ static KTString getPromptLimit(const Prompt& prompt, LimitSide side)
 
 static KTString describeLimit(const Prompt& prompt, LimitSide side, const PromptingContext& context)
 {
-    KTString limit = getPromptLimit(prompt, side);
-    bool isMinimum = side == LimitSide::minimum;
+    const KTString limit = getPromptLimit(prompt, side);
+    const bool isMinimum = side == LimitSide::minimum;
     if (prompt.kind == PromptValueKind::string)
         return promptMessage(isMinimum ? codes::promptMinimumLength : codes::promptMaximumLength, limit);
     return promptMessage(isMinimum ? codes::promptMinimum : codes::promptMaximum, context.display(prompt.kind, limit));
@@ -126,20 +126,20 @@ static KTString describeLimit(const Prompt& prompt, LimitSide side, const Prompt
 
 static bool exceedsLimit(const Prompt& prompt, LimitSide side, KTString value)
 {
-    KTString limit = getPromptLimit(prompt, side);
+    const KTString limit = getPromptLimit(prompt, side);
     PromptValueKind kind = prompt.kind;
     if (kind == PromptValueKind::string) {
         kind = PromptValueKind::number;
         value.formatInt32s(value.getCharCount());
     }
-    std::partial_ordering order = comparePromptValues(kind, value, limit);
+    const std::partial_ordering order = comparePromptValues(kind, value, limit);
     return !limit.isEmpty() && (side == LimitSide::minimum ? order < 0 : order > 0);
 }
 
 KTString describePromptRules(const Prompt& prompt, const PromptingContext& context)
 {
     KTString rules;
-    for (LimitSide side : {LimitSide::minimum, LimitSide::maximum}) {
+    for (const LimitSide side : {LimitSide::minimum, LimitSide::maximum}) {
         if (!getPromptLimit(prompt, side).isEmpty())
             rules += describeLimit(prompt, side, context) + u" ";
     }
@@ -156,7 +156,7 @@ static std::optional<KTString> toStoredForm(PromptValueKind kind, KTString text)
 {
     constexpr std::int32_t longestText = 65534;
     if (kind == PromptValueKind::string) {
-        bool fits = text.getCharCount() <= longestText && text.view().find(u'\0') == std::u16string::npos;
+        const bool fits = text.getCharCount() <= longestText && text.view().find(u'\0') == std::u16string::npos;
         return fits ? std::optional(text) : std::nullopt;
     }
     text.trim();
@@ -181,7 +181,7 @@ static KTCode getKindComplaint(PromptValueKind kind)
 {
     if (kind == PromptValueKind::number || kind == PromptValueKind::currency)
         return codes::promptNotANumber;
-    bool isMoment = kind != PromptValueKind::string && kind != PromptValueKind::boolean;
+    const bool isMoment = kind != PromptValueKind::string && kind != PromptValueKind::boolean;
     return isMoment ? codes::promptNotADate : codes::promptNotAValue;
 }
 
@@ -221,7 +221,7 @@ KTString ValueChecker::checkText(KTString& text) const
             return promptMessage(codes::promptMask, m_prompt.editMask);
     }
     text = *stored;
-    for (LimitSide side : {LimitSide::minimum, LimitSide::maximum}) {
+    for (const LimitSide side : {LimitSide::minimum, LimitSide::maximum}) {
         if (exceedsLimit(m_prompt, side, text))
             return describeLimit(m_prompt, side, m_context);
     }
@@ -232,8 +232,8 @@ KTString ValueChecker::checkRange(PromptValue& range) const
 {
     if (!m_prompt.allowsRangeValues)
         return promptMessage(codes::promptRangeRefused);
-    bool hasStart = range.startBound != PromptValue::Bound::none;
-    bool hasEnd = range.endBound != PromptValue::Bound::none;
+    const bool hasStart = range.startBound != PromptValue::Bound::none;
+    const bool hasEnd = range.endBound != PromptValue::Bound::none;
     KTString complaint = hasStart ? checkText(range.start) : KTString();
     if (complaint.isEmpty() && hasEnd)
         complaint = checkText(range.end);

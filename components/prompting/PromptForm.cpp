@@ -33,9 +33,9 @@ PromptFormValues::PromptFormValues(std::u16string_view encoded)
 {
     const std::string text = KTString(encoded).toUtf8();
     for (std::string_view rest = text; !rest.empty();) {
-        std::string_view pair = rest.substr(0, rest.find('&'));
+        const std::string_view pair = rest.substr(0, rest.find('&'));
         rest.remove_prefix(std::min(pair.size() + 1, rest.size()));
-        if (std::size_t sign = pair.find('='); sign != pair.npos)
+        if (const std::size_t sign = pair.find('='); sign != pair.npos)
             m_values[decodeFormText(pair.substr(0, sign)).string()].push_back(decodeFormText(pair.substr(sign + 1)));
     }
 }
@@ -48,7 +48,7 @@ std::span<const KTString> PromptFormValues::getValues(const KTString& name) cons
 
 KTString PromptFormValues::getValue(const KTString& name, std::size_t occurrence) const
 {
-    std::span<const KTString> values = getValues(name);
+    const std::span<const KTString> values = getValues(name);
     return occurrence < values.size() ? values[occurrence] : KTString();
 }
 
@@ -56,7 +56,8 @@ void PromptFormValues::addRanges(std::size_t index, std::vector<PromptValue>& va
 {
     using namespace promptForm;
     using Bound = PromptValue::Bound;
-    std::size_t count = std::max(getValues(numbered(start, index)).size(), getValues(numbered(end, index)).size());
+    const std::size_t count =
+        std::max(getValues(numbered(start, index)).size(), getValues(numbered(end, index)).size());
     for (std::size_t i = 0; i < count; ++i) {
         auto read = [&](std::u16string_view word) { return getValue(numbered(word, index), i); };
         auto readBound = [&](const KTString& text, std::u16string_view word) {
@@ -85,7 +86,7 @@ std::vector<PromptValue> PromptFormValues::readAnswer(const PromptQuestion& ques
     std::vector<PromptValue> values;
     for (const KTString& value : getValues(numbered(chosen, index)))
         values.push_back({.start = value});
-    std::span<const KTString> texts = getValues(numbered(typed, index));
+    const std::span<const KTString> texts = getValues(numbered(typed, index));
     for (const KTString& text : texts) {
         if (!text.isEmpty())
             values.push_back({.start = text});
@@ -95,6 +96,6 @@ std::vector<PromptValue> PromptFormValues::readAnswer(const PromptQuestion& ques
         return values;
     // A password is never written into a page, so an empty box keeps the one that was entered before.
     const std::vector<PromptValue>& earlier = question.prompt.values;
-    bool keepsSecret = isSecretMask(question.prompt.editMask) && earlier.size() == 1 && !earlier.front().isNull;
+    const bool keepsSecret = isSecretMask(question.prompt.editMask) && earlier.size() == 1 && !earlier.front().isNull;
     return keepsSecret ? earlier : std::vector {PromptValue()};
 }

@@ -86,7 +86,7 @@ void PromptManager::removeEntry(std::u16string_view uri)
 Prompt* PromptManager::findPrompt(const PromptParameter& parameter)
 {
     PromptGroup* group = find<PromptGroup>(parameter.groupUri);
-    std::int32_t index = parameter.binding ? parameter.binding->promptIndex : 0;
+    const std::int32_t index = parameter.binding ? parameter.binding->promptIndex : 0;
     if (!group || index < 0 || static_cast<std::size_t>(index) >= group->prompts.size())
         return nullptr;
     return &group->prompts[static_cast<std::size_t>(index)];
@@ -97,7 +97,7 @@ KTCode PromptManager::removeParameter(std::u16string_view uri)
     PromptParameter* parameter = find<PromptParameter>(uri);
     if (!parameter)
         return KTRStoreError(codes::parameterComponentFailed);
-    KTString groupUri = parameter->groupUri;
+    const KTString groupUri = parameter->groupUri;
     removeEntry<PromptParameter>(uri);
     return cleanupPromptGroup(groupUri);
 }
@@ -118,7 +118,7 @@ KTCode PromptManager::cleanupPromptGroup(std::u16string_view uri)
     PromptGroup* group = find<PromptGroup>(uri);
     if (!group)
         return success;
-    KTString sourceUri = group->sourceUri;
+    const KTString sourceUri = group->sourceUri;
     log.addInformation(u"oldLovURI", sourceUri);
     removeEntry<PromptGroup>(uri);
     cleanupLOVDataSource(sourceUri);
@@ -193,8 +193,8 @@ struct StoredObjects {
 template <typename T>
 KTCode PromptManager::saveObjects(KTFileBase& file) const
 {
-    StoredObjects<T> stored {{getObjects<T>().begin(), getObjects<T>().end()}};
-    KTCode code = savePromptObjectToStream(stored, file);
+    const StoredObjects<T> stored {{getObjects<T>().begin(), getObjects<T>().end()}};
+    const KTCode code = savePromptObjectToStream(stored, file);
     return code.failed() ? KTRStoreError(codes::promptStorageFailed, code) : success;
 }
 
@@ -202,7 +202,7 @@ template <typename T>
 KTCode PromptManager::loadObjects(KTFileBase& file)
 {
     StoredObjects<T> stored;
-    KTCode code = loadPromptObjectFromStream(file, stored);
+    const KTCode code = loadPromptObjectFromStream(file, stored);
     if (code.failed())
         return KTRStoreError(codes::promptStorageFailed, code);
     objects<T>().assign(std::make_move_iterator(stored.objects.begin()), std::make_move_iterator(stored.objects.end()));

@@ -72,7 +72,7 @@ KTCode PromptManager::storeBlock(KTFileBase& stream, const KTRecordArchive& arch
         return success;
     KTMemFile plain;
     TRY(saveObjects<T>(plain));
-    std::uint64_t offset = stream.getPosition();
+    const std::uint64_t offset = stream.getPosition();
     if (offset > UINT32_MAX)
         return KTRStoreError(codes::promptStorageFailed);
     place.offset = static_cast<std::uint32_t>(offset);

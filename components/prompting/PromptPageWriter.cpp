@@ -63,7 +63,7 @@ private:
 
 void PageWriter::putPart(std::u16string_view text)
 {
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         if (std::u16string_view(u"&<>\"'\r").find(unit) == std::u16string::npos)
             m_html += unit;
         else
@@ -86,7 +86,7 @@ KTString PageWriter::getLabel(const PromptRow& row) const
 {
     if (prompt().showsDescriptionOnly && !row.description.isEmpty())
         return row.description;
-    KTString value = m_content.context.display(prompt().kind, row.value);
+    const KTString value = m_content.context.display(prompt().kind, row.value);
     return row.description.isEmpty() ? value : value + u" - " + row.description;
 }
 
@@ -238,7 +238,7 @@ void PageWriter::writeHint()
     if (m_content.complaints[m_index] == hint)
         hint.clear();
     if (prompt().rows.empty() && !prompt().allowsCustomValues) {
-        bool waits = question().above && m_content.questions[*question().above].prompt.values.empty();
+        const bool waits = question().above && m_content.questions[*question().above].prompt.values.empty();
         hint = promptMessage(waits ? codes::promptChooseAbove : codes::promptEmptyList);
     } else if (prompt().allowsRangeValues) {
         hint = promptMessage(codes::promptOpenEnds) + u" " + hint;
@@ -250,7 +250,7 @@ void PageWriter::writeHint()
 void PageWriter::writeQuestion()
 {
     const KTString& complaint = m_content.complaints[m_index];
-    bool narrows = std::ranges::count(m_content.questions, std::optional(m_index), &PromptQuestion::above) > 0;
+    const bool narrows = std::ranges::count(m_content.questions, std::optional(m_index), &PromptQuestion::above) > 0;
     put(u"<section role=group id="_html, field(u"question"), u" class=\""_html, when(narrows, u" narrows"_html),
         when(question().above.has_value(), u" narrowed"_html), when(!prompt().allowsMultipleValues, u" single"_html),
         when(!complaint.isEmpty(), u" refused"_html), u"\"><h3 id="_html, field(u"caption"), u">"_html, getCaption(),
@@ -290,7 +290,7 @@ void PageWriter::writeBooleanGroup()
     for (; m_index < m_content.questions.size(); ++m_index) {
         if (!isMember(question()))
             continue;
-        bool isTrue = !prompt().values.empty() && prompt().values.front().start == u"true";
+        const bool isTrue = !prompt().values.empty() && prompt().values.front().start == u"true";
         put(u"<label><input type="_html, group.isExclusive ? u"radio"_html : u"checkbox"_html, u" name="_html,
             promptForm::numbered(promptForm::group, group.number), u" value="_html, field({}),
             when(isTrue, u" checked"_html), u">"_html, getCaption(), u"</label>"_html);
@@ -303,7 +303,7 @@ void PageWriter::writeListing()
 {
     using Bound = PromptValue::Bound;
     auto show = [&](const KTString& value) {
-        bool isSecret = isSecretMask(prompt().editMask);
+        const bool isSecret = isSecretMask(prompt().editMask);
         return isSecret ? KTString(u"\u2022\u2022\u2022\u2022") : m_content.context.display(prompt().kind, value);
     };
     auto writeEnd = [&](Bound bound, const KTString& value, KTCode included, KTCode excluded) {

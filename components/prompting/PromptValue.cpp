@@ -109,7 +109,7 @@ static bool readParts(std::string_view text, char between, std::int32_t (&parts)
 static KTDate readDate(std::string_view text)
 {
     std::int32_t parts[3] = {};
-    KTDate result = readParts(text, '-', parts) ? YearMonthDayToDate(parts[0], parts[1], parts[2]) : noDate;
+    const KTDate result = readParts(text, '-', parts) ? YearMonthDayToDate(parts[0], parts[1], parts[2]) : noDate;
     return IsYearInRange(result) ? result : noDate;
 }
 
@@ -136,8 +136,8 @@ KTResult<Variant> promptTextToValue(PromptValueKind kind, std::u16string_view gi
         if (error == std::errc() && end == text.data() + text.size() && std::isfinite(value))
             return Variant(value);
     } else {
-        std::size_t gap = std::min(text.find(' '), text.size());
-        KTDate day = kind == Kind::time ? oleOrigin : readDate(std::string_view(text).substr(0, gap));
+        const std::size_t gap = std::min(text.find(' '), text.size());
+        const KTDate day = kind == Kind::time ? oleOrigin : readDate(std::string_view(text).substr(0, gap));
         KTTime clock = 0;
         if (kind == Kind::time)
             clock = readTime(text);

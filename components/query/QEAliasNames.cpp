@@ -5,7 +5,8 @@
 static std::u16string getForbiddenCharacters()
 {
     constexpr std::size_t longestList = 200;
-    std::u16string list = plat::readUserThenMachine(u"Database", u"InvalidAliasCharList", longestList).value_or(u"");
+    const std::u16string list =
+        plat::readUserThenMachine(u"Database", u"InvalidAliasCharList", longestList).value_or(u"");
     return (list.empty() ? u" !\"#$%&()*+,-./:<>@\\^`{|}~" : list) + u"\t\n\r";
 }
 

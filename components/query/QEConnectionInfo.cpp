@@ -52,7 +52,7 @@ KTString QEConnectionInfo::getServerType() const
 
 KTString QEConnectionInfo::getLocation() const
 {
-    QELogon logon = getLogon();
+    const QELogon logon = getLogon();
     return logon.server.isEmpty() ? logon.database : logon.server;
 }
 
@@ -81,7 +81,7 @@ QERef<QEPropertyBag> QEConnectionInfo::handleUiRequest(
 
 void QEConnectionInfo::takeEditedLogonProperties(const QEPropertyBag& edited)
 {
-    QERef<QEPropertyBag> properties = edited.copy();
+    const QERef<QEPropertyBag> properties = edited.copy();
     QELogonPage::removeFrom(*properties);
     m_logonProperties->removeAll();
     for (const QERef<QEProperty>& property : properties->getProperties())
@@ -99,7 +99,7 @@ QELogon QEConnectionInfo::getLogon() const
         logon.storedQuery = {std::move(text), m_root.get(), m_reportFolder};
     const QEDriver* driver = m_root->findDriver(m_driverName);
     if (driver && driver->usesFiles()) {
-        KTString path = logon.database.isEmpty() ? logon.server : logon.database;
+        const KTString path = logon.database.isEmpty() ? logon.server : logon.database;
         logon.server.clear();
         logon.database = path.isEmpty() ? path : KTString(plat::makeAbsolutePath(path, m_reportFolder));
     }
@@ -113,7 +113,7 @@ QELogon QEConnectionInfo::getLogon() const
 static void describe(const QEDialect& dialect, QEPropertyBag& capabilities)
 {
     bool agreesOnTexts = !dialect.exactCollation.isEmpty() && !dialect.caselessCollation.isEmpty();
-    bool putsNullsFirst = dialect.sortsNullsFirst || dialect.takesNullsFirst;
+    const bool putsNullsFirst = dialect.sortsNullsFirst || dialect.takesNullsFirst;
     const struct {
         const char16_t* name;
         bool value;
@@ -153,7 +153,7 @@ bool QEConnectionInfo::isServedBy(const QESession& session, bool withUser) const
 // Each query asks this, and properties hardly ever change.
 bool QEConnectionInfo::isServed() const
 {
-    std::uint64_t changeCount = QEProperty::getChangeCount();
+    const std::uint64_t changeCount = QEProperty::getChangeCount();
     if (!m_session || m_session->hasGone())
         return false;
     if (m_servedSince != changeCount)
@@ -224,7 +224,7 @@ QERef<QETable> QEConnectionInfo::makeTable(const QETableInfo& info)
 QEResult<std::vector<QERef<QETable>>> QEConnectionInfo::getTables()
 {
     TRY(logOn());
-    std::scoped_lock lock(m_session->getMutex());
+    const std::scoped_lock lock(m_session->getMutex());
     std::vector<QERef<QETable>> tables;
     for (const QETableInfo& info : TRY(m_session->getDatabase().getTables()))
         tables.push_back(makeTable(info));
@@ -234,7 +234,7 @@ QEResult<std::vector<QERef<QETable>>> QEConnectionInfo::getTables()
 QEResult<QERef<QETable>> QEConnectionInfo::locateTable(std::u16string_view location, bool isProcedure)
 {
     TRY(logOn());
-    QETableKind kind = isProcedure ? QETableKind::procedure : QETableKind::table;
+    const QETableKind kind = isProcedure ? QETableKind::procedure : QETableKind::table;
     std::optional<QETableInfo> info = TRY(m_session->findTable({.kind = kind, .name = location}));
     if (!info)
         return QEFail(plat::DISP_E_BADINDEX, KTString(u"There is no table ") + location + u".");

@@ -56,11 +56,11 @@ QECode QESQLExpression::check()
 {
     TRY(m_connection->logOn());
     QEDatabase& database = m_connection->getSession()->getDatabase();
-    std::scoped_lock lock(m_connection->getSession()->getMutex());
+    const std::scoped_lock lock(m_connection->getSession()->getMutex());
     QEStatementText text = TRY(QEWriteExpressionCheck(*this, database.getDialect()));
     std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
     TRY(statement->execute(text.values)); // Some databases know the type only then.
-    std::span<const QEColumnInfo> columns = statement->getColumns();
+    const std::span<const QEColumnInfo> columns = statement->getColumns();
     if (columns.size() != 1)
         return QEFail(qe::databaseError, u"The expression gives no value.");
     setMadeText(columns.front().isMadeText);

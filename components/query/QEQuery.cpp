@@ -50,11 +50,11 @@ QEResult<std::vector<KTString>> QEQuery::getSQL() const
 
 QECode QEQuery::check() const
 {
-    QERunPlan plan = TRY(QEPlanRun(*this));
+    const QERunPlan plan = TRY(QEPlanRun(*this));
     for (const QERunStep& step : plan.steps) {
         if (!step.session)
             continue;
-        std::scoped_lock lock(step.session->getMutex());
+        const std::scoped_lock lock(step.session->getMutex());
         TRY(step.session->getDatabase().prepare(step.text.sql));
     }
     return {};

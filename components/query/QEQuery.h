@@ -61,7 +61,6 @@ public:
     void addGroupField(QERef<QEField> field) { m_groupFields.push_back(std::move(field)); }
     const std::vector<QERef<QEField>>& getGroupFields() const { return m_groupFields; }
     void addGroupSort(QEGroupSort sort) { m_groupSorts.push_back(std::move(sort)); }
-    const std::vector<QEGroupSort>& getGroupSorts() const { return m_groupSorts; }
     // Offers a table. It is joined only if a field, a link path or an edited clause needs it.
     void addTable(QERef<QETable> table) { m_offeredTables.push_back(std::move(table)); }
     const std::vector<QERef<QETable>>& getOfferedTables() const { return m_offeredTables; }

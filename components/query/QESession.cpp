@@ -2,7 +2,7 @@
 
 bool QESession::isAlive()
 {
-    std::unique_lock lock(m_mutex, std::try_to_lock);
+    const std::unique_lock lock(m_mutex, std::try_to_lock);
     if (lock && !m_hasGone)
         m_hasGone = !m_database->isAlive();
     return !m_hasGone;
@@ -20,7 +20,7 @@ static int rate(const QETableInfo& entry, const QETableInfo& meant)
     if (full.equalsNoCase(wanted))
         return 3;
     auto fits = [&](KTCase letterCase) {
-        std::int32_t start = full.getCharCount() - wanted.getCharCount();
+        const std::int32_t start = full.getCharCount() - wanted.getCharCount();
         return start > 0 && full[start - 1] == u'.' && full.mid(start).startsWith(wanted, letterCase);
     };
     return fits(KTCase::exact) ? 2 : fits(KTCase::ignore) ? 1 : 0;
@@ -31,7 +31,7 @@ static const QETableInfo* findIn(const std::vector<QETableInfo>& tables, const Q
     const QETableInfo* best = nullptr;
     int bestRate = 0;
     for (const QETableInfo& entry : tables) {
-        if (int each = rate(entry, meant); each > bestRate) {
+        if (const int each = rate(entry, meant); each > bestRate) {
             best = &entry;
             bestRate = each;
         }
@@ -42,8 +42,8 @@ static const QETableInfo* findIn(const std::vector<QETableInfo>& tables, const Q
 // The whole catalogue is read only if the name isn't there as it is written.
 QEResult<std::optional<QETableInfo>> QESession::findTable(const QETableInfo& meant)
 {
-    std::scoped_lock lock(m_mutex);
-    std::u16string_view name = meant.name;
+    const std::scoped_lock lock(m_mutex);
+    const std::u16string_view name = meant.name;
     std::vector<QETableInfo> tables = TRY(m_database->findTables(name.substr(name.rfind(u'.') + 1)));
     if (!findIn(tables, meant))
         tables = TRY(m_database->getTables());
@@ -53,7 +53,7 @@ QEResult<std::optional<QETableInfo>> QESession::findTable(const QETableInfo& mea
 
 QEResult<bool> QESession::isThere(const QETableInfo& table)
 {
-    std::scoped_lock lock(m_mutex);
+    const std::scoped_lock lock(m_mutex);
     auto isIt = [&](const QETableInfo& entry) {
         return entry.name == table.name && entry.qualifiers == table.qualifiers;
     };

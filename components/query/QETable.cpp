@@ -138,7 +138,7 @@ static std::uint32_t update(QEField& part, QEType type, std::uint32_t length)
 
 std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
 {
-    std::vector<QETableField*> before = std::exchange(m_fieldList, {});
+    const std::vector<QETableField*> before = std::exchange(m_fieldList, {});
     m_fieldsByName.clear();
     // Fields are matched by source name, since the report may have renamed them. A command may repeat a name.
     std::unordered_map<KTString, std::vector<QETableField*>> unmatched;
@@ -152,7 +152,7 @@ std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
     std::size_t keptCount = 0;
     for (const QEColumnInfo& column : columns) {
         // A computed column has no type while there is no row to tell it. That is no change of a known type.
-        bool hasType = column.type != QEType::unknown;
+        const bool hasType = column.type != QEType::unknown;
         QETableField* field = nullptr;
         if (auto& candidates = unmatched[keyOf(column.name)]; !candidates.empty()) {
             field = candidates.front();
@@ -188,7 +188,7 @@ std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
 
 std::uint32_t QETable::updateParameters(std::span<const QEParameterInfo> infos)
 {
-    std::vector<QEParameter*> before = std::exchange(m_parameterList, {});
+    const std::vector<QEParameter*> before = std::exchange(m_parameterList, {});
     std::uint32_t changes = 0;
     for (const QEParameterInfo& info : infos) {
         QEParameter* parameter = findNamed(before, info.name);
@@ -231,7 +231,7 @@ QEResult<std::uint32_t> QETable::readParameters()
     TRY(m_connection->logOn());
     TRY(locate());
     QESession& session = *m_connection->getSession();
-    std::scoped_lock lock(session.getMutex());
+    const std::scoped_lock lock(session.getMutex());
     return updateParameters(TRY(session.getDatabase().getParameters(m_place)));
 }
 
@@ -243,7 +243,7 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
     std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
     auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };
     // The first row reveals missing types. A lone statement without columns isn't run: it would only change data.
-    bool revealsColumns = statement->getColumns().empty() && QEMayDescribeLate(text.sql, database.getDialect());
+    const bool revealsColumns = statement->getColumns().empty() && QEMayDescribeLate(text.sql, database.getDialect());
     if (revealsColumns || std::ranges::any_of(statement->getColumns(), isUnknown))
         return QERun({.steps = {{.session = &session, .text = std::move(text)}}}, cancellation).describe();
     return std::vector(statement->getColumns().begin(), statement->getColumns().end());
@@ -271,8 +271,8 @@ QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexe
 {
     TRY(m_connection->logOn());
     TRY(locate());
-    QERef<QESession> session = m_connection->getSession();
-    std::scoped_lock lock(session->getMutex());
+    const QERef<QESession> session = m_connection->getSession();
+    const std::scoped_lock lock(session->getMutex());
 
     QETableChanges changes;
     std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values, changes, cancellation));
@@ -284,7 +284,7 @@ QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexe
     if (columns->empty())
         return QEFail(qe::cannotRead, m_name + u" has no columns.");
 
-    bool readsIndexes =
+    const bool readsIndexes =
         indexes == Indexes::read && getKind() != QETableKind::command && getKind() != QETableKind::procedure;
     std::vector<QEIndexInfo> infos;
     if (readsIndexes)

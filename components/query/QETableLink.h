@@ -38,7 +38,6 @@ public:
     QETable& getToTable() const { return m_to->getTable(); }
 
     QELinkOperator getOperator() const { return m_operator; }
-    void setOperator(QELinkOperator linkOperator) { m_operator = linkOperator; }
     QEJoin getJoin() const { return m_join; }
     void setJoin(QEJoin join) { m_join = join; }
     std::uint32_t getFlags() const { return m_flags; } // stored for the report engine, not interpreted

@@ -70,7 +70,7 @@ private:
     void add(std::string_view line)
     {
         m_out.append(2 * m_depth, ' ');
-        for (char c : line) {
+        for (const char c : line) {
             if (c == '\n')
                 (m_out += c).append(2 * (m_depth + 2), ' ');
             else if (c != '\r')

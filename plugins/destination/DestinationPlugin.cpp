@@ -24,7 +24,7 @@ QPStatus QPDInitExportDestinationW(std::uint32_t, std::uint32_t, const QPOptions
 
 QPStatus QPDTermExportDestinationW(QPDJob* job, std::uint16_t)
 {
-    std::unique_ptr<QPDJob> ended(job);
+    const std::unique_ptr<QPDJob> ended(job);
     return QPStatus::ok;
 }
 

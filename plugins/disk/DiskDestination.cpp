@@ -34,7 +34,8 @@ std::unique_ptr<QPDJob> createDestinationJob(const QPDJobRecord& record, const Q
 {
     const auto* options = qpOptionsAs<QPDDiskOptions>(given);
     std::u16string path = options && options->path ? options->path : u"";
-    bool needsName = std::ranges::any_of(record.files, [](const QPDOutputFileRecord* file) { return !file->isNamed; });
+    const bool needsName =
+        std::ranges::any_of(record.files, [](const QPDOutputFileRecord* file) { return !file->isNamed; });
     if (needsName && path.empty())
         throw PluginError {u"No file name was given."};
     return std::make_unique<DiskJob>(std::move(path));

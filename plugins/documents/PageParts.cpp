@@ -18,7 +18,7 @@ Twips Box::getThickness(VXLineStyle style) const
 {
     constexpr Twips hairline = 5;
     constexpr Twips widest = 1440;
-    Twips width = std::clamp(border.lineWidth, hairline, widest);
+    const Twips width = std::clamp(border.lineWidth, hairline, widest);
     if (style == vxLSDoubleLine)
         return 3 * width;
     return style == vxLSSingleLine || style == vxLSDashLine || style == vxLSDotLine ? width : 0;
@@ -59,7 +59,7 @@ PictureFile makePictureFile(const plat::Picture& picture)
         const bool isPng = picture.getFormat() == plat::PictureFormat::png;
         return {isPng ? PictureFile::Format::png : PictureFile::Format::jpeg, {file.begin(), file.end()}};
     }
-    if (std::shared_ptr<const std::vector<std::byte>> file = recent.find(picture.getBytes()))
+    if (const std::shared_ptr<const std::vector<std::byte>> file = recent.find(picture.getBytes()))
         return {PictureFile::Format::png, *file};
     const plat::Bitmap* bitmap = picture.getBitmap();
     if (!bitmap)
@@ -70,15 +70,15 @@ PictureFile makePictureFile(const plat::Picture& picture)
 std::string getSafeHyperlink(const Object& object)
 {
     constexpr std::u16string_view schemes[] = {u"http", u"https", u"ftp", u"mailto", u"tel", u"file"};
-    std::u16string_view link = object.hyperlink;
-    if (std::size_t end = link.find_first_of(u":/?#"); end != link.npos && link[end] == u':') {
+    const std::u16string_view link = object.hyperlink;
+    if (const std::size_t end = link.find_first_of(u":/?#"); end != link.npos && link[end] == u':') {
         if (std::ranges::count(schemes, plat::toLower(link.substr(0, end))) == 0)
             return {};
     }
 
     constexpr std::string_view unsafe = "\"<>\\^`{|}";
     std::string url;
-    for (unsigned char c : plat::toUtf8(link)) {
+    for (const unsigned char c : plat::toUtf8(link)) {
         if (c > ' ' && c < 0x7F && unsafe.find(static_cast<char>(c)) == unsafe.npos)
             url += static_cast<char>(c);
         else
@@ -90,7 +90,7 @@ std::string getSafeHyperlink(const Object& object)
 Twips getHeight(const Line& line)
 {
     constexpr double usualLineSpacing = 1.15;
-    Twips measured = line.ascent + line.descent;
+    const Twips measured = line.ascent + line.descent;
     return measured > 0 ? measured : static_cast<Twips>(std::lround(getLargestFont(line).size * usualLineSpacing));
 }
 

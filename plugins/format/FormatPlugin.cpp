@@ -12,7 +12,7 @@ void QPFJob::write(std::span<const std::byte> bytes)
     while (!bytes.empty()) {
         auto length = static_cast<std::uint16_t>(std::min<std::size_t>(bytes.size(), UINT16_MAX));
         std::uint16_t written = 0;
-        if (QPStatus status = engine->writeOutputFile(engine->context, 0, length, &written, bytes.data());
+        if (const QPStatus status = engine->writeOutputFile(engine->context, 0, length, &written, bytes.data());
             status != QPStatus::ok)
             throw PluginError {u"The file could not be written.", status};
         bytes = bytes.subspan(written);
@@ -46,7 +46,7 @@ QPStatus QPFInitExportFormatW(std::uint32_t, const QPFReportRecord* report, std:
 
 QPStatus QPFTermExportFormatW(QPFJob* job, std::uint16_t)
 {
-    std::unique_ptr<QPFJob> ended(job);
+    const std::unique_ptr<QPFJob> ended(job);
     return QPStatus::ok;
 }
 

@@ -17,7 +17,7 @@ DocumentFiles::DocumentFiles(std::u16string_view mainPath)
     std::string native;
     if (plat::nativePath(mainPath, plat::PathUse::write, native).failed())
         throw PluginError {std::u16string(mainPath) + u" is not a valid path."};
-    fs::path path = fs::weakly_canonical(fs::absolute(native));
+    const fs::path path = fs::weakly_canonical(fs::absolute(native));
     m_folder = path.parent_path() / "";
     m_mainName = path.filename();
     m_staging = m_folder + ".~" + m_mainName + ".parts/";
@@ -35,14 +35,14 @@ DocumentFiles::~DocumentFiles()
 
 void DocumentFiles::fail(const std::string& name) const
 {
-    std::string reason = std::generic_category().message(errno);
+    const std::string reason = std::generic_category().message(errno);
     throw PluginError {plat::fromUtf8(m_folder + name + " could not be written: " + reason + ".")};
 }
 
 // The name of the folder can be guessed, so one that exists is used only if it is this user's own, and no link.
 void DocumentFiles::lockStagingFolder()
 {
-    std::string path = m_staging.substr(0, m_staging.size() - 1);
+    const std::string path = m_staging.substr(0, m_staging.size() - 1);
     if (mkdir(path.c_str(), S_IRWXU) < 0 && errno != EEXIST)
         fail(m_mainName);
     m_lock = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
@@ -66,7 +66,7 @@ void DocumentFiles::emptyStagingFolder() const
 // Renaming would succeed on a file that may only be read, and would do away with a device.
 void DocumentFiles::checkReplaceable(const std::string& name) const
 {
-    std::string path = m_folder + name;
+    const std::string path = m_folder + name;
     struct stat status { };
     if (stat(path.c_str(), &status) < 0)
         return;
@@ -77,7 +77,7 @@ void DocumentFiles::checkReplaceable(const std::string& name) const
 
 void DocumentFiles::append(const std::string& name, std::string_view content)
 {
-    std::string path = m_staging + name;
+    const std::string path = m_staging + name;
     if (name != m_mainName && access(path.c_str(), F_OK) < 0) {
         checkReplaceable(name);
         m_otherNames.push_back(name);
@@ -85,7 +85,7 @@ void DocumentFiles::append(const std::string& name, std::string_view content)
     std::FILE* file = std::fopen(path.c_str(), "abe");
     if (!file)
         fail(name);
-    bool isWritten = std::fwrite(content.data(), 1, content.size(), file) == content.size();
+    const bool isWritten = std::fwrite(content.data(), 1, content.size(), file) == content.size();
     if (std::fclose(file) != 0 || !isWritten)
         fail(name);
 }
@@ -93,13 +93,13 @@ void DocumentFiles::append(const std::string& name, std::string_view content)
 void DocumentFiles::commit()
 {
     struct stat earlier { };
-    bool hasEarlier = stat((m_folder + m_mainName).c_str(), &earlier) == 0;
+    const bool hasEarlier = stat((m_folder + m_mainName).c_str(), &earlier) == 0;
     m_otherNames.push_back(m_mainName); // last, because it refers to the others
 
     // Whoever could not read the earlier document can't read any part of this one.
     for (const std::string& name : m_otherNames) {
-        int file = open((m_staging + name).c_str(), O_RDONLY | O_CLOEXEC);
-        bool isSafe =
+        const int file = open((m_staging + name).c_str(), O_RDONLY | O_CLOEXEC);
+        const bool isSafe =
             file >= 0 && (!hasEarlier || fchmod(file, earlier.st_mode & ACCESSPERMS) == 0) && fsync(file) == 0;
         if (file >= 0)
             close(file);

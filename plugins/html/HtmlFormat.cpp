@@ -91,7 +91,7 @@ std::string HtmlJob::storePicture(const pages::PictureFile& picture)
         m_pictureNames.clear();
         m_rememberedSize = 0;
     }
-    std::string_view content(reinterpret_cast<const char*>(picture.bytes.data()), picture.bytes.size());
+    const std::string_view content(reinterpret_cast<const char*>(picture.bytes.data()), picture.bytes.size());
     std::string& name = m_pictureNames[std::string(content)];
     if (name.empty()) {
         name = getPictureName(++m_pictureCount, picture.format);

@@ -112,7 +112,7 @@ void addPart(std::string& out, ColourCode code)
 {
     constexpr std::string_view digits = "0123456789abcdef";
     out += '#';
-    for (int shift : {4, 0, 12, 8, 20, 16}) // red, green and blue
+    for (const int shift : {4, 0, 12, 8, 20, 16}) // red, green and blue
         out += digits[code.colour >> shift & 15];
 }
 
@@ -133,7 +133,7 @@ void addFontStyle(std::string& out, const Font& font, Twips lineHeight)
 {
     std::string face = font.face.toUtf8();
     std::erase_if(face, [](unsigned char c) { return c < ' ' || c == '\'' || c == '\\'; });
-    FontFamily family = guessFamily(font);
+    const FontFamily family = guessFamily(font);
     const char* fallback = family == FontFamily::monospace ? "monospace"
         : family == FontFamily::serif                      ? "serif"
                                                            : "sans-serif";
@@ -201,7 +201,7 @@ void trimEnd(std::span<PieceRun>& runs)
 {
     for (; !runs.empty(); runs = runs.first(runs.size() - 1)) {
         std::u16string_view& text = runs.back().text;
-        if (std::size_t last = text.find_last_not_of(u" \t\r\n"); last != text.npos) {
+        if (const std::size_t last = text.find_last_not_of(u" \t\r\n"); last != text.npos) {
             text = text.substr(0, last + 1);
             return;
         }

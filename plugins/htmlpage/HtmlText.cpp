@@ -55,7 +55,7 @@ std::string link(std::string_view address, std::string_view content, std::string
 std::string encodeForUrl(std::string_view text)
 {
     std::string result;
-    for (unsigned char c : text) {
+    for (const unsigned char c : text) {
         if ((c < 0x80 && std::isalnum(c)) || c == '-' || c == '.' || c == '_' || c == '~')
             result += static_cast<char>(c);
         else

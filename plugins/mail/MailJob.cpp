@@ -31,7 +31,7 @@ Addresses splitAddresses(const char16_t* list)
     Addresses addresses;
     std::string entry;
     bool isQuoted = false;
-    for (char c : textOf(list) + ';') {
+    for (const char c : textOf(list) + ';') {
         isQuoted = isQuoted != (c == '"');
         if (isQuoted || (c != ';' && c != ',')) {
             entry += c;
@@ -79,7 +79,7 @@ std::string encodeHeaderText(std::string_view text)
 std::string encodeFileName(std::u16string_view name)
 {
     std::u16string encoded;
-    for (unsigned char byte : plat::toUtf8(name)) {
+    for (const unsigned char byte : plat::toUtf8(name)) {
         if (byte < 0x80 && (std::isalnum(byte) || byte == '.' || byte == '-' || byte == '_'))
             encoded += byte;
         else

@@ -55,7 +55,7 @@ OdbcTable::~OdbcTable()
 void OdbcTable::run(const std::u16string& sql) const
 {
     const Handle statement(SQL_HANDLE_STMT, &*m_connection);
-    if (SQLRETURN result = SQLExecDirectW(statement, toOdbc(sql.c_str()), SQL_NTS); result != SQL_NO_DATA)
+    if (const SQLRETURN result = SQLExecDirectW(statement, toOdbc(sql.c_str()), SQL_NTS); result != SQL_NO_DATA)
         statement.check(result);
 }
 
@@ -120,7 +120,7 @@ std::u16string OdbcTable::addParameter(const Column& column)
                                           : Choice {{SQL_WLONGVARCHAR, SQL_LONGVARCHAR}, SQL_C_WCHAR};
     // MariaDB's driver adds a zero to many texts with letters such as "Ø", unless they come in UTF-8.
     const bool isUtf8 = isText(type) && isLikeMySQL();
-    for (SQLSMALLINT sqlType : choice.sqlTypes) {
+    for (const SQLSMALLINT sqlType : choice.sqlTypes) {
         if (std::u16string name = findTypeName(sqlType, column.length); !name.empty()) {
             m_parameters.push_back({isNumeric(type) ? SQLSMALLINT {SQL_DOUBLE} : sqlType,
                 isUtf8 ? SQLSMALLINT {SQL_C_CHAR} : choice.valueType, isText(type) ? column.length : dateTimeSize});

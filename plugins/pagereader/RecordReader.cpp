@@ -18,7 +18,7 @@ KTResult<PageRecordType> RecordReader::next()
         TRY(m_archive.skipRestOfRecord(0, m_length));
     KTRecordType type;
     std::uint16_t version = 0;
-    if (KTCode code = m_archive.loadTSLVHeader(type, version, m_length); code.failed())
+    if (const KTCode code = m_archive.loadTSLVHeader(type, version, m_length); code.failed())
         return KTRStoreError(code);
     if (version != pageFormatVersion)
         return KTRStoreError(codes::versionMismatch);

@@ -9,10 +9,12 @@ namespace pages {
 // Marks a value that is stored in the compressed form.
 template <typename T>
 struct Compressed {
+    explicit Compressed(T& target)
+        : value(target)
+    {
+    }
     T& value;
 };
-template <typename T>
-Compressed(T&) -> Compressed<T>;
 
 // Stands for a value that is read and dropped.
 template <typename T>

@@ -25,7 +25,7 @@ public:
             });
         }
         m_writer->startPage();
-        if (QPStatus status = painter.paint(painter.context, &m_writer->getSurface()); status != QPStatus::ok)
+        if (const QPStatus status = painter.paint(painter.context, &m_writer->getSurface()); status != QPStatus::ok)
             throw PluginError {.status = status};
         check(m_writer->endPage());
     }

@@ -15,7 +15,7 @@ protected:
     void call(QPFEngineCallbacks::Service<Parameters...> QPFEngineCallbacks::*service,
         std::type_identity_t<Parameters>... arguments) const
     {
-        if (QPStatus status = (engine->*service)(engine->context, arguments...); status != QPStatus::ok)
+        if (const QPStatus status = (engine->*service)(engine->context, arguments...); status != QPStatus::ok)
             throw PluginError {u"The report could not be read.", status};
     }
 

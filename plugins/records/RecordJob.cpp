@@ -78,7 +78,7 @@ void RecordJob::exportHierarchyFooters(const QPFAreaRecord& area)
     call(&Engine::getGroupInfo, level, &found);
     const QPFGroupInfoRecord info = *found;
     for (std::int32_t depth = info.depth; depth >= info.depth - info.closingCount; --depth) {
-        QPStatus status = engine->setGroupCursor(engine->context, level, depth);
+        const QPStatus status = engine->setGroupCursor(engine->context, level, depth);
         if (status == QPStatus::ok)
             exportArea(area);
         else if (status != QPStatus::unavailable)

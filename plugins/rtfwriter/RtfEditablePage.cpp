@@ -36,7 +36,8 @@ bool Item::isOneLine() const
 void collectLines(const Content& content, Items& items)
 {
     for (const Drawing& drawing : content.drawings) {
-        if (Box box = getBox(drawing); drawing.kind == Drawing::Kind::line && box.getThickness(box.border.top) > 0)
+        if (const Box box = getBox(drawing);
+            drawing.kind == Drawing::Kind::line && box.getThickness(box.border.top) > 0)
             items.push_back({.rect = box.rect, .box = box});
     }
 }
@@ -174,10 +175,10 @@ void Flow::addRows(Items items)
                 addGrid(*item.object->grid);
             continue;
         }
-        std::vector<Items> columns = cutIntoColumns(row);
-        bool areLines = row.size() > 1 && columns.size() == row.size() && std::ranges::all_of(row, &Item::isOneLine)
-            && (m_place == Place::cell || haveRoomForTabs(columns));
-        bool needsCells = std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
+        const std::vector<Items> columns = cutIntoColumns(row);
+        const bool areLines = row.size() > 1 && columns.size() == row.size()
+            && std::ranges::all_of(row, &Item::isOneLine) && (m_place == Place::cell || haveRoomForTabs(columns));
+        const bool needsCells = std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
         if (needsCells && m_place == Place::page) {
             addTableRow(columns, getBounds(row));
         } else if (areLines) {
@@ -225,8 +226,8 @@ void Flow::addLine(const Item& item)
 void Flow::addObject(const Item& item)
 {
     const Object& object = *item.object;
-    Twips left = std::max(item.rect.left - m_area.left, 0);
-    Twips right = std::max(m_area.right - item.rect.right, 0);
+    const Twips left = std::max(item.rect.left - m_area.left, 0);
+    const Twips right = std::max(m_area.right - item.rect.right, 0);
     if (object.picture) {
         startParagraph(item, item.rect.height());
         m_text +=
@@ -235,8 +236,8 @@ void Flow::addObject(const Item& item)
     for (const Paragraph& paragraph : object.text.paragraphs) {
         // A single line is limited only at the side to which it is aligned, so that it has room to grow. In a cell it
         // may reach over the edge, or a word processor that measures it a little wider would break it.
-        bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
-        bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
+        const bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
+        const bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
         const Twips end = m_place == Place::cell ? -getLargestFont(paragraph.lines[0]).size : 0;
         startParagraph(item, getHeight(paragraph));
         m_text += writeAlignment(paragraph)
@@ -253,12 +254,12 @@ void Flow::addTabbedLine(const std::vector<Items>& columns)
     for (const Items& column : columns) {
         const Item& item = column[0];
         const Paragraph& paragraph = item.object->text.paragraphs[0];
-        Twips left = item.rect.left - m_area.left + paragraph.leftIndent + paragraph.firstLineIndent;
-        Twips right = std::min(item.rect.right, m_area.right) - m_area.left - paragraph.rightIndent;
-        std::string stop = paragraph.getShownAlignment() == vxRightAlign ? "\\tqr" + word("tx", right)
-            : paragraph.alignment == vxHorCenterAlign                    ? "\\tqc" + word("tx", (left + right) / 2)
-            : text.empty() && item.shading == noColour                   ? word("li", left) // shading begins there
-                                                                         : word("tx", left);
+        const Twips left = item.rect.left - m_area.left + paragraph.leftIndent + paragraph.firstLineIndent;
+        const Twips right = std::min(item.rect.right, m_area.right) - m_area.left - paragraph.rightIndent;
+        const std::string stop = paragraph.getShownAlignment() == vxRightAlign ? "\\tqr" + word("tx", right)
+            : paragraph.alignment == vxHorCenterAlign  ? "\\tqc" + word("tx", (left + right) / 2)
+            : text.empty() && item.shading == noColour ? word("li", left) // shading begins there
+                                                       : word("tx", left);
         text += stop.starts_with("\\li") ? "" : "\\tab ";
         text += linkTo(*item.object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept));
         stops += stop;
@@ -272,10 +273,10 @@ void Flow::addTabbedLine(const std::vector<Items>& columns)
 std::string Flow::writeCellFormat(const Items& column)
 {
     const Item& item = column[0];
-    Box box = column.size() == 1 ? item.box : Box();
+    const Box box = column.size() == 1 ? item.box : Box();
     const Border& border = box.border;
-    Colour shading = border.background != noColour ? border.background : item.shading;
-    std::uint16_t rotation = column.size() == 1 && item.object ? item.object->rotation : 0;
+    const Colour shading = border.background != noColour ? border.background : item.shading;
+    const std::uint16_t rotation = column.size() == 1 && item.object ? item.object->rotation : 0;
     const char* direction = rotation == 90 ? "\\cltxbtlr" : rotation == 270 ? "\\cltxtbrl" : "";
     return direction + writeBorder(box, "\\clbrdrt", border.top) + writeBorder(box, "\\clbrdrl", border.left)
         + writeBorder(box, "\\clbrdrb", border.bottom) + writeBorder(box, "\\clbrdrr", border.right)
@@ -366,13 +367,13 @@ void Flow::addTableRow(const std::vector<Items>& columns, const TwipRect& bounds
     Twips left = bounds.left;
     Twips bottom = bounds.bottom;
     for (const Items& column : columns) {
-        TwipRect place = getBounds(column);
+        const TwipRect place = getBounds(column);
         if (place.left - left >= narrowestCell) {
             definition += writeCellFormat({{.shading = column[0].shading}}) + word("cellx", place.left - m_area.left);
             cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
             left = place.left;
         }
-        Twips right = std::max(place.right, left + narrowestCell);
+        const Twips right = std::max(place.right, left + narrowestCell);
         Flow cell(m_tables, Place::cell, {left, bounds.top, right, bounds.bottom});
         cell.addRows(column);
         definition += writeCellFormat(column) + word("cellx", right - m_area.left);

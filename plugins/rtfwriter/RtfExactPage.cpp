@@ -82,7 +82,7 @@ void ExactPage::addContent(const Content& content, const TwipRect& visible)
 void ExactPage::addShape(ShapeType type, const TwipRect& place, const std::string& properties)
 {
     constexpr long fromPageEdge = 1;
-    TwipRect rect = place.offsetBy(m_origin.x, m_origin.y);
+    const TwipRect rect = place.offsetBy(m_origin.x, m_origin.y);
     m_shapes += "\n{\\shp{\\*\\shpinst" + word("shpleft", rect.left) + word("shptop", rect.top)
         + word("shpright", rect.right) + word("shpbottom", rect.bottom)
         + "\\shpfhdr0\\shpbxpage\\shpbypage\\shpwr3\\shpfblwtxt1" + word("shpz", m_shapeCount++)
@@ -109,11 +109,11 @@ void ExactPage::addBox(Box box, const TwipRect& visible)
 
     if (border.left == border.top && border.left == border.right && border.left == border.bottom) {
         constexpr long wholeSide = 21600;
-        std::string properties = fillProperties(border.background) + lineProperties(box, border.top);
-        Twips radius = std::min(border.cornerSize.width, border.cornerSize.height) / 2;
+        const std::string properties = fillProperties(border.background) + lineProperties(box, border.top);
+        const Twips radius = std::min(border.cornerSize.width, border.cornerSize.height) / 2;
         if (radius <= 0)
             return addShape(ShapeType::rectangle, middle, properties);
-        long share = std::min(radius * wholeSide / std::min(rect.width(), rect.height()), wholeSide / 2);
+        const long share = std::min(radius * wholeSide / std::min(rect.width(), rect.height()), wholeSide / 2);
         return addShape(ShapeType::roundedRectangle, middle, properties + property("adjustValue", share));
     }
 
@@ -133,7 +133,7 @@ void ExactPage::addBox(Box box, const TwipRect& visible)
 // Some word processors paint frames white, so a frame repeats the colour that lies beneath it.
 std::string ExactPage::writeShading(const TwipRect& frame)
 {
-    TwipPoint middle {frame.left + frame.width() / 2, frame.top + frame.height() / 2};
+    const TwipPoint middle {frame.left + frame.width() / 2, frame.top + frame.height() / 2};
     for (auto fill = m_fills.rbegin(); fill != m_fills.rend(); ++fill) {
         if (fill->first.contains(middle))
             return word("cbpat", m_tables.numberOf(fill->second));
@@ -144,7 +144,7 @@ std::string ExactPage::writeShading(const TwipRect& frame)
 void ExactPage::addObject(const Object& object, const TwipRect& visible)
 {
     addBox(getBox(object), visible);
-    TwipRect shown = object.contentRect.intersectionWith(visible);
+    const TwipRect shown = object.contentRect.intersectionWith(visible);
     if (shown.isEmpty())
         return;
     if (object.subreport)
@@ -160,9 +160,9 @@ void ExactPage::addObject(const Object& object, const TwipRect& visible)
     // A height of 0 follows the text, and a negative one cuts it. The width is never cut, since that would move the
     // text.
     const TwipRect& rect = object.contentRect;
-    Twips height = shown.bottom - rect.top;
-    bool fits = !object.picture && getHeight(object.text) <= height;
-    std::string frame = "\\pard\\plain\\phpg\\pvpg" + word("posx", std::max(m_origin.x + rect.left, 1))
+    const Twips height = shown.bottom - rect.top;
+    const bool fits = !object.picture && getHeight(object.text) <= height;
+    const std::string frame = "\\pard\\plain\\phpg\\pvpg" + word("posx", std::max(m_origin.x + rect.left, 1))
         + word("posy", std::max(m_origin.y + rect.top, 1)) + word("absw", rect.width())
         + word("absh", fits ? 0 : -height) + "\\dxfrtext0\\dfrmtxtx0\\dfrmtxty0\\wrapthrough" + writeShading(rect);
     if (object.picture)
@@ -204,9 +204,9 @@ std::string ExactPage::writeText(const Object& object, const std::string& paragr
         // A line that fills its box must not be broken again by a word processor that measures it a little wider, or
         // because its last character is cut.
         const Twips overhang = getLargestFont(paragraph.lines.front()).size;
-        VXAlignment alignment = paragraph.getShownAlignment();
-        Twips left = alignment == vxRightAlign || alignment == vxHorCenterAlign ? -overhang : 0;
-        Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang : 0;
+        const VXAlignment alignment = paragraph.getShownAlignment();
+        const Twips left = alignment == vxRightAlign || alignment == vxHorCenterAlign ? -overhang : 0;
+        const Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang : 0;
         result += paragraphStart + writeAlignment(paragraph) + writeIndents(paragraph, left, right);
         if (const std::vector<Line>& lines = paragraph.lines; object.text.isLaidOut && lines.size() > 1)
             result += word("sl", (lines.front().top - lines.back().top) / (std::ssize(lines) - 1)) + "\\slmult0";

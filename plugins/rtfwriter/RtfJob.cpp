@@ -58,8 +58,8 @@ RtfJob::RtfJob(const QPFReportRecord& report, const char16_t* extension)
 std::string writePaper(const pages::Page& page)
 {
     const TwipRect& margins = page.margins;
-    Twips width = margins.left + page.printableSize.width + margins.right;
-    Twips height = margins.top + page.printableSize.height + margins.bottom;
+    const Twips width = margins.left + page.printableSize.width + margins.right;
+    const Twips height = margins.top + page.printableSize.height + margins.bottom;
     return word("paperw", width) + word("paperh", height) + word("margl", margins.left) + word("margr", margins.right)
         + word("margt", margins.top) + word("margb", margins.bottom / 2) + (width > height ? "\\landscape" : "") + "\n";
 }

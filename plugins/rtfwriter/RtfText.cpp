@@ -14,7 +14,7 @@ std::string word(std::string_view name, long value) { return "\\" + std::string(
 std::string escape(std::u16string_view text)
 {
     std::string result;
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         if (unit == u'\\' || unit == u'{' || unit == u'}')
             result += {'\\', static_cast<char>(unit)};
         else if (unit == u'\t')
@@ -49,7 +49,7 @@ std::string writePicture(const Object& object, TwipSize size)
 
 std::string writeAlignment(const Paragraph& paragraph)
 {
-    std::string direction = paragraph.isRightToLeft ? "\\rtlpar" : "";
+    const std::string direction = paragraph.isRightToLeft ? "\\rtlpar" : "";
     if (paragraph.alignment == vxHorCenterAlign)
         return direction + "\\qc";
     if (paragraph.alignment == vxJustified)
@@ -74,7 +74,7 @@ std::string writeIndents(const Paragraph& paragraph, Twips left, Twips right)
 
 std::string linkTo(const Object& object, std::string content)
 {
-    std::string url = getSafeHyperlink(object);
+    const std::string url = getSafeHyperlink(object);
     if (url.empty())
         return content;
     return "{\\field{\\*\\fldinst HYPERLINK \"" + url + "\"}{\\fldrslt " + content + "}}";
@@ -144,7 +144,7 @@ std::string Tables::writeTables() const
     std::string result = "{\\fonttbl";
     for (std::size_t number = 0; number < m_fonts.size(); ++number) {
         const Font& font = m_fonts[number];
-        FontFamily family = guessFamily(font);
+        const FontFamily family = guessFamily(font);
         std::u16string face(font.face);
         std::erase(face, u';'); // it ends the name
         result += "{" + word("f", static_cast<long>(number))
@@ -155,7 +155,7 @@ std::string Tables::writeTables() const
             + escape(face) + ";}";
     }
     result += "}\n{\\colortbl;";
-    for (Colour colour : m_colours)
+    for (const Colour colour : m_colours)
         result +=
             word("red", colour & 0xFF) + word("green", colour >> 8 & 0xFF) + word("blue", colour >> 16 & 0xFF) + ";";
     return result + "}\n";

@@ -74,6 +74,6 @@ std::int32_t EXFormatPage(EXJob* job)
 
 std::int32_t EXTermPageExport(EXJob* job, std::uint16_t)
 {
-    std::unique_ptr<EXJob> ended(job);
+    const std::unique_ptr<EXJob> ended(job);
     return succeeded;
 }

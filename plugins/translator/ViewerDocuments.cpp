@@ -73,7 +73,7 @@ html::PageAddresses getAddresses(const Page& page, const Viewer& viewer)
         return addresses;
 
     addresses.ofGroup = [&](const Section& section) {
-        bool isDeeper = section.groupPath.size() > viewer.group.size();
+        const bool isDeeper = section.groupPath.size() > viewer.group.size();
         return isDeeper ? viewer.urlOf({.group = section.groupPath, .page = 1}) : "";
     };
     addresses.ofPoints = viewer.urlOf({.group = viewer.group, .page = page.number});
@@ -129,7 +129,8 @@ std::string writeGroup(const Group& group, const Viewer& viewer, const GroupPath
     std::string item = group.hierarchyLevel == 0
         ? "<li>"
         : "<li style=\"margin-left:" + std::to_string(group.hierarchyLevel * hierarchyIndent) + "px\">";
-    bool isOpen = !group.children.empty() && (startsWith(openPath, group.path) || startsWith(viewer.group, group.path));
+    const bool isOpen =
+        !group.children.empty() && (startsWith(openPath, group.path) || startsWith(viewer.group, group.path));
     if (group.childCount > 0) {
         ViewerQuery toggled {.part = Part::tree, .group = viewer.group, .open = group.path};
         if (isOpen)
@@ -137,12 +138,12 @@ std::string writeGroup(const Group& group, const Viewer& viewer, const GroupPath
         item += symbol("toggle", isOpen ? "Close" : "Open", toggled) + (isOpen ? ">&minus;</a>" : ">+</a>");
     }
 
-    std::string name = group.name.isEmpty() ? "&nbsp;" : html::escape(group.name.view());
+    const std::string name = group.name.isEmpty() ? "&nbsp;" : html::escape(group.name.view());
     item += options.hasGroupLinks
         ? html::link(viewer.urlOf({.show = group.path}), name, textOf(options.groupLinks.frameName))
         : name;
     if (options.hasDrillDownLinks) {
-        std::string_view frame = textOf(options.drillDownLinks.frameName);
+        const std::string_view frame = textOf(options.drillDownLinks.frameName);
         item += " " + symbol("drill", "Drill down", {.part = Part::frames, .group = group.path, .page = 1})
             + (frame.empty() ? "" : html::attribute("target", frame)) + ">&raquo;</a>";
     }
@@ -161,10 +162,10 @@ std::string writeGroups(const std::vector<Group>& groups, const Viewer& viewer, 
 
 std::string writeViewerPage(const Page& page, const EXPageRequest& request, const EXPageOptions& options)
 {
-    Viewer viewer(request, options);
+    const Viewer viewer(request, options);
     if (options.drillDownLinks.kind == EXLinkTarget::Kind::frameSet)
         return writeFrames(page, viewer);
-    std::string toolbar = writeToolbar(page, viewer);
+    const std::string toolbar = writeToolbar(page, viewer);
     return html::startDocument(getTitle(page), html::writeStyleSheet(page)) + (options.hasToolbarAtTop ? toolbar : "")
         + html::writePage(page, getAddresses(page, viewer)) + (options.hasToolbarAtBottom ? toolbar : "")
         + std::string(html::endOfDocument);

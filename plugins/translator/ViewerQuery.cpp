@@ -7,7 +7,7 @@
 static std::string toText(const pages::GroupPath& path)
 {
     std::string text;
-    for (std::uint32_t number : path)
+    for (const std::uint32_t number : path)
         text += (text.empty() ? "" : "-") + std::to_string(number);
     return text;
 }
@@ -15,7 +15,7 @@ static std::string toText(const pages::GroupPath& path)
 // Removes the text up to the next separator, and returns it.
 static std::string_view takeUpTo(char separator, std::string_view& text)
 {
-    std::string_view taken = text.substr(0, text.find(separator));
+    const std::string_view taken = text.substr(0, text.find(separator));
     text.remove_prefix(std::min(taken.size() + 1, text.size()));
     return taken;
 }
@@ -24,7 +24,7 @@ pages::GroupPath parseGroupPath(std::string_view text)
 {
     pages::GroupPath path;
     while (!text.empty()) {
-        std::string_view number = takeUpTo('-', text);
+        const std::string_view number = takeUpTo('-', text);
         std::from_chars(number.begin(), number.end(), path.emplace_back());
     }
     return path;
@@ -54,13 +54,13 @@ std::string ViewerQuery::toUrl(std::string_view baseUrl) const
 // A browser drops the query of a form's address, so all parameters, also the host's own, become hidden fields.
 std::string ViewerQuery::toForm(std::string_view baseUrl, std::string_view controls) const
 {
-    std::string url = toUrl(baseUrl);
+    const std::string url = toUrl(baseUrl);
     std::string_view rest = url;
-    std::string_view address = takeUpTo('?', rest);
+    const std::string_view address = takeUpTo('?', rest);
     std::string form = "<form" + html::attribute("action", address.empty() ? "?" : address) + ">";
     while (!rest.empty()) {
         std::string_view value = takeUpTo('&', rest);
-        if (std::string_view name = takeUpTo('=', value); !name.empty()) {
+        if (const std::string_view name = takeUpTo('=', value); !name.empty()) {
             form += "<input type=\"hidden\"" + html::attribute("name", html::decodeFromQuery(name))
                 + html::attribute("value", html::decodeFromQuery(value)) + ">";
         }

@@ -23,7 +23,7 @@ Bytes& Bytes::raw(std::string_view bytes)
 
 Bytes& Bytes::units(std::u16string_view text)
 {
-    for (char16_t unit : text)
+    for (const char16_t unit : text)
         u16(unit);
     return *this;
 }

@@ -121,7 +121,7 @@ Bytes Styles::write()
     Bytes palette;
     palette.u16(paletteSize);
     m_colours.resize(paletteSize);
-    for (Colour colour : m_colours)
+    for (const Colour colour : m_colours)
         palette.u32(colour);
 
     Bytes out;

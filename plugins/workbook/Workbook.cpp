@@ -90,7 +90,7 @@ Bytes writePageSetup(const Setup& setup)
     constexpr std::uint16_t portrait = 0x02, fullScale = 100, dotsPerInch = 600;
     Bytes out;
     auto margin = setup.margins.begin();
-    for (RecordType type : {leftMargin, rightMargin, topMargin, bottomMargin})
+    for (const RecordType type : {leftMargin, rightMargin, topMargin, bottomMargin})
         out.record(type, Bytes().real(*margin++ / twipsPerInch));
     Bytes body;
     body.u16(findPaper(setup)).u16(fullScale).u16(1).u16(1).u16(0);
@@ -252,7 +252,7 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
     if (!sheet.pageBreaks.empty()) {
         Bytes breaks;
         breaks.u16(sheet.pageBreaks.size());
-        for (std::size_t row : sheet.pageBreaks)
+        for (const std::size_t row : sheet.pageBreaks)
             breaks.u16(row).u16(0).u16(maxColumns - 1);
         out.record(RecordType::pageBreaks, breaks);
     }
@@ -293,7 +293,7 @@ Bytes Workbook::writeSheetTail(const Sheet& sheet, const Setup& setup)
         Bytes body;
         body.u16(count);
         for (const auto& range : rest.first(count)) {
-            for (std::uint16_t index : range)
+            for (const std::uint16_t index : range)
                 body.u16(index);
         }
         out.record(RecordType::mergedRanges, body);

@@ -9,7 +9,7 @@ using Code = std::u16string;
 Code literal(std::u16string_view text)
 {
     Code code;
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         // A quotation mark can't stand between quotation marks.
         if (unit == u'"')
             code += u"\"\\\"\"";

@@ -164,7 +164,7 @@ void PageCells::makeRows(Sections sections)
     for (const Box& line : m_lines)
         m_rows.addEdge(line.rect.top, roughly);
     for (const Box& box : m_boxes) {
-        for (Twips edge : {box.rect.top, box.rect.bottom})
+        for (const Twips edge : {box.rect.top, box.rect.bottom})
             m_rows.addEdge(box.isVisible() ? edge : 0, roughly);
     }
     for (const Item& item : m_items)

@@ -114,7 +114,7 @@ void RowLayout::addSection(const Section& section, const Section* mainSection)
         lines = {objects};
     }
 
-    for (Objects line : lines) {
+    for (const Objects line : lines) {
         if (m_wanted.keepsPositions)
             addEmptyRows(line.front()->rect.top - reached);
         addRow(line, section, mainSection);

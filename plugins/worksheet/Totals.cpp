@@ -20,7 +20,7 @@ double calculate(Function function, std::span<const double> values)
     const auto count = static_cast<double>(values.size());
     const double sum = std::accumulate(values.begin(), values.end(), 0.0);
     double squares = 0;
-    for (double value : values)
+    for (const double value : values)
         squares += std::pow(value - sum / count, 2);
     switch (function) {
     case Function::average:

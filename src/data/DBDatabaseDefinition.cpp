@@ -26,7 +26,7 @@ DBDatabaseDefinition::DBDatabaseDefinition(RDReportDefinition& owner)
     setReportFolder(owner.getReportDocument().getMainReport().getPathName());
 }
 
-DBDatabaseDefinition::~DBDatabaseDefinition() { logOffConnections(); }
+DBDatabaseDefinition::~DBDatabaseDefinition() { logon.logOffConnections(); }
 
 KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinition(RDReportDefinition& owner)
 {
@@ -45,7 +45,7 @@ Ref<KTProxy> DBDatabaseDefinition::createProxy() { return makeProxy(*this); }
 
 void DBDatabaseDefinition::setReportFolder(const KTString& reportPath)
 {
-    plat::PathParts parts = plat::splitPath(reportPath);
+    const plat::PathParts parts = plat::splitPath(reportPath);
     m_reportFolder = parts.drive + parts.folder;
 }
 
@@ -222,7 +222,7 @@ bool DBDatabaseDefinition::hasMultipleLinkPaths() const
     auto query = plat::makeObject<QEQuery>();
     for (const DBDatabaseField& field : getUsedFields())
         query->addResultField(&field.getEngineField());
-    DBSmartLink::Links links = getEngineLinks();
+    const DBSmartLink::Links links = getEngineLinks();
     for (const auto& link : links)
         query->addLink(link);
     return DBSmartLink::linkTables(query->getTables(), links, DBSmartLink::Linking::none).count > 1;

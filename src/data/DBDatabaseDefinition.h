@@ -1,5 +1,6 @@
 #pragma once
 
+#include "data/connections/DBReportLogon.h"
 #include "data/parameters/DBParameterInfo.h"
 #include "data/tables/DBTableLink.h"
 #include "ktlib/automation/KTObjectWithProxy.h"
@@ -151,26 +152,8 @@ public:
 
     // --- Connections
     DBConnectionInfo makeConnectionInfo() const; // a new, empty one
-    std::vector<DBConnectionInfo> collectConnections() const; // the distinct ones, in table order
-    std::optional<DBConnectionInfo> getFirstTableConnectionInfo() const;
-    bool usesSeveralConnections() const { return collectConnections().size() > 1; }
-    KTCode openConnections();
-    bool hasLostConnection() const; // the server has closed one
-    void logOffConnections(); // a connection in use is closed when its last use ends
-    bool checkConnectionState() const; // whether the first table's connection is active; true without tables
+    const DBReportLogon logon {*this};
     bool usesDataLayer() override; // the first result is cached
-    bool usesRepositoryQueries() const;
-
-    // These fail with tableNotFound for an index past the end.
-    struct LogOnInfo {
-        KTString dllName;
-        DBConnectionInfo::Names names;
-    };
-    KTResult<LogOnInfo> getTableLogOnInfo(std::size_t index) const;
-    KTCode setTableLogOnInfo(std::size_t index, const DBConnectionInfo::Names&, const KTString& password);
-    KTResult<KTString> getSessionUserId(std::size_t index) const;
-    KTCode setSessionInfo(std::size_t index, const KTString& user, const KTString& password);
-    KTCode testConnectivity(std::size_t index);
 
     // --- Queries
     // May log on. It is false for a report with several connections, look-up joins, commands or procedures.
@@ -240,10 +223,7 @@ private:
     void addInputParameters(const QETable&, std::vector<RDDatabaseParameter>&) const;
 
     Ref<KTProxy> createProxy() override;
-    KTResult<DBConnectionInfo> getTableConnection(std::size_t index) const;
     KTResult<DBDatabaseTable*> requireTable(const KTString& name) const;
-    // Logs on, and returns the report's own connection if it has an equal one, so that their tables share it.
-    KTResult<DBConnectionInfo> logOnNewConnection(const DBConnectionInfo&);
     KTResult<std::vector<QERef<QETable>>> makeTables(
         const DBConnectionInfo&, const DBTableAddInfo&, const DBParameterSource&);
     std::optional<DBConnectionInfo> findAnsweringConnection(const DBCapabilityOptions&) const;

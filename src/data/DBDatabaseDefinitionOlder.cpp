@@ -13,7 +13,7 @@
 KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinitionFromTLV(RDReportDefinition& owner, TLVDescriptor& stream)
 {
     auto definition = std::make_unique<DBDatabaseDefinition>(owner);
-    if (KTCode code = definition->convertOlderDatabase(stream); code.failed())
+    if (const KTCode code = definition->convertOlderDatabase(stream); code.failed())
         return KTRStoreError(codes::databaseLoadFailed, code);
     return definition;
 }
@@ -34,7 +34,8 @@ static void applyConvertedDatabaseOptions(const PreQEDatabaseOptions& older, RDR
     options.browseDistinct = older.browseDistinct;
     options.verifyOnEveryPrint = older.verifyOnEveryPrint;
     report.settings.loadedFromOldVersion = true;
-    if (std::int32_t forced = getDatabaseOptionGroup().overrideConvertOtherNullsToDefault; forced == 1 || forced == -1)
+    if (const std::int32_t forced = getDatabaseOptionGroup().overrideConvertOtherNullsToDefault;
+        forced == 1 || forced == -1)
         options.convertOtherNullsToDefault = forced == 1;
 }
 
@@ -47,7 +48,7 @@ KTCode DBDatabaseDefinition::convertOlderDatabase(TLVDescriptor& stream)
     if (info.file)
         return info.file->isQueryFile ? addQueryFile(*info.file) : addDictionary(info.file->rawRecords);
 
-    DBOlderTables converted = DBOlderTables::convert(info, *m_root);
+    const DBOlderTables converted = DBOlderTables::convert(info, *m_root);
     for (const QERef<QETable>& table : converted.tables)
         m_tables.push_back(std::make_unique<DBDatabaseTable>(*this, table));
     for (const QERef<QETableLink>& link : TRY(DBSmartLink::orderLinks(converted.links, {})))
@@ -101,7 +102,7 @@ KTCode DBDatabaseDefinition::addDictionary(std::span<const std::byte> attributes
 // A report that was made from a query file follows that file for as long as it exists.
 KTCode DBDatabaseDefinition::refreshQueryConnections()
 {
-    for (const DBConnectionInfo& connection : collectConnections()) {
+    for (const DBConnectionInfo& connection : logon.collectConnections()) {
         const KTString path = connection.getAttributeValue(db::queryFile);
         if (!connection.usesDriver(db::queryDriver) || connection.getLogonProperties().getFlag(db::useSavedProperties))
             continue;

@@ -84,12 +84,12 @@ KTResult<std::vector<RDDatabaseParameter>> DBDatabaseDefinition::getParametersOf
 
 KTResult<bool> DBDatabaseDefinition::openAndRefreshParameterFields()
 {
-    TRY(openConnections());
+    TRY(logon.openConnections());
     DBStructureChange change;
     for (const auto& table : m_tables) {
         if (!table->isStoredProcedure())
             continue;
-        QERef<QETable> copy = table->getEngineTable().copy();
+        const QERef<QETable> copy = table->getEngineTable().copy();
         TRY(mapped(copy->locate()));
         // A procedure that no longer exists is left to the verification.
         if (!TRY(mapped(copy->getConnection().getSession()->isThere(copy->getPlace()))))
@@ -110,7 +110,7 @@ static KTCode addDefaultValues(RDPromptingVarFieldDefinition& field, const RDVal
         TRY(field.addDefaultValue({.value = defaultValue}, true));
     if (field.getValueType() != RDValueType::boolean)
         return success;
-    for (std::int16_t value : {0, 1})
+    for (const std::int16_t value : {0, 1})
         TRY(field.addDefaultValue({.value = toValueBytes(value)}, true));
     return success;
 }
@@ -123,7 +123,7 @@ KTCode DBDatabaseDefinition::updateStoredProcedureParameterFields(const QETable&
     for (const RDDatabaseParameter& parameter : parameters) {
         RDPromptingVarFieldDefinition* field = manager.findPromptingVarFieldByName(parameter.name);
         if (!field) {
-            RDParameterSettings settings {.promptText = parameter.promptText, .valueType = parameter.valueType};
+            const RDParameterSettings settings {.promptText = parameter.promptText, .valueType = parameter.valueType};
             field = &manager.add(TRY(RDPromptingVarFieldDefinition::create(manager, parameter.name, settings)));
         } else {
             if (field->getValueType() != parameter.valueType) {
@@ -131,7 +131,8 @@ KTCode DBDatabaseDefinition::updateStoredProcedureParameterFields(const QETable&
                 TRY(field->setValueType(parameter.valueType));
                 field->clearDefaultValues();
             }
-            bool repeatsName = parameter.promptText.equalsNoCase(field->getName()) && !field->getPromptText().isEmpty();
+            const bool repeatsName =
+                parameter.promptText.equalsNoCase(field->getName()) && !field->getPromptText().isEmpty();
             field->setPromptText(repeatsName ? KTString() : parameter.promptText);
         }
         field->parameterType = vxStoreProcedureParameter;

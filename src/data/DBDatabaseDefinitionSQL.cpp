@@ -12,7 +12,7 @@
 KTResult<QERef<QESQLExpression>> DBDatabaseDefinition::makeSQLExpression(
     const KTString& name, const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) const
 {
-    std::optional<DBConnectionInfo> connection = getFirstTableConnectionInfo();
+    std::optional<DBConnectionInfo> connection = logon.getFirstTableConnectionInfo();
     if (!connection || !connection->supportsExpressions())
         return KTRStoreError(codes::sqlExpressionsNotAllowed);
     QERef<QESQLExpression> expression = connection->getConnection().makeExpression(name, text);
@@ -29,9 +29,9 @@ KTResult<QERef<QESQLExpression>> DBDatabaseDefinition::makeSQLExpression(
 KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(
     const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields)
 {
-    TRY(openConnections());
-    DBConnectionUseGuard guard(*this);
-    QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));
+    TRY(logon.openConnections());
+    const DBConnectionUseGuard guard(*this);
+    const QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));
     TRY(mapped(expression->check()));
     return describeValue(*expression, *this);
 }
@@ -47,8 +47,9 @@ KTResult<QERef<QEField>> DBDatabaseDefinition::getEngineField(const RDFieldDefin
         std::vector<RDDatabaseFieldDefinition*> columns;
         for (const auto& column : definition.getReferencedFields())
             columns.push_back(column.get());
-        QERef<QESQLExpression> expression = TRY(makeSQLExpression(field.getName(), definition.getText(), columns));
-        bool mayBeMoment = getDateTimeConversion() == vxConvertDateTimeToString
+        const QERef<QESQLExpression> expression =
+            TRY(makeSQLExpression(field.getName(), definition.getText(), columns));
+        const bool mayBeMoment = getDateTimeConversion() == vxConvertDateTimeToString
             && field.getValueType() == RDValueType::string && field.getValueSize() == momentTextSize;
         // Only the database knows whether such a text is a date-time that the report reads as a string.
         expression->setType(mayBeMoment ? QEType::unknown : valueTypeToEngineType(field.getValueType()));

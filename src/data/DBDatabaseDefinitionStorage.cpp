@@ -164,7 +164,7 @@ KTResult<std::uint32_t> DBDatabaseDefinition::getObjectId(const QEObject& object
 {
     if (!m_saveContext)
         return KTRStoreError(codes::databaseSaveFailed);
-    KTResult<std::uint32_t> id = mapped(m_saveContext->getId(object));
+    const KTResult<std::uint32_t> id = mapped(m_saveContext->getId(object));
     return id.failed() ? KTRStoreError(codes::databaseSaveFailed, id.code()) : id;
 }
 
@@ -201,7 +201,7 @@ KTResult<std::unique_ptr<RDDatabase>> createDatabaseDefinitionFromStorage(
 // A dictionary describes the tables, so it is the one source that is asked at once. The report opens without it too.
 static void logOnDictionaries(const DBDatabaseDefinition& database)
 {
-    for (const DBConnectionInfo& connection : database.collectConnections()) {
+    for (const DBConnectionInfo& connection : database.logon.collectConnections()) {
         if (connection.usesDriver(u"vxdb_dictionary.dll") && connection.logOn(&database).failed())
             KTRIgnoreError();
     }
@@ -254,11 +254,11 @@ KTCode DBDatabaseDefinition::readRecord(KTRecordArchive& archive)
 {
     Record record {.valueSets = &m_parameterValueSets};
     TRY(loadRecord(archive, record));
-    for (std::uint32_t id : record.tables)
+    for (const std::uint32_t id : record.tables)
         m_tables.push_back(std::make_unique<DBDatabaseTable>(*this, TRY(getObjectById<QETable>(id))));
-    for (std::uint32_t id : record.links)
+    for (const std::uint32_t id : record.links)
         m_links.emplace_back(*this, TRY(getObjectById<QETableLink>(id)));
-    for (std::uint32_t id : record.hiddenTables)
+    for (const std::uint32_t id : record.hiddenTables)
         m_hiddenTable = std::make_unique<DBDatabaseTable>(*this, TRY(getObjectById<QETable>(id)));
     sqlOverrides = std::move(record.overrides);
     m_keptName = std::move(record.keptName);

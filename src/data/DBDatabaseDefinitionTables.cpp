@@ -21,7 +21,7 @@ static KTCode verifyNewTable(DBDatabaseDefinition& definition, QETable& table, c
 {
     definition.clearCancel();
     TRY(DBConnectionInfo(&table.getConnection()).logOn(&definition));
-    QERef<QEParameterValues> values = TRY(buildParameterValues(definition, table, parameters));
+    const QERef<QEParameterValues> values = TRY(buildParameterValues(definition, table, parameters));
     if (TRY(mapped(table.verify(values.get(), QETable::Indexes::read, &definition.getCancellation()))).table
         & QETableChanges::tableGone)
         return KTRStoreError(codes::tableNotFound, {}, table.getLocation());
@@ -33,7 +33,7 @@ static KTCode verifyNewTable(DBDatabaseDefinition& definition, QETable& table, c
 KTResult<DBDatabaseTable*> DBDatabaseDefinition::addTable(const KTString& driver, const KTString& connectBuffer,
     const DBTableAddInfo& info, const DBParameterSource& parameters)
 {
-    DBConnectionInfo connection = makeConnectionInfo();
+    const DBConnectionInfo connection = makeConnectionInfo();
     connection.setConnectBuffer(connectBuffer);
     KTString name = mapToQueryEngineDriver(driver);
     if (name.isEmpty())
@@ -48,9 +48,9 @@ KTResult<std::vector<QERef<QETable>>> DBDatabaseDefinition::makeTables(
 {
     if (info.kind == QETableKind::command && info.commandText.isEmpty())
         return std::vector {TRY(given.makeCommandObjectTable(info))};
-    DBConnectionInfo connection = TRY(logOnNewConnection(given));
+    const DBConnectionInfo connection = TRY(logon.openNewConnection(given));
     if (info.kind == QETableKind::command) {
-        QERef<QETable> command = TRY(connection.makeCommandTextTable(info));
+        const QERef<QETable> command = TRY(connection.makeCommandTextTable(info));
         describeCommandParameters(*this, *command, parameters.given);
         return std::vector {command};
     }
@@ -67,7 +67,7 @@ KTResult<DBDatabaseTable*> DBDatabaseDefinition::addTableThroughConnection(
 {
     if (!info.isValid())
         return KTRStoreError(codes::notSupported);
-    std::vector<QERef<QETable>> tables = TRY(makeTables(connection, info, parameters));
+    const std::vector<QERef<QETable>> tables = TRY(makeTables(connection, info, parameters));
     if (tables.empty())
         return KTRStoreError(codes::tableNotFound, {}, connection.getLocation());
     std::vector<std::vector<DBParameterInfo>> answers; // the change refers to them
@@ -107,7 +107,7 @@ KTCode DBDatabaseDefinition::addConnectionTables(const DBConnectionInfo& connect
 // A table without columns gets those of the old one. Otherwise its columns take the definitions of their namesakes.
 static void copyTableFields(const QETable& from, QETable& to)
 {
-    bool isEmpty = to.getFields().empty();
+    const bool isEmpty = to.getFields().empty();
     for (const QETableField* old : from.getFields()) {
         QETableField* field = isEmpty ? &to.addField(old->getName(), old->getType()) : to.findField(old->getName());
         if (!field)
@@ -126,7 +126,7 @@ static void copyTableFields(const QETable& from, QETable& to)
 static KTCode stageLocation(
     DBStructureChange& change, DBDatabaseTable& table, const QETable& target, const DBSetLocationOptions& options)
 {
-    QERef<QETable> copy = target.copy();
+    const QERef<QETable> copy = target.copy();
     // Starting from the old columns also keeps the types of those that the new database can't tell without a row.
     if (options.copyFields || copy->getFields().empty())
         copyTableFields(table.getEngineTable(), *copy);
@@ -160,7 +160,8 @@ KTCode DBDatabaseDefinition::setDataSource(std::size_t index, plat::Ref<plat::IU
         return KTRStoreError(codes::tableNotFound);
     if (!dataObject)
         return KTRStoreError(codes::invalidDatabaseArgument);
-    QERef<QETable> table = TRY(makeConnectionInfo().makeCommandObjectTable({.commandObject = std::move(dataObject)}));
+    const QERef<QETable> table =
+        TRY(makeConnectionInfo().makeCommandObjectTable({.commandObject = std::move(dataObject)}));
     const DatabaseOptionGroup& settings = getDatabaseOptionGroup();
     return setTableLocation(*m_tables[index], *table,
         {
@@ -210,8 +211,8 @@ static KTResult<QERef<QETable>> findMatchingTable(
 // Attributes that the new connection lacks are taken from the current one, if both use the same driver.
 static KTCode mergeConnectionProperties(const DBConnectionInfo& current, const DBConnectionInfo& connection)
 {
-    KTString setting = plat::readUserThenMachine(u"DatabaseOptions", u"MergeConnectionProperties").value_or(u"");
-    bool isWanted = setting.equalsNoCase(u"Yes") || connection.usesDriver(db::adoDriver)
+    const KTString setting = plat::readUserThenMachine(u"DatabaseOptions", u"MergeConnectionProperties").value_or(u"");
+    const bool isWanted = setting.equalsNoCase(u"Yes") || connection.usesDriver(db::adoDriver)
         || current.usesDriver(db::adoDriver) || current.usesDriver(db::queryDriver);
     connection.chooseDriverForProvider(); // as the current connection did when it was opened
     if (!isWanted || connection.getAttributeValue(db::serverName).isEmpty())
@@ -255,7 +256,7 @@ static KTCode stageRelocation(DBStructureChange& change, DBDatabaseTable& table,
         target = TRY(findMatchingTable(table, connection, Search::bySubLocation));
     if (!target)
         return KTRStoreError(codes::tableNotFound, {}, location.isEmpty() ? table.getName() : location);
-    bool skipsVerifying =
+    const bool skipsVerifying =
         target->getKind() == QETableKind::procedure && !getDatabaseOptionGroup().verifyStoredProceduresOnSetLocation;
     return stageLocation(change, table, *target, {.copyFields = skipsVerifying, .parameters = parameters});
 }
@@ -265,13 +266,13 @@ KTCode DBDatabaseDefinition::relocateTable(const KTString& tableName, const KTSt
 {
     DBStructureChange change;
     if (tableName.isEmpty() && location.isEmpty()) {
-        DBConnectionInfo connection = TRY(logOnNewConnection(given));
+        const DBConnectionInfo connection = TRY(logon.openNewConnection(given));
         for (const auto& table : m_tables)
             TRY(stageRelocation(change, *table, {}, connection, parameters));
     } else {
         DBDatabaseTable* table = TRY(requireTable(tableName));
         TRY(mergeConnectionProperties(table->getConnectionInfo(), given));
-        TRY(stageRelocation(change, *table, location, TRY(logOnNewConnection(given)), parameters));
+        TRY(stageRelocation(change, *table, location, TRY(logon.openNewConnection(given)), parameters));
     }
     return change.commit();
 }
@@ -300,7 +301,7 @@ KTCode DBDatabaseDefinition::setTableLocationWithConnectionString(
     DBDatabaseTable* table = TRY(requireTable(tableName));
     if (connectBuffer.isEmpty())
         return relocateTable(tableName, location, table->getConnectionInfo());
-    DBConnectionInfo connection = makeConnectionInfo();
+    const DBConnectionInfo connection = makeConnectionInfo();
     connection.setConnectBuffer(connectBuffer);
     connection.setDllName(driver.isEmpty() ? table->getDllName() : driver);
     if (connection.usesDriver(db::queryDriver))
@@ -315,7 +316,7 @@ static KTCode stageMove(DBStructureChange& change, DBDatabaseTable& table, const
 {
     DBSetLocationOptions location = options.location;
     location.toSubreports = false; // They get their own turn.
-    QERef<QETable> target = options.keepTableObjects || location.copyFields
+    const QERef<QETable> target = options.keepTableObjects || location.copyFields
         ? copyToConnection(table, connection)
         : TRY(
             findMatchingTable(table, connection, options.useSubLocation ? Search::bySubLocation : Search::byLocation));
@@ -327,7 +328,7 @@ static KTCode stageMove(DBStructureChange& change, DBDatabaseTable& table, const
 KTResult<DBReplaceConnectionResult> DBDatabaseDefinition::replaceConnection(
     const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions& options)
 {
-    DBConnectionInfo connection = options.location.copyFields ? to : TRY(logOnNewConnection(to));
+    DBConnectionInfo connection = options.location.copyFields ? to : TRY(logon.openNewConnection(to));
     std::vector<RDReportDefinition*> reports {&m_owner};
     if (options.location.toSubreports)
         std::ranges::copy(m_owner.getSubreportDefinitions(), std::back_inserter(reports));
@@ -337,7 +338,7 @@ KTResult<DBReplaceConnectionResult> DBDatabaseDefinition::replaceConnection(
     auto move = [&](DBDatabaseTable* table) {
         if (!table || !table->getConnectionInfo().isSameConnection(from))
             return;
-        bool hasMoved = stageMove(change, *table, connection, options).succeeded();
+        const bool hasMoved = stageMove(change, *table, connection, options).succeeded();
         if (!hasMoved)
             KTRIgnoreError();
         result.allMoved &= hasMoved;

@@ -17,7 +17,7 @@ static bool isVerifiedBeforePrinting(const DBDatabaseTable& table)
         return true;
     if (!table.isCommand() && !table.isStoredProcedure())
         return report.options.verifyOnEveryPrint;
-    DBConnectionInfo connection = table.getConnectionInfo();
+    const DBConnectionInfo connection = table.getConnectionInfo();
     return report.options.verifyStoredProcedures || connection.usesDriver(db::queryDriver)
         || connection.supportsCustomQueryBuilder();
 }
@@ -25,7 +25,7 @@ static bool isVerifiedBeforePrinting(const DBDatabaseTable& table)
 static std::uint32_t toDifferences(const QETableChanges& changes)
 {
     constexpr std::uint32_t countChanged = QETableChanges::fieldsRemoved | QETableChanges::fieldsAdded;
-    std::uint32_t ofFields = changes.fields | changes.parameters;
+    const std::uint32_t ofFields = changes.fields | changes.parameters;
     return (changes.table & QETableChanges::tableGone ? vxTDDatabaseNotFound : 0)
         | (changes.indexes ? vxTDIndexesChanged : 0) | (ofFields & countChanged ? vxTDNumberFieldChanged : 0)
         | (ofFields & ~countChanged ? vxTDFieldOtherChanges : 0);
@@ -33,7 +33,7 @@ static std::uint32_t toDifferences(const QETableChanges& changes)
 
 static KTResult<QETableChanges> verifyCopy(const DBDatabaseTable& table, QETable& copy, const DBVerifyOptions& options)
 {
-    QERef<QEParameterValues> values = TRY(buildParameterValues(table.getOwner(), copy, {}));
+    const QERef<QEParameterValues> values = TRY(buildParameterValues(table.getOwner(), copy, {}));
     for (const DSPromptingVarValue* value : options.parameterValues) {
         const RDPromptingVarFieldDefinition* field = value->getPromptingVarField();
         QEParameter* parameter =
@@ -50,13 +50,13 @@ static KTCode verifyTable(
 {
     if (change.repairAlias(table) != table.getName())
         result.differences |= vxTDAliasChanged;
-    QERef<QETable> copy = table.getEngineTable().copy();
+    const QERef<QETable> copy = table.getEngineTable().copy();
     KTResult<QETableChanges> changes = verifyCopy(table, *copy, options);
     if (changes.failed()) {
         result.differences |= vxTDDatabaseNotFound;
         return changes.code();
     }
-    bool isGone = changes->table & QETableChanges::tableGone;
+    const bool isGone = changes->table & QETableChanges::tableGone;
     if (!isGone)
         changes->fields |= checkTableFields(table, DBDatabaseTable(table.getOwner(), copy));
     result.differences |= toDifferences(*changes);
@@ -92,19 +92,19 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
     result.reportChanged = false;
     if (!options.isPrinting) // otherwise the job has done so
         clearCancel();
-    if (KTCode code = openConnections(); code.failed()) {
+    if (KTCode code = logon.openConnections(); code.failed()) {
         result.differences = code == codes::logonFailed ? vxTDServerNotOpened : vxTDServerNotFound;
         return code;
     }
 
-    DBConnectionUseGuard guard(*this);
+    const DBConnectionUseGuard guard(*this);
     DBStructureChange change;
     change.keepsColumnsInUse = options.isPrinting;
     std::size_t index = 0;
     for (const auto& table : m_tables) {
         if (table->findParentTable(DBDatabaseTable::Relation::any))
             continue;
-        bool isChosen = options.tableIndex.value_or(index) == index;
+        const bool isChosen = options.tableIndex.value_or(index) == index;
         ++index;
         if (!isChosen || !table->needsConnection() || (options.isPrinting && !isVerifiedBeforePrinting(*table)))
             continue;

@@ -95,8 +95,8 @@ static KTCode storeRecords(KTCode code, const std::vector<QEErrorRecord>& record
     for (const QEErrorRecord& record : records) {
         if (record.vendorCode != 0)
             vendorCode = record.vendorCode;
-        KTCode original = hresultToErrorCode(record.code);
-        KTCode fitted = fitToText(original, record.text);
+        const KTCode original = hresultToErrorCode(record.code);
+        const KTCode fitted = fitToText(original, record.text);
         if (code == original)
             code = fitted;
         if (fitted.failed())
@@ -111,7 +111,7 @@ KTCode mapQueryEngineError(plat::HResult result)
     KTCode code = hresultToErrorCode(result);
     if (code.succeeded())
         return code;
-    plat::Ref<plat::IErrorInfo> info = plat::getErrorInfo();
+    const plat::Ref<plat::IErrorInfo> info = plat::getErrorInfo();
     if (!info)
         return KTRStoreError(fitToText(code, {}));
     if (auto records = plat::query<QEErrorRecords>(info.get()); records && !records->getRecords().empty())

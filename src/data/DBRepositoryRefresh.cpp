@@ -23,7 +23,7 @@ static KTCode reloadQuery(const DBConnectionInfo& connection, const KTString& ur
 
 void refreshFromRepository(const DBDatabaseDefinition& database)
 {
-    for (const DBConnectionInfo& connection : database.collectConnections()) {
+    for (const DBConnectionInfo& connection : database.logon.collectConnections()) {
         const KTString uri = connection.getAttributeValue(db::repositoryUri);
         if (uri.isEmpty() || !connection.usesDriver(db::queryDriver))
             continue;
@@ -49,7 +49,7 @@ static bool hasLinkedFunctions(const RDReportDefinition& definition)
 bool usesRepositoryObjects(const RDReportDocument& document)
 {
     const RDReportDefinition& definition = document.getDefinition();
-    return DBDatabaseDefinition::of(definition).usesRepositoryQueries() || hasLinkedFunctions(definition)
+    return DBDatabaseDefinition::of(definition).logon.usesRepositoryQueries() || hasLinkedFunctions(definition)
         || std::ranges::any_of(
             document.getSubreports(), [](const RDReportDocument* each) { return usesRepositoryObjects(*each); });
 }

@@ -25,7 +25,8 @@ RDValueType engineTypeToValueType(QEType type)
 
 QEType valueTypeToEngineType(RDValueType type)
 {
-    bool isKnown = type >= RDValueType::int8s && type <= RDValueType::dateTime && type != RDValueType::transientMemo;
+    const bool isKnown =
+        type >= RDValueType::int8s && type <= RDValueType::dateTime && type != RDValueType::transientMemo;
     return isKnown ? static_cast<QEType>(type) : QEType::unknown;
 }
 
@@ -80,7 +81,7 @@ std::int32_t getYearShiftInDays()
 {
     static const std::int32_t days = [] {
         constexpr std::int32_t mostYears = 9999;
-        std::u16string text = plat::readUserThenMachine(u"Database", u"NumberOfYearToShift").value_or(u"");
+        const std::u16string text = plat::readUserThenMachine(u"Database", u"NumberOfYearToShift").value_or(u"");
         return static_cast<std::int32_t>(
             std::clamp(plat::settingToInt(text).value_or(0), -mostYears, mostYears) * 365.25);
     }();
@@ -167,7 +168,7 @@ Variant parameterValueToVariant(const DSPromptingVarValue& value)
 {
     if (!value.getPromptingVarField())
         return {};
-    RDValueType type = value.getPromptingVarField()->getValueType();
+    const RDValueType type = value.getPromptingVarField()->getValueType();
     auto pointerTo = [](DSPromptingVarValue::Bytes bytes) { return bytes.empty() ? nullptr : bytes.data(); };
     std::vector<Variant> values;
     for (std::size_t i = 0; i < value.getNValues(); ++i)

@@ -13,7 +13,7 @@ void CMapFieldsDlg::FieldTree::show(std::vector<std::size_t> shown, Order order)
     }
     control->selection = KTControl::none;
     control->items.clear();
-    for (std::size_t field : fields)
+    for (const std::size_t field : fields)
         control->items.push_back(names->at(field));
 }
 

@@ -25,7 +25,7 @@ ExportDriver::ExportDriver(ExportRouter& router, QPFFormatType type)
     ExportServices::connect(m_callbacks);
     m_callbacks.writeOutputFile = [](QPContext* context, std::uint16_t file, std::uint16_t length,
                                       std::uint16_t* written, const void* bytes) {
-        QPStatus status = static_cast<ExportDriver*>(context)->m_router.writeOutputFile(
+        const QPStatus status = static_cast<ExportDriver*>(context)->m_router.writeOutputFile(
             file, {static_cast<const std::byte*>(bytes), length});
         *written = status == QPStatus::ok ? length : 0;
         return status;

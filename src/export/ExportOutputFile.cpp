@@ -42,9 +42,9 @@ public:
     KTResult<std::uint32_t> seek(QPSeekOrigin origin, std::int32_t offset) override
     {
         plat::File& file = getFile();
-        std::uint64_t base = origin == QPSeekOrigin::start ? 0
-            : origin == QPSeekOrigin::current              ? file.getPosition()
-                                                           : file.getLength();
+        const std::uint64_t base = origin == QPSeekOrigin::start ? 0
+            : origin == QPSeekOrigin::current                    ? file.getPosition()
+                                                                 : file.getLength();
         std::int64_t position = static_cast<std::int64_t>(base) + offset;
         if (!std::in_range<std::uint32_t>(position))
             return KTRStoreError(codes::badSeek);

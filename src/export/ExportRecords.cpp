@@ -5,7 +5,7 @@
 
 static std::u16string makeSuggestedFileName(std::u16string_view documentName, const char16_t* extension)
 {
-    std::u16string name = plat::splitPath(documentName).name;
+    const std::u16string name = plat::splitPath(documentName).name;
     return (name.empty() ? u"*" : name) + u"." + (extension ? extension : u"*");
 }
 

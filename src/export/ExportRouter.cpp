@@ -46,7 +46,7 @@ KTResult<std::unique_ptr<ExportRouter>> ExportRouter::prepareExport(DSDataSource
 KTCode ExportRouter::initFormat()
 {
     ExportFormatLibrary& library = getFormatLibrary();
-    std::uint32_t index = m_selection.format.entry->index;
+    const std::uint32_t index = m_selection.format.entry->index;
     m_description = std::make_unique<ExportJobContext>();
     m_description->interfaceVersion = library.getFormatVersion(index);
     m_description->sortsObjects = m_selection.format.entry->sortsObjects != 0;
@@ -58,7 +58,7 @@ KTCode ExportRouter::initFormat()
         report.storedOptions = m_records.copyText(*stored);
     m_report = &report;
 
-    QPStatus status = library.call(
+    const QPStatus status = library.call(
         qpf::initExportFormat, m_parent, m_report, index, m_selection.formatOptions, &m_formatJob, &m_announcedFiles);
     m_hasFormatJob = status == QPStatus::ok;
     if (!m_hasFormatJob)
@@ -83,7 +83,7 @@ KTCode ExportRouter::initDestination()
     const auto& [library, entry] = m_selection.destination;
     const QPDJobRecord& record =
         makeDestinationJobRecord(m_records, *m_report, m_selection.format.entry->index, m_formatJob, *m_announcedFiles);
-    QPStatus status = library->initExportDestination(
+    const QPStatus status = library->initExportDestination(
         m_parent, entry->index, m_selection.destinationOptions, record, m_destinationJob, m_destinationInfo, m_records);
     if (status == QPStatus::cancelled)
         return codes::userCancelled;
@@ -205,7 +205,7 @@ QPFFormatType ExportRouter::findFormatType() const
     const auto& [library, entry] = m_selection.format;
     if (library->getFormatVersion(entry->index) >= qpVersion::formatTypes)
         return entry->type;
-    std::u16string key = getPluginKey(library->getModuleName());
+    const std::u16string key = getPluginKey(library->getModuleName());
     if (entry->index == 0 && key == u"eqfvx")
         return QPFFormatType::reportCopy;
     return entry->index == 0 && key == u"eqfrdef" ? QPFFormatType::definition : QPFFormatType::records;
@@ -225,7 +225,7 @@ KTCode ExportRouter::runExport()
 
 KTCode ExportRouter::exportDocument()
 {
-    QPFFormatType type = findFormatType();
+    const QPFFormatType type = findFormatType();
     if (type != QPFFormatType::definition) {
         DSDataSourceBase* source = getDataSource();
         TRY(source->getDataSourceManager().checkForChanges(source, &getReportParameters()));
@@ -262,8 +262,8 @@ KTCode ExportRouter::saveReportCopy()
     TRY(copy->commit());
 
     bool& verifies = getDocument().getDefinition().options.verifyOnEveryPrint;
-    bool verified = std::exchange(verifies, false);
-    KTCode saved = getDocument().saveCopyAs(copy->getPath(), RDReportDocument::KeepData::yes);
+    const bool verified = std::exchange(verifies, false);
+    const KTCode saved = getDocument().saveCopyAs(copy->getPath(), RDReportDocument::KeepData::yes);
     verifies = verified;
     TRY(saved);
 
@@ -286,7 +286,7 @@ KTCode ExportRouter::deliver()
     auto& record = m_records.make<QPDExportRecord>();
     record.paths = m_records.makeList(m_files, [](const auto& file) { return file->getPath(); });
     ExportDestinationLibrary& library = *m_selection.destination.library;
-    QPStatus status = library.exportToDestination(m_destinationJob, record);
+    const QPStatus status = library.exportToDestination(m_destinationJob, record);
     if (status == QPStatus::cancelled)
         return codes::userCancelled;
     if (status != QPStatus::ok)

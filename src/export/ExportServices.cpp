@@ -234,7 +234,7 @@ Status ExportServices::getGroupInfo(std::uint16_t level, const QPFGroupInfoRecor
 {
     m_groupInfoRecord = {};
     if (isGroup(m_context, level)) {
-        if (DSDataContext::HierarchyDepth found = m_context.getHierarchyDepth(level + 1); found.isFound)
+        if (const DSDataContext::HierarchyDepth found = m_context.getHierarchyDepth(level + 1); found.isFound)
             m_groupInfoRecord = {.depth = found.depth, .closingCount = found.closingCount};
     }
     *result = &m_groupInfoRecord;

@@ -108,7 +108,7 @@ private:
 KTResult<plat::PageRange> PageExportDriver::getPageRange()
 {
     plat::PageRange merged {UINT32_MAX, 0};
-    std::uint16_t count = m_library.call(qpf::getNPageRanges, m_router.getFormatJob());
+    const std::uint16_t count = m_library.call(qpf::getNPageRanges, m_router.getFormatJob());
     for (std::uint16_t n = 0; n < count; ++n) {
         plat::PageRange range;
         TRY(m_router.checkFormatStatus(
@@ -131,7 +131,7 @@ KTResult<bool> PageExportDriver::isPageNeeded(std::uint32_t number)
 KTCode PageExportDriver::run()
 {
     TRY(recordExportError(m_route.countPagesIfNeeded()));
-    plat::PageRange range = TRY(getPageRange());
+    const plat::PageRange range = TRY(getPageRange());
     bool hasSentPage = false;
     bool isRangeEmpty = range.first > range.last;
     for (std::uint32_t wanted = range.first; wanted <= range.last && wanted != 0; ++wanted) {
@@ -195,18 +195,20 @@ KTCode PageExportDriver::handOver(std::span<const std::byte> bytes, std::uint32_
 KTCode PageExportDriver::drawPage(const PFFormattedPage& page)
 {
     constexpr std::int32_t dpi = LogicalFont::measuringDpi;
-    TwipSize paper = m_router.getDocument().getDefinition().page.getSize();
-    plat::Size size {plat::mulDiv(paper.width, dpi, 1440), plat::mulDiv(paper.height, dpi, 1440)};
-    plat::SurfaceInfo sheet {
+    const TwipSize paper = m_router.getDocument().getDefinition().page.getSize();
+    const plat::Size size {plat::mulDiv(paper.width, dpi, 1440), plat::mulDiv(paper.height, dpi, 1440)};
+    const plat::SurfaceInfo sheet {
         .horizontalDpi = dpi, .verticalDpi = dpi, .size = size, .physicalSize = size, .isPrinter = true};
-    QPFPagePainter painter {.context = this, .sheet = &sheet, .paint = [](QPContext* context, plat::Surface* surface) {
-                                return static_cast<PageExportDriver*>(context)->paint(*surface);
-                            }};
+    const QPFPagePainter painter {
+        .context = this, .sheet = &sheet, .paint = [](QPContext* context, plat::Surface* surface) {
+            return static_cast<PageExportDriver*>(context)->paint(*surface);
+        }};
     m_page = &page;
     for (m_sheet = 0; m_sheet < page.getHorizontalPageCount(); ++m_sheet) {
         TRY(reportProgress(m_route.getCounts().printed));
-        bool isLast = page.isLastPage && m_sheet + 1 == page.getHorizontalPageCount();
-        QPStatus status = m_library.call(qpf::drawPage, m_router.getFormatJob(), page.pageNumber, isLast, &painter);
+        const bool isLast = page.isLastPage && m_sheet + 1 == page.getHorizontalPageCount();
+        const QPStatus status =
+            m_library.call(qpf::drawPage, m_router.getFormatJob(), page.pageNumber, isLast, &painter);
         TRY(recordExportError(m_paintError));
         TRY(m_router.checkFormatStatus(status));
     }

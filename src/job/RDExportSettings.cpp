@@ -15,6 +15,7 @@
 #include "print/format/PFFormattedPage.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/route/PFPrinterRoute.h"
+#include "print/route/PFViewerRoute.h"
 #include "print/status/DSStatusSink.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -55,7 +56,7 @@ void RDExportSettings::dependeeChanged(KTObject& sender, const KTChange& change)
     if (&sender == m_binding)
         m_binding = nullptr;
     if (&sender == m_cancelTarget) {
-        std::scoped_lock lock(m_cancelLock);
+        const std::scoped_lock lock(m_cancelLock);
         m_cancelTarget = nullptr;
     }
 }
@@ -64,7 +65,7 @@ void RDExportSettings::dependeeChanged(KTObject& sender, const KTChange& change)
 
 KTCode RDExportSettings::refuseWhileRunning() const
 {
-    bool isBusy = isRunning() || m_document.isRunning() || RDChangeInProgress::existsIn(m_document);
+    const bool isBusy = isRunning() || m_document.isRunning() || RDChangeInProgress::existsIn(m_document);
     return isBusy ? KTCode(static_cast<std::uint32_t>(plat::E_ACCESSDENIED)) : success;
 }
 
@@ -156,7 +157,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
         m_document.discardPFInfos(KTDoc::Children::included);
 
     // A cancel makes queries and pages fail in many ways, none of which is an error for the host.
-    bool isCancelled = code == codes::userCancelled || (code.failed() && m_isCancelled);
+    const bool isCancelled = code == codes::userCancelled || (code.failed() && m_isCancelled);
     setState(isCancelled ? vxPrintingCancelled : code.failed() ? vxPrintingFailed : vxPrintingCompleted);
     return isCancelled ? success : code;
 }
@@ -176,7 +177,7 @@ PFRecordCounts RDExportSettings::getRecordCounts() { return m_route ? m_route->g
 
 void RDExportSettings::cancel()
 {
-    std::scoped_lock lock(m_cancelLock);
+    const std::scoped_lock lock(m_cancelLock);
     m_isCancelled = m_document.getMainReport().isJobCancelled = true;
     if (m_cancelTarget)
         m_cancelTarget->setCancelled(true, Subreports::included);
@@ -184,7 +185,7 @@ void RDExportSettings::cancel()
 
 void RDExportSettings::setCancelTarget(DSDataSourceBase* source)
 {
-    std::scoped_lock lock(m_cancelLock);
+    const std::scoped_lock lock(m_cancelLock);
     if (m_cancelTarget)
         m_cancelTarget->removeDependent(*this);
     m_cancelTarget = source;
@@ -246,7 +247,7 @@ KTResult<RDExportSettings::Run> RDExportSettings::obtainDataSource(FirstPass fir
 
 KTResult<RDExportSettings::Run> RDExportSettings::prepareBoundSource(FirstPass firstPass)
 {
-    DSDataSourceRefHold hold(*m_binding);
+    const DSDataSourceRefHold hold(*m_binding);
     Run run {&m_binding->getParameters(), TRY(m_binding->obtainDataSource())};
     RDReportDocument& document = m_binding->getReportDocument();
     TRY(DataSourceManager::of(document).checkForChanges(run.source, run.parameters, {.mayPrompt = mayPrompt()}));
@@ -302,7 +303,7 @@ KTResult<KTString> RDExportSettings::getSQLQueryString()
 
 KTCode RDExportSettings::setSQLQueryString(const KTString& text)
 {
-    KTString current = TRY(getSQLQueryString());
+    const KTString current = TRY(getSQLQueryString());
     if (text.isEmpty() || text == current)
         return success;
     DBDatabaseDefinition& database = DBDatabaseDefinition::of(m_document.getDefinition());
@@ -330,7 +331,7 @@ bool RDExportSettings::choosePrinter(PFPrintOptions& options, Prompt prompt)
     if (prompt == Prompt::no || !plat::userInterface().isAttended())
         return true;
     std::shared_ptr<Printer> printer = definition.page.getPrinter();
-    PFPrintDialogResult result = showPrintDialog(m_dialogParent, options, printer);
+    const PFPrintDialogResult result = showPrintDialog(m_dialogParent, options, printer);
     if (result != PFPrintDialogResult::cancelled && printer != definition.page.getPrinter())
         definition.page.setPrinter(std::move(printer));
     if (result != PFPrintDialogResult::print)
@@ -340,7 +341,7 @@ bool RDExportSettings::choosePrinter(PFPrintOptions& options, Prompt prompt)
 
 KTCode RDExportSettings::print(Run run, const PFPrintOptions& options)
 {
-    DSDataSourceRefHold hold(*m_binding);
+    const DSDataSourceRefHold hold(*m_binding);
     PFPrinterRoute route(*run.source, *run.parameters);
     return runRoute(route, [&] { return route.print(options, m_dialogParent); });
 }
@@ -366,8 +367,8 @@ KTResult<std::uint32_t> RDExportSettings::getNumberOfPages()
 {
     std::uint32_t count = 0;
     TRY(runJob([&]() -> KTCode {
-        Run run = TRY(obtainDataSource(FirstPass::asNeeded));
-        DSDataSourceRefHold hold(*m_binding);
+        const Run run = TRY(obtainDataSource(FirstPass::asNeeded));
+        const DSDataSourceRefHold hold(*m_binding);
         PFFormattingRoute route(*run.source, *run.parameters);
         return runRoute(route, [&]() -> KTCode {
             TRY(route.countPagesIfNeeded());
@@ -379,4 +380,40 @@ KTResult<std::uint32_t> RDExportSettings::getNumberOfPages()
         });
     }));
     return count;
+}
+
+// --- The data of a view
+
+KTResult<RDExportSettings::Run> RDExportSettings::obtainViewSource(const PFPageViewContext& view)
+{
+    DSDataSourceRefList& references = DataSourceManager::of(m_document).getReferences();
+    auto enter = [&](std::unique_ptr<DSDataSourceRef> reference) {
+        setBinding(&references.addOrReplace(std::move(reference)));
+        return prepareBoundSource(FirstPass::read);
+    };
+
+    Run run;
+    if (view.isSubreportView()) {
+        std::unique_ptr<DSDataSourceRef> subreport;
+        TRY(runViewerRoute({.groupPath = view.containingGroupPath}, [&](PFViewerRoute& route) -> KTCode {
+            const auto pageNumber = static_cast<std::uint32_t>(view.containingPageNumber);
+            subreport = TRY(route.hitTestSubreport(pageNumber, {view.xOffset, view.yOffset}));
+            return success;
+        }));
+        run = TRY(enter(std::move(subreport)));
+    } else {
+        run = TRY(obtainDataSource(FirstPass::read));
+    }
+    if (view.groupPath.empty())
+        return run;
+    return enter(TRY(m_binding->createForGroupPath(DSGroupPath(view.groupPath))));
+}
+
+KTCode RDExportSettings::runViewerRoute(
+    const PFPageViewContext& view, const std::function<KTCode(PFViewerRoute&)>& work)
+{
+    const Run run = TRY(obtainViewSource(view));
+    const DSDataSourceRefHold hold(*m_binding);
+    PFViewerRoute route(*run.source, *run.parameters);
+    return runRoute(route, [&] { return work(route); });
 }

@@ -2,6 +2,7 @@
 
 #include "interfaces/Enumerations.h"
 #include "job/RDExportOptionsRecord.h"
+#include "job/RDViewerRequests.h"
 #include "ktlib/base/KTResult.h"
 #include "platform/system/UserInterface.h"
 #include "print/Forward.h"
@@ -52,7 +53,6 @@ public:
     static bool isAnyRunning(); // a job of any report in the process
 
     PFRecordCounts getRecordCounts(); // of the running job, else of the last one
-    PFReportRoute* getCurrentRoute() const { return m_route; } // null between jobs
 
     // --- Data
     KTResult<DSReportParameters*> getReportParameters(); // brings them up to date, and may prompt for values
@@ -73,21 +73,9 @@ public:
     KTCode exportReport(Prompt);
     KTCode promptForExportOptions();
 
-    // --- For viewers (RDExportSettingsViewer.cpp). Each request is a job. A number is 0 when that was cancelled.
-    using Bytes = std::vector<std::byte>;
-    KTResult<std::uint32_t> ensurePage(const PFViewRequest&, std::uint32_t pageNumber); // returns the page it reached
-    KTResult<std::uint32_t> getLastPageNumber(const PFViewRequest&);
-    KTResult<bool> isMissingTotalPageCount(const PFViewRequest&, std::uint32_t pageNumber);
-    enum class PageReader : bool { host, translator }; // which can't measure texts, and writes for browsers
-    KTResult<Bytes> renderPage(const PFViewRequest&, std::uint32_t pageNumber, PageReader);
-    // Returns the group tree. The root's children are counted from 1; a depth or a limit of a level may be 0 for all.
-    KTResult<Bytes> renderTotaller(const PFViewRequest&, const DSGroupPath& root, std::int32_t firstChild,
-        std::int16_t depth, std::span<const std::uint16_t> limits);
-    KTResult<std::uint32_t> findPageOfGroup(const PFViewRequest&, const DSGroupPath&); // 0 when there is none
-    // These three fail when they find nothing.
-    KTResult<PFPagePlace> searchForText(const PFViewRequest&, std::u16string_view, PFPagePlace from, VXSearchDirection);
-    KTResult<PFPagePlace> searchForFormula(const PFViewRequest&, const KTString& formula, PFPagePlace from);
-    KTResult<PFPageViewContext> drillOnGraph(const PFViewRequest&, std::uint32_t pageNumber, TwipPoint);
+    // --- For viewers
+    RDViewerRequests viewer {*this};
+    using Bytes = RDViewerRequests::Bytes;
     // These two show their dialog, and keep the record selection of the viewer's last request.
     KTCode printForViewer(const PFPageViewContext&);
     KTCode exportForViewer(const PFPageViewContext&);
@@ -96,6 +84,8 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
+    friend class RDViewerRequests;
+
     // What a job works on.
     struct Run {
         DSReportParameters* parameters = nullptr;
@@ -125,11 +115,6 @@ private:
 
     KTResult<Run> obtainViewSource(const PFPageViewContext&); // it becomes the binding, and its records are read
     KTCode runViewerRoute(const PFPageViewContext&, const std::function<KTCode(PFViewerRoute&)>& work);
-    template <typename Result, typename Ask>
-    KTResult<Result> runRequest(const PFViewRequest&, Ask);
-    template <typename Search>
-    KTResult<PFPagePlace> search(const PFViewRequest&, KTCode notFound, Search);
-    PFEncapsulationProperties getViewerProperties() const;
 
     bool choosePrinter(PFPrintOptions&, Prompt); // false ends the job as cancelled
     KTCode print(Run, const PFPrintOptions&);

@@ -13,8 +13,8 @@ KTCode RDExportSettings::promptForExportOptions()
     auto ask = [&]() -> KTCode {
         TRY(chooseExport(asked));
         ExportArena arena;
-        ExportSelection selection = TRY(buildExportChoice(asked, arena));
-        bool prompted = std::exchange(enableParameterPrompting, false);
+        const ExportSelection selection = TRY(buildExportChoice(asked, arena));
+        const bool prompted = std::exchange(enableParameterPrompting, false);
         KTResult<Run> run = obtainDataSource(FirstPass::asNeeded);
         enableParameterPrompting = prompted;
         TRY(run.code());
@@ -80,9 +80,9 @@ KTResult<RDExportSettings::Bytes> RDExportSettings::exportToBytes(const PFPageVi
 KTCode RDExportSettings::runExport(RDExportOptionsRecord& options, const PFPageViewContext& view)
 {
     ExportArena arena;
-    ExportSelection selection = TRY(buildExportChoice(options, arena));
-    Run run = TRY(obtainViewSource(view));
-    DSDataSourceRefHold hold(*m_binding);
+    const ExportSelection selection = TRY(buildExportChoice(options, arena));
+    const Run run = TRY(obtainViewSource(view));
+    const DSDataSourceRefHold hold(*m_binding);
     auto router = TRY(ExportRouter::prepareExport(*run.source, *run.parameters, selection, m_dialogParent));
     return runRoute(*router, [&] { return router->runExport(); });
 }

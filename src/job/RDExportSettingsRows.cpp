@@ -15,7 +15,7 @@ static std::vector<RDFieldDefinition*> getColumns(
 {
     std::vector<RDFieldDefinition*> columns(fields.begin(), fields.end());
     for (RDFormulaFieldDefinition* formula : definition.getFieldManager().getFormulaFields(false)) {
-        RDValueType type = formula->getValueType();
+        const RDValueType type = formula->getValueType();
         if (formula->getFormulaKind() == FLFormulaKind::formulaField && formula->isUsed() && !isMemoType(type)
             && !isBinaryType(type) && type != RDValueType::none)
             columns.push_back(formula);
@@ -31,7 +31,7 @@ KTCode RDExportSettings::getNextRows(
     TRY(refuseWhileRunning());
     auto wanted = static_cast<std::uint32_t>(std::exchange(rowCount, 0));
     KTCode code = runJob([&]() -> KTCode {
-        KTRef<DSDataContext> context = DSDataContext::create(*TRY(obtainDataSource(FirstPass::read)).source);
+        const KTRef<DSDataContext> context = DSDataContext::create(*TRY(obtainDataSource(FirstPass::read)).source);
         TRY(context->moveTo({.current = {.recordNumber = static_cast<std::uint32_t>(startRow)}}));
 
         std::vector<RDFieldDefinition*> columns = getColumns(m_document.getDefinition(), fields);

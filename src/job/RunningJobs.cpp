@@ -11,25 +11,25 @@ static std::map<const RDReportDocument*, RDExportSettings*> jobs;
 
 void add(const RDReportDocument& document, RDExportSettings& job)
 {
-    std::scoped_lock locked(lock);
+    const std::scoped_lock locked(lock);
     jobs[&document] = &job;
 }
 
 void remove(const RDReportDocument& document)
 {
-    std::scoped_lock locked(lock);
+    const std::scoped_lock locked(lock);
     jobs.erase(&document);
 }
 
 bool isEmpty()
 {
-    std::scoped_lock locked(lock);
+    const std::scoped_lock locked(lock);
     return jobs.empty();
 }
 
 bool cancel(const RDReportDocument& document)
 {
-    std::scoped_lock locked(lock); // the job can't end meanwhile
+    const std::scoped_lock locked(lock); // the job can't end meanwhile
     auto found = jobs.find(&document);
     if (found == jobs.end())
         return false;

@@ -68,7 +68,7 @@ static void connectLayers()
 static void keepFreedMemory()
 {
     constexpr std::size_t largestBuffer = std::size_t {16} << 20;
-    std::unique_ptr<std::byte[]> buffer(new std::byte[largestBuffer]);
+    const std::unique_ptr<std::byte[]> buffer(new std::byte[largestBuffer]);
     *static_cast<volatile std::byte*>(buffer.get()) = {}; // else the compiler leaves both calls out
 }
 
@@ -100,7 +100,7 @@ CMModule::Client::~Client() { getModule().removeClient(m_threadId); }
 
 void CMModule::addClient(std::uint32_t threadId)
 {
-    std::scoped_lock lock(m_lifecycleLock);
+    const std::scoped_lock lock(m_lifecycleLock);
     setThreadSafeMode(true);
     if (++m_clientsByThread[threadId] == 1)
         initThreadState();
@@ -108,7 +108,7 @@ void CMModule::addClient(std::uint32_t threadId)
 
 void CMModule::removeClient(std::uint32_t threadId)
 {
-    std::scoped_lock lock(m_lifecycleLock);
+    const std::scoped_lock lock(m_lifecycleLock);
     if (--m_clientsByThread[threadId] > 0)
         return;
     m_clientsByThread.erase(threadId);

@@ -3,7 +3,7 @@
 #include "ktlib/automation/KTChangeData.h"
 #include "lumo/ChangeEvents.h"
 #include "reportdef/containers/Forward.h"
-#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/report/RDChange.h"
 
 class KTObjectWithProxy;

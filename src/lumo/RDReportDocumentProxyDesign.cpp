@@ -82,7 +82,7 @@ static KTCode setSelection(RDReportDocument& document, RDFormulaFieldDefinition&
 
 KTString Proxy::getRecordSelectionFormula() const
 {
-    KTString text = handOutFormulaText(*m_document, &getDefinition().getRecordSelectionFormula());
+    const KTString text = handOutFormulaText(*m_document, &getDefinition().getRecordSelectionFormula());
     const auto& designed = RDViewerSelection::of(*m_document).getReplacedDesign();
     return designed ? designed->text : text;
 }

@@ -24,7 +24,7 @@ KTCode Proxy::applyPrinter(std::shared_ptr<Printer> printer)
 
 KTCode Proxy::selectPrinter(std::u16string_view driver, std::u16string_view name, std::u16string_view port)
 {
-    std::shared_ptr<Printer> printer = Printer::GetPrinter(driver, name, port, getPrinter().getSettings());
+    const std::shared_ptr<Printer> printer = Printer::GetPrinter(driver, name, port, getPrinter().getSettings());
     return printer && printer->isValid() ? applyPrinter(printer) : KTRStoreErrorAt(name, codes::invalidPrinter);
 }
 

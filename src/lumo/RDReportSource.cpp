@@ -294,21 +294,22 @@ HResult ReportSource::viewGetPage(const Request& request, std::int32_t pageNumbe
     return bind(request, [&](const PFViewRequest& view) -> KTResult<Answer> {
         return Answer {Events::bytes,
             bytesToVariant(
-                TRY(getJob().renderPage(view, toPageNumber(pageNumber), RDExportSettings::PageReader::host)))};
+                TRY(getJob().viewer.renderPage(view, toPageNumber(pageNumber), RDViewerRequests::PageReader::host)))};
     });
 }
 
 HResult ReportSource::viewGetTotaller(const Request& request, std::int32_t firstChild, std::int16_t depth)
 {
     return bind(request, [&](const PFViewRequest& view) -> KTResult<Answer> {
-        return Answer {Events::bytes, bytesToVariant(TRY(getJob().renderTotaller(view, {}, firstChild, depth, {})))};
+        return Answer {
+            Events::bytes, bytesToVariant(TRY(getJob().viewer.renderTotaller(view, {}, firstChild, depth, {})))};
     });
 }
 
 HResult ReportSource::viewGetLastPageNumber(const Request& request)
 {
     return bind(request, [&](const PFViewRequest& view) -> KTResult<Answer> {
-        return Answer {Events::pageNumber, toVariant(TRY(getJob().getLastPageNumber(view)))};
+        return Answer {Events::pageNumber, toVariant(TRY(getJob().viewer.getLastPageNumber(view)))};
     });
 }
 
@@ -316,7 +317,7 @@ HResult ReportSource::viewFindGroup(const Request& request, Text groupPath)
 {
     return bind(request, [&](const PFViewRequest& view) -> KTResult<Answer> {
         const DSGroupPath path(parseGroupPath(groupPath));
-        return Answer {Events::pageNumber, toVariant(TRY(getJob().findPageOfGroup(view, path)))};
+        return Answer {Events::pageNumber, toVariant(TRY(getJob().viewer.findPageOfGroup(view, path)))};
     });
 }
 
@@ -324,7 +325,7 @@ HResult ReportSource::viewFindText(const Request& request, PFPagePlace from, Tex
 {
     return bind(request, [&](const PFViewRequest& view) -> KTResult<Answer> {
         return Answer {
-            Events::pageNumber, toVariant(TRY(getJob().searchForText(view, text, from, direction)).pageNumber)};
+            Events::pageNumber, toVariant(TRY(getJob().viewer.searchForText(view, text, from, direction)).pageNumber)};
     });
 }
 
@@ -332,7 +333,8 @@ HResult ReportSource::search(Cookie cookie, Text branch, Text subreport, Text fo
     std::int32_t instance, Text searchFormula, Unused, Unused)
 {
     return bind({extended, cookie, branch, subreport, formula}, [&](const PFViewRequest& view) -> KTResult<Answer> {
-        const PFPagePlace found = TRY(getJob().searchForFormula(view, searchFormula, {toPageNumber(page), instance}));
+        const PFPagePlace found =
+            TRY(getJob().viewer.searchForFormula(view, searchFormula, {toPageNumber(page), instance}));
         return Answer {Events::foundSection, toVariant(found.pageNumber), found.section};
     });
 }
@@ -340,7 +342,7 @@ HResult ReportSource::search(Cookie cookie, Text branch, Text subreport, Text fo
 HResult ReportSource::viewDrill(const Request& request, std::int32_t pageNumber, TwipPoint point)
 {
     return bind(request, [&](const PFViewRequest& view) -> KTResult<Answer> {
-        const PFPageViewContext target = TRY(getJob().drillOnGraph(view, toPageNumber(pageNumber), point));
+        const PFPageViewContext target = TRY(getJob().viewer.drillOnGraph(view, toPageNumber(pageNumber), point));
         const std::vector<std::int32_t> path(target.groupPath.begin(), target.groupPath.end());
         return Answer {Events::drilledGroup, plat::SafeArray(path), target.groupName.view()};
     });

@@ -16,7 +16,7 @@ OptionReader::OptionReader(std::u16string_view section, std::u16string_view keyP
 std::vector<std::u16string> OptionReader::getTexts(std::u16string_view key) const
 {
     std::vector<std::u16string> texts;
-    for (plat::SettingsRoot root : {plat::SettingsRoot::machine, plat::SettingsRoot::user}) {
+    for (const plat::SettingsRoot root : {plat::SettingsRoot::machine, plat::SettingsRoot::user}) {
         if (auto text = plat::readSetting(root, m_section, m_keyPrefix + std::u16string(key)))
             texts.push_back(std::move(*text));
     }
@@ -220,7 +220,7 @@ static GroupTable& getGroupTable()
 const void* loadOptionGroup(std::atomic<const void*>& cache, std::shared_ptr<const void> (*load)())
 {
     GroupTable& table = getGroupTable();
-    std::scoped_lock lock(table.lock);
+    const std::scoped_lock lock(table.lock);
     if (!cache) {
         table.groups.push_back({&cache, load()});
         cache = table.groups.back().group.get();
@@ -231,7 +231,7 @@ const void* loadOptionGroup(std::atomic<const void*>& cache, std::shared_ptr<con
 KTString getLastExportFolder()
 {
     GroupTable& table = getGroupTable();
-    std::scoped_lock lock(table.lock);
+    const std::scoped_lock lock(table.lock);
     return table.lastExportFolder.isEmpty() ? getExportOptionGroup().exportDirectory : table.lastExportFolder;
 }
 
@@ -241,14 +241,14 @@ void setLastExportFolder(std::u16string_view filePath)
         return;
     const plat::PathParts parts = plat::splitPath(filePath);
     GroupTable& table = getGroupTable();
-    std::scoped_lock lock(table.lock);
+    const std::scoped_lock lock(table.lock);
     table.lastExportFolder = parts.drive + parts.folder;
 }
 
 void freeAllOptionGroups()
 {
     GroupTable& table = getGroupTable();
-    std::scoped_lock lock(table.lock);
+    const std::scoped_lock lock(table.lock);
     for (const GroupTable::Entry& entry : table.groups)
         *entry.cache = nullptr;
     table.groups.clear();

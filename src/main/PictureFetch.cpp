@@ -153,7 +153,7 @@ static KTResult<const CurlLibrary*> initCurlOnce()
 {
     static std::mutex lock;
     static const CurlLibrary* started; // never unloaded, since its TLS library registers handlers with the process
-    std::scoped_lock guard(lock);
+    const std::scoped_lock guard(lock);
     if (!started) {
         auto curl = std::make_unique<CurlLibrary>();
         TRY(curl->load());

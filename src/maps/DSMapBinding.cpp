@@ -4,6 +4,7 @@
 #include "maps/DSMapControl.h"
 #include "messages/ktlib.h"
 #include "reportdef/map/RDMapObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 
 #include <cmath>
 
@@ -21,7 +22,7 @@ KTCode DSMapControl::buildMap()
     m_control.unbind();
     Layers installed = getInstalledLayers();
     auto bind = [&] {
-        MapDataset dataset = TRY(makeDataset());
+        const MapDataset dataset = TRY(makeDataset());
         if (isGrouped)
             return bindCombinedRegions(
                 dataset, installed, [&](const KTString& group) { return getNamedGroupMembers(group); });
@@ -37,7 +38,7 @@ KTCode DSMapControl::buildMap()
     // The layer that combined regions are made from lies right below them.
     const MapLayer* extent = isGrouped ? m_control.layers[1].data.get() : m_control.getBoundLayer();
     isFirstTime |= std::ranges::count(view.layers, extent->getName(), &DSMapLayerState::name) == 0;
-    double aspect = extent->getBounds().width() / extent->getBounds().height();
+    const double aspect = extent->getBounds().width() / extent->getBounds().height();
     m_instance->mapAspect = std::isnormal(aspect) ? std::clamp(aspect, 0.1, 10.0) : 1;
     resizeWindow();
     m_control.displayTransform = {};
@@ -81,7 +82,7 @@ KTResult<MapDataset> DSMapControl::makeDataset() const
     if (summary && summary->getOperation() == RDSummaryOperation::average)
         dataset.aggregation = MapDataset::Aggregation::average;
     const DSMapValueGrid& grid = *m_instance->getMapGrid();
-    DSGridValueBase::Index fieldCount = std::clamp(grid.getNRows(), 1, mostFields);
+    const DSGridValueBase::Index fieldCount = std::clamp(grid.getNRows(), 1, mostFields);
     for (DSGridValueBase::Index field = 0; field < fieldCount; ++field)
         dataset.fields.push_back(grid.getRowLabel(field));
     if (fieldCount == 1 && dataset.fields.front().isEmpty())
@@ -117,12 +118,13 @@ KTCode DSMapControl::bindData(const MapDataset& dataset, const Layers& candidate
 {
     constexpr int matchThreshold = 10; // percent of the rows
     constexpr plat::Colour overridingColour = 0xC0C0C0;
-    std::shared_ptr<const MapLayer> layer = resolveBinding(m_control.findMatches(dataset, candidates, matchThreshold));
+    const std::shared_ptr<const MapLayer> layer =
+        resolveBinding(m_control.findMatches(dataset, candidates, matchThreshold));
     if (!layer)
         return codes::notSupported;
-    std::vector<std::size_t> unmatched = m_control.bind(dataset, layer);
+    const std::vector<std::size_t> unmatched = m_control.bind(dataset, layer);
     m_instance->unmatchedRows.clear();
-    for (std::size_t row : unmatched)
+    for (const std::size_t row : unmatched)
         m_instance->unmatchedRows.push_back(m_instance->getMapGrid()->getColumnLabel(static_cast<std::int32_t>(row)));
     m_instance->hasUnmatchedRows =
         !unmatched.empty() && layer->getFeatures().size() != dataset.rows.size() - unmatched.size();
@@ -156,7 +158,7 @@ std::optional<double> getChartSizeScale(const RDMapStyle& style, MapThemeType ty
 {
     constexpr double byCode[] = {0.5, 1, 2};
     auto code = static_cast<std::size_t>(type == MapThemeType::bar ? style.barSize : style.pieSize);
-    bool hasCharts = type == MapThemeType::bar || type == MapThemeType::pie;
+    const bool hasCharts = type == MapThemeType::bar || type == MapThemeType::pie;
     return hasCharts && code < std::size(byCode) ? std::optional(byCode[code]) : std::nullopt;
 }
 

@@ -59,7 +59,7 @@ std::vector<KTString> DSMapControl::getNamedGroupMembers(const KTString& group) 
         name.trimRight();
         if (name != group)
             continue;
-        KTString list = range.condition.mid(range.condition.find(u"}") + 1);
+        const KTString list = range.condition.mid(range.condition.find(u"}") + 1);
         return MemberScanner(m_instance->getMapDefinition()->getReport().getFormulaInterface(), list).readTexts();
     }
     return options.keepsOtherValuesInOwnGroups() ? std::vector {group} : std::vector<KTString>();
@@ -115,10 +115,10 @@ KTCode DSMapControl::bindCombinedRegions(
         if (!parts.empty())
             regions.push_back(combineFeatures(groups.rows[group].name, parts));
     }
-    std::vector<std::size_t> unmatched =
+    const std::vector<std::size_t> unmatched =
         m_control.bind(groups, std::make_shared<MapLayer>(name, KTString(), std::move(regions)));
     m_instance->unmatchedRows.clear();
-    for (std::size_t row : unmatched)
+    for (const std::size_t row : unmatched)
         m_instance->unmatchedRows.push_back(groups.rows[row].name);
     m_instance->hasUnmatchedRows = false;
     return success;

@@ -25,9 +25,9 @@ KTCode DSMapControl::setMapInstance(DSMapState* instance, DSMapBinding binding)
         m_instance = nullptr;
         return success;
     }
-    bool isFull = binding == DSMapBinding::full;
+    const bool isFull = binding == DSMapBinding::full;
     bool needsData = !instance->picture;
-    std::uint64_t revision = instance->getMapGrid() ? instance->getMapGrid()->getRevision() : 0;
+    const std::uint64_t revision = instance->getMapGrid() ? instance->getMapGrid()->getRevision() : 0;
     if (instance != m_instance || revision != m_gridRevision || (m_hasLayoutOnlyLayers && isFull)) {
         m_instance = instance;
         m_gridRevision = revision;
@@ -55,7 +55,7 @@ void DSMapControl::loadLayers(DSMapBinding binding)
     for (const DSMapLayerState& state : view.layers) {
         if (state.file.isEmpty() || (m_hasLayoutOnlyLayers && &state != view.getCurrentLayer()))
             continue;
-        KTString fileName = state.file.view().substr(state.file.view().find_last_of(u"/\\") + 1);
+        const KTString fileName = state.file.view().substr(state.file.view().find_last_of(u"/\\") + 1);
         auto found = std::ranges::find(installed, fileName, &MapLayer::getFile);
         if (found == installed.end()) {
             view.layers.clear();

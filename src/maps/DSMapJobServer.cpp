@@ -13,7 +13,7 @@ std::recursive_mutex& getMapLock()
 std::shared_ptr<DSMapJobServer> DSMapJobServer::getMapJobServer()
 {
     static std::weak_ptr<DSMapJobServer> current; // guarded by the map lock
-    std::lock_guard guard(getMapLock());
+    const std::lock_guard guard(getMapLock());
     std::shared_ptr<DSMapJobServer> server = current.lock();
     if (server)
         return server;

@@ -50,8 +50,8 @@ void DSMapControl::setVisibleArea(TwipSize size)
 static bool canServe(const DSMapState& instance, TwipSize size)
 {
     constexpr double tolerance = 0.02;
-    TwipSize built = instance.pictureSize;
-    double distortion =
+    const TwipSize built = instance.pictureSize;
+    const double distortion =
         static_cast<double>(size.width) * built.height / (static_cast<double>(size.height) * built.width);
     return size.width <= built.width && size.height <= built.height && std::abs(distortion - 1) < tolerance;
 }
@@ -64,7 +64,7 @@ void DSMapControl::createImage(TwipSize size)
         return;
     if ((plat::getUserLocale() & primaryLanguageMask) == japanese)
         m_control.fontFace = u"ＭＳ Ｐゴシック";
-    bool buildsAnew = m_instance->drawMap || !canServe(*m_instance, size);
+    const bool buildsAnew = m_instance->drawMap || !canServe(*m_instance, size);
     buildMapPicture(size);
     buildLegendPicture(size);
     if (buildsAnew)
@@ -76,7 +76,7 @@ void DSMapControl::buildMapPicture(TwipSize size)
     if (!m_instance || (m_instance->picture && !m_instance->drawMap && canServe(*m_instance, size)))
         return;
     setVisibleArea(size);
-    double pixels = m_control.getPixelsPerPoint();
+    const double pixels = m_control.getPixelsPerPoint();
     m_instance->picture = recordPicture({m_control.window.width / pixels, m_control.window.height / pixels},
         [&](plat::Surface& surface, const plat::Rect& target) { m_control.printMap(surface, target); });
     m_instance->drawMap = false;
@@ -107,7 +107,7 @@ void DSMapControl::buildLegendPicture(TwipSize size)
 
     setVisibleArea(size);
     double offered = getLegendWidth(*m_instance, size.width) / twipsPerPoint;
-    MapSize points = m_control.getLegendSize(offered);
+    const MapSize points = m_control.getLegendSize(offered);
     m_instance->legendAspect = points.height > 0 ? points.width / points.height : 1;
     m_instance->legendPicture = recordPicture(points, [&](plat::Surface& surface, const plat::Rect& target) {
         if (style->legendLayout != RDMapLegendLayout::hidden)
@@ -160,7 +160,7 @@ static void playClipped(KTPort& port, const plat::Metafile& picture, const plat:
 void DSMapControl::drawSamplePicture(KTPort& port, const TwipRect& rect) const
 {
     constexpr std::int32_t inset = 3;
-    plat::Rect target = port.docRectToViewRect(rect);
+    const plat::Rect target = port.docRectToViewRect(rect);
     playClipped(port, m_samplePicture,
         {target.left + inset, target.top + inset, target.right - inset, target.bottom - inset}, rect);
 }
@@ -193,7 +193,7 @@ void DSMapControl::draw(KTPort& port, const TwipRect& rect, const DSMapState* in
 MapPoint DSMapControl::pictureToMap(TwipPoint point, TwipSize size)
 {
     setVisibleArea(size);
-    double pixels = m_control.getPixelsPerPoint();
+    const double pixels = m_control.getPixelsPerPoint();
     return m_control.windowToMap(
         {m_control.window.width / 2 + (point.x / twipsPerPoint - m_control.visibleArea.width / 2) * pixels,
             m_control.window.height / 2 + (point.y / twipsPerPoint - m_control.visibleArea.height / 2) * pixels});
@@ -204,7 +204,7 @@ std::optional<std::size_t> DSMapControl::findFeatureAt(TwipPoint point, TwipSize
 {
     if (!m_instance || !m_instance->isDataBound)
         return std::nullopt;
-    MapPoint place = pictureToMap(point, size);
+    const MapPoint place = pictureToMap(point, size);
     if (point.x / twipsPerPoint >= m_control.visibleArea.width || point.y / twipsPerPoint < m_control.getTitleHeight())
         return std::nullopt;
     return m_control.searchAtPoint(place);
@@ -244,8 +244,8 @@ void DSMapControl::pan(TwipPoint displacement, TwipSize size)
 {
     if (!m_instance || !m_instance->isDataBound)
         return;
-    MapPoint to = pictureToMap(displacement, size);
-    MapPoint from = pictureToMap({}, size);
+    const MapPoint to = pictureToMap(displacement, size);
+    const MapPoint from = pictureToMap({}, size);
     m_control.centre = {m_control.centre.x - (to.x - from.x), m_control.centre.y - (to.y - from.y)};
     takeView();
 }

@@ -8,7 +8,7 @@ DSMapState::~DSMapState()
 {
     if (!m_server)
         return;
-    std::lock_guard guard(getMapLock());
+    const std::lock_guard guard(getMapLock());
     if (m_server->getMapInstance() == this)
         (void)m_server->setMapInstance(nullptr);
 }
@@ -23,15 +23,15 @@ RDMapStyle* DSMapState::getStyle() const
 double DSMapState::getMapWidthShare() const
 {
     constexpr double widestLegend = 0.9;
-    bool hasLegend = (!getStyle() || getStyle()->isLegendShown) && legendFraction > 0;
+    const bool hasLegend = (!getStyle() || getStyle()->isLegendShown) && legendFraction > 0;
     return hasLegend ? 1 - std::min(legendFraction, widestLegend) : 1;
 }
 
 DSMapState::Selection DSMapState::zoomToRectangle(const TwipRect& map, const TwipRect& selection) const
 {
     constexpr double strongest = 0.05;
-    double width = std::max(static_cast<Twips>(map.width() * getMapWidthShare()), 1);
-    double height = std::max(map.height(), 1);
+    const double width = std::max(static_cast<Twips>(map.width() * getMapWidthShare()), 1);
+    const double height = std::max(map.height(), 1);
     return {std::max({selection.width() / width, selection.height() / height, strongest}),
         {selection.left + selection.width() / 2 - map.left, selection.top + selection.height() / 2 - map.top}};
 }

@@ -30,7 +30,7 @@ const DSMapLayerState* DSMapViewState::getCurrentLayer() const
 
 void DSMapViewState::addLayer(DSMapLayerState layer)
 {
-    bool replacesCurrent = getCurrentLayer() && getCurrentLayer()->name == layer.name;
+    const bool replacesCurrent = getCurrentLayer() && getCurrentLayer()->name == layer.name;
     removeLayer(layer.name);
     if (replacesCurrent)
         currentLayer = static_cast<std::uint16_t>(layers.size());
@@ -151,7 +151,7 @@ KTCode DSMapViewState::store(KTRecordArchive& archive) const { return storeRecor
 KTCode DSMapViewState::load(KTRecordArchive& archive)
 {
     TRY(loadRecord(archive, *this));
-    KTString current = getCurrentLayer() ? getCurrentLayer()->name : KTString();
+    const KTString current = getCurrentLayer() ? getCurrentLayer()->name : KTString();
     for (DSMapLayerState& layer : std::exchange(layers, {}))
         addLayer(std::move(layer));
     auto found = std::ranges::find(layers, current, &DSMapLayerState::name);

@@ -56,7 +56,7 @@ void RDOldChart::showGroups(RDChartObject& chart, RDFieldDefinition* summary) co
 }
 
 std::unique_ptr<RDValueGridDefinitionBase> RDOldChart::createCrossTabValues(
-    RDReportDefinition& report, RDCrossTab* crossTab) const
+    RDReportDefinition& report, RDCrossTabObject* crossTab) const
 {
     return std::make_unique<RDCrossTabValueGridDefinition>(report, crossTab, 0, layoutKind, hasSecondCondition());
 }

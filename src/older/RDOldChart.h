@@ -23,5 +23,5 @@ struct RDOldChart {
         RDReportDefinition&, const std::function<bool(DSChartInterface&)>& loadGraph) const;
     // Gives a chart on the report's groups its data. Call it when the groups have their options.
     void showGroups(RDChartObject&, RDFieldDefinition* summary) const;
-    std::unique_ptr<RDValueGridDefinitionBase> createCrossTabValues(RDReportDefinition&, RDCrossTab*) const;
+    std::unique_ptr<RDValueGridDefinitionBase> createCrossTabValues(RDReportDefinition&, RDCrossTabObject*) const;
 };

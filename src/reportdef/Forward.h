@@ -4,11 +4,11 @@
 class RDAreaPair;
 class RDColumn;
 class RDColumnSource;
-class RDCrossTab;
+class RDCrossTabObject;
 class RDNamedObjectWithProxy;
 class RDObjectInstances;
 class RDOLAPCubeManager;
-class RDOlapGrid;
+class RDOlapGridObject;
 class RDReportDefinition;
 class RDXmlTag;
 struct RDChange;

@@ -13,7 +13,7 @@ static double atDecimals(double hundredths, int decimals, Rounding round)
     double power = 1;
     for (int i = std::abs(decimals - 2); i > 0; --i)
         power *= 10;
-    double scaled = decimals > 2 ? hundredths * power : hundredths / power;
+    const double scaled = decimals > 2 ? hundredths * power : hundredths / power;
     constexpr double whole = 4503599627370496; // from 2^52 on there are no fractions
     if (!(std::fabs(scaled) < whole))
         return hundredths;

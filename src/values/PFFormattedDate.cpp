@@ -101,16 +101,16 @@ bool DateWriter::appendYear()
 {
     if (isGregorian(m_calendar))
         return m_parts.appendYear(m_text, m_format.yearType);
-    VXDateEraType era = m_hasEras ? m_format.eraType : vxNoEra;
-    bool isKnown =
+    const VXDateEraType era = m_hasEras ? m_format.eraType : vxNoEra;
+    const bool isKnown =
         era >= vxShortEra && era <= vxNoEra && m_format.yearType >= vxShortYear && m_format.yearType <= vxNoYear;
     KTString picture(pictureOf({u"gg ", u"gggg "}, era));
     picture += m_hasEras ? pictureOf({u"y", u"yy"}, m_format.yearType) : pictureOf({u"yy", u"yyyy"}, m_format.yearType);
-    std::int32_t start = m_text.getCharCount();
+    const std::int32_t start = m_text.getCharCount();
     if (!isKnown || !appendInCalendar(picture))
         return m_parts.appendYear(m_text, m_format.yearType);
     if (m_calendar == vxJapaneseCalendar && era == vxShortEra) {
-        KTString written = m_text.mid(start); // the first letter of the era's name is its short form
+        const KTString written = m_text.mid(start); // the first letter of the era's name is its short form
         cutTo(m_text, start + 1);
         m_text += written.mid(2);
     }
@@ -158,7 +158,7 @@ bool DateWriter::appendParts()
     if (m_format.dateOrder < vxYearMonthDay || m_format.dateOrder > vxMonthDayYear)
         return true;
     const KTString* separator = nullptr;
-    for (Part part : orders[m_format.dateOrder]) {
+    for (const Part part : orders[m_format.dateOrder]) {
         if (!isShown(part))
             continue;
         if (separator)
@@ -179,16 +179,16 @@ static bool appendDate(KTString& text, KTDate date, const RDDateFieldFormatInsta
     auto enclosure = static_cast<std::size_t>(format.dayOfWeekEnclosure);
     auto [opening, closing] = brackets[enclosure < std::size(brackets) ? enclosure : 0];
 
-    bool isAvailable = KTIsCalendarTypeAvailable(static_cast<KTCalendarType>(format.calendarType));
+    const bool isAvailable = KTIsCalendarTypeAvailable(static_cast<KTCalendarType>(format.calendarType));
     DateWriter writer(text, date, format, isAvailable ? format.calendarType : vxGregorianCalendar);
     auto appendDayOfWeek = [&] {
         text += opening;
-        bool isKnown = writer.appendDayOfWeek();
+        const bool isKnown = writer.appendDayOfWeek();
         text += closing;
         return isKnown;
     };
 
-    bool hasDayOfWeek = format.dayOfWeekType != vxNoLeadingDay;
+    const bool hasDayOfWeek = format.dayOfWeekType != vxNoLeadingDay;
     if (hasDayOfWeek && format.dayOfWeekPosition == vxLeadingDayOfWeek) {
         if (!appendDayOfWeek())
             return false;
@@ -243,7 +243,7 @@ static void appendTime(KTString& text, KTTime time, const RDTimeFieldFormatInsta
 {
     std::int32_t hour = 0, minute = 0, second = 0;
     TimeToHourMinuteSecond(NormalizeTime(time), hour, minute, second);
-    bool is12Hour = format.timeBase == vx12Hour;
+    const bool is12Hour = format.timeBase == vx12Hour;
     const KTString& marker = hour < 12 ? format.amString : format.pmString;
     if (is12Hour) {
         hour = (hour + 11) % 12 + 1;
@@ -278,12 +278,12 @@ KTCode PFFormattedValue::formatDateTime(KTDate date, KTTime time, const RDFieldF
     mainText.clear();
     bool isKnown = true;
     auto append = [&](bool isWanted, auto appendPart) {
-        std::int32_t start = mainText.getCharCount();
+        const std::int32_t start = mainText.getCharCount();
         if (!isWanted)
             return;
         if (start > 0)
             mainText += format.dateTime.dateTimeSeparator;
-        std::int32_t partStart = mainText.getCharCount();
+        const std::int32_t partStart = mainText.getCharCount();
         appendPart();
         if (mainText.getCharCount() == partStart)
             cutTo(mainText, start);

@@ -46,18 +46,18 @@ static int countExactDigits(double number) { return number < 1e13 ? 15 : 16; }
 
 void PFNumberShape::showAllDecimals(double hundredths)
 {
-    double number = HundredthsToNumber(std::fabs(roundHundredths(hundredths, vxRoundToTenBillionth)));
+    const double number = HundredthsToNumber(std::fabs(roundHundredths(hundredths, vxRoundToTenBillionth)));
     if (!(number < firstScientific))
         return;
     char digits[32]; // 1.23400000000000e+02
     const int precision = countExactDigits(number) - 1;
     char* end = std::to_chars(digits, std::end(digits), number, std::chars_format::scientific, precision).ptr;
-    std::string_view written(digits, static_cast<std::size_t>(end - digits));
-    std::size_t mantissaEnd = written.find('e');
+    const std::string_view written(digits, static_cast<std::size_t>(end - digits));
+    const std::size_t mantissaEnd = written.find('e');
     int exponent = 0;
     std::from_chars(digits + mantissaEnd + (written[mantissaEnd + 1] == '+' ? 2 : 1), end, exponent);
-    std::size_t last = written.find_last_not_of("0.", mantissaEnd - 1);
-    int significantDecimals = last == written.npos || last == 0 ? 0 : static_cast<int>(last) - 1;
+    const std::size_t last = written.find_last_not_of("0.", mantissaEnd - 1);
+    const int significantDecimals = last == written.npos || last == 0 ? 0 : static_cast<int>(last) - 1;
     showAndRoundTo(std::max(decimalPlaces, significantDecimals - exponent));
 }
 
@@ -65,7 +65,7 @@ void PFNumberShape::showAllDecimals(double hundredths)
 
 static void append(KTString& text, std::string_view digits)
 {
-    for (char digit : digits)
+    for (const char digit : digits)
         text += static_cast<char16_t>(digit);
 }
 
@@ -82,7 +82,7 @@ static void appendDecimals(KTString& text, std::string_view decimals, int zerosB
 static void appendGrouped(KTString& text, std::string_view whole, std::u16string_view thousandSymbol)
 {
     while (whole.size() > 3 && !thousandSymbol.empty()) {
-        std::size_t count = (whole.size() - 1) % 3 + 1;
+        const std::size_t count = (whole.size() - 1) % 3 + 1;
         append(text, whole.substr(0, count));
         text += thousandSymbol;
         whole.remove_prefix(count);
@@ -113,10 +113,10 @@ static void writeScientific(KTString& text, double number, const PFNumberShape& 
 {
     char digits[64];
     char* end = std::to_chars(digits, std::end(digits), number, std::chars_format::scientific, decimals).ptr;
-    std::string_view written(digits, static_cast<std::size_t>(end - digits));
+    const std::string_view written(digits, static_cast<std::size_t>(end - digits));
     if (!std::isfinite(number))
         return append(text, written);
-    std::size_t exponent = written.find('e');
+    const std::size_t exponent = written.find('e');
     append(text, written.substr(0, 1));
     appendDecimals(
         text, decimals > 0 ? written.substr(2, exponent - 2) : "", shape.decimalPlaces - decimals, shape.decimalSymbol);
@@ -126,14 +126,14 @@ static void writeScientific(KTString& text, double number, const PFNumberShape& 
 // Writes the magnitude of a number that is already rounded.
 static void writeNumber(KTString& text, double hundredths, const PFNumberShape& shape, bool useLeadingZero)
 {
-    int places = shape.decimalPlaces;
-    int kept = shape.roundingType == 0 ? 0 : RDNumericFieldFormatInstance::decimalsOfRounding(shape.roundingType);
+    const int places = shape.decimalPlaces;
+    const int kept = shape.roundingType == 0 ? 0 : RDNumericFieldFormatInstance::decimalsOfRounding(shape.roundingType);
     if (places < kept)
         hundredths = flTruncateAt(hundredths, places); // rounding twice would make 0.5 of 0.449
     int decimals = kept > 0 ? std::min(kept, places) : places;
 
     hundredths = std::fabs(hundredths);
-    double number = HundredthsToNumber(hundredths);
+    const double number = HundredthsToNumber(hundredths);
     if (!(number < firstScientific))
         return writeScientific(text, number, shape, decimals);
 
@@ -148,7 +148,7 @@ static void writeNumber(KTString& text, double hundredths, const PFNumberShape& 
         end = std::to_chars(digits, limit, number, std::chars_format::fixed, decimals).ptr;
     }
     std::string_view written(digits, static_cast<std::size_t>(end - digits));
-    std::string_view whole = written.substr(0, written.find('.'));
+    const std::string_view whole = written.substr(0, written.find('.'));
     if (useLeadingZero || places == 0 || whole != "0")
         appendGrouped(text, whole, shape.thousandSymbol);
     written.remove_prefix(std::min(whole.size() + 1, written.size()));
@@ -192,7 +192,7 @@ void PFFormattedValue::formatDouble(
 
 void PFFormattedValue::formatInteger(std::int32_t number, const RDNumericFieldFormatInstance& format)
 {
-    double rounded = roundHundredths(flTimes100(number), format.roundingType);
+    const double rounded = roundHundredths(flTimes100(number), format.roundingType);
     startNumber(format, format.displayReverseSign ? rounded > 0 : rounded < 0, layout.showsCurrencySymbol);
     writeInteger(mainText, number, rounded, format);
     endNumber();
@@ -237,7 +237,7 @@ static void putInFront(PFSideText& side, std::u16string_view text, bool isShown)
 
 void PFFormattedValue::addCurrencySymbol(const RDNumericFieldFormatInstance& format, bool isShown)
 {
-    bool isLeading = format.isCurrencyLeading();
+    const bool isLeading = format.isCurrencyLeading();
     if (format.currencySymbolType == vxCSTFixedSymbol) {
         append(isLeading ? fixedLeading : fixedTrailing, format.currencySymbol, isShown);
         (isLeading ? fixedLeadingIsInsideSign : fixedTrailingIsInsideSign) = format.isCurrencyInsideNegative();
@@ -248,8 +248,8 @@ void PFFormattedValue::addCurrencySymbol(const RDNumericFieldFormatInstance& for
 
 void PFFormattedValue::addSign(const RDNumericFieldFormatInstance& format, bool isShown)
 {
-    bool isFixed = format.currencySymbolType == vxCSTFixedSymbol;
-    VXNegativeType type = format.negativeType;
+    const bool isFixed = format.currencySymbolType == vxCSTFixedSymbol;
+    const VXNegativeType type = format.negativeType;
     if (type == vxLeadingMinus || type == vxBracketed) {
         const char16_t* sign = type == vxBracketed ? u"(" : u"-";
         if (format.currencyPosition == vxLeadingCurrencyOutsideNegative)

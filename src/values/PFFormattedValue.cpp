@@ -65,7 +65,7 @@ KTCode PFFormattedValue::formatSampleValue(
 {
     auto formatBytes = [&](const auto& value) { return this->format(type, &value, format); };
     auto formatText = [&](std::size_t length) {
-        std::u16string text(length, u'X');
+        const std::u16string text(length, u'X');
         return this->format(type, text.c_str(), format);
     };
     constexpr std::size_t longest = 40;
@@ -100,7 +100,7 @@ KTCode PFFormattedValue::formatSampleValue(
 
 KTCode PFFormattedValue::formatBoolean(bool value, const RDBooleanFieldFormatInstance& format)
 {
-    std::int32_t type = format.booleanOutputType;
+    const std::int32_t type = format.booleanOutputType;
     if (type < vxTrueOrFalse || type > vxOneOrZero)
         return KTRStoreError(codes::notSupported);
     mainText.loadString(KTCode(codes::falseInFull.value() + static_cast<std::uint32_t>(type) * 2 + (value ? 1 : 0)));
@@ -126,7 +126,8 @@ PFValueParts PFFormattedValue::getParts() const
 
 KTString PFValueParts::getText() const
 {
-    return KTString(fixedLeading.shown) + floatingLeading.shown + mainText + floatingTrailing.shown + fixedTrailing.shown;
+    return KTString(fixedLeading.shown) + floatingLeading.shown + mainText + floatingTrailing.shown
+        + fixedTrailing.shown;
 }
 
 const KTString& PFFormattedValue::getFirstRunText()

@@ -29,7 +29,7 @@ static KTTime timePeriodValue(KTTime time, TimePeriodKind kind, PFPeriodEnd end,
 PFPeriodValue makeDateTimeGroupValue(const void* value, RDValueType type, std::uint16_t condition,
     RDFieldFormatInstance& format, PFPeriodEnd end, PFPeriodFormat change)
 {
-    bool hidesParts = change == PFPeriodFormat::hideParts;
+    const bool hidesParts = change == PFPeriodFormat::hideParts;
     RDDateFieldFormatInstance* date = hidesParts ? &format.date : nullptr;
     RDTimeFieldFormatInstance* time = hidesParts ? &format.time : nullptr;
     PFPeriodValue result;

@@ -32,7 +32,7 @@ PFNumberSymbols defaultNumberSymbols(bool ofAmounts)
 static bool areDigits(std::u16string_view text)
 {
     for (std::size_t i = 0; i < text.size(); ++i) {
-        bool isExponent =
+        const bool isExponent =
             (text[i] == u'e' || text[i] == u'E') && i + 1 < text.size() && (text[i + 1] == u'+' || text[i + 1] == u'-');
         if (isExponent)
             ++i;
@@ -47,7 +47,8 @@ static bool normalizeNumberText(KTString& text, PFNumberSymbols symbols)
 {
     for (KTString* one : {&text, &symbols.decimal, &symbols.thousands, &symbols.currency})
         one->replace(u"\u00A0", u" ");
-    if (std::int32_t found = text.find(symbols.currency); !symbols.currency.isEmpty() && found != KTString::notFound)
+    if (const std::int32_t found = text.find(symbols.currency);
+        !symbols.currency.isEmpty() && found != KTString::notFound)
         text = text.left(found) + text.mid(found + symbols.currency.getCharCount());
     text.replace(symbols.thousands, u"");
     text.trim();
@@ -65,11 +66,11 @@ static bool normalizeNumberText(KTString& text, PFNumberSymbols symbols)
         digits = digits.substr(1, digits.size() - 2);
     }
 
-    std::size_t point = symbols.decimal.isEmpty() ? digits.npos : digits.find(symbols.decimal);
-    std::u16string_view whole = digits.substr(0, point);
-    std::u16string_view decimals =
+    const std::size_t point = symbols.decimal.isEmpty() ? digits.npos : digits.find(symbols.decimal);
+    const std::u16string_view whole = digits.substr(0, point);
+    const std::u16string_view decimals =
         point == digits.npos ? std::u16string_view() : digits.substr(point + symbols.decimal.view().size());
-    bool isNumber = areDigits(whole) && areDigits(decimals) && !(whole.empty() && decimals.empty());
+    const bool isNumber = areDigits(whole) && areDigits(decimals) && !(whole.empty() && decimals.empty());
     KTString result = isNegative ? u"-" : u"";
     result += whole;
     result += u'.';
@@ -85,9 +86,10 @@ static std::int64_t toInteger(const KTString& text)
 
 static std::optional<Bytes> readNumber(RDValueType type, std::u16string_view given, const PFTextReading& reading)
 {
-    bool isCurrency = type == RDValueType::currency;
+    const bool isCurrency = type == RDValueType::currency;
     KTString text = given;
-    bool isNumber = normalizeNumberText(text, reading.symbols ? *reading.symbols : defaultNumberSymbols(isCurrency));
+    const bool isNumber =
+        normalizeNumberText(text, reading.symbols ? *reading.symbols : defaultNumberSymbols(isCurrency));
     if (!isNumber && !reading.isLenient)
         return std::nullopt;
     switch (type) {
@@ -116,7 +118,7 @@ static std::optional<Bytes> readBoolean(const KTString& text, bool isLenient)
         return text.equalsNoCase(name)
             || (shown.formatBoolean(value, format).succeeded() && text.equalsNoCase(shown.mainText));
     };
-    for (bool value : {true, false}) {
+    for (const bool value : {true, false}) {
         if (isTextOf(value, value ? u"TRUE" : u"FALSE"))
             return toBytes(std::int16_t {value});
     }
@@ -154,7 +156,7 @@ static KTString separatorIn(const KTString& text, const KTString& separator, con
 static std::optional<std::int16_t> readPart(KTString text)
 {
     text.trim();
-    bool isNumber = !text.isEmpty() && plat::isAsciiDigit(text.view()[0]);
+    const bool isNumber = !text.isEmpty() && plat::isAsciiDigit(text.view()[0]);
     return isNumber ? std::optional(StrToInt(text)) : std::nullopt;
 }
 
@@ -162,13 +164,13 @@ static std::optional<std::int16_t> readPart(KTString text)
 static std::optional<std::array<std::int16_t, 3>> readDateParts(const KTString& text, bool isLiteral)
 {
     const RDDateFieldFormatInstance& format = localeDate();
-    KTString first = isLiteral ? KTString(u",") : separatorIn(text, format.firstSeparator, u"/", 0);
-    std::int32_t firstEnd = text.find(first);
+    const KTString first = isLiteral ? KTString(u",") : separatorIn(text, format.firstSeparator, u"/", 0);
+    const std::int32_t firstEnd = text.find(first);
     if (firstEnd == KTString::notFound)
         return std::nullopt;
-    std::int32_t secondStart = firstEnd + first.getCharCount();
-    KTString second = isLiteral ? KTString(u",") : separatorIn(text, format.secondSeparator, u"/", secondStart);
-    std::int32_t secondEnd = text.find(second, secondStart);
+    const std::int32_t secondStart = firstEnd + first.getCharCount();
+    const KTString second = isLiteral ? KTString(u",") : separatorIn(text, format.secondSeparator, u"/", secondStart);
+    const std::int32_t secondEnd = text.find(second, secondStart);
     if (secondEnd == KTString::notFound)
         return std::nullopt;
 
@@ -190,7 +192,7 @@ static std::optional<DateTime> readWithLocale(const KTString& text, plat::Locale
         return std::nullopt;
     DateTime result;
     COleToDateTime(*moment, result.date, result.time);
-    bool hasDate = result.date != oleOrigin || text.find(u"1899") != KTString::notFound;
+    const bool hasDate = result.date != oleOrigin || text.find(u"1899") != KTString::notFound;
     return hasDate ? std::optional(result) : std::nullopt;
 }
 
@@ -199,7 +201,7 @@ static std::optional<KTDate> readDate(const KTString& text, bool isLiteral)
     if (!isLiteral) {
         KTString calendar;
         GetLocaleInfoW(plat::LocaleItem::calendar, calendar);
-        std::uint32_t flags = StrToInt(calendar) == vxHijriCalendar ? plat::dateflags::hijri : 0;
+        const std::uint32_t flags = StrToInt(calendar) == vxHijriCalendar ? plat::dateflags::hijri : 0;
         if (std::optional<DateTime> found = readWithLocale(text, GetLocaleID(), flags))
             return IsYearInRange(found->date) ? std::optional(found->date) : std::nullopt;
         if (!text.startsWith(u"0/0/0", KTCase::exact))
@@ -221,7 +223,7 @@ static std::optional<KTTime> readTime(KTString text, bool isLiteral, RDValueType
         RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type)->time;
     auto takeMarker = [&](KTString marker) {
         marker.trim();
-        std::int32_t found = marker.isEmpty() ? KTString::notFound : text.findIgnoringCase(marker);
+        const std::int32_t found = marker.isEmpty() ? KTString::notFound : text.findIgnoringCase(marker);
         if (found == KTString::notFound)
             return false;
         text = text.left(found) + text.mid(found + marker.getCharCount());
@@ -229,17 +231,17 @@ static std::optional<KTTime> readTime(KTString text, bool isLiteral, RDValueType
         return true;
     };
     // English ones are understood everywhere, as in dates with names of months.
-    bool isMorning = takeMarker(format.amString) || takeMarker(u"AM");
-    bool isAfternoon = takeMarker(format.pmString) || takeMarker(u"PM");
+    const bool isMorning = takeMarker(format.amString) || takeMarker(u"AM");
+    const bool isAfternoon = takeMarker(format.pmString) || takeMarker(u"PM");
 
-    KTString first = isLiteral ? KTString(u",") : separatorIn(text, format.hourMinuteSeparator, u":", 0);
-    std::int32_t hourEnd = text.find(first);
+    const KTString first = isLiteral ? KTString(u",") : separatorIn(text, format.hourMinuteSeparator, u":", 0);
+    const std::int32_t hourEnd = text.find(first);
     if (hourEnd <= 0)
         return std::nullopt;
-    KTString rest = text.mid(hourEnd + first.getCharCount());
-    KTString second = isLiteral ? KTString(u",") : separatorIn(rest, format.minuteSecondSeparator, u":", 0);
-    std::int32_t minuteEnd = rest.find(second);
-    bool hasSeconds = minuteEnd != KTString::notFound;
+    const KTString rest = text.mid(hourEnd + first.getCharCount());
+    const KTString second = isLiteral ? KTString(u",") : separatorIn(rest, format.minuteSecondSeparator, u":", 0);
+    const std::int32_t minuteEnd = rest.find(second);
+    const bool hasSeconds = minuteEnd != KTString::notFound;
     std::optional<std::int16_t> hour = readPart(text.left(hourEnd));
     std::optional<std::int16_t> minutes = readPart(hasSeconds ? rest.left(minuteEnd) : rest);
     std::optional<std::int16_t> seconds = readPart(hasSeconds ? rest.mid(minuteEnd + second.getCharCount()) : u"0");
@@ -259,14 +261,14 @@ static std::optional<DateTimeTexts> splitDateTime(const KTString& text)
 {
     std::int32_t position = 0;
     for (int i = 0; i < 2; ++i) {
-        KTString separator = separatorIn(text, localeDate().secondSeparator, u"/", position);
-        std::int32_t found = text.find(separator, position);
+        const KTString separator = separatorIn(text, localeDate().secondSeparator, u"/", position);
+        const std::int32_t found = text.find(separator, position);
         if (found == KTString::notFound && i == 0)
             return std::nullopt;
         if (found != KTString::notFound)
             position = found + separator.getCharCount();
     }
-    std::int32_t blank = text.find(u" ", position);
+    const std::int32_t blank = text.find(u" ", position);
     if (blank == KTString::notFound)
         return DateTimeTexts {text, {}};
     return DateTimeTexts {text.left(blank), text.mid(blank + 1)};
@@ -280,11 +282,11 @@ static bool isLiteralOf(const KTString& text, const char16_t* name)
 // Returns the text between the brackets of "CDateTime (2024, 01, 31, 09, 05, 00)".
 static std::optional<DateTimeTexts> splitLiteral(const KTString& text, RDValueType type)
 {
-    std::size_t start = text.view().find(u'(');
-    std::size_t end = type == RDValueType::dateTime ? text.view().rfind(u')') : text.view().find(u')', start);
+    const std::size_t start = text.view().find(u'(');
+    const std::size_t end = type == RDValueType::dateTime ? text.view().rfind(u')') : text.view().find(u')', start);
     if (start == text.view().npos || end == text.view().npos || end < start)
         return std::nullopt;
-    KTString inner = text.view().substr(start + 1, end - start - 1);
+    const KTString inner = text.view().substr(start + 1, end - start - 1);
     if (type == RDValueType::date)
         return DateTimeTexts {inner, {}};
     if (type == RDValueType::time)
@@ -301,7 +303,7 @@ static std::optional<DateTimeTexts> splitLiteral(const KTString& text, RDValueTy
 static std::optional<DateTime> readTexts(const DateTimeTexts& texts, bool isLiteral, RDValueType type)
 {
     std::optional<KTDate> date = type == RDValueType::time ? noDate : readDate(texts.date, isLiteral);
-    bool needsTime = type == RDValueType::time || (type == RDValueType::dateTime && !texts.time.isEmpty());
+    const bool needsTime = type == RDValueType::time || (type == RDValueType::dateTime && !texts.time.isEmpty());
     std::optional<KTTime> time = needsTime ? readTime(texts.time, isLiteral, type) : noTime;
     return date && time ? std::optional(DateTime {*date, *time}) : std::nullopt;
 }
@@ -315,7 +317,7 @@ static bool hasLetters(const KTString& text)
 static void removeWordBehindDate(KTString& text)
 {
     const KTString& word = localeDate().suffixSeparator;
-    std::int32_t found = hasLetters(word) ? text.find(word) : KTString::notFound;
+    const std::int32_t found = hasLetters(word) ? text.find(word) : KTString::notFound;
     if (found != KTString::notFound)
         text = text.left(found) + text.mid(found + word.getCharCount());
 }
@@ -363,7 +365,7 @@ std::optional<Bytes> textToValue(RDValueType type, std::u16string_view text, con
         return toBytes(type == RDValueType::date ? value->date : value->time, reading.declaredLength);
     }
     case RDValueType::string: {
-        std::size_t length = reading.declaredLength ? reading.declaredLength : text.size();
+        const std::size_t length = reading.declaredLength ? reading.declaredLength : text.size();
         text = KTUTF16SafeLeft(text, length);
         Bytes bytes((length + 1) * sizeof(char16_t));
         std::memcpy(bytes.data(), text.data(), text.size() * sizeof(char16_t));

@@ -16,7 +16,8 @@ static const RDFieldFormatInstance* defaultFormat(RDValueType type)
 static KTString dateText(KTDate date, const RDFieldFormatInstance& format, bool usesDateFormat = false)
 {
     PFFormattedValue value;
-    KTCode code = usesDateFormat ? value.formatDate(date, format.date) : value.formatDateNumeric(date, format.date);
+    const KTCode code =
+        usesDateFormat ? value.formatDate(date, format.date) : value.formatDateNumeric(date, format.date);
     return code.succeeded() ? value.mainText : KTString();
 }
 
@@ -33,7 +34,7 @@ static std::optional<KTString> numberText(
     PFFormattedValue formatted({.isPlainText = true});
     if (showsAllDecimals && (type == RDValueType::number || type == RDValueType::currency)) {
         const RDNumericFieldFormatInstance& numeric = type == RDValueType::number ? format.number : format.currency;
-        double hundredths = readValue<double>(value);
+        const double hundredths = readValue<double>(value);
         PFNumberShape shape(numeric);
         shape.showAllDecimals(hundredths);
         formatted.formatDouble(hundredths, numeric, shape, true);
@@ -111,7 +112,7 @@ static KTString joinParts(int first, int firstDigits, int second, int third)
 {
     KTString text;
     appendNumber(text, first, firstDigits);
-    for (int number : {second, third}) {
+    for (const int number : {second, third}) {
         text += u", ";
         appendNumber(text, number, 2);
     }
@@ -122,7 +123,7 @@ static KTString dateParts(KTDate date)
 {
     if (date == noDate)
         return u"0, 0, 0";
-    PFDateParts parts(date, 0);
+    const PFDateParts parts(date, 0);
     return joinParts(parts.year, 1, parts.month, parts.day);
 }
 
@@ -144,7 +145,7 @@ static std::optional<KTString> numberLiteral(double hundredths, const RDNumericF
     bool isNegative = false;
     if (!digits.formatNumber(hundredths, isNegative, shape.decimalPlaces))
         return std::nullopt;
-    bool isZero = digits.view().find_first_of(u"123456789") == std::u16string_view::npos;
+    const bool isZero = digits.view().find_first_of(u"123456789") == std::u16string_view::npos;
     return isNegative && !isZero ? u"-" + digits : digits;
 }
 

@@ -18,7 +18,7 @@ const RDDefaultFieldFormats& RDDefaultFieldFormats::getInstance()
 {
     if (auto* made = instance.load(std::memory_order_acquire)) [[likely]]
         return *made;
-    std::scoped_lock guard(instanceLock);
+    const std::scoped_lock guard(instanceLock);
     if (!instanceOwner)
         instanceOwner = std::make_unique<RDDefaultFieldFormats>();
     instance.store(instanceOwner.get(), std::memory_order_release);
@@ -27,7 +27,7 @@ const RDDefaultFieldFormats& RDDefaultFieldFormats::getInstance()
 
 void RDDefaultFieldFormats::releaseInstance()
 {
-    std::scoped_lock guard(instanceLock);
+    const std::scoped_lock guard(instanceLock);
     instance.store(nullptr, std::memory_order_release);
     instanceOwner.reset();
 }
@@ -44,7 +44,7 @@ static KTString readText(plat::LocaleId locale, LocaleItem item, const char16_t*
 
 static int readNumber(plat::LocaleId locale, LocaleItem item, int fallback)
 {
-    KTString text = readText(locale, item, u"");
+    const KTString text = readText(locale, item, u"");
     return text.isEmpty() ? fallback : StrToInt(text);
 }
 
@@ -57,7 +57,7 @@ void RDDefaultFieldFormats::readLocaleNumbers()
     format.showAndRoundTo(readNumber(m_localeId, LocaleItem::digits, 2));
     format.useLeadingZero = readNumber(m_localeId, LocaleItem::leadingZero, 1) == 1;
     enum NegativeForm : int { brackets, minusFirst, minusAndBlankFirst, minusLast, blankAndMinusLast };
-    int negative = readNumber(m_localeId, LocaleItem::negativeNumber, brackets);
+    const int negative = readNumber(m_localeId, LocaleItem::negativeNumber, brackets);
     format.negativeType = negative == minusFirst || negative == minusAndBlankFirst ? vxLeadingMinus
         : negative == minusLast || negative == blankAndMinusLast                   ? vxTrailingMinus
                                                                                    : vxBracketed;
@@ -102,10 +102,10 @@ void RDDefaultFieldFormats::readLocaleCurrency()
     format.negativeType = forms[form].negative;
     format.currencySymbolType = form < firstWithBlank ? vxCSTFloatingSymbol : vxCSTFixedSymbol;
 
-    plat::LocaleId symbolLocale = useCurrencySymbolFromClient() ? m_localeId : plat::userDefaultLocale;
+    const plat::LocaleId symbolLocale = useCurrencySymbolFromClient() ? m_localeId : plat::userDefaultLocale;
     format.currencySymbol = readText(symbolLocale, LocaleItem::currencySymbol, u"$");
     enum Placement : int { symbolFirst, symbolLast, symbolAndBlankFirst, blankAndSymbolLast };
-    int placement = readNumber(m_localeId, LocaleItem::currencyPlacement, symbolFirst);
+    const int placement = readNumber(m_localeId, LocaleItem::currencyPlacement, symbolFirst);
     if (placement == symbolAndBlankFirst)
         format.currencySymbol += u' ';
     else if (placement == blankAndSymbolLast)
@@ -136,7 +136,6 @@ void RDDefaultFieldFormats::readLocale()
 
     m_thousandSeparator = readText(m_localeId, LocaleItem::thousandsSeparator, u",");
     m_decimalSeparator = readText(m_localeId, LocaleItem::decimalSeparator, u".");
-    m_listSeparator = readText(m_localeId, LocaleItem::listSeparator, u";");
     m_measurementSystem =
         readNumber(m_localeId, LocaleItem::measure, 0) == 0 ? RDMeasurementSystem::metric : RDMeasurementSystem::us;
 }
@@ -181,7 +180,7 @@ RDDefaultFieldFormats::RDDefaultFieldFormats(plat::LocaleId locale)
     followLocale(m_dateFormats, RDValueType::date);
     followLocale(m_timeFormats, RDValueType::time);
     followLocale(m_dateTimeFormats, RDValueType::dateTime);
-    for (RDValueType type : {RDValueType::number, RDValueType::currency, RDValueType::boolean, RDValueType::date,
+    for (const RDValueType type : {RDValueType::number, RDValueType::currency, RDValueType::boolean, RDValueType::date,
              RDValueType::time, RDValueType::dateTime})
         copyTypedFieldFormat(*getFieldFormatForValueType(type), m_textFormats, type);
 }
@@ -263,13 +262,13 @@ void RDDefaultFieldFormats::applyDefaultFormat(RDFieldFormatInstance& format, RD
 static void followLocaleNumbers(
     RDNumericFieldFormatInstance& format, const RDFieldFormatInstance& locale, RDValueType type)
 {
-    bool isCurrency = type == RDValueType::currency;
+    const bool isCurrency = type == RDValueType::currency;
     RDNumericFieldFormatInstance result = isCurrency ? locale.currency : locale.number;
     if (isIntegerType(type)) {
         result.showAndRoundTo(0);
     } else if (format.decimalsOfRounding(format.roundingType) != format.decimalPlaces) {
         // It was rounded in a way of its own, to thousands perhaps.
-        int decimals = result.decimalPlaces;
+        const int decimals = result.decimalPlaces;
         result.setRoundingType(format.roundingType);
         result.setDecimalPlaces(decimals);
     }
@@ -294,7 +293,7 @@ void RDDefaultFieldFormats::applyUserDefaultFormat(RDFieldFormatInstance& format
     else if (type == RDValueType::currency)
         followLocaleNumbers(format.currency, m_localeFormats, type);
     if (type == RDValueType::date || type == RDValueType::dateTime) {
-        bool isLong = format.date.windowsDefaultType == vxUseWindowsLongDate;
+        const bool isLong = format.date.windowsDefaultType == vxUseWindowsLongDate;
         format.date = isLong ? m_localeLongDateFormats.date : m_localeFormats.date;
     }
     if (type == RDValueType::time || type == RDValueType::dateTime)

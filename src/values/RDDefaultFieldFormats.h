@@ -50,7 +50,6 @@ public:
     RDMeasurementSystem getMeasurementSystem() const { return m_measurementSystem; }
     const KTString& getThousandSeparator() const { return m_thousandSeparator; }
     const KTString& getDecimalSeparator() const { return m_decimalSeparator; }
-    const KTString& getListSeparator() const { return m_listSeparator; }
 
 private:
     void readLocale();
@@ -73,7 +72,6 @@ private:
     RDMeasurementSystem m_measurementSystem = RDMeasurementSystem::us;
     KTString m_thousandSeparator;
     KTString m_decimalSeparator;
-    KTString m_listSeparator;
     RDDateNames m_dateNames;
     mutable plat::Cache<plat::LocaleId, RDDateNames> m_otherDateNames; // for calendars with a locale of their own
 };

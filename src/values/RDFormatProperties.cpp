@@ -68,7 +68,7 @@ static constexpr KTRecordKind roundingKind {
     },
     [](KTRecordArchive& archive, void* object) {
         Numeric& format = *static_cast<Numeric*>(object);
-        std::uint16_t decimals = format.decimalPlaces;
+        const std::uint16_t decimals = format.decimalPlaces;
         VXRoundingType type {};
         TRY(archive.loadEnum(type));
         format.setDecimalPlaces(decimals); // now within the limits
@@ -90,7 +90,7 @@ static constexpr RDFormatProperty withSetter(RDFormatProperty property, void (*s
 // Its formula gives decimals. A code that isn't known, from a damaged file, keeps all of them.
 static std::int64_t convertRounding(std::int64_t number)
 {
-    bool isKnown = number >= vxRoundToUnit - vxRoundToMillion && number <= vxRoundToMillion;
+    const bool isKnown = number >= vxRoundToUnit - vxRoundToMillion && number <= vxRoundToMillion;
     return isKnown ? vxRoundToUnit - number : Numeric::mostDecimalPlaces;
 }
 

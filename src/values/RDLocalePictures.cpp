@@ -27,7 +27,7 @@ static KTString takeSeparator(std::u16string_view& picture)
 static bool takeLetter(std::u16string_view& picture, std::u16string_view letters)
 {
     picture.remove_prefix(1);
-    bool isDoubled = !picture.empty() && letters.find(picture[0]) != letters.npos;
+    const bool isDoubled = !picture.empty() && letters.find(picture[0]) != letters.npos;
     picture.remove_prefix(isDoubled ? 1 : 0);
     return isDoubled;
 }
@@ -37,7 +37,7 @@ bool RDTimeFieldFormatInstance::setFromTimePicture(std::u16string_view picture)
     secondType = vxNumericNoSecond;
     if (picture.empty() || std::u16string_view(u"hHmst").find(picture[0]) == picture.npos)
         return false;
-    bool hasMarker = picture[0] == u't';
+    const bool hasMarker = picture[0] == u't';
     if (hasMarker) {
         amPmType = vxAmPmBefore;
         takeLetter(picture, u"t");
@@ -113,9 +113,9 @@ static std::vector<Token> splitPattern(std::u16string_view pattern, bool hasEras
             tokens.push_back({Part::literal, 0, std::exchange(literal, {})});
     };
     while (!pattern.empty()) {
-        char16_t unit = pattern[0];
+        const char16_t unit = pattern[0];
         if (isQuote(unit)) {
-            std::size_t end = std::min(pattern.find(unit, 1), pattern.size());
+            const std::size_t end = std::min(pattern.find(unit, 1), pattern.size());
             literal += pattern.substr(1, end - 1);
             pattern.remove_prefix(std::min(end + 1, pattern.size()));
         } else if (letters.find(unit) == letters.npos) {
@@ -123,7 +123,7 @@ static std::vector<Token> splitPattern(std::u16string_view pattern, bool hasEras
             pattern.remove_prefix(1);
         } else {
             endLiteral();
-            std::size_t count = std::min(pattern.find_first_not_of(unit), pattern.size());
+            const std::size_t count = std::min(pattern.find_first_not_of(unit), pattern.size());
             tokens.push_back(makeToken(unit, static_cast<int>(count), hasEras));
             pattern.remove_prefix(count);
             if (unit == u'g' && pattern.starts_with(u" y"))

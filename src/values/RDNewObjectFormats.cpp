@@ -23,7 +23,7 @@ static void readSettings(std::u16string_view prefix, std::span<const Setting> se
     std::span<const RDFormatProperty> properties, void* format)
 {
     for (const Setting& setting : settings) {
-        KTString name = KTString(prefix) + setting.key;
+        const KTString name = KTString(prefix) + setting.key;
         const RDFormatProperty& property = *std::ranges::find(
             properties, setting.property, [](const RDFormatProperty& row) { return std::string_view(row.field.name); });
         if (!property.getNumber) {
@@ -33,7 +33,7 @@ static void readSettings(std::u16string_view prefix, std::span<const Setting> se
             auto number = static_cast<std::int32_t>(property.getNumber(format));
             property.setNumber(format, plat::getProfileInt(section, name, number));
         } else {
-            std::u16string text = plat::getProfileText(section, name, u"");
+            const std::u16string text = plat::getProfileText(section, name, u"");
             auto found = std::ranges::find(setting.names, text);
             if (found != setting.names.end())
                 property.setNumber(format, found - setting.names.begin() + setting.firstValue);
@@ -45,7 +45,7 @@ static constexpr std::u16string_view noYes[] = {u"No", u"Yes"};
 
 static bool readFlag(std::u16string_view prefix, const char16_t* key, bool fallback)
 {
-    bool isOther = plat::getProfileText(section, KTString(prefix) + key, u"") == noYes[!fallback];
+    const bool isOther = plat::getProfileText(section, KTString(prefix) + key, u"") == noYes[!fallback];
     return isOther ? !fallback : fallback;
 }
 
@@ -85,8 +85,8 @@ void readNewObjectFormat(std::u16string_view prefix, RDNumericFieldFormatInstanc
     readSettings(prefix, settings, format.getProperties(), &format);
 
     // What this setting calls outside is inside everywhere else.
-    bool isLeading = readFlag(prefix, u"LeftCurrency", format.isCurrencyLeading());
-    bool isInside = readFlag(prefix, u"CurrencyOutsideNegative", format.isCurrencyInsideNegative());
+    const bool isLeading = readFlag(prefix, u"LeftCurrency", format.isCurrencyLeading());
+    const bool isInside = readFlag(prefix, u"CurrencyOutsideNegative", format.isCurrencyInsideNegative());
     format.setCurrencyPosition(isLeading, isInside);
 }
 

@@ -23,7 +23,7 @@ static void saveServerReport(const KTString& path)
     report.report.fieldManager.getOrCreateSQLExpressionField(u"twice").setText(uR"(2 * "orders"."amount")");
     report.show({u"customers.name", u"%twice", u"c.n"});
     report.database.sqlOverrides.where = {.isSet = true, .text = u"amount > 1"};
-    ASSERT_EQ(report.database.setSessionInfo(0, u"me", u"secret"), success);
+    ASSERT_EQ(report.database.logon.setSessionInfo(0, u"me", u"secret"), success);
     ASSERT_EQ(report.rows(), "Ada 40 7");
     ASSERT_EQ(report.ownDocument.saveAs(path), success);
     ASSERT_EQ(report.ownDocument.saveAs(path), success);
@@ -44,18 +44,18 @@ TEST(SavedReport, opensWithoutItsDatabaseAndPassword)
         EXPECT_THAT(text, testing::HasSubstr("customers"));
         EXPECT_THAT(text, testing::Not(testing::HasSubstr("secret")));
     }
-    EXPECT_FALSE(report.database.getFirstTableConnectionInfo()->isConnected());
-    EXPECT_TRUE(report.database.checkConnectionState());
-    EXPECT_EQ(*report.database.getSessionUserId(1), u"me");
-    EXPECT_TRUE(report.database.testConnectivity(0).failed());
+    EXPECT_FALSE(report.database.logon.getFirstTableConnectionInfo()->isConnected());
+    EXPECT_TRUE(report.database.logon.checkConnectionState());
+    EXPECT_EQ(*report.database.logon.getSessionUserId(1), u"me");
+    EXPECT_TRUE(report.database.logon.testConnectivity(0).failed());
 
-    ASSERT_EQ(report.database.setTableLogOnInfo(0, {}, u"wrong"), success);
+    ASSERT_EQ(report.database.logon.setTableLogOnInfo(0, {}, u"wrong"), success);
     DBVerifyResult result;
     EXPECT_EQ(report.database.verify({}, result), codes::logonFailed);
     EXPECT_EQ(result.differences, vxTDServerNotOpened);
-    ASSERT_EQ(report.database.setTableLogOnInfo(0, {}, u"secret"), success);
+    ASSERT_EQ(report.database.logon.setTableLogOnInfo(0, {}, u"secret"), success);
     EXPECT_EQ(report.rows(), "Ada 40 7");
-    EXPECT_EQ(report.database.setTableLogOnInfo(3, {}, {}), codes::tableNotFound);
+    EXPECT_EQ(report.database.logon.setTableLogOnInfo(3, {}, {}), codes::tableNotFound);
 }
 
 TEST(SavedReport, findsARelativeDataFileBesideItself)
@@ -85,13 +85,13 @@ TEST(LogOnServer, servesReportsUntilTheHostLogsOff)
         EXPECT_EQ(DataReport(path).rows(), "Ada 40 7");
 
     DataReport stranger(path);
-    ASSERT_EQ(stranger.database.setTableLogOnInfo(0, {}, u"wrong"), success);
-    EXPECT_EQ(stranger.database.testConnectivity(0), codes::logonFailed);
+    ASSERT_EQ(stranger.database.logon.setTableLogOnInfo(0, {}, u"wrong"), success);
+    EXPECT_EQ(stranger.database.logon.testConnectivity(0), codes::logonFailed);
 
     DataReport report(path);
-    EXPECT_EQ(report.database.testConnectivity(0), success);
+    EXPECT_EQ(report.database.logon.testConnectivity(0), success);
     ASSERT_EQ(logOffServer(logon), success);
-    EXPECT_TRUE(report.database.testConnectivity(0).failed());
+    EXPECT_TRUE(report.database.logon.testConnectivity(0).failed());
 
     EXPECT_EQ(logOnServer({.driverName = u"wxsunknown.dll"}), codes::notSupported);
     EXPECT_EQ(logOnServerWithHandle(u"ado", 12345), codes::dataObjectInaccessible);
@@ -105,7 +105,7 @@ TEST(Connection, closesWhenItsLastReaderEnds)
     DBConnectionInfo connection = report.add(file.getConnectionText(), {.location = u"orders"}).getConnectionInfo();
     {
         DBRowset reader(report.database);
-        report.database.logOffConnections();
+        report.database.logon.logOffConnections();
         EXPECT_TRUE(connection.isConnected());
     }
     EXPECT_FALSE(connection.isConnected());

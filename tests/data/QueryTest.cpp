@@ -40,7 +40,7 @@ TEST(DatabaseQuery, joinsTables)
         DataReport report;
         DBDatabaseTable& first = report.add(customers, {.location = u"customers"});
         DBDatabaseTable& second = report.add(orders, {.location = u"orders"});
-        EXPECT_EQ(report.database.usesSeveralConnections(), customers != orders);
+        EXPECT_EQ(report.database.logon.usesSeveralConnections(), customers != orders);
         report.show({u"customers.name", u"orders.amount"});
         EXPECT_TRUE(report.database.hasMultipleLinkPaths());
         for (const auto& [type, rows, alsoByCity] : cases) {
@@ -343,7 +343,7 @@ TEST(StoredQuery, runsAsAProcedure)
         return run.setParameterValue(value);
     }),
         "Ada 20");
-    EXPECT_EQ(report.database.getTableLogOnInfo(0)->names.server.toUtf8(), file.getPath());
+    EXPECT_EQ(report.database.logon.getTableLogOnInfo(0)->names.server.toUtf8(), file.getPath());
 
     KTString text = connection.getConnection().getQueryDefinition();
     for (std::int32_t length = 0; length < text.getCharCount(); length += 26)
@@ -395,7 +395,7 @@ TEST(DatabaseQuery, findsEverySpellingThroughAnIndex)
                 TRY(report.database.getEngineField(report.report.databaseField(u"t.name"))), comparison, value)));
             query.getEngineQuery()->getOptions().textCase = KTCase::ignore;
             QEDatabase& database =
-                report.database.getFirstTableConnectionInfo()->getConnection().getSession()->getDatabase();
+                report.database.logon.getFirstTableConnectionInfo()->getConnection().getSession()->getDatabase();
             auto plan = database.prepare(KTString(u"EXPLAIN QUERY PLAN ") + TRY(query.getSQLStatements()).at(0)).take();
             QEBlock block;
             EXPECT_TRUE(plan->execute({}).succeeded() && plan->fetch(block).succeeded());

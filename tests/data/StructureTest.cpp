@@ -78,11 +78,12 @@ TEST(Relocation, movesAReportToAServer)
         report.show({u"c.n"});
         DBConnectionInfo server = report.connect(getServerShop());
         if (asWholeConnection)
-            EXPECT_TRUE(report.database.replaceConnection(*report.database.getFirstTableConnectionInfo(), server, {})
-                            ->allMoved);
+            EXPECT_TRUE(
+                report.database.replaceConnection(*report.database.logon.getFirstTableConnectionInfo(), server, {})
+                    ->allMoved);
         else
             ASSERT_EQ(report.database.relocateTable({}, {}, server), success);
-        EXPECT_FALSE(report.database.usesSeveralConnections());
+        EXPECT_FALSE(report.database.logon.usesSeveralConnections());
         EXPECT_EQ(report.database.getTable(1)->getQualifiedName(), u"public.orders");
         EXPECT_EQ(report.rows(), "Ada 0.57 7|Ada 20 7");
     }
@@ -101,10 +102,10 @@ TEST(Relocation, ofSingleTablesEndsOnOneConnection)
 
     EXPECT_EQ(
         report.database.setTableLocationWithConnectionString(u"orders", u"sales", other.getConnectionText()), success);
-    EXPECT_TRUE(report.database.usesSeveralConnections());
+    EXPECT_TRUE(report.database.logon.usesSeveralConnections());
     EXPECT_EQ(
         report.database.setTableLocationWithConnectionString(u"customers", {}, other.getConnectionText()), success);
-    EXPECT_FALSE(report.database.usesSeveralConnections());
+    EXPECT_FALSE(report.database.logon.usesSeveralConnections());
     EXPECT_EQ(report.rows(), "Ada 1|Ada 1");
 }
 
@@ -168,7 +169,7 @@ TEST(Relocation, convertsTheDriver)
     EXPECT_EQ(report.database.convertDatabaseDriver(u"nonesuch"), codes::dataObjectInaccessible);
     EXPECT_EQ(report.rows(), shopRows);
     ASSERT_EQ(report.database.convertDatabaseDriver(u"ODBC - Sales"), success);
-    report.database.getFirstTableConnectionInfo()->setConnectBuffer(getServerShop());
+    report.database.logon.getFirstTableConnectionInfo()->setConnectBuffer(getServerShop());
     DBVerifyResult result;
     ASSERT_EQ(report.database.verify({.fixUp = true}, result), success);
     EXPECT_EQ(report.rows(), shopRows);

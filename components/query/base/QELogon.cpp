@@ -67,7 +67,7 @@ static KTString choose(const QEPropertyBag& properties, std::span<const KnownNam
 
 static bool isOption(const QEProperty& property, const QELogon& logon)
 {
-    std::u16string_view name = property.getName();
+    const std::u16string_view name = property.getName();
     if ((property.getFlags() & (qe::internalProperty | qe::hiddenProperty)) || findIn(userNames, name)
         || findIn(passwordNames, name) || findIn(otherNames, name))
         return false;
@@ -92,8 +92,8 @@ static QERef<QEPropertyBag> readKeptText(const KTString& text)
 
 QELogon QELogon::read(const QEPropertyBag& properties)
 {
-    if (KTString text = properties.getText(connectionText); !text.isEmpty()) {
-        QERef<QEPropertyBag> all = readKeptText(text);
+    if (const KTString text = properties.getText(connectionText); !text.isEmpty()) {
+        const QERef<QEPropertyBag> all = readKeptText(text);
         for (const auto& property : properties.getProperties()) {
             if (!plat::equalsIgnoreCase(property->getName(), connectionText) && !property->getText().isEmpty())
                 all->add(property);
@@ -120,14 +120,14 @@ bool QELogon::matches(const QELogon& opened, bool withUser) const
     if (dataObject != opened.dataObject || storedQuery.text != opened.storedQuery.text
         || storedQuery.reportFolder != opened.storedQuery.reportFolder)
         return false;
-    bool isSameKind = serverKeyword.isEmpty() || opened.serverKeyword.isEmpty() // a data source is no server
+    const bool isSameKind = serverKeyword.isEmpty() || opened.serverKeyword.isEmpty() // a data source is no server
         || serverKeyword.equalsNoCase(opened.serverKeyword);
     if (!server.isEmpty() && !(isSameKind && server.equalsNoCase(opened.server)))
         return false;
     if (!database.isEmpty() && database != opened.database)
         return false;
     for (const auto& [name, value] : options) {
-        bool isSame = std::ranges::any_of(
+        const bool isSame = std::ranges::any_of(
             opened.options, [&](const auto& other) { return name.equalsNoCase(other.first) && value == other.second; });
         if (!isSame)
             return false;
@@ -148,17 +148,17 @@ static KTString readValue(std::u16string_view text, std::size_t& position)
 {
     while (position < text.size() && text[position] == u' ')
         ++position;
-    char16_t first = position < text.size() ? text[position] : u';';
+    const char16_t first = position < text.size() ? text[position] : u';';
     KTString value;
     if (first == u'{' || first == u'"') {
-        char16_t last = first == u'{' ? u'}' : u'"';
+        const char16_t last = first == u'{' ? u'}' : u'"';
         while (++position < text.size()) {
             if (text[position] == last && (position + 1 == text.size() || text[++position] != last))
                 break;
             value += text[position];
         }
     }
-    std::size_t end = std::min(text.find(u';', position), text.size());
+    const std::size_t end = std::min(text.find(u';', position), text.size());
     if (first != u'{' && first != u'"')
         value = text.substr(position, end - position);
     position = end + 1;
@@ -168,7 +168,7 @@ static KTString readValue(std::u16string_view text, std::size_t& position)
 void QEReadConnectionText(std::u16string_view text, QEPropertyBag& properties)
 {
     for (std::size_t position = 0; position < text.size();) {
-        std::size_t end = text.find_first_of(u"=;", position);
+        const std::size_t end = text.find_first_of(u"=;", position);
         if (end == text.npos)
             break;
         KTString name = text.substr(position, end - position);
@@ -176,7 +176,7 @@ void QEReadConnectionText(std::u16string_view text, QEPropertyBag& properties)
         position = end + 1;
         if (text[end] == u';')
             continue;
-        KTString value = readValue(text, position);
+        const KTString value = readValue(text, position);
         if (name.isEmpty())
             continue;
         QEProperty& property = properties.set(name, value.view());
@@ -208,7 +208,7 @@ KTString QEWriteConnectionText(const QEPropertyBag& properties)
     for (const auto& property : properties.getProperties()) {
         if (property->getFlags() & (qe::internalProperty | qe::hiddenProperty))
             continue;
-        KTString value = QEProperty({}, QEWithoutSecrets(*property)).getText();
+        const KTString value = QEProperty({}, QEWithoutSecrets(*property)).getText();
         if (value.isEmpty())
             continue;
         text += property->getName() + u"=" + QEQuoteConnectionValue(value) + u";";

@@ -17,7 +17,7 @@ plat::HResult QEObject::queryInterface(const plat::Guid& id, void** out)
 
 std::uint32_t QEObject::release()
 {
-    std::uint32_t left = --m_references;
+    const std::uint32_t left = --m_references;
     if (left == 0)
         delete this;
     return left;

@@ -26,7 +26,7 @@ static bool isWordUnit(char16_t unit)
 // These return the length of what the text begins with. Without its end it takes the whole text.
 static std::size_t lengthUntil(std::u16string_view text, std::u16string_view end)
 {
-    std::size_t place = text.find(end, 2);
+    const std::size_t place = text.find(end, 2);
     return place == text.npos ? text.size() : place + end.size();
 }
 
@@ -54,16 +54,16 @@ static std::size_t lengthOfSpace(std::u16string_view text, const QEDialect& dial
 
 static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, const QEDialect& dialect)
 {
-    char16_t first = text.front();
+    const char16_t first = text.front();
     if (first == u'\'' || (first == u'"' && dialect.hasDoubleQuotedTexts))
         return {TokenKind::literal, lengthOfQuoted(text, first, dialect.hasBackslashEscapes)};
     // A letter before a text tells its character set, or that it has escapes.
-    bool hasEscapes = first == u'E' || first == u'e';
+    const bool hasEscapes = first == u'E' || first == u'e';
     if ((hasEscapes || first == u'N' || first == u'n') && text.substr(1).starts_with(u'\''))
         return {
             TokenKind::literal, 1 + lengthOfQuoted(text.substr(1), u'\'', hasEscapes || dialect.hasBackslashEscapes)};
     // Square brackets around a parameter or a text belong to an array.
-    std::size_t bracketed = first == u'[' ? lengthOfQuoted(text, u']') : 0;
+    const std::size_t bracketed = first == u'[' ? lengthOfQuoted(text, u']') : 0;
     if (bracketed > 0 && text.substr(0, bracketed).find_first_of(u"{'") == text.npos)
         return {TokenKind::quotedName, bracketed};
     if (first == u'"' || first == u'`')
@@ -80,7 +80,7 @@ std::vector<QESQLToken> QEScanSQL(std::u16string_view text, const QEDialect& dia
     std::vector<QESQLToken> tokens;
     int depth = 0;
     while (!text.empty()) {
-        if (std::size_t space = lengthOfSpace(text, dialect)) {
+        if (const std::size_t space = lengthOfSpace(text, dialect)) {
             text.remove_prefix(space);
             continue;
         }

@@ -101,7 +101,7 @@ QEResult<QERef<QEField>> Console::findField(KTString name) const
     for (const auto& [start, aggregate] : aggregates) {
         if (name.startsWith(start, KTCase::ignore) && name.view().ends_with(u')')) {
             auto length = static_cast<std::int32_t>(start.size());
-            QERef<QETableField> column = TRY(findColumn(name.mid(length, name.getCharCount() - length - 1)));
+            const QERef<QETableField> column = TRY(findColumn(name.mid(length, name.getCharCount() - length - 1)));
             return QERef<QEField>(plat::makeObject<QESummary>(aggregate, column));
         }
     }
@@ -126,10 +126,10 @@ static std::optional<Comparison> splitAtSign(const KTString& text, std::span<con
     std::optional<Comparison> first;
     std::int32_t place = INT32_MAX;
     for (std::size_t i = 0; i < signs.size(); ++i) {
-        std::int32_t found = text.findIgnoringCase(signs[i]);
+        const std::int32_t found = text.findIgnoringCase(signs[i]);
         if (found != KTString::notFound && found < place) {
             place = found;
-            std::int32_t end = found + static_cast<std::int32_t>(signs[i].size());
+            const std::int32_t end = found + static_cast<std::int32_t>(signs[i].size());
             first = {KTString(plat::trim(text.left(found))), i, KTString(plat::trim(text.mid(end)))};
         }
     }
@@ -156,8 +156,8 @@ QECode Console::addLink(KTString text)
     std::optional<Comparison> parts = splitAtSign(text, signs);
     if (!parts)
         return wrongWord(text);
-    QERef<QETableField> from = TRY(findColumn(parts->left));
-    QERef<QETableField> to = TRY(findColumn(parts->right));
+    const QERef<QETableField> from = TRY(findColumn(parts->left));
+    const QERef<QETableField> to = TRY(findColumn(parts->right));
     m_query->addLink(plat::makeObject<QETableLink>(from, to, operators[parts->sign], join));
     return {};
 }
@@ -167,9 +167,9 @@ static plat::Variant readValues(std::u16string_view text)
 {
     std::vector<plat::Variant> values;
     for (std::size_t start = 0; start <= text.size();) {
-        std::size_t end = std::min(text.find(u'|', start), text.size());
-        std::u16string_view value = text.substr(start, end - start);
-        std::size_t dots = value.find(u"..");
+        const std::size_t end = std::min(text.find(u'|', start), text.size());
+        const std::u16string_view value = text.substr(start, end - start);
+        const std::size_t dots = value.find(u"..");
         auto bound = [](std::u16string_view text) { return text.empty() ? plat::Variant() : plat::Variant(text); };
         if (dots == value.npos)
             values.emplace_back(value);
@@ -188,7 +188,7 @@ QECode Console::addCondition(const KTString& text)
     std::optional<Comparison> parts = splitAtSign(text, signs);
     if (!parts)
         return wrongWord(text);
-    QERef<QEField> field = TRY(findField(parts->left));
+    const QERef<QEField> field = TRY(findField(parts->left));
     auto comparison = static_cast<QEComparison>(parts->sign + 1);
     m_selection->add(plat::makeObject<QESelection>(field, comparison, readValues(parts->right)));
     return {};
@@ -250,7 +250,8 @@ QECode Console::showRows()
                 m_query->addResultField(field);
         }
     }
-    bool isGrouped = std::ranges::any_of(fields, [](const auto& field) { return QEFieldAs<QESummary>(field.get()); });
+    const bool isGrouped =
+        std::ranges::any_of(fields, [](const auto& field) { return QEFieldAs<QESummary>(field.get()); });
     for (const auto& field : fields) {
         if (isGrouped && !QEFieldAs<QESummary>(field.get()))
             m_query->addGroupField(field);
@@ -283,8 +284,8 @@ QECode Console::takeOption(std::string_view option, const KTString& value)
     if (option == "--field") {
         m_query->addResultField(TRY(findField(value)));
     } else if (option == "--sort") {
-        bool isDescending = value.view().starts_with(u'-');
-        QERef<QEField> field = TRY(findField(isDescending ? value.mid(1) : value));
+        const bool isDescending = value.view().starts_with(u'-');
+        const QERef<QEField> field = TRY(findField(isDescending ? value.mid(1) : value));
         m_query->addSort(field, isDescending ? QESortOrder::descending : QESortOrder::ascending);
     } else if (option == "--limit") {
         m_query->getOptions().maximumRows = static_cast<std::uint32_t>(std::max(0, std::atoi(value.toUtf8().c_str())));
@@ -300,7 +301,7 @@ QECode Console::run(std::span<const std::string_view> words)
     std::vector<std::pair<std::string_view, KTString>> options;
     TRY(openConnection(KTString::fromUtf8(words.front())));
     for (std::size_t i = 1; i < words.size(); ++i) {
-        std::string_view word = words[i];
+        const std::string_view word = words[i];
         if (!word.starts_with("--")) {
             TRY(addTable(KTString::fromUtf8(word)));
         } else if (word == "--distinct") {
@@ -332,7 +333,7 @@ static KTString describeFailure(QECode code)
     char number[16];
     std::snprintf(number, sizeof number, "0x%08X", static_cast<unsigned>(code.value()));
     KTString text = KTString::fromUtf8(number) + u"\n";
-    plat::Ref<plat::IErrorInfo> error = plat::getErrorInfo();
+    const plat::Ref<plat::IErrorInfo> error = plat::getErrorInfo();
     if (auto records = plat::query<QEErrorRecords>(error.get())) {
         for (const QEErrorRecord& record : records->getRecords())
             text += record.text + u"\n";
@@ -345,7 +346,7 @@ QEConsoleAnswer QERunConsole(std::span<const std::string_view> words, std::span<
     if (words.empty() || words.front() == "--help")
         return {usage, words.empty()};
     Console console(drivers);
-    QECode code = console.run(words);
+    const QECode code = console.run(words);
     if (code.failed())
         return {describeFailure(code).toUtf8(), true};
     return {console.text.toUtf8()};

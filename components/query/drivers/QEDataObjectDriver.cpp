@@ -25,7 +25,7 @@ static QEResult<plat::Variant> call(plat::IDispatch& object, std::u16string_view
 {
     plat::Variant result;
     plat::ExceptionInfo exception;
-    plat::HResult code = plat::callByName(object, name, kind, arguments, &result, &exception);
+    const plat::HResult code = plat::callByName(object, name, kind, arguments, &result, &exception);
     if (plat::failed(code))
         return failIn(code, exception);
     return result;
@@ -36,7 +36,7 @@ static QEResult<T> callFor(
     plat::IDispatch& object, std::u16string_view name, std::span<const plat::Variant> arguments = {})
 {
     plat::Variant result = TRY(call(object, name, arguments));
-    plat::HResult code = plat::changeType(result, plat::variantTypeOf<T>);
+    const plat::HResult code = plat::changeType(result, plat::variantTypeOf<T>);
     if (plat::failed(code) || !result.getIf<T>())
         return QEFail(qe::notAccessible);
     return *result.getIf<T>();
@@ -67,7 +67,7 @@ static QEType typeOf(std::int32_t number)
         {205, QEType::blob},
     };
     auto row = std::ranges::find(types, number, [](auto& each) { return each.number; });
-    QEType type = row != std::end(types) ? row->type : QETypeOf(static_cast<plat::VariantType>(number));
+    const QEType type = row != std::end(types) ? row->type : QETypeOf(static_cast<plat::VariantType>(number));
     return type == QEType::pointer || type == QEType::object || type == QEType::unknown ? QEType::string : type;
 }
 
@@ -120,8 +120,8 @@ QECode ObjectRows::open()
         if (!m_cursor)
             return QEFail(qe::notAccessible);
     }
-    ObjectRef list = TRY(callFor<ObjectRef>(*m_cursor, u"Fields"));
-    std::int32_t count = list ? TRY(callFor<std::int32_t>(*list, u"Count")) : 0;
+    const ObjectRef list = TRY(callFor<ObjectRef>(*m_cursor, u"Fields"));
+    const std::int32_t count = list ? TRY(callFor<std::int32_t>(*list, u"Count")) : 0;
     if (count <= 0)
         return QEFail(qe::notAccessible);
     for (std::int32_t i = 0; i < count; ++i) {

@@ -65,7 +65,7 @@ static bool isListed(std::u16string_view list, std::u16string_view keyword)
 static bool areHarmlessClientOptions(std::u16string_view options)
 {
     return std::ranges::all_of(plat::splitIntoWords(options, u" \t\r\n\v\f"), [](std::u16string_view word) {
-        std::size_t sign = word.find(u'=');
+        const std::size_t sign = word.find(u'=');
         return sign != word.npos && sign + 1 < word.size() && word.find_first_of(u"'\\") == word.npos
             && isListed(harmlessClientOptions, word.substr(0, sign));
     });
@@ -108,10 +108,10 @@ QECode ConnectionText::add(std::u16string_view keyword, std::u16string_view valu
 {
     if (value.empty() || findIn(m_parts, keyword))
         return {};
-    std::u16string bytes = narrowed(value);
+    const std::u16string bytes = narrowed(value);
     // Some drivers take braces for a part of the value, so they are written only where needed. PostgreSQL's driver
     // decodes a password without them like a URL.
-    bool needsBraces = bytes.find_first_of(u";{") != bytes.npos || value.find(u'}') != value.npos
+    const bool needsBraces = bytes.find_first_of(u";{") != bytes.npos || value.find(u'}') != value.npos
         || value.front() == u' ' || value.back() == u' '
         || (keyword == u"PWD" && value.find_first_of(u"+%") != value.npos) || plat::equalsIgnoreCase(keyword, u"pqopt");
     if (value.find(u'\0') != value.npos || (needsBraces && canLeaveBraces(value, bytes)))
@@ -143,7 +143,7 @@ static QECode readFileSource(const KTString& path, QEODBCNames& options)
     if (!file.is_open())
         return QEFail(qe::sourceNotReached, path);
     for (std::string line; std::getline(file, line);) {
-        std::size_t sign = line.find('=');
+        const std::size_t sign = line.find('=');
         if (sign == line.npos || line.starts_with(';'))
             continue;
         if (line.ends_with('\r'))
@@ -217,7 +217,7 @@ static QECode addOptions(ConnectionText& text, const QEODBCNames& options)
             continue;
         if (keyword.equalsNoCase(u"InitStmt"))
             TRY(QEODBCCheckStatement(value));
-        bool isTrusted = isListed(trusted, keyword);
+        const bool isTrusted = isListed(trusted, keyword);
         if (!isTrusted && keyword.equalsNoCase(u"pqopt") && !areHarmlessClientOptions(value)) // Leaving it out might
             return QEFail(qe::cannotOpen, u"An option in pqopt isn't allowed."); // turn encryption off.
         if (isTrusted || isListed(harmlessKeywords, keyword) || isListed(u"DSN,UID,PWD", keyword))
@@ -248,7 +248,7 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV environment, const QELogon&
     TRY(text.add(serverKeyword, server));
     if (driver) {
         // Only drivers that are installed: the driver manager would load any library whose path it gets.
-        QEODBCNames drivers = QEODBCListKnown(environment, SQLDriversW);
+        const QEODBCNames drivers = QEODBCListKnown(environment, SQLDriversW);
         const auto* installed = findIn(drivers, driver->second);
         if (!installed)
             return QEFail(qe::cannotOpen, driver->second);

@@ -120,7 +120,7 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     SQLGetInfoW(m_connection.get(), SQL_NULL_COLLATION, &nulls, sizeof nulls, nullptr);
     m_dialect.sortsNullsFirst = nulls == SQL_NC_LOW;
 
-    KTString name = getText(SQL_DBMS_NAME);
+    const KTString name = getText(SQL_DBMS_NAME);
     for (const QEODBCServer& server : servers) {
         if (name.startsWith(server.name, KTCase::ignore))
             m_server = server;
@@ -151,7 +151,7 @@ void QEODBCDatabase::adaptToMySQL()
     };
     m_hasWrongCharacterSet = valueOf(u"SELECT @@character_set_client") != u"utf8mb4";
     m_connectionId = valueOf(u"SELECT CONNECTION_ID()");
-    KTString modes = valueOf(u"SELECT @@sql_mode");
+    const KTString modes = valueOf(u"SELECT @@sql_mode");
     m_dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
     m_dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;
     m_dialect.hasHashComments = true;
@@ -208,10 +208,10 @@ QEResult<std::unique_ptr<QEStatement>> QEODBCDatabase::prepare(std::u16string_vi
 
 static QEResult<KTString> askOn(SQLHDBC connection, const KTString& sql)
 {
-    QEODBCStatementHandle handle(connection);
+    const QEODBCStatementHandle handle(connection);
     if (!handle)
         return QEODBCFail(SQL_HANDLE_DBC, connection);
-    SQLRETURN result = SQLExecDirectW(handle.get(), QEToODBC(sql.c_str()), SQL_NTS);
+    const SQLRETURN result = SQLExecDirectW(handle.get(), QEToODBC(sql.c_str()), SQL_NTS);
     if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA)
         return QEODBCFail(SQL_HANDLE_STMT, handle.get());
     SQLSMALLINT columnCount = 0;
@@ -256,7 +256,7 @@ bool QEODBCDatabase::releaseTransaction()
 QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::list(
     SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const
 {
-    QEODBCStatementHandle handle = TRY(makeHandle());
+    const QEODBCStatementHandle handle = TRY(makeHandle());
     std::vector<std::vector<KTString>> rows;
     SQLRETURN result = call(handle.get());
     while (SQL_SUCCEEDED(result)) {
@@ -356,10 +356,11 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::askCatalogue(
     if (!qualifiers.empty())
         catalogue = qualifiers.back();
 
-    KTString escape = takesPatterns ? getText(SQL_SEARCH_PATTERN_ESCAPE) : KTString();
+    const KTString escape = takesPatterns ? getText(SQL_SEARCH_PATTERN_ESCAPE) : KTString();
     if (!escape.isEmpty()) {
         for (KTString* text : {&schema, &name}) {
-            for (std::u16string_view special : {escape.view(), std::u16string_view(u"_"), std::u16string_view(u"%")})
+            for (const std::u16string_view special :
+                {escape.view(), std::u16string_view(u"_"), std::u16string_view(u"%")})
                 text->replace(special, escape + special);
         }
     }
@@ -406,14 +407,14 @@ QEResult<std::vector<QEParameterInfo>> QEODBCDatabase::getParameters(const QETab
     std::vector<QEParameterInfo> parameters;
     int lastPosition = -1;
     for (const auto& row : TRY(askCatalogue(procedure, true, 18, SQLProcedureColumnsW, nullptr, 0))) {
-        std::int16_t kind = StrToInt(row[4]);
+        const std::int16_t kind = StrToInt(row[4]);
         if (kind == SQL_RESULT_COL || kind < 0 || kind >= std::ssize(directions))
             continue;
         // Of several procedures with one name, the first is meant. The next one counts its parameters anew.
-        int position = StrToInt(row[17]);
+        const int position = StrToInt(row[17]);
         if (m_server.hasOverloads && position <= std::exchange(lastPosition, position))
             break;
-        QEColumnInfo column =
+        const QEColumnInfo column =
             QEODBCColumn(row[3], StrToInt(row[5]), static_cast<std::size_t>(StrToFloat(row[7])), row[6]);
         parameters.push_back(
             {.name = column.name, .type = column.type, .length = column.length, .direction = directions[kind]});

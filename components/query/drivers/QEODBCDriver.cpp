@@ -70,7 +70,7 @@ QECode QEODBCConnection::open(std::u16string_view connectionText)
     if (!m_handle)
         return QEFail(plat::E_OUTOFMEMORY);
     SQLSetConnectAttrW(m_handle.get(), SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<SQLPOINTER>(logonSeconds), 0);
-    SQLRETURN result = SQLDriverConnectW(m_handle.get(), nullptr, QEToODBC(connectionText.data()),
+    const SQLRETURN result = SQLDriverConnectW(m_handle.get(), nullptr, QEToODBC(connectionText.data()),
         static_cast<SQLSMALLINT>(connectionText.size()), nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
     if (!SQL_SUCCEEDED(result))
         return QEODBCFail(SQL_HANDLE_DBC, m_handle.get());
@@ -143,7 +143,7 @@ private:
 
     QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
     {
-        KTString text = TRY(QEODBCWriteConnectionText(m_environment.get(), logon));
+        const KTString text = TRY(QEODBCWriteConnectionText(m_environment.get(), logon));
         std::unique_ptr<QEODBCDatabase> database = TRY(connect(text));
         if (database->hasWrongCharacterSet()) // Other drivers have this keyword too, with other values.
             database = TRY(connect(text + u"CHARSET=utf8mb4;"));

@@ -163,7 +163,7 @@ QECode QEODBCStatement::bindParameters(SQLHSTMT handle)
         const void* data = parameter.data ? parameter.data : &parameter.place;
         if (!parameter.narrowText.empty())
             data = parameter.narrowText.data();
-        SQLRETURN result =
+        const SQLRETURN result =
             SQLBindParameter(handle, ++number, SQL_PARAM_INPUT, parameter.cType, parameter.sqlType, parameter.size,
                 parameter.scale, const_cast<void*>(data), std::max<SQLLEN>(parameter.length, 0), &parameter.length);
         if (!SQL_SUCCEEDED(result))
@@ -209,7 +209,7 @@ struct QEODBCStatement::Column {
     }
     std::span<const std::byte> bytesAt(std::size_t row) const
     {
-        std::size_t size = isCut(row) ? width - endSize() : static_cast<std::size_t>(lengths[row]);
+        const std::size_t size = isCut(row) ? width - endSize() : static_cast<std::size_t>(lengths[row]);
         return {places.data() + row * width, size};
     }
     std::string_view textAt(std::size_t row) const
@@ -233,11 +233,11 @@ QEODBCStatement::Column::Column(
     const QEColumnInfo& info, SQLSMALLINT sqlType, QEType wanted, const QEODBCServer& server)
     : name(info.name)
 {
-    QEType declared = info.type;
+    const QEType declared = info.type;
     type = QETypeToRead(declared, wanted);
     storage = QEStorageOf(type);
     // Drivers convert some types into others, but give up the whole block when a single value doesn't fit.
-    bool isAsDeclared = storage == QEStorageOf(declared);
+    const bool isAsDeclared = storage == QEStorageOf(declared);
     switch (storage) {
     case QEStorage::integer:
     case QEStorage::real:
@@ -249,7 +249,7 @@ QEODBCStatement::Column::Column(
         storage = QEStorage::decimal;
         [[fallthrough]];
     case QEStorage::decimal: {
-        bool isFloating = sqlType == SQL_FLOAT || sqlType == SQL_REAL || sqlType == SQL_DOUBLE;
+        const bool isFloating = sqlType == SQL_FLOAT || sqlType == SQL_REAL || sqlType == SQL_DOUBLE;
         cType = isFloating ? SQL_C_DOUBLE : SQL_C_CHAR;
         width = isFloating ? sizeof(double) : server.isLikeMySQL ? numberPlace : longestNumberPlace;
         valueSize = sizeof(plat::Decimal);
@@ -325,7 +325,7 @@ void QEODBCStatement::Column::convertAs(std::size_t rowCount, Read read)
 
 std::optional<plat::Decimal> QEODBCStatement::Column::decimalAt(std::size_t row)
 {
-    bool isText = cType == SQL_C_CHAR;
+    const bool isText = cType == SQL_C_CHAR;
     largeNumbers[row] = 0;
     if (auto decimal = isText ? QEReadDecimal(textAt(row)) : QEDecimalOf(at<double>(row)))
         return decimal;
@@ -431,7 +431,7 @@ QECode QEODBCStatement::bindColumns()
         ++number;
         if (!column.isBound)
             continue;
-        SQLRETURN result = SQLBindCol(handle, number, column.cType, column.places.data(),
+        const SQLRETURN result = SQLBindCol(handle, number, column.cType, column.places.data(),
             static_cast<SQLLEN>(column.width), column.lengths.data());
         if (!SQL_SUCCEEDED(result))
             return QEODBCFail(SQL_HANDLE_STMT, handle);
@@ -461,18 +461,18 @@ template <typename Call>
 SQLRETURN QEODBCStatement::run(SQLHSTMT handle, Call call)
 {
     auto setRunning = [this](SQLHSTMT running) {
-        std::scoped_lock lock(m_runningMutex);
+        const std::scoped_lock lock(m_runningMutex);
         m_running = running;
     };
     setRunning(handle);
-    SQLRETURN result = call(handle);
+    const SQLRETURN result = call(handle);
     setRunning(nullptr);
     return result;
 }
 
 void QEODBCStatement::cancel()
 {
-    std::scoped_lock lock(m_runningMutex);
+    const std::scoped_lock lock(m_runningMutex);
     if (m_running)
         m_database.cancel(m_running);
 }
@@ -507,7 +507,7 @@ QECode QEODBCStatement::describeColumns()
         char16_t typeName[128] = u"";
         SQLSMALLINT type = 0;
         SQLULEN size = 0;
-        SQLRETURN result =
+        const SQLRETURN result =
             SQLDescribeColW(handle, number, QEToODBC(name), std::size(name), nullptr, &type, &size, nullptr, nullptr);
         if (!SQL_SUCCEEDED(result))
             return QEODBCFail(SQL_HANDLE_STMT, handle);
@@ -599,7 +599,7 @@ QEResult<bool> QEODBCStatement::fetchGroups()
     QEODBCStatementHandle rows = TRY(m_database.makeHandle());
     TRY(bindParameters(rows.get()));
     if (!SQL_SUCCEEDED(executeDirectly(rows.get(), m_sql + u"\nLIMIT " + KTString::fromInteger(mostGroups + 1)))) {
-        QECode code = QEODBCFail(SQL_HANDLE_STMT, rows.get());
+        const QECode code = QEODBCFail(SQL_HANDLE_STMT, rows.get());
         return code == qe::cancelled ? QEResult<bool>(code) : false;
     }
     SQLLEN count = -1;
@@ -617,10 +617,10 @@ QEResult<bool> QEODBCStatement::openCursor()
     if (!cursor)
         return false;
     for (const QEODBCCursor::Step& step : cursor->writeOpening()) {
-        QEODBCStatementHandle handle = TRY(m_database.makeHandle());
+        const QEODBCStatementHandle handle = TRY(m_database.makeHandle());
         if (step.takesParameters)
             TRY(bindParameters(handle.get()));
-        SQLRETURN result = executeDirectly(handle.get(), step.sql);
+        const SQLRETURN result = executeDirectly(handle.get(), step.sql);
         if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA)
             continue;
         if (QECode code = QEODBCFail(SQL_HANDLE_STMT, handle.get()); code == qe::cancelled)
@@ -643,7 +643,7 @@ QECode QEODBCStatement::fetchFromCursor(std::size_t rowCount)
     SQLHSTMT rows = m_pieces->rows.get();
     SQLFreeStmt(rows, SQL_CLOSE);
     m_pieces->awaited = rowCount;
-    SQLRETURN result = executeDirectly(rows, m_pieces->cursor->writeFetch(m_givenRows, rowCount));
+    const SQLRETURN result = executeDirectly(rows, m_pieces->cursor->writeFetch(m_givenRows, rowCount));
     return SQL_SUCCEEDED(result) ? QECode() : QEODBCFail(SQL_HANDLE_STMT, rows);
 }
 
@@ -651,7 +651,7 @@ QECode QEODBCStatement::fetchFromCursor(std::size_t rowCount)
 
 QECode QEODBCStatement::readRows()
 {
-    std::size_t blockSize = m_givenRows == 0 ? std::min(firstBlock, m_blockSize) : m_blockSize;
+    const std::size_t blockSize = m_givenRows == 0 ? std::min(firstBlock, m_blockSize) : m_blockSize;
     SQLSetStmtAttrW(m_reader, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(blockSize), 0);
     m_rowCount = 0;
     m_nextRow = 0;
@@ -671,7 +671,7 @@ QECode QEODBCStatement::readRows()
         m_rowCount = 1; // as drivers do that know no blocks
     // With a block of several rows the driver calls it a success when some of them failed.
     auto states = std::span(m_rowStates).first(std::min<std::size_t>(m_rowCount, m_rowStates.size()));
-    bool hasFailed = result == SQL_SUCCESS_WITH_INFO && std::ranges::find(states, SQL_ROW_ERROR) != states.end();
+    const bool hasFailed = result == SQL_SUCCESS_WITH_INFO && std::ranges::find(states, SQL_ROW_ERROR) != states.end();
     if (!SQL_SUCCEEDED(result) || hasFailed)
         return QEODBCFail(SQL_HANDLE_STMT, m_reader);
 
@@ -690,8 +690,8 @@ QECode QEODBCStatement::readRows()
 QECode QEODBCStatement::readUnbound(std::size_t index)
 {
     Column& column = m_columns[index];
-    SQLRETURN result = SQLGetData(m_reader, static_cast<SQLUSMALLINT>(index + 1), column.cType, column.places.data(),
-        static_cast<SQLLEN>(column.width), column.lengths.data());
+    const SQLRETURN result = SQLGetData(m_reader, static_cast<SQLUSMALLINT>(index + 1), column.cType,
+        column.places.data(), static_cast<SQLLEN>(column.width), column.lengths.data());
     if (!SQL_SUCCEEDED(result))
         return QEODBCFail(SQL_HANDLE_STMT, m_reader);
     column.convert(1);
@@ -707,7 +707,7 @@ QECode QEODBCStatement::fetch(QEBlock& block)
     block.rowCount = 0;
     if (m_nextRow == m_rowCount && m_reader)
         TRY(readRows());
-    std::size_t first = m_nextRow;
+    const std::size_t first = m_nextRow;
     TRY(readLongValues());
     block.rowCount = m_nextRow - first;
     block.columns.clear();
@@ -724,7 +724,7 @@ QECode QEODBCStatement::fetch(QEBlock& block)
 // Advances to the row at which the block ends: the last one, unless long values fill the memory before.
 QECode QEODBCStatement::readLongValues()
 {
-    bool canBeLong = std::ranges::any_of(m_columns, &Column::canBeLong);
+    const bool canBeLong = std::ranges::any_of(m_columns, &Column::canBeLong);
     std::size_t memory = 0;
     m_longValues.clear();
     while (m_nextRow < m_rowCount && memory < longValueMemory) {
@@ -761,17 +761,19 @@ QEResult<std::vector<std::byte>> QEODBCStatement::readLongValue(std::size_t inde
             left -= std::ssize(value);
     }
     while (left != 0) {
-        std::size_t before = value.size();
-        bool isPromised = left != SQL_NO_TOTAL;
-        std::size_t room = isPromised ? static_cast<std::size_t>(left) : longValuePiece;
+        const std::size_t before = value.size();
+        const bool isPromised = left != SQL_NO_TOTAL;
+        const std::size_t room = isPromised ? static_cast<std::size_t>(left) : longValuePiece;
         value.resize(before + room + column.endSize());
-        SQLRETURN result = SQLGetData(m_reader, static_cast<SQLUSMALLINT>(index + 1), column.cType,
+        const SQLRETURN result = SQLGetData(m_reader, static_cast<SQLUSMALLINT>(index + 1), column.cType,
             value.data() + before, static_cast<SQLLEN>(room + column.endSize()), &left);
         if (result == SQL_NO_DATA && isPromised)
             return QEFail(qe::cannotRead, KTString(u"The driver has lost a value of the column ") + column.name + u".");
         if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA)
             return QEODBCFail(SQL_HANDLE_STMT, m_reader);
-        std::size_t got = result == SQL_NO_DATA ? 0 : left == SQL_NO_TOTAL ? room : std::min<std::size_t>(left, room);
+        const std::size_t got = result == SQL_NO_DATA ? 0
+            : left == SQL_NO_TOTAL                    ? room
+                                                      : std::min<std::size_t>(left, room);
         value.resize(before + got);
         if (result != SQL_SUCCESS_WITH_INFO)
             break;

@@ -111,7 +111,7 @@ static QECode failureOf(sqlite3* database)
     int result = sqlite3_extended_errcode(database);
     if (result == SQLITE_SCHEMA) // It compiled the statement again, and that failed.
         result = SQLITE_ERROR;
-    std::string_view message = sqlite3_errmsg(database);
+    const std::string_view message = sqlite3_errmsg(database);
     return QEFail(codeOf(result, message), KTString::fromUtf8(message), result);
 }
 
@@ -128,7 +128,7 @@ QEResult<bool> QESQLiteDatabase::step(sqlite3_stmt* statement, const QESQLiteSta
     if (owner && owner->isCancelled())
         return QEFail(qe::cancelled);
     m_running = owner;
-    int result = sqlite3_step(statement);
+    const int result = sqlite3_step(statement);
     m_running = nullptr;
     if (result != SQLITE_ROW && result != SQLITE_DONE)
         return fail();
@@ -137,12 +137,12 @@ QEResult<bool> QESQLiteDatabase::step(sqlite3_stmt* statement, const QESQLiteSta
 
 QEResult<QESQLiteHandle<sqlite3_stmt>> QESQLiteDatabase::compile(std::u16string_view sql)
 {
-    KTString text = sql; // ended by a zero
+    const KTString text = sql; // ended by a zero
     const void* rest = text.c_str();
     QESQLiteHandle<sqlite3_stmt> first;
     while (*static_cast<const char16_t*>(rest)) {
         sqlite3_stmt* made = nullptr;
-        int result = sqlite3_prepare16_v3(m_handle.get(), rest, -1, SQLITE_PREPARE_PERSISTENT, &made, &rest);
+        const int result = sqlite3_prepare16_v3(m_handle.get(), rest, -1, SQLITE_PREPARE_PERSISTENT, &made, &rest);
         QESQLiteHandle<sqlite3_stmt> statement(made);
         if (result != SQLITE_OK)
             return fail();
@@ -166,7 +166,7 @@ QEResult<std::unique_ptr<QEStatement>> QESQLiteDatabase::prepare(std::u16string_
 QEResult<std::vector<std::vector<KTString>>> QESQLiteDatabase::list(std::u16string_view sql, std::u16string_view value)
 {
     const OwnStatements own(*this);
-    QESQLiteHandle<sqlite3_stmt> statement = TRY(compile(sql));
+    const QESQLiteHandle<sqlite3_stmt> statement = TRY(compile(sql));
     if (sqlite3_bind_parameter_count(statement.get()) != 0)
         sqlite3_bind_text16(statement.get(), 1, value.data(), static_cast<int>(value.size() * 2), SQLITE_STATIC);
     std::vector<std::vector<KTString>> rows;
@@ -269,7 +269,7 @@ QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColum
     KTString declarations;
     KTString markers;
     for (const QEColumnInfo& column : columns) {
-        std::u16string_view separator = declarations.isEmpty() ? u"" : u", ";
+        const std::u16string_view separator = declarations.isEmpty() ? u"" : u", ";
         declarations += separator;
         declarations += quote(column.name) + u" " + KTString::fromUtf8(QESQLiteDeclaration(column));
         markers += separator;
@@ -358,7 +358,7 @@ class SQLiteDriver final : public QEDriver {
 
     QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
     {
-        std::string path = logon.database.toUtf8();
+        const std::string path = logon.database.toUtf8();
         if (path.empty() || access(path.c_str(), F_OK) != 0)
             return QEFail(qe::sourceNotReached, logon.database);
         auto database = TRY(openFile(path, SQLITE_OPEN_READONLY));

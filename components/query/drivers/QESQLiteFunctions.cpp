@@ -85,7 +85,7 @@ std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
     QEMoment moment;
     moment.date = static_cast<KTDate>(std::floor(days));
     // A day number is precise to milliseconds only.
-    double milliseconds = std::round((days - std::floor(days)) * secondsPerDay * 1000);
+    const double milliseconds = std::round((days - std::floor(days)) * secondsPerDay * 1000);
     moment.time = static_cast<KTTime>(milliseconds / 1000);
     moment.nanoseconds = static_cast<std::uint32_t>(std::fmod(milliseconds, 1000)) * 1'000'000;
     DateTime_normalize(moment.date, moment.time);
@@ -123,7 +123,7 @@ static void normalizeMoment(sqlite3_context* context, int, sqlite3_value** argum
 template <bool isFlag>
 static void normalizeNumber(sqlite3_context* context, int, sqlite3_value** arguments)
 {
-    int type = sqlite3_value_numeric_type(arguments[0]);
+    const int type = sqlite3_value_numeric_type(arguments[0]);
     if (type != SQLITE_INTEGER && type != SQLITE_FLOAT)
         return; // which gives null
     if (isFlag)
@@ -141,8 +141,8 @@ static void matchText(sqlite3_context* context, int, sqlite3_value** arguments)
     const auto* wanted = reinterpret_cast<const char*>(sqlite3_value_text(arguments[1]));
     if (!text || !wanted)
         return; // which gives null
-    WideText wideText(withoutEndBlanks({text, static_cast<std::size_t>(sqlite3_value_bytes(arguments[0]))}));
-    WideText wideWanted({wanted, static_cast<std::size_t>(sqlite3_value_bytes(arguments[1]))});
+    const WideText wideText(withoutEndBlanks({text, static_cast<std::size_t>(sqlite3_value_bytes(arguments[0]))}));
+    const WideText wideWanted({wanted, static_cast<std::size_t>(sqlite3_value_bytes(arguments[1]))});
     sqlite3_result_int(context, matches(wideText.view(), wideWanted.view(), letterCase));
 }
 
@@ -160,8 +160,8 @@ static void addToSpread(sqlite3_context* context, int, sqlite3_value** arguments
     auto* spread = static_cast<Spread*>(sqlite3_aggregate_context(context, sizeof(Spread)));
     if (!spread || sqlite3_value_numeric_type(arguments[0]) == SQLITE_NULL)
         return;
-    double value = sqlite3_value_double(arguments[0]);
-    double distance = value - spread->mean;
+    const double value = sqlite3_value_double(arguments[0]);
+    const double distance = value - spread->mean;
     spread->mean += distance / static_cast<double>(++spread->count);
     spread->squares += distance * (value - spread->mean);
 }
@@ -170,10 +170,10 @@ template <bool isSample, bool isDeviation>
 static void finishSpread(sqlite3_context* context)
 {
     const auto* spread = static_cast<const Spread*>(sqlite3_aggregate_context(context, 0));
-    std::int64_t divisor = spread ? spread->count - isSample : 0;
+    const std::int64_t divisor = spread ? spread->count - isSample : 0;
     if (divisor <= 0)
         return; // which gives null
-    double variance = spread->squares / static_cast<double>(divisor);
+    const double variance = spread->squares / static_cast<double>(divisor);
     sqlite3_result_double(context, isDeviation ? std::sqrt(variance) : variance);
 }
 

@@ -12,7 +12,7 @@ static std::string_view textIn(sqlite3_value* field)
 struct QESQLiteStatement::Readers {
     static std::optional<double> numberIn(sqlite3_value* field)
     {
-        int type = sqlite3_value_type(field);
+        const int type = sqlite3_value_type(field);
         if (type == SQLITE_FLOAT || type == SQLITE_INTEGER)
             return sqlite3_value_double(field);
         if (type != SQLITE_TEXT)
@@ -43,7 +43,7 @@ struct QESQLiteStatement::Readers {
 
     static void decimal(sqlite3_value* field, QECell& cell)
     {
-        int type = sqlite3_value_type(field);
+        const int type = sqlite3_value_type(field);
         std::optional<plat::Decimal> value;
         if (type == SQLITE_FLOAT)
             value = QEDecimalOf(sqlite3_value_double(field));
@@ -124,7 +124,7 @@ QESQLiteStatement::QESQLiteStatement(QESQLiteDatabase& database, QESQLiteHandle<
     : m_database(database)
     , m_handle(std::move(handle))
 {
-    int count = sqlite3_column_count(m_handle.get());
+    const int count = sqlite3_column_count(m_handle.get());
     for (int i = 0; i < count; ++i) {
         const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(m_handle.get(), i));
         const char* declaration = sqlite3_column_decltype(m_handle.get(), i);
@@ -140,7 +140,7 @@ int QESQLiteBinder::operator()(const plat::Decimal& value) const
     static constexpr int greatestExactPower = 22;
     if (value.high != 0 || value.low >= (1ull << 53) || value.scale > greatestExactPower)
         return (*this)(std::string_view(QEWriteDecimal(value)));
-    double number = static_cast<double>(value.low) / std::pow(10.0, value.scale);
+    const double number = static_cast<double>(value.low) / std::pow(10.0, value.scale);
     return (*this)(value.sign ? -number : number);
 }
 
@@ -175,7 +175,7 @@ QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std:
     if (std::ssize(parameters) != sqlite3_bind_parameter_count(statement))
         return QEFail(plat::E_INVALIDARG, u"The number of values differs from that of the parameters.");
     for (int place = 1; const QEBoundValue& parameter : parameters) {
-        QEPlainValue value = TRY(QEPlainValue::read(parameter));
+        const QEPlainValue value = TRY(QEPlainValue::read(parameter));
         if (std::visit(QESQLiteBinder {statement, place++}, value.getContent()) != SQLITE_OK)
             return m_database.fail();
     }
@@ -195,7 +195,7 @@ QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std:
             column = QESQLiteColumn(column.name, declarationOf(sqlite3_column_type(statement, i)));
             type = column.type;
         }
-        QEStorage storage = QEStorageOf(type);
+        const QEStorage storage = QEStorageOf(type);
         m_readers.push_back(Readers::choose(type));
         m_blockColumns.push_back(m_cells[index].asColumn(storage == QEStorage::text ? QEStorage::utf8 : storage));
     }

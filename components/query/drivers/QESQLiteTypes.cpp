@@ -56,7 +56,7 @@ QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declarati
 
     column.length = QELongestText;
     std::uint32_t characters = 0;
-    if (std::size_t open = words.find('('); open != words.npos) {
+    if (const std::size_t open = words.find('('); open != words.npos) {
         std::from_chars(words.data() + open + 1, words.data() + words.size(), characters);
         if (characters > 0 && characters < QELongestText / 2)
             column.length = (characters + 1) * 2;

@@ -28,7 +28,7 @@ std::optional<plat::Decimal> QEReadDecimal(std::string_view text)
     const char* end = place + text.size();
     while (place != end && *place == ' ')
         ++place;
-    bool isNegative = place != end && *place == '-';
+    const bool isNegative = place != end && *place == '-';
     if (place != end && (*place == '-' || *place == '+'))
         ++place;
 
@@ -43,7 +43,7 @@ std::optional<plat::Decimal> QEReadDecimal(std::string_view text)
             continue;
         }
         hasDigits = true;
-        unsigned digit = static_cast<unsigned>(*place - '0');
+        const unsigned digit = static_cast<unsigned>(*place - '0');
         if (isFull)
             continue;
         if (mantissa > (greatestMantissa - digit) / 10 || (hasPoint && scale == greatestScale)) {
@@ -90,7 +90,7 @@ std::optional<plat::Decimal> QEDecimalOf(double number)
     // Most have a few places only. A quotient of two numbers that are exact is the nearest one to the decimal.
     static constexpr double powers[] = {1, 10, 100, 1000, 10000};
     for (int scale = 0; scale < std::ssize(powers); ++scale) {
-        double whole = std::nearbyint(number * powers[scale]);
+        const double whole = std::nearbyint(number * powers[scale]);
         if (!(std::abs(whole) < 0x1p53))
             break;
         if (whole / powers[scale] == number)
@@ -105,7 +105,7 @@ std::optional<double> QEReadNumber(std::string_view text)
 {
     double number = 0;
     auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-    bool isWhole = error == std::errc() && end == text.data() + text.size();
+    const bool isWhole = error == std::errc() && end == text.data() + text.size();
     return isWhole && std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
@@ -169,7 +169,7 @@ static KTTime readTime(std::string_view text, std::uint32_t& nanoseconds)
     if (skip(text, ":") && !readDigits(text, 2, 2, second))
         return noTime;
     if (skip(text, ".,")) {
-        std::size_t before = text.size();
+        const std::size_t before = text.size();
         std::int32_t fraction = 0;
         readDigits(text, 0, 9, fraction);
         for (std::size_t digits = before - text.size(); digits < 9; ++digits)
@@ -187,7 +187,7 @@ std::optional<QEMoment> QEReadMoment(std::string_view text, QEType type)
         return {};
     QEMoment moment;
     moment.date = readDate(text);
-    bool hasTime = moment.date == noDate || skip(text, "T ");
+    const bool hasTime = moment.date == noDate || skip(text, "T ");
     moment.time = hasTime && !text.empty() ? readTime(text, moment.nanoseconds) : 0;
     if ((type != QEType::time && moment.date == noDate) || moment.time == noTime)
         return {};
@@ -220,7 +220,7 @@ std::string QEWriteMoment(const QEMoment& moment)
     char* end = text;
     auto writeParts = [&](const std::array<std::int32_t, 3>& parts, int firstWidth, char separator) {
         end = writePadded(end, parts[0], firstWidth);
-        for (std::int32_t part : {parts[1], parts[2]}) {
+        for (const std::int32_t part : {parts[1], parts[2]}) {
             *end++ = separator;
             end = writePadded(end, part, 2);
         }
@@ -277,7 +277,7 @@ QEStorage QEStorageOf(QEType type)
 
 static bool isNumeric(QEType type)
 {
-    QEStorage storage = QEStorageOf(type);
+    const QEStorage storage = QEStorageOf(type);
     return storage == QEStorage::integer || storage == QEStorage::real || storage == QEStorage::decimal;
 }
 
@@ -304,7 +304,7 @@ static std::optional<plat::Decimal> decimalOf(plat::Variant value)
     if (auto decimal = value.getDecimal())
         return decimal;
     if (const auto* currency = value.getIf<plat::Currency>()) {
-        std::int64_t amount = currency->tenThousandths;
+        const std::int64_t amount = currency->tenThousandths;
         return makeDecimal(amount < 0 ? -static_cast<Mantissa>(amount) : static_cast<Mantissa>(amount), 4, amount < 0);
     }
     if (const auto* whole = value.getIf<std::uint64_t>())
@@ -319,10 +319,10 @@ plat::Variant QEReadText(plat::Variant value, QEType type)
     const plat::Bstr* text = value.getIf<plat::Bstr>();
     if (!text || QEStorageOf(type) == QEStorage::text)
         return value;
-    std::string content = KTString(text->view()).toUtf8();
+    const std::string content = KTString(text->view()).toUtf8();
     if (QEStorageOf(type) == QEStorage::moment) {
         if (auto moment = QEReadMoment(content, type)) {
-            KTDate date = moment->date == noDate ? oleOrigin : moment->date;
+            const KTDate date = moment->date == noDate ? oleOrigin : moment->date;
             return plat::VariantDate {DateTimeToCOle(date, std::max(moment->time, 0))};
         }
     } else if (type != QEType::boolean) {
@@ -341,10 +341,10 @@ QEResult<QEPlainValue> QEPlainValue::read(const QEBoundValue& bound)
         return result;
 
     auto convert = [&value](plat::VariantType type) -> QECode {
-        plat::HResult code = plat::changeType(value, type);
+        const plat::HResult code = plat::changeType(value, type);
         return plat::failed(code) ? QEFail(code) : QECode();
     };
-    QEType type = bound.type == QEType::unknown ? QETypeOf(value.getType()) : bound.type;
+    const QEType type = bound.type == QEType::unknown ? QETypeOf(value.getType()) : bound.type;
     value = QEReadText(std::move(value), type);
     switch (QEStorageOf(type)) {
     case QEStorage::integer:

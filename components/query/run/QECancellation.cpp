@@ -5,19 +5,19 @@
 void QECancellation::request()
 {
     m_isRequested = true;
-    std::scoped_lock lock(m_runsMutex);
+    const std::scoped_lock lock(m_runsMutex);
     for (QERun* run : m_runs)
         run->interrupt();
 }
 
 void QECancellation::add(QERun& run)
 {
-    std::scoped_lock lock(m_runsMutex);
+    const std::scoped_lock lock(m_runsMutex);
     m_runs.push_back(&run);
 }
 
 void QECancellation::remove(QERun& run)
 {
-    std::scoped_lock lock(m_runsMutex);
+    const std::scoped_lock lock(m_runsMutex);
     std::erase(m_runs, &run);
 }

@@ -66,7 +66,7 @@ void Plan::useTablesNamedIn(std::u16string_view sql, std::span<const QERef<QETab
     for (std::size_t i = 1; i < tokens.size(); ++i) {
         if (tokens[i].text != u".")
             continue;
-        KTString name = tokens[i - 1].getName();
+        const KTString name = tokens[i - 1].getName();
         for (const auto& table : offered) {
             if (table->getName().equalsNoCase(name))
                 m_nodes[getNode(*table)].isUsed = true;
@@ -124,7 +124,7 @@ bool Plan::isNeeded(std::size_t node)
     if (used.empty())
         return false;
     m_nodes[node].isDropped = true;
-    std::size_t left = getUsedAround(used.front()).size();
+    const std::size_t left = getUsedAround(used.front()).size();
     m_nodes[node].isDropped = false;
     return left != used.size();
 }
@@ -153,7 +153,7 @@ QEJoinStep Plan::place(std::size_t node)
 {
     QEJoinStep step {.table = m_nodes[node].table};
     for (const Edge& edge : m_edges) {
-        bool leadsHere = edge.to == node && m_nodes[edge.from].isPlaced;
+        const bool leadsHere = edge.to == node && m_nodes[edge.from].isPlaced;
         if (!leadsHere && !(edge.from == node && m_nodes[edge.to].isPlaced))
             continue;
         if (step.links.empty())
@@ -176,7 +176,7 @@ std::vector<QEJoinGroup> Plan::run()
     auto isOpen = [this](std::size_t node) { return !m_nodes[node].isDropped && !m_nodes[node].isPlaced; };
     auto addNext = [&](QEJoinGroup& group) {
         for (const Edge& edge : m_edges) {
-            bool hasFrom = m_nodes[edge.from].isPlaced;
+            const bool hasFrom = m_nodes[edge.from].isPlaced;
             if (hasFrom != m_nodes[edge.to].isPlaced && isOpen(hasFrom ? edge.to : edge.from)) {
                 group.push_back(place(hasFrom ? edge.to : edge.from));
                 return true;

@@ -46,7 +46,7 @@ QECode QERun::ask(const QERunStep& step, Question question)
 {
     auto sessionLock = lock(step);
     m_running = m_statement.get(); // before the flag is read: either this sees the flag, or cancel() sees the statement
-    QECode code = isCancelled() ? QEFail(qe::cancelled) : question();
+    const QECode code = isCancelled() ? QEFail(qe::cancelled) : question();
     m_running = nullptr;
     // Drivers report a cancellation with many different codes.
     return code.failed() && isCancelled() ? QEFail(qe::cancelled) : code;
@@ -65,7 +65,7 @@ QECode QERun::prepare(const QERunStep& step)
 void QERun::end(const QERunStep& step, bool isKept)
 {
     auto sessionLock = lock(step);
-    std::scoped_lock statementLock(m_statementMutex);
+    const std::scoped_lock statementLock(m_statementMutex);
     if (m_statement && step.session && isKept)
         step.session->keepStatement(step.text.sql, std::move(m_statement));
     m_statement.reset();
@@ -73,11 +73,11 @@ void QERun::end(const QERunStep& step, bool isKept)
 
 QECode QERun::findPlaces(const QERunStep& step)
 {
-    std::span<const QEColumnInfo> columns = m_statement->getColumns();
+    const std::span<const QEColumnInfo> columns = m_statement->getColumns();
     m_places.clear();
     for (const auto& [name, formerPlace] : step.commandColumns) {
         auto isMeant = [&name](const QEColumnInfo& column) { return column.name.equalsNoCase(name); };
-        bool stayed = formerPlace < columns.size() && isMeant(columns[formerPlace]);
+        const bool stayed = formerPlace < columns.size() && isMeant(columns[formerPlace]);
         auto place = stayed ? columns.begin() + static_cast<std::ptrdiff_t>(formerPlace)
                             : std::ranges::find_if(columns, isMeant);
         if (place == columns.end())
@@ -141,8 +141,8 @@ QECode QERun::fill(const QERunStep& step)
 QECode QERun::start()
 {
     for (const QERunStep& step : m_plan.steps) {
-        bool isLast = &step == &m_plan.steps.back();
-        QECode code = isLast ? run(step) : fill(step);
+        const bool isLast = &step == &m_plan.steps.back();
+        const QECode code = isLast ? run(step) : fill(step);
         if (!isLast || code.failed())
             end(step, !code.failed());
         TRY(code);
@@ -153,7 +153,7 @@ QECode QERun::start()
 QEResult<std::vector<QEColumnInfo>> QERun::describe()
 {
     TRY(run(m_plan.steps.back()));
-    std::span<const QEColumnInfo> columns = m_statement->getColumns();
+    const std::span<const QEColumnInfo> columns = m_statement->getColumns();
     return std::vector(columns.begin(), columns.end());
 }
 

@@ -78,8 +78,8 @@ const QETable* Planner::getOnlyCommand() const
         return nullptr;
     const QETable& table = *m_groups.front().front().table;
     const QEQueryOptions& options = m_query.getOptions();
-    bool isCommand = table.getKind() == QETableKind::command || table.getKind() == QETableKind::procedure;
-    bool needsMore = options.isDistinct || !m_query.getGroupFields().empty()
+    const bool isCommand = table.getKind() == QETableKind::command || table.getKind() == QETableKind::procedure;
+    const bool needsMore = options.isDistinct || !m_query.getGroupFields().empty()
         || (options.isExact && (m_query.getSelection() || !m_query.getSorts().empty()));
     // Its rows are copied, so that subreports can use the connection.
     if (m_session->getDatabase().getDialect().isBlockedByCalls && !QEIsSelect(table.getCommandText()))
@@ -93,7 +93,7 @@ QECode Planner::addCommand(const QETable& command)
     QESQLWriter out = makeWriter();
     TRY(QEWriteCommand(out, command, &m_query.getParameterValues()));
     QERunStep& step = m_plan.steps.emplace_back(QERunStep {.session = m_session, .text = TRY(out.take())});
-    std::span<QETableField* const> columns = command.getFields();
+    const std::span<QETableField* const> columns = command.getFields();
     for (const auto& field : m_query.getResultFields()) {
         auto place = std::ranges::find_if(columns, [&](const auto& column) { return QEIsSameField(*column, *field); });
         step.types.push_back(field->getType());
@@ -143,7 +143,7 @@ QEResult<bool> Planner::addWhole()
 {
     QESQLWriter out = makeWriter();
     QESelectWriter select(out, m_query);
-    bool isExact = m_query.getOptions().isExact;
+    const bool isExact = m_query.getOptions().isExact;
     if (!select.canJoin(m_groups) || !select.canCombineRows() || (isExact && !select.canSort()))
         return false;
     out << u"SELECT ";
@@ -280,7 +280,8 @@ QECode Planner::loadPairs(const QETableLink& link)
         return {};
 
     TRY(select.writePairs(link));
-    KTString name = KTString::fromUtf8("{Pairs " + std::to_string(m_loadedLinks.size()) + "}"); // No table is named so.
+    const KTString name =
+        KTString::fromUtf8("{Pairs " + std::to_string(m_loadedLinks.size()) + "}"); // No table is named so.
     m_loadedLinks.push_back({&link, name});
     m_plan.steps.push_back({.session = m_session,
         .text = TRY(out.take()),
@@ -364,7 +365,7 @@ QEResult<QERunPlan> Planner::run()
         return std::move(m_plan);
 
     m_fields.add(m_query);
-    bool isJoined = m_session && canJoin();
+    const bool isJoined = m_session && canJoin();
     TRY(isJoined ? loadJoined() : loadTables());
     TRY(finishHere(isJoined));
     return std::move(m_plan);

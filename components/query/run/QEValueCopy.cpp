@@ -21,7 +21,7 @@ static bool put(const QEBinding& binding, const T& value)
 // The mantissa as a number; the scale says by which power of ten it is to be divided.
 static double mantissaOf(const plat::Decimal& decimal)
 {
-    double value = static_cast<double>(decimal.high) * 0x1p64 + static_cast<double>(decimal.low);
+    const double value = static_cast<double>(decimal.high) * 0x1p64 + static_cast<double>(decimal.low);
     return decimal.sign ? -value : value;
 }
 
@@ -30,7 +30,7 @@ static double scaled(const plat::Decimal& decimal, int power)
 {
     static constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6, 1e7, 1e8, 1e9, 1e10, 1e11, 1e12, 1e13, 1e14,
         1e15, 1e16, 1e17, 1e18, 1e19, 1e20, 1e21, 1e22, 1e23, 1e24, 1e25, 1e26, 1e27, 1e28};
-    int places = decimal.scale - power;
+    const int places = decimal.scale - power;
     return places < 0 ? mantissaOf(decimal) * powers[-places] : mantissaOf(decimal) / powers[places];
 }
 
@@ -38,7 +38,7 @@ static double scaled(const plat::Decimal& decimal, int power)
 // and for those the nearest whole number is that result.
 static double toHundredths(double number)
 {
-    double product = number * 100;
+    const double product = number * 100;
     if (!(std::abs(product) < 1e15))
         return product;
     auto whole = static_cast<double>(static_cast<std::int64_t>(product + std::copysign(0.5, product)));
@@ -77,7 +77,7 @@ static bool copyInteger(const QEBlockColumn& column, std::size_t row, const QEBi
     if constexpr (storage == QEStorage::integer) {
         value = column.at<std::int64_t>(row);
     } else {
-        double number = std::nearbyint(getNumber<storage>(column, row, false));
+        const double number = std::nearbyint(getNumber<storage>(column, row, false));
         if (!(std::abs(number) < 0x1p63))
             return false;
         value = static_cast<std::int64_t>(number);
@@ -115,13 +115,13 @@ static QEValueCopy chooseNumber(QEType type)
 
 static bool copyDate(const QEBlockColumn& column, std::size_t row, const QEBinding& binding)
 {
-    KTDate date = column.at<QEMoment>(row).date;
+    const KTDate date = column.at<QEMoment>(row).date;
     return date != noDate && put(binding, date);
 }
 
 static bool copyTime(const QEBlockColumn& column, std::size_t row, const QEBinding& binding)
 {
-    KTTime time = column.at<QEMoment>(row).time;
+    const KTTime time = column.at<QEMoment>(row).time;
     return time != noTime && put(binding, time);
 }
 
@@ -157,8 +157,8 @@ static bool copyText(const QEBlockColumn& column, std::size_t row, const QEBindi
 {
     if (binding.size < sizeof(char16_t))
         return false;
-    std::u16string_view text = column.at<std::u16string_view>(row);
-    std::size_t length = std::min(text.size(), roomIn(binding));
+    const std::u16string_view text = column.at<std::u16string_view>(row);
+    const std::size_t length = std::min(text.size(), roomIn(binding));
     auto* place = static_cast<char16_t*>(binding.place);
     std::copy_n(text.data(), length, place);
     return endText(place, length, length < text.size());
@@ -168,12 +168,12 @@ static bool copyUtf8(const QEBlockColumn& column, std::size_t row, const QEBindi
 {
     if (binding.size < sizeof(char16_t))
         return false;
-    std::string_view text = column.at<std::string_view>(row);
-    std::size_t room = roomIn(binding);
+    const std::string_view text = column.at<std::string_view>(row);
+    const std::size_t room = roomIn(binding);
     auto* place = static_cast<char16_t*>(binding.place);
 
     // Most texts are plain, and a loop without an early exit can be vectorized.
-    std::size_t length = std::min(text.size(), room);
+    const std::size_t length = std::min(text.size(), room);
     unsigned char all = 0;
     for (std::size_t i = 0; i < length; ++i) {
         auto byte = static_cast<unsigned char>(text[i]);

@@ -76,7 +76,7 @@ void CommandWriter::replace(const QESQLToken& first, const QESQLToken& last)
 // "{?Name}" at the beginning of the text.
 QEResult<const QEParameter*> CommandWriter::takeParameter(std::u16string_view& text) const
 {
-    std::size_t end = std::min(text.find(u'}'), text.size());
+    const std::size_t end = std::min(text.find(u'}'), text.size());
     KTString name = text.substr(QESQLToken::parameterStart.size(), end - QESQLToken::parameterStart.size());
     name.trim();
     text.remove_prefix(std::min(end + 1, text.size()));
@@ -114,7 +114,7 @@ QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type)
     std::vector<plat::Variant> values = TRY(getValues(parameter));
     std::u16string_view before = m_out.getText();
     before = before.substr(0, before.find_last_not_of(blanks) + 1);
-    bool needsBrackets = !before.ends_with(u'(') && (values.size() > 1 || endsWithWord(before, u"IN"));
+    const bool needsBrackets = !before.ends_with(u'(') && (values.size() > 1 || endsWithWord(before, u"IN"));
 
     std::u16string_view separator = needsBrackets ? u"(" : u"";
     for (plat::Variant& value : values) {
@@ -132,7 +132,7 @@ QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type)
 // Returns the text between the quotes.
 static std::u16string_view contentOf(std::u16string_view literal)
 {
-    std::size_t start = literal.find(literal.back()) + 1;
+    const std::size_t start = literal.find(literal.back()) + 1;
     return literal.substr(start, literal.size() - 1 - start);
 }
 
@@ -141,20 +141,21 @@ static void appendEscaped(KTString& text, char16_t letter)
     static constexpr std::u16string_view letters = u"bnrt", meanings = u"\b\n\r\t";
     if (letter == u'%' || letter == u'_') // LIKE needs to see these.
         text += u'\\';
-    std::size_t place = letters.find(letter);
+    const std::size_t place = letters.find(letter);
     text += place == letters.npos ? letter : meanings[place];
 }
 
 QEResult<FilledText> CommandWriter::fillIn(std::u16string_view literal) const
 {
-    bool hasEscapes = m_out.getDialect().hasBackslashEscapes || literal.front() == u'E' || literal.front() == u'e';
+    const bool hasEscapes =
+        m_out.getDialect().hasBackslashEscapes || literal.front() == u'E' || literal.front() == u'e';
     bool hasValue = false;
     KTString text;
     for (std::u16string_view rest = contentOf(literal); !rest.empty();) {
         if (rest.starts_with(QESQLToken::parameterStart)) {
             const QEParameter* parameter = TRY(takeParameter(rest));
             for (const plat::Variant& value : TRY(getValues(*parameter))) {
-                QEPlainValue plain = TRY(QEPlainValue::read({value, parameter->getType()}));
+                const QEPlainValue plain = TRY(QEPlainValue::read({value, parameter->getType()}));
                 hasValue |= !std::holds_alternative<std::monostate>(plain.getContent());
                 text += QETextOf(plain.getContent());
             }
@@ -173,7 +174,7 @@ QECode CommandWriter::writeText(std::u16string_view literal)
 {
     if (std::u16string_view rest = contentOf(literal); rest.starts_with(QESQLToken::parameterStart)) {
         const QEParameter* parameter = TRY(takeParameter(rest));
-        QEType type = parameter->getType();
+        const QEType type = parameter->getType();
         if (rest.empty())
             return writeParameter(*parameter, QEStorageOf(type) == QEStorage::moment ? type : QEType::string);
     }
@@ -193,7 +194,7 @@ QECode CommandWriter::writeInterval(std::size_t place)
     static constexpr std::string_view units[] = {"YEAR", "MONTH", "DAY", "HOUR", "MINUTE", "SECOND"};
     FilledText filled = TRY(fillIn(m_tokens[place].text));
     auto isUnit = [&](std::string_view unit) { return m_tokens[place + 1].isKeyword(unit); };
-    bool hasUnit = place + 1 < m_tokens.size() && std::ranges::any_of(units, isUnit);
+    const bool hasUnit = place + 1 < m_tokens.size() && std::ranges::any_of(units, isUnit);
     if (hasUnit)
         filled.text += KTString(u" ") + m_tokens[place + 1].text;
     replace(m_tokens[place - 1], m_tokens[place + hasUnit]);
@@ -214,7 +215,7 @@ QECode CommandWriter::writeLiteral(std::size_t place)
 
     const QESQLToken& literal = m_tokens[place];
     auto follows = [&](std::string_view keyword) { return place > 0 && m_tokens[place - 1].isKeyword(keyword); };
-    std::size_t braces = place > 1 && place + 1 < m_tokens.size() && m_tokens[place - 2].text == u"{"
+    const std::size_t braces = place > 1 && place + 1 < m_tokens.size() && m_tokens[place - 2].text == u"{"
         && m_tokens[place + 1].text == u"}";
     for (const auto& [keyword, escape, type] : moments) {
         if (follows(braces ? escape : keyword)) {
@@ -248,12 +249,12 @@ QECode CommandWriter::run()
 // "{call "sales"."Turnover"(?, ?)}"
 static QECode writeCall(QESQLWriter& out, const QETable& table, const QEParameterValues* values)
 {
-    bool hasOverloads = out.getDialect().hasOverloads;
+    const bool hasOverloads = out.getDialect().hasOverloads;
     out << u"{call ";
     out.writePlace(table.getPlace());
     std::u16string_view separator = u"(";
     for (const QEParameter* parameter : table.getParameters()) {
-        QEDirection direction = parameter->getDirection();
+        const QEDirection direction = parameter->getDirection();
         if (direction == QEDirection::returned || (hasOverloads && direction == QEDirection::output))
             continue;
         const plat::Variant* value = values ? values->find(*parameter) : nullptr;
@@ -284,6 +285,6 @@ bool QEIsSubquery(const QETable& command)
         });
     };
     // Not every database takes an order there.
-    bool hasOrder = command.getCommandText().findIgnoringCase(u"ORDER BY") != KTString::notFound;
+    const bool hasOrder = command.getCommandText().findIgnoringCase(u"ORDER BY") != KTString::notFound;
     return QEIsSelect(command.getCommandText()) && !hasOrder && std::ranges::none_of(command.getFields(), hasTwin);
 }

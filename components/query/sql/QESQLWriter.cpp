@@ -20,9 +20,9 @@ void QESQLWriter::writeName(std::u16string_view name)
         return;
     }
     m_hasBadName |= name.find(u'\0') != name.npos; // where some databases stop reading
-    char16_t end = m_dialect.quoteSuffix[0];
+    const char16_t end = m_dialect.quoteSuffix[0];
     m_sql += m_dialect.quotePrefix;
-    for (char16_t unit : name) {
+    for (const char16_t unit : name) {
         if (unit == end)
             m_sql += end;
         m_sql += unit;
@@ -70,7 +70,7 @@ KTString QETextOf(const QEPlainValue::Content& value)
         {
             static constexpr std::u16string_view digits = u"0123456789ABCDEF";
             KTString text;
-            for (std::byte byte : bytes) {
+            for (const std::byte byte : bytes) {
                 text += digits[static_cast<std::size_t>(byte >> 4)];
                 text += digits[static_cast<std::size_t>(byte & std::byte {15})];
             }

@@ -56,9 +56,9 @@ QEFit QESelectWriter::writeSelection(const QETable* onlyTable)
     if (!selection)
         return QEFit::exact;
     m_onlyTable = onlyTable;
-    QESQLWriter::Mark start = m_out.getMark();
+    const QESQLWriter::Mark start = m_out.getMark();
     m_out << u"\nWHERE ";
-    QEFit fit = write(*selection);
+    const QEFit fit = write(*selection);
     if (fit == QEFit::none)
         m_out.cutBackTo(start);
     return fit;
@@ -66,7 +66,7 @@ QEFit QESelectWriter::writeSelection(const QETable* onlyTable)
 
 QEFit QESelectWriter::write(QESelection& selection)
 {
-    QESQLWriter::Mark start = m_out.getMark();
+    const QESQLWriter::Mark start = m_out.getMark();
     QEFit fit =
         selection.getKind() == QESelection::Kind::condition ? writeCondition(selection) : writeChildren(selection);
     if (m_loaded.empty() && m_out.getMark().valueCount > QEDialect::manyValues)
@@ -87,14 +87,14 @@ QEFit QESelectWriter::writeChildren(QESelection& selection)
         m_out << u"1 = 1";
         return QEFit::exact;
     }
-    bool isAny = selection.getKind() == QESelection::Kind::any;
+    const bool isAny = selection.getKind() == QESelection::Kind::any;
     QEFit fit = QEFit::exact;
     std::u16string_view separator = u"";
     for (const auto& child : selection.getChildren()) {
-        QESQLWriter::Mark start = m_out.getMark();
-        bool needsBrackets = child->getKind() != QESelection::Kind::condition;
+        const QESQLWriter::Mark start = m_out.getMark();
+        const bool needsBrackets = child->getKind() != QESelection::Kind::condition;
         m_out << separator << (needsBrackets ? u"(" : u"");
-        QEFit its = write(*child);
+        const QEFit its = write(*child);
         m_out << (needsBrackets ? u")" : u"");
         if (its == QEFit::none) {
             if (isAny)
@@ -145,7 +145,7 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
 
     QEComparison comparison = selection.getComparison();
     if (comparison == QEComparison::isNull || comparison == QEComparison::isNotNull) {
-        bool isNull = comparison == QEComparison::isNull;
+        const bool isNull = comparison == QEComparison::isNull;
         if (isNull && m_onlyTable)
             return QEFit::none; // It also finds the rows that an outer join makes up.
         if (getFunction(field->getType()).isEmpty())
@@ -181,7 +181,7 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
         return writeValues(*field, comparison, values, Tolerance::more);
     }
     m_out << u"NOT (";
-    QEFit fit = writeValues(*field, comparison, values, Tolerance::fewer);
+    const QEFit fit = writeValues(*field, comparison, values, Tolerance::fewer);
     m_out << u")";
     return fit;
 }
@@ -199,14 +199,14 @@ QEFit QESelectWriter::writeValues(
         else
             others.push_back(&value);
     }
-    bool isOrder =
+    const bool isOrder =
         comparison != QEComparison::equal && comparison != QEComparison::like && comparison != QEComparison::startsWith;
     if (isOrder && values.size() > 1)
         return QEFit::none;
     if (others.size() > QEDialect::fewValues && m_loaded.empty()) // Each has a condition of its own.
         return QEFit::none;
 
-    bool needsBrackets = !others.empty() && values.size() > 1 && tolerance == Tolerance::more;
+    const bool needsBrackets = !others.empty() && values.size() > 1 && tolerance == Tolerance::more;
     m_out << (needsBrackets ? u"(" : u"");
     std::u16string_view separator = u"";
     if (!plain.empty()) {
@@ -238,7 +238,7 @@ QEFit QESelectWriter::writeValue(
     if (QEObjectIn(value))
         return QEFit::none;
 
-    Kind kind = kindOf(field.getType());
+    const Kind kind = kindOf(field.getType());
     switch (comparison) {
     case QEComparison::equal: // which plain equality doesn't find
         if (isRounded(field, m_query) && getPlainOperand(field, value, Rule::order)) {
@@ -276,7 +276,7 @@ static std::optional<double> toShortDecimal(double number)
     char* end = std::to_chars(text, std::end(text), number, std::chars_format::scientific, digits - 1).ptr;
     double nearest = 0;
     std::from_chars(text, end, nearest);
-    bool isNear = std::abs(nearest - number) <= 2 * std::numeric_limits<double>::epsilon() * std::abs(number);
+    const bool isNear = std::abs(nearest - number) <= 2 * std::numeric_limits<double>::epsilon() * std::abs(number);
     return isNear ? std::optional(nearest) : std::nullopt;
 }
 
@@ -286,7 +286,7 @@ static std::optional<QEBoundValue> getNumber(const plat::Variant& value, QEType 
     if (plat::failed(plat::changeType(number, plat::vt::r8)))
         return {};
     std::optional<double> decimal = toShortDecimal(*number.getIf<double>());
-    bool isShort = decimal && std::abs(*decimal) < firstInexact;
+    const bool isShort = decimal && std::abs(*decimal) < firstInexact;
     if (isShort && *decimal == std::trunc(*decimal)) // which suits the indexes of all columns with numbers
         return QEBoundValue {static_cast<std::int64_t>(*decimal), QEType::int64};
     if (isShort && type == QEType::number) // Beside a decimal, 0.1 in single precision isn't 0.1.
@@ -304,7 +304,7 @@ QEFit QESelectWriter::writeInexactNumber(const QEField& field, const plat::Varia
     plat::Variant converted = QEReadText(value, field.getType());
     if (plat::failed(plat::changeType(converted, plat::vt::r8)))
         return QEFit::none;
-    double number = *converted.getIf<double>();
+    const double number = *converted.getIf<double>();
     bool isWhole = std::abs(number) >= firstInexact && std::abs(number) < 0x1p62;
     if (!isWhole && QEStorageOf(field.getType()) == QEStorage::integer && m_loaded.empty())
         return QEFit::none; // Some databases want to read the value as an integer.
@@ -316,7 +316,7 @@ QEFit QESelectWriter::writeInexactNumber(const QEField& field, const plat::Varia
         else
             m_out.writeValue(bound, QEType::number);
     };
-    double distance = std::abs(number) * 4 * std::numeric_limits<double>::epsilon();
+    const double distance = std::abs(number) * 4 * std::numeric_limits<double>::epsilon();
     if (tolerance == Tolerance::fewer) {
         compare(u" = ", number);
     } else {
@@ -345,8 +345,8 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
     case Kind::text: {
         if (!becomes(plat::vt::bstr))
             return {};
-        std::u16string_view text = trimEnd(operand.getIf<plat::Bstr>()->view());
-        bool isPlain = canCompare(field, rule)
+        const std::u16string_view text = trimEnd(operand.getIf<plat::Bstr>()->view());
+        const bool isPlain = canCompare(field, rule)
             || (rule == Rule::equality && field.getType() == QEType::string && m_dialect.comparesTextsExactly
                 && !hasCase(text));
         return isPlain ? std::optional(QEBoundValue {text, QEType::string}) : std::nullopt;
@@ -370,7 +370,7 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
 void QESelectWriter::writeComparison(
     const QEField& field, std::u16string_view sign, std::span<const QEBoundValue> values, Tolerance tolerance)
 {
-    bool isPlain = kindOf(field.getType()) == Kind::number && tolerance == Tolerance::more;
+    const bool isPlain = kindOf(field.getType()) == Kind::number && tolerance == Tolerance::more;
     const KTString& function = isPlain ? KTString() : getFunction(field.getType());
     isPlain ? writeField(field) : writeComparable(field);
     m_out << (values.size() > 1 ? u" IN (" : sign);
@@ -425,14 +425,14 @@ static void allowForRounding(QEBoundValue& bound, QEComparison comparison)
     plat::Variant converted = bound.value;
     if (plat::failed(plat::changeType(converted, plat::vt::r8)))
         return;
-    double number = *converted.getIf<double>();
+    const double number = *converted.getIf<double>();
     if (number == 0 || std::abs(number) >= firstUnrounded)
         return;
-    bool isUp = comparison == QEComparison::lessOrEqual || comparison == QEComparison::greater;
+    const bool isUp = comparison == QEComparison::lessOrEqual || comparison == QEComparison::greater;
     double magnitude = std::pow(10.0, std::floor(std::log10(std::abs(number))));
     if (std::abs(number) == magnitude && isUp == (number < 0)) // The numbers on that side have one more decimal.
         magnitude /= 10;
-    double halfDigit = magnitude * 5e-15;
+    const double halfDigit = magnitude * 5e-15;
     bound = {isUp ? number + halfDigit : number - halfDigit, QEType::number};
 }
 
@@ -446,7 +446,7 @@ QEFit QESelectWriter::writeOrder(
         return QEFit::none;
     if (isRounded(field, m_query))
         allowForRounding(*operand, comparison);
-    bool hasParts = kindOf(field.getType()) == Kind::moment && !canCompare(field, Rule::equality);
+    const bool hasParts = kindOf(field.getType()) == Kind::moment && !canCompare(field, Rule::equality);
     if (hasParts && (comparison == QEComparison::lessOrEqual || comparison == QEComparison::greater)) {
         std::optional<plat::Variant> next = getNextSecond(operand->value, field.getType());
         if (!next)
@@ -463,7 +463,7 @@ QEFit QESelectWriter::writeSecond(const QEField& field, const plat::Variant& val
 {
     if (writeOrder(field, QEComparison::greaterOrEqual, value, tolerance) == QEFit::none)
         return QEFit::none;
-    QESQLWriter::Mark start = m_out.getMark();
+    const QESQLWriter::Mark start = m_out.getMark();
     m_out << u" AND ";
     if (writeOrder(field, QEComparison::lessOrEqual, value, tolerance) == QEFit::none)
         m_out.cutBackTo(start); // the last second of the day
@@ -473,8 +473,8 @@ QEFit QESelectWriter::writeSecond(const QEField& field, const plat::Variant& val
 QEFit QESelectWriter::writeRange(const QEField& field, const QERange& range, Tolerance tolerance)
 {
     auto isThere = [](const plat::Variant& bound) { return !bound.isMissing() && bound.getType() != plat::vt::null; };
-    bool hasLow = isThere(range.getLow());
-    bool hasHigh = isThere(range.getHigh());
+    const bool hasLow = isThere(range.getLow());
+    const bool hasHigh = isThere(range.getHigh());
     QEFit fit = QEFit::exact;
     if (hasLow)
         fit = writeOrder(field, range.includesLow() ? QEComparison::greaterOrEqual : QEComparison::greater,
@@ -489,9 +489,10 @@ QEFit QESelectWriter::writeRange(const QEField& field, const QERange& range, Tol
 
 QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison comparison, const QEField& other)
 {
-    bool hasPattern = comparison == QEComparison::like || comparison == QEComparison::startsWith;
-    Kind kind = kindOf(field.getType());
-    bool areAlike = kind == kindOf(other.getType()) && (kind != Kind::moment || field.getType() == other.getType());
+    const bool hasPattern = comparison == QEComparison::like || comparison == QEComparison::startsWith;
+    const Kind kind = kindOf(field.getType());
+    const bool areAlike =
+        kind == kindOf(other.getType()) && (kind != Kind::moment || field.getType() == other.getType());
     if (hasPattern || kind == Kind::other || !areAlike || !isReadable(other) || !canCompare(field, Rule::equality)
         || isMadeText(other) || (comparison != QEComparison::equal && !canCompare(field, Rule::order)))
         return QEFit::none;
@@ -594,10 +595,10 @@ static LikePattern makeLikePattern(std::u16string_view text, QETextMatch match, 
 {
     static constexpr std::u16string_view doubtful = u"iIkKsS";
     LikePattern pattern;
-    bool hasWildcards = match == QETextMatch::pattern;
+    const bool hasWildcards = match == QETextMatch::pattern;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        char16_t unit = text[i];
-        bool isDoubtful =
+        const char16_t unit = text[i];
+        const bool isDoubtful =
             unit == u'[' || (letterCase == KTCase::ignore && (unit >= 0x80 || doubtful.find(unit) != doubtful.npos));
         if (hasWildcards && unit == u'*') {
             pattern.text += u'%';
@@ -621,7 +622,7 @@ static LikePattern makeLikePattern(std::u16string_view text, QETextMatch match, 
 const KTString& QESelectWriter::getFunction(Match match) const
 {
     static const KTString none;
-    bool isExact = m_query.getOptions().textCase == KTCase::exact;
+    const bool isExact = m_query.getOptions().textCase == KTCase::exact;
     switch (match) {
     case Match::whole:
         break;
@@ -638,8 +639,8 @@ QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::V
     plat::Variant converted = value;
     if (kindOf(field.getType()) != Kind::text || plat::failed(plat::changeType(converted, plat::vt::bstr)))
         return QEFit::none;
-    std::u16string_view text = converted.getIf<plat::Bstr>()->view();
-    KTCase letterCase = m_query.getOptions().textCase;
+    const std::u16string_view text = converted.getIf<plat::Bstr>()->view();
+    const KTCase letterCase = m_query.getOptions().textCase;
     if (const KTString& function = getFunction(match); !function.isEmpty()) {
         m_out << function << u"(";
         writeField(field);
@@ -654,7 +655,7 @@ QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::V
         return QEFit::none;
 
     // What is the same with regard to letter case is also the same without.
-    KTCase written = tolerance == Tolerance::fewer ? KTCase::exact : letterCase;
+    const KTCase written = tolerance == Tolerance::fewer ? KTCase::exact : letterCase;
     if (match == Match::whole && written == KTCase::exact) {
         if (tolerance == Tolerance::fewer && !m_dialect.comparesTextsExactly)
             return QEFit::none;
@@ -667,7 +668,7 @@ QEFit QESelectWriter::writeText(const QEField& field, Match match, const plat::V
         return QEFit::more;
     }
     LikePattern pattern = makeLikePattern(match == Match::whole ? trimEnd(text) : text, match, written);
-    bool isExact = pattern.isExact && m_dialect.comparesTextsExactly;
+    const bool isExact = pattern.isExact && m_dialect.comparesTextsExactly;
     if (tolerance == Tolerance::fewer && !isExact)
         return QEFit::none;
     if (match == Match::beginning)

@@ -51,8 +51,8 @@ const KTString& QESelectWriter::getFunction(QEType type) const
     default:
         break;
     }
-    QEStorage storage = QEStorageOf(type);
-    bool isNumber = storage == QEStorage::integer || storage == QEStorage::real || storage == QEStorage::decimal;
+    const QEStorage storage = QEStorageOf(type);
+    const bool isNumber = storage == QEStorage::integer || storage == QEStorage::real || storage == QEStorage::decimal;
     return isNumber && m_loaded.empty() ? m_dialect.numberFunction : none; // Only numbers were loaded.
 }
 
@@ -104,7 +104,7 @@ bool QESelectWriter::canCombineRows() const
             const auto* summary = QEFieldAs<QESummary>(field.get());
             if (!summary)
                 return canCompare(*field, Rule::equality);
-            bool isExtreme =
+            const bool isExtreme =
                 summary->getAggregate() == QEAggregate::maximum || summary->getAggregate() == QEAggregate::minimum;
             return canCompare(summary->getSummarized(), isExtreme ? Rule::order : Rule::equality);
         });
@@ -115,7 +115,7 @@ bool QESelectWriter::canCombineRows() const
 bool QESelectWriter::canReduceRows(std::span<const QERef<QEField>> fields) const
 {
     auto keepsAll = [this](const auto& field) {
-        QEType type = field->getType();
+        const QEType type = field->getType();
         if (isMadeText(*field))
             return false;
         return type == QEType::string ? m_dialect.comparesTextsExactly
@@ -309,7 +309,7 @@ void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
     const QEField& from = link.getFromField();
     const QEField& to = link.getToField();
     if (const QELoadedLink* pairs = findLoaded(link)) {
-        bool isForward = leadsTo(link, joined);
+        const bool isForward = leadsTo(link, joined);
         writeField(isForward ? to : from);
         m_out << u" IN (SELECT " << (isForward ? pairs->to : pairs->from) << u" FROM ";
         m_out.writeName(pairs->table);
@@ -318,7 +318,7 @@ void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
         m_out << u")";
         return;
     }
-    bool hasForm = !getFunction(from.getType()).isEmpty() || !getFunction(to.getType()).isEmpty();
+    const bool hasForm = !getFunction(from.getType()).isEmpty() || !getFunction(to.getType()).isEmpty();
     bool comparesHere = !m_loaded.empty() && !(hasForm && from.getType() == to.getType());
     auto write = [&](const QEField& field) { comparesHere ? writeComparable(field) : writeField(field); };
     write(from);
@@ -331,7 +331,7 @@ QECode QESelectWriter::writeFrom(std::span<const QEJoinGroup> groups)
     std::u16string_view separator = u"\nFROM ";
     for (const QEJoinGroup& group : groups) {
         // Some databases join the comma's two sides before an outer join that follows.
-        bool needsBrackets = &group != &groups.front()
+        const bool needsBrackets = &group != &groups.front()
             && std::ranges::any_of(group, [](const QEJoinStep& step) { return step.join != QEJoin::inner; });
         m_out << separator << (needsBrackets ? u"(" : u"");
         for (const QEJoinStep& step : group) {
@@ -400,7 +400,7 @@ std::vector<std::pair<KTString, KTString>> QESelectWriter::writeIndexes(const QE
 
     std::vector<Key> keys;
     for (const auto& link : step.links) {
-        bool isForward = leadsTo(*link, *step.table);
+        const bool isForward = leadsTo(*link, *step.table);
         const QEField& field = isForward ? link->getToField() : link->getFromField();
         const QELoadedLink* pairs = findLoaded(*link);
         if (pairs)
@@ -433,7 +433,7 @@ void QESelectWriter::writeSorts()
         m_out << separator;
         // Combined rows can only be sorted by what is selected.
         combinesRows() ? writeResult(*sort.field) : writeComparable(*sort.field);
-        bool isDescending = sort.order == QESortOrder::descending;
+        const bool isDescending = sort.order == QESortOrder::descending;
         m_out << (isDescending ? u" DESC" : u"");
         if (!m_dialect.sortsNullsFirst)
             m_out << (isDescending ? u" NULLS LAST" : u" NULLS FIRST"); // the other way round as a whole
@@ -443,7 +443,7 @@ void QESelectWriter::writeSorts()
 
 void QESelectWriter::writeLimit()
 {
-    std::uint32_t rows = m_query.getOptions().maximumRows;
+    const std::uint32_t rows = m_query.getOptions().maximumRows;
     if (rows == 0 || !m_dialect.takesLimit)
         return;
     KTString number;

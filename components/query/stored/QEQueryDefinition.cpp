@@ -155,7 +155,7 @@ QEResult<QERef<QEField>> Loader::makeExpression(const QEStoredTerm& term) const
     auto expression = m_definition.tables.front()->getConnection().makeExpression(term.name, term.expression);
     expression->setType(static_cast<QEType>(term.type));
     expression->setLength(term.length);
-    for (std::uint32_t id : term.tables)
+    for (const std::uint32_t id : term.tables)
         expression->addTable(TRY(find<QETable>(id)));
     return QERef<QEField>(expression);
 }
@@ -176,8 +176,8 @@ QEResult<plat::Variant> Loader::load(const QEStoredOperand& operand) const
         return operand.field.empty() ? operand.value : QEVariantOf(*TRY(load(operand.field.front())));
     if (operand.bounds.size() != 2)
         return QEFail(qe::damagedSession);
-    plat::Variant low = TRY(load(operand.bounds[0]));
-    plat::Variant high = TRY(load(operand.bounds[1]));
+    const plat::Variant low = TRY(load(operand.bounds[0]));
+    const plat::Variant high = TRY(load(operand.bounds[1]));
     return QEVariantOf(*plat::makeObject<QERange>(low, operand.includesLow, high, operand.includesHigh));
 }
 
@@ -196,7 +196,7 @@ QEResult<QERef<QESelection>> Loader::load(const QEStoredSelection& stored) const
     std::vector<plat::Variant> values;
     for (const QEStoredOperand& operand : stored.operands)
         values.push_back(TRY(load(operand)));
-    plat::Variant value = values.size() == 1 ? values.front() : plat::Variant(plat::SafeArray(std::move(values)));
+    const plat::Variant value = values.size() == 1 ? values.front() : plat::Variant(plat::SafeArray(std::move(values)));
     return plat::makeObject<QESelection>(TRY(load(stored.field)), comparison, value);
 }
 
@@ -204,14 +204,14 @@ QEResult<QEQueryDefinition> Loader::load(const QEStoredQuery& stored)
 {
     KTMemFile sessionFile(stored.session);
     TRY(m_session->read(sessionFile));
-    for (std::uint32_t id : stored.tables)
+    for (const std::uint32_t id : stored.tables)
         m_definition.tables.push_back(TRY(find<QETable>(id)));
     if (m_definition.tables.empty())
         return QEFail(qe::damagedSession);
 
     QEQuery& query = *m_definition.query;
     query.getOptions().isDistinct = stored.isDistinct;
-    for (std::uint32_t id : stored.links)
+    for (const std::uint32_t id : stored.links)
         query.addLink(TRY(find<QETableLink>(id)));
     for (const QEStoredTerm& term : stored.results)
         query.addResultField(TRY(load(term)));

@@ -52,7 +52,7 @@ public:
 
     void cancel() override
     {
-        std::scoped_lock lock(m_runMutex);
+        const std::scoped_lock lock(m_runMutex);
         if (m_run)
             m_run->cancel();
     }
@@ -60,7 +60,7 @@ public:
 private:
     void setRun(std::unique_ptr<QERun> run)
     {
-        std::scoped_lock lock(m_runMutex);
+        const std::scoped_lock lock(m_runMutex);
         m_run = std::move(run);
     }
 

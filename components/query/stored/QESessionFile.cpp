@@ -320,7 +320,7 @@ QECode QESessionReader::read(KTFileBase& file)
 
     m_objects.clear();
     for (const QEStoredConnection& each : stored.connections) {
-        QERef<QEConnectionInfo> connection = m_root->makeConnectionInfo();
+        const QERef<QEConnectionInfo> connection = m_root->makeConnectionInfo();
         connection->setDriverName(each.driverName);
         connection->setExtraText(each.extraText);
         fromStored(each.logonProperties, connection->getLogonProperties());
@@ -331,7 +331,7 @@ QECode QESessionReader::read(KTFileBase& file)
         auto* connection = find<QEConnectionInfo>(m_objects, each.connection);
         if (!connection)
             return QEFail(qe::damagedSession);
-        QERef<QETable> table = fromStored(each, connection);
+        const QERef<QETable> table = fromStored(each, connection);
         m_objects.emplace_back(table.get());
         auto add = [this](const auto& parts) { m_objects.insert(m_objects.end(), parts.begin(), parts.end()); };
         add(table->getFields());

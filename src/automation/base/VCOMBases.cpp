@@ -80,7 +80,7 @@ KTCode VCOMDualWrapper::check(VCOMGuard guard) const
 
 KTDoc* VCOMDualWrapper::getDocument() const
 {
-    std::shared_ptr<RDReportDocument*> document = m_document.lock();
+    const std::shared_ptr<RDReportDocument*> document = m_document.lock();
     return document ? *document : nullptr;
 }
 

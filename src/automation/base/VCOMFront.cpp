@@ -19,11 +19,11 @@ static KTString describeRefusal(KTCode code)
 
 HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
 {
-    HResult plain {code.value()};
+    const HResult plain {code.value()};
     if (!failed(plain))
         return setComErrorFromEngineCode(interfaceId, code);
     // The result of a component may have been recorded with a text. Otherwise no older text must stay behind.
-    KTErrorChain chain = GetKTErrorChain();
+    const KTErrorChain chain = GetKTErrorChain();
     KTCode reported;
     KTString text;
     if (chain.getFirstCode() == code) {

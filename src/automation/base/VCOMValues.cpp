@@ -60,7 +60,7 @@ KTCode requireGroupable(RDFieldDefinition& field)
     if (isGroupable(field))
         return success;
     if (auto* formula = castTo<RDFormulaFieldDefinition>(&field)) {
-        if (KTCode code = formula->check(); code.failed())
+        if (const KTCode code = formula->check(); code.failed())
             return KTRStoreError(refusals::invalidArgument, code);
     }
     return refuse(refusals::invalidArgument, codes::notGroupable, field.getFormulaForm());
@@ -69,15 +69,15 @@ KTCode requireGroupable(RDFieldDefinition& field)
 // Summaries are appended to their list, so a lookup has created the last one if the list has grown.
 static VCOMFieldArgument makeArgument(RDFieldDefinition& field, std::size_t summariesBefore)
 {
-    std::span<RDFieldDefinition* const> summaries = field.getFieldManager()->getFields(RDFieldKind::summary);
-    bool isNew = summaries.size() > summariesBefore && summaries.back() == &field;
+    const std::span<RDFieldDefinition* const> summaries = field.getFieldManager()->getFields(RDFieldKind::summary);
+    const bool isNew = summaries.size() > summariesBefore && summaries.back() == &field;
     updateFormulaType(field);
     return {field, isNew ? VCOMFieldArgument::Origin::created : VCOMFieldArgument::Origin::existing};
 }
 
 static KTResult<VCOMFieldArgument> findByName(RDReportDocument& document, const KTString& name)
 {
-    std::size_t summaries = document.getDefinition().getFieldManager().getFields(RDFieldKind::summary).size();
+    const std::size_t summaries = document.getDefinition().getFieldManager().getFields(RDFieldKind::summary).size();
     KTResult<FLFieldUse> use = FLFieldNameParser(document.getFormulaInterface()).parseFieldName(name);
     if (use.failed())
         return refuse(refusals::invalidArgument, codes::noSuchField, name);
@@ -96,7 +96,7 @@ KTResult<VCOMFieldArgument> fieldDefinitionFromInterface(RDReportDocument& docum
     if (!field || field->getFieldManager() != &manager)
         return refuse(refusals::invalidArgument, codes::foreignObject);
 
-    std::span<RDFieldDefinition* const> summaries = manager.getFields(RDFieldKind::summary);
+    const std::span<RDFieldDefinition* const> summaries = manager.getFields(RDFieldKind::summary);
     auto* summary = castTo<RDSummaryFieldDefinition>(field);
     // The two parts of a percentage belong to its proxy. The report must get a summary of its own.
     if (summary && summary->getGroup() && std::ranges::find(summaries, field) == summaries.end())

@@ -30,7 +30,7 @@ KTResult<RDReportObject*> RDChartObjectProxy::getCrossTabObject() const
     const auto* values = castTo<RDCrossTabValueGridDefinition>(getObject().getValueGridDefinition());
     if (!values || !values->getGridObject())
         return refusals::invalidArgument;
-    return static_cast<RDCrossTabObject*>(values->getGridObject());
+    return values->getGridObject();
 }
 
 // --- Charts on detail records

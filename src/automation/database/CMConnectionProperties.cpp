@@ -107,7 +107,7 @@ KTCode CMConnectionProperties::remove(const Variant& given)
 {
     Bstr name = variantToString(given);
     IUnknown* object = isDispatchVariant(given) ? variantToDispatch(given) : variantToUnknown(given);
-    if (Ref<IConnectionProperty> property = plat::query<IConnectionProperty>(object))
+    if (const Ref<IConnectionProperty> property = plat::query<IConnectionProperty>(object))
         TRY(toCode(property->get_Name(name)));
     if (name.view().empty())
         return refusals::invalidArgument;

@@ -106,21 +106,21 @@ KTCode CMDatabaseTable::setLogOnInfo(
     names.database = TRY(readOptionalText(database));
     names.user = TRY(readOptionalText(user));
     const KTString password = TRY(readOptionalText(passwordGiven));
-    TRY(getDatabase().setTableLogOnInfo(m_index, names, password));
+    TRY(getDatabase().logon.setTableLogOnInfo(m_index, names, password));
     getReportDocument().SetModifiedFlag();
     return success;
 }
 
 KTCode CMDatabaseTable::setSessionInfo(std::u16string_view user, std::u16string_view password)
 {
-    TRY(getDatabase().setSessionInfo(m_index, user, password));
+    TRY(getDatabase().logon.setSessionInfo(m_index, user, password));
     getReportDocument().SetModifiedFlag();
     return success;
 }
 
 bool CMDatabaseTable::testConnectivity()
 {
-    const KTCode code = getDatabase().testConnectivity(m_index);
+    const KTCode code = getDatabase().logon.testConnectivity(m_index);
     if (code.failed())
         (void)setComErrorFromEngineCode(IDatabaseTable::iid, code);
     return code.succeeded();
@@ -158,7 +158,7 @@ KTResult<RDDatabaseFieldDefinition*> CMDatabaseFieldDefinitions::getField(const 
         getDefinition().getFieldManager().getOrCreateDatabaseField(std::make_shared<DBDatabaseField>(column));
     if (field.isUsed())
         return &field;
-    for (RDChange::Code code : {RDChange::fieldUsed, RDChange::fieldUnused})
+    for (const RDChange::Code code : {RDChange::fieldUsed, RDChange::fieldUnused})
         getReportDocument().notify(code, {.field = &field});
     return &field;
 }

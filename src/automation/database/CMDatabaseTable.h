@@ -73,12 +73,15 @@ public:
     void setConnectBufferString(std::u16string_view);
     Ref<CMConnectionProperties> getConnectionProperties() const;
 
-    KTResult<KTString> getLogOnServerName() const { return TRY(getDatabase().getTableLogOnInfo(m_index)).names.server; }
+    KTResult<KTString> getLogOnServerName() const
+    {
+        return TRY(getDatabase().logon.getTableLogOnInfo(m_index)).names.server;
+    }
     KTResult<KTString> getLogOnDatabaseName() const
     {
-        return TRY(getDatabase().getTableLogOnInfo(m_index)).names.database;
+        return TRY(getDatabase().logon.getTableLogOnInfo(m_index)).names.database;
     }
-    KTResult<KTString> getLogOnUserID() const { return TRY(getDatabase().getTableLogOnInfo(m_index)).names.user; }
+    KTResult<KTString> getLogOnUserID() const { return TRY(getDatabase().logon.getTableLogOnInfo(m_index)).names.user; }
     KTString getSessionUserID() const { return getConnection().getSessionUserId(); }
     KTCode setLogOnInfo(
         std::u16string_view server, const Variant& database, const Variant& user, const Variant& password);

@@ -110,14 +110,14 @@ KTCode DBDatabaseDefinitionProxy::addADOCommand(const Variant& connectionGiven, 
 
 KTString DBDatabaseDefinitionProxy::getDictionaryLocation() const
 {
-    const std::optional<DBConnectionInfo> connection = getObject().getFirstTableConnectionInfo();
+    const std::optional<DBConnectionInfo> connection = getObject().logon.getFirstTableConnectionInfo();
     return connection ? connection->getAttributeValue(db::dictionaryLocation) : KTString();
 }
 
 KTCode DBDatabaseDefinitionProxy::setDictionaryLocation(std::u16string_view location)
 {
     TRY(requireTexts({location}));
-    if (const std::optional<DBConnectionInfo> connection = getObject().getFirstTableConnectionInfo())
+    if (const std::optional<DBConnectionInfo> connection = getObject().logon.getFirstTableConnectionInfo())
         connection->setAttributeValue(db::dictionaryLocation, location);
     announceNewLocation(getObject());
     return success;

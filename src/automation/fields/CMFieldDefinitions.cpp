@@ -158,7 +158,7 @@ public:
     KTCode remove(const Variant& index) { return removeField(index, RDChange::parameterRemoved); }
     KTResult<RDFieldDefinition*> getItemByName(std::u16string_view name, const Variant& subreportName) const
     {
-        KTString wanted = variantToString(subreportName);
+        const KTString wanted = variantToString(subreportName);
         for (RDReportDocument* subreport : getReportDocument().getSubreports()) {
             if (!wanted.isEmpty() && wanted.equalsNoCase(subreport->getSubreportName()))
                 return findNamed(getParameters(*subreport), name);

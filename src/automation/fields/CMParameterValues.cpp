@@ -57,7 +57,7 @@ public:
     // An enumerator walks over a copy of the list.
     Ref<KTCollection> getNewEnum() const
     {
-        Ref<CMList> copy = create();
+        const Ref<CMList> copy = create();
         copy->m_items = m_items;
         return VCOMCollection::enumerate(*copy);
     }

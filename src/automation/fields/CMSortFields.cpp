@@ -36,8 +36,8 @@ public:
     RDFieldDefinition* getField() const { return getObject().getField(); }
     KTCode setField(IDispatch* given)
     {
-        VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
-        bool sortsRecords = std::ranges::count(getDefinition().sorting.getRecordFields(), &getObject()) > 0;
+        const VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
+        const bool sortsRecords = std::ranges::count(getDefinition().sorting.getRecordFields(), &getObject()) > 0;
         TRY(checkField(*field, sortsRecords ? Sorted::records : Sorted::groups));
         getObject().setField(field.get());
         reportChanged(getReportDocument(), RDChange::sortFields);

@@ -32,7 +32,7 @@ static KTCode checkType(RDValueType type, const Variant& value)
     } else if (isBoolVariant(value)) {
         suits = type == RDValueType::boolean;
     } else if (isDateVariant(value)) {
-        RDValueType given = TRY(getTypeOfMoment(value));
+        const RDValueType given = TRY(getTypeOfMoment(value));
         suits = type == given || (type == RDValueType::dateTime && given == RDValueType::date);
     }
     return suits ? success : refusals::typeMismatch;
@@ -94,8 +94,8 @@ KTCode ParameterLimits::checkRange(std::span<const std::byte> start, std::span<c
     TRY(checkValue(start));
     if (!m_isEnabled || start.empty() || end.empty())
         return success;
-    bool isReversed = m_type == RDValueType::string ? readText(start).view() > readText(end).view()
-                                                    : measure(m_type, start) > measure(m_type, end);
+    const bool isReversed = m_type == RDValueType::string ? readText(start).view() > readText(end).view()
+                                                          : measure(m_type, start) > measure(m_type, end);
     if (isReversed)
         return KTRStoreError(codes::minimumAboveMaximum);
     return measure(m_type, end) <= m_upper ? success : KTRStoreError(codes::parameterOutsideLimit);
@@ -109,9 +109,9 @@ KTCode ParameterLimits::checkNewLimit(Side side, const Variant& limit) const
     // Unlike a value, a limit at midnight is a date even for a date-time parameter.
     if (isDateVariant(limit) && TRY(getTypeOfMoment(limit)) != m_type)
         return refusals::typeMismatch;
-    double place = measureLimit(m_type, limit, 0);
+    const double place = measureLimit(m_type, limit, 0);
     if (m_type == RDValueType::string && (place < 0 || place > RDParameterLimits::longestText))
         return refusals::invalidArgument;
-    bool isInOrder = side == Side::lower ? place <= m_upper : place >= m_lower;
+    const bool isInOrder = side == Side::lower ? place <= m_upper : place >= m_lower;
     return isInOrder ? success : KTRStoreError(codes::minimumAboveMaximum);
 }

@@ -20,7 +20,7 @@
 
 KTResult<Variant> getRecordValue(RDFieldDefinition& field, FLRecord record)
 {
-    RDValueType type = field.getValueType();
+    const RDValueType type = field.getValueType();
     DSDataContext* context = RDReportDocument::of(*field.getDocument()).getCurrentDataContext();
     if (!context || !field.isUsed() || isMemoType(type) || isBinaryType(type))
         return Variant();

@@ -117,7 +117,7 @@ KTCode Proxy::setRow(const Flag& flag, const VCOMValue& value)
 {
     if (flag.isForReportParameters)
         TRY(checkReportParameter());
-    bool isOn = std::get<std::int64_t>(value) != 0;
+    const bool isOn = std::get<std::int64_t>(value) != 0;
     if (isOn == getRow(flag))
         return success;
     (getObject().*flag.set)(isOn);
@@ -169,15 +169,15 @@ KTCode Proxy::setGroupNumber(std::int16_t number)
 KTCode Proxy::setLimit(Side side, const Variant& given)
 {
     Parameter& parameter = getObject();
-    Variant limit = given.dereferenced();
+    const Variant limit = given.dereferenced();
     TRY(ParameterLimits(parameter).checkNewLimit(side, limit));
     if ((side == Side::lower ? parameter.setMinimumValue(limit) : parameter.setMaximumValue(limit)).failed())
         return refusals::typeMismatch;
     if (!parameter.isAskedByDatabase())
         parameter.setRangeLimitEnabled(true);
 
-    if (RDValueType type = parameter.getValueType(); type != RDValueType::date && type != RDValueType::time) {
-        ParameterLimits limits(parameter);
+    if (const RDValueType type = parameter.getValueType(); type != RDValueType::date && type != RDValueType::time) {
+        const ParameterLimits limits(parameter);
         for (std::size_t index = parameter.getNDefaultValues(); index-- > 0;) {
             if (!limits.contains(TRY(parameter.getNthDefaultValue(index)).value))
                 TRY(parameter.setNthDefaultValue(index, {}));
@@ -206,8 +206,8 @@ KTResult<RDValueBytes> Proxy::acceptValue(const Variant& value, const Variant& g
 {
     if (!isIntegerVariant(givenType, KTMissing::allowed))
         return refusals::typeMismatch;
-    RDValueType oldType = getObject().getValueType();
-    RDValueType type = givenType.isMissing()
+    const RDValueType oldType = getObject().getValueType();
+    const RDValueType type = givenType.isMissing()
         ? oldType
         : fromAutomationValueType(static_cast<VXFieldValueType>(variantToLong(givenType)));
     if (getParameterValueSize(type) == 0)
@@ -225,7 +225,7 @@ KTResult<RDValueBytes> Proxy::acceptValue(const Variant& value, const Variant& g
 
 KTResult<Variant> Proxy::getNthDefaultValue(std::int16_t position) const
 {
-    std::size_t index = TRY(indexOfPosition(position, getNumberOfDefaultValues()));
+    const std::size_t index = TRY(indexOfPosition(position, getNumberOfDefaultValues()));
     return toVariant(TRY(getObject().getNthDefaultValue(index)).value);
 }
 
@@ -258,7 +258,7 @@ KTResult<KTString> Proxy::getNthValueDescription(std::int16_t position) const
 
 KTCode Proxy::setNthValueDescription(std::int16_t position, std::u16string_view description)
 {
-    std::size_t index = TRY(indexOfPosition(position, getNumberOfDefaultValues()));
+    const std::size_t index = TRY(indexOfPosition(position, getNumberOfDefaultValues()));
     TRY(getObject().setNthValueDescription(index, description));
     return parameterChanged(RDChange::parameterValues);
 }
@@ -335,7 +335,7 @@ KTCode Proxy::getNthCurrentRange(std::int16_t position, Variant& start, Variant&
 {
     start = end = {};
     const DSPromptingVarValue& value = *TRY(getRuntimeValue());
-    DSPromptingVarValue::Range range = value.getRange(TRY(indexOfPosition(position, value.getNRanges())));
+    const DSPromptingVarValue::Range range = value.getRange(TRY(indexOfPosition(position, value.getNRanges())));
     start = toVariant(range.start);
     end = toVariant(range.end);
     bounds = static_cast<VXRangeInfo>(range.bounds);
@@ -372,19 +372,19 @@ KTCode Proxy::addCurrentRange(const Variant& givenStart, const Variant& givenEnd
         return refusals::typeMismatch;
     constexpr int allBits =
         vxRangeIncludeUpperBound | vxRangeIncludeLowerBound | vxRangeNoUpperBound | vxRangeNoLowerBound;
-    bool hasNoUpper = bounds & vxRangeNoUpperBound;
-    bool hasNoLower = bounds & vxRangeNoLowerBound;
+    const bool hasNoUpper = bounds & vxRangeNoUpperBound;
+    const bool hasNoLower = bounds & vxRangeNoLowerBound;
     if ((bounds & ~allBits) || (hasNoUpper && (hasNoLower || (bounds & vxRangeIncludeUpperBound)))
         || (hasNoLower && (bounds & vxRangeIncludeLowerBound)))
         return refusals::invalidArgument;
 
     // The open side of a range repeats the value of the other side.
-    RDValueType type = getObject().getValueType();
+    const RDValueType type = getObject().getValueType();
     RDValueBytes start = TRY(convertValue(type, hasNoLower ? givenEnd : givenStart));
     RDValueBytes end = TRY(convertValue(type, hasNoUpper ? givenStart : givenEnd));
     TRY(ParameterLimits(getObject()).checkRange(start, end));
     DSPromptingVarValue& value = *TRY(getRuntimeValue());
-    DSPromptingVarValue::Range range {start, end, static_cast<std::uint8_t>(bounds)};
+    const DSPromptingVarValue::Range range {start, end, static_cast<std::uint8_t>(bounds)};
     if (!value.isAnsweredByDefault() && value.contains(range))
         return KTRStoreError(codes::parameterValueExists);
     TRY(value.addRange(start, end, range.bounds));

@@ -60,7 +60,7 @@ protected:
     }
     void totalChanged() const
     {
-        bool isRunningTotal = getObject().isRunningTotalField();
+        const bool isRunningTotal = getObject().isRunningTotalField();
         reportChanged(
             getReportDocument(), isRunningTotal ? RDChange::runningTotalChanged : RDChange::summariesOrGroups);
     }
@@ -144,7 +144,7 @@ void RDSummaryFieldDefinitionProxy::dependeeChanged(KTObject&, const KTChange& c
 
 RDAreaPair* RDSummaryFieldDefinitionProxy::getBaseGroup() const
 {
-    std::uint16_t level = getObject().getPercentageLevel();
+    const std::uint16_t level = getObject().getPercentageLevel();
     if (!getObject().getGroup())
         return nullptr;
     return level == 0 ? getDefinition().getReportAreaPair() : getDefinition().getGroupAreaPair(level - 1);
@@ -154,7 +154,7 @@ RDAreaPair* RDSummaryFieldDefinitionProxy::getBaseGroup() const
 std::vector<RDFieldDefinition*> RDSummaryFieldDefinitionProxy::getBaseFields() const
 {
     std::vector<RDFieldDefinition*> fields;
-    if (const RDCrossTab* crossTab = getObject().getCrossTab()) {
+    if (const RDCrossTabObject* crossTab = getObject().getCrossTab()) {
         fields.push_back(nullptr); // the grand total
         const bool isOfRows = getObject().getCrossTabAxis() == percentageByRows;
         for (const RDGroupOptions* options : isOfRows ? crossTab->getRowGroups() : crossTab->getColumnGroups())
@@ -177,7 +177,7 @@ static void takeOverTotal(RDSummaryFieldDefinition& summary, const RDSummarySett
 RDFieldDefinition* RDSummaryFieldDefinitionProxy::updateAuxiliary(Auxiliary& auxiliary, RDAreaPair* group) const
 {
     const RDSummaryFieldDefinition& own = getObject();
-    RDSummarySettings settings {.group = group,
+    const RDSummarySettings settings {.group = group,
         .crossTab = own.getCrossTab(),
         .field = own.getSummarizedField(),
         .operation = own.getOperation()};
@@ -210,7 +210,7 @@ RDFieldDefinition* RDSummaryFieldDefinitionProxy::getSecondarySummarizedField()
 
 KTResult<RDSummarySettings> RDSummaryFieldDefinitionProxy::findGroupSummary(const Variant& given) const
 {
-    VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
+    const VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
     auto* summary = castTo<RDSummaryFieldDefinition>(field.get());
     if (!summary || !summary->getGroup() || !summary->getSummarizedField())
         return refusals::invalidArgument;
@@ -242,7 +242,7 @@ KTCode RDSummaryFieldDefinitionProxy::setSecondarySummarizedField(const Variant&
             return success;
         }
         if (getObject().getGroup()) {
-            std::uint16_t level = TRY(findGroupSummary(given)).group->getGroupLevel();
+            const std::uint16_t level = TRY(findGroupSummary(given)).group->getGroupLevel();
             if (level == RDAreaPair::noLevel)
                 return refusals::invalidArgument;
             getObject().setPercentageLevel(level);
@@ -266,7 +266,7 @@ VXSummaryType RDSummaryFieldDefinitionProxy::getSummaryType() const
 
 void RDSummaryFieldDefinitionProxy::setPercentage(bool isPercentage)
 {
-    if (auto* crossTab = static_cast<RDCrossTabObject*>(getObject().getCrossTab())) {
+    if (auto* crossTab = getObject().getCrossTab()) {
         getObject().setCrossTabAxis(isPercentage ? percentageByRows : 0);
         getObject().updateValueType(); // a new type resets the formats
         for (std::size_t i = 0; i < crossTab->getNSummarizedFields(); ++i) {
@@ -414,8 +414,8 @@ KTResult<RDFieldDefinition*> RDRunningTotalFieldDefinitionProxy::getField(const 
 
 KTCode RDRunningTotalFieldDefinitionProxy::setField(Condition& condition, const Variant& given)
 {
-    VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
-    RDFieldHold<> hold(field.get()); // the present condition may be all that keeps it
+    const VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
+    const RDFieldHold<> hold(field.get()); // the present condition may be all that keeps it
     condition.setKind(Condition::Kind::changeOfField);
     condition.setField(field.get());
     totalChanged();

@@ -25,7 +25,7 @@ static KTResult<RDSummarySettings> makePercentageSettings(const SummaryRequest& 
     auto* part = castTo<RDSummaryFieldDefinition>(&field);
     if (!part || !TRY(findRow(static_cast<VXSummaryType>(part->getOperation())))->hasPercentage())
         return KTRStoreErrorAt(field.getFormulaForm(), codes::invalidSummaryType);
-    std::int32_t baseLevel = variantToLong(request.secondFieldOrFactor);
+    const std::int32_t baseLevel = variantToLong(request.secondFieldOrFactor);
     if (baseLevel < 0 || baseLevel >= request.level)
         return refusals::invalidArgument;
     return RDSummarySettings {.group = &request.group,
@@ -55,7 +55,7 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
         return KTRStoreErrorAt(field->getFormulaForm(), codes::invalidSummaryType);
     if (field->isSummaryField())
         return refusals::invalidArgument;
-    std::int32_t factor = row.takesNumber() ? variantToLong(request.secondFieldOrFactor) : 0;
+    const std::int32_t factor = row.takesNumber() ? variantToLong(request.secondFieldOrFactor) : 0;
     return &manager.getOrCreateSummaryField({.group = &request.group,
         .field = field.get(),
         .operation = static_cast<RDSummaryOperation>(request.type),
@@ -68,6 +68,6 @@ KTCode checkSummaryTypeChange(const RDFieldDefinition* summarized, VXSummaryType
     const RDSummaryOperationRow& row = *TRY(findRow(type));
     if (!summarized)
         return success;
-    bool isAllowed = isMemoType(summarized->getValueType()) ? type == vxSTCount : suits(row, *summarized);
+    const bool isAllowed = isMemoType(summarized->getValueType()) ? type == vxSTCount : suits(row, *summarized);
     return isAllowed ? success : KTRStoreError(codes::cannotConvertSummaryType);
 }

@@ -92,7 +92,7 @@ bool hasConditions(RDValueType type)
 KTCode CMCrossTabGroup::setField(const Variant& given)
 {
     RDGroupOptions& options = TRY(getGroup())->options;
-    VCOMFieldArgument field = TRY(findGroupingField(getReportDocument(), given));
+    const VCOMFieldArgument field = TRY(findGroupingField(getReportDocument(), given));
     options.setConditionField(field.get());
     return groupChanged();
 }
@@ -167,7 +167,7 @@ public:
 
     KTResult<Ref<KTDualObject>> add(const Variant& given)
     {
-        VCOMFieldArgument field = TRY(findGroupingField(getReportDocument(), given));
+        const VCOMFieldArgument field = TRY(findGroupingField(getReportDocument(), given));
         TRY(getOwner().getDefinition().addGroup(m_axis, RDGroupOptions(field.get())));
         Ref<KTDualObject> group = TRY(getItem(static_cast<std::int64_t>(getCount())));
         RDSection& section = *getOwner().getSection();

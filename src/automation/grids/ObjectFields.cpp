@@ -85,7 +85,7 @@ FieldList CMObjectSummaryFieldDefinitions::getFields() const
             fields.push_back(values->getValueField(i));
     } else {
         const auto* ofCrossTab = findValueGrid<RDCrossTabValueGridDefinition>();
-        const RDCrossTab* source = ofCrossTab ? ofCrossTab->getGridObject() : nullptr;
+        const RDCrossTabObject* source = ofCrossTab ? ofCrossTab->getGridObject() : nullptr;
         fields.push_back(source ? source->getSummarizedField(0) : nullptr);
     }
     return fields;
@@ -216,7 +216,7 @@ KTCode CMFieldDefinitions::addCondition(OfCrossTab& grid, const RDFieldDefinitio
         {OfCrossTab::columns, RDGridAxis::columns, 1, OfCrossTab::columns},
         {OfCrossTab::columns, RDGridAxis::rows, 0, OfCrossTab::columnsThenRows},
     };
-    const RDCrossTab* crossTab = grid.getGridObject();
+    const RDCrossTabObject* crossTab = grid.getGridObject();
     const std::int32_t layout = grid.getLayoutKind();
     if (layout == OfCrossTab::rowsThenColumns || layout == OfCrossTab::columnsThenRows)
         return success;

@@ -98,7 +98,7 @@ KTCode CMFieldElement::setDateWindowsDefaultType(VXDateWindowsDefaultType type)
 
 KTCode CMFieldElement::setColor(std::uint32_t given)
 {
-    std::uint32_t colour = TRY(toColour(given));
+    const std::uint32_t colour = TRY(toColour(given));
     getElementToChange().fontColour.setColour(colour);
     reportChanged(getReportDocument(), RDChange::textContent, {.object = &getOwner()});
     return success;
@@ -124,7 +124,7 @@ KTCode CMFieldElement::followFontObject()
 
 KTCode CMFieldElement::setFieldDefinition(IFieldDefinition* given)
 {
-    VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
+    const VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
     KTCode attached = m_element->setField(field.get());
     reportChanged(getReportDocument());
     return attached;
@@ -153,8 +153,8 @@ KTResult<const RDConditionFormulaRow*> CMFieldElement::findConditionRow(const Va
 
 KTResult<KTString> CMFieldElement::getConditionFormula(const Variant& type) const
 {
-    RDFormattingKind kind = TRY(findConditionRow(type))->kind;
-    RDFormatFamily family = describe(kind).family;
+    const RDFormattingKind kind = TRY(findConditionRow(type))->kind;
+    const RDFormatFamily family = describe(kind).family;
     const RDFormatOptionsBase& format = isFieldFormatPart(family) ? getPart(family) : getElement().fontColour;
     return getFormulaText(format.getConditionFormula(kind));
 }
@@ -163,7 +163,7 @@ KTCode CMFieldElement::setConditionFormula(const Variant& type, std::u16string_v
 {
     const RDConditionFormulaRow& row = *TRY(findConditionRow(type));
     TRY(check(VCOMGuard::changeable));
-    RDFormatFamily family = describe(row.kind).family;
+    const RDFormatFamily family = describe(row.kind).family;
     RDFieldElement& element = getElementToChange();
     RDFormatOptionsBase& format = isFieldFormatPart(family) ? getPart(element.fieldFormat, family) : element.fontColour;
     setFormulaText(getDefinition(), format, row, text);
@@ -193,7 +193,7 @@ public:
         VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
         if (isBinaryType(field->getValueType()))
             return KTRStoreError(codes::invalidFieldName);
-        RDFontColour fontColour(findNewObjectFont(getDefinition().getFontManager(), RDNewObjectFont::text));
+        const RDFontColour fontColour(findNewObjectFont(getDefinition().getFontManager(), RDNewObjectFont::text));
         getOwner().addFieldElement(*field, fontColour, std::max(position, 1) - 1);
         reportChanged(getReportDocument());
         return success;

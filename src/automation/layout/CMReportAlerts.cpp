@@ -17,7 +17,7 @@ namespace {
 void setAlertFormula(RDReportAlert& alert, FLFormulaKind kind, const KTString& text)
 {
     RDReportDefinition& definition = alert.getOwner();
-    bool isCondition = kind == FLFormulaKind::alertCondition;
+    const bool isCondition = kind == FLFormulaKind::alertCondition;
     RDFormulaFieldDefinition* formula = isCondition ? alert.getConditionFormula() : alert.getMessageFormula();
     if (!formula) {
         formula = &definition.getFieldManager().createFormulaField({}, {.kind = kind});
@@ -70,7 +70,7 @@ public:
     {
         if (getDefinition().alerts.find(name))
             return KTRStoreErrorAt(name, codes::invalidName);
-        RDChange change {.alert = &getObject(), .oldText = getName()};
+        const RDChange change {.alert = &getObject(), .oldText = getName()};
         getDefinition().getFieldManager().renameAlertInFormulas(name, getObject());
         getObject().setName(name);
         getDefinition().getFieldManager().checkUsedFormulas();
@@ -125,7 +125,7 @@ public:
     {
         if (getDefinition().alerts.find(name))
             return KTRStoreErrorAt(name, codes::invalidName);
-        KTRef<RDReportAlert> alert = RDReportAlert::create(getDefinition());
+        const KTRef<RDReportAlert> alert = RDReportAlert::create(getDefinition());
         alert->setName(name);
         alert->setDefaultMessage(defaultMessage);
         alert->setEnabled(isEnabled);
@@ -156,7 +156,7 @@ private:
         }
         if (!isStringVariant(index))
             return refusals::typeMismatch;
-        KTString name = variantToString(index);
+        const KTString name = variantToString(index);
         if (name.isEmpty())
             return refusals::badIndex;
         return getDefinition().alerts.find(name);

@@ -33,7 +33,7 @@ static std::optional<std::int64_t> sectionLettersToNumber(std::u16string_view le
     if (!std::ranges::all_of(letters, isLetter))
         return std::nullopt;
     std::int64_t number = 0;
-    for (char16_t letter : letters)
+    for (const char16_t letter : letters)
         number = std::min(number * 26 + (letter - u'a' + 1), tooLarge);
     return std::max<std::int64_t>(number, 1);
 }
@@ -47,8 +47,8 @@ static RDArea* takeAreaCode(const RDReportDefinition& definition, std::u16string
     }
     if (code.size() < 2 || (code[1] != u'H' && code[1] != u'F'))
         return nullptr;
-    char16_t kind = code[0];
-    RDAreaSide side = code[1] == u'H' ? RDAreaSide::header : RDAreaSide::footer;
+    const char16_t kind = code[0];
+    const RDAreaSide side = code[1] == u'H' ? RDAreaSide::header : RDAreaSide::footer;
     code.remove_prefix(2);
 
     RDAreaPair* pair = nullptr;
@@ -81,7 +81,7 @@ static RDArea* findAreaByCode(const RDReportDefinition& definition, std::u16stri
         number.remove_prefix(1);
     if (number.empty() || !plat::isAsciiDigit(number.front()))
         return nullptr;
-    KTString plain = KTString(code.substr(0, 2)) + number;
+    const KTString plain = KTString(code.substr(0, 2)) + number;
     code = plain;
     return takeAreaCode(definition, code);
 }
@@ -90,7 +90,7 @@ static RDArea* findAreaByCode(const RDReportDefinition& definition, std::u16stri
 
 static KTResult<RDSection*> findInReport(const RDReportDefinition& definition, const Variant& index)
 {
-    std::span<RDSection* const> sections = definition.getSections();
+    const std::span<RDSection* const> sections = definition.getSections();
     if (isIntegerVariant(index))
         return sections[TRY(indexOfPosition(variantToLong(index), sections.size()))];
     if (!isStringVariant(index))
@@ -162,7 +162,7 @@ KTResult<RDSection*> CMSectionsOfArea::getItem(const Variant& index) const
 {
     if (!isIntegerVariant(index) && !isStringVariant(index))
         return refusals::typeMismatch;
-    KTString text = variantToString(index);
+    const KTString text = variantToString(index);
     if (auto position = isIntegerVariant(index) ? variantToLong(index) : findPosition(text))
         return getOwner().getSection(TRY(indexOfPosition(*position, getCount())));
     RDSection* section = findSectionByCode(getDefinition(), text);

@@ -32,7 +32,7 @@ static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
     RDFieldManager& manager, const RDFieldDefinition& mainField)
 {
     constexpr int lastSuffix = 98;
-    KTString base = u"Pm-" + mainField.getFormulaName();
+    const KTString base = u"Pm-" + mainField.getFormulaName();
     KTString name = base;
     for (int suffix = 1; manager.findPromptingVarFieldByName(name); ++suffix) {
         if (suffix > lastSuffix)
@@ -41,7 +41,7 @@ static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
         digits.formatInt32s(suffix, /*pad*/ true, 2);
         name = base + u"??" + digits;
     }
-    RDValueType type = isNumericType(mainField.getValueType()) ? RDValueType::number : mainField.getValueType();
+    const RDValueType type = isNumericType(mainField.getValueType()) ? RDValueType::number : mainField.getValueType();
     auto parameter =
         manager.addOrUpdatePromptingVarField(name, {.promptText = name, .valueType = type, .creationWord = 1});
     if (parameter.failed())
@@ -130,7 +130,7 @@ public:
     std::size_t getCount() const { return getLinks(getOwner()).size(); }
     KTResult<Ref<KTDualObject>> getItem(std::int64_t position) const
     {
-        std::size_t index = TRY(indexOfPosition(position, getCount()));
+        const std::size_t index = TRY(indexOfPosition(position, getCount()));
         return makeAutomationObject<CMSubreportLink, ISubreportLinkFront>(getReportDocument(), getOwner(), index);
     }
     KTResult<Ref<KTDualObject>> add(const Variant& mainReportField, const Variant& subreportField);
@@ -146,8 +146,8 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
 {
     constexpr KTCode alreadyExists {0x800700B7};
     RDReportDocument& subreport = *TRY(findSubreport(getOwner()));
-    VCOMFieldArgument source = TRY(fieldDefinitionFromVariant(getReportDocument(), mainReportField));
-    VCOMFieldArgument target = TRY(fieldDefinitionFromVariant(subreport, subreportField));
+    const VCOMFieldArgument source = TRY(fieldDefinitionFromVariant(getReportDocument(), mainReportField));
+    const VCOMFieldArgument target = TRY(fieldDefinitionFromVariant(subreport, subreportField));
     for (const auto& link : getLinks(getOwner())) {
         if (link->getMainReportField() == source.get() || link->getParameterField() == target.get())
             return alreadyExists;

@@ -45,9 +45,9 @@ KTCode FieldFormatMembers::setUseSystemDefaults(bool uses)
     values.common.useSystemDefaults = uses;
     if (uses) {
         const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
-        RDValueType type = getFormattedType();
-        bool hadSymbol = values.currency.currencySymbolType != vxCSTNoSymbol;
-        VXDateWindowsDefaultType dateType = values.date.windowsDefaultType;
+        const RDValueType type = getFormattedType();
+        const bool hadSymbol = values.currency.currencySymbolType != vxCSTNoSymbol;
+        const VXDateWindowsDefaultType dateType = values.date.windowsDefaultType;
         defaults.applyUserDefaultFormat(values, type);
         if (type == RDValueType::number && !hadSymbol)
             values.number.currencySymbolType = vxCSTNoSymbol;
@@ -76,7 +76,7 @@ double lineSpacingToNumber(std::uint32_t stored, VXLineSpacingType type) { retur
 KTResult<std::uint32_t> lineSpacingFromNumber(double spacing, VXLineSpacingType type)
 {
     double stored = spacing * getSpacingUnit(type);
-    bool fits = stored >= 0 && stored <= INT32_MAX;
+    const bool fits = stored >= 0 && stored <= INT32_MAX;
     if (!fits || (type != vxMultipleSpacing && type != vxExactSpacing))
         return refusals::invalidArgument;
     return static_cast<std::uint32_t>(stored);
@@ -89,7 +89,7 @@ double FieldFormatMembers::getLineSpacing() const
 
 KTCode FieldFormatMembers::setLineSpacing(double spacing, VXLineSpacingType type)
 {
-    std::uint32_t stored = TRY(lineSpacingFromNumber(spacing, type));
+    const std::uint32_t stored = TRY(lineSpacingFromNumber(spacing, type));
     if (type == getLineSpacingType() && stored == getFormat().string->lineSpacing)
         return success;
     RDFieldFormat format = getFormat();

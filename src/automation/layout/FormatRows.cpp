@@ -9,7 +9,7 @@
 
 static const RDFormatProperty& findProperty(const RDFormatOptionsBase& format, std::string_view name)
 {
-    std::span<const RDFormatProperty> properties = format.getProperties();
+    const std::span<const RDFormatProperty> properties = format.getProperties();
     auto found = std::ranges::find_if(properties, [&](const RDFormatProperty& row) { return row.field.name == name; });
     assert(found != properties.end());
     return *found;
@@ -57,7 +57,7 @@ KTResult<std::optional<VCOMValue>> FormatRow::prepare(const RDFormatOptionsBase&
     if (const auto* number = std::get_if<std::int64_t>(&given))
         value = TRY(toStored(*this, *number));
     const RDFormatProperty& row = findProperty(format, property);
-    bool removesFormula = !keepsFormula && format.getFormulas().get(row.formula.kind);
+    const bool removesFormula = !keepsFormula && format.getFormulas().get(row.formula.kind);
     if (!installsAlways && !removesFormula && value == readStored(format, row))
         value.reset();
     return value;
@@ -112,7 +112,7 @@ KTString getFormulaText(const RDFormulaFieldDefinition* formula) { return formul
 void setFormulaText(
     RDReportDefinition& report, RDFormatOptionsBase& format, const RDConditionFormulaRow& row, const KTString& text)
 {
-    FLSyntax syntax = RDReportDocument::of(*report.getDocument()).formulaSyntax;
+    const FLSyntax syntax = RDReportDocument::of(*report.getDocument()).formulaSyntax;
     RDFormulaFieldDefinition* present = format.getConditionFormula(row.kind);
     format.setConditionFormula(
         &giveConditionFormulaText(row, present, text, syntax, report.getFieldManager()), row.kind);

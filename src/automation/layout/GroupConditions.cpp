@@ -29,7 +29,7 @@ static std::span<const VXGroupCondition> getConditions(RDValueType type)
 
 std::optional<VXGroupCondition> groupConditionFromCode(RDValueType type, std::uint32_t code)
 {
-    std::span<const VXGroupCondition> conditions = getConditions(type);
+    const std::span<const VXGroupCondition> conditions = getConditions(type);
     return code < conditions.size() ? std::optional(conditions[code]) : std::nullopt;
 }
 
@@ -37,7 +37,7 @@ KTResult<std::uint32_t> groupConditionToCode(RDValueType type, VXGroupCondition 
 {
     if (isMemoType(type) || isBinaryType(type))
         return refusals::invalidArgument;
-    std::span<const VXGroupCondition> conditions = getConditions(type);
+    const std::span<const VXGroupCondition> conditions = getConditions(type);
     auto found = std::ranges::find(conditions, condition);
     if (found == conditions.end())
         return KTRStoreError(codes::invalidGroupCondition);
@@ -69,14 +69,14 @@ KTResult<std::vector<RDValueRange>> namedGroupsFromVariant(const Variant& value,
     const plat::SafeArray* array = value.getArray();
     if (!array || array->getDimensions().size() != 2 || array->getDimensions()[1].count == 0)
         return refusals::invalidArgument;
-    std::int32_t names = array->getDimensions()[0].lower;
-    plat::SafeArray::Dimension rows = array->getDimensions()[1];
+    const std::int32_t names = array->getDimensions()[0].lower;
+    const plat::SafeArray::Dimension rows = array->getDimensions()[1];
 
     std::vector<RDValueRange> groups;
     for (std::uint32_t i = 0; i < rows.count; ++i) {
         auto row = static_cast<std::int32_t>(rows.lower + i);
-        KTString name = TRY(readElement(*array, names, row));
-        KTString condition = TRY(readElement(*array, names + 1, row));
+        const KTString name = TRY(readElement(*array, names, row));
+        const KTString condition = TRY(readElement(*array, names + 1, row));
         if (RDValueRange group {name, condition}; !(group.*required).isEmpty())
             groups.push_back(std::move(group));
     }

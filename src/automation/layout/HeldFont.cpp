@@ -26,7 +26,7 @@ public:
             return E_POINTER;
         held->m_shown = nullptr;
         try {
-            KTCode code = held->m_onChange();
+            const KTCode code = held->m_onChange();
             return code.failed() ? toHostResult(held->m_interfaceId, code) : S_OK;
         } catch (...) {
             return toHostResultOfException(held->m_interfaceId);
@@ -75,7 +75,7 @@ KTCode HeldFont::hold(IFontDisp& object)
 
 static KTResult<LogicalFont*> findFontOf(IFontDisp& object, FontManager& fonts)
 {
-    Ref<plat::IFont> values = plat::query<plat::IFont>(&object);
+    const Ref<plat::IFont> values = plat::query<plat::IFont>(&object);
     if (!values)
         return toCode(plat::E_NOINTERFACE);
     if (LogicalFont* font = fonts.findFont(*values))

@@ -16,7 +16,7 @@ KTCode RDAreaProxy::setName(std::u16string_view name)
 
 VXAreaKind RDAreaProxy::getKind() const
 {
-    bool isHeader = getObject().isHeader();
+    const bool isHeader = getObject().isHeader();
     switch (getObject().getKind()) {
     case RDAreaPairKind::page:
         return isHeader ? vxPageHeader : vxPageFooter;
@@ -88,15 +88,15 @@ KTCode RDAreaProxy::setCopiesToPrint(std::int16_t copies)
 
 KTResult<Twips> RDAreaProxy::getDetailWidth() const
 {
-    return TRY(getDetails())->getDefinition().reportInformation.detailWidth;
+    return TRY(getDetails())->getReport().reportInformation.detailWidth;
 }
 
 KTResult<Twips> RDAreaProxy::getDetailHeight() const
 {
-    return TRY(getDetails())->getDefinition().reportInformation.detailHeight;
+    return TRY(getDetails())->getReport().reportInformation.detailHeight;
 }
 
 KTResult<Twips> RDAreaProxy::getHorizontalGap() const
 {
-    return TRY(getDetails())->getDefinition().reportInformation.horizontalGap;
+    return TRY(getDetails())->getReport().reportInformation.horizontalGap;
 }

@@ -135,7 +135,7 @@ KTResult<RDAreaProxy::Sorting> RDAreaProxy::getSorting() const
     const RDGroupAreaPair& group = *TRY(getGroup());
     const RDGroupOptions& options = group.getOptions();
     Sorting sorting {.discardsOthers = options.discardsOthers()};
-    std::span<RDSortField* const> sortFields = getDefinition().sorting.getGroupFields();
+    const std::span<RDSortField* const> sortFields = getDefinition().sorting.getGroupFields();
     auto found = std::ranges::find_if(sortFields, [&](RDSortField* field) { return sortsGroup(*field, group); });
     if (found == sortFields.end())
         return sorting;

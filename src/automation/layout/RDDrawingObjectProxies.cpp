@@ -44,7 +44,7 @@ KTResult<RDSection*> RDDrawingObjectProxy::getEndSection() const
 
 KTCode RDDrawingObjectProxy::moveCorners(TwipPoint start, TwipPoint end)
 {
-    Twips bottom = toTwips(start.y + std::abs(std::int64_t {end.y} - start.y));
+    const Twips bottom = toTwips(start.y + std::abs(std::int64_t {end.y} - start.y));
     TRY(place({start.x, start.y, end.x, bottom}));
     if (RDSection* endSection = getObject().getEndSection(); endSection && !endsInOwnSection()) {
         getObject().endPoint.y = end.y;

@@ -105,7 +105,7 @@ KTCode RDFieldObjectProxy::applyFontColour(const RDFontColour& fontColour)
 
 KTCode RDFieldObjectProxy::setTextColor(std::uint32_t given)
 {
-    std::uint32_t colour = given == RDAdornmentTypeInstance::noColour ? given : TRY(toColour(given));
+    const std::uint32_t colour = given == RDAdornmentTypeInstance::noColour ? given : TRY(toColour(given));
     if (colour == getTextColor() && !getFontColour().getConditionFormula(RDFormattingKind::fontColour))
         return success;
     RDFontColour fontColour = getFontColour();
@@ -139,7 +139,7 @@ KTCode RDFieldObjectProxy::setUnboundFieldSource(std::u16string_view text)
 
 void RDFieldObjectProxy::storeFormula(const RDConditionFormulaRow& row, const KTString& text)
 {
-    RDFormatFamily family = describe(row.kind).family;
+    const RDFormatFamily family = describe(row.kind).family;
     if (isFieldFormatPart(family)) {
         RDFieldFormat format = getFormat();
         setFormulaText(getDefinition(), getPart(format, family), row, text);

@@ -51,8 +51,8 @@ KTCode RDGraphicObjectProxy::setCrop(Twips Format::*side, Twips crop, Twips oppo
 {
     constexpr Twips leastRemainder = 10;
     Format format = getFormat();
-    std::int64_t natural = RDGraphicObject::scaledExtent(getObject().getSize(), format).*extent;
-    std::int64_t cut = std::int64_t {std::max(crop, 0)} + std::max(opposite, 0);
+    const std::int64_t natural = RDGraphicObject::scaledExtent(getObject().getSize(), format).*extent;
+    const std::int64_t cut = std::int64_t {std::max(crop, 0)} + std::max(opposite, 0);
     if (cut > 0 && cut > natural - leastRemainder)
         return KTRStoreError(codes::invalidCropping);
     format.*side = crop;
@@ -71,7 +71,7 @@ KTCode RDGraphicObjectProxy::setScale(std::int32_t Format::*axis, double factor)
 KTCode RDGraphicObjectProxy::applyFormat(const Format& format)
 {
     RDGraphicObject& object = getObject();
-    RDChange change {.section = getParent(),
+    const RDChange change {.section = getParent(),
         .object = &object,
         .oldBounds = object.getRectWithBorder(),
         .wasSizeVariable = object.isSizeVariable(),

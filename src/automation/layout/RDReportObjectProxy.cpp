@@ -46,7 +46,7 @@ static void announceGrowth(RDSection& section, Twips oldHeight)
 
 void growSection(RDSection& section, Twips height)
 {
-    Twips oldHeight = section.getHeight();
+    const Twips oldHeight = section.getHeight();
     if (height > oldHeight)
         section.setHeightValue(height);
     announceGrowth(section, oldHeight);
@@ -54,7 +54,7 @@ void growSection(RDSection& section, Twips height)
 
 KTCode renameElement(RDNamedObjectWithProxy& element, std::u16string_view name, const std::function<bool()>& rename)
 {
-    KTString oldName = element.getName();
+    const KTString oldName = element.getName();
     if (name.empty() || !rename())
         return KTRStoreErrorAt(name, codes::invalidName);
     reportChanged(
@@ -117,14 +117,14 @@ KTCode RDReportObjectProxy::place(TwipRect rect)
     else if (line)
         rect.right = rect.left;
 
-    Twips oldHeight = section.getHeight();
+    const Twips oldHeight = section.getHeight();
     TRY(getDefinition().setObjectBounds(object, rect));
     announceGrowth(section, oldHeight);
     if (object.isFormatting()) {
         reportChanged(getReportDocument());
     } else if (auto* drawing = castTo<RDDrawingObject>(&object)) {
         rect = object.getRect();
-        bool endsHere = drawing->getEndSection() == &section;
+        const bool endsHere = drawing->getEndSection() == &section;
         drawing->endPoint = {rect.right, endsHere ? rect.bottom : drawing->endPoint.y};
         growSection(section, endsHere ? rect.bottom : rect.top);
     }
@@ -189,11 +189,11 @@ KTCode RDReportObjectProxy::applyBorder(const RDAdornmentType& border)
 {
     TRY(check(VCOMGuard::changeable));
     RDReportObject& object = getObject();
-    RDChange change {.section = getParent(), .object = &object, .oldBounds = getOuterBounds(), .flag = true};
+    const RDChange change {.section = getParent(), .object = &object, .oldBounds = getOuterBounds(), .flag = true};
     object.setAdornment(border);
 
     // The border must stay inside the section.
-    if (TwipRect outer = getOuterBounds(); outer.left < 0 || outer.top < 0) {
+    if (const TwipRect outer = getOuterBounds(); outer.left < 0 || outer.top < 0) {
         auto excess = [](Twips edge) { return toTwips(std::max(-std::int64_t {edge}, std::int64_t {0})); };
         TRY(place(object.getRect().offsetBy(excess(outer.left), excess(outer.top))));
     }
@@ -239,7 +239,7 @@ static KTResult<KTString> makeLinkFormula(const RDReportObject& object, VXHyperl
         source = field->getConditionField();
     else if (field->isSummaryField())
         source = field->getSummarizedField();
-    KTString text = source ? source->getFormulaForm() : KTString();
+    const KTString text = source ? source->getFormulaForm() : KTString();
     if (text.isEmpty())
         return refusals::invalidArgument;
     return type == vxHyperlinkEmailFieldValue ? u"\"mailto:\" & " + text : text;
@@ -251,7 +251,7 @@ KTCode RDReportObjectProxy::setHyperlinkType(VXHyperlinkType type)
     if (type < vxHyperlinkWebsite || type > vxHyperlinkReportObject)
         return KTRStoreError(codes::invalidAlignment);
     if (linksToFieldValue(type)) {
-        KTString formula = TRY(makeLinkFormula(object, type));
+        const KTString formula = TRY(makeLinkFormula(object, type));
         object.setHyperlinkType(type);
         object.setHyperlinkText(formula, /*isFormula*/ true);
     } else {
@@ -279,7 +279,7 @@ void RDReportObjectProxy::setHyperlinkText(std::u16string_view text)
 
 bool RDReportObjectProxy::isOfAnyObject(const RDConditionFormulaRow& row)
 {
-    RDFormatFamily family = describe(row.kind).family;
+    const RDFormatFamily family = describe(row.kind).family;
     return family == ofBorder || family == ofObject;
 }
 

@@ -80,7 +80,7 @@ static KTResult<const SectionCondition*> findCondition(const Variant& which)
 KTResult<KTString> RDSectionProxy::getConditionFormula(const Variant& which) const
 {
     const SectionCondition& condition = *TRY(findCondition(which));
-    bool isOwn = condition.keeper == SectionCondition::Keeper::section;
+    const bool isOwn = condition.keeper == SectionCondition::Keeper::section;
     return condition.getText(isOwn ? getObject().getSectionOptions() : getObject().getAreaOptions());
 }
 
@@ -125,7 +125,7 @@ private:
 
 void RDSectionProxy::fireFormat(DSDataContext& context)
 {
-    Ref<KTDualObject> self(this); // a handler may release the last reference
+    const Ref<KTDualObject> self(this); // a handler may release the last reference
     RDReportDocument& document = getReportDocument();
     const Variant arguments[] = {
         makeAutomationObject<CMFormattingInfo, IFormattingInfoFront>(document)->getInterface<IDispatch>()};

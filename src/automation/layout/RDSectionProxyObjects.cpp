@@ -33,7 +33,7 @@ static constexpr Twips inch = 1440;
 Added RDSectionProxy::insertNewObject(std::unique_ptr<RDReportObject> created, TwipPoint place, TwipSize size)
 {
     RDSection& section = *created->getSection();
-    TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(place.x, place.y);
+    const TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(place.x, place.y);
     RDReportObject& object = getDefinition().insertObject(std::move(created), section, rect);
     growSection(section, isA<RDDrawingObject>(object) ? place.y : object.getRectWithBorder().bottom);
     return &object;
@@ -52,7 +52,7 @@ static TwipSize measureField(const RDFieldDefinition& field, const LogicalFont& 
     constexpr std::uint32_t longestText = 41;
     constexpr std::uint32_t memoSample = 21;
     constexpr float roomForConstants = 1.35F;
-    RDValueType type = field.getValueType();
+    const RDValueType type = field.getValueType();
     TwipSize size = isTextType(type) ? measureSample(RDValueType::string,
                         isMemoType(type) ? memoSample : std::min(field.getValueSize(), longestText), font)
                                      : measureSample(type, field.getValueSize(), font);
@@ -102,7 +102,7 @@ Added RDSectionProxy::addBlobFieldObject(const Variant& given, Twips left, Twips
     auto object = std::make_unique<RDBlobFieldObject>(getObject(), *field);
     TwipSize size {inch, inch};
     auto sample = std::make_shared<RDValueBytes>(findSamplePicture(DBDatabaseDefinition::of(getDefinition()), *field));
-    if (std::shared_ptr<const plat::Picture> picture = plat::Picture::load(*sample)) {
+    if (const std::shared_ptr<const plat::Picture> picture = plat::Picture::load(*sample)) {
         size = {picture->getSizeInTwips().width, picture->getSizeInTwips().height};
         object->setBlobData(sample);
         object->setNaturalSize(size);
@@ -171,11 +171,11 @@ Added RDSectionProxy::addUnboundFieldObject(VXFieldValueType given, Twips left, 
     if (type == std::end(unboundTypes))
         return refusals::invalidArgument;
     RDReportDefinition& definition = getDefinition();
-    KTString name = TRY(makeUnboundName(definition, *type));
+    const KTString name = TRY(makeUnboundName(definition, *type));
     RDFormulaFieldDefinition& formula = definition.getFieldManager().createFormulaField(name, {});
     formula.setFormulaText(KTString(u"WhileReadingRecords; \n") + type->value, FLSyntax::vortane);
     (void)formula.check();
-    RDFieldHold<> hold(&formula);
+    const RDFieldHold<> hold(&formula);
     reportChanged(getReportDocument(), RDChange::formulaAdded);
 
     LogicalFont* font = findNewObjectFont(definition.getFontManager(), RDNewObjectFont::field);
@@ -207,7 +207,7 @@ Added RDSectionProxy::addPictureObject(std::u16string_view path, Twips left, Twi
     auto item = std::make_unique<RDOleItem>(getReportDocument());
     if (const KTCode code = item->createFromImageFile(path); code.failed())
         return KTRStoreErrorAt(path, code, code);
-    TwipSize size = item->getNaturalSize().value_or(withoutExtent);
+    const TwipSize size = item->getNaturalSize().value_or(withoutExtent);
     return insertNewObject(std::make_unique<RDOleObject>(getObject(), std::move(item)), {left, top}, size);
 }
 
@@ -239,9 +239,9 @@ static void orderHorizontally(RDDrawingObject::Shape& shape)
 
 Added RDSectionProxy::insertDrawing(std::unique_ptr<RDDrawingObject> drawing)
 {
-    TwipPoint start = drawing->getPosition();
-    TwipPoint end = drawing->endPoint;
-    TwipSize size {toTwips(std::int64_t {end.x} - start.x), toTwips(std::abs(std::int64_t {end.y} - start.y))};
+    const TwipPoint start = drawing->getPosition();
+    const TwipPoint end = drawing->endPoint;
+    const TwipSize size {toTwips(std::int64_t {end.x} - start.x), toTwips(std::abs(std::int64_t {end.y} - start.y))};
     auto* object = static_cast<RDDrawingObject*>(TRY(insertNewObject(std::move(drawing), start, size)));
     if (RDSection* endSection = object->getEndSection())
         growSection(*endSection, end.y);
@@ -289,7 +289,7 @@ Added RDSectionProxy::createSubreportObject(RDReportDocument& subreport, TwipPoi
     lines.leftLineStyle = lines.rightLineStyle = lines.topLineStyle = lines.bottomLineStyle = vxLSSingleLine;
     object->setAdornment(border);
 
-    Twips width = subreport.getDefinition().getMaximumSectionRight();
+    const Twips width = subreport.getDefinition().getMaximumSectionRight();
     return insertNewObject(std::move(object), place, {width > 0 ? width : 6 * inch, inch / 2});
 }
 
@@ -369,7 +369,7 @@ static RDReportObject* findColumnHeading(const RDReportDefinition& definition, c
     const RDAreaPair* page = definition.getPageAreaPair();
     if (!field || !page || object.getSection()->getKind() != RDAreaPairKind::detail)
         return nullptr;
-    KTString heading = field->getHeadingText();
+    const KTString heading = field->getHeadingText();
     return heading.isEmpty() ? nullptr : page->getHeaderArea().getSection(0)->findTextObjectByText(heading);
 }
 

@@ -33,7 +33,7 @@ KTCode RDSubreportObjectProxy::setSubreportName(std::u16string_view name)
     RDReportDocument& subreport = *TRY(findSubreport(getObject()));
     if (name.empty() || getReportDocument().isSubreportNameTaken(name, &subreport))
         return KTRStoreErrorAt(name, codes::invalidSubreportName);
-    KTString oldName = subreport.getSubreportName();
+    const KTString oldName = subreport.getSubreportName();
     subreport.setSubreportName(name);
     reportChanged(getReportDocument(), RDChange::subreportRenamed, {.named = &getObject(), .oldText = oldName});
     return success;

@@ -121,14 +121,14 @@ KTCode RDTextObjectProxy::setHorAlignment(VXAlignment alignment)
 
 KTCode RDTextObjectProxy::setLineSpacing(double spacing, VXLineSpacingType type)
 {
-    std::uint32_t stored = TRY(lineSpacingFromNumber(spacing, type));
+    const std::uint32_t stored = TRY(lineSpacingFromNumber(spacing, type));
     getObject().setProperties({.lineSpacing = RDLineSpacing {type, stored}});
     return textChanged();
 }
 
 KTCode RDTextObjectProxy::setIndent(Twips RDIndents::*which, Twips indent)
 {
-    bool isRotated = getObject().getObjectFormat()->textRotation != 0;
+    const bool isRotated = getObject().getObjectFormat()->textRotation != 0;
     if (indent < 0 || indent > (isRotated ? getHeight() : getWidth()))
         return refusals::invalidArgument;
     for (const std::unique_ptr<RDParagraph>& paragraph : getObject().getContent().getParagraphs())

@@ -32,7 +32,7 @@ static constexpr SectionCondition conditions[] = {
 
 KTResult<const SectionCondition*> SectionCondition::find(const Variant& which)
 {
-    bool isNumber = isIntegerVariant(which);
+    const bool isNumber = isIntegerVariant(which);
     if (!isNumber && !isStringVariant(which))
         return refusals::typeMismatch;
     for (const SectionCondition& condition : conditions) {

@@ -138,7 +138,7 @@ KTCode CMExportOptions::setFormatType(VXExportFormatType type)
     getRecord().formatType = type;
     if (type >= vxEFTLotus123WKS && type <= vxEFTLotus123WK3)
         return refusals::notImplemented;
-    if (std::u16string_view name = getFormatLibraryName(type); !name.empty())
+    if (const std::u16string_view name = getFormatLibraryName(type); !name.empty())
         getRecord().formatDllName = name;
     return success;
 }

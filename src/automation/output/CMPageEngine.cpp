@@ -50,7 +50,7 @@ KTResult<RDExportSettings::Bytes> CMPageViewBase::renderTotaller(
         return refusals::typeMismatch;
     if (!maxNodeCount.isMissing())
         TRY(toCode(variantToWordArray(maxNodeCount, limits)));
-    return getJob().renderTotaller(m_request, DSGroupPath(rootPath), firstChild, depth, limits);
+    return getJob().viewer.renderTotaller(m_request, DSGroupPath(rootPath), firstChild, depth, limits);
 }
 
 KTResult<Variant> CMPageViewBase::renderTotallerETF(const Variant& rootPath, std::int32_t firstChild,

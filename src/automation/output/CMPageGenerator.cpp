@@ -76,14 +76,15 @@ KTResult<std::uint32_t> CMPageGenerator::getPageNumberForGroup(const Variant& gr
 {
     const CMMethodTrace trace(u"IPageGenerator::GetPageNumberForGroup", &getReportDocument());
     const std::vector<std::uint32_t> path = TRY(readGroupPath(groupPath));
-    return getJob().findPageOfGroup(getRequest(), DSGroupPath(path));
+    return getJob().viewer.findPageOfGroup(getRequest(), DSGroupPath(path));
 }
 
 KTCode CMPageGenerator::searchForText(std::u16string_view text, VXSearchDirection, std::int32_t& pageNumber) const
 {
     const CMMethodTrace trace(u"IPageGenerator::SearchForText", &getReportDocument());
     const PFPagePlace from {static_cast<std::uint32_t>(std::max(std::exchange(pageNumber, 0), 1))};
-    pageNumber = static_cast<std::int32_t>(TRY(getJob().searchForText(getRequest(), text, from, vxForward)).pageNumber);
+    pageNumber =
+        static_cast<std::int32_t>(TRY(getJob().viewer.searchForText(getRequest(), text, from, vxForward)).pageNumber);
     return success;
 }
 
@@ -109,7 +110,7 @@ CMPageGenerator::Generator CMPageGenerator::drill(
 {
     const CMMethodTrace trace(member, &getReportDocument());
     const auto page = static_cast<std::uint32_t>(std::max(pageNumber, 0));
-    return createPageGenerator(*m_engine, TRY(getJob().drillOnGraph(getRequest(), page, point)));
+    return createPageGenerator(*m_engine, TRY(getJob().viewer.drillOnGraph(getRequest(), page, point)));
 }
 
 CMPageGenerator::Generator CMPageGenerator::createSubreportPageGenerator(

@@ -22,12 +22,12 @@ public:
     KTResult<bool> getIsLastPage() const
     {
         const CMMethodTrace trace(u"IPage::get_IsLastPage", &getReportDocument());
-        return TRY(getJob().getLastPageNumber(getRequest())) == m_number;
+        return TRY(getJob().viewer.getLastPageNumber(getRequest())) == m_number;
     }
     KTResult<bool> getIsMissingTotalPageCount() const
     {
         const CMMethodTrace trace(u"IPage::get_IsMissingTotalPageCount", &getReportDocument());
-        return getJob().isMissingTotalPageCount(getRequest(), m_number);
+        return getJob().viewer.isMissingTotalPageCount(getRequest(), m_number);
     }
 
     KTResult<Variant> renderEPF(VXRenderResultType) const;
@@ -46,7 +46,7 @@ KTResult<Variant> CMPage::renderEPF(VXRenderResultType) const
 {
     const CMMethodTrace trace(u"IPage::RenderEPF", &getReportDocument());
     getJob().pageEngineOptions.valueFormat = vxAllowComplexFieldFormatting;
-    return bytesToVariant(TRY(getJob().renderPage(getRequest(), m_number, RDExportSettings::PageReader::host)));
+    return bytesToVariant(TRY(getJob().viewer.renderPage(getRequest(), m_number, RDViewerRequests::PageReader::host)));
 }
 
 KTResult<Variant> CMPage::renderHTML(bool hasDrillDownLinks, VXHTMLPageStyle pageStyle, VXHTMLToolbarStyle toolbarStyle,
@@ -58,7 +58,7 @@ KTResult<Variant> CMPage::renderHTML(bool hasDrillDownLinks, VXHTMLPageStyle pag
         || toolbar > (vxToolbarRefreshButton | vxToolbarSearchBox))
         return refusals::invalidArgument;
     const RDExportSettings::Bytes page =
-        TRY(getJob().renderPage(getRequest(), m_number, RDExportSettings::PageReader::translator));
+        TRY(getJob().viewer.renderPage(getRequest(), m_number, RDViewerRequests::PageReader::translator));
     const PageTranslator::Request wanted {.groupPath = joinGroupPath(getRequest().view.groupPath),
         .baseUrl = baseUrl,
         .hasDrillDownLinks = hasDrillDownLinks};
@@ -79,14 +79,14 @@ public:
     KTResult<std::uint32_t> getCount() const
     {
         const CMMethodTrace trace(u"IPages::get_Count", &getReportDocument());
-        return m_generator->getJob().getLastPageNumber(m_generator->getRequest());
+        return m_generator->getJob().viewer.getLastPageNumber(m_generator->getRequest());
     }
 
     KTResult<Ref<CMPage>> getItem(std::int32_t index) const
     {
         const CMMethodTrace trace(u"IPages::get_Item", &getReportDocument());
         const auto number = static_cast<std::uint32_t>(index);
-        if (index < 1 || TRY(m_generator->getJob().ensurePage(m_generator->getRequest(), number)) != number)
+        if (index < 1 || TRY(m_generator->getJob().viewer.ensurePage(m_generator->getRequest(), number)) != number)
             return refusals::badIndex;
         return makeAutomationObject<CMPage, IPageFront>(*m_generator, number);
     }

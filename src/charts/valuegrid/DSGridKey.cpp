@@ -3,6 +3,7 @@
 #include "charts/valuegrid/DSValueGridRecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"

@@ -123,7 +123,7 @@ KTCode DSValueGridStorage::forEachEntry(const DSGridValueBase& grid, Size size, 
 KTCode DSValueGridStorage::storeEntry(KTRecordArchive& archive, const DSGridValueBase& grid, Entry entry)
 {
     if (entry.layer == 0 && (entry.row < 0) != (entry.column < 0)) {
-        KTString label = entry.row < 0 ? grid.getColumnLabel(entry.column) : grid.getRowLabel(entry.row);
+        const KTString label = entry.row < 0 ? grid.getColumnLabel(entry.column) : grid.getRowLabel(entry.row);
         return storeGridValue(archive, RDValueType::string, label.c_str(), label.view().size());
     }
     std::optional<double> number = grid.getValue(entry.row, entry.column, entry.layer);
@@ -136,7 +136,7 @@ KTCode DSValueGridStorage::storeValues(KTRecordArchive& archive, const DSGridVal
     TRY(forEachEntry(grid, size, [&](Entry entry) { return storeEntry(archive, grid, entry); }));
     TRY(archive.store(grid.m_locale));
     for (const Headers* headers : {&grid.m_columns, &grid.m_rows}) {
-        std::size_t count = grid.hasStorableValues(*headers) ? headers->values.size() : 0;
+        const std::size_t count = grid.hasStorableValues(*headers) ? headers->values.size() : 0;
         TRY(storeCount(archive, count, UINT16_MAX));
         if (count == 0)
             continue;
@@ -163,9 +163,9 @@ KTCode DSValueGridStorage::store(KTRecordArchive& archive, const DSGridValueBase
         size = {narrow(std::max(grid.getNColumns(), 1)), narrow(std::max(grid.getNRows(), 1)), size.layers};
 
     TRY(archive.startRecord(Type::grid, valueGridVersion, 1));
-    for (std::uint16_t count : {size.rows, size.columns, size.layers})
+    for (const std::uint16_t count : {size.rows, size.columns, size.layers})
         TRY(archive.store(count));
-    for (Form form : {Form::brief, Form::full}) {
+    for (const Form form : {Form::brief, Form::full}) {
         TRY(storeColours(archive, grid.m_columns.colours, form));
         TRY(storeColours(archive, grid.m_rows.colours, form));
     }
@@ -246,7 +246,7 @@ KTCode DSValueGridStorage::loadHeaderValues(KTRecordArchive& archive, Headers& h
     if (!field)
         return KTRStoreError(codes::notSupported);
     headers.field.set(field.get());
-    for (RDValueType type = field->getValueType(); count > 0; --count)
+    for (const RDValueType type = field->getValueType(); count > 0; --count)
         headers.values.push_back({type, TRY(loadValueOfType(archive, type))});
     return success;
 }
@@ -289,7 +289,7 @@ KTCode DSValueGridStorage::load(KTRecordArchive& archive, DSGridValueBase& grid)
     TRY(archive.load(size.columns));
     if (archive.getNBytesLeftInRecord() > 0)
         TRY(archive.load(size.layers));
-    for (Form form : {Form::brief, Form::full}) {
+    for (const Form form : {Form::brief, Form::full}) {
         TRY(loadColours(archive, grid.m_columns.colours, form));
         TRY(loadColours(archive, grid.m_rows.colours, form));
     }

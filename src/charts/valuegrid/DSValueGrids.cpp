@@ -35,9 +35,9 @@ std::optional<double> toGridNumber(RDValueType type, const void* value)
 KTString makeValueToolTip(const KTString& label, double value)
 {
     std::string number = std::to_string(value);
-    if (std::size_t point = number.find_first_of(".,"); point != std::string::npos) {
+    if (const std::size_t point = number.find_first_of(".,"); point != std::string::npos) {
         number[point] = '.';
-        std::size_t last = number.find_last_not_of('0');
+        const std::size_t last = number.find_last_not_of('0');
         number.resize(last == point ? point : last + 1);
     }
     return label + u" : " + KTString::fromUtf8(number);

@@ -41,8 +41,8 @@ KTString DBConnectionInfo::getAttributeValue(std::u16string_view name) const
 
 void DBConnectionInfo::setAttributeValue(std::u16string_view name, plat::Variant value, std::uint32_t flags) const
 {
-    bool isNew = !getLogonProperties().find(name);
-    QEType type = QETypeOf(value.getType());
+    const bool isNew = !getLogonProperties().find(name);
+    const QEType type = QETypeOf(value.getType());
     QEProperty& property = getLogonProperties().set(name, std::move(value));
     property.setType(type);
     property.setFlags(flags);
@@ -57,7 +57,7 @@ void DBConnectionInfo::setAttributeValue(std::u16string_view name, plat::Variant
 DBConnectionInfo::Names DBConnectionInfo::getServerAndDatabaseName() const
 {
     auto firstOf = [this](std::initializer_list<std::u16string_view> names) {
-        for (std::u16string_view name : names) {
+        for (const std::u16string_view name : names) {
             if (KTString value = getAttributeValue(name); !value.isEmpty())
                 return value;
         }
@@ -100,7 +100,7 @@ void DBConnectionInfo::setConnectionString(const KTString& text) const
         if (!part->isSecret())
             continue;
         hasSecrets = true;
-        bool isPassword = part->getName().equalsNoCase(u"PWD") || part->getName().equalsNoCase(u"PASSWD");
+        const bool isPassword = part->getName().equalsNoCase(u"PWD") || part->getName().equalsNoCase(u"PASSWD");
         setAttributeValue(isPassword ? db::password : part->getName().view(), part->getValue());
     }
     setAttributeValue(u"PreQEConnectionString", hasSecrets ? QEWriteConnectionText(*parts) : text);
@@ -149,7 +149,7 @@ KTCode DBConnectionInfo::logOn(const DBDatabaseDefinition* owner, DBLogOnOptions
 }
 
 DBConnectionUseGuard::DBConnectionUseGuard(const DBDatabaseDefinition& definition)
-    : m_connections(definition.collectConnections())
+    : m_connections(definition.logon.collectConnections())
 {
     for (const DBConnectionInfo& connection : m_connections)
         connection.getConnection().addUse();
@@ -165,12 +165,12 @@ DBConnectionUseGuard::~DBConnectionUseGuard()
 
 KTResult<QERef<QETable>> DBConnectionInfo::lookUpTable(const KTString& location, QETableKind kind) const
 {
-    bool isProcedure = kind == QETableKind::procedure;
+    const bool isProcedure = kind == QETableKind::procedure;
     QEResult<QERef<QETable>> table = m_connection->locateTable(location, isProcedure);
     if (!(table.code() == plat::DISP_E_BADINDEX))
         return mapped(std::move(table));
     // Some drivers append a number to the name of a procedure: "Orders;1".
-    std::int32_t number = location.find(u";");
+    const std::int32_t number = location.find(u";");
     if (isProcedure && number > 0)
         return lookUpTable(location.left(number), kind);
     return QERef<QETable>();

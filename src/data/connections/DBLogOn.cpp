@@ -59,7 +59,7 @@ static std::optional<KTString> findDriver(std::span<const DriverPrefix> rows, co
 
 KTString mapToQueryEngineDriver(const KTString& name)
 {
-    for (std::u16string_view generation : olderGenerations) {
+    for (const std::u16string_view generation : olderGenerations) {
         if (name.startsWith(generation, KTCase::ignore))
             return findDriver(olderDrivers, name.view().substr(generation.size())).value_or(KTString());
     }
@@ -118,7 +118,7 @@ void adoptHandleOfHost(const DBConnectionInfo& connection)
 
 KTCode logOnServerWithHandle(const KTString& driverName, std::uint32_t handle)
 {
-    DBConnectionInfo connection = TRY(makeConnection({.driverName = driverName}));
+    const DBConnectionInfo connection = TRY(makeConnection({.driverName = driverName}));
     auto* object = static_cast<plat::IUnknown*>(plat::tokens::find(handle, plat::tokens::Kind::dataObject));
     if (!object || !connection.usesDriver(db::adoDriver))
         return KTRStoreError(codes::dataObjectInaccessible);
@@ -128,10 +128,10 @@ KTCode logOnServerWithHandle(const KTString& driverName, std::uint32_t handle)
 
 KTCode logOffServer(const DBServerLogon& logon)
 {
-    DBConnectionInfo wanted = TRY(makeConnection(logon));
+    const DBConnectionInfo wanted = TRY(makeConnection(logon));
     adoptHandleOfHost(wanted);
     QERoot& root = getQueryEngineRoot();
-    QERef<QESession> session = root.findMatching(wanted.getConnection(), getMatchLogOnInfo())->getSession();
+    const QERef<QESession> session = root.findMatching(wanted.getConnection(), getMatchLogOnInfo())->getSession();
     if (session) {
         DBThreadState::getCurrent().forget(*session);
         root.closeSession(*session);

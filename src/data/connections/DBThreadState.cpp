@@ -7,7 +7,7 @@ QERef<QERoot> initializeQueryEngine()
 {
     constexpr std::int32_t runtimeLocation = 2; // inside a host program
     auto root = plat::makeObject<QERoot>();
-    KTString language = GetLangName(plat::resolveLocale(GetGlobalLangID()));
+    const KTString language = GetLangName(plat::resolveLocale(GetGlobalLangID()));
     root->setLanguage(language.isEmpty() ? u"en" : language);
     root->getOptions().set(u"Runtime Location", runtimeLocation);
     root->getOptions().set(u"ThreadSafe Mode", needsLocks());

@@ -49,7 +49,7 @@ KTString mapLegacyServerType(const KTString& type)
 KTString getDriverBaseName(const PreQEConnection& connection)
 {
     const KTString& type = connection.logon.serverType;
-    KTString mapped = mapLegacyServerType(type);
+    const KTString mapped = mapLegacyServerType(type);
     return mapped == type && !connection.driver.isEmpty() ? mapLegacyDriverName(connection.driver) : mapped;
 }
 
@@ -58,7 +58,7 @@ KTString getDriverBaseName(const PreQEConnection& connection)
 // The text of a cube names its database too. It may hold a password, so it is kept enciphered.
 static KTString encipherCubeText(const KTString& text, const KTString& database)
 {
-    bool addsDatabase = !database.isEmpty() && text.find(u"#") == KTString::notFound;
+    const bool addsDatabase = !database.isEmpty() && text.find(u"#") == KTString::notFound;
     return encodeLogonText(scrambleText(text) + (addsDatabase ? u"#" + database : KTString()));
 }
 
@@ -79,7 +79,7 @@ static KTString getOlderConnectionText(const PreQEConnection& older)
 static void takeOlderConnectionText(const DBConnectionInfo& connection, const KTString& text)
 {
     connection.setConnectBuffer(text);
-    for (std::u16string_view keyword : {u"PWD", u"PASSWD"}) {
+    for (const std::u16string_view keyword : {u"PWD", u"PASSWD"}) {
         if (const QEProperty* password = connection.getLogonProperties().find(keyword)) {
             connection.setAttributeValue(db::password, password->getValue());
             (void)connection.getLogonProperties().remove(keyword);
@@ -97,7 +97,7 @@ DBConnectionInfo convertOlderConnection(const PreQEConnection& older, QERoot& ro
     if (older.driver.findIgnoringCase(u"olap.dll") != KTString::notFound) {
         const KTString text = older.blob ? older.blob->content.getText() : std::exchange(logon.serverType, {});
         connection.setAttributeValue(u"Cube Connection", encipherCubeText(text, logon.databaseName));
-    } else if (KTString text = getOlderConnectionText(older); !text.isEmpty()) {
+    } else if (const KTString text = getOlderConnectionText(older); !text.isEmpty()) {
         takeOlderConnectionText(connection, text);
         if (hasTextAsServerName(logon))
             logon.serverName.clear(); // it isn't a name, and may hold a password

@@ -187,7 +187,7 @@ KTResult<QERef<QEField>> OlderQueryConverter::getFieldOf(const Item& item)
         return QERef<QEField>(TRY(getField(*item.field)));
     if (item.expression->isEmpty())
         return refuseOlderQuery();
-    QERef<QESQLExpression> expression = m_connection->makeExpression(item.name, *item.expression);
+    const QERef<QESQLExpression> expression = m_connection->makeExpression(item.name, *item.expression);
     expression->setDescription(item.heading);
     auto column = std::ranges::find(m_file.resultColumns, item.name, &PreQEField::name);
     if (column != m_file.resultColumns.end()) {

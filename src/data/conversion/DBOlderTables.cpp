@@ -45,7 +45,7 @@ KTString getUnqualifiedName(const KTString& name, const KTString& serverType)
     if (separator == text.npos)
         return text;
     const KTString last = text.substr(separator + 1);
-    for (std::u16string_view extension : {u"csv", u"txt", u"xls", u"dbf", u"db"}) {
+    for (const std::u16string_view extension : {u"csv", u"txt", u"xls", u"dbf", u"db"}) {
         if (last.equalsNoCase(extension))
             return text;
     }
@@ -60,9 +60,9 @@ KTString getPlainLocation(const KTString& name, const DBConnectionInfo& connecti
     constexpr std::u16string_view wrapper = u"Proc(";
     constexpr std::u16string_view quotes = u"\"'`";
     std::u16string text = name.string();
-    if (std::size_t start = text.find(wrapper); start != text.npos) {
+    if (const std::size_t start = text.find(wrapper); start != text.npos) {
         text.erase(start, wrapper.size());
-        if (std::size_t end = text.find(u')'); end != text.npos && end > start)
+        if (const std::size_t end = text.find(u')'); end != text.npos && end > start)
             text.erase(end, 1);
     }
     if (text.find_first_of(quotes) == 0 && !connection.usesDriver(u"vxdb_olap.dll")) {
@@ -107,7 +107,7 @@ void addOlderIndexes(QETable& table, const PreQETable& older)
     std::vector<QEIndexInfo> indexes;
     for (const PreQEIndex& index : older.indexes) {
         QEIndexInfo& info = indexes.emplace_back(QEIndexInfo {.name = index.name.value_or(KTString())});
-        for (std::uint16_t position : index.fields) {
+        for (const std::uint16_t position : index.fields) {
             if (position < older.fields.size())
                 info.columns.push_back(older.fields[position].name);
         }
@@ -266,7 +266,7 @@ DBOlderTables DBOlderTables::convert(PreQEDatabaseInfo& info, QERoot& root)
     for (PreQETable& table : info.tables)
         converter.convertOlderTable(table);
     for (const PreQELink& link : info.links) {
-        if (KTCode code = converter.convertOlderLink(link); code.failed())
+        if (const KTCode code = converter.convertOlderLink(link); code.failed())
             result.linkFailure = code;
     }
     return result;

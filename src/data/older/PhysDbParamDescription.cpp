@@ -81,14 +81,14 @@ bool isNullMarker(const PreQERecord& value)
 
 KTResult<PreQERecord> readCountedBytes(PreQERecordReader& reader)
 {
-    std::uint16_t length = TRY(reader.findWord(PreQETag::valueLength));
+    const std::uint16_t length = TRY(reader.findWord(PreQETag::valueLength));
     return cutTo(TRY(reader.find(PreQETag::valueBytes, 1)), length);
 }
 
 KTCode readParameterValues(PreQERecordReader& reader, std::vector<PhysDbParamValue>& values)
 {
     for (std::uint16_t count = TRY(reader.findWord(PreQETag::valueCount)); count > 0; --count) {
-        bool isRange = TRY(reader.findWord(PreQETag::valueIsRange)) != 0;
+        const bool isRange = TRY(reader.findWord(PreQETag::valueIsRange)) != 0;
         auto bounds = TRY(reader.find(PreQETag::valueBounds, 1)).get<std::uint8_t>(0);
         PhysDbParamValue& value = values.emplace_back(PhysDbParamValue {TRY(readCountedBytes(reader))});
         if (isRange) {
@@ -155,7 +155,7 @@ KTResult<PhysDbParamDescription> PhysDbParamDescription::read(PreQERecordReader&
 
 RDValueType PhysDbParamDescription::getConvertedType() const
 {
-    RDValueType type = describeSQLType(sqlType).valueType;
+    const RDValueType type = describeSQLType(sqlType).valueType;
     return type == RDValueType::boolean ? RDValueType::number : type;
 }
 

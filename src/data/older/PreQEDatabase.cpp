@@ -30,7 +30,7 @@ std::size_t PreQEDatabaseInfo::addConnection(PreQEConnection connection)
 {
     const std::optional<PreQEBlob>& blob = connection.blob;
     auto found = std::ranges::find_if(connections, [&](const PreQEConnection& other) {
-        bool mustDiffer =
+        const bool mustDiffer =
             blob && blob->separatesServers && other.blob && other.blob->content.bytes != blob->content.bytes;
         return !mustDiffer && other.logon.matches(connection.logon);
     });
@@ -206,7 +206,7 @@ KTString getReferencedPath(const PreQERecord& reference)
     constexpr std::size_t longPathOffset = 164;
     constexpr std::size_t longPathSize = 260;
     constexpr std::size_t fullSize = 684;
-    KTString path = reference.getText(longPathOffset, longPathSize);
+    const KTString path = reference.getText(longPathOffset, longPathSize);
     return path.isEmpty() && reference.bytes.size() < fullSize ? reference.getText(0, shortPathSize) : path;
 }
 
@@ -216,7 +216,8 @@ KTResult<MemoryHandle> extractEmbeddedQueryFile(PreQERecordReader& reader)
     if (!reader.seek(PreQETag::embeddedQueryFile))
         return KTRStoreError(codes::endOfFile);
     KTMemFile copy;
-    KTCode code = explodeRecords(reader.getStream(), static_cast<std::uint16_t>(PreQETag::embeddedQueryFile), copy);
+    const KTCode code =
+        explodeRecords(reader.getStream(), static_cast<std::uint16_t>(PreQETag::embeddedQueryFile), copy);
     if (code.failed())
         return KTRStoreError(codes::versionMismatch, code);
     return copy.detach();
@@ -225,7 +226,7 @@ KTResult<MemoryHandle> extractEmbeddedQueryFile(PreQERecordReader& reader)
 KTCode identifyReferencedFile(PreQERecordReader& reader, PreQEFileReference& file)
 {
     const KTString extension(plat::splitPath(file.path).extension);
-    for (std::u16string_view ofDictionary : {u".dct", u".dc5", u".civ"}) {
+    for (const std::u16string_view ofDictionary : {u".dct", u".dc5", u".civ"}) {
         if (extension.equalsNoCase(ofDictionary))
             return success;
     }
@@ -258,7 +259,7 @@ KTCode readFileReference(PreQERecordReader& reader, PreQEDatabaseInfo& info)
     const std::uint64_t start = reader.getStream().getPosition();
     if (reader.seek(PreQETag::options))
         info.options.read(TRY(reader.readAny()));
-    if (std::int32_t forced = getDatabaseOptionGroup().overrideConvertDatabaseNullsToDefault;
+    if (const std::int32_t forced = getDatabaseOptionGroup().overrideConvertDatabaseNullsToDefault;
         forced == 1 || forced == -1)
         info.options.convertNullsToDefault = forced == 1;
 
@@ -276,7 +277,7 @@ KTCode readVersionStamp(PreQERecordReader& reader, PreQEDatabaseInfo& info)
 {
     if (!reader.isNext(PreQETag::versionStamp))
         return success;
-    if (PreQERecord stamp = TRY(reader.readAny()); stamp.bytes.size() == sizeof info.version + 1) {
+    if (const PreQERecord stamp = TRY(reader.readAny()); stamp.bytes.size() == sizeof info.version + 1) {
         info.version = stamp.get<std::uint32_t>(0);
         info.versionLetter = stamp.get<std::uint8_t>(sizeof info.version);
     }

@@ -63,7 +63,7 @@ struct ResultColumnBytes {
 
 PreQEField makeQueryColumn(KTString name, std::uint16_t valueType, std::uint32_t length)
 {
-    bool isText = RDValueType {valueType} == RDValueType::string;
+    const bool isText = RDValueType {valueType} == RDValueType::string;
     return {std::move(name), {}, valueType, isText ? length * std::uint32_t {sizeof(char16_t)} : length};
 }
 
@@ -119,7 +119,7 @@ private:
 
 KTCode QueryFileReader::skipIfNext(std::initializer_list<PreQETag> tags)
 {
-    for (PreQETag tag : tags)
+    for (const PreQETag tag : tags)
         TRY(m_reader.skip(m_reader.isNext(tag) ? 1 : 0));
     return success;
 }
@@ -220,10 +220,10 @@ KTCode QueryFileReader::skipOtherTable()
 {
     const PreQETag kind = m_reader.peek();
     const auto bytes = TRY(readAs<TableBytes>(kind));
-    for (PreQETag tag : {sourceDriver, sourceAlias, sourceName, sourceFolder, sourceOtherName, sourceLocation})
+    for (const PreQETag tag : {sourceDriver, sourceAlias, sourceName, sourceFolder, sourceOtherName, sourceLocation})
         TRY(m_reader.read(tag));
     if (kind == linkedTable) {
-        for (PreQETag tag : {linkedDriver, linkedName, sourceFolder, sourceOtherName})
+        for (const PreQETag tag : {linkedDriver, linkedName, sourceFolder, sourceOtherName})
             TRY(m_reader.read(tag));
     }
     std::map<Number, PreQEQueryFile::Field> fields;
@@ -261,7 +261,7 @@ KTCode QueryFileReader::readQueryTable(PreQEQueryFile::QueryTables& tables)
     TRY(skipIfNext({queryTableName, queryTableSecondName}));
     bool isFirstExpression = true;
     for (Number position = 0; position < bytes.itemCount; ++position) {
-        if (PreQETag tag = m_reader.peek(); tag == columnItem || tag == expressionItem) {
+        if (const PreQETag tag = m_reader.peek(); tag == columnItem || tag == expressionItem) {
             auto [number, item] = TRY(readItem());
             if (item.expression)
                 number = keyOfEntry(number, std::exchange(isFirstExpression, false), position);
@@ -402,7 +402,7 @@ KTCode QueryFileReader::readResultColumns()
     for (std::uint16_t count = TRY(readAs<std::uint16_t>(resultColumns)); count > 0; --count) {
         const auto bytes = TRY(readAs<ResultColumnBytes>(resultColumn));
         std::uint32_t length = bytes.length;
-        if (RDValueType type {bytes.valueType}; isNumericType(type))
+        if (const RDValueType type {bytes.valueType}; isNumericType(type))
             length = std::min<std::uint32_t>(length, getFixedValueSize(type));
         m_file.resultColumns.push_back(makeQueryColumn(TRY(text(resultColumnName)), bytes.valueType, length));
     }

@@ -8,14 +8,14 @@ KTCode refuseOlderRecords(std::source_location at) { return KTRStoreError(codes:
 
 std::span<const std::byte> PreQERecord::getBytes(std::size_t offset, std::size_t length) const
 {
-    std::span<const std::byte> rest = std::span(bytes).subspan(std::min(offset, bytes.size()));
+    const std::span<const std::byte> rest = std::span(bytes).subspan(std::min(offset, bytes.size()));
     return rest.first(std::min(length, rest.size()));
 }
 
 std::string_view PreQERecord::getNarrowText(std::size_t offset, std::size_t length) const
 {
-    std::span<const std::byte> field = getBytes(offset, length);
-    std::string_view text(reinterpret_cast<const char*>(field.data()), field.size());
+    const std::span<const std::byte> field = getBytes(offset, length);
+    const std::string_view text(reinterpret_cast<const char*>(field.data()), field.size());
     return text.substr(0, text.find('\0'));
 }
 

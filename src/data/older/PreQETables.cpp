@@ -85,7 +85,7 @@ KTResult<PreQEIndex> readTableIndex(PreQERecordReader& reader, char version)
     auto has = [&](Word lacks) { return lacks < wordCount && descriptor.getWord(lacks) == 0; };
 
     PreQEIndex index;
-    if (std::size_t count = descriptor.getWord(fieldCount); count > 0) {
+    if (const std::size_t count = descriptor.getWord(fieldCount); count > 0) {
         const PreQERecord fields = TRY(reader.find(PreQETag::indexFields, count * sizeof(std::uint16_t)));
         for (std::size_t i = 0; i < count; ++i)
             index.fields.push_back(fields.getWord(i));

@@ -45,7 +45,7 @@ static KTResult<plat::Variant> makeListOperand(
 // The values go into one condition, because databases limit the length of a chain of ORs.
 static KTResult<QERef<QESelection>> makeLevelCondition(const DBDatabaseField& column, const Prompt& prompt)
 {
-    QERef<QEField> field = &column.getEngineField();
+    const QERef<QEField> field = &column.getEngineField();
     auto any = plat::makeObject<QESelection>(QESelection::Kind::any);
     std::vector<plat::Variant> operands;
     for (const PromptValue& value : prompt.values) {
@@ -84,7 +84,7 @@ static KTResult<KTString> describeColumnValue(RDValueType type, std::span<const 
 {
     if (bytes.empty())
         return KTString();
-    PromptValueKind kind = valueTypeToPromptValueKind(getListedType(type));
+    const PromptValueKind kind = valueTypeToPromptValueKind(getListedType(type));
     return PromptingContext {.toDisplayText = promptTextToDisplayText}.display(
         kind, TRY(columnValueToPromptText(type, bytes, kind)));
 }
@@ -117,7 +117,7 @@ KTResult<PromptValueList> readListOfValues(DBDatabaseDefinition& database, const
     std::unordered_set<KTString> seen; // a value may come with several descriptions
     for (std::uint32_t count = 1; TRY(browser.fetchNext()); ++count) {
         list.isComplete = count <= mostRows;
-        std::span<const std::byte> bytes = browser.getValue(0);
+        const std::span<const std::byte> bytes = browser.getValue(0);
         if (bytes.empty())
             continue;
         PromptRow row {.value = TRY(columnValueToPromptText(value->getValueType(), bytes, request.kind))};
@@ -173,13 +173,13 @@ static std::optional<DBDatabaseField> findReboundField(
     auto pair = std::ranges::find_if(mapped, [&](const auto& each) { return each.first == *old; });
     std::optional<DBDatabaseField> found =
         context.findField(change.newTableName, pair == mapped.end() ? column : pair->second.getName());
-    bool fits = found && areTypesCompatible(DBTypeMatch::strict, old->getValueType(), found->getValueType());
+    const bool fits = found && areTypesCompatible(DBTypeMatch::strict, old->getValueType(), found->getValueType());
     return fits ? found : std::nullopt;
 }
 
 static bool deriveSourceField(PromptSourceField& field, const DBSourceContext& context, const DBTableChange& change)
 {
-    bool isConcerned = !change.tableName.isEmpty() && field.table.equalsNoCase(change.tableName);
+    const bool isConcerned = !change.tableName.isEmpty() && field.table.equalsNoCase(change.tableName);
     std::optional<DBDatabaseField> found = isConcerned && change.mapping
         ? findReboundField(field.column, context, change)
         : context.findField(isConcerned ? change.newTableName : field.table, field.column);

@@ -13,7 +13,7 @@
 
 static RDValueType toParameterType(QEType engineType)
 {
-    RDValueType type = engineTypeToValueType(engineType);
+    const RDValueType type = engineTypeToValueType(engineType);
     if (isIntegerType(type))
         return RDValueType::number;
     return getParameterValueSize(type) == 0 ? RDValueType::string : type;
@@ -21,7 +21,7 @@ static RDValueType toParameterType(QEType engineType)
 
 RDDatabaseParameter describeParameter(const QEParameter& parameter)
 {
-    RDValueType type = toParameterType(parameter.getType());
+    const RDValueType type = toParameterType(parameter.getType());
     KTResult<RDValueBytes> defaultValue = variantToValue(parameter.getValue(), type);
     if (defaultValue.failed())
         KTRIgnoreError();
@@ -62,7 +62,7 @@ void describeCommandParameters(
             prompting.allowsDiscrete = field->allowsDiscreteValues();
             prompting.allowsRange = field->allowsRangeValues();
         } else if (const DBParameterInfo* info = findGiven(given, parameter->getName())) {
-            QEType type = QETypeOf(info->values.front().start.getType());
+            const QEType type = QETypeOf(info->values.front().start.getType());
             parameter->setType(valueTypeToEngineType(toParameterType(type)));
             prompting.allowsMultiple = info->values.size() > 1;
         }
@@ -85,8 +85,8 @@ static KTResult<plat::Variant> toVariant(const DBParameterInfo& info, RDValueTyp
     auto pointerTo = [](const RDValueBytes& bytes) { return bytes.empty() ? nullptr : bytes.data(); };
     std::vector<plat::Variant> values;
     for (const DBParameterInfo::Value& value : info.values) {
-        RDValueBytes start = TRY(variantToValue(value.start, type));
-        RDValueBytes end = TRY(variantToValue(value.end, type));
+        const RDValueBytes start = TRY(variantToValue(value.start, type));
+        const RDValueBytes end = TRY(variantToValue(value.end, type));
         values.push_back(value.rangeBounds
                 ? rangeValueToEngineObject(pointerTo(start), pointerTo(end), *value.rangeBounds, type)
                 : valueToVariant(pointerTo(start), type));

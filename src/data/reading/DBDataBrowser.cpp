@@ -74,15 +74,15 @@ KTResult<bool> DBDataBrowser::fetchNext()
 std::span<const std::byte> DBDataBrowser::getValue(std::size_t column)
 {
     const DBFieldPlace& place = m_places[column];
-    RDValueType type = place.field->getValueType();
+    const RDValueType type = place.field->getValueType();
     if (isBinaryType(type))
         return m_fields.readBlobValue(column);
     if (!(m_presenceBits[column / 8] >> column % 8 & 1))
         return {};
-    std::span<const std::byte> slot = std::span(m_record).subspan(place.offset, getSlotSize(*place.field));
+    const std::span<const std::byte> slot = std::span(m_record).subspan(place.offset, getSlotSize(*place.field));
     if (!isTextType(type))
         return slot;
-    bool fitsSlot = type == RDValueType::string && place.field->getValueSize() <= slot.size();
+    const bool fitsSlot = type == RDValueType::string && place.field->getValueSize() <= slot.size();
     std::optional<KTString> text = fitsSlot ? readText(slot) : m_fields.readMemoValue(column);
     m_text = text ? textToValueBytes(*text) : RDValueBytes();
     return m_text;
@@ -93,7 +93,7 @@ static KTResult<RDValueBytes> readFirstPicture(DBDataBrowser& browser, const RDF
     TRY(browser.addField(field));
     TRY(browser.open());
     while (TRY(browser.fetchNext())) {
-        if (std::span<const std::byte> value = browser.getValue(0); KTImage::IsImage(value))
+        if (const std::span<const std::byte> value = browser.getValue(0); KTImage::IsImage(value))
             return RDValueBytes(value.begin(), value.end());
     }
     return RDValueBytes();

@@ -24,7 +24,7 @@ DBDatabaseQuery::DBDatabaseQuery(DBDatabaseDefinition& definition)
 
 KTCode DBDatabaseQuery::open()
 {
-    TRY(m_definition.openConnections());
+    TRY(m_definition.logon.openConnections());
     m_query = plat::makeObject<QEQuery>();
     auto clauseOf = [](const DBSQLOverride& clause) {
         return clause.isSet ? std::optional(clause.text) : std::nullopt;
@@ -120,7 +120,7 @@ KTCode DBDatabaseQuery::addTablesAndLinks()
     for (const auto& table : m_definition.getTableList())
         query->addTable(&table->getEngineTable());
     DBSmartLink::Links links = m_definition.getEngineLinks();
-    if (auto options = DBSmartLink::getLinkOrderingOptions(m_definition.collectConnections()))
+    if (auto options = DBSmartLink::getLinkOrderingOptions(m_definition.logon.collectConnections()))
         links = TRY(DBSmartLink::orderLinks(links, *options));
     for (auto& link : links)
         query->addLink(std::move(link));
@@ -155,7 +155,7 @@ KTResult<std::vector<KTString>> DBDatabaseQuery::getSQLStatements() const
     QEQuery* query = TRY(getOpenQuery());
     // The limit is a setting of this installation. In a text that a host may put back, it would become part of the
     // report.
-    std::uint32_t limit = std::exchange(query->getOptions().maximumRows, 0);
+    const std::uint32_t limit = std::exchange(query->getOptions().maximumRows, 0);
     KTResult<std::vector<KTString>> statements = mapped(query->getSQL());
     query->getOptions().maximumRows = limit;
     return statements;
@@ -163,7 +163,7 @@ KTResult<std::vector<KTString>> DBDatabaseQuery::getSQLStatements() const
 
 KTCode DBDatabaseQuery::check() const
 {
-    KTCode code = mapped(TRY(getOpenQuery())->check());
+    const KTCode code = mapped(TRY(getOpenQuery())->check());
     return code.failed() ? KTRStoreError(codes::retrieveDataFailed, code) : success;
 }
 
@@ -195,8 +195,8 @@ QEResult<QERef<QERowset>> DBDatabaseQuery::attempt(std::span<const QEBinding> bi
 KTResult<QERef<QERowset>> DBDatabaseQuery::run(std::span<const QEBinding> bindings, DBRunOptions options)
 {
     QEResult<QERef<QERowset>> rowset = attempt(bindings, options);
-    if (rowset.code() == qe::logonRefused || (rowset.failed() && m_definition.hasLostConnection())) {
-        TRY(m_definition.openConnections());
+    if (rowset.code() == qe::logonRefused || (rowset.failed() && m_definition.logon.hasLostConnection())) {
+        TRY(m_definition.logon.openConnections());
         rowset = attempt(bindings, options);
     }
     if (rowset.succeeded())
@@ -215,7 +215,7 @@ KTCode DBDatabaseQuery::execute(
         return KTRStoreError(codes::retrieveDataFailed, KTRStoreError(codes::notSupported));
     std::vector<QEBinding> bindings;
     for (const DBFieldPlace& place : places) {
-        RDValueType type = place.field->getValueType();
+        const RDValueType type = place.field->getValueType();
         if (place.field->isSummaryField() || isMemoType(type) || isBinaryType(type))
             continue;
         // A date-time that the report reads as a string is still fetched as a date-time.

@@ -45,7 +45,7 @@ KTCode DBRowset::moveNext()
 {
     if (!m_rowset)
         return success;
-    if (QECode code = m_rowset->moveNext(); code.failed()) [[unlikely]]
+    if (const QECode code = m_rowset->moveNext(); code.failed()) [[unlikely]]
         return code == qe::cancelled ? KTRStoreError(codes::userCancelled)
                                      : KTRStoreError(codes::retrieveDataFailed, mapped(code));
     if (m_log) [[unlikely]]
@@ -97,8 +97,8 @@ DBBoundFields DBRowset::bindFieldColumns(std::span<const DBFieldPlace> places, s
             KTRIgnoreError();
         QERowsetColumn* column = found.failed() ? nullptr : *found;
         QEBinding slot = makeBinding(place, record);
-        RDValueType type = place.field->getValueType();
-        bool isText = type == RDValueType::string;
+        const RDValueType type = place.field->getValueType();
+        const bool isText = type == RDValueType::string;
 
         Reading reading = isText ? Reading::text : Reading::copied;
         if (isMemoType(type) || isBinaryType(type))
@@ -121,13 +121,13 @@ void DBBoundFields::readFieldValues(std::uint8_t* presenceBits, std::vector<DBLo
     if (longTexts)
         longTexts->clear();
     for (Item& item : m_items) {
-        bool hasValue = read(item, longTexts);
+        const bool hasValue = read(item, longTexts);
         if (!hasValue)
             std::memset(item.slot.place, 0, item.slot.size);
         else if (m_yearShift != 0) [[unlikely]]
             shiftDate(item);
         if (presenceBits) {
-            std::uint32_t bit = item.place->presenceBit;
+            const std::uint32_t bit = item.place->presenceBit;
             std::uint8_t& bits = presenceBits[bit / 8];
             bits = static_cast<std::uint8_t>((bits & ~(1U << bit % 8)) | unsigned {hasValue} << bit % 8);
         }
@@ -186,7 +186,7 @@ bool DBBoundFields::readText(Item& item, std::vector<DBLongText>* longTexts)
     constexpr std::size_t slotUnits = DBFieldPlace::largestSlot / sizeof(char16_t);
     if (!item.column->copyTo(item.slot))
         return false;
-    bool mayBeCut = trimInPlace(item.slot) >= slotUnits - 2; // A cut keeps no half of a surrogate pair.
+    const bool mayBeCut = trimInPlace(item.slot) >= slotUnits - 2; // A cut keeps no half of a surrogate pair.
     if (!mayBeCut || !longTexts || item.valueSize <= DBFieldPlace::largestSlot)
         return true;
 

@@ -42,7 +42,7 @@ KTString DBDatabaseField::getDisplayName() const { return getQualifiedName({.wit
 
 KTString DBDatabaseField::getQualifiedName(RDColumnNameForm form) const
 {
-    KTString name = form.withTable ? getFormulaName() : getName();
+    const KTString name = form.withTable ? getFormulaName() : getName();
     const KTString& description = m_field->getDescription();
     return form.asStored ? withDescription(name, description) : chooseDisplayName(name, description);
 }

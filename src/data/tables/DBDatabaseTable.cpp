@@ -48,7 +48,7 @@ std::vector<DBDatabaseField> DBDatabaseTable::getFields() const
 
 std::int32_t DBDatabaseTable::getFieldIndex(const DBDatabaseField& field) const
 {
-    std::span<QETableField* const> fields = m_table->getFields();
+    const std::span<QETableField* const> fields = m_table->getFields();
     auto found = std::ranges::find(fields, &field.getEngineField());
     return found == fields.end() ? -1 : static_cast<std::int32_t>(found - fields.begin());
 }
@@ -77,8 +77,8 @@ static bool liesBelow(const KTString& location, const KTString& above, DBDatabas
 // Splits "a/connection/b" into "a/b" and "connection". A location with fewer than three segments stays whole.
 static std::pair<KTString, KTString> cutLocationSegment(const KTString& location)
 {
-    std::int32_t first = location.find(u"/");
-    std::int32_t second = first < 0 ? first : location.find(u"/", first + 1);
+    const std::int32_t first = location.find(u"/");
+    const std::int32_t second = first < 0 ? first : location.find(u"/", first + 1);
     if (second < 0)
         return {location, {}};
     return {location.left(first) + location.mid(second), location.mid(first + 1, second - first - 1)};
@@ -123,7 +123,7 @@ KTString makeConnectBufferEntry(std::u16string_view name, const KTString& value)
 
 DBTableRequest fillFileTableAddInfo(const KTString& path, const KTString& tableName)
 {
-    bool isBareName = plat::splitPath(path).name == path.string();
+    const bool isBareName = plat::splitPath(path).name == path.string();
     const KTString& name = tableName.isEmpty() && isBareName ? path : tableName;
     return {makeConnectBufferEntry(db::dataFile, path), {.location = name, .allTables = true}};
 }

@@ -28,8 +28,8 @@ static bool namesMatch(const KTString& reportName, const KTString& name)
 {
     if (reportName.equalsNoCase(name))
         return true;
-    std::u16string_view text = reportName;
-    for (std::u16string_view quotes : {u"[]", u"\"\"", u"``"}) {
+    const std::u16string_view text = reportName;
+    for (const std::u16string_view quotes : {u"[]", u"\"\"", u"``"}) {
         if (text.size() > 2 && text.front() == quotes[0] && text.back() == quotes[1])
             return name.equalsNoCase(text.substr(1, text.size() - 2));
     }

@@ -70,7 +70,7 @@ Groups linkTables(std::span<const QERef<QETable>> tables, const Links& existing,
     std::deque<const QETable*> reached;
     std::deque<const QETable*> remaining;
     for (const auto& table : tables) {
-        bool isLinked = linking != Linking::none
+        const bool isLinked = linking != Linking::none
             && std::ranges::any_of(existing, [&](const Link& link) { return touches(link, *table); });
         (isLinked ? reached : remaining).push_back(table.get());
     }
@@ -83,7 +83,7 @@ Groups linkTables(std::span<const QERef<QETable>> tables, const Links& existing,
         }
         for (; !reached.empty(); reached.pop_front()) {
             std::erase_if(remaining, [&](const QETable* other) {
-                bool isJoined = linkTablePair(*reached.front(), *other, existing, linking, groups.newLinks);
+                const bool isJoined = linkTablePair(*reached.front(), *other, existing, linking, groups.newLinks);
                 if (isJoined)
                     reached.push_back(other);
                 return isJoined;

@@ -102,7 +102,7 @@ KTCode DBStructureChange::replace(
     if (std::ranges::find(m_replacements, &table, &Replacement::table) != m_replacements.end())
         return success;
     newTable->forceName(table.getName());
-    DBDatabaseTable holder(table.getOwner(), newTable);
+    const DBDatabaseTable holder(table.getOwner(), newTable);
     DBFieldMapping mapping =
         kind == Mapping::byPosition ? mapFieldsByPosition(table, holder) : TRY(mapFieldsByName(table, holder));
     TRY(checkDroppedColumns(table, mapping, keepsColumnsInUse));
@@ -155,7 +155,7 @@ static void ignoreFailure(KTCode code)
 void DBStructureChange::apply(const Renaming& renaming)
 {
     DBDatabaseTable& table = *renaming.table;
-    KTString oldAlias = table.getName();
+    const KTString oldAlias = table.getName();
     table.getEngineTable().forceName(renaming.alias);
     for (auto& set : table.getOwner().m_parameterValueSets) {
         if (set.tableName.equalsNoCase(oldAlias))
@@ -193,9 +193,9 @@ static void rebindFields(const DBDatabaseTable& table, const Partners& partners,
         plat::makeObject<QETable>(&table.getEngineTable().getConnection(), table.getName(), QETableInfo());
     std::vector<std::pair<DBDatabaseField, const DBDatabaseField*>> renamed;
     for (RDDatabaseFieldDefinition* field : table.getReportFields()) {
-        DBDatabaseField column = *DBDatabaseField::of(*field);
+        const DBDatabaseField column = *DBDatabaseField::of(*field);
         const DBDatabaseField* partner = partners.at(&column.getEngineField());
-        bool keepsName = partner->getName() == column.getName();
+        const bool keepsName = partner->getName() == column.getName();
         if (keepsName && manager.findDatabaseField(column) != field) {
             field->setColumn(std::make_shared<DBDatabaseField>(*partner)); // the second field of one column
         } else if (keepsName) {
@@ -284,7 +284,7 @@ KTCode DBStructureChange::applyParameters()
 KTCode DBStructureChange::commit()
 {
     // Formulas are compiled once, at the end. A caller that is changing the structure itself does that later.
-    bool changesFields = !m_renamings.empty() || !m_replacements.empty() || !m_removals.empty();
+    const bool changesFields = !m_renamings.empty() || !m_replacements.empty() || !m_removals.empty();
     std::vector<RDReportDefinition*> begun;
     for (DBDatabaseDefinition* definition : m_definitions) {
         if (RDReportDefinition& owner = definition->getOwner(); changesFields && !owner.isChangingStructure()) {

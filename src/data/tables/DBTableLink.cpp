@@ -2,7 +2,7 @@
 
 bool DBTableLink::isLookup() const
 {
-    QEJoin kind = m_link->getJoin();
+    const QEJoin kind = m_link->getJoin();
     return kind == QEJoin::lookupParallel || kind == QEJoin::lookupSeries || kind == QEJoin::lookupProduct;
 }
 

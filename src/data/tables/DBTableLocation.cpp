@@ -9,7 +9,7 @@
 
 static KTString getDesktopDatabaseFile(const DBConnectionInfo& connection)
 {
-    for (std::u16string_view attribute : {db::dataFile, std::u16string_view(u"Database Name")}) {
+    for (const std::u16string_view attribute : {db::dataFile, std::u16string_view(u"Database Name")}) {
         if (KTString file = connection.getAttributeValue(attribute); !file.isEmpty())
             return file;
     }
@@ -19,8 +19,8 @@ static KTString getDesktopDatabaseFile(const DBConnectionInfo& connection)
 DBTableLocation getTableLocation(const DBDatabaseTable& table)
 {
     constexpr std::u16string_view desktopDriverSuffix = u"DAO.dll";
-    DBConnectionInfo connection = table.getConnectionInfo();
-    bool isDesktop = connection.getDllName().right(desktopDriverSuffix.size()).equalsNoCase(desktopDriverSuffix);
+    const DBConnectionInfo connection = table.getConnectionInfo();
+    const bool isDesktop = connection.getDllName().right(desktopDriverSuffix.size()).equalsNoCase(desktopDriverSuffix);
     return {isDesktop ? getDesktopDatabaseFile(connection) : table.getLocation(), table.getSubLocation(),
         table.getLocation(), connection.getConnectBuffer()};
 }

@@ -28,7 +28,7 @@ public:
     template <typename Element>
     const Element* copy(std::span<const Element> elements, std::size_t zerosBehind = 0)
     {
-        std::span<Element> copied = makeArray<Element>(elements.size() + zerosBehind);
+        const std::span<Element> copied = makeArray<Element>(elements.size() + zerosBehind);
         std::ranges::copy(elements, copied.begin());
         return copied.data();
     }

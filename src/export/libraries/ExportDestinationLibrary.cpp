@@ -118,7 +118,7 @@ public:
             if (options && !convertOptions(narrow, narrowIndexed, index, options, converted))
                 return QPStatus::badArgument;
             const QPDDestinationJobInfoOf<char>* given = nullptr;
-            QPStatus status = call(
+            const QPStatus status = call(
                 initJob, parentWindow, index, converted ? converted : options, convert(arena, &record), &job, &given);
             if (converted)
                 call(freeOptions, index, converted);
@@ -140,7 +140,7 @@ public:
             return call(deliver, job, &record);
         } else {
             ExportArena arena;
-            QPDExportRecordOf<char> copy {.paths = convert(arena, record.paths)};
+            const QPDExportRecordOf<char> copy {.paths = convert(arena, record.paths)};
             return call(deliver, job, &copy);
         }
     }

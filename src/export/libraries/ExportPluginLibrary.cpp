@@ -18,7 +18,7 @@ bool ExportPluginLibrary::findEntries(Entries entries)
 
 KTCode ExportPluginLibrary::start(const Start& how)
 {
-    QPStatus status = call(how.initialize, qpEngineVersion);
+    const QPStatus status = call(how.initialize, qpEngineVersion);
     if (status != QPStatus::ok)
         return KTRStoreError(
             status == QPStatus::unavailable ? codes::pluginStartFailed : how.failure, {}, getModuleName());

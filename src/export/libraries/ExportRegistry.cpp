@@ -65,7 +65,7 @@ void findPluginFiles(Files& files, std::initializer_list<std::u16string_view> pa
     if (!files.empty())
         return;
     std::set<std::u16string> keys;
-    for (std::u16string_view pattern : patterns) {
+    for (const std::u16string_view pattern : patterns) {
         for (const std::u16string& path : plat::findLibraries(pattern, plat::libraryFolders())) {
             if (keys.insert(getPluginKey(path)).second)
                 files.emplace_back(path);
@@ -101,7 +101,7 @@ template <typename Found, typename Libraries>
 KTResult<std::vector<Found>> collect(Libraries Registry::*libraries, const std::optional<std::u16string>& key)
 {
     Registry& registry = getRegistry();
-    std::scoped_lock lock(registry.lock);
+    const std::scoped_lock lock(registry.lock);
     TRY(findExportPlugins(registry));
     std::vector<Found> found;
     for (auto& file : registry.*libraries) {
@@ -162,7 +162,7 @@ KTResult<std::vector<ExportDestination>> getExportDestinations()
 void unloadExportPlugins()
 {
     Registry& registry = getRegistry();
-    std::scoped_lock lock(registry.lock);
+    const std::scoped_lock lock(registry.lock);
     registry.formats.clear();
     registry.destinations.clear();
 }

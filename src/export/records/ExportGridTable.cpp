@@ -48,7 +48,7 @@ ExportGridTable::ExportGridTable(std::shared_ptr<const PFGridView> view, Summary
     , m_summaryCount(std::min(m_info.object.getDefinition().getNSummarizedFields(), m_grid.getValueTypes().size()))
     , m_isOlap(isA<RDOlapGridObject>(m_info.object))
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         m_hasLabels[axis] = labels == SummaryLabels::included && m_info.object.getDefinition().hasSummaryLabels(axis);
         placeStrips(axis);
     }

@@ -38,7 +38,7 @@ QPList<QPFAreaLayoutRecord> ExportJobContext::makeAreaLayoutRecords(const View& 
     for (RDArea* area : areas)
         records.push_back(makeAreaLayoutRecord(view, *area));
     if (view.definition.getReportDocument().isSubreport()) {
-        for (AreaKind missing : {AreaKind::pageFooter, AreaKind::pageHeader}) {
+        for (const AreaKind missing : {AreaKind::pageFooter, AreaKind::pageHeader}) {
             auto& placeholder = make<QPFAreaLayoutRecord>({});
             placeholder.kind = missing;
             placeholder.format = &make<QPFSectionFormatRecord>({});

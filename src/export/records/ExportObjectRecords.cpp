@@ -83,7 +83,7 @@ const QPFLineRecord* ExportJobContext::makeLineRecord(const RDDrawingObject& obj
 {
     auto makePoint = [&](const RDSection* section) {
         auto& point = m_arena.make<QPFPointRecord>();
-        std::span<RDSection* const> sections = object.getReport()->getSections();
+        const std::span<RDSection* const> sections = object.getReport()->getSections();
         point.sectionIndex = static_cast<std::uint16_t>(std::ranges::find(sections, section) - sections.begin());
         point.x = static_cast<std::uint16_t>(object.getPosition().x);
         point.y = static_cast<std::uint16_t>(object.getPosition().y);
@@ -138,7 +138,7 @@ const QPFXmlTagRecord* ExportJobContext::makeXmlTagRecord(const RDXmlTag& tag)
 
 static QPFAlignment toTextAlignment(std::int32_t code)
 {
-    bool isKnown = code >= 0 && code <= static_cast<std::int32_t>(QPFAlignment::decimal);
+    const bool isKnown = code >= 0 && code <= static_cast<std::int32_t>(QPFAlignment::decimal);
     return isKnown ? static_cast<QPFAlignment>(code) : QPFAlignment::byType;
 }
 

@@ -30,7 +30,7 @@ KTResult<QPFReportRecord*> ExportJobContext::makeReportRecord(const DSDataSource
         makeReportRecord({source.getDefinitionInterface(), source.getDrillDownLevel(), &source.getParameters()}, name);
     TRY(m_error);
 
-    std::span<const std::uint32_t> path = source.getDrillDownGroupPath().getNumbers();
+    const std::span<const std::uint32_t> path = source.getDrillDownGroupPath().getNumbers();
     record.drillDownLevelCount = static_cast<std::uint32_t>(path.size());
     record.drillDownPath = path.empty() ? nullptr : m_arena.copy(path);
     return &record;
@@ -43,13 +43,13 @@ QPFReportRecord& ExportJobContext::makeReportRecord(const View& view, const KTSt
     record.documentName = m_arena.copyText(documentName);
     describeDocument(record, definition.getReportDocument());
 
-    RDReportKind kind = definition.getReportKind();
+    const RDReportKind kind = definition.getReportKind();
     record.mode = kind == RDReportKind::label ? QPFReportMode::label
         : kind == RDReportKind::multiColumn   ? QPFReportMode::multiColumn
                                               : QPFReportMode::columnar;
     if (interfaceVersion < qpVersion::areaRecords && view.definition.hasObject(&isA<RDGridObject>))
         record.mode = QPFReportMode::withGrid;
-    PageMargins margins = definition.page.getMargins();
+    const PageMargins margins = definition.page.getMargins();
     record.topMargin = static_cast<std::uint16_t>(margins.top);
     record.leftMargin = static_cast<std::uint16_t>(margins.left);
     record.bottomMargin = static_cast<std::uint16_t>(margins.bottom);
@@ -82,7 +82,7 @@ void ExportJobContext::describeDocument(QPFReportRecord& record, const RDReportD
         return;
 
     if (const KTSummInfo* summary = document.getSummInfo()) {
-        if (KTString title = summary->GetTitle(); !title.isEmpty())
+        if (const KTString title = summary->GetTitle(); !title.isEmpty())
             record.title = m_arena.copyText(title);
         record.comments = m_arena.copyText(summary->GetComments());
         record.author = m_arena.copyText(summary->GetAuthor());
@@ -223,7 +223,7 @@ const QPFAreaRecord* ExportJobContext::makeAreaRecord(const View& view, RDArea& 
         record.details = makeDetailsRecord(view);
         break;
     }
-    pair.xmlTag = makeXmlTagRecord(RDAreaPairBase::of(area.getAreaPair()).xmlTag);
+    pair.xmlTag = makeXmlTagRecord(area.getAreaPair().xmlTag);
     record.pair = &pair;
     record.format = &makeSectionFormatRecord(view, area, nullptr);
     record.sections =

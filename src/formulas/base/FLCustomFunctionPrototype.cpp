@@ -59,12 +59,12 @@ KTString formatValueTypeName(FLType type)
 
 FLType parseValueTypeName(std::u16string_view text)
 {
-    KTString name = text;
+    const KTString name = text;
     if (name.equalsNoCase(u"curreny range")) // so written in older descriptions
         return FLType::currencyRange;
     for (auto type = FLType::number; type <= FLType::stringRangeArray;
          type = static_cast<FLType>(static_cast<std::uint32_t>(type) + 1)) {
-        KTString typeName = formatValueTypeName(type);
+        const KTString typeName = formatValueTypeName(type);
         if (!typeName.isEmpty() && name.equalsNoCase(typeName))
             return type;
     }
@@ -73,7 +73,7 @@ FLType parseValueTypeName(std::u16string_view text)
 
 std::optional<bool> parseBooleanText(std::u16string_view text)
 {
-    KTString word = text;
+    const KTString word = text;
     if (word.equalsNoCase(u"true"))
         return true;
     if (word.equalsNoCase(u"false"))

@@ -64,7 +64,7 @@ std::shared_ptr<const FLFormulaErrorInfo> findFormulaErrorInfo(const KTErrorChai
 static KTCode titleOf(KTCode code)
 {
     KTCode title = codes::parserErrorTitle;
-    for (KTCode next : {codes::compilerErrorTitle, codes::encoderErrorTitle, codes::evaluatorErrorTitle}) {
+    for (const KTCode next : {codes::compilerErrorTitle, codes::encoderErrorTitle, codes::evaluatorErrorTitle}) {
         if (next.value() < code.value())
             title = next;
     }

@@ -37,7 +37,7 @@ public:
     {
         if (m_ready > maxValues && (!isReporting || m_ready == capacity))
             return false;
-        std::size_t count = m_ready == 0 ? step + 1 : step;
+        const std::size_t count = m_ready == 0 ? step + 1 : step;
         std::uninitialized_value_construct_n(m_slots + m_ready, count);
         m_ready += count;
         return true;
@@ -150,7 +150,7 @@ FLFormulaValue& FLFormulaEvaluator::keepArgument(int argumentCount, int argument
 
 bool FLFormulaEvaluator::extendStack()
 {
-    bool isExtended = m_stack->extend(m_isReporting);
+    const bool isExtended = m_stack->extend(m_isReporting);
     m_limit = m_stack->limit();
     return isExtended;
 }
@@ -224,7 +224,7 @@ bool FLFormulaEvaluator::pushDateTimePlusDays(std::int32_t date, std::int32_t ti
 // The parts of a value that held a range or an array before, to be filled anew.
 static std::unique_ptr<FLFormulaValue::Parts> takeParts(FLFormulaValue& value)
 {
-    bool isFree = value.kind != FLValueKind::range && value.kind != FLValueKind::array && value.parts;
+    const bool isFree = value.kind != FLValueKind::range && value.kind != FLValueKind::array && value.parts;
     return isFree ? std::move(value.parts) : std::make_unique<FLFormulaValue::Parts>();
 }
 
@@ -384,7 +384,7 @@ bool FLFormulaEvaluator::pushValueOf(const FLField& field, const void* bytes, bo
 bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& hasNoValue)
 {
     FLFieldValues list;
-    if (KTCode code = m_interface.getFieldValues(record, field, list); code.failed())
+    if (const KTCode code = m_interface.getFieldValues(record, field, list); code.failed())
         return raiseReceivedError(code);
     if (list.values.empty())
         return pushValueOf(field, nullptr, hasNoValue);
@@ -394,12 +394,12 @@ bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& 
     bool hasNull = false;
     auto pushListed = [&](std::size_t index) {
         const void* bytes = nullptr;
-        if (KTCode code = list.values[index]->getValueBuffer(bytes); code.failed())
+        if (const KTCode code = list.values[index]->getValueBuffer(bytes); code.failed())
             return raiseReceivedError(code);
         hasNull |= !bytes;
         return hasNull || pushFieldBytes(field.getValueType(), bytes);
     };
-    bool holdsRanges = field.holdsRanges();
+    const bool holdsRanges = field.holdsRanges();
     std::size_t count = holdsRanges ? list.values.size() / 2 : list.values.size();
     if (!field.holdsMultipleValues())
         count = std::min<std::size_t>(count, 1);
@@ -408,7 +408,7 @@ bool FLFormulaEvaluator::pushFieldValues(FLRecord record, FLField& field, bool& 
             if (!pushListed(i))
                 return false;
         } else {
-            std::uint8_t flags = i < list.flags.size() ? list.flags[i] : rangeFlags::bothIncluded;
+            const std::uint8_t flags = i < list.flags.size() ? list.flags[i] : rangeFlags::bothIncluded;
             if (!(flags & rangeFlags::noLow) && !pushListed(2 * i))
                 return false;
             if (!(flags & rangeFlags::noHigh) && !pushListed(2 * i + 1))
@@ -438,7 +438,7 @@ bool FLFormulaEvaluator::pushFieldValue(FLRecord record, FLField& field, bool& h
         return pushFieldValues(record, field, hasNoValue);
     const void* bytes = nullptr;
     KTRef<FLDataValue> holder;
-    if (KTCode code = m_interface.getFieldBytes(record, field, bytes, holder); code.failed())
+    if (const KTCode code = m_interface.getFieldBytes(record, field, bytes, holder); code.failed())
         return raiseReceivedError(code);
     return pushValueOf(field, bytes, hasNoValue);
 }
@@ -455,10 +455,10 @@ bool FLFormulaEvaluator::raiseError(KTCode code, const KTString& argument)
 bool FLFormulaEvaluator::raiseErrorAt(
     KTCode code, std::uint32_t textStart, std::uint32_t textEnd, const KTString& argument)
 {
-    KTCode cause = std::exchange(m_run->error, code);
+    const KTCode cause = std::exchange(m_run->error, code);
     // An error that occurs while the state is described, such as in a field's value, becomes part of the description.
     if (!m_isReporting) {
-        KTErrorChain errors = GetKTErrorChain();
+        const KTErrorChain errors = GetKTErrorChain();
         std::vector<FLErrorContextItem> state = describeState();
         SetKTErrorChain(errors);
         m_run->error = recordFormulaError(code, m_run->formula, textStart, textEnd, cause, argument, std::move(state));
@@ -515,14 +515,14 @@ std::vector<FLErrorContextItem> FLFormulaEvaluator::describeState()
     std::vector<FLErrorContextItem> items;
     const FLCompiledFormula* compiled = m_run->formula ? m_run->formula->getCompiled() : nullptr;
     FLFormulaValue* top = m_top;
-    Run run = *m_run;
+    const Run run = *m_run;
     m_isReporting = true;
     if (compiled) {
         for (const FLFieldUse& field : compiled->fields) {
             if (field->getFieldKind() == FLFieldKind::customFunction)
                 continue;
             bool hasNoValue = false;
-            bool isThere = pushFieldValue(FLRecord::current, *field, hasNoValue) && !hasNoValue && m_top > top;
+            const bool isThere = pushFieldValue(FLRecord::current, *field, hasNoValue) && !hasNoValue && m_top > top;
             items.push_back({field->getFormulaForm(), isThere ? m_top->toLiteral() : u"<null>", Kind::field});
             m_top = top;
         }
@@ -537,9 +537,9 @@ std::vector<FLErrorContextItem> FLFormulaEvaluator::describeState()
         items.push_back({variable.getName(), value ? value->toLiteral() : u"<null>", Kind::variable});
     }
 
-    std::u16string_view text = m_run->formula ? m_run->formula->getFormulaText().view() : std::u16string_view();
+    const std::u16string_view text = m_run->formula ? m_run->formula->getFormulaText().view() : std::u16string_view();
     for (const FLFormulaValue* value = m_top; value >= m_run->frame; --value) {
-        std::size_t start = std::min<std::size_t>(value->textStart, text.size());
+        const std::size_t start = std::min<std::size_t>(value->textStart, text.size());
         KTString name = text.substr(start, std::max(value->textEnd, value->textStart) - value->textStart);
         KTString literal = value->toLiteral();
         if (name != literal && std::ranges::find(items, name, &FLErrorContextItem::name) == items.end())

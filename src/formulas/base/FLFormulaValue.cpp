@@ -184,9 +184,9 @@ static KTString dateTimeLiteral(std::int32_t date, std::int32_t time)
 
 static KTString rangeLiteral(const FLFormulaValue& range)
 {
-    std::uint8_t flags = range.parts->flags;
-    KTString low = (flags & rangeFlags::lowIncluded) ? u"" : u"_";
-    KTString high = (flags & rangeFlags::highIncluded) ? u"" : u"_";
+    const std::uint8_t flags = range.parts->flags;
+    const KTString low = (flags & rangeFlags::lowIncluded) ? u"" : u"_";
+    const KTString high = (flags & rangeFlags::highIncluded) ? u"" : u"_";
     if (flags & rangeFlags::noLow)
         return u"upto" + high + range.high().toLiteral();
     if (flags & rangeFlags::noHigh)
@@ -311,7 +311,7 @@ static bool areEqualStrings(std::u16string_view a, std::u16string_view b, bool c
         return a == b;
     constexpr char16_t firstOfOthers = 0x80;
     auto lower = [](char16_t unit) { return unit >= u'A' && unit <= u'Z' ? unit + (u'a' - u'A') : unit; };
-    std::size_t common = std::min(a.size(), b.size());
+    const std::size_t common = std::min(a.size(), b.size());
     for (std::size_t i = 0; i < common; ++i) {
         if (a[i] >= firstOfOthers || b[i] >= firstOfOthers)
             return StrCmpI(a, b) == 0;
@@ -323,7 +323,7 @@ static bool areEqualStrings(std::u16string_view a, std::u16string_view b, bool c
 
 bool compareStrings(std::u16string_view a, FLCompareOp op, std::u16string_view b, bool caseSensitive)
 {
-    KTCase letterCase = caseSensitive ? KTCase::exact : KTCase::ignore;
+    const KTCase letterCase = caseSensitive ? KTCase::exact : KTCase::ignore;
     switch (op) {
     case FLCompareOp::like:
         return MatchStringPattern(a, b, letterCase);
@@ -403,7 +403,7 @@ static std::optional<Ends> endsOf(const FLFormulaValue& range, bool caseSensitiv
     std::optional<bool> swapped = isSwapped(range, caseSensitive);
     if (!swapped)
         return {};
-    std::uint8_t flags = range.parts->flags;
+    const std::uint8_t flags = range.parts->flags;
     Ends ends {
         {flags & rangeFlags::noLow ? nullptr : &range.low(), (flags & rangeFlags::lowIncluded) != 0},
         {flags & rangeFlags::noHigh ? nullptr : &range.high(), (flags & rangeFlags::highIncluded) != 0},
@@ -522,11 +522,11 @@ std::optional<bool> compareValues(const FLFormulaValue& a, FLCompareOp op, const
     if (b.kind != FLValueKind::array)
         return compareSingles(a, op, b, caseSensitive);
 
-    bool holdsRanges = b.parts->elementKind == FLValueKind::range;
+    const bool holdsRanges = b.parts->elementKind == FLValueKind::range;
     if (a.kind != (holdsRanges ? b.parts->rangeElementKind : b.parts->elementKind))
         return {};
     if (a.kind == FLValueKind::string && op == FLCompareOp::equal && !holdsRanges) {
-        std::u16string_view text = withoutTrailingBlanks(a.text);
+        const std::u16string_view text = withoutTrailingBlanks(a.text);
         return std::ranges::any_of(b.elements(), [=](const FLFormulaValue& element) {
             return areEqualStrings(text, withoutTrailingBlanks(element.text), caseSensitive);
         });
@@ -546,7 +546,7 @@ bool FLFormulaValue::compare(FLFormulaValue& a, FLCompareOp op, FLFormulaValue& 
         a.text.trimRight();
         b.text.trimRight();
     }
-    std::optional<bool> answer = compareValues(a, op, b, caseSensitive);
+    const std::optional<bool> answer = compareValues(a, op, b, caseSensitive);
     result = answer.value_or(false);
     return answer.has_value();
 }
@@ -559,8 +559,8 @@ bool FLFormulaValue::normaliseRange(FLFormulaValue& range, bool caseSensitive)
     if (swapped && *swapped) {
         std::swap(range.low(), range.high());
         std::uint8_t& flags = range.parts->flags;
-        bool lowIncluded = flags & rangeFlags::lowIncluded;
-        bool highIncluded = flags & rangeFlags::highIncluded;
+        const bool lowIncluded = flags & rangeFlags::lowIncluded;
+        const bool highIncluded = flags & rangeFlags::highIncluded;
         if (lowIncluded != highIncluded)
             flags ^= rangeFlags::bothIncluded;
     }
@@ -589,7 +589,7 @@ FLFormulaValue defaultValueOf(FLType type)
     if (isArrayType(type))
         return FLFormulaValue::ofArray({}, kindOfType(baseTypeOf(type)));
     if (isRangeType(type)) {
-        FLFormulaValue end = defaultValueOf(baseTypeOf(type));
+        const FLFormulaValue end = defaultValueOf(baseTypeOf(type));
         std::uint8_t flags = rangeFlags::bothIncluded;
         if (end.isNullDate())
             flags |= rangeFlags::noLow | rangeFlags::noHigh;

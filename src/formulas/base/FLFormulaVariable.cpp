@@ -143,7 +143,8 @@ void FLFormulaVariableManager::removeVariable(FLFormulaVariable& variable)
     if (found == m_variables.end())
         return;
     forgetName(variable);
-    std::unique_ptr<FLFormulaVariable> removed = std::move(*found); // variables may be looked up during its destruction
+    const std::unique_ptr<FLFormulaVariable> removed =
+        std::move(*found); // variables may be looked up during its destruction
     m_variables.erase(found);
 }
 
@@ -224,7 +225,7 @@ KTCode FLFormulaVariableManager::loadVariables(KTRecordArchive& archive)
     for (; count > 0; --count) {
         auto variable = std::make_unique<FLFormulaVariable>(*this, KTString(), FLType::none, FLScope::global, nullptr);
         TRY(loadRecord(archive, *variable));
-        bool hasType =
+        const bool hasType =
             isScalarType(variable->getType()) || isRangeType(variable->getType()) || isArrayType(variable->getType());
         if (!hasType || (variable->getScope() != FLScope::global && variable->getScope() != FLScope::shared))
             return KTRStoreError(codes::invalidTaggedRecord);
@@ -427,7 +428,7 @@ void FLFormulaVariableValueSet::refreshFrom(const FLFormulaVariableValueSet* sou
     if (source == this)
         return;
     if (!source || source->m_kind != Kind::shared) {
-        bool printingOnly = source && source->m_kind == Kind::printing;
+        const bool printingOnly = source && source->m_kind == Kind::printing;
         removeIf([=](const FLFormulaVariable& variable) { return !printingOnly || variable.isUsedWhilePrinting(); });
         libraryStates = source ? source->libraryStates : decltype(libraryStates)();
     }
@@ -529,20 +530,20 @@ static KTCode loadRanges(KTRecordArchive& archive, std::span<FLFormulaValue> ran
 static std::size_t sizeOfBlock(FLType type, std::size_t count)
 {
     using enum FLType;
-    FLType base = baseTypeOf(type);
-    std::size_t single = base == boolean ? 2 : base == date || base == time || base == string ? 4 : 8;
+    const FLType base = baseTypeOf(type);
+    const std::size_t single = base == boolean ? 2 : base == date || base == time || base == string ? 4 : 8;
     return count * (isRangeType(type) ? 2 * single + 1 : single);
 }
 
 KTCode FLFormulaVariableValueSet::storeValue(KTRecordArchive& archive, const Entry& entry) const
 {
     const FLFormulaValue& value = *entry.value;
-    FLType type = entry.variable->getType();
-    std::size_t count = value.kind == FLValueKind::array ? value.elements().size() : 1;
+    const FLType type = entry.variable->getType();
+    const std::size_t count = value.kind == FLValueKind::array ? value.elements().size() : 1;
     // Readers take 0 for "no value", so a size that doesn't fit is written as the largest.
-    std::size_t size = std::min<std::size_t>(sizeOfBlock(type, count), UINT16_MAX);
-    std::uint16_t index = m_owner ? m_owner->getVariableManager().getVariableIndex(*entry.variable, true)
-                                  : FLFormulaVariableManager::noIndex;
+    const std::size_t size = std::min<std::size_t>(sizeOfBlock(type, count), UINT16_MAX);
+    const std::uint16_t index = m_owner ? m_owner->getVariableManager().getVariableIndex(*entry.variable, true)
+                                        : FLFormulaVariableManager::noIndex;
 
     TRY(archive.startRecord(StateRecordType::value, 0x0700, 4));
     TRY(archive.store(index));
@@ -574,10 +575,10 @@ KTCode FLFormulaVariableValueSet::loadValue(KTRecordArchive& archive, const FLFo
     if (size == 0 || !variable) // nobody asks for it any more
         return archive.skipRestOfRecord();
 
-    FLType type = variable->getType();
+    const FLType type = variable->getType();
     FLFormulaValue value = defaultValueOf(type);
     if (isArrayType(type)) {
-        std::size_t single = isRangeType(type) ? sizeOfBlock(type, 1) - 1 : sizeOfBlock(type, 1);
+        const std::size_t single = isRangeType(type) ? sizeOfBlock(type, 1) - 1 : sizeOfBlock(type, 1);
         if (count * single > archive.getNBytesLeftInRecord())
             return KTRStoreError(codes::invalidTaggedRecord);
         value.elements().resize(count, defaultValueOf(elementTypeOf(type)));
@@ -633,7 +634,7 @@ KTCode FLFormulaVariableValueSet::load(
     m_kind = static_cast<Kind>(kind);
 
     // Older writers counted local variables with the others, so that the indexes say nothing when there are both.
-    std::uint16_t nonLocal = manager.getVariableCount(true);
+    const std::uint16_t nonLocal = manager.getVariableCount(true);
     if (isComplete == 0 && nonLocal > 0 && nonLocal < manager.getVariableCount(false)) {
         for (std::uint16_t i = 0; i < nonLocal; ++i) {
             const FLFormulaVariable& variable = *manager.getNthVariable(i, true);

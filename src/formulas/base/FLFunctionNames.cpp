@@ -509,7 +509,7 @@ std::optional<FLFunctionId> lookUpFunctionName(std::u16string_view name, FLSynta
     using Words = std::unordered_map<std::u16string, FLFunctionId>;
     auto makeWords = [](std::span<const FLFunctionName> extraNames) {
         Words words;
-        for (std::span<const FLFunctionName> names : {getFunctionNames(), extraNames}) {
+        for (const std::span<const FLFunctionName> names : {getFunctionNames(), extraNames}) {
             for (const FLFunctionName& row : names)
                 words.emplace(makeNameKey(row.name), row.id);
         }

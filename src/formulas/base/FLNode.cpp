@@ -274,7 +274,7 @@ bool isConstantArray(const FLNode& node)
 bool isRunConstantFunction(const FLNode& functionName, const FLUserFunctionManager& userFunctions)
 {
     using enum FLFunctionId;
-    FLFunctionId id = functionName.function;
+    const FLFunctionId id = functionName.function;
     if (id == UserFunction) {
         const FLUserFunctionInfo* info = userFunctions.getFunctionInfo(functionName.userFunction);
         return info && !info->library.isEmpty() && !info->isForbiddenAtPrintTime;
@@ -556,7 +556,7 @@ KTString dump(const FLNode& root)
                 children.push_back(child->first.get());
             children.push_back(child);
         };
-        bool isFirstShown = node.first
+        const bool isFirstShown = node.first
             ? node.kind != FLNodeKind::functionCall
             : node.kind == FLNodeKind::functionDefinition || node.kind == FLNodeKind::doWhile;
         if (isFirstShown)

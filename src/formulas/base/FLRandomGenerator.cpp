@@ -31,7 +31,7 @@ double FLRandomGenerator::next()
         seed(step(static_cast<std::int32_t>(seconds % modulus)));
     }
     m_state = step(m_state);
-    std::size_t place = static_cast<std::size_t>(m_last) / (std::size_t {modulus} / m_table.size() + 1);
+    const std::size_t place = static_cast<std::size_t>(m_last) / (std::size_t {modulus} / m_table.size() + 1);
     m_last = std::exchange(m_table[place], m_state);
     return value();
 }

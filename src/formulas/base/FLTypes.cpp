@@ -66,13 +66,13 @@ bool isUnassigned(FLType type) { return type == FLType::unassigned || type == FL
 
 bool isNumericType(FLType type)
 {
-    FLType base = baseTypeOf(type);
+    const FLType base = baseTypeOf(type);
     return base == FLType::number || base == FLType::currency;
 }
 
 bool isDateType(FLType type)
 {
-    FLType base = baseTypeOf(type);
+    const FLType base = baseTypeOf(type);
     return base == FLType::date || base == FLType::dateTime;
 }
 

@@ -99,7 +99,7 @@ static const UdfHost& getInstalledHost()
 {
     static const UdfHost& host = []() -> const UdfHost& {
         static UdfHost installed {};
-        std::u16string path = plat::findLibrary(u"udfhost.dll", plat::libraryFolders());
+        const std::u16string path = plat::findLibrary(u"udfhost.dll", plat::libraryFolders());
         return !path.empty() && loadUdfHost(path, installed) ? installed : getBuiltInUdfHost();
     }();
     return host;
@@ -139,25 +139,25 @@ FLUserFunctionManager::FLUserFunctionManager(const UdfHost& host)
 
 FLUserFunctionManager::~FLUserFunctionManager()
 {
-    std::lock_guard lock(hostMutex);
+    const std::lock_guard lock(hostMutex);
     if (m_isInitialized)
         m_host.UdfHostTerminate();
 }
 
 KTCode FLUserFunctionManager::initialize(bool threadSafe)
 {
-    std::lock_guard lock(hostMutex);
-    if (KTCode code {m_host.UdfHostInitialize(threadSafe)}; code.failed())
+    const std::lock_guard lock(hostMutex);
+    if (const KTCode code {m_host.UdfHostInitialize(threadSafe)}; code.failed())
         return KTRStoreError(code);
     m_isInitialized = true;
-    std::uint16_t count = m_host.UdfHostGetNUserFunctions();
+    const std::uint16_t count = m_host.UdfHostGetNUserFunctions();
     m_uses.assign(count, 0);
     m_functions.clear();
     for (std::uint16_t index = 0; index < count; ++index) {
         const UdfFunctionInfo* info = m_host.UdfHostGetFunctionInfo(index);
         if (!info)
             return KTRStoreError(codes::notSupported);
-        std::uint16_t parameterCount = std::min(info->parameterCount, UdfFunctionInfo::maxParameters);
+        const std::uint16_t parameterCount = std::min(info->parameterCount, UdfFunctionInfo::maxParameters);
         m_functions.push_back({
             .name = MakeStringFromMBCS(info->name ? info->name : ""),
             .library = KTString::fromUtf8(info->libraryFile ? info->libraryFile : ""),
@@ -196,10 +196,10 @@ std::optional<std::uint16_t> FLUserFunctionManager::lookUpFunction(std::u16strin
 FLFunctionMatch FLUserFunctionManager::findFunctionMatch(std::uint16_t& index, std::span<const FLType> arguments) const
 {
     std::vector<UdfType> types;
-    for (FLType type : arguments)
+    for (const FLType type : arguments)
         types.push_back(udfTypeOf(type));
     const UdfFunctionInfo* match = nullptr;
-    std::int32_t result = m_host.UdfHostFindFunctionMatch(
+    const std::int32_t result = m_host.UdfHostFindFunctionMatch(
         &index, static_cast<std::uint16_t>(types.size()), types.empty() ? nullptr : types.data(), &match);
     auto last = static_cast<std::int32_t>(FLFunctionMatch::otherError);
     if (result < 0 || result > last || (result == 0 && index >= m_functions.size()))
@@ -294,7 +294,7 @@ private:
 KTResult<std::uint32_t> FLUserFunctionManager::getResultSize(const FLNode& call) const
 {
     constexpr std::uint32_t largest = 510;
-    std::uint16_t index = call.first->userFunction;
+    const std::uint16_t index = call.first->userFunction;
     const FLUserFunctionInfo* info = getFunctionInfo(index);
     if (!info || baseTypeOf(typeOfUdfResult(info->resultType)) != FLType::string)
         return KTRStoreError(codes::errorInParseTree);
@@ -331,7 +331,7 @@ void FLUserFunctionManager::releaseFunction(std::uint16_t index)
 
 void FLUserFunctionManager::useSpelledOutNumbers(bool more)
 {
-    std::lock_guard lock(hostMutex);
+    const std::lock_guard lock(hostMutex);
     if (more)
         ++m_spelledOutNumberUsers;
     else if (m_spelledOutNumberUsers > 0)
@@ -350,7 +350,7 @@ static KTString takeText(const UdfHost& host, char16_t* text)
 
 void FLUserFunctionManager::startJob(void* job)
 {
-    std::shared_lock lock(hostMutex);
+    const std::shared_lock lock(hostMutex);
     m_jobLibraries.clear();
     const auto count = static_cast<std::uint16_t>(m_functions.size());
     for (std::uint16_t index = 0; index < count; ++index) {
@@ -406,10 +406,10 @@ KTCode FLUserFunctionManager::restoreStates(
 static KTString nameInPrototype(const char* prototype)
 {
     KTString text = MakeStringFromMBCS(prototype ? prototype : "");
-    if (std::int32_t end = text.find(u"("); end != KTString::notFound)
+    if (const std::int32_t end = text.find(u"("); end != KTString::notFound)
         text = text.left(end);
     text.trimRight();
-    if (std::int32_t blank = text.find(u" "); blank != KTString::notFound)
+    if (const std::int32_t blank = text.find(u" "); blank != KTString::notFound)
         text = text.mid(blank + 1);
     text.trim();
     return text;
@@ -424,15 +424,16 @@ KTCode FLUserFunctionManager::collectUsedFunctions(std::vector<FLUsedFunctions>&
             out, [&](const FLUsedFunctions& used) { return used.library.equalsNoCase(library); });
     };
     // One library can hold the functions of several others, which then count themselves.
-    KTString bridge = plat::readSetting(plat::SettingsRoot::machine, u"UserFunctions", u"BridgeLibrary").value_or(u"");
+    const KTString bridge =
+        plat::readSetting(plat::SettingsRoot::machine, u"UserFunctions", u"BridgeLibrary").value_or(u"");
 
     for (std::uint16_t n = 0, count = m_host.UdfHostGetNInUseUFLs(); n < count; ++n) {
         std::uint32_t first = 0;
         UdfLibraryInfo info {.size = sizeof info};
         TRY(errorOfHost(m_host.UdfHostGetNthInUseUFLInfo(n, &first, &info)));
-        std::u16string_view library(info.name, std::find(info.name, std::end(info.name), u'\0'));
-        bool isBridge = !bridge.isEmpty() && bridge.equalsNoCase(library);
-        std::size_t end = std::min<std::size_t>(std::size_t {first} + info.functionCount, m_functions.size());
+        const std::u16string_view library(info.name, std::find(info.name, std::end(info.name), u'\0'));
+        const bool isBridge = !bridge.isEmpty() && bridge.equalsNoCase(library);
+        const std::size_t end = std::min<std::size_t>(std::size_t {first} + info.functionCount, m_functions.size());
 
         std::vector<FLUsedFunctions> groups;
         if (!isBridge)
@@ -466,7 +467,7 @@ KTResult<KTString> FLUserFunctionManager::numberToWords(double number, int decim
 {
     if (KTCode code {m_host.UdfHostGetVXToWordsDLLLoadStatus()}; code.failed())
         return code;
-    double rounded = flFromHundredths(flRoundAt(flTimes100(number), decimals));
+    const double rounded = flFromHundredths(flRoundAt(flTimes100(number), decimals));
     KTString words = takeText(m_host, m_host.UdfHostTranslateNumberToWordsUnicode(rounded, decimals, formType));
     if (words.isEmpty())
         return codes::numericOverflow;

@@ -177,7 +177,8 @@ bool FLFormulaChecker::finish()
         depend(FLDependency::recurring);
     if (isAlertFormula())
         depend(FLDependency::printTime);
-    bool isPrinted = getKind() == FLFormulaKind::formatting || m_result.getEvaluationTime() == FLFieldTime::printTime;
+    const bool isPrinted =
+        getKind() == FLFormulaKind::formatting || m_result.getEvaluationTime() == FLFieldTime::printTime;
     if (m_recordTimeCall && isPrinted)
         return reportErrorAt(codes::notInPrintTimeFormula, m_recordTimeCall->first, m_recordTimeCall->second);
 
@@ -242,7 +243,7 @@ bool FLFormulaChecker::translate()
     if (m_root && getKind() == FLFormulaKind::formulaField && !pass(m_formula->examineTree(*m_root)))
         return false;
     FLFormulaSimplifier simplifier(m_interface);
-    FLSimplifierOptions options {.keepsParameters = m_formula->keepsParametersOpen(), .foldsRunConstants = true};
+    const FLSimplifierOptions options {.keepsParameters = m_formula->keepsParametersOpen(), .foldsRunConstants = true};
     if (!pass(simplifier.simplify(*m_formula, options, m_root)))
         return false;
     if (!pass(FLFormulaEncoder(m_interface).encode(*m_formula, m_root.get(), m_result.code)))
@@ -267,7 +268,7 @@ bool FLFormulaChecker::describeCustomFunction()
     if (definition && definition->kind == FLNodeKind::functionDefinition) {
         for (const FLNodePtr* slot : listSlots(definition->first)) {
             const FLNode& parameter = **slot;
-            bool isOptional = parameter.kind == FLNodeKind::optionalParameter;
+            const bool isOptional = parameter.kind == FLNodeKind::optionalParameter;
             const FLNode& variable = isOptional ? *parameter.first : parameter;
             if (isOptional && !isConstantArray(*parameter.second))
                 return reportError(codes::constantRequired, parameter.second.get());

@@ -17,7 +17,7 @@ bool FLFormulaChecker::checkFieldReference(FLNode& reference)
             return false;
     }
 
-    RDValueType valueType = field.getValueType();
+    const RDValueType valueType = field.getValueType();
     if (valueType == RDValueType::string) {
         reference.size = field.holdsRanges() ? 0 : field.getValueSize();
     } else if (isMemoType(valueType)) {
@@ -49,7 +49,7 @@ bool FLFormulaChecker::checkReferencedFormula(FLFormula& formula, const FLNode& 
             return reportError(codes::formulaRefersToItself, &at);
         return true;
     }
-    KTCode code = *result->second;
+    const KTCode code = *result->second;
     if (code == codes::formulaRefersToItself)
         return reportError(code, &at);
     // The errors of formulas stay with them, but a function can't be called.
@@ -127,7 +127,7 @@ bool FLFormulaChecker::findDependencies(FLNode& node)
 
 bool FLFormulaChecker::require(FLDependency dependency)
 {
-    bool isPrinted = dependency == FLDependency::printTime || dependency == FLDependency::alerts;
+    const bool isPrinted = dependency == FLDependency::printTime || dependency == FLDependency::alerts;
     if (isPrinted && isAlertFormula())
         return false;
     depend(dependency);
@@ -177,7 +177,7 @@ bool FLFormulaChecker::addFieldReference(const FLNode& at)
 {
     FLField& field = *at.field;
     addField(field);
-    FLFieldTime time = field.getEvaluationTime();
+    const FLFieldTime time = field.getEvaluationTime();
     if (mustBeConstant() && time != FLFieldTime::constant)
         return reportError(codes::constantRequired, &at);
     if (time == FLFieldTime::recurring) {
@@ -218,11 +218,11 @@ bool FLFormulaChecker::addFieldReference(const FLNode& at)
 
 bool FLFormulaChecker::isAlertConstant(FLField& field, const FLNode& at)
 {
-    bool isRecurring = field.getEvaluationTime() == FLFieldTime::recurring;
+    const bool isRecurring = field.getEvaluationTime() == FLFieldTime::recurring;
     if (!m_interface.isEvaluatedWithin(field, *m_formula))
         return reportError(isRecurring ? codes::fieldNotConstantForAlert : codes::previousFieldNotConstant, &at);
     if (!m_interface.isEvaluatedWithinList(field, *m_formula)) {
-        KTCode code = isRecurring ? codes::otherFormulaLevelNotConstant : codes::otherFormulaFieldNotConstant;
+        const KTCode code = isRecurring ? codes::otherFormulaLevelNotConstant : codes::otherFormulaFieldNotConstant;
         return reportError(code, &at);
     }
     return true;
@@ -230,7 +230,7 @@ bool FLFormulaChecker::isAlertConstant(FLField& field, const FLNode& at)
 
 bool FLFormulaChecker::addSpecialVariable(FLField& field)
 {
-    FLFieldTime time = field.getEvaluationTime();
+    const FLFieldTime time = field.getEvaluationTime();
     if (time == FLFieldTime::recurring) {
         depend(FLDependency::recurring);
         if (m_time == FLEvaluationTime::beforeReadingRecords)
@@ -280,12 +280,12 @@ bool FLFormulaChecker::addDependenciesOf(FLFormula& other, const FLNode& at)
     if (compiled->has(FLDependency::recurring))
         depend(FLDependency::recurring);
     bool isTooLate = compiled->has(FLDependency::recurring) && m_time == FLEvaluationTime::beforeReadingRecords;
-    bool needsReading =
+    const bool needsReading =
         getKind() == FLFormulaKind::groupSelection || getKind() == FLFormulaKind::whileReading || isAlertFormula();
     if (needsReading && compiled->getEvaluationTime() == FLFieldTime::printTime)
         isTooLate = true;
 
-    bool isAllowed = !isTooLate && allows(FLDependency::summaries) && allows(FLDependency::printTime)
+    const bool isAllowed = !isTooLate && allows(FLDependency::summaries) && allows(FLDependency::printTime)
         && allows(FLDependency::runningTotals) && allows(FLDependency::totalPageCount)
         && (getKind() != FLFormulaKind::formulaField || allows(FLDependency::alerts))
         && allows(FLDependency::pageValues);

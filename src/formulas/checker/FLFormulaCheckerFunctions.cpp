@@ -15,9 +15,9 @@ bool FLFormulaChecker::checkFunctionCall(FLNodePtr& call)
         return reportError(codes::notInCustomFunction, &name);
 
     // Whether a blob is null can be asked, although its value can't be used.
-    FLFunctionId id = name.function;
+    const FLFunctionId id = name.function;
     const FLNode* argument = call->second.get();
-    bool testsBlob = id >= FLFunctionId::PreviousIsNull && id <= FLFunctionId::NextIsNull && argument
+    const bool testsBlob = id >= FLFunctionId::PreviousIsNull && id <= FLFunctionId::NextIsNull && argument
         && argument->kind == FLNodeKind::fieldReference && argument->field->getValueType() == RDValueType::blob;
     if (!testsBlob && !checkExpression(call->second))
         return false;
@@ -30,7 +30,7 @@ bool FLFormulaChecker::checkFunctionCall(FLNodePtr& call)
         call = newNumberLiteral(flTimes100(*constant), false, call->textStart, call->textEnd);
         return true;
     }
-    std::span<const FLFunctionSignature> signatures = getSignatures(id);
+    const std::span<const FLFunctionSignature> signatures = getSignatures(id);
     if (signatures.empty())
         return reportError(codes::errorInParseTree, &name);
     if (signatures.front().check)
@@ -42,7 +42,7 @@ bool FLFormulaChecker::checkFunctionCall(FLNodePtr& call)
 
 bool FLFormulaChecker::checkArgumentCount(const FLNode& call, std::size_t least, std::size_t most)
 {
-    std::uint32_t count = listLength(call.second.get());
+    const std::uint32_t count = listLength(call.second.get());
     if (count > most)
         return reportError(codes::tooManyArguments, listItem(call.second.get(), static_cast<std::uint32_t>(most)));
     return count >= least || reportError(codes::notEnoughArguments, &call);
@@ -60,7 +60,7 @@ bool FLFormulaChecker::fetchArguments(FLNodePtr& call, std::uint32_t least, std:
 // How well a signature fits: by the arguments that agree with it, from the first one on, then by their number.
 static std::size_t getFit(const FLFunctionSignature& signature, std::span<FLNodePtr* const> arguments)
 {
-    std::size_t count = arguments.size();
+    const std::size_t count = arguments.size();
     std::size_t agreeing = 0;
     while (agreeing < std::min<std::size_t>(count, signature.mostArguments)) {
         const FLRequirement& requirement = signature.arguments[agreeing];
@@ -69,7 +69,7 @@ static std::size_t getFit(const FLFunctionSignature& signature, std::span<FLNode
             break;
         ++agreeing;
     }
-    bool hasRightCount = count >= signature.leastArguments && count <= signature.mostArguments;
+    const bool hasRightCount = count >= signature.leastArguments && count <= signature.mostArguments;
     return 2 * agreeing + (hasRightCount ? 1 : 0);
 }
 
@@ -116,7 +116,7 @@ bool FLFormulaChecker::checkArguments(FLNodePtr& call, std::span<const FLFunctio
 // Choose (n, value, value, …), IIf (condition, value, value), Switch (condition, value, condition, value, …)
 bool FLFormulaChecker::checkChoiceCall(FLNodePtr& call)
 {
-    FLFunctionId id = call->first->function;
+    const FLFunctionId id = call->first->function;
     if (!(id == FLFunctionId::IIf ? checkArgumentCount(*call, 3, 3) : checkArgumentCount(*call, 2, maxItems)))
         return false;
     std::vector<FLNodePtr*> arguments = listSlots(call->second);
@@ -125,7 +125,7 @@ bool FLFormulaChecker::checkChoiceCall(FLNodePtr& call)
 
     std::vector<FLNodePtr*> values;
     for (std::size_t i = 0; i < arguments.size(); ++i) {
-        bool isValue = id == FLFunctionId::Switch ? i % 2 != 0 : i != 0;
+        const bool isValue = id == FLFunctionId::Switch ? i % 2 != 0 : i != 0;
         if (isValue)
             values.push_back(arguments[i]);
         else if (!require(**arguments[i], id == FLFunctionId::Choose ? wanted::aNumber : wanted::aBoolean))
@@ -147,13 +147,13 @@ bool FLFormulaChecker::checkBoundCall(FLNodePtr& call)
     if (!checkArgumentCount(*call, 1, 1))
         return false;
     const FLNode& argument = *call->second;
-    FLType base = baseTypeOf(argument.type);
+    const FLType base = baseTypeOf(argument.type);
     if (rangeTypeOf(argument.type) == FLType::none)
         return reportError(codes::numberCurrencyOrDateRequired, &argument);
     if (!isRangeType(argument.type)) {
         call = newBooleanLiteral(true, call->textStart, call->textEnd);
         return true;
     }
-    bool comparesEnds = call->first->function >= FLFunctionId::IncludesLowerBound;
+    const bool comparesEnds = call->first->function >= FLFunctionId::IncludesLowerBound;
     return makeComparison(*call, comparesEnds ? base : FLType::none, FLType::boolean);
 }

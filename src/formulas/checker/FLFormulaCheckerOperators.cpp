@@ -183,7 +183,7 @@ constexpr Arithmetic arithmetic[] = {
 
 bool FLFormulaChecker::checkArithmetic(FLNode& node, const FLRequirement& left)
 {
-    FLNodeKind operation = node.kind == FLNodeKind::integerDivide ? FLNodeKind::divide : node.kind;
+    const FLNodeKind operation = node.kind == FLNodeKind::integerDivide ? FLNodeKind::divide : node.kind;
     const FLRequirement* otherwise = nullptr;
     for (const Arithmetic& row : arithmetic) {
         if (row.operation != operation || row.left != node.first->type)
@@ -209,8 +209,8 @@ bool FLFormulaChecker::checkAdd(FLNode& node)
     FLNodePtr& left = node.first;
     FLNodePtr& right = node.second;
     if (areAlike(left->type, right->type)) {
-        bool areRanges = isRangeType(left->type) || isRangeType(right->type);
-        bool areArrays = areRanges || isArrayType(left->type) || isArrayType(right->type);
+        const bool areRanges = isRangeType(left->type) || isRangeType(right->type);
+        const bool areArrays = areRanges || isArrayType(left->type) || isArrayType(right->type);
         if ((areRanges && !(toRange(left) && toRange(right))) || !promote(left, right)
             || (areArrays && !(toArray(left) && toArray(right))))
             return false;
@@ -266,7 +266,7 @@ bool FLFormulaChecker::checkLess(FLNode& node)
     if (isRangeType(left->type) && isScalarType(right->type))
         mirror();
 
-    FLType base = baseTypeOf(left->type);
+    const FLType base = baseTypeOf(left->type);
     if (!wanted::anOrderedScalar.types.contains(base))
         return reportError(codes::orderedScalarRequired, left.get());
     if (isRangeType(left->type) || baseTypeOf(right->type) != base)
@@ -299,9 +299,9 @@ bool FLFormulaChecker::checkIn(FLNode& node)
         return false;
 
     // Texts are also looked for in a single text.
-    FLType type = left->type;
+    const FLType type = left->type;
     if (baseTypeOf(right->type) != type || (right->type == type && type != string)) {
-        FLType set = type == boolean ? booleanArray : type == string ? string : rangeTypeOf(type);
+        const FLType set = type == boolean ? booleanArray : type == string ? string : rangeTypeOf(type);
         return reportError(messageFor(set), right.get());
     }
     return makeComparison(node, type, boolean);
@@ -313,7 +313,7 @@ bool FLFormulaChecker::checkRange(FLNode& node)
 {
     if (node.second && !promote(node.first, node.second, DayTime::end))
         return false;
-    FLType type = node.first->type;
+    const FLType type = node.first->type;
     return require(*node.first, wanted::anOrderedScalar) && (!node.second || requireType(*node.second, type))
         && makeComparison(node, type, rangeTypeOf(type));
 }

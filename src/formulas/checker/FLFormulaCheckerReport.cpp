@@ -80,7 +80,7 @@ bool FLFormulaChecker::checkRecordCall(FLNodePtr& call)
         return becomes(FLNodeKind::evaluateAfterCall, FLType::number);
     case FLFunctionId::PreviousValue:
     case FLFunctionId::NextValue: {
-        bool isPrevious = call->first->function == FLFunctionId::PreviousValue;
+        const bool isPrevious = call->first->function == FLFunctionId::PreviousValue;
         return require(*argument, wanted::aScalar) && requireNeighbour()
             && becomes(isPrevious ? FLNodeKind::previousCall : FLNodeKind::nextCall, argument->type);
     }
@@ -116,7 +116,7 @@ bool FLFormulaChecker::checkDefaultAttribute(FLNodePtr& call)
     }
 
     const FLField& formula = m_formula->asField();
-    RDValueType type = formula.getValueType();
+    const RDValueType type = formula.getValueType();
     if (type != RDValueType::number && type != RDValueType::boolean && type != RDValueType::string)
         return reportError(codes::compilerMessage, name);
     call->type = formulaTypeOf(type);
@@ -195,7 +195,7 @@ static constexpr struct SpecialVariable {
 
 bool FLFormulaChecker::checkSpecialVariableCall(FLNodePtr& call)
 {
-    FLFunctionId function = call->first->function;
+    const FLFunctionId function = call->first->function;
     auto row = std::ranges::find(specialVariables, function, &SpecialVariable::function);
     if (row == std::end(specialVariables))
         return reportError(codes::errorInParseTree, call->first.get());
@@ -219,7 +219,7 @@ bool FLFormulaChecker::checkAlertCall(FLNodePtr& call)
     KTRef<FLAlert> alert = m_interface.findAlert(name.low.text);
     if (!alert)
         return reportError(codes::alertUnknown, &name);
-    bool isCondition = getKind() == FLFormulaKind::recordSelection || getKind() == FLFormulaKind::reportCondition;
+    const bool isCondition = getKind() == FLFormulaKind::recordSelection || getKind() == FLFormulaKind::reportCondition;
     if (!isCondition && !requirePrintTime(*call))
         return false;
 
@@ -247,14 +247,14 @@ bool FLFormulaChecker::checkAlertCall(FLNodePtr& call)
 bool FLFormulaChecker::checkUserFunctionCall(FLNodePtr& call)
 {
     FLNode& name = *call->first;
-    std::vector<FLNodePtr*> arguments = listSlots(call->second);
+    const std::vector<FLNodePtr*> arguments = listSlots(call->second);
     std::vector<FLType> types;
     for (const FLNodePtr* argument : arguments)
         types.push_back((*argument)->type);
 
     const FLUserFunctionManager& functions = m_interface.getUserFunctions();
     std::uint16_t index = name.userFunction;
-    FLFunctionMatch match = functions.findFunctionMatch(index, types);
+    const FLFunctionMatch match = functions.findFunctionMatch(index, types);
     if (match != FLFunctionMatch::found)
         return reportWrongUserFunction(*call, match, index);
     name.userFunction = index;
@@ -282,7 +282,7 @@ bool FLFormulaChecker::reportWrongUserFunction(const FLNode& call, FLFunctionMat
 {
     const FLNode& name = *call.first;
     const FLUserFunctionInfo* info = m_interface.getUserFunctions().getFunctionInfo(name.userFunction);
-    std::size_t parameterCount = info ? info->parameterTypes.size() : 0;
+    const std::size_t parameterCount = info ? info->parameterTypes.size() : 0;
     FLNode* arguments = call.second.get();
     switch (match) {
     case FLFunctionMatch::found:
@@ -294,8 +294,8 @@ bool FLFormulaChecker::reportWrongUserFunction(const FLNode& call, FLFunctionMat
     case FLFunctionMatch::tooFewArguments:
         return reportError(codes::notEnoughArguments, &call);
     case FLFunctionMatch::wrongArgumentType: {
-        FLType type = index < parameterCount ? typeOfUdfParameter(info->parameterTypes[index]) : FLType::none;
-        KTCode message = type == FLType::stringRange ? codes::stringRequired : messageFor(type);
+        const FLType type = index < parameterCount ? typeOfUdfParameter(info->parameterTypes[index]) : FLType::none;
+        const KTCode message = type == FLType::stringRange ? codes::stringRequired : messageFor(type);
         return reportError(message, listItem(arguments, index));
     }
     case FLFunctionMatch::noMatch:
@@ -318,7 +318,7 @@ bool FLFormulaChecker::checkCustomFunctionCall(FLNodePtr& call)
     const FLCompiledFormula* compiled = function->getCompiled();
     if (!compiled || !compiled->prototype)
         return reportError(codes::errorInParseTree, call.get());
-    for (FLDependency dependency : {FLDependency::currentDate, FLDependency::stringComparison}) {
+    for (const FLDependency dependency : {FLDependency::currentDate, FLDependency::stringComparison}) {
         if (compiled->has(dependency))
             depend(dependency);
     }

@@ -36,7 +36,7 @@ bool FLFormulaChecker::checkAssign(FLNode& node)
 
     readVariable(node.second);
     const FLNode& value = *node.second;
-    bool isResult = isUnassigned(target->type) && target->low.text.equalsNoCase(m_resultVariable);
+    const bool isResult = isUnassigned(target->type) && target->low.text.equalsNoCase(m_resultVariable);
     if (isResult && !isCustomFunction() && isArrayType(value.type))
         return reportError(codes::resultIsArray, &value);
     if (isResult && !isCustomFunction() && isRangeType(value.type))
@@ -73,7 +73,7 @@ bool FLFormulaChecker::checkSubscript(FLNode& node)
         readVariable(node.first);
     readVariable(node.second);
     FLNode& index = *node.second;
-    FLType type = node.first->type;
+    const FLType type = node.first->type;
     if (type != FLType::string && !isArrayType(type))
         return reportError(codes::stringOrArrayRequired, node.first.get());
 
@@ -144,7 +144,7 @@ bool FLFormulaChecker::checkBranches(FLNode& node)
     }
 
     if (areAlike(thenBranch->type, elseBranch->type)) {
-        bool areRanges = isRangeType(thenBranch->type) || isRangeType(elseBranch->type);
+        const bool areRanges = isRangeType(thenBranch->type) || isRangeType(elseBranch->type);
         if ((areRanges && !(toRange(thenBranch) && toRange(elseBranch))) || !promote(thenBranch, elseBranch))
             return false;
     }
@@ -169,7 +169,7 @@ bool FLFormulaChecker::checkFor(FLNode& node)
     std::vector<FLNodePtr*> header = listSlots(node.first);
     if (header.size() == 2) { // no step
         FLNodePtr& end = *header[1];
-        std::uint32_t position = end->textEnd;
+        const std::uint32_t position = end->textEnd;
         std::vector<FLNodePtr> items;
         items.push_back(std::move(end));
         items.push_back(newNumberLiteral(100, false, position, position));

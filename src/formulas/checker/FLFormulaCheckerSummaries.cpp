@@ -18,7 +18,7 @@ bool FLFormulaChecker::checkSummaryCall(FLNodePtr& call)
     const std::size_t first = hasParameter ? 1 : 0;
     const std::size_t required = first + (row.argument == RDSummaryArgument::field ? 2 : 1);
     std::array<FLNodePtr*, 5> slots {};
-    std::span arguments(slots.data(), required + (summary.isPercentage ? 4 : 2));
+    const std::span arguments(slots.data(), required + (summary.isPercentage ? 4 : 2));
     if (!fetchArguments(call, static_cast<std::uint32_t>(required), arguments))
         return false;
 
@@ -45,7 +45,7 @@ bool FLFormulaChecker::checkSummaryCall(FLNodePtr& call)
     const bool needsNumbers = row.needsNumbers() || (summary.isPercentage && row.result != RDSummaryResult::count);
     for (std::size_t i = first; i < required; ++i) {
         const FLNode& argument = **arguments[i];
-        bool isNumeric = argument.type == FLType::number || argument.type == FLType::currency;
+        const bool isNumeric = argument.type == FLType::number || argument.type == FLType::currency;
         if (needsNumbers && !isNumeric)
             return reportError(codes::numericFieldRequired, &argument);
         if (!isScalarType(argument.type))
@@ -60,8 +60,8 @@ bool FLFormulaChecker::checkSummaryCall(FLNodePtr& call)
 // Totals, extremes and counts of the values in an array, which the evaluator computes.
 bool FLFormulaChecker::checkSummaryOfArray(FLNode& call, const FLNode& array)
 {
-    FLType type = array.type;
-    FLType base = baseTypeOf(type);
+    const FLType type = array.type;
+    const FLType base = baseTypeOf(type);
     switch (call.first->function) {
     case FLFunctionId::Maximum:
     case FLFunctionId::Minimum:
@@ -82,7 +82,7 @@ bool FLFormulaChecker::checkSummaryOfArray(FLNode& call, const FLNode& array)
     default: {
         if (type != FLType::numberArray && type != FLType::currencyArray)
             return reportError(codes::numericFieldRequired, &array);
-        bool isVariance =
+        const bool isVariance =
             call.first->function == FLFunctionId::Variance || call.first->function == FLFunctionId::PopulationVariance;
         call.type = isVariance ? FLType::number : base;
         return true;
@@ -97,7 +97,8 @@ bool FLFormulaChecker::requireSummarizable(const FLNode& argument, FLField*& out
     out = requireField(argument);
     if (!out)
         return false;
-    bool canBeSummarized = out->getEvaluationTime() == FLFieldTime::recurring && isOrdinaryValue(out->getValueType());
+    const bool canBeSummarized =
+        out->getEvaluationTime() == FLFieldTime::recurring && isOrdinaryValue(out->getValueType());
     return canBeSummarized || reportError(codes::fieldCannotBeSummarized, &argument);
 }
 
@@ -156,8 +157,8 @@ bool FLFormulaChecker::findGroup(
 
     std::optional<std::uint32_t> index = 0;
     if (conditionName) {
-        std::u16string_view name = conditionName->low.text;
-        bool isLiteral = conditionName->kind == FLNodeKind::stringLiteral;
+        const std::u16string_view name = conditionName->low.text;
+        const bool isLiteral = conditionName->kind == FLNodeKind::stringLiteral;
         switch (field->getValueType()) {
         case RDValueType::boolean:
             index = isLiteral ? m_interface.findBooleanGroupCondition(name) : std::nullopt;
@@ -231,9 +232,9 @@ KTResult<FLFieldUse> FLFormulaChecker::findField(FLFormulaInterface& formulaInte
     FLFormulaChecker checker(formulaInterface, nullptr, results);
     FLNodePtr root = TRY(parseCall(formulaInterface, text));
     if (root->kind == FLNodeKind::functionCall) {
-        FLFunctionId function = root->first->function;
-        bool isSummary = function >= FLFunctionId::Sum && function <= FLFunctionId::PercentOfDistinctCount;
-        bool isFound = checker.checkExpression(root->second)
+        const FLFunctionId function = root->first->function;
+        const bool isSummary = function >= FLFunctionId::Sum && function <= FLFunctionId::PercentOfDistinctCount;
+        const bool isFound = checker.checkExpression(root->second)
             && (isSummary                                 ? checker.checkSummaryCall(root)
                     : function == FLFunctionId::GroupName ? checker.checkGroupNameCall(root)
                                                           : checker.checkSpecialVariableCall(root));

@@ -65,7 +65,7 @@ bool FLFormulaChecker::checkExpression(FLNodePtr& slot)
     }
     for (std::size_t i = chain.size(); i-- > 0;) {
         FLNodePtr& link = *chain[i];
-        bool isLast = i + 1 == chain.size();
+        const bool isLast = i + 1 == chain.size();
         if (link->kind != FLNodeKind::functionCall) { // which checks its arguments itself
             if (isLast && !checkExpression(link->first))
                 return false;
@@ -165,7 +165,7 @@ bool FLFormulaChecker::requireType(const FLNode& operand, FLType type)
 {
     if (operand.type == type && !isUnassigned(type)) // a value without a type is none
         return true;
-    bool isArrayOfIt = isScalarType(type) && operand.type == arrayTypeOf(type);
+    const bool isArrayOfIt = isScalarType(type) && operand.type == arrayTypeOf(type);
     return reportError(isArrayOfIt ? codes::arrayMustBeSubscripted : messageFor(type), &operand);
 }
 
@@ -240,7 +240,7 @@ bool FLFormulaChecker::toDateTime(FLNodePtr& slot, DayTime time)
 
 bool FLFormulaChecker::toRange(FLNodePtr& slot)
 {
-    FLType type = slot->type;
+    const FLType type = slot->type;
     if (isRangeType(type))
         return true;
     if (rangeTypeOf(type) == FLType::none)
@@ -251,7 +251,7 @@ bool FLFormulaChecker::toRange(FLNodePtr& slot)
 
 bool FLFormulaChecker::toArray(FLNodePtr& slot)
 {
-    FLType type = slot->type;
+    const FLType type = slot->type;
     if (isArrayType(type))
         return true;
     if (!isScalarType(type) && !isRangeType(type))
@@ -279,9 +279,9 @@ bool FLFormulaChecker::promote(FLNodePtr& left, FLNodePtr& right, DayTime ofRigh
 
 bool FLFormulaChecker::coerce(FLNodePtr& slot, FLType type)
 {
-    FLType base = baseTypeOf(type);
-    bool canBecomeCurrency = base == FLType::currency && isNumericType(slot->type);
-    bool canBecomeDateTime = base == FLType::dateTime && isDateType(slot->type);
+    const FLType base = baseTypeOf(type);
+    const bool canBecomeCurrency = base == FLType::currency && isNumericType(slot->type);
+    const bool canBecomeDateTime = base == FLType::dateTime && isDateType(slot->type);
     if (baseTypeOf(slot->type) == base || canBecomeCurrency || canBecomeDateTime) {
         if (isRangeType(type) && !toRange(slot))
             return false;
@@ -297,11 +297,11 @@ bool FLFormulaChecker::coerceToCommonType(std::span<FLNodePtr* const> values, FL
 {
     common = (*values.front())->type;
     for (FLNodePtr* value : values.subspan(1)) {
-        FLType type = (*value)->type;
+        const FLType type = (*value)->type;
         if (!areAlike(common, type))
             return requireType(**value, common);
-        bool isRange = isRangeType(common) || isRangeType(type);
-        bool isArray = isArrayType(common) || isArrayType(type);
+        const bool isRange = isRangeType(common) || isRangeType(type);
+        const bool isArray = isArrayType(common) || isArrayType(type);
         // Currency amounts come after numbers, and date-times after dates.
         common = std::max(baseTypeOf(common), baseTypeOf(type));
         if (isRange)

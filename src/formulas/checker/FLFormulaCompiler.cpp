@@ -29,9 +29,9 @@ static KTCode refuseResult(FLFormula& formula, KTCode code)
 
 KTCode FLFormulaCompiler::compileWithResultType(FLFormula& formula, RDValueType type)
 {
-    bool isNumeric = type == RDValueType::number || type == RDValueType::currency;
-    bool isBoolean = type == RDValueType::boolean;
-    std::uint32_t size = isNumeric ? 8 : isBoolean ? 2 : 131070;
+    const bool isNumeric = type == RDValueType::number || type == RDValueType::currency;
+    const bool isBoolean = type == RDValueType::boolean;
+    const std::uint32_t size = isNumeric ? 8 : isBoolean ? 2 : 131070;
     formula.setValueType(type, size);
     TRY(compile(formula));
     if (formula.asField().getValueType() == type)

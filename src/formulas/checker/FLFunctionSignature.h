@@ -19,7 +19,7 @@ struct FLFunctionSignature {
         , mostArguments(static_cast<std::uint8_t>(takes.size()))
         , dependencies([&] {
             unsigned long long bits = 0;
-            for (FLDependency dependency : dependsOn)
+            for (const FLDependency dependency : dependsOn)
                 bits |= 1ULL << static_cast<unsigned>(dependency);
             return bits;
         }())

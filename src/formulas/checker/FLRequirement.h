@@ -11,7 +11,7 @@ public:
     constexpr FLTypeSet() = default;
     constexpr FLTypeSet(std::initializer_list<FLType> types)
     {
-        for (FLType type : types)
+        for (const FLType type : types)
             m_bits |= 1U << static_cast<std::uint32_t>(type);
     }
 

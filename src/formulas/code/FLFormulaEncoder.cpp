@@ -92,7 +92,7 @@ void FLFormulaEncoder::writeJump(FLOpcode opcode, const FLNode& node, Jumps& jum
 
 void FLFormulaEncoder::arrive(const Jumps& jumps)
 {
-    for (std::uint32_t jump : jumps)
+    for (const std::uint32_t jump : jumps)
         (*m_code)[jump].number = getPosition();
 }
 
@@ -100,7 +100,7 @@ void FLFormulaEncoder::arrive(const Jumps& jumps)
 
 void FLFormulaEncoder::emit(FLNode* node)
 {
-    int depth = m_depth;
+    const int depth = m_depth;
     if (node)
         emitNode(*node);
     else
@@ -319,11 +319,11 @@ void FLFormulaEncoder::emitFunctionCall(FLNode& node)
 // Takes the arguments of a call from the stack. The code before it adds the default values of all optional parameters.
 void FLFormulaEncoder::emitFunctionDefinition(FLNode& node)
 {
-    int depth = m_depth;
+    const int depth = m_depth;
     std::vector<FLFormulaVariable*> variables;
     std::uint32_t optionalCount = 0;
     for (FLNode* rest = node.first.get(); rest;) {
-        bool isLast = rest->kind != FLNodeKind::listCell;
+        const bool isLast = rest->kind != FLNodeKind::listCell;
         FLNode* parameter = isLast ? rest : rest->first.get();
         if (parameter && parameter->kind == FLNodeKind::optionalParameter) {
             emit(parameter->second.get());
@@ -390,7 +390,7 @@ void FLFormulaEncoder::emitSequence(FLNode& sequence)
 // With all its else-ifs.
 void FLFormulaEncoder::emitIf(FLNode& first)
 {
-    int depth = m_depth;
+    const int depth = m_depth;
     Jumps done;
     FLNode* rest = &first;
     for (; rest && rest->kind == FLNodeKind::ifStatement; rest = rest->second->second.get()) {
@@ -411,9 +411,9 @@ void FLFormulaEncoder::emitIf(FLNode& first)
 
 void FLFormulaEncoder::emitWhile(FLNode& node)
 {
-    int depth = m_depth;
+    const int depth = m_depth;
     Exit exit {.depth = depth, .jumps = {}};
-    std::uint32_t start = getPosition();
+    const std::uint32_t start = getPosition();
     emit(node.first.get());
     writeJump(FLOpcode::LoopTest, node, exit.jumps);
     m_depth = depth;
@@ -432,10 +432,10 @@ void FLFormulaEncoder::emitWhile(FLNode& node)
 
 void FLFormulaEncoder::emitDoWhile(FLNode& node)
 {
-    std::uint32_t start = getPosition();
+    const std::uint32_t start = getPosition();
     m_whileLoops.push_back({.depth = m_depth, .jumps = {}});
     emitStatement(node.first.get(), node);
-    Jumps exits = std::move(m_whileLoops.back().jumps);
+    const Jumps exits = std::move(m_whileLoops.back().jumps);
     m_whileLoops.pop_back();
     emit(node.second.get());
     write(FLOpcode::Not, node);
@@ -451,7 +451,7 @@ void FLFormulaEncoder::emitFor(FLNode& node)
     if (listLength(node.first.get()) != held)
         return fail(codes::errorEncodingTree, node);
     emitList(node.first.get());
-    std::uint32_t start = getPosition();
+    const std::uint32_t start = getPosition();
     m_forLoops.push_back({.depth = m_depth, .jumps = {}});
     writeJump(FLOpcode::ForTest, node, m_forLoops.back().jumps);
     emitStatement(node.second.get(), node);
@@ -466,18 +466,18 @@ void FLFormulaEncoder::emitFor(FLNode& node)
 // Statements may occur in the middle of an expression, whose operands are then on the stack.
 void FLFormulaEncoder::emitExit(const FLNode& node)
 {
-    bool isFor = node.kind == FLNodeKind::exitFor;
-    bool isWhile = node.kind == FLNodeKind::exitWhile;
+    const bool isFor = node.kind == FLNodeKind::exitFor;
+    const bool isWhile = node.kind == FLNodeKind::exitWhile;
     std::vector<Exit>& exits = isFor ? m_forLoops : isWhile ? m_whileLoops : m_functions;
     if (exits.empty()) {
-        bool isBasic = m_formula->getSyntax() == FLSyntax::basic;
+        const bool isBasic = m_formula->getSyntax() == FLSyntax::basic;
         return fail(isFor  ? codes::exitForOutsideLoop
                 : !isWhile ? codes::errorEncodingTree
                 : isBasic  ? codes::exitDoOutsideLoop
                            : codes::exitWhileOutsideLoop,
             node);
     }
-    int surplus = m_depth - exits.back().depth;
+    const int surplus = m_depth - exits.back().depth;
     if (!isFor || surplus > 0)
         writePops(surplus, node);
     if (node.kind == FLNodeKind::exitFunction)

@@ -27,9 +27,9 @@ private:
 
     bool leave(FLNodePtr& slot) override
     {
-        bool isSecondConstant = takeAnswer(slot->second);
-        bool isFirstConstant = takeAnswer(slot->first);
-        bool isConstant = isConstantNode(*slot, isFirstConstant, isSecondConstant);
+        const bool isSecondConstant = takeAnswer(slot->second);
+        const bool isFirstConstant = takeAnswer(slot->first);
+        const bool isConstant = isConstantNode(*slot, isFirstConstant, isSecondConstant);
         if (isConstant && slot->kind != FLNodeKind::thenElse) { // which has no value of its own
             parts.resize(m_firstParts.back());
             parts.push_back(&slot);
@@ -43,7 +43,7 @@ private:
     {
         if (!child)
             return true;
-        bool isConstant = m_answers.back();
+        const bool isConstant = m_answers.back();
         m_answers.pop_back();
         return isConstant;
     }
@@ -74,7 +74,7 @@ private:
         default:
             if (isLiteral(node))
                 return true;
-            bool isOperator = (node.kind >= percent && node.kind <= greater) || node.kind == equal
+            const bool isOperator = (node.kind >= percent && node.kind <= greater) || node.kind == equal
                 || (node.kind >= andOperator && node.kind <= imp) || node.kind == like || node.kind == startsWith
                 || (node.kind >= toRange && node.kind <= toDateTimeRangeArray);
             return isOperator && isFirstConstant && isSecondConstant;
@@ -89,7 +89,7 @@ private:
 bool FLFormulaSimplifier::isConstantFunction(const FLNode& name) const
 {
     using enum FLFunctionId;
-    FLFunctionId id = name.function;
+    const FLFunctionId id = name.function;
     auto isBetween = [=](FLFunctionId first, FLFunctionId last) { return first <= id && id <= last; };
     if (id == UserFunction) {
         const FLUserFunctionManager& functions = m_interface.getUserFunctions();
@@ -113,7 +113,7 @@ bool FLFormulaSimplifier::isConstantField(FLField& field) const
 {
     if (!m_triesParts)
         return false;
-    bool isCompiledForEachRun = m_formula->isCompiledForEachRun();
+    const bool isCompiledForEachRun = m_formula->isCompiledForEachRun();
     if (field.getFieldKind() == FLFieldKind::parameter) {
         FLFieldValues values;
         return !m_options.keepsParameters && m_interface.hasContextUnlessDocumentFlag(isCompiledForEachRun)
@@ -147,7 +147,7 @@ KTCode FLFormulaSimplifier::foldConstants(FLNodePtr& root)
 // tried, but then an error is an error of the formula.
 KTCode FLFormulaSimplifier::evaluateConstant(FLNodePtr& slot)
 {
-    KTErrorChain errorsBefore = GetKTErrorChain();
+    const KTErrorChain errorsBefore = GetKTErrorChain();
     std::vector<FLFormulaValue> values;
     KTCode error = run(*slot, listLength(slot.get()), values);
     if (error.succeeded())
@@ -182,8 +182,8 @@ bool FLFormulaSimplifier::takeRoomFor(const FLFormulaValue& value)
 {
     if (value.kind == FLValueKind::range || value.kind == FLValueKind::array)
         return std::ranges::all_of(value.elements(), [this](const auto& element) { return takeRoomFor(element); });
-    std::u16string_view text = value.kind == FLValueKind::string ? value.text.view() : std::u16string_view();
-    std::size_t size = roomForNode + text.size();
+    const std::u16string_view text = value.kind == FLValueKind::string ? value.text.view() : std::u16string_view();
+    const std::size_t size = roomForNode + text.size();
     if (size > m_room || text.find(u'\0') != text.npos)
         return false;
     m_room -= size;
@@ -247,7 +247,7 @@ static FLNode::End endOf(FLFormulaValue& value)
 // The literal takes the place of the node in the text. None for values that no formula can write.
 static FLNodePtr newLiteral(FLFormulaValue& value, const FLNode& replaced)
 {
-    bool isRange = value.kind == FLValueKind::range;
+    const bool isRange = value.kind == FLValueKind::range;
     const LiteralKind& kind = literalKinds[static_cast<std::size_t>(isRange ? value.parts->elementKind : value.kind)];
     auto literal = std::make_unique<FLNode>(isRange ? kind.range : kind.single, replaced.textStart, replaced.textEnd);
     if (isRange) {
@@ -313,7 +313,7 @@ static bool neverRuns(const FLNode& loop)
     if (!std::ranges::all_of(values, [](auto* node) { return node && node->kind == FLNodeKind::numberLiteral; }))
         return false;
     auto [start, end, step] = values;
-    FLCompareOp beyond = step->low.number >= 0 ? FLCompareOp::greater : FLCompareOp::less;
+    const FLCompareOp beyond = step->low.number >= 0 ? FLCompareOp::greater : FLCompareOp::less;
     return compareNumbers(start->low.number, beyond, end->low.number);
 }
 
@@ -344,7 +344,7 @@ private:
             break;
         case FLNodeKind::xorOperator:
         case FLNodeKind::eqv: {
-            bool neutral = slot->kind == FLNodeKind::eqv;
+            const bool neutral = slot->kind == FLNodeKind::eqv;
             if (isBoolean(first, neutral))
                 replaceByChild(slot, &FLNode::second);
             else if (isBoolean(second, neutral))
@@ -361,7 +361,7 @@ private:
             break;
         case FLNodeKind::ifStatement:
             if (isBoolean(first, true) || isBoolean(first, false)) {
-                bool condition = first->boolean;
+                const bool condition = first->boolean;
                 replaceByChild(slot, &FLNode::second);
                 replaceByChild(slot, condition ? &FLNode::first : &FLNode::second);
             } else {
@@ -418,9 +418,9 @@ void FLFormulaSimplifier::foldSelect(FLNodePtr& slot)
             return;
         FLNodePtr assignment = std::move(*selected);
         *selected = std::move(assignment->second);
-        KTErrorChain errorsBefore = GetKTErrorChain();
+        const KTErrorChain errorsBefore = GetKTErrorChain();
         std::vector<FLFormulaValue> results;
-        KTCode error = run(condition, 1, results);
+        const KTCode error = run(condition, 1, results);
         assignment->second = std::move(*selected);
         if (error.failed() || results.size() != 1) {
             dropErrorsSince(errorsBefore);

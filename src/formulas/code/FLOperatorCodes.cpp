@@ -174,7 +174,7 @@ static_assert(std::size(rows) < 256);
 
 bool takes(FLType wanted, const FLNodePtr& operand)
 {
-    FLType type = operand ? operand->type : FLType::none;
+    const FLType type = operand ? operand->type : FLType::none;
     return wanted == any || wanted == type || (wanted == anyArray && isArrayType(type));
 }
 

@@ -61,19 +61,19 @@ std::uint32_t measureMid(std::uint32_t size, const FLNode* start, const FLNode* 
         return maxSize;
     if (2 * *first > size)
         return 4;
-    double rest = size - 2 * (*first - 1);
+    const double rest = size - 2 * (*first - 1);
     return limited(2 * (count ? std::min(2 * (*count + 1), rest) : rest));
 }
 
 std::uint32_t measureReplace(std::uint32_t size, const FLNode& wanted, const FLNode& replacement)
 {
     // A text that isn't known yet may have a single unit.
-    std::uint32_t found = isLiteralText(&wanted) ? wanted.size - emptySize : sizeof(char16_t);
-    std::uint32_t put = replacement.size - emptySize;
+    const std::uint32_t found = isLiteralText(&wanted) ? wanted.size - emptySize : sizeof(char16_t);
+    const std::uint32_t put = replacement.size - emptySize;
     if (found == 0 || found >= put)
         return size;
-    std::uint32_t units = size - emptySize;
-    std::uint32_t mostMatches = units / found;
+    const std::uint32_t units = size - emptySize;
+    const std::uint32_t mostMatches = units / found;
     return limited(static_cast<double>(mostMatches) * put + units % found + emptySize);
 }
 
@@ -125,7 +125,7 @@ double lengthOf(const FLNode* text, double usual)
 {
     if (!text)
         return usual;
-    double length = text->size / 2.0 - 1;
+    const double length = text->size / 2.0 - 1;
     return isLiteralText(text) ? length : std::max(length, usual);
 }
 
@@ -135,7 +135,7 @@ double measureNumber(const FLNode* picture, const FLNode* decimals, const FLNode
     double wholeDigits = 18;
     double decimalDigits = numberOf(decimals).value_or(10);
     if (isLiteralText(picture)) {
-        std::u16string_view text = picture->low.text;
+        const std::u16string_view text = picture->low.text;
         separators = static_cast<double>(std::ranges::count(text, u','));
         wholeDigits = picture->low.text.find(u"."); // -1 without one
         decimalDigits = static_cast<double>(text.size()) - wholeDigits - 1;
@@ -158,12 +158,12 @@ double measureDateTime(const FLNode* picture, double usual, double designatorLen
 // The value as ToText writes it, with its further arguments.
 std::uint32_t measureText(const FLNode& value, const Arguments& format = {})
 {
-    bool hasPicture = !format.empty() && isText(*format[0]);
+    const bool hasPicture = !format.empty() && isText(*format[0]);
     const FLNode* picture = hasPicture ? format[0] : nullptr;
     const FLNode* second = argument(format, hasPicture ? 1 : 0);
     const FLNode* third = argument(format, hasPicture ? 2 : 1);
     const FLNode* fourth = argument(format, hasPicture ? 3 : 2);
-    double designator = std::max(lengthOf(second, 10), lengthOf(third, 10));
+    const double designator = std::max(lengthOf(second, 10), lengthOf(third, 10));
     double length = 0;
     switch (value.type) {
     case FLType::string:
@@ -290,8 +290,8 @@ private:
     {
         std::size_t n = 0;
         for (const FLNode* parameter : itemsOf(parameters)) {
-            std::size_t i = n++;
-            bool isOptional = parameter->kind == FLNodeKind::optionalParameter;
+            const std::size_t i = n++;
+            const bool isOptional = parameter->kind == FLNodeKind::optionalParameter;
             const FLNode& variable = isOptional ? *parameter->first : *parameter;
             std::uint32_t* size = isText(variable) ? findSize(variable) : nullptr;
             if (!size)
@@ -484,6 +484,6 @@ KTResult<std::uint32_t> FLStringSizeEstimator::estimate(FLFormulaInterface& form
     std::span<FLFormulaVariable* const> variables, FLNodePtr& root)
 {
     CustomCalls customCalls;
-    std::uint32_t size = TRY(Estimation(formulaInterface, formula, customCalls).measure(root, variables));
+    const std::uint32_t size = TRY(Estimation(formulaInterface, formula, customCalls).measure(root, variables));
     return std::min(size, maxSize);
 }

@@ -26,7 +26,7 @@ void FLTableFormula::discardCompiledState()
 {
     if (!m_compiled)
         return;
-    std::vector<FLFormulaVariable*> variables = std::move(m_compiled->variables);
+    const std::vector<FLFormulaVariable*> variables = std::move(m_compiled->variables);
     m_compiled.reset();
     for (FLFormulaVariable* variable : variables)
         variable->releaseUse();

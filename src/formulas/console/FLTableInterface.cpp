@@ -48,7 +48,7 @@ std::optional<FLFormulaValue> valueOfTree(const FLNode& node, FLType type)
 {
     constexpr std::uint8_t toHigh = rangeFlags::noLow, fromLow = rangeFlags::noHigh;
     const FLNode *first = node.first.get(), *second = node.second.get();
-    FLType base = baseTypeOf(type);
+    const FLType base = baseTypeOf(type);
     switch (node.kind) {
     case FLNodeKind::numberLiteral:
         if (base != FLType::number && base != FLType::currency)
@@ -101,8 +101,8 @@ std::optional<FLFormulaValue> valueOfTree(const FLNode& node, FLType type)
 FLTableField* FLTableInterface::addField(std::string_view name, std::string_view type, std::string_view previous,
     std::string_view current, std::string_view next)
 {
-    bool isMemo = type == "memo", isBlob = type == "blob";
-    FLType formulaType = isMemo || isBlob ? FLType::string : parseValueTypeName(KTString::fromUtf8(type));
+    const bool isMemo = type == "memo", isBlob = type == "blob";
+    const FLType formulaType = isMemo || isBlob ? FLType::string : parseValueTypeName(KTString::fromUtf8(type));
     if (formulaType == FLType::none)
         return nullptr;
 
@@ -116,7 +116,7 @@ FLTableField* FLTableInterface::addField(std::string_view name, std::string_view
         field->time = FLFieldTime::constant;
     }
     FLRecord record = FLRecord::previous;
-    for (std::string_view literal : {previous, current, next}) {
+    for (const std::string_view literal : {previous, current, next}) {
         if (!literal.empty() && literal != "null") {
             auto tree = parseFormula(*this, FLTableFormula(KTString::fromUtf8(literal)));
             auto value = tree.succeeded() && *tree ? valueOfTree(**tree, formulaType) : std::nullopt;
@@ -234,7 +234,7 @@ FLFormulaOutcome FLTableInterface::run(FLTableFormula& formula, const FLEvaluati
     if (code.succeeded())
         code = getEvaluator().evaluate(formula, caseSensitive, context);
     if (code.failed()) {
-        KTErrorChain errors = GetKTErrorChain(code);
+        const KTErrorChain errors = GetKTErrorChain(code);
         auto error = findFormulaErrorInfo(errors, &formula);
         if (!error)
             return {errors.getFirstErrorString(), true, 0, 0};
@@ -254,10 +254,10 @@ FLFormulaOutcome FLTableInterface::run(FLTableFormula& formula, const FLEvaluati
 std::string FLTableInterface::evaluate(std::string_view text, FLSyntax syntax, FLFormulaKind kind)
 {
     FLTableFormula formula(KTString::fromUtf8(text), syntax, kind);
-    FLFormulaOutcome outcome = run(formula);
+    const FLFormulaOutcome outcome = run(formula);
     if (!outcome.isError)
         return outcome.text.toUtf8();
-    KTString place = formula.text.mid(
+    const KTString place = formula.text.mid(
         static_cast<std::int32_t>(outcome.textStart), static_cast<std::int32_t>(outcome.textEnd - outcome.textStart));
     return "error: " + outcome.text.toUtf8() + " <" + place.toUtf8() + ">";
 }

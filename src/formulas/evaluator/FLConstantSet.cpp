@@ -12,12 +12,12 @@ static std::optional<std::uint64_t> keyOf(std::u16string_view text)
     while (text.ends_with(u' ') || text.ends_with(u'\t'))
         text.remove_suffix(1);
     constexpr std::uint64_t spread = 0x9E3779B97F4A7C15;
-    bool isShort = text.size() <= sizeof(std::uint64_t);
+    const bool isShort = text.size() <= sizeof(std::uint64_t);
     std::uint64_t key = 0;
     std::uint32_t units = 0;
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         units |= unit;
-        bool isCapital = static_cast<std::uint32_t>(unit - u'A') < 26;
+        const bool isCapital = static_cast<std::uint32_t>(unit - u'A') < 26;
         key = (isShort ? key << 8 : key * spread) + unit + (isCapital ? u'a' - u'A' : 0);
     }
     if (units >= 0x80)
@@ -55,7 +55,7 @@ std::optional<bool> FLTextSet::contains(std::u16string_view text, bool caseSensi
     if (m_keys.size() > few) {
         isThere = std::ranges::binary_search(m_keys, *key);
     } else { // looks at all, as a way out in between can't be foreseen and costs more
-        for (std::uint64_t one : m_keys)
+        for (const std::uint64_t one : m_keys)
             isThere |= one == *key;
     }
     if (!isThere || !(caseSensitive || *key & isHash))

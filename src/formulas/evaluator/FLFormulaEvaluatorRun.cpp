@@ -20,7 +20,7 @@ static void storeText(FLFormulaResult& result, std::u16string_view text, std::ui
 {
     if (declaredSize >= sizeof(char16_t))
         text = KTUTF16SafeLeft(text, declaredSize / sizeof(char16_t) - 1);
-    std::size_t size = text.size() * sizeof(char16_t);
+    const std::size_t size = text.size() * sizeof(char16_t);
     result.bytes.resize(size + sizeof(char16_t));
     std::memcpy(result.bytes.data(), text.data(), size);
     std::memset(result.bytes.data() + size, 0, sizeof(char16_t));

@@ -29,8 +29,8 @@ void joinInstructions(FLProgram& program)
     for (std::size_t i = 0; i < all.size(); ++i) {
         if (isAt(i, FLOperation::forStep) && isNumber(*all[i].value) && isAt(i + 1, FLOperation::jump)
             && isAt(all[i + 1].index, FLOperation::forTest)) {
-            std::size_t body = all[i + 1].index + 1;
-            bool isCalculation = body + 5 == i && all[body + 3].index != all[i].index
+            const std::size_t body = all[i + 1].index + 1;
+            const bool isCalculation = body + 5 == i && all[body + 3].index != all[i].index
                 && (isAt(body, FLOperation::assignSum) || isAt(body, FLOperation::assignDifference)
                     || isAt(body, FLOperation::assignProduct));
             all[i].operation = isCalculation ? FLOperation::repeatCalculation : FLOperation::nextRound;

@@ -15,7 +15,7 @@ FLMachine::Outcome FLMachine::fail(KTCode code)
 
 FLMachine::Outcome FLMachine::runAnew(const FLCode& code, int expectedResults)
 {
-    std::shared_ptr<FLProgram> program = decode(code, m_evaluator);
+    const std::shared_ptr<FLProgram> program = decode(code, m_evaluator);
     if (!program)
         return fail(codes::errorInFormulaCode);
     if (!code.program)
@@ -30,7 +30,7 @@ FLMachine::Outcome FLMachine::runProgram(FLProgram& program, int expectedResults
     if (m_evaluator.m_nesting > maxNesting || !reserveStack(program.depth))
         return fail(codes::formulaTooComplex);
 
-    struct Running {
+    const struct Running {
         Running(FLProgram& which, FLFormulaEvaluator::Run& itsRun)
             : program(which)
             , run(itsRun)
@@ -126,7 +126,7 @@ static bool areNumbers(std::span<FLFormulaValue, 3> loop)
 
 static bool hasAnotherRound(double counter, double end, double step)
 {
-    bool isWithin = step < 0 ? counter >= end : counter <= end;
+    const bool isWithin = step < 0 ? counter >= end : counter <= end;
     // Steps such as 0.001 add up to a little more than the end.
     return isWithin || compareNumbers(counter, FLCompareOp::equal, end);
 }
@@ -165,14 +165,15 @@ static void repeat(
     const double* a = &body[0].value->number;
     const double* b = &body[1].value->number;
     double* target = &body[3].value->number;
-    bool aIsTarget = a == target, aCounts = a == &loop.variable;
-    bool bIsTarget = b == target, bCounts = b == &loop.variable;
-    double firstA = *a, firstB = *b, result = *target, counter = loop.variable;
+    const bool aIsTarget = a == target, aCounts = a == &loop.variable;
+    const bool bIsTarget = b == target, bCounts = b == &loop.variable;
+    const double firstA = *a, firstB = *b;
+    double result = *target, counter = loop.variable;
     for (double next = counter + loop.step; count < limit && (loop.step < 0 ? next >= loop.end : next <= loop.end);
          next = counter + loop.step, ++count) {
         counter = next;
-        double left = aIsTarget ? result : aCounts ? counter : firstA;
-        double right = bIsTarget ? result : bCounts ? counter : firstB;
+        const double left = aIsTarget ? result : aCounts ? counter : firstA;
+        const double right = bIsTarget ? result : bCounts ? counter : firstB;
         result = operation(left, right);
     }
     *target = result;
@@ -238,10 +239,10 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             return true;
         };
         auto calculateAtOnce = [&] {
-            FLOperation operation = next->operation;
+            const FLOperation operation = next->operation;
             if (operation < FLOperation::add || operation > FLOperation::multiply || !isDouble(top[-1]))
                 return false;
-            double a = top[-1].number, b = top->number;
+            const double a = top[-1].number, b = top->number;
             --top;
             top->number = operation == FLOperation::multiply ? product(a, b)
                 : operation == FLOperation::add              ? sum(a, b)
@@ -282,9 +283,9 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             m_evaluator.m_top = top; // the field may be a formula
             const void* bytes = nullptr;
             KTRef<FLDataValue> holder;
-            KTCode code = m_evaluator.m_interface.getFieldBytes(
+            const KTCode code = m_evaluator.m_interface.getFieldBytes(
                 static_cast<FLRecord>(instruction.parameter), *instruction.field, bytes, holder);
-            RDValueType type = code.succeeded() && bytes ? instruction.field->getValueType() : RDValueType::none;
+            const RDValueType type = code.succeeded() && bytes ? instruction.field->getValueType() : RDValueType::none;
             if (program.hasSharedVariables)
                 findSharedVariables(program);
             ++top;
@@ -346,7 +347,7 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
         }
         case FLOperation::repeatCalculation: {
             const Instruction* body = instructions + next->index + 1;
-            Loop loop {top[-2].number, top[-1].number, top->number, instruction.value->number};
+            const Loop loop {top[-2].number, top[-1].number, top->number, instruction.value->number};
             constexpr std::uint32_t quickRounds = 1'000'000;
             const std::uint32_t stop = m_loopLimit - std::min(m_loopCount, m_loopLimit) > quickRounds
                 ? m_loopCount + quickRounds
@@ -367,7 +368,7 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
                 next = &test;
                 continue;
             }
-            bool goesOn = hasAnotherRound(variable.number, top[-1].number, top->number);
+            const bool goesOn = hasAnotherRound(variable.number, top[-1].number, top->number);
             next = goesOn ? &test + 1 : instructions + test.index;
             continue;
         }

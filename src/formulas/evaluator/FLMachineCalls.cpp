@@ -82,8 +82,8 @@ bool FLMachine::executeOther(const FLProgram& program, const Instruction& instru
     case SubtractDateNumber:
         return addDays(-1);
     case AddDateTime: {
-        std::int32_t date = evaluator.getDate(1);
-        std::int32_t time = evaluator.getTime(0);
+        const std::int32_t date = evaluator.getDate(1);
+        const std::int32_t time = evaluator.getTime(0);
         evaluator.popValues(2);
         evaluator.pushDateTime(date, time);
         return true;
@@ -163,7 +163,7 @@ std::optional<FLFormulaValue> FLMachine::fold(
     FLFormulaEvaluator& evaluator, std::span<const FLFormulaValue> operands, const Instruction& instruction)
 {
     // A failure shows when the code runs.
-    bool wasReporting = std::exchange(evaluator.m_isReporting, true);
+    const bool wasReporting = std::exchange(evaluator.m_isReporting, true);
     FLMachine machine(evaluator, *evaluator.m_run->formula, evaluator.m_run->caseSensitive);
     bool isDone = false;
     if (instruction.opcode == FLOpcode::MakeArray) { // perhaps of more elements than the stack holds
@@ -187,14 +187,14 @@ bool FLMachine::pushIsNull(FLRecord record, FLField& field)
     FLFormulaInterface& interface = m_evaluator.getInterface();
     if (field.holdsMultipleValues() || field.holdsRanges()) {
         FLFieldValues list;
-        if (KTCode code = interface.getFieldValues(record, field, list); code.failed())
+        if (const KTCode code = interface.getFieldValues(record, field, list); code.failed())
             return m_evaluator.raiseReceivedError(code);
         m_evaluator.pushBoolean(list.values.empty());
         return true;
     }
     const void* bytes = nullptr;
     KTRef<FLDataValue> holder;
-    if (KTCode code = interface.getFieldBytes(record, field, bytes, holder); code.failed())
+    if (const KTCode code = interface.getFieldBytes(record, field, bytes, holder); code.failed())
         return m_evaluator.raiseReceivedError(code);
     m_evaluator.pushBoolean(!bytes);
     return true;
@@ -215,7 +215,7 @@ bool FLMachine::getAlertCondition(FLAlert& alert, bool& isTriggered)
     isTriggered = false;
     if (!formula)
         return true;
-    if (KTCode code = m_evaluator.evaluate(*formula, m_run.caseSensitive); code.failed())
+    if (const KTCode code = m_evaluator.evaluate(*formula, m_run.caseSensitive); code.failed())
         return m_evaluator.raiseReceivedError(code);
     const FLFormulaResult& result = formula->getResult();
     std::int16_t value = 0;
@@ -260,15 +260,15 @@ bool FLMachine::pushAlertMessage(FLAlert& alert)
         m_evaluator.pushString({});
         return true;
     }
-    KTString message = alert.getDefaultMessage();
+    const KTString message = alert.getDefaultMessage();
     FLFormula* formula = formulaOf(alert.getMessageFormula());
     if (!formula) {
         m_evaluator.pushString(message);
         return true;
     }
     DefaultMessage defaultMessage(message, formula->asField());
-    FLEvaluationContext context {.defaultAttribute = &defaultMessage};
-    KTCode code = m_evaluator.evaluate(*formula, m_run.caseSensitive, context);
+    const FLEvaluationContext context {.defaultAttribute = &defaultMessage};
+    const KTCode code = m_evaluator.evaluate(*formula, m_run.caseSensitive, context);
     if (code.failed())
         return m_evaluator.raiseReceivedError(code);
     const FLFormulaResult& result = formula->getResult();
@@ -288,12 +288,12 @@ bool FLMachine::callCustomFunction(const Instruction& instruction)
         return m_evaluator.raiseWrongKind();
 
     FLFormulaEvaluator::Run caller = m_run;
-    int callerArgumentCount = std::exchange(m_argumentCount, instruction.parameter);
+    const int callerArgumentCount = std::exchange(m_argumentCount, instruction.parameter);
     m_run.formula = function;
     m_run.variables = {};
     m_run.frame = m_evaluator.m_top - instruction.parameter + 1;
     ++m_evaluator.m_nesting;
-    Outcome outcome = run(function->getCompiled()->code);
+    const Outcome outcome = run(function->getCompiled()->code);
     --m_evaluator.m_nesting;
 
     FLFormulaValue* result = m_run.frame;

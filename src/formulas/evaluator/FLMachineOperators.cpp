@@ -25,7 +25,7 @@ bool FLMachine::calculate(const Instruction& instruction)
         return true;
     }
     double a = m_evaluator.getNumber(1);
-    bool isWhole = IntDivideNumber <= instruction.opcode && instruction.opcode <= ModCurrencyByNumber;
+    const bool isWhole = IntDivideNumber <= instruction.opcode && instruction.opcode <= ModCurrencyByNumber;
     if (isWhole) {
         a = flRoundAt(a, 0);
         b = flRoundAt(b, 0);
@@ -69,7 +69,7 @@ bool FLMachine::addDays(int sign)
     std::optional<std::int32_t> days = m_evaluator.getInteger(0);
     if (!days || *days < -most || *days > most)
         return m_evaluator.raiseError(codes::dayCountOutOfRange);
-    std::int32_t date = m_evaluator.getDate(1);
+    const std::int32_t date = m_evaluator.getDate(1);
     if (date == noDate)
         m_evaluator.pushDate(noDate);
     else if (!m_evaluator.pushCheckedDate(std::int64_t {date} + sign * *days))
@@ -83,7 +83,7 @@ bool FLMachine::addSeconds(int sign)
     constexpr double exact = 9007199254740992; // 2^53
     if (!seconds || !(std::fabs(*seconds) < exact))
         return m_evaluator.raiseError(codes::numericOverflow);
-    std::int32_t time = m_evaluator.getTime(1);
+    const std::int32_t time = m_evaluator.getTime(1);
     m_evaluator.popValues(2);
     m_evaluator.pushTime(time == noTime ? noTime : NormalizeTime(time + sign * static_cast<std::int64_t>(*seconds)));
     return true;
@@ -91,14 +91,14 @@ bool FLMachine::addSeconds(int sign)
 
 bool FLMachine::addFractionalDays(int sign)
 {
-    double days = sign * flFromHundredths(m_evaluator.getNumber(0));
+    const double days = sign * flFromHundredths(m_evaluator.getNumber(0));
     return m_evaluator.pushDateTimePlusDays(m_evaluator.getDate(1), m_evaluator.getTime(1), days) && keepTop(2);
 }
 
 bool FLMachine::subtractDates()
 {
-    std::int32_t a = m_evaluator.getDate(1);
-    std::int32_t b = m_evaluator.getDate(0);
+    const std::int32_t a = m_evaluator.getDate(1);
+    const std::int32_t b = m_evaluator.getDate(0);
     m_evaluator.popValues(2);
     m_evaluator.pushNumber(a == noDate || b == noDate ? 0 : flTimes100(static_cast<double>(a) - b));
     return true;
@@ -106,8 +106,8 @@ bool FLMachine::subtractDates()
 
 bool FLMachine::subtractTimes()
 {
-    std::int32_t a = m_evaluator.getTime(1);
-    std::int32_t b = m_evaluator.getTime(0);
+    const std::int32_t a = m_evaluator.getTime(1);
+    const std::int32_t b = m_evaluator.getTime(0);
     m_evaluator.popValues(2);
     m_evaluator.pushNumber(a == noTime || b == noTime ? 0 : flTimes100(NormalizeTime(std::int64_t {a} - b)));
     return true;
@@ -131,7 +131,7 @@ bool FLMachine::subtractDateTimes()
 
 bool FLMachine::concatenateStrings()
 {
-    std::u16string_view b = m_evaluator.getString(0);
+    const std::u16string_view b = m_evaluator.getString(0);
     if (m_evaluator.getString(1).size() + b.size() > longestString)
         return m_evaluator.raiseError(codes::stringResultTooLong);
     if (m_run.error.failed())
@@ -169,7 +169,7 @@ static bool makeRange(FLFormulaValue& value)
     std::uint8_t flags = rangeFlags::bothIncluded;
     if (value.isNullDate())
         flags |= rangeFlags::noLow | rangeFlags::noHigh;
-    FLFormulaValue end = value;
+    const FLFormulaValue end = value;
     value = FLFormulaValue::ofRange(end, end, flags);
     return true;
 }
@@ -208,7 +208,7 @@ static bool makeDateTimeRange(FLFormulaValue& range)
 {
     if (range.kind != FLValueKind::range)
         return false;
-    std::uint8_t flags = range.parts->flags;
+    const std::uint8_t flags = range.parts->flags;
     bool isDone = flags & rangeFlags::lowIncluded ? makeDateTimeAtStart(range.low()) : makeDateTimeAtEnd(range.low());
     isDone &= flags & rangeFlags::highIncluded ? makeDateTimeAtEnd(range.high()) : makeDateTimeAtStart(range.high());
     if (flags & rangeFlags::noLow)

@@ -30,15 +30,15 @@ static bool fits(const FLFormulaValue& value, FLType type)
 // Makes a value that fits into one of just that type.
 static void adapt(FLFormulaValue& value, FLType type)
 {
-    FLValueKind kind = kindOfType(type);
+    const FLValueKind kind = kindOfType(type);
     if (value.kind == FLValueKind::integer)
         value.number = flTimes100(value.integer);
     value.kind = kind;
     if (kind != FLValueKind::range && kind != FLValueKind::array)
         return;
 
-    FLType elementType = kind == FLValueKind::array ? elementTypeOf(type) : baseTypeOf(type);
-    FLValueKind rangeElementKind = isRangeArrayType(type) ? kindOfType(baseTypeOf(type)) : FLValueKind::none;
+    const FLType elementType = kind == FLValueKind::array ? elementTypeOf(type) : baseTypeOf(type);
+    const FLValueKind rangeElementKind = isRangeArrayType(type) ? kindOfType(baseTypeOf(type)) : FLValueKind::none;
     FLFormulaValue::Parts& parts = *value.parts;
     if (parts.elementKind == kindOfType(elementType) && parts.rangeElementKind == rangeElementKind)
         return;
@@ -60,15 +60,15 @@ bool FLMachine::assign(FLFormulaValue& variable, const FLFormulaValue& value, FL
 // The arguments of a custom function lie at the bottom of its frame, the defaults of its optional parameters above.
 bool FLMachine::takeParameters(const FLProgram& program, const Instruction& instruction)
 {
-    int parameterCount = instruction.parameter;
-    int optionalCount = static_cast<int>(instruction.index);
-    int missingCount = parameterCount - m_argumentCount;
+    const int parameterCount = instruction.parameter;
+    const int optionalCount = static_cast<int>(instruction.index);
+    const int missingCount = parameterCount - m_argumentCount;
     if (missingCount < 0 || missingCount > optionalCount)
         return m_evaluator.raiseWrongKind();
     for (int i = 0; i < parameterCount; ++i) {
         if (i == missingCount)
             m_evaluator.popValues(optionalCount - missingCount);
-        std::uint32_t variable = program.parameters[static_cast<std::size_t>(i)];
+        const std::uint32_t variable = program.parameters[static_cast<std::size_t>(i)];
         if (!assign(*program.places[variable], m_evaluator.peekValue(0), program.variables[variable]->getType()))
             return false;
         m_evaluator.popValues(1);
@@ -95,7 +95,7 @@ static int countOf(const FLFormulaValue& array) { return static_cast<int>(array.
 bool FLMachine::subscriptString(const KTString& text)
 {
     std::optional<std::int32_t> subscript = m_evaluator.getRoundedInteger(0);
-    int count = subscript && *subscript < 0 ? CSGetCodePointCount(text) : 0;
+    const int count = subscript && *subscript < 0 ? CSGetCodePointCount(text) : 0;
     std::optional<int> place = placeOf(subscript, count, int {longestString});
     if (!place)
         return m_evaluator.raiseError(codes::stringSubscriptOutOfRange);
@@ -149,9 +149,9 @@ static std::optional<std::int32_t> roundedInteger(const FLFormulaValue& value)
 
 static std::optional<Selection> selectionOf(const FLFormulaValue& range, int count, int limit)
 {
-    std::uint8_t flags = range.parts->flags;
-    bool hasLow = !(flags & rangeFlags::noLow);
-    bool hasHigh = !(flags & rangeFlags::noHigh);
+    const std::uint8_t flags = range.parts->flags;
+    const bool hasLow = !(flags & rangeFlags::noLow);
+    const bool hasHigh = !(flags & rangeFlags::noHigh);
     bool lowIncluded = flags & rangeFlags::lowIncluded;
     bool highIncluded = flags & rangeFlags::highIncluded;
     std::optional<int> low = hasLow ? placeOf(roundedInteger(range.low()), count, limit) : 1;
@@ -163,7 +163,7 @@ static std::optional<Selection> selectionOf(const FLFormulaValue& range, int cou
         std::swap(lowIncluded, highIncluded);
     }
     high = std::max(*low, *high);
-    int end = std::min(hasHigh && !highIncluded ? *high - 1 : *high, count);
+    const int end = std::min(hasHigh && !highIncluded ? *high - 1 : *high, count);
     return Selection {std::min(end, hasLow && !lowIncluded ? *low : *low - 1), end};
 }
 

@@ -140,9 +140,9 @@ private:
         instruction.index = findVariable(variable);
         if (!m_isSound)
             return;
-        FLType type = variable->getType();
+        const FLType type = variable->getType();
         instruction.parameter = static_cast<std::uint16_t>(type);
-        bool isSingle = isScalarType(type) && type != FLType::string;
+        const bool isSingle = isScalarType(type) && type != FLType::string;
         if (instruction.opcode == FLOpcode::PushVariable)
             instruction.operation = isSingle ? FLOperation::pushSingle : FLOperation::push;
         else if (instruction.opcode == FLOpcode::StoreVariable && isSingle)
@@ -152,10 +152,10 @@ private:
     void setField(Instruction& instruction, FLField* field)
     {
         using enum FLOpcode;
-        FLOpcode opcode = instruction.opcode;
-        FLRecord record = opcode == PushPreviousFieldValue || opcode == PushPreviousIsNull ? FLRecord::previous
-            : opcode == PushNextFieldValue || opcode == PushNextIsNull                     ? FLRecord::next
-                                                                                           : FLRecord::current;
+        const FLOpcode opcode = instruction.opcode;
+        const FLRecord record = opcode == PushPreviousFieldValue || opcode == PushPreviousIsNull ? FLRecord::previous
+            : opcode == PushNextFieldValue || opcode == PushNextIsNull                           ? FLRecord::next
+                                                                                                 : FLRecord::current;
         instruction.parameter = static_cast<std::uint16_t>(record);
         instruction.field = field;
         m_isSound &= field != nullptr;
@@ -318,7 +318,7 @@ private:
             depths[index] = depth;
         };
         while (!ways.empty() && isConsistent) {
-            std::uint32_t index = ways.back();
+            const std::uint32_t index = ways.back();
             ways.pop_back();
             const Instruction& instruction = instructions[index];
             auto [takes, gives] = getEffect(index);

@@ -45,7 +45,7 @@ static bool hierarchy(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     std::optional<std::int32_t> group = evaluator.getInteger(0);
     if (!group)
         return evaluator.raiseError(codes::badNumberPicture);
-    bool asksForLevel = call.id == FLFunctionId::HierarchyLevel;
+    const bool asksForLevel = call.id == FLFunctionId::HierarchyLevel;
     KTResult<std::int32_t> answer = asksForLevel ? evaluator.getInterface().getHierarchyLevel(*group)
                                                  : evaluator.getInterface().countHierarchicalChildren(*group);
     if (answer.failed())
@@ -85,8 +85,9 @@ static bool timer(FLFormulaEvaluator& evaluator, FLFunctionCall&)
 static bool dateRange(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     auto index = static_cast<std::size_t>(call.id) - static_cast<std::size_t>(FLFunctionId::WeekToDateFromSun);
+    const auto findRange = getDateRangeFunctions()[index];
     KTDate low = noDate, high = noDate;
-    if (!getDateRangeFunctions()[index](evaluator.getInterface().getPrintDate(), low, high))
+    if (!findRange(evaluator.getInterface().getPrintDate(), low, high))
         return evaluator.raiseError(codes::yearOutOfRange);
     evaluator.pushDate(low);
     evaluator.pushDate(high);
@@ -98,7 +99,7 @@ static bool dateRange(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 // The date of the report: that of its special field, which a report can set, else today's.
 static KTResult<std::int32_t> getReportDate(FLFormulaInterface& interface)
 {
-    FLFieldUse field(TRY(interface.getSpecialVarField(FLSpecialField::printDate)));
+    const FLFieldUse field(TRY(interface.getSpecialVarField(FLSpecialField::printDate)));
     const void* bytes = nullptr;
     KTRef<FLDataValue> holder;
     if (field)
@@ -126,7 +127,7 @@ static bool nextNBusinessDays(FLFormulaEvaluator& evaluator, FLFunctionCall&)
         return evaluator.raiseReceivedError(start.code());
 
     std::vector<std::int32_t> dates;
-    KTCode code = interface.getNextBusinessDays(*start, *count, dates);
+    const KTCode code = interface.getNextBusinessDays(*start, *count, dates);
     if (code == codes::notImplemented)
         return evaluator.raiseReceivedError(code);
     if (code.failed())
@@ -138,7 +139,7 @@ static bool nextNBusinessDays(FLFormulaEvaluator& evaluator, FLFunctionCall&)
 
     std::vector<FLFormulaValue> elements;
     elements.reserve(dates.size());
-    for (std::int32_t date : dates)
+    for (const std::int32_t date : dates)
         elements.push_back(FLFormulaValue::ofDate(date));
     evaluator.popValues(1);
     evaluator.push(FLFormulaValue::ofArray(std::move(elements), FLValueKind::date));
@@ -150,7 +151,7 @@ static bool isBusinessDay(FLFormulaEvaluator& evaluator, FLFunctionCall&)
     FLFormulaInterface& interface = evaluator.getInterface();
     if (!interface.hasBusinessCalendar())
         return evaluator.raiseError(codes::noBusinessCalendar);
-    std::int32_t date = evaluator.getDate(0);
+    const std::int32_t date = evaluator.getDate(0);
     KTResult<bool> answer = date == noDate ? KTResult<bool>(false) : interface.isBusinessDay(date);
     if (answer.failed()) {
         return answer.code() == codes::notImplemented ? evaluator.raiseReceivedError(answer.code())
@@ -165,10 +166,10 @@ static bool isBusinessDay(FLFormulaEvaluator& evaluator, FLFunctionCall&)
 
 static bool pushValue(FLFormulaEvaluator& evaluator, FLFunctionCall& call, FLDataValue* value, RDValueType type)
 {
-    KTRef<FLDataValue> held(value);
+    const KTRef<FLDataValue> held(value);
     const void* buffer = nullptr;
     if (value) {
-        if (KTCode code = value->getValueBuffer(buffer); code.failed())
+        if (const KTCode code = value->getValueBuffer(buffer); code.failed())
             return evaluator.raiseReceivedError(code);
     }
     call.hasNoValue = !buffer;
@@ -187,14 +188,14 @@ static bool pushGridValue(
     FLFormulaEvaluator& evaluator, FLFunctionCall& call, std::u16string_view name, RDValueType type)
 {
     FLDataValue* value = evaluator.getInterface().findGridValue(evaluator.getContext().grid, name);
-    bool isMisfit = isTextType(typeOf(value)) && !isTextType(type);
+    const bool isMisfit = isTextType(typeOf(value)) && !isTextType(type);
     return pushValue(evaluator, call, isMisfit ? nullptr : value, type);
 }
 
 static bool defaultAttribute(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     FLDataValue* value = evaluator.getContext().defaultAttribute;
-    RDValueType type = typeOf(value);
+    const RDValueType type = typeOf(value);
     if (value && type != RDValueType::number && type != RDValueType::boolean && type != RDValueType::string)
         return evaluator.raiseError(codes::errorInFormulaCode);
     return pushValue(evaluator, call, value, type);
@@ -204,7 +205,7 @@ static bool currentFieldValue(FLFormulaEvaluator& evaluator, FLFunctionCall& cal
 {
     const FLEvaluationContext& context = evaluator.getContext();
     FLField* formatted = evaluator.getFormula().getFormattedField();
-    KTString gridGroup = context.currentFieldValue && formatted ? formatted->getGridGroupName() : KTString();
+    const KTString gridGroup = context.currentFieldValue && formatted ? formatted->getGridGroupName() : KTString();
     if (gridGroup.isEmpty())
         return pushValue(evaluator, call, context.currentFieldValue, typeOf(context.currentFieldValue));
 
@@ -215,7 +216,7 @@ static bool currentFieldValue(FLFormulaEvaluator& evaluator, FLFunctionCall& cal
 static bool gridRowColumnValue(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     FLGridContext* grid = evaluator.getContext().grid;
-    std::u16string_view name = evaluator.getString(0);
+    const std::u16string_view name = evaluator.getString(0);
     if (!grid)
         return pushValue(evaluator, call, nullptr, RDValueType::none);
     RDValueType type = RDValueType::none;
@@ -235,7 +236,7 @@ static bool iif(FLFormulaEvaluator& evaluator, FLFunctionCall&)
 // Nothing was selected: the default of the type that one of the arguments has.
 static bool pushDefaultOf(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, int argument)
 {
-    FLType type = typeOfValue(evaluator.peekValue(call.argumentCount - argument));
+    const FLType type = typeOfValue(evaluator.peekValue(call.argumentCount - argument));
     evaluator.popValues(call.argumentCount);
     evaluator.pushDefaultValue(type);
     return true;
@@ -243,7 +244,7 @@ static bool pushDefaultOf(FLFormulaEvaluator& evaluator, const FLFunctionCall& c
 
 static bool choose(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    double index = std::floor(flFromHundredths(evaluator.getNumber(call.argumentCount - 1)));
+    const double index = std::floor(flFromHundredths(evaluator.getNumber(call.argumentCount - 1)));
     if (!(index >= 1 && index < call.argumentCount))
         return pushDefaultOf(evaluator, call, 2);
     evaluator.keepArgument(call.argumentCount, static_cast<int>(index) + 1);

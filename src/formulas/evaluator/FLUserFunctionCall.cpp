@@ -18,7 +18,7 @@
 
 static bool promoteSingle(FLFormulaValue& value, FLType type)
 {
-    FLValueKind kind = kindOfType(type);
+    const FLValueKind kind = kindOfType(type);
     if (value.kind == FLValueKind::number && kind == FLValueKind::currency) {
         value.kind = kind;
     } else if (value.kind == FLValueKind::date && kind == FLValueKind::dateTime) {
@@ -31,9 +31,9 @@ static bool promoteSingle(FLFormulaValue& value, FLType type)
 // A single value is a range from itself to itself, and an array of one.
 static bool promote(FLFormulaValue& value, FLType type)
 {
-    FLType base = baseTypeOf(type);
+    const FLType base = baseTypeOf(type);
     if (isArrayType(type)) {
-        FLType elementType = elementTypeOf(type);
+        const FLType elementType = elementTypeOf(type);
         if (value.kind != FLValueKind::array) {
             if (!promote(value, elementType))
                 return false;
@@ -50,7 +50,7 @@ static bool promote(FLFormulaValue& value, FLType type)
         return promoteSingle(value.low(), base) && promoteSingle(value.high(), base);
     if (!promoteSingle(value, base))
         return false;
-    std::uint8_t open = value.isNullDate() ? rangeFlags::noLow | rangeFlags::noHigh : 0;
+    const std::uint8_t open = value.isNullDate() ? rangeFlags::noLow | rangeFlags::noHigh : 0;
     FLFormulaValue end = value;
     value = FLFormulaValue::ofRange(std::move(value), std::move(end), rangeFlags::bothIncluded | open);
     return true;
@@ -124,7 +124,7 @@ public:
         if (isRangeType(type))
             m_record.resultFlags = reinterpret_cast<std::uint8_t*>(addBlock(m_elementCount));
         m_textSize = request.textSize;
-        std::size_t singleCount = isRangeType(type) ? 2 * m_elementCount : m_elementCount;
+        const std::size_t singleCount = isRangeType(type) ? 2 * m_elementCount : m_elementCount;
         if (baseTypeOf(type) == FLType::string) {
             for (std::size_t i = 0; i < singleCount; ++i) {
                 char* text = reinterpret_cast<char*>(addBlock(m_textSize));
@@ -138,7 +138,7 @@ public:
     // Returns false if the function wrote more elements than fit, or a range without ends.
     bool pushResult(FLFormulaEvaluator& evaluator, FLType type) const
     {
-        std::size_t count = isArrayType(type) ? m_record.elementCount : 1;
+        const std::size_t count = isArrayType(type) ? m_record.elementCount : 1;
         if (count > m_elementCount)
             return evaluator.raiseError(codes::errorInFormulaCode);
         for (std::size_t i = 0; i < count; ++i) {
@@ -147,7 +147,7 @@ public:
                 pushSingle(evaluator, element, baseTypeOf(type));
                 continue;
             }
-            std::uint8_t flags = m_record.resultFlags[i] ^ rangeFlags::bothIncluded;
+            const std::uint8_t flags = m_record.resultFlags[i] ^ rangeFlags::bothIncluded;
             if (!(flags & rangeFlags::noLow))
                 pushSingle(evaluator, element, baseTypeOf(type));
             if (!(flags & rangeFlags::noHigh))
@@ -167,7 +167,7 @@ private:
     {
         switch (value.kind) {
         case FLValueKind::range: {
-            std::size_t size = sizeOfSingle(typeOfValue(value.low()));
+            const std::size_t size = sizeOfSingle(typeOfValue(value.low()));
             write(target, value.low());
             write(target + size, value.high());
             break;
@@ -184,7 +184,7 @@ private:
             std::memcpy(target, &value.time, sizeof value.time);
             break;
         case FLValueKind::string: {
-            std::string text = MakeMBCSFromANSI(value.text);
+            const std::string text = MakeMBCSFromANSI(value.text);
             auto* copy = addBlock(text.size() + 1);
             std::memcpy(copy, text.c_str(), text.size() + 1);
             std::memcpy(target, &copy, sizeof copy);
@@ -242,7 +242,7 @@ static bool raiseHostError(
     case udfResult::ownError: {
         char16_t* text = nullptr;
         host.UdfHostErrorHandler(&record, result, &text);
-        KTString message = text;
+        const KTString message = text;
         if (text)
             host.UdfHostFreeString(text);
         return evaluator.raiseError(codes::userFunctionMessage, message);
@@ -270,15 +270,15 @@ bool FLMachine::callUserFunction(const Instruction& instruction)
     FLUserFunctionManager& manager = interface.getUserFunctions();
     auto index = static_cast<std::uint16_t>(instruction.index);
     const FLUserFunctionInfo* info = manager.getFunctionInfo(index);
-    FLType resultType = info ? typeOfUdfResult(info->resultType) : FLType::none;
+    const FLType resultType = info ? typeOfUdfResult(info->resultType) : FLType::none;
     if (resultType == FLType::none || info->parameterTypes.size() != instruction.parameter)
         return m_evaluator.raiseWrongKind();
 
     Call call;
     for (int i = 0; i < instruction.parameter; ++i) {
-        FLType type = typeOfUdfParameter(info->parameterTypes[static_cast<std::size_t>(i)]);
+        const FLType type = typeOfUdfParameter(info->parameterTypes[static_cast<std::size_t>(i)]);
         FLFormulaValue value = m_evaluator.peekValue(instruction.parameter - 1 - i);
-        bool isTooLarge = value.kind == FLValueKind::array && value.elements().size() > mostElements;
+        const bool isTooLarge = value.kind == FLValueKind::array && value.elements().size() > mostElements;
         if (type == FLType::none || isTooLarge || !promote(value, type))
             return m_evaluator.raiseWrongKind();
         call.addArgument(value, type);
@@ -286,7 +286,7 @@ bool FLMachine::callUserFunction(const Instruction& instruction)
     call.record().job = info->library.isEmpty() ? interface.getCurrentValueHolder() : nullptr;
     const UdfHost& host = manager.getHost();
     call.prepareResult(host, index, *info, resultType);
-    if (std::int32_t result = host.UdfHostCallUFEntry(index, &call.record()); result != udfResult::success)
+    if (const std::int32_t result = host.UdfHostCallUFEntry(index, &call.record()); result != udfResult::success)
         return raiseHostError(m_evaluator, host, call.record(), result);
     m_evaluator.popValues(instruction.parameter);
     return call.pushResult(m_evaluator, resultType);

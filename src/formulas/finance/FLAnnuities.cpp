@@ -7,7 +7,7 @@ static double accumulate(double rate, double periods)
 {
     if (rate == 0)
         return periods;
-    double exponent = periods * std::log1p(rate);
+    const double exponent = periods * std::log1p(rate);
     if (std::fabs(exponent) < 1)
         return std::expm1(exponent) / rate; // exact for the smallest rates, too
     return (std::pow(1 + rate, periods) - 1) / rate;
@@ -39,7 +39,7 @@ double flPayment(const FLAnnuity& annuity)
 // What bears interest after some of the payments. Growth less payments would lose all digits at high rates.
 static double owedAfter(const FLAnnuity& annuity, double periods)
 {
-    double growth = std::pow(1 + annuity.rate, periods);
+    const double growth = std::pow(1 + annuity.rate, periods);
     return (annuity.presentValue * growth * accumulate(annuity.rate, annuity.periods - periods)
                - annuity.futureValue * accumulate(annuity.rate, periods))
         / accumulatePayments(annuity);
@@ -54,10 +54,10 @@ double flInterest(const FLAnnuity& annuity, double period)
 
 double flPeriods(const FLAnnuity& annuity)
 {
-    double owed = annuity.presentValue + annuity.futureValue;
+    const double owed = annuity.presentValue + annuity.futureValue;
     if (annuity.rate == 0)
         return -owed / annuity.payment;
-    double payment = (1 + annuity.rate * annuity.type) * annuity.payment;
+    const double payment = (1 + annuity.rate * annuity.type) * annuity.payment;
     return std::log1p(-owed * annuity.rate / (annuity.presentValue * annuity.rate + payment))
         / std::log1p(annuity.rate);
 }
@@ -73,7 +73,7 @@ double FLRateFunction::valueAt(double rate) const
 {
     FLAnnuity annuity = m_annuity;
     annuity.rate = rate;
-    if (double factor = growth(annuity); std::isinf(factor)) // only the sign is left
+    if (const double factor = growth(annuity); std::isinf(factor)) // only the sign is left
         return (annuity.presentValue + (1 / rate + annuity.type) * annuity.payment) * factor;
     return annuity.futureValue - flFutureValue(annuity);
 }

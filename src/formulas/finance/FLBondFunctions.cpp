@@ -15,7 +15,7 @@ static bool hasDates(const FLFinancialCall& call) { return call.getDate(1) != no
 
 static bool days360(FLFinancialCall& call)
 {
-    FLBasis basis = call.getBoolean(3) ? FLBasis::european30 : FLBasis::american30;
+    const FLBasis basis = call.getBoolean(3) ? FLBasis::european30 : FLBasis::american30;
     return call.returnNumber(hasDates(call) ? flDayCount(call.getDate(1), call.getDate(2), basis).days : 0);
 }
 
@@ -33,7 +33,7 @@ static bool yearFraction(FLFinancialCall& call)
 static bool coupon(FLFinancialCall& call)
 {
     using enum FLFunctionId;
-    KTDate settlement = call.getDate(1), maturity = call.getDate(2);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2);
     FLCouponPeriod period;
     if (!call.requireEarlier(1, 2) || !call.requireFrequency(3) || !call.requireBasis(4)
         || !call.take(flCouponPeriod(settlement, maturity, call.getFrequency()), period))
@@ -43,12 +43,12 @@ static bool coupon(FLFinancialCall& call)
     if (call.getId() == CoupNum)
         return call.returnNumber(period.couponCount);
 
-    FLBasis basis = call.getBasis();
-    std::int32_t elapsed = flDayCount(period.start, settlement, basis).days;
+    const FLBasis basis = call.getBasis();
+    const std::int32_t elapsed = flDayCount(period.start, settlement, basis).days;
     if (call.getId() == CoupDayBS)
         return call.returnNumber(elapsed);
-    FLDayCount whole = flDayCount(period.start, period.end, basis);
-    double days = basis == FLBasis::actual ? whole.days : whole.yearBasis / call.getFrequency();
+    const FLDayCount whole = flDayCount(period.start, period.end, basis);
+    const double days = basis == FLBasis::actual ? whole.days : whole.yearBasis / call.getFrequency();
     if (call.getId() == CoupDays)
         return call.returnNumber(days);
     // CoupDaysNC. Counted by itself, the rest might not complete the period of 30-day months.
@@ -61,15 +61,15 @@ static bool coupon(FLFinancialCall& call)
 // DISC, IntRate and YieldDisc: what is gained in a year, as a part of the redemption or of the price.
 static bool gainInYear(FLFinancialCall& call)
 {
-    double price = call.getNumber(3), redemption = call.getNumber(4);
-    double whole = call.getId() == FLFunctionId::DISC ? redemption : price;
+    const double price = call.getNumber(3), redemption = call.getNumber(4);
+    const double whole = call.getId() == FLFunctionId::DISC ? redemption : price;
     return call.requireEarlier(1, 2) && call.requirePositive(3) && call.requirePositive(4) && call.requireBasis(5)
         && call.returnNumber((redemption - price) / whole / countDays(call, 1, 2).years());
 }
 
 static bool discountedPrice(FLFinancialCall& call)
 {
-    double discount = call.getNumber(3), redemption = call.getNumber(4);
+    const double discount = call.getNumber(3), redemption = call.getNumber(4);
     return call.requireEarlier(1, 2) && call.requirePositive(3) && call.requirePositive(4) && call.requireBasis(5)
         && call.returnNumber(redemption - countDays(call, 1, 2).years() * redemption * discount);
 }
@@ -78,7 +78,7 @@ static bool received(FLFinancialCall& call)
 {
     if (!call.requireEarlier(1, 2) || !call.requirePositive(3) || !call.requirePositive(4) || !call.requireBasis(5))
         return false;
-    double part = 1 - countDays(call, 1, 2).years() * call.getNumber(4);
+    const double part = 1 - countDays(call, 1, 2).years() * call.getNumber(4);
     return part > 0 ? call.returnNumber(call.getNumber(3) / part) : call.raiseError(codes::numericOverflow);
 }
 
@@ -92,13 +92,13 @@ static bool interestAtMaturity(FLFinancialCall& call)
 // PriceMat and YieldMat
 static bool maturitySecurity(FLFinancialCall& call)
 {
-    bool isPrice = call.getId() == FLFunctionId::PriceMat;
-    double given = call.getNumber(5);
+    const bool isPrice = call.getId() == FLFunctionId::PriceMat;
+    const double given = call.getNumber(5);
     if (!call.requireEarlier(1, 2) || !call.requireEarlier(3, 1) || !call.requireNotNegative(4)
         || !call.require(5, isPrice ? given >= 0 : given > 0) || !call.requireBasis(6))
         return false;
-    FLDayCount fromIssue = countDays(call, 3, 1);
-    FLMaturitySecurity security {.rate = call.getNumber(4),
+    const FLDayCount fromIssue = countDays(call, 3, 1);
+    const FLMaturitySecurity security {.rate = call.getNumber(4),
         .fromIssue = fromIssue.years(),
         .untilMaturity = countDays(call, 1, 2).days / fromIssue.yearBasis,
         .length = countDays(call, 3, 2).days / fromIssue.yearBasis};
@@ -108,17 +108,17 @@ static bool maturitySecurity(FLFinancialCall& call)
 // TBillEq, TBillPrice and TBillYield. A bill runs for a year at most.
 static bool treasuryBill(FLFinancialCall& call)
 {
-    KTDate settlement = call.getDate(1), maturity = call.getDate(2);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2);
     if (!call.requireEarlier(1, 2) || !call.requirePositive(3))
         return false;
     std::int32_t year = 0, month = 0, day = 0;
     DateToYearMonthDay(settlement, year, month, day);
-    KTDate limit = YearMonthDayToDate(year + 1, month, std::min(day, NDaysInMonth(year + 1, month)));
+    const KTDate limit = YearMonthDayToDate(year + 1, month, std::min(day, NDaysInMonth(year + 1, month)));
     if (!call.require(2, maturity <= limit))
         return false;
 
-    std::int32_t days = maturity - settlement;
-    double given = call.getNumber(3);
+    const std::int32_t days = maturity - settlement;
+    const double given = call.getNumber(3);
     if (call.getId() == FLFunctionId::TBillEq)
         return call.returnNumber(flBondEquivalentYield(given, days));
     if (call.getId() == FLFunctionId::TBillPrice)
@@ -130,18 +130,18 @@ static bool treasuryBill(FLFinancialCall& call)
 
 static bool accruedInterest(FLFinancialCall& call)
 {
-    KTDate issue = call.getDate(1), first = call.getDate(2), settlement = call.getDate(3);
+    const KTDate issue = call.getDate(1), first = call.getDate(2), settlement = call.getDate(3);
     if (!call.requireEarlier(1, 3) || !call.require(2, first != noDate) || !call.requirePositive(4)
         || !call.requirePositive(5) || !call.requireFrequency(6) || !call.requireBasis(7))
         return false;
-    std::int32_t frequency = call.getFrequency();
+    const std::int32_t frequency = call.getFrequency();
     FLCouponPosition atIssue, atSettlement;
     if (!call.take(flCouponPosition(issue, first, frequency, call.getBasis(), FLCouponPart::remaining), atIssue)
         || !call.take(
             flCouponPosition(settlement, first, frequency, call.getBasis(), FLCouponPart::elapsed), atSettlement))
         return false;
 
-    double periods = atIssue.couponCount == atSettlement.couponCount && call.getBasis() != FLBasis::actual
+    const double periods = atIssue.couponCount == atSettlement.couponCount && call.getBasis() != FLBasis::actual
         ? countDays(call, 1, 3).years() * frequency
         : atIssue.couponCount - atSettlement.couponCount - 1 + atIssue.fraction + atSettlement.fraction;
     return call.returnNumber(call.getNumber(5) * call.getNumber(4) / frequency * periods);
@@ -153,7 +153,7 @@ static bool readBond(FLFinancialCall& call, FLBondPriceFunction& bond)
     FLCouponPosition position;
     bond.rate = call.getNumber(3);
     bond.frequency = call.getFrequency();
-    bool isRead = call.take(
+    const bool isRead = call.take(
         flCouponPosition(call.getDate(1), call.getDate(2), bond.frequency, call.getBasis(), FLCouponPart::elapsed),
         position);
     bond.elapsed = position.fraction;
@@ -173,7 +173,7 @@ static bool price(FLFinancialCall& call)
 // A yield from which the search may start: coupons and gain in a year, for the mean of what is invested.
 static double guessYield(double years, double rate, double price, double redemption)
 {
-    double gain = redemption - price;
+    const double gain = redemption - price;
     return (100 * rate * years + gain) / (100 * years - (years * 0.5 + 0.25) * gain);
 }
 
@@ -193,40 +193,41 @@ static bool yield(FLFinancialCall& call)
 {
     FLBondPriceFunction bond;
     bond.redemption = call.getNumber(5);
-    double price = call.getNumber(4);
+    const double price = call.getNumber(4);
     if (!call.requireEarlier(1, 2) || !call.requireNotNegative(3) || !call.requirePositive(4)
         || !call.requireFrequency(6) || !call.requireBasis(7) || !readBond(call, bond))
         return false;
     if (bond.couponCount == 1)
         return call.returnNumber(bond.yieldOfLastPeriod(price, getRestOfLastPeriod(call, bond)));
-    double guess = guessYield((call.getDate(2) - call.getDate(1)) / 365.0, bond.rate, price, bond.redemption);
+    const double guess = guessYield((call.getDate(2) - call.getDate(1)) / 365.0, bond.rate, price, bond.redemption);
     return call.returnNumber(FLTargetFunction(price, bond).findRoot(guess), codes::numericMethodFailed);
 }
 
 static bool duration(FLFinancialCall& call)
 {
     FLBondPriceFunction bond;
-    double yield = call.getNumber(4);
-    double periodYield = yield / call.getWhole(5); // negative, too, with a negative frequency; no number for 0 / 0
+    const double yield = call.getNumber(4);
+    const double periodYield =
+        yield / call.getWhole(5); // negative, too, with a negative frequency; no number for 0 / 0
     if (!call.requireEarlier(1, 2) || !call.requireNotNegative(3) || !call.require(4, !(periodYield < 0))
         || !call.requireFrequency(5) || !call.requireBasis(6) || !readBond(call, bond))
         return false;
-    double duration = bond.duration(yield);
-    bool isModified = call.getId() == FLFunctionId::MDuration;
+    const double duration = bond.duration(yield);
+    const bool isModified = call.getId() == FLFunctionId::MDuration;
     return call.returnNumber(isModified ? duration / (1 + periodYield) : duration);
 }
 
 // OddFPrice and OddFYield
 static bool oddFirstPeriod(FLFinancialCall& call)
 {
-    KTDate settlement = call.getDate(1), maturity = call.getDate(2), issue = call.getDate(3), first = call.getDate(4);
-    double given = call.getNumber(6);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2), issue = call.getDate(3), first = call.getDate(4);
+    const double given = call.getNumber(6);
     if (!call.requireEarlier(3, 1) || !call.requireEarlier(1, 4) || !call.requireEarlier(4, 2)
         || !call.requireNotNegative(5) || !call.requireNotNegative(6) || !call.requirePositive(7)
         || !call.requireFrequency(8) || !call.requireBasis(9))
         return false;
 
-    std::int32_t frequency = call.getFrequency();
+    const std::int32_t frequency = call.getFrequency();
     FLCouponPosition atFirst, atIssue, atSettlement;
     if (!call.take(flCouponPosition(first, maturity, frequency, call.getBasis(), FLCouponPart::elapsed), atFirst)
         // The first coupon is one of the ordinary ones, or as good as one: 30 August for 31 August.
@@ -245,23 +246,23 @@ static bool oddFirstPeriod(FLFinancialCall& call)
     bond.frequency = frequency;
     if (call.getId() == FLFunctionId::OddFPrice)
         return call.returnNumber(bond.valueAt(given));
-    double guess = guessYield((maturity - settlement) / 365.25, bond.rate, given, bond.redemption);
+    const double guess = guessYield((maturity - settlement) / 365.25, bond.rate, given, bond.redemption);
     return call.returnNumber(FLTargetFunction(given, bond).findRoot(guess), codes::numericMethodFailed);
 }
 
 // OddLPrice and OddLYield
 static bool oddLastPeriod(FLFinancialCall& call)
 {
-    KTDate settlement = call.getDate(1), maturity = call.getDate(2), last = call.getDate(3);
-    double given = call.getNumber(5);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2), last = call.getDate(3);
+    const double given = call.getNumber(5);
     if (!call.requireEarlier(3, 1) || !call.requireEarlier(1, 2) || !call.requireNotNegative(4)
         || !call.requireNotNegative(5) || !call.requirePositive(6) || !call.requireFrequency(7)
         || !call.requireBasis(8))
         return false;
 
-    std::int32_t frequency = call.getFrequency();
-    bool has30Days = call.getBasis() == FLBasis::american30 || call.getBasis() == FLBasis::european30;
-    FLBasis basis = has30Days ? call.getBasis() : FLBasis::actual;
+    const std::int32_t frequency = call.getFrequency();
+    const bool has30Days = call.getBasis() == FLBasis::american30 || call.getBasis() == FLBasis::european30;
+    const FLBasis basis = has30Days ? call.getBasis() : FLBasis::actual;
     FLCouponPosition atSettlement, atMaturity;
     if (!call.take(flCouponPosition(settlement, last, frequency, basis, FLCouponPart::elapsed), atSettlement)
         || !call.take(flCouponPosition(maturity, last, frequency, basis,
@@ -269,7 +270,8 @@ static bool oddLastPeriod(FLFinancialCall& call)
             atMaturity))
         return false;
 
-    FLOddLastBond bond {.length = (has30Days ? 1 - atMaturity.fraction : atMaturity.fraction) - atMaturity.couponCount,
+    const FLOddLastBond bond {
+        .length = (has30Days ? 1 - atMaturity.fraction : atMaturity.fraction) - atMaturity.couponCount,
         .elapsed = atSettlement.fraction - atSettlement.couponCount,
         .redemption = call.getNumber(6),
         .rate = call.getNumber(4),

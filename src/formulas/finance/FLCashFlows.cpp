@@ -27,7 +27,7 @@ double FLXirrFunction::valueAt(double rate) const
 double flModifiedInternalRate(std::span<const double> values, double financeRate, double reinvestRate)
 {
     double received = 0; // at the end
-    for (double value : values)
+    for (const double value : values)
         received = received * (1 + reinvestRate) + std::max(value, 0.0);
     double paid = 0; // at the start
     for (std::size_t i = 0; i < values.size(); ++i) {

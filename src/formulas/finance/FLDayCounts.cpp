@@ -46,20 +46,20 @@ static FLDayCount countEuropean30(KTDate startDate, KTDate endDate)
 // The days of the year in which a span lies. Of more than a year it is the average of all years that it touches.
 static double actualYearBasis(KTDate startDate, KTDate endDate)
 {
-    Day start(startDate), end(endDate);
+    const Day start(startDate), end(endDate);
     if (start.year == end.year)
         return NDaysInYear(start.year);
 
     if (end.year == start.year + 1 && end.month == start.month && end.day == start.day)
         return endDate - startDate;
-    KTDate anniversary = flKeepCouponDay(startDate, YearMonthDayToDate(end.year, start.month, 1));
+    const KTDate anniversary = flKeepCouponDay(startDate, YearMonthDayToDate(end.year, start.month, 1));
     if (end.year == start.year + 1 && endDate < anniversary) {
-        KTDate march = YearMonthDayToDate(end.year, 3, 1);
+        const KTDate march = YearMonthDayToDate(end.year, 3, 1);
         if (endDate >= march - 1)
             return NDaysInYear(end.year);
         return march < anniversary ? 365 : NDaysInYear(start.year);
     }
-    double days = YearMonthDayToDate(end.year + 1, 1, 1) - YearMonthDayToDate(start.year, 1, 1);
+    const double days = YearMonthDayToDate(end.year + 1, 1, 1) - YearMonthDayToDate(start.year, 1, 1);
     return days / (end.year - start.year + 1);
 }
 
@@ -86,8 +86,8 @@ std::int32_t flMonthsPerPeriod(std::int32_t frequency) { return frequency == 1 ?
 
 KTDate flKeepCouponDay(KTDate reference, KTDate date)
 {
-    Day kept(reference), moved(date);
-    std::int32_t last = NDaysInMonth(moved.year, moved.month);
+    const Day kept(reference), moved(date);
+    const std::int32_t last = NDaysInMonth(moved.year, moved.month);
     return date - moved.day + (kept.isLastOfMonth() ? last : std::min(kept.day, last));
 }
 
@@ -103,7 +103,7 @@ std::optional<KTDate> flNextCouponDate(KTDate settlement, KTDate maturity, std::
 {
     // The coupon in the month of the settlement or in the first later one that has one.
     std::int32_t months = Day(settlement).monthNumber() - Day(maturity).monthNumber();
-    std::int32_t behind = months % monthsPerPeriod;
+    const std::int32_t behind = months % monthsPerPeriod;
     months += behind > 0 ? monthsPerPeriod - behind : -behind;
     std::optional<KTDate> date = moveCoupon(maturity, months, maturity);
     return date && *date <= settlement ? moveCoupon(*date, monthsPerPeriod, maturity) : date;
@@ -111,7 +111,7 @@ std::optional<KTDate> flNextCouponDate(KTDate settlement, KTDate maturity, std::
 
 std::optional<FLCouponPeriod> flCouponPeriod(KTDate settlement, KTDate maturity, std::int32_t frequency)
 {
-    std::int32_t months = flMonthsPerPeriod(frequency);
+    const std::int32_t months = flMonthsPerPeriod(frequency);
     std::optional<KTDate> next = flNextCouponDate(settlement, maturity, months);
     std::optional<KTDate> previous = next ? moveCoupon(*next, -months, maturity) : next;
     if (!previous)
@@ -125,12 +125,12 @@ std::optional<FLCouponPosition> flCouponPosition(
     std::optional<FLCouponPeriod> period = flCouponPeriod(settlement, maturity, frequency);
     if (!period)
         return {};
-    bool isRemaining = part == FLCouponPart::remaining;
+    const bool isRemaining = part == FLCouponPart::remaining;
     if (period->start == settlement)
         return FLCouponPosition {isRemaining ? 1.0 : 0.0, period->couponCount};
-    FLDayCount count =
+    const FLDayCount count =
         isRemaining ? flDayCount(settlement, period->end, basis) : flDayCount(period->start, settlement, basis);
-    double fraction = basis == FLBasis::actual ? static_cast<double>(count.days) / (period->end - period->start)
-                                               : count.years() * frequency;
+    const double fraction = basis == FLBasis::actual ? static_cast<double>(count.days) / (period->end - period->start)
+                                                     : count.years() * frequency;
     return FLCouponPosition {fraction, period->couponCount};
 }

@@ -7,18 +7,18 @@
 
 double flDecliningBalance(const FLAsset& asset, double period, double factor)
 {
-    double rate = factor / asset.life;
-    double left = period <= 1 ? asset.cost : asset.cost * std::pow(std::max(1 - rate, 0.0), period - 1);
+    const double rate = factor / asset.life;
+    const double left = period <= 1 ? asset.cost : asset.cost * std::pow(std::max(1 - rate, 0.0), period - 1);
     return std::max(std::min(left * rate, left - asset.salvage), 0.0);
 }
 
 double flFixedDecliningBalance(const FLAsset& asset, double period, double monthsInFirstYear)
 {
-    double rate = flRoundAt(1 - std::pow(asset.salvage / asset.cost, 1 / asset.life), 5);
-    double first = asset.cost * rate * monthsInFirstYear / 12;
+    const double rate = flRoundAt(1 - std::pow(asset.salvage / asset.cost, 1 / asset.life), 5);
+    const double first = asset.cost * rate * monthsInFirstYear / 12;
     if (period == 1)
         return first;
-    double year = (asset.cost - first) * std::pow(1 - rate, period - 2) * rate;
+    const double year = (asset.cost - first) * std::pow(1 - rate, period - 2) * rate;
     return period == asset.life + 1 ? year * (12 - monthsInFirstYear) / 12 : year;
 }
 
@@ -39,7 +39,7 @@ double flVariableDecliningBalance(const FLAsset& asset, double start, double end
         auto last = static_cast<std::int64_t>(std::min(std::ceil(asset.life) - 1, 0x1p52));
         auto periods = std::views::iota(std::int64_t {0}, last);
         auto isDeclining = [&](std::int64_t period) {
-            double left = asset.cost * std::pow(1 - rate, period);
+            const double left = asset.cost * std::pow(1 - rate, period);
             return left - asset.salvage <= left * rate * (asset.life - static_cast<double>(period));
         };
         firstEqual = static_cast<double>(std::ranges::partition_point(periods, isDeclining) - periods.begin());
@@ -47,11 +47,11 @@ double flVariableDecliningBalance(const FLAsset& asset, double start, double end
 
     auto writtenOffUntil = [&](double time) {
         auto decline = [&](double periods) { return std::min(asset.cost * (1 - std::pow(1 - rate, periods)), total); };
-        double whole = std::min(std::floor(time), firstEqual);
-        double sum = decline(whole);
+        const double whole = std::min(std::floor(time), firstEqual);
+        const double sum = decline(whole);
         if (time == whole)
             return sum;
-        double share = whole == firstEqual ? (total - sum) / (asset.life - whole) : decline(whole + 1) - sum;
+        const double share = whole == firstEqual ? (total - sum) / (asset.life - whole) : decline(whole + 1) - sum;
         return sum + share * (time - whole);
     };
     return writtenOffUntil(end) - writtenOffUntil(start);
@@ -59,9 +59,9 @@ double flVariableDecliningBalance(const FLAsset& asset, double start, double end
 
 double flFrenchLinear(const FLFrenchAsset& asset, double period)
 {
-    double total = asset.cost - asset.salvage;
-    double year = asset.rate * asset.cost;
-    double first = asset.firstPeriod * year;
+    const double total = asset.cost - asset.salvage;
+    const double year = asset.rate * asset.cost;
+    const double first = asset.firstPeriod * year;
     if (period == 0)
         return std::min(first, total);
     return std::max(std::min(year, total - first - (period - 1) * year), 0.0);
@@ -69,10 +69,10 @@ double flFrenchLinear(const FLFrenchAsset& asset, double period)
 
 double flFrenchDegressive(const FLFrenchAsset& asset, double period)
 {
-    double life = NormalizeNumber(1 / asset.rate);
-    double years = std::floor(life);
-    double rate = asset.rate * (life <= 4 ? 1.5 : life < 6 ? 2 : 2.5);
-    double first = flRoundToWhole(std::min(asset.firstPeriod * rate * asset.cost, asset.cost - asset.salvage));
+    const double life = NormalizeNumber(1 / asset.rate);
+    const double years = std::floor(life);
+    const double rate = asset.rate * (life <= 4 ? 1.5 : life < 6 ? 2 : 2.5);
+    const double first = flRoundToWhole(std::min(asset.firstPeriod * rate * asset.cost, asset.cost - asset.salvage));
     if (period == 0)
         return first;
     if (period >= std::ceil(life))
@@ -80,7 +80,7 @@ double flFrenchDegressive(const FLFrenchAsset& asset, double period)
 
     // The last two years take half of what is left, and so does the part of a year behind them.
     double left = (asset.cost - first) * std::pow(1 - rate, std::min(years - 2, period - 1));
-    double amount = left * (period < years - 1 ? rate : 0.5);
+    const double amount = left * (period < years - 1 ? rate : 0.5);
     if (period >= years)
         left /= 2;
     return std::max(std::min(flRoundToWhole(amount), flRoundToWhole(left - asset.salvage)), 0.0);

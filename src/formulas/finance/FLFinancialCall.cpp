@@ -87,7 +87,7 @@ bool FLFinancialCall::requireBothSigns(std::span<const double> values)
 
 bool FLFinancialCall::requireWhole(int argument, double lowest, double highest)
 {
-    double whole = getWhole(argument, lowest);
+    const double whole = getWhole(argument, lowest);
     return require(argument, whole >= lowest && whole <= std::min<double>(highest, INT32_MAX));
 }
 
@@ -107,7 +107,7 @@ bool FLFinancialCall::requireEarlier(int first, int second)
 
 bool FLFinancialCall::requireFrequency(int argument)
 {
-    double frequency = getWhole(argument);
+    const double frequency = getWhole(argument);
     if (!require(argument, frequency == 1 || frequency == 2 || frequency == 4))
         return false;
     m_frequency = static_cast<std::int32_t>(frequency);

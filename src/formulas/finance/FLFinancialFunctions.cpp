@@ -19,7 +19,7 @@ static FLAnnuity readAnnuity(const FLFinancialCall& call, std::initializer_list<
 {
     FLAnnuity annuity;
     int argument = 0;
-    for (double FLAnnuity::*member : members) {
+    for (double FLAnnuity::*const member : members) {
         ++argument;
         if (member)
             annuity.*member = call.getNumber(argument);
@@ -29,31 +29,31 @@ static FLAnnuity readAnnuity(const FLFinancialCall& call, std::initializer_list<
 
 static bool requireType(FLFinancialCall& call, int argument)
 {
-    double type = call.getNumber(argument);
+    const double type = call.getNumber(argument);
     return call.require(argument, type == 0 || type == 1);
 }
 
 static bool findFutureValue(FLFinancialCall& call)
 {
-    FLAnnuity annuity = readAnnuity(call, {rate, periods, payment, presentValue, type});
+    const FLAnnuity annuity = readAnnuity(call, {rate, periods, payment, presentValue, type});
     return requireType(call, 5) && call.requirePositive(2) && call.returnNumber(flFutureValue(annuity));
 }
 
 static bool findPresentValue(FLFinancialCall& call)
 {
-    FLAnnuity annuity = readAnnuity(call, {rate, periods, payment, futureValue, type});
+    const FLAnnuity annuity = readAnnuity(call, {rate, periods, payment, futureValue, type});
     return call.requirePositive(2) && requireType(call, 5) && call.returnNumber(flPresentValue(annuity));
 }
 
 static bool findPayment(FLFinancialCall& call)
 {
-    FLAnnuity annuity = readAnnuity(call, {rate, periods, presentValue, futureValue, type});
+    const FLAnnuity annuity = readAnnuity(call, {rate, periods, presentValue, futureValue, type});
     return requireType(call, 5) && call.requirePositive(2) && call.returnNumber(flPayment(annuity));
 }
 
 static bool findPeriods(FLFinancialCall& call)
 {
-    FLAnnuity annuity = readAnnuity(call, {rate, payment, presentValue, futureValue, type});
+    const FLAnnuity annuity = readAnnuity(call, {rate, payment, presentValue, futureValue, type});
     return requireType(call, 5)
         && call.requireTogether(annuity.payment != 0 || (annuity.rate != 0 && annuity.presentValue != 0))
         && call.returnNumber(flPeriods(annuity));
@@ -61,7 +61,7 @@ static bool findPeriods(FLFinancialCall& call)
 
 static bool findRate(FLFinancialCall& call)
 {
-    FLAnnuity annuity = readAnnuity(call, {periods, payment, presentValue, futureValue, type});
+    const FLAnnuity annuity = readAnnuity(call, {periods, payment, presentValue, futureValue, type});
     return call.requirePositive(1) && requireType(call, 5)
         && call.returnNumber(FLRateFunction(annuity).findRoot(call.getNumber(6, 0.1)), codes::noConvergence);
 }
@@ -69,22 +69,22 @@ static bool findRate(FLFinancialCall& call)
 // IPmt and PPmt: what a payment holds of interest and of the principal.
 static bool partOfPayment(FLFinancialCall& call)
 {
-    bool isInterest = call.getId() == FLFunctionId::IPmt;
-    double period = call.getNumber(2);
-    FLAnnuity annuity = readAnnuity(call, {rate, nullptr, periods, presentValue, futureValue, type});
+    const bool isInterest = call.getId() == FLFunctionId::IPmt;
+    const double period = call.getNumber(2);
+    const FLAnnuity annuity = readAnnuity(call, {rate, nullptr, periods, presentValue, futureValue, type});
     if (isInterest && !requireType(call, 6)) // the other one checks it last
         return false;
     if (!call.requirePositive(2) || !call.requirePositive(3) || !call.requireTogether(period <= annuity.periods)
         || !requireType(call, 6))
         return false;
-    double interest = flInterest(annuity, period);
+    const double interest = flInterest(annuity, period);
     return call.returnNumber(isInterest ? interest : flPayment(annuity) - interest);
 }
 
 // CUMIPMT and CUMPRINC: the interest and the principal of several payments.
 static bool partOfPayments(FLFinancialCall& call)
 {
-    double start = call.getWhole(4), end = call.getWhole(5);
+    const double start = call.getWhole(4), end = call.getWhole(5);
     FLAnnuity loan {.rate = call.getNumber(1),
         .periods = call.getWhole(2),
         .presentValue = call.getNumber(3),
@@ -95,7 +95,7 @@ static bool partOfPayments(FLFinancialCall& call)
     if (std::pow(1 + loan.rate, loan.periods) == 1)
         return call.raiseError(codes::numericOverflow);
     loan.payment = flPayment(loan);
-    double interest = flInterestUntil(loan, start - 1) - flInterestUntil(loan, end);
+    const double interest = flInterestUntil(loan, start - 1) - flInterestUntil(loan, end);
     return call.returnNumber(
         call.getId() == FLFunctionId::CUMIPMT ? interest : (end - start + 1) * loan.payment - interest);
 }
@@ -103,7 +103,7 @@ static bool partOfPayments(FLFinancialCall& call)
 // The interest of a loan that is paid back in equal parts.
 static bool interestOnEqualParts(FLFinancialCall& call)
 {
-    double periods = call.getWhole(3), value = call.getNumber(4);
+    const double periods = call.getWhole(3), value = call.getNumber(4);
     return call.requireWhole(2) && call.requireWhole(3) && call.require(3, periods != 0)
         && call.returnNumber((value / periods * call.getWhole(2) - value) * call.getNumber(1));
 }
@@ -112,14 +112,14 @@ static bool interestOnEqualParts(FLFinancialCall& call)
 
 static bool effectiveRate(FLFinancialCall& call)
 {
-    double periods = call.getWhole(2);
+    const double periods = call.getWhole(2);
     return call.requirePositive(1) && call.requireWhole(2, 1)
         && call.returnNumber(std::expm1(std::log1p(call.getNumber(1) / periods) * periods));
 }
 
 static bool nominalRate(FLFinancialCall& call)
 {
-    double periods = call.getWhole(2);
+    const double periods = call.getWhole(2);
     return call.requirePositive(1) && call.requireWhole(2, 1)
         && call.returnNumber(std::expm1(std::log1p(call.getNumber(1)) / periods) * periods);
 }
@@ -129,10 +129,10 @@ static bool fractionalPrice(FLFinancialCall& call)
 {
     if (!call.requireWhole(2, 1))
         return false;
-    double base = call.getWhole(2);
-    double factor = std::pow(10, std::ceil(std::log10(base))) / base;
-    double whole = std::trunc(call.getNumber(1));
-    double fraction = call.getNumber(1) - whole;
+    const double base = call.getWhole(2);
+    const double factor = std::pow(10, std::ceil(std::log10(base))) / base;
+    const double whole = std::trunc(call.getNumber(1));
+    const double fraction = call.getNumber(1) - whole;
     return call.returnNumber(whole + (call.getId() == FLFunctionId::DollarDE ? fraction * factor : fraction / factor));
 }
 
@@ -151,16 +151,16 @@ static bool straightLine(FLFinancialCall& call)
 
 static bool sumOfYearsDigits(FLFinancialCall& call)
 {
-    FLAsset asset = readAsset(call);
-    double period = call.getNumber(4);
+    const FLAsset asset = readAsset(call);
+    const double period = call.getNumber(4);
     return call.requirePositive(3) && call.requirePositive(4) && call.requireTogether(period <= asset.life)
         && call.returnNumber(flSumOfYearsDigits(asset, period));
 }
 
 static bool decliningBalance(FLFinancialCall& call)
 {
-    FLAsset asset = readAsset(call);
-    double period = call.getNumber(4), factor = call.getNumber(5, 2);
+    const FLAsset asset = readAsset(call);
+    const double period = call.getNumber(4), factor = call.getNumber(5, 2);
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
         && call.requirePositive(4) && call.require(5, factor > 0)
         && call.requireTogether(period <= asset.life && asset.cost >= asset.salvage)
@@ -169,8 +169,8 @@ static bool decliningBalance(FLFinancialCall& call)
 
 static bool fixedDecliningBalance(FLFinancialCall& call)
 {
-    FLAsset asset = readAsset(call);
-    double period = call.getWhole(4), months = call.getWhole(5, 12);
+    const FLAsset asset = readAsset(call);
+    const double period = call.getWhole(4), months = call.getWhole(5, 12);
     if (asset.cost == 0)
         return call.returnNumber(0);
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
@@ -180,10 +180,10 @@ static bool fixedDecliningBalance(FLFinancialCall& call)
 
 static bool variableDecliningBalance(FLFinancialCall& call)
 {
-    FLAsset asset = readAsset(call);
-    double start = call.getNumber(4), end = call.getNumber(5);
-    bool hasFactor = !call.isBoolean(6); // the last argument may take its place
-    double factor = hasFactor ? call.getNumber(6, 2) : 2;
+    const FLAsset asset = readAsset(call);
+    const double start = call.getNumber(4), end = call.getNumber(5);
+    const bool hasFactor = !call.isBoolean(6); // the last argument may take its place
+    const double factor = hasFactor ? call.getNumber(6, 2) : 2;
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)
         && call.requireNotNegative(4) && call.requireInOrder(4, 5) && call.require(5, end <= asset.life)
         && call.require(6, factor >= 0)
@@ -193,9 +193,9 @@ static bool variableDecliningBalance(FLFinancialCall& call)
 // AmorLINC and AmorDEGRC
 static bool frenchDepreciation(FLFinancialCall& call)
 {
-    bool isLinear = call.getId() == FLFunctionId::AmorLINC;
-    KTDate purchase = call.getDate(2), firstEnd = call.getDate(3);
-    double period = call.getWhole(5);
+    const bool isLinear = call.getId() == FLFunctionId::AmorLINC;
+    const KTDate purchase = call.getDate(2), firstEnd = call.getDate(3);
+    const double period = call.getWhole(5);
     FLFrenchAsset asset {.cost = call.getNumber(1), .salvage = call.getNumber(4), .rate = call.getNumber(6)};
     if (!call.requirePositive(1) || !call.require(2, purchase != noDate) || !call.require(3, firstEnd >= purchase)
         || !call.require(4, asset.salvage <= asset.cost) || !call.requireWhole(5, 0) || !call.requirePositive(6)
@@ -272,7 +272,7 @@ static bool futureValueOfSchedule(FLFinancialCall& call)
     if (!call.readValues(2, rates))
         return false;
     double value = call.getNumber(1);
-    for (double rate : rates)
+    for (const double rate : rates)
         value *= 1 + rate;
     return call.returnNumber(value);
 }

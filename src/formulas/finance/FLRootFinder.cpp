@@ -24,7 +24,7 @@ std::optional<double> FLRootFinder::findRoot(double guess) const
             return low;
         if (atHigh == 0)
             return high;
-        double step = 0.2 * (high - low);
+        const double step = 0.2 * (high - low);
         if (std::fabs(atHigh) <= std::fabs(atLow) || low - step <= -1) {
             high += step;
             atHigh = valueAt(high);
@@ -45,8 +45,8 @@ std::optional<double> FLRootFinder::searchAround(double guess) const
     } ends[] = {{0.8, guess, valueAt(guess)}, {1.25, guess, valueAt(guess)}};
     for (int round = 0; round < 40; ++round) {
         for (auto& [factor, rate, value] : ends) {
-            double last = std::exchange(rate, (1 + rate) * factor - 1);
-            double lastValue = std::exchange(value, valueAt(rate));
+            const double last = std::exchange(rate, (1 + rate) * factor - 1);
+            const double lastValue = std::exchange(value, valueAt(rate));
             if (!differInSign(value, lastValue))
                 continue;
             if (std::optional<double> root = refine(std::min(last, rate), std::max(last, rate)))
@@ -62,9 +62,9 @@ std::optional<double> FLRootFinder::refine(double low, double high) const
     double atLow = valueAt(low), atHigh = valueAt(high);
     std::optional<double> root;
     for (int round = 0; round < 60; ++round) {
-        double middle = (low + high) * 0.5;
-        double atMiddle = valueAt(middle);
-        double scale = std::sqrt(atMiddle * atMiddle - atLow * atHigh);
+        const double middle = (low + high) * 0.5;
+        const double atMiddle = valueAt(middle);
+        const double scale = std::sqrt(atMiddle * atMiddle - atLow * atHigh);
         if (scale == 0)
             return {};
         double next = middle + (middle - low) * (atLow >= atHigh ? 1 : -1) * atMiddle / scale;
@@ -73,7 +73,7 @@ std::optional<double> FLRootFinder::refine(double low, double high) const
         if (root && std::fabs(next - *root) <= accuracy)
             return root;
         root = next;
-        double atNext = valueAt(next);
+        const double atNext = valueAt(next);
         if (atNext == 0)
             return root;
 

@@ -15,14 +15,14 @@ bool readInteger(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, int 
 
 KTString& getText(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, int argument)
 {
-    int depth = depthOf(call, argument);
+    const int depth = depthOf(call, argument);
     evaluator.getString(depth); // records the error when it is no text
     return evaluator.peekValue(depth).text;
 }
 
 bool returnNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, double number)
 {
-    double hundredths = flTimes100(number);
+    const double hundredths = flTimes100(number);
     if (!std::isfinite(hundredths))
         return evaluator.raiseError(codes::numericOverflow);
     evaluator.popValues(call.argumentCount);

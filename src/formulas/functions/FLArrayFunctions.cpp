@@ -35,7 +35,7 @@ static bool hasBound(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     std::span<const FLFormulaValue> ranges(&value, 1);
     if (value.kind == FLValueKind::array)
         ranges = value.elements();
-    std::uint8_t missing = call.id == FLFunctionId::HasLowerBound ? rangeFlags::noLow : rangeFlags::noHigh;
+    const std::uint8_t missing = call.id == FLFunctionId::HasLowerBound ? rangeFlags::noLow : rangeFlags::noHigh;
     bool result = true;
     for (const FLFormulaValue& range : ranges) {
         if (range.kind != FLValueKind::range)
@@ -48,8 +48,8 @@ static bool hasBound(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 // IncludesLowerBound and IncludesUpperBound. Of an array the range decides that reaches furthest.
 static bool includesBound(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    bool isLow = call.id == FLFunctionId::IncludesLowerBound;
-    bool caseSensitive = evaluator.isCaseSensitive();
+    const bool isLow = call.id == FLFunctionId::IncludesLowerBound;
+    const bool caseSensitive = evaluator.isCaseSensitive();
     FLFormulaValue* range = &evaluator.peekValue(0);
     if (range->kind == FLValueKind::array) {
         if (range->elements().empty())
@@ -58,16 +58,16 @@ static bool includesBound(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     }
     if (!range || !FLFormulaValue::normaliseRange(*range, caseSensitive))
         return evaluator.raiseError(codes::errorInFormulaCode);
-    std::uint8_t missing = isLow ? rangeFlags::noLow : rangeFlags::noHigh;
-    std::uint8_t included = isLow ? rangeFlags::lowIncluded : rangeFlags::highIncluded;
+    const std::uint8_t missing = isLow ? rangeFlags::noLow : rangeFlags::noHigh;
+    const std::uint8_t included = isLow ? rangeFlags::lowIncluded : rangeFlags::highIncluded;
     return returnBoolean(evaluator, call, (range->parts->flags & (missing | included)) == included);
 }
 
 // Maximum and Minimum: the furthest element; of a range, and of the furthest range, its end.
 static bool extreme(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    bool isHighest = call.id == FLFunctionId::Maximum;
-    bool caseSensitive = evaluator.isCaseSensitive();
+    const bool isHighest = call.id == FLFunctionId::Maximum;
+    const bool caseSensitive = evaluator.isCaseSensitive();
     FLFormulaValue* value = &evaluator.peekValue(0);
     if (value->kind == FLValueKind::array) {
         if (value->elements().empty())
@@ -75,7 +75,7 @@ static bool extreme(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         value = findExtreme(value->elements(), isHighest ? FLCompareOp::greater : FLCompareOp::less, caseSensitive);
     }
     if (value && value->kind == FLValueKind::range) {
-        bool isInOrder = FLFormulaValue::normaliseRange(*value, caseSensitive);
+        const bool isInOrder = FLFormulaValue::normaliseRange(*value, caseSensitive);
         value = isInOrder ? &(isHighest ? value->high() : value->low()) : nullptr;
     }
     if (!value)
@@ -118,7 +118,7 @@ static double sumSquaredDeviations(std::span<const FLFormulaValue> numbers)
     mean /= static_cast<double>(numbers.size());
     double sum = 0;
     for (const FLFormulaValue& element : numbers) {
-        double deviation = element.number - numbers.front().number - mean;
+        const double deviation = element.number - numbers.front().number - mean;
         sum += deviation * deviation;
     }
     return sum;
@@ -131,11 +131,11 @@ static bool deviation(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     const FLFormulaValue& array = evaluator.peekValue(0);
     if (!isNumberArray(array))
         return evaluator.raiseError(codes::errorInFormulaCode);
-    bool isSample = call.id == StdDev || call.id == Variance;
-    std::size_t size = array.elements().size();
+    const bool isSample = call.id == StdDev || call.id == Variance;
+    const std::size_t size = array.elements().size();
     if (size < (isSample ? 2 : 1))
         return raiseTooSmall(evaluator, isSample ? u"1" : u"0");
-    double variance = sumSquaredDeviations(array.elements()) / static_cast<double>(isSample ? size - 1 : size);
+    const double variance = sumSquaredDeviations(array.elements()) / static_cast<double>(isSample ? size - 1 : size);
     if (call.id == Variance || call.id == PopulationVariance) // hundredths times hundredths
         return returnValue(evaluator, call, FLFormulaValue::ofNumber(flFromHundredths(variance)));
     return returnValue(evaluator, call, FLFormulaValue::ofNumber(std::sqrt(variance), array.parts->elementKind));
@@ -146,7 +146,7 @@ static bool deviation(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 // Days or seconds; a range of times may cross midnight. An open range holds none.
 static std::int32_t countRange(const FLFormulaValue& range)
 {
-    std::uint8_t flags = range.parts->flags;
+    const std::uint8_t flags = range.parts->flags;
     if (flags & (rangeFlags::noLow | rangeFlags::noHigh))
         return 0;
     const FLFormulaValue& low = range.low();
@@ -177,12 +177,12 @@ static bool count(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     const FLFormulaValue& value = evaluator.peekValue(0);
     if (value.kind == FLValueKind::array) {
-        std::size_t count = call.id == FLFunctionId::DistinctCount
+        const std::size_t count = call.id == FLFunctionId::DistinctCount
             ? countDistinct(value.elements(), evaluator.isCaseSensitive())
             : value.elements().size();
         return returnNumber(evaluator, call, static_cast<double>(count));
     }
-    bool isCountable = value.kind == FLValueKind::range
+    const bool isCountable = value.kind == FLValueKind::range
         && (value.parts->elementKind == FLValueKind::date || value.parts->elementKind == FLValueKind::time);
     return isCountable ? returnNumber(evaluator, call, countRange(value))
                        : evaluator.raiseError(codes::errorInFormulaCode);

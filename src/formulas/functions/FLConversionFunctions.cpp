@@ -51,7 +51,7 @@ static bool isNumeric(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 // ToNumber and CCur
 static bool toNumber(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    FLValueKind kind = call.id == FLFunctionId::CCur ? FLValueKind::currency : FLValueKind::number;
+    const FLValueKind kind = call.id == FLFunctionId::CCur ? FLValueKind::currency : FLValueKind::number;
     const FLFormulaValue& value = evaluator.peekValue(0);
     if (value.kind == FLValueKind::boolean)
         return returnHundredths(evaluator, call, value.boolean ? 100 : 0, kind);
@@ -64,8 +64,8 @@ static bool toNumber(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 
 static bool toWords(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    double number = flFromHundredths(evaluator.getNumber(depthOf(call, 1)));
-    bool isAmount = evaluator.peekValue(depthOf(call, 1)).kind == FLValueKind::currency;
+    const double number = flFromHundredths(evaluator.getNumber(depthOf(call, 1)));
+    const bool isAmount = evaluator.peekValue(depthOf(call, 1)).kind == FLValueKind::currency;
     std::int32_t decimals = (isAmount ? getCurrencyFormat() : getNumberFormat()).decimalPlaces;
     if (!readInteger(evaluator, call, 2, decimals, -20, 10))
         return evaluator.raiseError(codes::decimalPlacesOutOfRange);

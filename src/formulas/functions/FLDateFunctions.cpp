@@ -58,7 +58,7 @@ static bool readFirstWeek(FLFormulaEvaluator& evaluator, const FLFunctionCall& c
         return false;
     result = static_cast<FLFirstWeek>(number);
     if (number == 0) {
-        std::int32_t own = getLocaleNumber(plat::LocaleItem::firstWeekOfYear);
+        const std::int32_t own = getLocaleNumber(plat::LocaleItem::firstWeekOfYear);
         result = own == 1 ? FLFirstWeek::full : own == 2 ? FLFirstWeek::withFourDays : FLFirstWeek::withFirstOfJanuary;
     }
     return true;
@@ -69,8 +69,8 @@ static bool readFirstWeek(FLFormulaEvaluator& evaluator, const FLFunctionCall& c
 template <FLInterval interval>
 static bool part(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    KTDate date = isTimeInterval(interval) ? noDate : evaluator.getDate(0);
-    KTTime time = isTimeInterval(interval) ? evaluator.getTime(0) : noTime;
+    const KTDate date = isTimeInterval(interval) ? noDate : evaluator.getDate(0);
+    const KTTime time = isTimeInterval(interval) ? evaluator.getTime(0) : noTime;
     return returnNumber(evaluator, call, getDatePart(interval, date, time));
 }
 
@@ -79,7 +79,7 @@ static bool dayOfWeek(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     std::int32_t firstDay = 1;
     if (!readFirstDayOfWeek(evaluator, call, 2, firstDay))
         return evaluator.raiseArgumentError(u"Weekday/DayOfWeek", 2, call.argumentCount);
-    KTDate date = evaluator.getDate(depthOf(call, 1));
+    const KTDate date = evaluator.getDate(depthOf(call, 1));
     return returnNumber(evaluator, call, getDatePart(FLInterval::weekday, date, noTime, firstDay));
 }
 
@@ -87,7 +87,7 @@ static bool dayOfWeek(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 static bool returnName(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, plat::LocaleItem longNames,
     plat::LocaleItem shortNames, std::int32_t index)
 {
-    bool isShort = hasArgument(call, 2) && evaluator.getBoolean(depthOf(call, 2));
+    const bool isShort = hasArgument(call, 2) && evaluator.getBoolean(depthOf(call, 2));
     KTString name;
     if (!GetLocaleInfoW((isShort ? shortNames : longNames) + index, name))
         return evaluator.raiseError(codes::memoryFull);
@@ -110,7 +110,7 @@ static bool weekdayName(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     std::int32_t firstDay = 1;
     if (!readFirstDayOfWeek(evaluator, call, 3, firstDay))
         return evaluator.raiseArgumentError(u"WeekdayName", 3, call.argumentCount);
-    std::int32_t index = (firstDay + weekday + 4) % 7; // the names begin with Monday
+    const std::int32_t index = (firstDay + weekday + 4) % 7; // the names begin with Monday
     return returnName(evaluator, call, plat::LocaleItem::dayNames, plat::LocaleItem::shortDayNames, index);
 }
 
@@ -127,7 +127,7 @@ static bool datePart(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return evaluator.raiseArgumentError(u"DatePart", 4, call.argumentCount);
     if (!interval)
         return evaluator.raiseArgumentError(u"DatePart", 1, call.argumentCount);
-    int depth = depthOf(call, 2);
+    const int depth = depthOf(call, 2);
     return returnNumber(evaluator, call,
         getDatePart(*interval, evaluator.getDate(depth), evaluator.getTime(depth), firstDay, firstWeek));
 }
@@ -140,8 +140,8 @@ static bool dateDiff(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return evaluator.raiseArgumentError(u"DateDiff", 4, call.argumentCount);
     if (!interval)
         return evaluator.raiseArgumentError(u"DateDiff", 1, call.argumentCount);
-    int from = depthOf(call, 2), to = depthOf(call, 3);
-    std::int64_t count = countIntervals(*interval, evaluator.getDate(from), evaluator.getTime(from),
+    const int from = depthOf(call, 2), to = depthOf(call, 3);
+    const std::int64_t count = countIntervals(*interval, evaluator.getDate(from), evaluator.getTime(from),
         evaluator.getDate(to), evaluator.getTime(to), firstDay);
     return returnNumber(evaluator, call, static_cast<double>(count));
 }
@@ -172,7 +172,7 @@ static bool dateAdd(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 // Months and days may lie outside their year and month: month 14 is the second one of the next year.
 static bool dateSerial(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    double year = std::trunc(flFromHundredths(evaluator.getNumber(2)));
+    const double year = std::trunc(flFromHundredths(evaluator.getNumber(2)));
     if (!(year >= 1 && year <= 9999))
         return evaluator.raiseError(codes::yearOutOfRange);
     KTDate date = YearMonthDayToDate(static_cast<std::int32_t>(year), 1, 1);
@@ -205,7 +205,7 @@ static bool shiftDateTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 
     std::int32_t offsets[2] = {}; // of the zone that the date-time is in, and of the other
     for (int i = 0; i < 2; ++i) {
-        std::uint32_t status = GetOffsetToUTC(getText(evaluator, call, 2 + i), date, time, offsets[i]);
+        const std::uint32_t status = GetOffsetToUTC(getText(evaluator, call, 2 + i), date, time, offsets[i]);
         if (status >= 1 && status <= std::size(errors))
             return evaluator.raiseError(errors[status - 1]);
     }
@@ -279,7 +279,7 @@ static bool parseInLocale(
 // In the engine's locale, else in the user's.
 static bool parse(std::u16string_view text, std::uint32_t flags, KTDate& date, KTTime& time)
 {
-    plat::LocaleId own = GetLocaleID(), users = plat::getUserLocale();
+    const plat::LocaleId own = GetLocaleID(), users = plat::getUserLocale();
     return parseInLocale(text, flags, own, date, time)
         || (own != users && parseInLocale(text, flags, users, date, time));
 }
@@ -305,7 +305,7 @@ static bool toDate(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     KTDate date = noDate;
     KTTime time = noTime;
     std::int32_t parts[3];
-    bool isMade = call.argumentCount == 3
+    const bool isMade = call.argumentCount == 3
         ? readNumbers(evaluator, call, parts, codes::yearOutOfRange) && makeDate(evaluator, parts, date)
         : convertArgument(evaluator, plat::dateflags::dateOnly, codes::badDatePicture, date, time);
     return isMade && returnDate(evaluator, call, date);
@@ -322,7 +322,7 @@ static bool toTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     }
     const FLFormulaValue& value = evaluator.peekValue(0);
     if (value.isNumeric()) {
-        double days = flFromHundredths(evaluator.getNumber(0));
+        const double days = flFromHundredths(evaluator.getNumber(0));
         convertDays(days - std::floor(days), date, time);
     } else if (value.kind == FLValueKind::string) {
         if (!parseInLocale(value.text, plat::dateflags::timeOnly, GetLocaleID(), date, time))

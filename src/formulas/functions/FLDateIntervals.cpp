@@ -42,7 +42,7 @@ static std::int32_t daysIntoWeek(KTDate date, std::int32_t firstDayOfWeek)
 
 static bool addMonths(std::int64_t count, KTDate& date)
 {
-    std::int64_t months = monthNumber(date) + count;
+    const std::int64_t months = monthNumber(date) + count;
     if (months < 12 || months >= 10000 * 12)
         return false;
     std::int32_t year = 0, month = 0, day = 0;
@@ -55,7 +55,7 @@ static bool addMonths(std::int64_t count, KTDate& date)
 
 static bool addDays(std::int64_t count, KTDate& date)
 {
-    std::int64_t moved = date + count;
+    const std::int64_t moved = date + count;
     date = static_cast<KTDate>(moved);
     return date == moved && IsYearInRange(date);
 }
@@ -91,10 +91,11 @@ bool addIntervals(FLInterval interval, std::int64_t count, KTDate& date, KTTime&
 std::int64_t countIntervals(
     FLInterval interval, KTDate fromDate, KTTime fromTime, KTDate toDate, KTTime toTime, std::int32_t firstDayOfWeek)
 {
-    std::int64_t days = std::int64_t {toDate} - fromDate;
+    const std::int64_t days = std::int64_t {toDate} - fromDate;
     if (isTimeInterval(interval)) {
-        bool isComparable = (fromDate == noDate) == (toDate == noDate) && (fromTime == noTime) == (toTime == noTime);
-        std::int32_t seconds = secondsOf(interval);
+        const bool isComparable =
+            (fromDate == noDate) == (toDate == noDate) && (fromTime == noTime) == (toTime == noTime);
+        const std::int32_t seconds = secondsOf(interval);
         return isComparable ? days * (secondsPerDay / seconds) + toTime / seconds - fromTime / seconds : 0;
     }
     if (fromDate == noDate || toDate == noDate)
@@ -121,10 +122,10 @@ static std::int32_t getWeekOfYear(KTDate date, std::int32_t firstDayOfWeek, FLFi
     DateToYearMonthDay(date, year, month, day);
     KTDate january = YearMonthDayToDate(year, 1, 1);
     while (true) {
-        std::int32_t daysInFirstWeek = 7 - daysIntoWeek(january, firstDayOfWeek);
-        bool belongsToYear = daysInFirstWeek == 7 || firstWeek == FLFirstWeek::withFirstOfJanuary
+        const std::int32_t daysInFirstWeek = 7 - daysIntoWeek(january, firstDayOfWeek);
+        const bool belongsToYear = daysInFirstWeek == 7 || firstWeek == FLFirstWeek::withFirstOfJanuary
             || (firstWeek == FLFirstWeek::withFourDays && daysInFirstWeek >= 4);
-        KTDate start = january + daysInFirstWeek - (belongsToYear ? 7 : 0);
+        const KTDate start = january + daysInFirstWeek - (belongsToYear ? 7 : 0);
         if (date >= start)
             return (date - start) / 7 + 1;
         january -= NDaysInYear(--year); // the days before the first week belong to the last one of the year before

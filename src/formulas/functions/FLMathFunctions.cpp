@@ -18,8 +18,8 @@ static bool returnInKind(FLFormulaEvaluator& evaluator, const FLFunctionCall& ca
 
 static bool remainder(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    double number = evaluator.getNumber(1);
-    double divisor = evaluator.getNumber(0);
+    const double number = evaluator.getNumber(1);
+    const double divisor = evaluator.getNumber(0);
     if (divisor == 0)
         return evaluator.raiseError(codes::divisionByZero);
     constexpr double firstInexact = 0x1p53; // larger numbers of hundredths are rounded, and count as whole numbers
@@ -40,7 +40,7 @@ static bool integerPart(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 
 static bool sign(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    double number = evaluator.getNumber(0);
+    const double number = evaluator.getNumber(0);
     return returnNumber(evaluator, call, (number > 0) - (number < 0));
 }
 
@@ -66,7 +66,7 @@ static bool logarithm(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 
 bool power(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    double base = flFromHundredths(evaluator.getNumber(1));
+    const double base = flFromHundredths(evaluator.getNumber(1));
     return returnNumber(evaluator, call, std::pow(base, flFromHundredths(evaluator.getNumber(0))));
 }
 
@@ -74,7 +74,7 @@ bool power(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 static bool random(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     FLRandomGenerator& generator = evaluator.getRandomGenerator();
-    double seed = hasArgument(call, 1) ? flFromHundredths(evaluator.getNumber(0)) : 1;
+    const double seed = hasArgument(call, 1) ? flFromHundredths(evaluator.getNumber(0)) : 1;
     if (seed > 0)
         generator.next();
     else if (seed < 0)
@@ -122,7 +122,7 @@ static bool roman(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     double rest = std::trunc(flFromHundredths(evaluator.getNumber(depthOf(call, 1))));
     if (!(rest >= 0 && rest <= 3999))
         return evaluator.raiseArgumentError(u"Roman", 1, call.argumentCount);
-    double form = hasArgument(call, 2) ? std::trunc(flFromHundredths(evaluator.getNumber(0))) : 0;
+    const double form = hasArgument(call, 2) ? std::trunc(flFromHundredths(evaluator.getNumber(0))) : 0;
     if (!(form >= 0 && form <= 4))
         return evaluator.raiseArgumentError(u"Roman", 2, call.argumentCount);
 
@@ -148,8 +148,8 @@ static bool roundAtDecimals(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 // To a multiple of the second argument. Negative numbers are rounded as positive ones are.
 static bool roundToMultiple(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    double number = evaluator.getNumber(depthOf(call, 1));
-    double unit = hasArgument(call, 2) ? std::fabs(evaluator.getNumber(0)) : 100;
+    const double number = evaluator.getNumber(depthOf(call, 1));
+    const double unit = hasArgument(call, 2) ? std::fabs(evaluator.getNumber(0)) : 100;
     if (unit == 0) {
         if (call.id == FLFunctionId::Floor && number != 0)
             return evaluator.raiseError(codes::divisionByZero);

@@ -24,7 +24,7 @@ public:
     double getHundredths() const
     {
         // A whole number and a power of ten are exact, so that 0.29 becomes 29.
-        int decimals = std::max(m_decimals, 0);
+        const int decimals = std::max(m_decimals, 0);
         return decimals <= 2 ? m_value * std::pow(10.0, 2 - decimals) : m_value / std::pow(10.0, decimals - 2);
     }
 
@@ -102,7 +102,7 @@ std::optional<double> readNumberText(std::u16string_view text, const FLNumberSym
     trimLeft(text);
     trimRight(text);
     bool isAmount = takeAnyCurrency();
-    bool isNegative = takeMinus(text);
+    const bool isNegative = takeMinus(text);
     isAmount = isAmount || takeAnyCurrency();
 
     FLNumberSymbols::Separators separators = isAmount ? symbols.ofAmounts : symbols.ofNumbers;
@@ -128,7 +128,7 @@ double readLeadingNumber(std::u16string_view text)
     Digits digits;
     bool isNegative = false;
     bool hasPoint = false;
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         if (plat::isAsciiDigit(unit)) {
             digits.add(unit);
         } else if (unit == u'.' && !hasPoint) {

@@ -52,7 +52,7 @@ static UChar32 toLower(UChar32 character)
 // after anything that is no letter: O'Neil 3Rd.
 static bool changeCase(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    std::u16string_view text = getText(evaluator, call, 1);
+    const std::u16string_view text = getText(evaluator, call, 1);
     KTString& result = startResult(evaluator);
     bool isUpper = call.id != FLFunctionId::LowerCase;
     for (std::size_t i = 0; i < text.size();) {
@@ -149,16 +149,16 @@ static std::int32_t find(const KTString& text, std::u16string_view part, std::in
 
 static bool inStr(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    bool hasStart = evaluator.peekValue(depthOf(call, 1)).isNumeric();
-    int first = hasStart ? 2 : 1;
+    const bool hasStart = evaluator.peekValue(depthOf(call, 1)).isNumeric();
+    const int first = hasStart ? 2 : 1;
     std::int32_t start = 1;
     if (hasStart && !readInteger(evaluator, call, 1, start, 1))
         return evaluator.raiseError(codes::startPositionInvalid);
-    bool ignoresCase = hasArgument(call, first + 2) && evaluator.getRoundedInteger(0) == 1;
+    const bool ignoresCase = hasArgument(call, first + 2) && evaluator.getRoundedInteger(0) == 1;
 
     const KTString& text = getText(evaluator, call, first);
     const KTString& part = getText(evaluator, call, first + 1);
-    std::size_t from = CSCodePointLeft(text, start - 1).size();
+    const std::size_t from = CSCodePointLeft(text, start - 1).size();
     std::int32_t found = KTString::notFound;
     if (from < text.view().size())
         found = find(text, part, static_cast<std::int32_t>(from), ignoresCase ? KTCase::ignore : KTCase::exact);
@@ -170,7 +170,7 @@ static bool inStr(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 static bool inStrRev(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     std::u16string_view text = getText(evaluator, call, 1);
-    std::u16string_view part = getText(evaluator, call, 2);
+    const std::u16string_view part = getText(evaluator, call, 2);
     std::int32_t end = -1;
     if (!readInteger(evaluator, call, 3, end, -1) || end == 0)
         return evaluator.raiseArgumentError(u"InStrRev", 3, call.argumentCount);
@@ -227,7 +227,7 @@ static bool space(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 
 static bool replicateString(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    std::u16string_view text = getText(evaluator, call, 1);
+    const std::u16string_view text = getText(evaluator, call, 1);
     std::int32_t copies = 0;
     if (!readInteger(evaluator, call, 2, copies, 0) || text.size() * static_cast<std::size_t>(copies) > longestString)
         return evaluator.raiseError(codes::copyCountInvalid);
@@ -244,7 +244,7 @@ static bool join(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     const FLFormulaValue& list = evaluator.peekValue(depthOf(call, 1));
     if (list.kind != FLValueKind::array || list.parts->elementKind != FLValueKind::string)
         return evaluator.raiseError(codes::errorInFormulaCode);
-    std::u16string_view delimiter = getDelimiter(evaluator, call);
+    const std::u16string_view delimiter = getDelimiter(evaluator, call);
     KTString& result = startResult(evaluator);
     for (const FLFormulaValue& element : list.elements()) {
         if (&element != &list.elements().front())
@@ -262,7 +262,7 @@ static bool split(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     constexpr std::size_t mostPieces = 1000;
     const KTString& text = getText(evaluator, call, 1);
-    std::u16string_view delimiter = getDelimiter(evaluator, call);
+    const std::u16string_view delimiter = getDelimiter(evaluator, call);
     std::int32_t limit = noLimit;
     if (!readInteger(evaluator, call, 3, limit, noLimit))
         return evaluator.raiseArgumentError(u"Split", 3, call.argumentCount);
@@ -276,7 +276,7 @@ static bool split(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     };
     std::int32_t start = 0;
     while (!delimiter.empty() && (limit == noLimit || static_cast<std::int32_t>(pieces.size()) + 1 < limit)) {
-        std::int32_t end = find(text, delimiter, start, letterCase);
+        const std::int32_t end = find(text, delimiter, start, letterCase);
         if (end == KTString::notFound)
             break;
         if (pieces.size() + 1 == mostPieces)
@@ -308,8 +308,8 @@ static bool filter(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 static bool replace(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     const KTString& text = getText(evaluator, call, 1);
-    std::u16string_view part = getText(evaluator, call, 2);
-    std::u16string_view replacement = getText(evaluator, call, 3);
+    const std::u16string_view part = getText(evaluator, call, 2);
+    const std::u16string_view replacement = getText(evaluator, call, 3);
     std::int32_t start = 1;
     if (!readInteger(evaluator, call, 4, start, 1))
         return evaluator.raiseArgumentError(u"Replace", 4, call.argumentCount);
@@ -323,7 +323,7 @@ static bool replace(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     KTString& result = startResult(evaluator);
     std::size_t position = CSCodePointLeft(text, start - 1).size();
     for (; !part.empty() && limit != 0; limit -= limit != noLimit) {
-        std::int32_t found = find(text, part, static_cast<std::int32_t>(position), letterCase);
+        const std::int32_t found = find(text, part, static_cast<std::int32_t>(position), letterCase);
         if (found == KTString::notFound || result.view().size() > longestString)
             break;
         result += text.view().substr(position, static_cast<std::size_t>(found) - position);
@@ -343,7 +343,7 @@ static bool chr(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     if (!readInteger(evaluator, call, 1, code, 0, 65535))
         return evaluator.raiseError(codes::numericOverflow);
     const char bytes[] = {static_cast<char>(code % 256), static_cast<char>(code / 256)};
-    std::size_t size = IsMBCSLeadByte(static_cast<std::uint8_t>(bytes[0])) ? 2 : 1;
+    const std::size_t size = IsMBCSLeadByte(static_cast<std::uint8_t>(bytes[0])) ? 2 : 1;
     return returnString(evaluator, call, code == 0 ? KTString() : MakeStringFromMBCS({bytes, size}));
 }
 
@@ -395,21 +395,21 @@ static bool readUrlForm(FLFormulaEvaluator& evaluator, const FLFunctionCall& cal
 static bool urlEncode(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     UrlForm form {};
-    bool hasCharacterSet = hasArgument(call, 3) && evaluator.peekValue(depthOf(call, 3)).isNumeric();
-    int firstRule = hasCharacterSet ? 4 : 3;
+    const bool hasCharacterSet = hasArgument(call, 3) && evaluator.peekValue(depthOf(call, 3)).isNumeric();
+    const int firstRule = hasCharacterSet ? 4 : 3;
     if (!readUrlForm(evaluator, call, u"URLEncode", firstRule - 1, form, INT32_MIN, INT32_MAX)
         || !readUrlForm(evaluator, call, u"URLEncode", firstRule - 1, form, 0, 2))
         return false;
 
     std::u16string_view rules[2]; // what is never and what is always encoded
     for (int argument = firstRule; hasArgument(call, argument); ++argument) {
-        std::u16string_view rule = getText(evaluator, call, argument);
+        const std::u16string_view rule = getText(evaluator, call, argument);
         if (!isAscii(rule))
             return raiseErrorAtArgument(evaluator, call, argument, codes::encodingRuleNotAscii);
         rules[argument - firstRule] = rule;
     }
     KTUrlStatus status = KTUrlStatus::ok;
-    KTString result = URLEncode(getText(evaluator, call, 1), static_cast<KTUrlScheme>(form[0]),
+    const KTString result = URLEncode(getText(evaluator, call, 1), static_cast<KTUrlScheme>(form[0]),
         static_cast<KTUrlCharacterSet>(form[1]), rules[0], rules[1], status);
     return status == KTUrlStatus::ok ? returnString(evaluator, call, result) : evaluator.raiseError(codes::memoryFull);
 }
@@ -426,7 +426,7 @@ static bool urlDecode(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return false;
 
     KTUrlStatus status = KTUrlStatus::ok;
-    KTString result =
+    const KTString result =
         URLDecode(text, static_cast<KTUrlScheme>(form[0]), static_cast<KTUrlCharacterSet>(form[1]), status);
     switch (status) {
     case KTUrlStatus::ok:

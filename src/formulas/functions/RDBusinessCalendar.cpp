@@ -6,7 +6,7 @@
 
 std::optional<bool> RDBusinessCalendar::isBusinessDay(KTDate date) const
 {
-    std::int64_t index = std::int64_t {date} - m_firstDate;
+    const std::int64_t index = std::int64_t {date} - m_firstDate;
     if (index < 0 || index >= static_cast<std::int64_t>(m_days.getCount()))
         return {};
     return m_days[static_cast<std::size_t>(index)];
@@ -16,7 +16,7 @@ KTDateArray RDBusinessCalendar::getBusinessDays(KTDate date, std::int32_t count)
 {
     KTDateArray found;
     auto wanted = static_cast<std::size_t>(std::abs(std::int64_t {count}));
-    int step = count < 0 ? -1 : 1;
+    const int step = count < 0 ? -1 : 1;
     for (std::optional<bool> isOpen; found.size() < wanted && (isOpen = isBusinessDay(date)); date += step) {
         if (*isOpen)
             found.push_back(date);
@@ -29,7 +29,7 @@ KTCode RDBusinessCalendar::serializeToArchive(KTArchive& archive)
     constexpr std::uint32_t version = 0x0600;
     constexpr std::uint32_t daysOfAllYears = 3652059; // 1 to 9999
     if (!archive.isLoading()) {
-        std::span<const std::uint8_t> bytes = m_days.getBytes();
+        const std::span<const std::uint8_t> bytes = m_days.getBytes();
         TRY(archive.store(version));
         TRY(archive.store(m_reserved));
         TRY(archive.store(m_firstDate));
@@ -45,7 +45,7 @@ KTCode RDBusinessCalendar::serializeToArchive(KTArchive& archive)
     TRY(archive.load(reserved));
     TRY(archive.load(firstDate));
     TRY(archive.load(dayCount));
-    bool isSpan = dayCount == 0 || (dayCount <= daysOfAllYears && IsYearInRange(firstDate));
+    const bool isSpan = dayCount == 0 || (dayCount <= daysOfAllYears && IsYearInRange(firstDate));
     if (!isSpan)
         return KTRStoreError(codes::endOfFile);
     std::vector<std::uint8_t> bytes((dayCount + 7) / 8);

@@ -17,7 +17,7 @@ FLBasicParser::Node FLBasicParser::parse()
     TRY(expectEnd());
     if (!root)
         return root;
-    std::uint32_t end = root->textEnd;
+    const std::uint32_t end = root->textEnd;
     Nodes statements;
     addStatements(statements, std::move(root));
     statements.push_back(newVariable(m_resultName, m_resultType, FLScope::local, end, end));
@@ -76,7 +76,7 @@ FLBasicParser::Node FLBasicParser::parseStatementList(Extent extent)
 
 FLBasicParser::Node FLBasicParser::parseStatement()
 {
-    Depth depth(*this);
+    const Depth depth(*this);
     TRY(depth.check());
     switch (m_token.kind) {
     case FLTokenKind::end:
@@ -127,7 +127,7 @@ FLBasicParser::Node FLBasicParser::parseBranch(Extent extent)
 {
     std::uint32_t start = m_token.textStart;
     FLNodePtr list = TRY(parseStatementList(extent));
-    std::uint32_t end = list ? list->textEnd : start;
+    const std::uint32_t end = list ? list->textEnd : start;
     if (list)
         start = list->textStart;
     Nodes statements;
@@ -146,7 +146,7 @@ FLBasicParser::Node FLBasicParser::parseCall()
 
 FLBasicParser::Node FLBasicParser::parseAssignment()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     accept(FLTokenKind::let);
     FLNodePtr variable = TRY(requireVariable());
     FLNodePtr index = TRY(parseIndex());
@@ -193,7 +193,7 @@ FLBasicParser::Node FLBasicParser::parseIf()
 
 FLBasicParser::Node FLBasicParser::parseSelect()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     TRY(expectKeyword(FLTokenKind::caseWord, u"case"));
     Select select = beginSelect(TRY(requireExpression()));
@@ -223,8 +223,8 @@ FLBasicParser::Node FLBasicParser::parseSelect()
 
 FLBasicParser::Node FLBasicParser::parseLoopCondition()
 {
-    std::uint32_t start = m_token.textStart;
-    bool isUntil = accept(FLTokenKind::until);
+    const std::uint32_t start = m_token.textStart;
+    const bool isUntil = accept(FLTokenKind::until);
     if (!isUntil)
         TRY(expectKeyword(FLTokenKind::whileWord, u"while"));
     FLNodePtr condition = TRY(requireExpression());
@@ -235,9 +235,9 @@ FLBasicParser::Node FLBasicParser::parseLoopCondition()
 
 FLBasicParser::Node FLBasicParser::parseDo()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
-    bool isTestedFirst = !accept(FLTokenKind::lineEnd);
+    const bool isTestedFirst = !accept(FLTokenKind::lineEnd);
     FLNodePtr condition;
     if (isTestedFirst) {
         condition = TRY(parseLoopCondition());
@@ -253,7 +253,7 @@ FLBasicParser::Node FLBasicParser::parseDo()
 
 FLBasicParser::Node FLBasicParser::parseWhile()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     FLNodePtr condition = TRY(requireExpression());
     TRY(expectLineEnd());
@@ -264,7 +264,7 @@ FLBasicParser::Node FLBasicParser::parseWhile()
 
 FLBasicParser::Node FLBasicParser::parseFor()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     FLNodePtr header = TRY(parseForHeader());
     TRY(expectLineEnd());
     FLNodePtr body = TRY(parseStatementList());
@@ -280,7 +280,7 @@ FLBasicParser::Node FLBasicParser::parseFor()
 
 FLBasicParser::Node FLBasicParser::parseExit()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     if (accept(FLTokenKind::forWord))
         return makeNode(FLNodeKind::exitFor, start, {});
@@ -294,9 +294,9 @@ FLBasicParser::Node FLBasicParser::parseExit()
 
 FLBasicParser::Node FLBasicParser::parseDeclaration()
 {
-    FLScope scope = is(FLTokenKind::global) ? FLScope::global
-        : is(FLTokenKind::shared)           ? FLScope::shared
-                                            : FLScope::local;
+    const FLScope scope = is(FLTokenKind::global) ? FLScope::global
+        : is(FLTokenKind::shared)                 ? FLScope::shared
+                                                  : FLScope::local;
     if (m_isCustomFunction && scope != FLScope::local)
         return reportError(codes::onlyLocalVariablesInFunction);
     nextToken();
@@ -309,9 +309,9 @@ FLBasicParser::Node FLBasicParser::parseDeclaration()
 
 FLBasicParser::Node FLBasicParser::parseDeclaredItem(FLScope scope)
 {
-    std::uint32_t start = m_token.textStart;
-    std::u16string_view name = TRY(parseNewName(codes::variableRedeclared));
-    bool isArray = accept(FLTokenKind::openParenthesis);
+    const std::uint32_t start = m_token.textStart;
+    const std::u16string_view name = TRY(parseNewName(codes::variableRedeclared));
+    const bool isArray = accept(FLTokenKind::openParenthesis);
     FLNodePtr size;
     if (isArray) {
         size = TRY(parseExpression());
@@ -332,7 +332,7 @@ FLBasicParser::Node FLBasicParser::parseReDim()
 {
     std::uint32_t start = m_token.textStart;
     nextToken();
-    FLNodeKind kind = accept(FLTokenKind::preserve) ? FLNodeKind::reDimPreserve : FLNodeKind::reDim;
+    const FLNodeKind kind = accept(FLTokenKind::preserve) ? FLNodeKind::reDimPreserve : FLNodeKind::reDim;
     Nodes items;
     do {
         FLNodePtr variable = TRY(requireVariable());
@@ -349,7 +349,7 @@ FLBasicParser::Node FLBasicParser::parseReDim()
 FLBasicParser::Node FLBasicParser::parseFunctionDefinition()
 {
     skipEmptyLines(false);
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     TRY(expectKeyword(FLTokenKind::function, u"function"));
     if (!is(FLTokenKind::variable))
         return reportError(codes::customFunctionNameExpected, m_resultName);
@@ -374,13 +374,13 @@ FLBasicParser::Node FLBasicParser::parseFunctionDefinition()
 
 FLBasicParser::Node FLBasicParser::parseParameter()
 {
-    std::uint32_t start = m_token.textStart;
-    std::u16string_view name = TRY(parseNewName(codes::variableRedeclared));
-    bool isArray = accept(FLTokenKind::openParenthesis);
+    const std::uint32_t start = m_token.textStart;
+    const std::u16string_view name = TRY(parseNewName(codes::variableRedeclared));
+    const bool isArray = accept(FLTokenKind::openParenthesis);
     if (isArray)
         TRY(expect(FLTokenKind::closeParenthesis, codes::closeParenthesisMissing));
     TRY(expectKeyword(FLTokenKind::as, u"as"));
-    FLType type = TRY(parseType(u"String"));
+    const FLType type = TRY(parseType(u"String"));
     return newDeclaration(name, isArray ? arrayTypeOf(type) : type, FLScope::local, start);
 }
 
@@ -392,7 +392,7 @@ FLBasicParser::Node FLBasicParser::parsePrimary()
     case FLTokenKind::variable:
         return takeLeaf();
     case FLTokenKind::openParenthesis: {
-        std::uint32_t start = m_token.textStart;
+        const std::uint32_t start = m_token.textStart;
         nextToken();
         FLNodePtr value = TRY(requireExpression());
         TRY(expect(FLTokenKind::closeParenthesis, codes::closeParenthesisMissing));

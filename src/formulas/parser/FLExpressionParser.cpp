@@ -102,7 +102,7 @@ FLNodeKind rangeNode(FLTokenKind comparison)
 // Everything that holds together by operators at least as tight as the given level.
 FLExpressionParser::Node FLExpressionParser::parseOperators(int loosest)
 {
-    Depth depth(*this);
+    const Depth depth(*this);
     TRY(depth.check());
     FLNodePtr left = TRY(parsePrefix());
     if (!left)
@@ -114,7 +114,7 @@ FLExpressionParser::Node FLExpressionParser::parseOperators(int loosest)
             return left;
         nextToken();
         FLNodePtr right = TRY(require(parseOperators(next->level + 1), codes::valueExpected));
-        std::uint32_t start = left->textStart;
+        const std::uint32_t start = left->textStart;
         left = TRY(makeNode(next->node, start, std::move(left), std::move(right)));
         if (next->isNegated)
             left = TRY(makeNode(FLNodeKind::notOperator, start, std::move(left)));
@@ -124,7 +124,7 @@ FLExpressionParser::Node FLExpressionParser::parseOperators(int loosest)
 
 FLExpressionParser::Node FLExpressionParser::parsePrefix()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     FLNodeKind kind = prefixNode(m_token.kind);
     if (accept(FLTokenKind::is)) {
         kind = rangeNode(m_token.kind);
@@ -135,7 +135,7 @@ FLExpressionParser::Node FLExpressionParser::parsePrefix()
         return parsePower();
 
     nextToken();
-    Depth depth(*this);
+    const Depth depth(*this);
     TRY(depth.check());
     FLNodePtr operand = TRY(require(parsePrefix(), codes::valueExpected));
     return makeNode(kind, start, std::move(operand));
@@ -146,7 +146,7 @@ FLExpressionParser::Node FLExpressionParser::parsePower()
     FLNodePtr left = TRY(parsePostfix());
     while (left && accept(FLTokenKind::power)) {
         FLNodePtr right = TRY(require(parsePostfix(), codes::valueExpected));
-        std::uint32_t start = left->textStart;
+        const std::uint32_t start = left->textStart;
         left = TRY(makeNode(FLNodeKind::power, start, std::move(left), std::move(right)));
     }
     return left;
@@ -159,8 +159,9 @@ FLExpressionParser::Node FLExpressionParser::parsePostfix()
         FLNodePtr index = TRY(parseIndex());
         if (!index)
             break;
-        FLNodeKind kind = value->kind == FLNodeKind::variable ? FLNodeKind::variableSubscript : FLNodeKind::subscript;
-        std::uint32_t start = value->textStart;
+        const FLNodeKind kind =
+            value->kind == FLNodeKind::variable ? FLNodeKind::variableSubscript : FLNodeKind::subscript;
+        const std::uint32_t start = value->textStart;
         value = TRY(makeNode(kind, start, std::move(value), std::move(index)));
     }
     return value;
@@ -168,7 +169,7 @@ FLExpressionParser::Node FLExpressionParser::parsePostfix()
 
 FLExpressionParser::Node FLExpressionParser::parseIndex()
 {
-    bool isBasic = m_syntax == FLSyntax::basic;
+    const bool isBasic = m_syntax == FLSyntax::basic;
     if (!accept(isBasic ? FLTokenKind::openParenthesis : FLTokenKind::openBracket))
         return FLNodePtr();
     FLNodePtr index = TRY(requireExpression());
@@ -195,7 +196,7 @@ FLExpressionParser::Node FLExpressionParser::parseFunctionCall()
             arguments = TRY(parseExpressionList());
         TRY(expect(FLTokenKind::closeParenthesis, codes::closeParenthesisMissing));
     }
-    std::uint32_t start = name->textStart;
+    const std::uint32_t start = name->textStart;
     return makeNode(FLNodeKind::functionCall, start, std::move(name), std::move(arguments));
 }
 
@@ -273,7 +274,7 @@ KTCode FLExpressionParser::expectEnd()
 
 FLExpressionParser::Node FLExpressionParser::parseOptionLoop()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     TRY(expectKeyword(FLTokenKind::loop, u"loop"));
     if (!is(FLTokenKind::number) || !makeIntegerLiteral(*m_token.leaf))
@@ -289,7 +290,7 @@ FLExpressionParser::Node FLExpressionParser::parseForHeader()
     FLNodePtr startValue = TRY(require(parseSum(), codes::valueExpected));
 
     Nodes items;
-    std::uint32_t start = counter->textStart;
+    const std::uint32_t start = counter->textStart;
     items.push_back(TRY(makeNode(FLNodeKind::forStart, start, std::move(counter), std::move(startValue))));
     TRY(expectKeyword(FLTokenKind::to, u"to"));
     items.push_back(TRY(require(parseSum(), codes::valueExpected)));
@@ -305,7 +306,7 @@ FLExpressionParser::Node FLExpressionParser::parseParameters(const std::function
         return FLNodePtr();
     bool isOptional = false;
     do {
-        std::uint32_t start = m_token.textStart;
+        const std::uint32_t start = m_token.textStart;
         if (isOptional) // so is every later one
             TRY(expectKeyword(FLTokenKind::optional, u"optional"));
         else
@@ -420,8 +421,8 @@ FLExpressionParser::Select FLExpressionParser::beginSelect(FLNodePtr value)
 {
     KTString number;
     number.formatInt32u(++m_selectCount);
-    std::uint32_t start = value->textStart;
-    std::uint32_t end = value->textEnd;
+    const std::uint32_t start = value->textStart;
+    const std::uint32_t end = value->textEnd;
     return {.variable = u"__selectExprVar" + number,
         .value = std::move(value),
         .valueStart = start,
@@ -431,7 +432,7 @@ FLExpressionParser::Select FLExpressionParser::beginSelect(FLNodePtr value)
 
 FLExpressionParser::Node FLExpressionParser::makeCaseCondition(Select& select, FLNodePtr values)
 {
-    std::uint32_t start = values->textStart;
+    const std::uint32_t start = values->textStart;
     FLNodePtr set = TRY(makeNode(FLNodeKind::arrayLiteral, start, std::move(values)));
     FLNodePtr value =
         newVariable(select.variable, FLType::unassigned, FLScope::local, select.valueStart, select.valueEnd);

@@ -92,11 +92,11 @@ constexpr Word basicWords[] = {
 
 std::optional<FLTokenKind> lookUpKeyword(std::u16string_view word, FLSyntax syntax)
 {
-    std::u16string key = makeNameKey(word);
+    const std::u16string key = makeNameKey(word);
     std::span<const Word> ownWords = vortaneWords;
     if (syntax == FLSyntax::basic)
         ownWords = basicWords;
-    for (std::span<const Word> words : {std::span<const Word>(sharedWords), ownWords}) {
+    for (const std::span<const Word> words : {std::span<const Word>(sharedWords), ownWords}) {
         if (auto found = std::ranges::find(words, key, &Word::key); found != words.end())
             return found->kind;
     }
@@ -105,7 +105,7 @@ std::optional<FLTokenKind> lookUpKeyword(std::u16string_view word, FLSyntax synt
 
 std::optional<bool> lookUpBoolean(std::u16string_view word)
 {
-    std::u16string key = makeNameKey(word);
+    const std::u16string key = makeNameKey(word);
     if (key == u"true" || key == u"yes")
         return true;
     if (key == u"false" || key == u"no")
@@ -123,7 +123,7 @@ std::size_t measureName(std::u16string_view text)
 {
     std::size_t length = 0;
     while (length < text.size()) {
-        char32_t character = CSGetNthCodePoint(text.substr(length), 0);
+        const char32_t character = CSGetNthCodePoint(text.substr(length), 0);
         if (character != U'_' && !KTIsAlpha(character) && !(length > 0 && isWithinWord(character)))
             break;
         length += character > 0xFFFF ? 2 : 1;

@@ -28,7 +28,7 @@ public:
     std::vector<Place> findWord(const KTString& word)
     {
         std::vector<Place> places;
-        std::u16string key = makeNameKey(word);
+        const std::u16string key = makeNameKey(word);
         for (; !is(FLTokenKind::end); nextToken()) {
             if (is(FLTokenKind::rem))
                 skipToLineEnd();
@@ -111,10 +111,10 @@ std::vector<FLRenamedFormula> rewrite(std::span<FLFormula* const> formulas, std:
     for (FLFormula* formula : orderByUse(formulas)) {
         if (!formula->getCompiled())
             continue;
-        std::vector<Place> places = findReferences(*formula);
+        const std::vector<Place> places = findReferences(*formula);
         if (places.empty())
             continue;
-        std::u16string_view text = formula->getFormulaText();
+        const std::u16string_view text = formula->getFormulaText();
         std::u16string result;
         std::uint32_t copied = 0;
         for (const Place& place : places) {
@@ -132,7 +132,7 @@ std::vector<Place> findNameArguments(FLFormulaInterface& formulaInterface, const
     std::initializer_list<FLFunctionId> functions, const KTString& name)
 {
     return findInTree(formulaInterface, formula, [&](const FLNode& node) -> std::optional<Place> {
-        bool isCall = node.kind == FLNodeKind::functionCall
+        const bool isCall = node.kind == FLNodeKind::functionCall
             && std::ranges::find(functions, node.first->function) != functions.end();
         if (!isCall || !node.second || node.second->kind != FLNodeKind::stringLiteral
             || !name.equalsNoCase(node.second->low.text))
@@ -159,7 +159,7 @@ std::vector<FLRenamedFormula> renameCustomFunction(FLFormulaInterface& formulaIn
             == formula.getCompiled()->fields.end())
             return {};
         return findInTree(formulaInterface, formula, [&](const FLNode& node) {
-            bool isName = node.kind == FLNodeKind::functionName && node.field.get() == &function.asField();
+            const bool isName = node.kind == FLNodeKind::functionName && node.field.get() == &function.asField();
             return isName ? std::optional(Place {node.textStart, node.textEnd}) : std::nullopt;
         });
     });

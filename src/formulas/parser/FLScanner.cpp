@@ -31,7 +31,7 @@ FLScanner::FLScanner(
     , m_text(text.substr(0, text.find(u'\0')))
 {
     // Every text ends with one line end, whether it is written or not; see at().
-    std::size_t size = m_text.size();
+    const std::size_t size = m_text.size();
     if (size > 1 && measureLineEnd(m_text.substr(size - 2)) == 2)
         m_text.remove_suffix(2);
     else if (size > 0 && isLineEnd(m_text.back()))
@@ -74,7 +74,7 @@ void FLScanner::skipContinuation()
 
 void FLScanner::skipBlanks()
 {
-    bool isBasic = m_syntax == FLSyntax::basic;
+    const bool isBasic = m_syntax == FLSyntax::basic;
     for (;;) {
         if (plat::isBlank(current())) {
             ++m_position;
@@ -113,7 +113,7 @@ bool FLScanner::accept(FLTokenKind kind)
 
 FLTokenKind FLScanner::scan()
 {
-    char16_t unit = current();
+    const char16_t unit = current();
     if (!unit)
         return FLTokenKind::end;
     if (isLineEnd(unit)) {
@@ -135,8 +135,8 @@ FLTokenKind FLScanner::scan()
 
 FLTokenKind FLScanner::scanSymbol()
 {
-    char16_t unit = current();
-    char16_t next = at(m_position + 1);
+    const char16_t unit = current();
+    const char16_t next = at(m_position + 1);
     auto two = [this](FLTokenKind kind) {
         ++m_position;
         return kind;
@@ -202,7 +202,7 @@ FLTokenKind FLScanner::scanNumber()
             digits += static_cast<char>(current());
     };
     takeDigits();
-    bool hasWholePart = digits.find_first_not_of('0') != std::string::npos;
+    const bool hasWholePart = digits.find_first_not_of('0') != std::string::npos;
     if (current() == u'.') {
         digits += '.';
         ++m_position;
@@ -223,7 +223,7 @@ std::optional<KTString> FLScanner::scanEnclosed(char16_t close, const Enclosed& 
     std::u16string text;
     ++m_position;
     for (;;) {
-        char16_t unit = current();
+        const char16_t unit = current();
         if (isLineEnd(unit)) {
             fail(rules.unclosed);
             return {};
@@ -244,7 +244,7 @@ std::optional<KTString> FLScanner::scanEnclosed(char16_t close, const Enclosed& 
 
 FLTokenKind FLScanner::scanString(char16_t quote)
 {
-    KTCode unclosed = quote == u'"' ? codes::doubleQuoteMissing : codes::singleQuoteMissing;
+    const KTCode unclosed = quote == u'"' ? codes::doubleQuoteMissing : codes::singleQuoteMissing;
     std::optional<KTString> text =
         scanEnclosed(quote, {.tooLong = codes::stringTooLong, .unclosed = unclosed, .maxLength = 65534});
     if (!text)
@@ -290,7 +290,7 @@ FLTokenKind FLScanner::scanDateTime()
 
 FLTokenKind FLScanner::scanName()
 {
-    std::u16string_view name = m_text.substr(m_position, measureName(m_text.substr(m_position)));
+    const std::u16string_view name = m_text.substr(m_position, measureName(m_text.substr(m_position)));
     if (name.size() > maxNameLength) {
         m_position += maxNameLength + 1;
         return fail(codes::nameTooLong);
@@ -349,10 +349,10 @@ KTCode FLScanner::reportError(KTCode code, const KTString& argument, std::source
         return m_error;
 
     KTString insert = argument;
-    bool mayBeMissingFunction =
+    const bool mayBeMissingFunction =
         code == codes::valueExpected || code == codes::remainingText || code == codes::functionNameExpected;
     if (mayBeMissingFunction && is(FLTokenKind::unknownName)) {
-        KTString library = m_interface.getUserFunctions().findLibraryOfFunction(m_token.leaf->low.text);
+        const KTString library = m_interface.getUserFunctions().findLibraryOfFunction(m_token.leaf->low.text);
         if (library.equalsNoCase(u"eqlcom")) {
             code = codes::componentUserLibraryMissing;
         } else if (!library.isEmpty()) {

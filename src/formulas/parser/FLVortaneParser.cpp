@@ -55,14 +55,14 @@ FLVortaneParser::Node FLVortaneParser::parseStatement()
 // What a condition or a loop guards.
 FLVortaneParser::Node FLVortaneParser::requireStatement()
 {
-    Depth depth(*this);
+    const Depth depth(*this);
     TRY(depth.check());
     return require(parseStatement(), codes::valueExpected);
 }
 
 FLVortaneParser::Node FLVortaneParser::parseDoWhile()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     FLNodePtr body = TRY(requireStatement());
     TRY(expectKeyword(FLTokenKind::whileWord, u"while"));
@@ -72,7 +72,7 @@ FLVortaneParser::Node FLVortaneParser::parseDoWhile()
 
 FLVortaneParser::Node FLVortaneParser::parseFor()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     FLNodePtr header = TRY(parseForHeader());
     TRY(expectKeyword(FLTokenKind::doWord, u"do"));
     FLNodePtr body = TRY(requireStatement());
@@ -81,7 +81,7 @@ FLVortaneParser::Node FLVortaneParser::parseFor()
 
 FLVortaneParser::Node FLVortaneParser::parseWhile()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     FLNodePtr condition = TRY(requireExpression());
     TRY(expectKeyword(FLTokenKind::doWord, u"do"));
@@ -91,7 +91,7 @@ FLVortaneParser::Node FLVortaneParser::parseWhile()
 
 FLVortaneParser::Node FLVortaneParser::parseExit()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     if (accept(FLTokenKind::forWord))
         return makeNode(FLNodeKind::exitFor, start, {});
@@ -135,7 +135,7 @@ FLVortaneParser::Node FLVortaneParser::parsePrimary()
 FLVortaneParser::Node FLVortaneParser::parseVariable()
 {
     FLNodePtr variable = takeLeaf();
-    std::uint32_t start = variable->textStart;
+    const std::uint32_t start = variable->textStart;
     FLNodePtr index = TRY(parseIndex());
     if (accept(FLTokenKind::assign)) {
         FLNodePtr value = TRY(requireExpression());
@@ -149,7 +149,7 @@ FLVortaneParser::Node FLVortaneParser::parseVariable()
 // Statements in parentheses are a value, too: that of the last one.
 FLVortaneParser::Node FLVortaneParser::parseParentheses()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     FLNodePtr value = TRY(parseStatementList());
     TRY(expect(FLTokenKind::closeParenthesis, codes::closeParenthesisMissing));
@@ -162,7 +162,7 @@ FLVortaneParser::Node FLVortaneParser::parseParentheses()
 
 FLVortaneParser::Node FLVortaneParser::parseArray()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     FLNodePtr elements = TRY(parseExpressionList());
     TRY(expect(FLTokenKind::closeBracket, codes::closeBracketMissing));
@@ -191,7 +191,7 @@ FLVortaneParser::Node FLVortaneParser::parseIf()
 
 FLVortaneParser::Node FLVortaneParser::parseSelect()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
     Select select = beginSelect(TRY(requireExpression()));
     auto parseBody = [this]() -> Node {
@@ -214,9 +214,9 @@ FLVortaneParser::Node FLVortaneParser::parseSelect()
 
 FLVortaneParser::Node FLVortaneParser::parseReDim()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     nextToken();
-    FLNodeKind kind = accept(FLTokenKind::preserve) ? FLNodeKind::reDimPreserve : FLNodeKind::reDim;
+    const FLNodeKind kind = accept(FLTokenKind::preserve) ? FLNodeKind::reDimPreserve : FLNodeKind::reDim;
     FLNodePtr variable = TRY(requireVariable());
     FLNodePtr size = TRY(require(parseIndex(), codes::openBracketExpected));
     return makeNode(kind, start, std::move(variable), std::move(size));
@@ -240,14 +240,14 @@ static std::optional<FLScope> scopeOf(FLTokenKind word)
 
 FLVortaneParser::Node FLVortaneParser::parseDeclaration()
 {
-    std::uint32_t start = m_token.textStart;
-    std::optional<FLScope> scope = scopeOf(m_token.kind);
+    const std::uint32_t start = m_token.textStart;
+    const std::optional<FLScope> scope = scopeOf(m_token.kind);
     if (scope) {
         if (m_isCustomFunction && scope != FLScope::local)
             return reportError(codes::onlyLocalVariablesInFunction);
         nextToken();
     }
-    FLType type = TRY(parseType(u"numberVar"));
+    const FLType type = TRY(parseType(u"numberVar"));
 
     // A variable may be declared again as what it is.
     std::u16string_view name;
@@ -257,7 +257,7 @@ FLVortaneParser::Node FLVortaneParser::parseDeclaration()
     } else {
         name = TRY(parseNewName(codes::variableRedeclaredWithType));
     }
-    FLScope usualScope = m_isCustomFunction ? FLScope::local : FLScope::global;
+    const FLScope usualScope = m_isCustomFunction ? FLScope::local : FLScope::global;
     FLNodePtr variable = newDeclaration(name, type, scope.value_or(usualScope), start);
     if (!accept(FLTokenKind::assign))
         return variable;
@@ -269,13 +269,13 @@ FLVortaneParser::Node FLVortaneParser::parseDeclaration()
 
 FLVortaneParser::Node FLVortaneParser::parseFunctionDefinition()
 {
-    std::uint32_t start = m_token.textStart;
+    const std::uint32_t start = m_token.textStart;
     TRY(expectKeyword(FLTokenKind::function, u"function"));
     TRY(expect(FLTokenKind::openParenthesis, codes::openParenthesisExpected));
     FLNodePtr parameters = TRY(parseParameters([this]() -> Node {
-        std::uint32_t parameterStart = m_token.textStart;
-        FLType type = TRY(parseType(u"numberVar"));
-        std::u16string_view name = TRY(parseNewName(codes::variableRedeclaredWithType));
+        const std::uint32_t parameterStart = m_token.textStart;
+        const FLType type = TRY(parseType(u"numberVar"));
+        const std::u16string_view name = TRY(parseNewName(codes::variableRedeclaredWithType));
         return newDeclaration(name, type, FLScope::local, parameterStart);
     }));
     FLNodePtr body = TRY(require(parseStatementList(), codes::valueExpected));

@@ -11,7 +11,7 @@ static std::span<const std::u16string_view> getConditions(RDValueType type)
         u"any change", u"change to Yes", u"change to No", u"every Yes", u"every No", u"next is Yes", u"next is No"};
     constexpr std::size_t dateConditionCount = 8;
 
-    std::span all(moments);
+    const std::span all(moments);
     if (type == RDValueType::boolean)
         return booleans;
     if (type == RDValueType::date)
@@ -29,7 +29,7 @@ bool hasGroupCondition(RDValueType type, std::uint32_t condition)
 std::u16string_view getGroupConditionName(RDValueType type, std::uint32_t condition)
 {
     auto names = getConditions(type);
-    bool isAnyChange = type == RDValueType::boolean && condition == 0;
+    const bool isAnyChange = type == RDValueType::boolean && condition == 0;
     return condition < names.size() && !isAnyChange ? names[condition] : std::u16string_view();
 }
 

@@ -7,7 +7,7 @@
 static bool isValidNumberPicture(std::u16string_view picture)
 {
     bool hasPlace = false, hasPoint = false;
-    for (char16_t unit : picture) {
+    for (const char16_t unit : picture) {
         if (unit == u'#' || unit == u'0')
             hasPlace = true;
         else if (unit == u'.' && !hasPoint)
@@ -29,21 +29,21 @@ bool formatNumberPicture(
         text += digits;
         return true;
     }
-    std::u16string_view exponent = digits.substr(std::min(digits.find(u'e'), digits.size()));
+    const std::u16string_view exponent = digits.substr(std::min(digits.find(u'e'), digits.size()));
     digits.remove_suffix(exponent.size());
     std::u16string_view whole = digits.substr(0, digits.find(u'.'));
-    std::u16string_view decimals = digits.substr(std::min(whole.size() + 1, digits.size()));
-    std::u16string_view wholePicture = picture.substr(0, picture.find(u'.'));
-    std::u16string_view decimalPicture = picture.substr(std::min(wholePicture.size() + 1, picture.size()));
+    const std::u16string_view decimals = digits.substr(std::min(whole.size() + 1, digits.size()));
+    const std::u16string_view wholePicture = picture.substr(0, picture.find(u'.'));
+    const std::u16string_view decimalPicture = picture.substr(std::min(wholePicture.size() + 1, picture.size()));
 
     // Digits without a place are put in front; places without a digit hold blanks.
     auto places = wholePicture.size() - static_cast<std::size_t>(std::ranges::count(wholePicture, u','));
-    std::size_t extra = whole.size() > places ? whole.size() - places : 0;
+    const std::size_t extra = whole.size() > places ? whole.size() - places : 0;
     std::size_t blanks = places > whole.size() ? places - whole.size() : 0;
     text += whole.substr(0, extra);
     whole.remove_prefix(extra);
     bool hasBegun = extra > 0;
-    for (char16_t place : wholePicture) {
+    for (const char16_t place : wholePicture) {
         if (place == u',') {
             if (hasBegun && exponent.empty())
                 text += separators.thousands;
@@ -104,7 +104,7 @@ static constexpr Letter letters[] = {
 static const Letter* findLetter(char16_t unit, FLPictureParts parts)
 {
     auto found = std::ranges::find(letters, unit, &Letter::letter);
-    bool isAsked = found != std::end(letters) && (parts == FLPictureParts::both || parts == found->part);
+    const bool isAsked = found != std::end(letters) && (parts == FLPictureParts::both || parts == found->part);
     return isAsked ? found : nullptr;
 }
 
@@ -113,9 +113,9 @@ static bool isQuote(char16_t unit) { return unit == u'"' || unit == u'\''; }
 // Takes the next part off a picture that isn't empty. None when it isn't valid.
 static std::optional<Token> takeToken(std::u16string_view& picture, FLPictureParts parts)
 {
-    char16_t first = picture[0];
+    const char16_t first = picture[0];
     if (isQuote(first)) {
-        std::size_t end = picture.find(first, 1);
+        const std::size_t end = picture.find(first, 1);
         if (end == picture.npos)
             return std::nullopt;
         Token token {0, 0, picture.substr(1, end - 1)};
@@ -153,7 +153,7 @@ static void appendTimePart(KTString& text, KTTime time, const Token& token, cons
 {
     std::int32_t hour = 0, minute = 0, second = 0;
     TimeToHourMinuteSecond(time, hour, minute, second);
-    std::u16string_view designator = hour < 12 ? designators.am : designators.pm;
+    const std::u16string_view designator = hour < 12 ? designators.am : designators.pm;
     switch (token.letter) {
     case u'h':
         return appendNumber(text, (hour + 11) % 12 + 1, token.count);
@@ -171,8 +171,8 @@ static void appendTimePart(KTString& text, KTTime time, const Token& token, cons
 bool formatDateTimePicture(KTString& text, std::u16string_view picture, FLPictureParts parts, KTDate date, KTTime time,
     const FLPictureDesignators& designators)
 {
-    bool isMissing = date == noDate && time == noTime;
-    PFDateParts dateParts(date, RDDefaultFieldFormats::getInstance().getLocaleId());
+    const bool isMissing = date == noDate && time == noTime;
+    const PFDateParts dateParts(date, RDDefaultFieldFormats::getInstance().getLocaleId());
     while (!picture.empty()) {
         std::optional<Token> token = takeToken(picture, parts);
         if (!token)

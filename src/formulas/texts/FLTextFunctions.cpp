@@ -95,8 +95,8 @@ static bool formatNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& ca
     const RDNumericFieldFormatInstance& format = defaultFormat(value);
     PFNumberShape shape(format);
     Arguments arguments(evaluator, call);
-    bool hasPicture = arguments.isNextText();
-    std::u16string_view picture = hasPicture ? arguments.takeText({}) : std::u16string_view();
+    const bool hasPicture = arguments.isNextText();
+    const std::u16string_view picture = hasPicture ? arguments.takeText({}) : std::u16string_view();
     if (!arguments.isEmpty()) {
         std::optional<std::int32_t> decimals = arguments.takeInteger();
         if (!decimals || *decimals < 0 || *decimals > RDNumericFieldFormatInstance::mostDecimalPlaces)
@@ -135,10 +135,10 @@ static bool formatNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& ca
 // The arguments for a date or time are the picture, the text before noon and the text after it.
 static bool formatDateTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, const FLFormulaValue& value)
 {
-    bool hasDate = value.kind != FLValueKind::time;
-    bool hasTime = value.kind != FLValueKind::date;
+    const bool hasDate = value.kind != FLValueKind::time;
+    const bool hasTime = value.kind != FLValueKind::date;
     Arguments arguments(evaluator, call);
-    std::u16string_view picture = arguments.takeText({});
+    const std::u16string_view picture = arguments.takeText({});
     const auto& time = defaultFormat(hasDate ? RDValueType::dateTime : RDValueType::time).time;
     FLPictureDesignators designators {time.amString, time.pmString};
     if (hasTime) {
@@ -150,8 +150,10 @@ static bool formatDateTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& 
 
     KTString& result = evaluator.push(FLValueKind::string).text;
     result.clear();
-    FLPictureParts parts = !hasTime ? FLPictureParts::date : !hasDate ? FLPictureParts::time : FLPictureParts::both;
-    bool isValid = !picture.empty()
+    const FLPictureParts parts = !hasTime ? FLPictureParts::date
+        : !hasDate                        ? FLPictureParts::time
+                                          : FLPictureParts::both;
+    const bool isValid = !picture.empty()
         && formatDateTimePicture(
             result, picture, parts, hasDate ? value.date : noDate, hasTime ? value.time : noTime, designators);
     if (!isValid)

@@ -40,17 +40,17 @@ static void spellBelowThousand(std::string& words, int number)
 // Empty when there are more digits than names.
 static std::string spellWhole(std::string_view digits)
 {
-    std::string padded = std::string((3 - digits.size() % 3) % 3, '0').append(digits);
-    std::size_t groupCount = padded.size() / 3;
+    const std::string padded = std::string((3 - digits.size() % 3) % 3, '0').append(digits);
+    const std::size_t groupCount = padded.size() / 3;
     if (groupCount > std::size(groups))
         return {};
     std::string words;
     for (std::size_t i = 0; i < groupCount; ++i) {
-        int group = std::atoi(padded.substr(3 * i, 3).c_str());
+        const int group = std::atoi(padded.substr(3 * i, 3).c_str());
         if (group == 0)
             continue;
         spellBelowThousand(words, group);
-        if (std::size_t name = groupCount - 1 - i; name > 0)
+        if (const std::size_t name = groupCount - 1 - i; name > 0)
             addWord(words, groups[name]);
     }
     return words.empty() ? smallNumbers[0] : words;
@@ -74,14 +74,14 @@ static std::string spellDecimals(std::string_view digits, int form)
     if (form == 0)
         return std::string("and ").append(digits).append("/1").append(digits.size(), '0');
     if (form == 1) {
-        bool isOne = digits.find_first_not_of('0') == digits.size() - 1 && digits.back() == '1';
+        const bool isOne = digits.find_first_not_of('0') == digits.size() - 1 && digits.back() == '1';
         std::string words = "and " + spellWhole(digits) + " " + fractionName(digits.size());
         if (isOne)
             words.pop_back();
         return words;
     }
     std::string words = "point";
-    for (char digit : digits)
+    for (const char digit : digits)
         addWord(words, smallNumbers[digit - '0']);
     return words;
 }
@@ -94,13 +94,13 @@ std::string spellNumber(double number, int decimals, int form)
     char* end = std::to_chars(
         buffer, std::end(buffer), std::fabs(number), std::chars_format::fixed, decimals > 0 ? decimals : 0)
                     .ptr;
-    std::string_view text(buffer, end);
-    std::size_t point = std::min(text.find('.'), text.size());
+    const std::string_view text(buffer, end);
+    const std::size_t point = std::min(text.find('.'), text.size());
     std::string words = spellWhole(text.substr(0, point));
     if (words.empty())
         return {};
     if (point < text.size())
         addWord(words, spellDecimals(text.substr(point + 1), form));
-    bool isZero = text.find_first_not_of("0.") == text.npos;
+    const bool isZero = text.find_first_not_of("0.") == text.npos;
     return number < 0 && !isZero ? "negative " + words : words;
 }

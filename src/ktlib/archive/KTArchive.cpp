@@ -40,11 +40,11 @@ KTCode KTArchive::storeObject(KTObject* object)
         return KTRStoreError(codes::notSupported);
 
     std::uint32_t number = 0;
-    bool isNewObject = isNew(m_objectNumbers, object, number);
+    const bool isNewObject = isNew(m_objectNumbers, object, number);
     TRY(store(number));
     if (!isNewObject)
         return success;
-    bool isNewClass = isNew(m_classNumbers, itsClass, number);
+    const bool isNewClass = isNew(m_classNumbers, itsClass, number);
     TRY(store(number));
     if (isNewClass)
         TRY(store(KTString::fromUtf8(itsClass->name)));
@@ -65,7 +65,7 @@ KTCode KTArchive::loadBlock(void* buffer, std::size_t length)
 {
     if (m_file.getPosition() + length > m_end)
         return KTRStoreError(codes::endOfFile);
-    KTCode code = m_file.read(buffer, length);
+    const KTCode code = m_file.read(buffer, length);
     return code == codes::endOfFile ? KTRStoreError(code) : code;
 }
 

@@ -21,21 +21,21 @@ Registry& registry()
 
 void registerArchivedClasses(std::span<const KTArchivedClass> classes)
 {
-    std::unique_lock guard(registry().lock);
+    const std::unique_lock guard(registry().lock);
     for (const KTArchivedClass& one : classes)
         registry().classes.emplace(one.name, &one);
 }
 
 const KTArchivedClass* findArchivedClass(std::string_view name)
 {
-    std::shared_lock guard(registry().lock);
+    const std::shared_lock guard(registry().lock);
     auto found = registry().classes.find(name);
     return found == registry().classes.end() ? nullptr : found->second;
 }
 
 const KTArchivedClass* findArchivedClass(const KTObject& object)
 {
-    std::shared_lock guard(registry().lock);
+    const std::shared_lock guard(registry().lock);
     for (const auto& [name, one] : registry().classes) {
         if (one->getType() == typeid(object))
             return one;

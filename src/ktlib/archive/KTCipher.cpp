@@ -16,7 +16,7 @@ static std::optional<KTCipherKey> parseKey(std::u16string_view digits)
     if (digits.size() != 2 * key.size())
         return {};
     for (std::size_t i = 0; i < digits.size(); ++i) {
-        int value = plat::hexDigit(digits[i]);
+        const int value = plat::hexDigit(digits[i]);
         if (value < 0)
             return {};
         key[i / 2] = (key[i / 2] << 4) | static_cast<std::byte>(value);
@@ -32,7 +32,7 @@ KTCipherKey getEncipheringKey()
 
 KTCode drawCipherVector(KTCipherVector& vector)
 {
-    int count = static_cast<int>(vector.size());
+    const int count = static_cast<int>(vector.size());
     return RAND_bytes(reinterpret_cast<unsigned char*>(vector.data()), count) == 1
         ? success
         : KTRStoreError(codes::systemResourcesLow);
@@ -46,7 +46,7 @@ struct KTCipher::Context {
 KTCipher::KTCipher(Direction direction, const KTCipherKey& key, const KTCipherVector& vector)
     : m_context(std::make_unique<Context>())
 {
-    int isReady = EVP_CipherInit_ex(m_context->state, EVP_aes_128_cfb128(), nullptr,
+    const int isReady = EVP_CipherInit_ex(m_context->state, EVP_aes_128_cfb128(), nullptr,
         reinterpret_cast<const unsigned char*>(key.data()), reinterpret_cast<const unsigned char*>(vector.data()),
         direction == Direction::encipher);
     if (isReady != 1)
@@ -59,6 +59,6 @@ KTCode KTCipher::apply(std::span<std::byte> bytes)
 {
     auto place = reinterpret_cast<unsigned char*>(bytes.data());
     int written = 0;
-    bool isDone = EVP_CipherUpdate(m_context->state, place, &written, place, static_cast<int>(bytes.size())) == 1;
+    const bool isDone = EVP_CipherUpdate(m_context->state, place, &written, place, static_cast<int>(bytes.size())) == 1;
     return isDone ? success : KTRStoreError(codes::systemResourcesLow);
 }

@@ -28,7 +28,7 @@ struct Code {
     constexpr explicit Code(const std::uint8_t (&runs)[runCount])
     {
         std::size_t symbol = 0;
-        for (std::uint8_t run : runs) {
+        for (const std::uint8_t run : runs) {
             for (int i = 0; i <= run >> 4; ++i)
                 lengths[symbol++] = run & 15;
         }
@@ -79,7 +79,7 @@ public:
             m_bits |= static_cast<std::uint32_t>(next) << m_count;
             m_count += 8;
         }
-        std::uint32_t value = m_bits & ((1U << count) - 1);
+        const std::uint32_t value = m_bits & ((1U << count) - 1);
         m_bits >>= count;
         m_count -= count;
         return value;
@@ -170,7 +170,7 @@ void writeLength(BitWriter& writer, std::size_t length)
 bool isCodingWorthIt(std::span<const std::byte> bytes)
 {
     std::size_t bits = 0;
-    for (std::byte value : bytes)
+    for (const std::byte value : bytes)
         bits += literalCode.lengths[std::to_integer<std::size_t>(value)];
     return bits < 8 * bytes.size();
 }
@@ -187,7 +187,7 @@ public:
         found = std::exchange(last, m_base + position) - m_base;
         if (found >= position || position - found > windowSize)
             return 0; // a place that has left the window is a very large number
-        std::size_t limit = std::min(maxMatch, bytes.size() - position);
+        const std::size_t limit = std::min(maxMatch, bytes.size() - position);
         std::size_t length = 0;
         while (length < limit && bytes[found + length] == bytes[position + length])
             ++length;
@@ -240,7 +240,7 @@ KTCode implode(KTFileBase& input, KTFileBase& output)
 
         while (position < bytes.size()) {
             std::size_t found = 0;
-            std::size_t length = matcher.find(bytes, position, found);
+            const std::size_t length = matcher.find(bytes, position, found);
             if (length < minMatch) {
                 auto literal = std::to_integer<std::uint32_t>(bytes[position++]);
                 writer.write(0, 1);
@@ -250,11 +250,11 @@ KTCode implode(KTFileBase& input, KTFileBase& output)
                     writer.write(literal, 8);
                 continue;
             }
-            std::size_t distance = position - found - 1;
+            const std::size_t distance = position - found - 1;
             writeLength(writer, length);
             writer.writeSymbol(distanceCode, distance >> distanceBits);
             writer.write(distance & ((1U << distanceBits) - 1), distanceBits);
-            for (std::size_t end = position + length; ++position < end;)
+            for (const std::size_t end = position + length; ++position < end;)
                 matcher.add(bytes, position);
         }
     }
@@ -274,7 +274,7 @@ std::uint64_t getLargestExpansion()
 KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength)
 {
     BitReader reader(input);
-    bool hasCodedLiterals = reader.read(8) == 1;
+    const bool hasCodedLiterals = reader.read(8) == 1;
     auto distanceBits = static_cast<int>(reader.read(8));
     if (distanceBits < 4 || distanceBits > 6)
         return KTRStoreError(codes::invalidFileHandle);
@@ -287,14 +287,14 @@ KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength)
     };
     while (true) {
         if (reader.read(1) == 0) {
-            std::uint32_t literal = hasCodedLiterals ? reader.readSymbol(literalCode) : reader.read(8);
+            const std::uint32_t literal = hasCodedLiterals ? reader.readSymbol(literalCode) : reader.read(8);
             TRY(put(static_cast<std::byte>(literal)));
         } else {
-            std::uint32_t symbol = reader.readSymbol(lengthCode);
+            const std::uint32_t symbol = reader.readSymbol(lengthCode);
             std::size_t length = lengthBase[symbol] + reader.read(lengthExtraBits[symbol]);
             if (length == endMark)
                 break;
-            int lowBits = length == 2 ? 2 : distanceBits;
+            const int lowBits = length == 2 ? 2 : distanceBits;
             std::size_t distance = reader.readSymbol(distanceCode) << lowBits;
             distance += reader.read(lowBits) + 1;
             if (distance > total)

@@ -23,7 +23,7 @@ KTMainArchive::KTMainArchive(
     : KTArchive(file, mode, bufferSize, document)
     , m_isValid(std::move(isValid))
 {
-    std::uint64_t start = m_file.getPosition();
+    const std::uint64_t start = m_file.getPosition();
     if (isLoading() && (findSlipStreams().failed() || m_file.seek(start).failed()))
         m_slipStreams.clear();
 }
@@ -79,8 +79,8 @@ KTArchive* KTMainArchive::getSlipStream(std::uint16_t number)
         return nullptr;
     SlipStream& slip = found->second;
     if (!slip.archive) {
-        std::uint64_t position = m_file.getPosition();
-        bool isRead = m_file.seek(slip.start).succeeded() && m_file.copyTo(slip.file, slip.length).succeeded()
+        const std::uint64_t position = m_file.getPosition();
+        const bool isRead = m_file.seek(slip.start).succeeded() && m_file.copyTo(slip.file, slip.length).succeeded()
             && slip.file.seek(0).succeeded();
         if (m_file.seek(position).failed() || !isRead)
             return nullptr;
@@ -96,7 +96,7 @@ KTCode KTMainArchive::close()
     std::vector<Entry> entries;
     for (auto& [number, slip] : m_slipStreams) {
         TRY(slip.archive->flush());
-        std::span<const std::byte> content = slip.file.getContent();
+        const std::span<const std::byte> content = slip.file.getContent();
         entries.push_back({number, static_cast<std::uint32_t>(content.size())});
         TRY(storeBlock(content.data(), content.size()));
     }

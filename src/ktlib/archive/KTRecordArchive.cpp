@@ -41,15 +41,15 @@ KTCode KTRecordArchive::startRecord(KTRecordType type, std::uint16_t version, st
 KTCode KTRecordArchive::endRecord()
 {
     assert(!m_open.empty());
-    std::uint64_t start = m_open.back().start;
+    const std::uint64_t start = m_open.back().start;
     m_open.pop_back();
     TRY(m_failure);
 
-    std::uint64_t end = m_file->getPosition();
+    const std::uint64_t end = m_file->getPosition();
     if (end - start > UINT32_MAX)
         return fail(KTRStoreError(codes::notSupported));
     auto length = static_cast<std::uint32_t>(end - start);
-    std::uint64_t place = start - sizeof length;
+    const std::uint64_t place = start - sizeof length;
     if (length == 0 || m_file->changeInWindow(place, &length, sizeof length))
         return success;
     KTCode code = m_file->seek(place);
@@ -94,7 +94,7 @@ KTCode KTRecordArchive::storeCompressed(std::uint32_t value)
 KTCode KTRecordArchive::storeLargeBlock(const void* bytes, std::size_t length)
 {
     TRY(m_failure);
-    KTCode code = m_file->write(bytes, length);
+    const KTCode code = m_file->write(bytes, length);
     return code.failed() ? fail(code) : success;
 }
 
@@ -107,7 +107,7 @@ KTCode KTRecordArchive::fail(KTCode code)
 KTCode KTRecordArchive::flush()
 {
     TRY(m_failure);
-    KTCode code = m_file->flush();
+    const KTCode code = m_file->flush();
     return code.failed() ? fail(code) : success;
 }
 
@@ -140,7 +140,7 @@ KTCode KTRecordArchive::loadHeader(Header& header, std::uint64_t end)
         if (header.length > end - m_file->getPosition())
             return codes::recordNotFound;
 
-        bool isStreamHeader = header.type == streamHeader && header.length == m_vector.size();
+        const bool isStreamHeader = header.type == streamHeader && header.length == m_vector.size();
         if (!isStreamHeader || header.level != followedByRecords)
             return success;
         TRY(m_file->read(m_vector.data(), m_vector.size()));
@@ -159,7 +159,7 @@ std::size_t KTRecordArchive::getSearchDepth() const
 
 void KTRecordArchive::open(const Header& header, std::size_t depth)
 {
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     m_open.resize(depth);
     m_open.push_back({.start = start, .end = start + header.length, .type = header.type, .version = header.version});
     m_end = m_open.back().end;
@@ -188,7 +188,7 @@ KTCode KTRecordArchive::loadNextRecordHeader(
         return success;
     }
 
-    std::size_t depth = getSearchDepth();
+    const std::size_t depth = getSearchDepth();
     while (true) {
         Header header;
         KTCode code = depth < maxDepth ? loadHeader(header, getEndAt(depth)) : codes::recordNotFound;
@@ -212,8 +212,8 @@ KTCode KTRecordArchive::loadNextRecordHeader(
 
 KTCode KTRecordArchive::loadTSLVHeader(KTRecordType& type, std::uint16_t& version, std::uint32_t& length)
 {
-    std::uint64_t start = m_file->getPosition();
-    std::size_t depth = getSearchDepth();
+    const std::uint64_t start = m_file->getPosition();
+    const std::size_t depth = getSearchDepth();
     Header header;
     KTCode code = depth < maxDepth ? loadHeader(header, getEndAt(depth)) : codes::recordNotFound;
     if (code.failed()) {
@@ -232,9 +232,9 @@ bool KTRecordArchive::isTSLVRecordOfType(KTRecordType type)
 {
     if (isPending() && m_open.back().type == type)
         return true;
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     Header header;
-    bool isOfType = loadHeader(header, getEndAt(getSearchDepth())).succeeded() && header.type == type;
+    const bool isOfType = loadHeader(header, getEndAt(getSearchDepth())).succeeded() && header.type == type;
     return m_file->seek(start).succeeded() && isOfType;
 }
 
@@ -242,7 +242,7 @@ KTCode KTRecordArchive::skipRestOfRecord()
 {
     if (m_open.empty())
         return success;
-    std::uint64_t end = m_open.back().end;
+    const std::uint64_t end = m_open.back().end;
     m_open.pop_back();
     m_end = getEndAt(m_open.size());
     m_isPending = false;
@@ -266,10 +266,10 @@ KTCode KTRecordArchive::skipRestOfRecord(std::uint32_t, std::uint32_t length)
 
 KTCode KTRecordArchive::loadLargeBlock(void* buffer, std::size_t length, std::uint32_t* consumed)
 {
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     if (start + length > m_end)
         return KTRStoreError(codes::endOfFile);
-    if (KTCode code = m_file->read(buffer, length); code.failed()) {
+    if (const KTCode code = m_file->read(buffer, length); code.failed()) {
         (void)m_file->seek(start);
         return code == codes::endOfFile ? KTRStoreError(code) : code;
     }
@@ -280,7 +280,7 @@ KTCode KTRecordArchive::loadLargeBlock(void* buffer, std::size_t length, std::ui
 
 KTCode KTRecordArchive::load(KTString& text, std::uint32_t* consumed)
 {
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     std::uint32_t count = 0;
     TRY(loadBlock(&count, sizeof count));
     if (count == 0) { // as for most texts of a page's objects
@@ -302,7 +302,7 @@ KTCode KTRecordArchive::load(KTString& text, std::uint32_t* consumed)
 
 KTCode KTRecordArchive::loadCompressed(std::uint32_t& value, std::uint32_t* consumed)
 {
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     std::uint64_t result = 0;
     KTCode code;
     for (int shift = 0; shift < 35 && code.succeeded(); shift += 7) {
@@ -341,7 +341,7 @@ KTCode KTRecordArchive::loadCompressed(std::uint16_t& value, std::uint32_t* cons
 template <typename Wide, typename T>
 KTCode KTRecordArchive::loadNarrowed(T& value, std::uint32_t* consumed)
 {
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     Wide number = 0;
     TRY(loadCompressed(number));
     if (!std::in_range<T>(number)) {
@@ -372,7 +372,7 @@ KTCode KTRecordArchive::loadCountOfRecords(std::uint16_t& count, std::uint32_t* 
 template <typename T>
 KTCode KTRecordArchive::loadCheckedCount(T& count, std::size_t entrySize, std::uint64_t end, std::uint32_t* consumed)
 {
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     T number = 0;
     TRY(load(number));
     if (number > (end - m_file->getPosition()) / entrySize) {
@@ -399,7 +399,7 @@ KTCode KTRecordArchive::compress()
 {
     assert(m_open.empty() && m_streamHeader);
     TRY(flush());
-    std::uint64_t start = *m_streamHeader + headerSize + m_vector.size();
+    const std::uint64_t start = *m_streamHeader + headerSize + m_vector.size();
     std::uint32_t length = 0;
     KTMemFile piece;
     TRY(KTZCompressor().compress(&m_target, start, m_file->getPosition() - start, piece, length));
@@ -413,9 +413,9 @@ KTCode KTRecordArchive::compress()
 
 bool KTRecordArchive::isCompressed()
 {
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     Header header;
-    bool isPiece = loadHeader(header, m_end).succeeded() && header.type == streamHeader;
+    const bool isPiece = loadHeader(header, m_end).succeeded() && header.type == streamHeader;
     return m_file->seek(start).succeeded() && isPiece;
 }
 
@@ -427,7 +427,7 @@ KTCode KTRecordArchive::loadStreamHeader()
         return KTRStoreError(codes::invalidFileHandle);
     TRY(m_file->read(m_vector.data(), m_vector.size()));
 
-    std::uint64_t start = m_file->getPosition();
+    const std::uint64_t start = m_file->getPosition();
     std::uint64_t length = 0;
     m_decompressed = std::make_unique<KTMemFile>();
     TRY(KTZCompressor().decompress(m_target, start, m_streamEnd - start, *m_decompressed, length));

@@ -109,7 +109,7 @@ public:
 
     std::uint32_t getNBytesLeftInRecord() const // of the innermost open record
     {
-        std::uint64_t position = m_file->getPosition();
+        const std::uint64_t position = m_file->getPosition();
         return position < m_end ? static_cast<std::uint32_t>(std::min<std::uint64_t>(m_end - position, UINT32_MAX)) : 0;
     }
     std::uint16_t getRecordVersion() const { return m_open.empty() ? m_version : m_open.back().version; } // likewise

@@ -37,7 +37,7 @@ KTCode storeRecord(KTRecordArchive& archive, const KTRecordLayout& layout, const
 
 KTCode loadRecord(KTRecordArchive& archive, const KTRecordLayout& layout, void* object)
 {
-    KTRecordType stopType = layout.stopType ? layout.stopType : RecordType::endOfDocument;
+    const KTRecordType stopType = layout.stopType ? layout.stopType : RecordType::endOfDocument;
     std::uint16_t version = layout.version;
     std::uint32_t length = 0;
     TRY(archive.loadNextRecordHeader(layout.type, version, stopType, length));

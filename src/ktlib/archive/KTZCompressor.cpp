@@ -71,11 +71,11 @@ std::vector<std::byte> compressAtOnce(std::span<const std::byte> plain)
 
 KTCode KTZCompressor::readInput(std::span<std::byte> buffer, std::size_t& done)
 {
-    std::size_t count = static_cast<std::size_t>(std::min<std::uint64_t>(buffer.size(), m_inputLeft));
+    const std::size_t count = static_cast<std::size_t>(std::min<std::uint64_t>(buffer.size(), m_inputLeft));
     done = 0;
     if (count == 0)
         return success;
-    KTCode code = m_input->read(buffer.data(), count, done);
+    const KTCode code = m_input->read(buffer.data(), count, done);
     m_inputLeft -= done;
     return code == codes::endOfFile ? KTRStoreError(code) : code;
 }
@@ -89,7 +89,7 @@ KTCode KTZCompressor::compress(KTFileBase* input, std::uint64_t offset, std::uin
     if (input)
         TRY(input->seek(offset));
 
-    std::uint64_t start = output.getPosition();
+    const std::uint64_t start = output.getPosition();
     PieceHeader header {.isEnciphered = encipher == Encipher::yes};
     TRY(output.write(&header, sizeof header)); // once more when the lengths are known
 
@@ -136,7 +136,7 @@ KTCode KTZCompressor::compress(KTFileBase* input, std::uint64_t offset, std::uin
         }
     }
 
-    std::uint64_t end = output.getPosition();
+    const std::uint64_t end = output.getPosition();
     if (end - start > UINT32_MAX)
         return KTRStoreError(codes::notSupported);
     header.compressedLength = static_cast<std::uint32_t>(end - start - sizeof header);
@@ -152,7 +152,7 @@ KTCode KTZCompressor::decompress(KTFileBase& input, std::uint64_t offset, std::u
 {
     writtenLength = 0;
     TRY(input.seek(offset));
-    std::uint64_t start = TRY(output.seekToEnd());
+    const std::uint64_t start = TRY(output.seekToEnd());
     while (length > 0) {
         KTCode code = decompressPiece(input, length, output, key, vector);
         if (code.succeeded() && output.getPosition() - start > getLargestExpansion())
@@ -175,8 +175,8 @@ KTCode KTZCompressor::decompressPiece(
     if (left < sizeof header || input.read(&header, sizeof header).failed())
         return KTRStoreError(codes::endOfFile);
     left -= sizeof header;
-    bool isSound = header.mark == PieceHeader().mark && header.isEnciphered <= 1 && header.compressedLength <= left
-        && header.length <= header.compressedLength * maxRatio;
+    const bool isSound = header.mark == PieceHeader().mark && header.isEnciphered <= 1
+        && header.compressedLength <= left && header.length <= header.compressedLength * maxRatio;
     if (!isSound)
         return KTRStoreError(codes::invalidFileHandle);
     left -= header.compressedLength;
@@ -190,8 +190,9 @@ KTCode KTZCompressor::decompressPiece(
     std::uint64_t packedLeft = header.compressedLength;
     for (int status = Z_OK; status != Z_STREAM_END;) {
         if (inflater.avail_in == 0 && packedLeft > 0) {
-            std::span<std::byte> next = std::span(packed).first(std::min<std::uint64_t>(packedLeft, packed.size()));
-            if (KTCode code = input.read(next.data(), next.size()); code.failed())
+            const std::span<std::byte> next =
+                std::span(packed).first(std::min<std::uint64_t>(packedLeft, packed.size()));
+            if (const KTCode code = input.read(next.data(), next.size()); code.failed())
                 return code == codes::endOfFile ? KTRStoreError(code) : code;
             packedLeft -= next.size();
             if (header.isEnciphered)

@@ -26,9 +26,9 @@ KTCode TLVDescriptor::loadHeader(std::uint16_t& tag, std::uint16_t& length)
     tag = length = 0;
     if (getPosition() >= m_length || !m_buffer)
         return codes::endOfFile;
-    std::uint64_t start = getPosition();
+    const std::uint64_t start = getPosition();
     std::uint16_t header[2] = {};
-    KTCode code = m_buffer->read(header, sizeof header);
+    const KTCode code = m_buffer->read(header, sizeof header);
     if (code == codes::endOfFile || (code.succeeded() && header[1] > m_length - getPosition())) {
         TRY(m_buffer->seek(start));
         return KTRStoreError(codes::invalidTaggedRecord);
@@ -55,7 +55,7 @@ KTCode OpenTLVFile(const KTString& path, std::uint32_t flags, TLVDescriptor& str
 KTCode OpenTLVStream(plat::IStorage& storage, std::u16string_view name, TLVDescriptor& stream)
 {
     MemoryHandle content;
-    plat::HResult result = plat::readStream(storage, name, content);
+    const plat::HResult result = plat::readStream(storage, name, content);
     if (result == plat::STG_E_FILENOTFOUND)
         return codes::fileNotFound;
     if (plat::failed(result))
@@ -73,7 +73,7 @@ void CloseTLV(TLVDescriptor& stream) { stream.close(); }
 
 KTCode PeekTLV(TLVDescriptor& stream, std::uint16_t& tag, std::uint16_t& length)
 {
-    std::uint64_t start = stream.getPosition();
+    const std::uint64_t start = stream.getPosition();
     KTCode code = stream.loadHeader(tag, length);
     TRY(stream.seek(start));
     return code;
@@ -119,11 +119,11 @@ KTCode SkipTLV(TLVDescriptor& stream)
 
 KTCode SeekTLV(TLVDescriptor& stream, std::uint16_t tag)
 {
-    std::uint64_t start = stream.getPosition();
+    const std::uint64_t start = stream.getPosition();
     while (true) {
         std::uint16_t foundTag = 0;
         std::uint16_t length = 0;
-        std::uint64_t place = stream.getPosition();
+        const std::uint64_t place = stream.getPosition();
         KTCode code = stream.loadHeader(foundTag, length);
         if (code.succeeded() && foundTag == tag)
             return stream.seek(place);
@@ -156,7 +156,7 @@ KTCode explodeRecords(TLVDescriptor& stream, std::uint16_t tag, KTFileBase& outp
     MemoryHandle value;
     std::uint64_t bytesRead = 0;
     while (true) {
-        KTCode code = readImploded(stream, tag, value);
+        const KTCode code = readImploded(stream, tag, value);
         if (code == codes::endOfFile && bytesRead > 0)
             return success; // the run ends where another record begins
         if (code == codes::invalidTaggedRecord && bytesRead > 0) { // or where the stream breaks off
@@ -179,7 +179,7 @@ KTCode explodeRecords(TLVDescriptor& stream, std::uint16_t tag, KTFileBase& outp
 
 KTCode explodeRecord(TLVDescriptor& stream, std::uint16_t tag, std::size_t maxLength, MemoryHandle& value)
 {
-    KTCode code = readImploded(stream, tag, value);
+    const KTCode code = readImploded(stream, tag, value);
     if (code == codes::endOfFile)
         return KTRStoreError(codes::invalidTaggedRecord);
     TRY(code);

@@ -8,7 +8,7 @@ HResult KTCollection::newEnum(Ref<IUnknown>& result)
 HResult KTCollection::next(std::uint32_t count, Variant* items, std::uint32_t* fetched)
 {
     std::uint32_t done = 0;
-    HResult result = answer([&] {
+    const HResult result = answer([&] {
         for (; done < count && m_position < getCount(); ++done)
             items[done] = getItemDispatch(++m_position);
     });
@@ -20,7 +20,7 @@ HResult KTCollection::next(std::uint32_t count, Variant* items, std::uint32_t* f
 HResult KTCollection::skip(std::uint32_t count)
 {
     return answer([&] {
-        std::int64_t left = std::max(getCount() - m_position, 0);
+        const std::int64_t left = std::max(getCount() - m_position, 0);
         m_position += static_cast<std::int32_t>(std::min<std::int64_t>(left, count));
         return left < count ? S_FALSE : S_OK;
     });
@@ -35,7 +35,7 @@ HResult KTCollection::reset()
 HResult KTCollection::cloneEnumerator(Ref<plat::IEnumVARIANT>& out)
 {
     return answer([&] {
-        Ref<KTCollection> copy = clone();
+        const Ref<KTCollection> copy = clone();
         copy->m_position = m_position;
         out = copy;
     });

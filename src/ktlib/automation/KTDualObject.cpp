@@ -9,11 +9,6 @@ HResult KTDualObject::resultOf(KTCode code) const
     return code.failed() ? setComErrorFromEngineCode(getDualIID(), code) : S_OK;
 }
 
-HResult KTDualObject::failWithMessage(KTCode messageId) const
-{
-    return setComErrorFromMessageId(getDualIID(), messageId);
-}
-
 HResult KTDualObject::resultOfException() const
 {
     try {

@@ -35,7 +35,6 @@ protected:
 
     HResult resultOf(KTCode) const;
     HResult resultOf(HResult result) const { return result; }
-    HResult failWithMessage(KTCode messageId) const;
 
 private:
     HResult resultOfException() const;

@@ -13,7 +13,7 @@ const KTString& KTObjectName::getName()
 {
     if (m_name.isEmpty()) {
         KTObjectNameManager* manager = m_manager ? m_manager : getNameManager();
-        KTString prefix = getKindName();
+        const KTString prefix = getKindName();
         if (manager && !prefix.isEmpty()) {
             internalSetName(manager->makeDefaultName(prefix));
             enlist(manager);
@@ -64,7 +64,7 @@ KTNamedObjectWithProxy* KTObjectNameManager::lookupNamedObject(std::u16string_vi
 
 KTString KTObjectNameManager::makeDefaultName(std::u16string_view prefix)
 {
-    std::u16string key = keyOf(prefix);
+    const std::u16string key = keyOf(prefix);
     for (std::int32_t& taken = m_takenNumbers[key];; ++taken) {
         KTString digits;
         digits.formatInt32s(taken + 1);

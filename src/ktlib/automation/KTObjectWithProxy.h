@@ -23,12 +23,11 @@ public:
     virtual plat::Guid getCoclassID() const { return {}; } // null: the object model has no class for it
 
     Ref<KTProxy> getProxy(); // none when the object has no automation
-    KTProxy* findProxy() const { return m_proxy; } // null unless somebody holds the proxy now
     HResult externalQueryInterface(const plat::Guid& id, void** out);
     template <typename Interface>
     Ref<Interface> getInterface()
     {
-        Ref<KTProxy> proxy = getProxy();
+        const Ref<KTProxy> proxy = getProxy();
         return proxy ? proxy->getInterface<Interface>() : nullptr;
     }
     Ref<IDispatch> getIDispatch() { return getInterface<IDispatch>(); }

@@ -62,6 +62,6 @@ HResult KTObjectWithProxy::externalQueryInterface(const plat::Guid& id, void** o
     if (!out)
         return E_POINTER;
     *out = nullptr;
-    Ref<KTProxy> proxy = getProxy();
+    const Ref<KTProxy> proxy = getProxy();
     return proxy ? proxy->externalQueryInterface(id, out) : plat::E_NOINTERFACE;
 }

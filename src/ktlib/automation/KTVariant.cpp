@@ -182,13 +182,13 @@ static plat::HResult findPropertySinks(plat::IUnknown& object, plat::Ref<plat::I
 plat::HResult adviseConnectionSink(plat::IUnknown& object, plat::IUnknown* sink, std::uint32_t& cookie)
 {
     plat::Ref<plat::IConnectionPoint> point;
-    plat::HResult result = findPropertySinks(object, point);
+    const plat::HResult result = findPropertySinks(object, point);
     return failed(result) ? result : point->advise(sink, cookie);
 }
 
 plat::HResult unadviseConnectionSink(plat::IUnknown& object, std::uint32_t cookie)
 {
     plat::Ref<plat::IConnectionPoint> point;
-    plat::HResult result = findPropertySinks(object, point);
+    const plat::HResult result = findPropertySinks(object, point);
     return failed(result) ? result : point->unadvise(cookie);
 }

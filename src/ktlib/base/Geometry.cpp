@@ -26,7 +26,7 @@ TwipRect TwipRect::unionWith(const TwipRect& other) const
 
 TwipRect TwipRect::intersectionWith(const TwipRect& other) const
 {
-    TwipRect common {std::max(left, other.left), std::max(top, other.top), std::min(right, other.right),
+    const TwipRect common {std::max(left, other.left), std::max(top, other.top), std::min(right, other.right),
         std::min(bottom, other.bottom)};
     return common.isEmpty() ? TwipRect() : common;
 }

@@ -259,7 +259,7 @@ KTCode KTRStoreException(std::source_location location)
     try {
         throw;
     } catch (const KTException& exception) {
-        KTCode code = exception.getCode().failed() ? exception.getCode() : codes::dosError;
+        const KTCode code = exception.getCode().failed() ? exception.getCode() : codes::dosError;
         // The thrower has often recorded it already.
         return GetKTErrorChain().getFirstCode() == code ? code : KTRStoreError(code, {}, {}, location);
     } catch (const std::bad_alloc&) {
@@ -267,9 +267,9 @@ KTCode KTRStoreException(std::source_location location)
     } catch (const plat::FileException& exception) {
         return KTRStoreError(FileErrorFromCause(exception.cause), {}, exception.fileName, location);
     } catch (const plat::OleException& exception) {
-        KTCode code = exception.result == plat::E_OUTOFMEMORY ? codes::memoryFull
-            : exception.result == plat::E_ABORT               ? codes::userCancelled
-                                                              : FileErrorFromHRESULT(exception.result);
+        const KTCode code = exception.result == plat::E_OUTOFMEMORY ? codes::memoryFull
+            : exception.result == plat::E_ABORT                     ? codes::userCancelled
+                                                                    : FileErrorFromHRESULT(exception.result);
         return KTRStoreError(code, {}, {}, location);
     } catch (const std::exception& exception) {
         return KTRStoreError(std::make_shared<ForeignException>(

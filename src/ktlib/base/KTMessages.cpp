@@ -18,8 +18,8 @@ void readRows(std::istream& file, Texts& texts)
 {
     for (std::string row; std::getline(file, row);) {
         std::uint32_t id = 0;
-        std::size_t start = row.find('"');
-        std::size_t end = row.rfind('"');
+        const std::size_t start = row.find('"');
+        const std::size_t end = row.rfind('"');
         if (std::from_chars(row.data(), row.data() + row.size(), id).ec != std::errc() || start >= end)
             continue;
         std::string text;
@@ -40,7 +40,7 @@ class Translations {
 public:
     void setFolder(std::u16string_view folder)
     {
-        std::unique_lock guard(m_lock);
+        const std::unique_lock guard(m_lock);
         m_folder = std::u16string(folder);
         m_texts.clear();
     }
@@ -69,9 +69,9 @@ public:
 private:
     void read(std::uint32_t localeId)
     {
-        std::unique_lock guard(m_lock);
+        const std::unique_lock guard(m_lock);
         Texts texts;
-        std::string name = plat::toUtf8(plat::localeName(localeId)); // "de-AT"
+        const std::string name = plat::toUtf8(plat::localeName(localeId)); // "de-AT"
         readFiles(name.substr(0, name.find('-')), texts);
         readFiles(name, texts);
         m_texts.emplace(localeId, std::move(texts));
@@ -122,7 +122,8 @@ std::optional<Insert> readInsert(std::u16string_view text)
     std::size_t end = 1;
     for (; end < text.size() && plat::isAsciiDigit(text[end]) && number < 100; ++end)
         number = number * 10 + (text[end] - u'0');
-    bool isInsert = number > 0 && end < text.size() && (text[end] == u's' || text[end] == u'd' || text[end] == u'l');
+    const bool isInsert =
+        number > 0 && end < text.size() && (text[end] == u's' || text[end] == u'd' || text[end] == u'l');
     return isInsert ? std::optional(Insert {number, end + 1}) : std::nullopt;
 }
 
@@ -131,7 +132,7 @@ std::u16string fillMessage(std::u16string_view text, std::span<const KTMessageAr
 {
     std::u16string result;
     while (!text.empty()) {
-        std::size_t plain = std::min(text.find(u'%'), text.size());
+        const std::size_t plain = std::min(text.find(u'%'), text.size());
         result += text.substr(0, plain);
         text.remove_prefix(plain);
         if (text.starts_with(u"%%")) {
@@ -171,7 +172,7 @@ bool KTString::loadString(KTCode id, std::uint32_t localeId)
 
 bool KTString::loadMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments, std::uint32_t localeId)
 {
-    bool found = loadString(id, localeId);
+    const bool found = loadString(id, localeId);
     m_text = fillMessage(m_text, {arguments.begin(), arguments.size()});
     return found;
 }

@@ -19,7 +19,7 @@ double NormalizeNumber(double number)
 {
     if (number == 0 || !std::isfinite(number))
         return number + 0.0; // turns -0 into 0
-    double magnitude = std::fabs(number);
+    const double magnitude = std::fabs(number);
     if (magnitude >= 1e15 || number == std::trunc(number))
         return number;
     if (magnitude < 1e-7)
@@ -27,9 +27,10 @@ double NormalizeNumber(double number)
 
     // Moves the point behind the 15th digit.
     auto power = std::ranges::partition_point(powersOfTen, [=](double one) { return magnitude * one < 1e14; });
-    double moved = magnitude * *power;
-    double rounded = std::nearbyint(moved);
-    bool isClear = std::fabs(moved - rounded) < 0.4; // The product itself was rounded, so it can't decide on halves.
+    const double moved = magnitude * *power;
+    const double rounded = std::nearbyint(moved);
+    const bool isClear =
+        std::fabs(moved - rounded) < 0.4; // The product itself was rounded, so it can't decide on halves.
     return isClear ? std::copysign(rounded / *power, number) : roundByText(number);
 }
 
@@ -49,7 +50,7 @@ double HundredthsToNumber(double hundredths)
 // Divides to the nearest, halves away from zero.
 static std::int64_t divide(std::int64_t number, std::int64_t by)
 {
-    std::int64_t half = number < 0 ? -by / 2 : by / 2;
+    const std::int64_t half = number < 0 ? -by / 2 : by / 2;
     return number / by + (number % by + half) / by;
 }
 

@@ -30,7 +30,7 @@ int KTString::CompareNoCase(std::u16string_view other) const { return StrCmpI(m_
 
 std::int32_t KTString::find(std::u16string_view text, std::int32_t start) const
 {
-    std::size_t position = m_text.find(text, static_cast<std::size_t>(std::max(start, 0)));
+    const std::size_t position = m_text.find(text, static_cast<std::size_t>(std::max(start, 0)));
     return position == std::u16string::npos ? notFound : static_cast<std::int32_t>(position);
 }
 
@@ -56,8 +56,8 @@ std::int32_t KTString::search(std::u16string_view text, std::int32_t start, KTCa
         if (found == m_text.end())
             return notFound;
         auto end = found + static_cast<std::ptrdiff_t>(text.size());
-        bool startsWord = found == m_text.begin() || !isWordUnit(found[-1]) || !isWordUnit(*found);
-        bool endsWord = end == m_text.end() || !isWordUnit(*end) || !isWordUnit(end[-1]);
+        const bool startsWord = found == m_text.begin() || !isWordUnit(found[-1]) || !isWordUnit(*found);
+        const bool endsWord = end == m_text.end() || !isWordUnit(*end) || !isWordUnit(end[-1]);
         if (!wholeWord || (startsWord && endsWord))
             return static_cast<std::int32_t>(found - m_text.begin());
         from = found + 1;
@@ -121,7 +121,7 @@ static void mapCase(std::u16string& text, decltype(u_strToLower)* map)
             static_cast<std::int32_t>(text.size()), "", &status);
     };
     auto length = static_cast<std::size_t>(run());
-    bool hasGrown = length > mapped.size(); // as "ß" does in capitals
+    const bool hasGrown = length > mapped.size(); // as "ß" does in capitals
     mapped.resize(length);
     if (hasGrown)
         run();
@@ -135,7 +135,7 @@ void KTString::makeUpper() { mapCase(m_text, u_strToUpper); }
 static std::u16string decimal(std::int64_t value, bool pad, int width)
 {
     char buffer[80];
-    int length = std::snprintf(
+    const int length = std::snprintf(
         buffer, sizeof buffer, "%0*lld", pad ? std::clamp(width, 0, 64) : 0, static_cast<long long>(value));
     return std::u16string(buffer, buffer + length);
 }

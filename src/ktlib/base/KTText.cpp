@@ -38,7 +38,7 @@ bool MatchStringPattern(std::u16string_view text, std::u16string_view pattern, K
     std::pmr::monotonic_buffer_resource memory(stack, sizeof stack);
     using Bits = std::pmr::vector<std::uint64_t>;
 
-    std::size_t words = pattern.size() / 64 + 1;
+    const std::size_t words = pattern.size() / 64 + 1;
     auto set = [](Bits& bits, std::size_t index) { bits[index / 64] |= std::uint64_t {1} << index % 64; };
 
     Bits stays(words, 0, &memory);
@@ -50,13 +50,13 @@ bool MatchStringPattern(std::u16string_view text, std::u16string_view pattern, K
     std::pmr::vector<Literal> literals(&memory);
     auto find = [&](char32_t character) { return std::ranges::find(literals, character, &Literal::character); };
     auto next = [letterCase](std::u16string_view from, std::int32_t& position) {
-        char32_t character = takeCodePoint(from, position);
+        const char32_t character = takeCodePoint(from, position);
         return letterCase == KTCase::exact ? character : KTFoldCase(character);
     };
 
     std::size_t length = 0;
     for (std::int32_t i = 0; i < lengthOf(pattern);) {
-        char32_t character = next(pattern, i);
+        const char32_t character = next(pattern, i);
         if (character == U'*') {
             set(stays, length);
         } else if (++length; character == U'?') {
@@ -75,8 +75,8 @@ bool MatchStringPattern(std::u16string_view text, std::u16string_view pattern, K
         std::uint64_t carry = 0;
         std::uint64_t alive = 0;
         for (std::size_t word = 0; word < words; ++word) {
-            std::uint64_t takes = takesAny[word] | (literal == literals.end() ? 0 : literal->takes[word]);
-            std::uint64_t before = reached[word];
+            const std::uint64_t takes = takesAny[word] | (literal == literals.end() ? 0 : literal->takes[word]);
+            const std::uint64_t before = reached[word];
             reached[word] = ((before << 1 | carry) & takes) | (before & stays[word]);
             carry = before >> 63;
             alive |= reached[word];
@@ -109,7 +109,7 @@ bool KTIsAlphaDigit(char32_t character) { return u_isalnum(static_cast<UChar32>(
 
 std::size_t KTTrimRight(char16_t* text, std::size_t length)
 {
-    std::size_t end = length > 0 ? length : std::char_traits<char16_t>::length(text);
+    const std::size_t end = length > 0 ? length : std::char_traits<char16_t>::length(text);
     std::size_t kept = end;
     while (kept > 0 && text[kept - 1] == u' ')
         --kept;
@@ -177,7 +177,7 @@ std::u16string_view KTUTF16SafeLeft(std::u16string_view text, std::size_t index)
 {
     if (index >= text.size())
         return text;
-    bool splits = index > 0 && U16_IS_LEAD(text[index - 1]) && U16_IS_TRAIL(text[index]);
+    const bool splits = index > 0 && U16_IS_LEAD(text[index - 1]) && U16_IS_TRAIL(text[index]);
     return text.substr(0, splits ? index - 1 : index);
 }
 
@@ -220,15 +220,15 @@ KTString CSCodePointMakeReverse(std::u16string_view text)
 
 char32_t CSGetNthCodePoint(std::u16string_view text, std::int32_t index)
 {
-    std::u16string_view found = index < 0 ? std::u16string_view() : CSCodePointMid(text, index, 1);
+    const std::u16string_view found = index < 0 ? std::u16string_view() : CSCodePointMid(text, index, 1);
     std::int32_t position = 0;
     return found.empty() ? 0 : takeCodePoint(found, position);
 }
 
 bool CSSetNthCodePoint(KTString& text, std::int32_t index, char32_t character)
 {
-    std::u16string_view before = CSCodePointLeft(text, index);
-    std::u16string_view old = CSCodePointLeft(text.view().substr(before.size()), 1);
+    const std::u16string_view before = CSCodePointLeft(text, index);
+    const std::u16string_view old = CSCodePointLeft(text.view().substr(before.size()), 1);
     if (index < 0 || old.empty() || character > 0x10FFFF)
         return false;
     char16_t units[2];
@@ -254,7 +254,7 @@ bool IsMBCSLeadByte(std::uint8_t byte) { return plat::isLeadByte(byte); }
 KTString KTQuoteStringConverter::addQuotes(std::u16string_view text, char16_t quote)
 {
     std::u16string quoted(1, quote);
-    for (char16_t unit : text)
+    for (const char16_t unit : text)
         quoted.append(unit == quote ? 2 : 1, unit);
     return quoted + quote;
 }
@@ -262,7 +262,7 @@ KTString KTQuoteStringConverter::addQuotes(std::u16string_view text, char16_t qu
 // Takes the text up to the mark, without blanks around it, and the mark itself.
 static KTString takeUntil(std::u16string_view marks, std::u16string_view& text)
 {
-    std::size_t end = std::min(text.find_first_of(marks), text.size());
+    const std::size_t end = std::min(text.find_first_of(marks), text.size());
     KTString taken(text.substr(0, end));
     taken.trim();
     text.remove_prefix(std::min(end + 1, text.size()));
@@ -275,7 +275,7 @@ static KTString takeValue(std::u16string_view& text)
     text.remove_prefix(std::min(text.find_first_not_of(u" \t"), text.size()));
     KTString value;
     if (text.starts_with(u'"') || text.starts_with(u'\'')) {
-        char16_t quote = text.front();
+        const char16_t quote = text.front();
         std::size_t i = 1;
         for (; i < text.size(); ++i) {
             if (text[i] == quote && (++i == text.size() || text[i] != quote))
@@ -291,8 +291,8 @@ std::unordered_map<KTString, KTString> KTQuoteStringConverter::parseParameters(s
 {
     std::unordered_map<KTString, KTString> values;
     while (!text.empty()) {
-        std::size_t mark = text.find_first_of(u"=;");
-        bool hasValue = mark != std::u16string_view::npos && text[mark] == u'=';
+        const std::size_t mark = text.find_first_of(u"=;");
+        const bool hasValue = mark != std::u16string_view::npos && text[mark] == u'=';
         KTString name = takeUntil(u"=;", text);
         KTString value = hasValue ? takeValue(text) : KTString();
         if (!name.isEmpty())

@@ -28,14 +28,14 @@ const icu::Collator& rootCollator()
 void appendIcuKey(std::string& key, std::u16string_view text)
 {
     auto length = static_cast<std::int32_t>(text.size());
-    std::size_t start = key.size();
+    const std::size_t start = key.size();
     std::size_t room = 2 * text.size() + 16; // enough for nearly all
     while (true) {
         key.resize(start + room);
         auto* target = reinterpret_cast<std::uint8_t*>(key.data() + start);
         auto used = static_cast<std::size_t>(
             rootCollator().getSortKey(text.data(), length, target, static_cast<std::int32_t>(room)));
-        bool fits = used <= room;
+        const bool fits = used <= room;
         room = used;
         if (fits)
             break;
@@ -67,7 +67,7 @@ private:
         for (char16_t c = 0; c < 128; ++c) {
             key.clear();
             appendIcuKey(key, {&c, 1});
-            std::size_t primaryLength = key.find('\1');
+            const std::size_t primaryLength = key.find('\1');
             if (primaryLength == 1 || primaryLength == 2) // controls have none
                 weights[c] = primaryOf(key, primaryLength) << 1 | (c >= u'A' && c <= u'Z');
         }
@@ -120,13 +120,13 @@ template <typename Text>
 std::optional<std::int16_t> comparePlain(Text a, Text b, const Weights& weights)
 {
     std::int16_t caseOrder = 0;
-    std::size_t common = std::min(a.size(), b.size());
+    const std::size_t common = std::min(a.size(), b.size());
     std::size_t i = 0;
     while (i < common && a[i] == b[i] && a[i] >= ' ' && a[i] <= '~') // these all have a weight
         ++i;
     for (; i < common; ++i) {
-        std::uint32_t weightA = weightAt(a, i, weights);
-        std::uint32_t weightB = weightAt(b, i, weights);
+        const std::uint32_t weightA = weightAt(a, i, weights);
+        const std::uint32_t weightB = weightAt(b, i, weights);
         if (weightA == 0 || weightB == 0)
             return std::nullopt;
         if (weightA == weightB)
@@ -168,7 +168,7 @@ class Folded {
 public:
     explicit Folded(std::u16string_view text)
     {
-        std::size_t length = fold(text, m_short.data(), m_short.size());
+        const std::size_t length = fold(text, m_short.data(), m_short.size());
         if (length <= m_short.size()) {
             m_text = {m_short.data(), length};
             return;
@@ -200,7 +200,7 @@ void appendKey(std::string& key, std::u16string_view text)
     appendIcuKey(key, text);
     if (isPlain(text))
         return;
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         key += static_cast<char>(unit >> 8);
         key += static_cast<char>(unit);
     }
@@ -216,7 +216,7 @@ bool appendPlainFoldedKey(std::string& key, std::u16string_view text)
     std::array<char, 2 * PlainText::longestTail> bytes;
     char* out = bytes.data();
     for (std::size_t i = 0; i < text.size(); ++i) {
-        std::uint32_t primary = weightAt(text, i, plain.foldedWeights) >> 1;
+        const std::uint32_t primary = weightAt(text, i, plain.foldedWeights) >> 1;
         if (primary == 0)
             return false;
         *out++ = static_cast<char>(primary >> 8);

@@ -56,11 +56,11 @@ try {
 
     status = KTUrlStatus::ok;
     if (characterSet != KTUrlCharacterSet::utf16) {
-        for (char byte : plat::toNarrow(text, pageOf(characterSet)))
+        for (const char byte : plat::toNarrow(text, pageOf(characterSet)))
             appendByte(static_cast<std::uint8_t>(byte));
         return out;
     }
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         if (unit < 128)
             appendByte(static_cast<std::uint8_t>(unit));
         else
@@ -85,7 +85,7 @@ public:
     void addByte(char16_t byte) { m_bytes += static_cast<char>(byte); }
     bool addUnit(char16_t unit)
     {
-        bool valid = flush();
+        const bool valid = flush();
         m_text += unit;
         return valid;
     }
@@ -93,11 +93,11 @@ public:
     bool flush()
     {
         if (m_characterSet == KTUrlCharacterSet::utf16) {
-            for (char byte : m_bytes)
+            for (const char byte : m_bytes)
                 m_text += static_cast<std::uint8_t>(byte);
         } else {
-            std::u16string part = plat::fromNarrow(m_bytes, pageOf(m_characterSet));
-            bool wasReplaced = holds(part, 0xFFFD) && m_bytes.find("\xEF\xBF\xBD") == std::string::npos;
+            const std::u16string part = plat::fromNarrow(m_bytes, pageOf(m_characterSet));
+            const bool wasReplaced = holds(part, 0xFFFD) && m_bytes.find("\xEF\xBF\xBD") == std::string::npos;
             if (wasReplaced)
                 return false;
             m_text += part;
@@ -118,8 +118,8 @@ private:
 static std::optional<char16_t> hexValue(std::u16string_view digits)
 {
     std::uint32_t value = 0;
-    for (char16_t unit : digits) {
-        int digit = plat::hexDigit(unit);
+    for (const char16_t unit : digits) {
+        const int digit = plat::hexDigit(unit);
         if (digit < 0)
             return std::nullopt;
         value = value << 4 | static_cast<std::uint32_t>(digit);
@@ -135,7 +135,7 @@ try {
         return KTString();
     };
     for (std::size_t i = 0; i < text.size(); ++i) {
-        char16_t unit = text[i];
+        const char16_t unit = text[i];
         if (unit == u'+' && scheme == KTUrlScheme::query) {
             decoded.addByte(u' ');
         } else if (unit >= 128) {
@@ -144,10 +144,10 @@ try {
         } else if (unit != u'%') {
             decoded.addByte(unit);
         } else {
-            bool isWide = i + 1 < text.size() && (text[i + 1] | 0x20) == u'u';
-            std::size_t start = i + (isWide ? 2 : 1);
-            std::size_t length = isWide ? 4 : 2;
-            std::optional<char16_t> value = hexValue(text.substr(start, length));
+            const bool isWide = i + 1 < text.size() && (text[i + 1] | 0x20) == u'u';
+            const std::size_t start = i + (isWide ? 2 : 1);
+            const std::size_t length = isWide ? 4 : 2;
+            const std::optional<char16_t> value = hexValue(text.substr(start, length));
             if (!value)
                 return fail(KTUrlStatus::invalidEscape);
             if (start + length > text.size())
@@ -171,18 +171,18 @@ try {
 // Up to the first ":"; empty when the text doesn't begin with a scheme.
 static std::u16string_view schemeOf(std::u16string_view text)
 {
-    std::size_t end = text.find(u':');
+    const std::size_t end = text.find(u':');
     if (end == std::u16string_view::npos)
         return {};
-    std::u16string_view scheme = text.substr(0, end);
-    bool valid =
+    const std::u16string_view scheme = text.substr(0, end);
+    const bool valid =
         std::ranges::all_of(scheme, [](char16_t unit) { return isLetterOrDigit(unit) || holds(u"+-.", unit); });
     return valid ? scheme : std::u16string_view();
 }
 
 bool IsURLPathName(std::u16string_view path)
 {
-    std::u16string_view scheme = schemeOf(path);
+    const std::u16string_view scheme = schemeOf(path);
     return scheme.size() >= 2 && scheme[0] > u'9' && path.substr(scheme.size()).starts_with(u"://");
 }
 
@@ -190,7 +190,7 @@ bool IsSafeURI(std::u16string_view uri)
 {
     // Browsers pass over blanks and control characters in a scheme.
     std::u16string bare;
-    for (char16_t unit : uri) {
+    for (const char16_t unit : uri) {
         if (!u_iscntrl(unit) && !u_isUWhiteSpace(unit))
             bare += unit;
     }

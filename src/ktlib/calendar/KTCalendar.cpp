@@ -19,11 +19,11 @@ static constexpr std::int64_t firstEraDay = 1721119; // 1 March of year 0
 
 static constexpr std::int64_t dayNumber(std::int64_t year, std::int64_t month, std::int64_t day)
 {
-    std::int64_t yearFromMarch = month > 2 ? year : year - 1;
-    std::int64_t monthFromMarch = (month + 9) % 12;
-    std::int64_t era = floorDivide(yearFromMarch, 400);
-    std::int64_t yearOfEra = yearFromMarch - era * 400;
-    std::int64_t dayOfYear = (153 * monthFromMarch + 2) / 5 + day - 1;
+    const std::int64_t yearFromMarch = month > 2 ? year : year - 1;
+    const std::int64_t monthFromMarch = (month + 9) % 12;
+    const std::int64_t era = floorDivide(yearFromMarch, 400);
+    const std::int64_t yearOfEra = yearFromMarch - era * 400;
+    const std::int64_t dayOfYear = (153 * monthFromMarch + 2) / 5 + day - 1;
     return firstEraDay + era * daysPerEra + yearOfEra * 365 + yearOfEra / 4 - yearOfEra / 100 + dayOfYear;
 }
 static_assert(dayNumber(1899, 12, 30) == oleOrigin);
@@ -44,18 +44,18 @@ KTDate YearMonthDayToDate(std::int32_t year, std::int32_t month, std::int32_t da
 {
     if (year == 0 || day < 1 || day > NDaysInMonth(year, month))
         return noDate;
-    std::int64_t date = dayNumber(year, month, day);
+    const std::int64_t date = dayNumber(year, month, day);
     return date >= INT32_MIN && date <= INT32_MAX ? static_cast<KTDate>(date) : noDate;
 }
 
 void DateToYearMonthDay(KTDate date, std::int32_t& year, std::int32_t& month, std::int32_t& day)
 {
-    std::int64_t days = date - firstEraDay;
-    std::int64_t era = floorDivide(days, daysPerEra);
-    std::int64_t dayOfEra = days - era * daysPerEra;
-    std::int64_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
-    std::int64_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
-    std::int64_t monthFromMarch = (5 * dayOfYear + 2) / 153;
+    const std::int64_t days = date - firstEraDay;
+    const std::int64_t era = floorDivide(days, daysPerEra);
+    const std::int64_t dayOfEra = days - era * daysPerEra;
+    const std::int64_t yearOfEra = (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
+    const std::int64_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
+    const std::int64_t monthFromMarch = (5 * dayOfYear + 2) / 153;
     day = static_cast<std::int32_t>(dayOfYear - (153 * monthFromMarch + 2) / 5 + 1);
     month = static_cast<std::int32_t>(monthFromMarch < 10 ? monthFromMarch + 3 : monthFromMarch - 9);
     year = static_cast<std::int32_t>(era * 400 + yearOfEra + (month <= 2 ? 1 : 0));
@@ -70,7 +70,7 @@ std::int32_t DayOfWeek(KTDate date)
 
 KTTime HourMinuteSecondToTime(std::int32_t hour, std::int32_t minute, std::int32_t second)
 {
-    bool valid = hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
+    const bool valid = hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
     return valid ? hour * 3600 + minute * 60 + second : noTime;
 }
 
@@ -95,15 +95,15 @@ void DateTime_normalize(KTDate& date, KTTime& time)
 
 void DateTime_NumberToNDaysNSeconds(double days, std::int32_t& wholeDays, std::int32_t& seconds)
 {
-    double inRange = std::isnan(days) ? 0 : std::clamp<double>(days, INT32_MIN, INT32_MAX);
-    std::int64_t allSeconds = std::llround(inRange * secondsPerDay);
+    const double inRange = std::isnan(days) ? 0 : std::clamp<double>(days, INT32_MIN, INT32_MAX);
+    const std::int64_t allSeconds = std::llround(inRange * secondsPerDay);
     wholeDays = static_cast<std::int32_t>(allSeconds / secondsPerDay);
     seconds = static_cast<std::int32_t>(allSeconds % secondsPerDay);
 }
 
 void GetToday(KTDate& date, KTTime& time)
 {
-    plat::LocalTime now = plat::getLocalTime();
+    const plat::LocalTime now = plat::getLocalTime();
     date = YearMonthDayToDate(now.date.year, now.date.month, now.date.day);
     time = HourMinuteSecondToTime(now.time.hour, now.time.minute, now.time.second);
 }
@@ -128,8 +128,8 @@ void COleToDateTime(double oleDate, KTDate& date, KTTime& time)
 {
     date = noDate;
     time = noTime;
-    double days = std::trunc(oleDate);
-    bool isDate = oleDate != noOleDate && days > INT32_MIN && days < INT32_MAX - oleOrigin; // false for NaN too
+    const double days = std::trunc(oleDate);
+    const bool isDate = oleDate != noOleDate && days > INT32_MIN && days < INT32_MAX - oleOrigin; // false for NaN too
     if (!isDate)
         return;
     date = static_cast<KTDate>(days) + oleOrigin;
@@ -161,8 +161,8 @@ double DateTimeToCOle(KTDate date, KTTime time)
 {
     if (date == noDate || time == noTime)
         return noOleDate;
-    double days = DateTo1900Format(date);
-    double fraction = TimeTo1900Format(time);
+    const double days = DateTo1900Format(date);
+    const double fraction = TimeTo1900Format(time);
     return days < 0 ? days - fraction : days + fraction;
 }
 

@@ -76,7 +76,7 @@ static bool setLastYear(KTDate today, DatePeriodKind kind, KTDate& low, KTDate& 
     std::int32_t month;
     std::int32_t day;
     DateToYearMonthDay(today, year, month, day);
-    KTDate last = YearMonthDayToDate(year - 1, month, std::min(day, NDaysInMonth(year - 1, month)));
+    const KTDate last = YearMonthDayToDate(year - 1, month, std::min(day, NDaysInMonth(year - 1, month)));
     return last != noDate && setRange(startOf(kind, last), last, low, high);
 }
 
@@ -109,7 +109,7 @@ bool LastFullWeek(KTDate today, KTDate& low, KTDate& high)
 
 bool LastFullMonth(KTDate today, KTDate& low, KTDate& high)
 {
-    KTDate last = startOf(DatePeriodKind::month, today) - 1;
+    const KTDate last = startOf(DatePeriodKind::month, today) - 1;
     return setRange(startOf(DatePeriodKind::month, last), last, low, high);
 }
 

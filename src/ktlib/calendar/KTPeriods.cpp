@@ -19,7 +19,7 @@ TimePeriodKind ConvertToTimePeriodKind(DateTimePeriodKind kind)
 // The months from the first to the last, which belong to one year.
 static void setMonths(std::int32_t year, std::int32_t firstMonth, std::int32_t count, KTDate& first, KTDate& last)
 {
-    std::int32_t lastMonth = firstMonth + count - 1;
+    const std::int32_t lastMonth = firstMonth + count - 1;
     first = YearMonthDayToDate(year, firstMonth, 1);
     last = YearMonthDayToDate(year, lastMonth, NDaysInMonth(year, lastMonth));
 }
@@ -46,7 +46,7 @@ void GetDatePeriod(KTDate date, DatePeriodKind kind, KTDate& first, KTDate& last
         return;
     case DatePeriodKind::twoWeeks: {
         first = date - DayOfWeek(date) + 1;
-        bool isSecondWeek = (first - firstTwoWeeks) % 14 != 0;
+        const bool isSecondWeek = (first - firstTwoWeeks) % 14 != 0;
         if (isSecondWeek)
             first -= 7;
         last = first + 13;
@@ -76,7 +76,7 @@ void GetTimePeriod(KTTime time, TimePeriodKind kind, KTTime& first, KTTime& last
     first = last = time;
     if (time == noTime || static_cast<std::size_t>(kind) >= std::size(lengths))
         return;
-    KTTime length = lengths[static_cast<std::size_t>(kind)];
+    const KTTime length = lengths[static_cast<std::size_t>(kind)];
     first = time / length * length;
     last = first + length - 1;
 }
@@ -101,7 +101,7 @@ std::int16_t CompareTimePeriods(KTTime a, KTTime b, TimePeriodKind kind)
 
 std::int16_t CompareDateTimePeriods(KTDate dateA, KTTime timeA, KTDate dateB, KTTime timeB, DateTimePeriodKind kind)
 {
-    std::int16_t dates = CompareDatePeriods(dateA, dateB, ConvertToDatePeriodKind(kind));
+    const std::int16_t dates = CompareDatePeriods(dateA, dateB, ConvertToDatePeriodKind(kind));
     if (dates != 0 || !isTimePeriod(kind))
         return dates;
     return CompareTimePeriods(timeA, timeB, ConvertToTimePeriodKind(kind));

@@ -101,7 +101,7 @@ void KTDoc::setStoredFields(const StoredFields& fields)
     nextStreamID = fields.nextStreamID;
     streamIDsWrapped = fields.streamIDsWrapped;
     m_nextChildID = fields.nextChildID;
-    for (std::uint32_t id : fields.children)
+    for (const std::uint32_t id : fields.children)
         m_nextChildID = std::max(m_nextChildID, id + 1);
     m_storedChildren = fields.children;
     m_encrypted = fields.encrypted;
@@ -161,10 +161,10 @@ const plat::Ref<plat::IStorage>& KTDoc::getStorage()
 
 KTCode KTDoc::commitStorage()
 {
-    bool replacesFile = !m_parent && remember;
+    const bool replacesFile = !m_parent && remember;
     if (replacesFile)
         handsOffStorage();
-    plat::HResult result = getStorage()->commit(plat::Commit::onlyIfCurrent);
+    const plat::HResult result = getStorage()->commit(plat::Commit::onlyIfCurrent);
     if (replacesFile)
         handsOnStorage();
     return codeOfStorage(result);
@@ -175,7 +175,7 @@ void KTDoc::handsOffStorage()
     for (const auto& child : m_children)
         child->handsOffStorage();
     // During a save the storage that is being written stays; a temporary one could never be found again.
-    bool canReturn = m_parent || embedded || !m_path.isEmpty();
+    const bool canReturn = m_parent || embedded || !m_path.isEmpty();
     if (!m_beforeSave && canReturn)
         m_storage = nullptr;
 }
@@ -198,7 +198,7 @@ void KTDoc::handsOnStorage()
 static KTString elementName(std::uint32_t number, const KTString& name)
 {
     std::uint64_t hash = 0xCBF29CE484222325;
-    for (char16_t unit : name.view())
+    for (const char16_t unit : name.view())
         hash = (hash ^ unit) * 0x100000001B3;
     hash ^= hash >> 40;
 
@@ -206,8 +206,8 @@ static KTString elementName(std::uint32_t number, const KTString& name)
     result.formatInt32u(number);
     result += u'.';
     constexpr std::size_t hashLength = 8;
-    std::size_t room = longestElementName - result.view().size() - 1 - hashLength;
-    for (char16_t unit : name.view().substr(0, room))
+    const std::size_t room = longestElementName - result.view().size() - 1 - hashLength;
+    for (const char16_t unit : name.view().substr(0, room))
         result += unit > u' ' && unit < 0x7F && std::u16string_view(u"/\\:!").find(unit) == std::u16string_view::npos
             ? unit
             : u'_';
@@ -222,18 +222,19 @@ std::unique_ptr<KTOleStreamFile> KTDoc::openStream(
 {
     plat::IStorage& source = storage ? *storage : *getStorage();
     auto stream = std::make_unique<KTOleStreamFile>();
-    KTString element = elementName(number, name);
-    bool creates = (mode & plat::access::create) != 0;
+    const KTString element = elementName(number, name);
+    const bool creates = (mode & plat::access::create) != 0;
     if (creates && streamIDsWrapped)
         m_usedStreamIDs.insert(number);
-    KTCode code = creates ? stream->createStream(source, element, mode) : stream->openStream(source, element, mode);
+    const KTCode code =
+        creates ? stream->createStream(source, element, mode) : stream->openStream(source, element, mode);
     return code.succeeded() ? std::move(stream) : nullptr;
 }
 
 KTCode KTDoc::removeStream(std::uint32_t number, const KTString& name, plat::IStorage* storage)
 {
     plat::IStorage& source = storage ? *storage : *getStorage();
-    plat::HResult result = source.destroyElement(elementName(number, name));
+    const plat::HResult result = source.destroyElement(elementName(number, name));
     return plat::failed(result) ? FileErrorFromHRESULT(result) : success;
 }
 
@@ -279,7 +280,7 @@ std::uint32_t KTDoc::assignStreamID()
 void KTDoc::SetPathName(const KTString& path, bool)
 {
     m_path = path;
-    plat::PathParts parts = plat::splitPath(path);
+    const plat::PathParts parts = plat::splitPath(path);
     SetTitle(parts.name + parts.extension);
 }
 
@@ -288,7 +289,7 @@ KTString KTDoc::getDocumentTitle() const
 {
     if (KTString title = m_summInfo ? m_summInfo->GetTitle() : KTString(); !title.isEmpty())
         return title;
-    plat::PathParts parts = plat::splitPath(m_path);
+    const plat::PathParts parts = plat::splitPath(m_path);
     return m_title.isEmpty() ? KTString(parts.name + parts.extension) : m_title;
 }
 

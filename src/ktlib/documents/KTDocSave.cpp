@@ -24,7 +24,7 @@ KTDoc* KTDoc::childFromID(std::uint32_t id) const
 KTDoc* KTDoc::createChild()
 {
     std::unique_ptr<KTDoc> child = makeChild(m_nextChildID);
-    plat::HResult result =
+    const plat::HResult result =
         getStorage()->createStorage(child->getStorageName(), create | exclusive | readWrite, child->m_storage);
     if (codeOfStorage(result).failed())
         return nullptr;
@@ -63,7 +63,7 @@ KTCode KTDoc::removeChild(KTDoc& child)
 
 KTCode KTDoc::loadChildren(bool discardSavedData)
 {
-    for (std::uint32_t id : std::exchange(m_storedChildren, {})) {
+    for (const std::uint32_t id : std::exchange(m_storedChildren, {})) {
         if (childFromID(id))
             return KTRStoreError(codes::invalidFileHandle);
         // The child is in the list before it is read, because its contents are looked up by its id.
@@ -130,8 +130,8 @@ KTCode KTDoc::onSaveDocument(const KTString& path, std::uint32_t options)
 {
     if (path.isEmpty())
         return KTRStoreError(codes::badPath);
-    bool refusesWriters = openMode == KTOpenMode::readWrite || openMode == KTOpenMode::readRefusingWriters;
-    std::uint32_t mode = create | transacted | readWrite | (refusesWriters ? denyWrite : denyNone);
+    const bool refusesWriters = openMode == KTOpenMode::readWrite || openMode == KTOpenMode::readRefusingWriters;
+    const std::uint32_t mode = create | transacted | readWrite | (refusesWriters ? denyWrite : denyNone);
     plat::Ref<plat::IStorage> target;
     if (const KTCode code = codeOfStorage(plat::createStorage(path, mode, target, m_storage.get())); code.failed())
         return KTRStoreErrorAt(path, code, code);
@@ -140,7 +140,7 @@ KTCode KTDoc::onSaveDocument(const KTString& path, std::uint32_t options)
 
 KTCode KTDoc::doSaveCopyAs(const KTString& path, std::uint32_t options)
 {
-    bool before = std::exchange(remember, false);
+    const bool before = std::exchange(remember, false);
     KTCode code = onSaveDocument(path, options);
     remember = before;
     return code;

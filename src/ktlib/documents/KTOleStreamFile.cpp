@@ -11,7 +11,7 @@ KTCode codeOfStorage(plat::HResult result, std::source_location location)
 KTCode KTOleStreamFile::openStream(plat::IStorage& storage, const KTString& name, std::uint32_t mode)
 {
     m_name = name;
-    plat::HResult result = storage.openStream(name, mode, m_stream);
+    const plat::HResult result = storage.openStream(name, mode, m_stream);
     return result == plat::STG_E_FILENOTFOUND ? codes::fileNotFound : codeOfStorage(result);
 }
 

@@ -16,7 +16,7 @@ KTDate KTSummInfo::getCreateDate() const
     std::optional<plat::FileTime> time = m_properties.getTime(created);
     if (!time)
         return noDate;
-    plat::Date date = plat::toLocalTime(std::chrono::floor<std::chrono::milliseconds>(*time)).date;
+    const plat::Date date = plat::toLocalTime(std::chrono::floor<std::chrono::milliseconds>(*time)).date;
     return YearMonthDayToDate(date.year, date.month, date.day);
 }
 

@@ -32,7 +32,6 @@ public:
     KTDate getCreateDate() const; // noDate when it is not known
 
     // The preview picture in clipboard form: length, -1, the number of the format, then the picture. Empty: none.
-    std::span<const std::byte> getThumbnail() const { return m_properties.getBlock(thumbnail); }
     void setThumbnail(std::span<const std::byte> block) { m_properties.setBlock(thumbnail, block); }
 
     void load(plat::IStorage&); // missing or damaged information reads as empty

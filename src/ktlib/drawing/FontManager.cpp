@@ -75,7 +75,7 @@ LogicalFont* FontManager::findFont(plat::IFont& object)
 
 KTCode FontManager::storeFont(KTRecordArchive& archive, const LogicalFont* font)
 {
-    KTFontDesc none;
+    const KTFontDesc none;
     return storeRecord(archive, fontLayout, font ? &font->getFontDesc() : &none);
 }
 

@@ -16,10 +16,10 @@ KTFontDesc KTFontDesc::fromLogFont(const plat::FontDescription& font, std::int32
     result.style = (font.weight > normalWeight ? bold : 0) | (font.italic ? italic : 0)
         | (font.underline ? underline : 0) | (font.strikeOut ? strikeOut : 0);
 
-    std::int32_t height = std::abs(std::max(font.height, -INT32_MAX));
+    const std::int32_t height = std::abs(std::max(font.height, -INT32_MAX));
     result.size = plat::mulDiv(height, 1440, dpi);
     // Heights are rough. People choose whole points, so one that gives the same height was meant.
-    Twips wholePoints = plat::mulDiv(result.size, 1, 20) * 20;
+    const Twips wholePoints = plat::mulDiv(result.size, 1, 20) * 20;
     if (plat::mulDiv(wholePoints, dpi, 1440) == height)
         result.size = wholePoints;
     return result;

@@ -37,7 +37,7 @@ void KTPort::attach(plat::Surface& surface, KTRatio magnification)
     m_surface = &surface;
     m_pages = nullptr;
     m_magnification = magnification;
-    TwipPoint offset = m_transform.getOffset();
+    const TwipPoint offset = m_transform.getOffset();
     m_transform = KTTransform(surface.getInfo().horizontalDpi, surface.getInfo().verticalDpi, magnification);
     m_transform.setOffset(offset);
 }
@@ -85,23 +85,23 @@ TwipSize KTPort::getPhysPageSize() const
 
 TwipPoint KTPort::limitPoint(TwipPoint point) const
 {
-    plat::Point unit = docPtToViewPt(point);
+    const plat::Point unit = docPtToViewPt(point);
     return {limited(unit.x) == unit.x ? point.x : m_transform.unmapX(limited(unit.x)),
         limited(unit.y) == unit.y ? point.y : m_transform.unmapY(limited(unit.y))};
 }
 
 TwipRect KTPort::limitRect(const TwipRect& rect) const
 {
-    TwipPoint first = limitPoint({rect.left, rect.top});
-    TwipPoint last = limitPoint({rect.right, rect.bottom});
+    const TwipPoint first = limitPoint({rect.left, rect.top});
+    const TwipPoint last = limitPoint({rect.right, rect.bottom});
     return {first.x, first.y, last.x, last.y};
 }
 
 TwipRect KTPort::getVisibleRect() const
 {
-    plat::Rect bounds = m_surface->getClipBounds();
-    TwipPoint first = viewPtToDocPt({limited(bounds.left), limited(bounds.top)});
-    TwipPoint last = viewPtToDocPt({limited(bounds.right), limited(bounds.bottom)});
+    const plat::Rect bounds = m_surface->getClipBounds();
+    const TwipPoint first = viewPtToDocPt({limited(bounds.left), limited(bounds.top)});
+    const TwipPoint last = viewPtToDocPt({limited(bounds.right), limited(bounds.bottom)});
     return {first.x, first.y, last.x, last.y};
 }
 
@@ -131,7 +131,7 @@ std::int16_t KTPort::selectFont(LogicalFont* font, std::int32_t angle)
     if (!font)
         return 0;
     m_font = font;
-    std::int32_t height = std::max(1, m_transform.mapYNoOffset(font->getSizeValue()));
+    const std::int32_t height = std::max(1, m_transform.mapYNoOffset(font->getSizeValue()));
     // Threads share fonts, so they would compete for the count of references with each value that they draw.
     if (const auto& deviceFont = font->getDeviceFont(height, angle); deviceFont != m_surface->getState().font)
         m_surface->setFont(deviceFont);
@@ -146,8 +146,8 @@ void KTPort::drawText(TwipPoint point, std::u16string_view text, const TwipRect*
     m_font->getMeasuringFont().shapeLine(text, line);
     if (!isMeasuringDevice()) {
         // Each glyph goes to the place where it was measured, so that rounding doesn't add up.
-        KTRatio ratio = m_transform.getHorizontalRatio();
-        double scale = 1440.0 / LogicalFont::measuringDpi * ratio.numerator / ratio.denominator;
+        const KTRatio ratio = m_transform.getHorizontalRatio();
+        const double scale = 1440.0 / LogicalFont::measuringDpi * ratio.numerator / ratio.denominator;
         double measured = 0;
         std::int32_t drawn = 0;
         for (std::size_t i = 0; i < line.glyphs.size(); ++i) {

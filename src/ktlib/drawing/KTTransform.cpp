@@ -11,7 +11,7 @@ KTRatio ratioOf(std::int64_t dpi, KTRatio magnification)
         magnification = {};
     std::int64_t units = std::max<std::int64_t>(dpi, 1) * magnification.numerator;
     std::int64_t twips = std::int64_t {1440} * magnification.denominator;
-    std::int64_t divisor = std::gcd(units, twips);
+    const std::int64_t divisor = std::gcd(units, twips);
     units /= divisor;
     twips /= divisor;
     while (units > INT32_MAX || twips > INT32_MAX) {

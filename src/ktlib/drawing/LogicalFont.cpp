@@ -27,7 +27,7 @@ plat::Ref<plat::IFont> LogicalFont::getIFont() const
 const std::shared_ptr<plat::Font>& LogicalFont::getDeviceFont(std::int32_t height, std::int32_t angle)
 {
     constexpr std::size_t keptFonts = 8; // one for each device and rotation that a report is drawn with
-    std::int32_t escapement = angle % 360 * 10;
+    const std::int32_t escapement = angle % 360 * 10;
     for (const auto& font : m_deviceFonts) {
         if (font->getDescription().height == -height && font->getDescription().escapement == escapement)
             return font;

@@ -51,7 +51,7 @@ KTCode KTFile::flush() { return recorded(m_file.flush(), getFileName()); }
 
 KTCode KTFile::close()
 {
-    KTString path = getFileName();
+    const KTString path = getFileName();
     return recorded(m_file.close(), path);
 }
 
@@ -67,7 +67,7 @@ KTCode KTFile::GetTimes(
     plat::FileStatus status;
     TRY(recorded(plat::getFileStatus(path, status), path));
     auto toDate = [](plat::FileTime time) {
-        plat::LocalTime local = plat::toLocalTime(std::chrono::floor<std::chrono::milliseconds>(time));
+        const plat::LocalTime local = plat::toLocalTime(std::chrono::floor<std::chrono::milliseconds>(time));
         return plat::fromCalendar(local.date, local.time).value_or(plat::VariantDate());
     };
     created = toDate(status.created);
@@ -84,10 +84,10 @@ KTString KTFile::GetAbsolutePathFromRelativePath(const KTString& path, const KTS
 KTCode KTFile::BackupFile(const KTString& path, KTString& backupName)
 {
     backupName.clear();
-    std::u16string folder = plat::splitPath(plat::networkPath(path)).folder;
+    const std::u16string folder = plat::splitPath(plat::networkPath(path)).folder;
     plat::File backup;
     TRY(recorded(backup.openTemporary(folder, u"~", plat::access::readWrite), path));
-    if (plat::FileError error = plat::copyFile(path, backup.getPath()); error.failed()) {
+    if (const plat::FileError error = plat::copyFile(path, backup.getPath()); error.failed()) {
         (void)plat::removeFile(backup.getPath());
         return recorded(error, path);
     }

@@ -14,7 +14,7 @@ KTCode KTFileBase::copyTo(KTFileBase& target, std::uint64_t length)
     std::vector<std::byte> buffer(static_cast<std::size_t>(std::min<std::uint64_t>(length, 65536)));
     while (length > 0) {
         std::size_t done = 0;
-        KTCode code =
+        const KTCode code =
             read(buffer.data(), static_cast<std::size_t>(std::min<std::uint64_t>(length, buffer.size())), done);
         if (done > 0)
             TRY(target.write(buffer.data(), done));

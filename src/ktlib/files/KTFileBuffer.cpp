@@ -24,17 +24,17 @@ KTCode KTFileBuffer::read(void* buffer, std::size_t count, std::size_t& done)
     auto target = static_cast<std::byte*>(buffer);
     done = 0;
     while (true) {
-        std::size_t inWindow = std::min(count - done, m_filled - m_next);
+        const std::size_t inWindow = std::min(count - done, m_filled - m_next);
         (void)readInWindow(target + done, inWindow);
         done += inWindow;
         if (done == count)
             return success;
 
         TRY(moveWindow(getPosition()));
-        std::scoped_lock lock(m_file);
+        const std::scoped_lock lock(m_file);
         TRY(m_file.seek(m_start));
         std::size_t arrived = 0;
-        bool isLarge = count - done >= m_size;
+        const bool isLarge = count - done >= m_size;
         KTCode code =
             isLarge ? m_file.read(target + done, count - done, arrived) : m_file.read(m_window.get(), m_size, arrived);
         if (code.failed() && code != codes::endOfFile)
@@ -58,7 +58,7 @@ KTCode KTFileBuffer::write(const void* bytes, std::size_t count)
     if (writeInWindow(bytes, count))
         return success;
 
-    std::scoped_lock lock(m_file);
+    const std::scoped_lock lock(m_file);
     TRY(m_file.seek(m_start));
     TRY(m_file.write(bytes, count));
     m_start += count;
@@ -81,14 +81,14 @@ std::uint64_t KTFileBuffer::getLength() const
 KTCode KTFileBuffer::setLength(std::uint64_t length)
 {
     TRY(moveWindow(getPosition()));
-    std::scoped_lock lock(m_file);
+    const std::scoped_lock lock(m_file);
     return m_file.setLength(length);
 }
 
 KTCode KTFileBuffer::flush()
 {
     TRY(moveWindow(getPosition()));
-    std::scoped_lock lock(m_file);
+    const std::scoped_lock lock(m_file);
     return m_file.seek(m_start);
 }
 
@@ -111,7 +111,7 @@ KTCode KTFileBuffer::writeChanges()
 {
     if (m_changedFrom >= m_changedTo)
         return success;
-    std::scoped_lock lock(m_file);
+    const std::scoped_lock lock(m_file);
     TRY(m_file.seek(m_start + m_changedFrom));
     TRY(m_file.write(m_window.get() + m_changedFrom, m_changedTo - m_changedFrom));
     m_changedFrom = m_size;

@@ -15,7 +15,6 @@ public:
     explicit KTFileBuffer(KTFileBase&, std::size_t size = maxSize);
     ~KTFileBuffer() override; // writes pending bytes
 
-    std::size_t getBufferSize() const { return m_size; }
 
     using KTFileBase::read;
     KTCode read(void* buffer, std::size_t count, std::size_t& done) override;

@@ -18,7 +18,7 @@ static std::vector<std::u16string> findInFolder(const std::u16string& folder, co
     std::error_code error;
     for (std::filesystem::directory_iterator entry(native, error), end; !error && entry != end;
          entry.increment(error)) {
-        std::u16string name = plat::fromUtf8(entry->path().filename().native());
+        const std::u16string name = plat::fromUtf8(entry->path().filename().native());
         if (MatchStringPattern(name, pattern, KTCase::ignore) && !entry->is_directory(error))
             found.push_back(plat::fromUtf8(entry->path().native()));
     }

@@ -31,7 +31,7 @@ KTCode KTMemFile::write(const void* bytes, std::size_t count)
     if (position > m_content.size())
         m_content.resize(position); // what was passed over reads as zeros
     auto first = static_cast<const std::byte*>(bytes);
-    std::size_t replaced = std::min(count, m_content.size() - position);
+    const std::size_t replaced = std::min(count, m_content.size() - position);
     std::copy_n(first, replaced, m_content.begin() + static_cast<std::ptrdiff_t>(position));
     m_content.insert(m_content.end(), first + replaced, first + count);
     m_position += count;

@@ -18,13 +18,13 @@ void SetGlobalLangID(plat::LocaleId language) { globalLanguage = language; }
 
 KTString GetLangName(plat::LocaleId locale)
 {
-    std::u16string name = plat::localeName(locale);
+    const std::u16string name = plat::localeName(locale);
     return name.substr(0, name.find(u'-'));
 }
 
 bool GetLocaleInfoW(plat::LocaleItem item, KTString& text, plat::LocaleId locale)
 {
-    std::optional<std::u16string> found = plat::getLocaleItem(locale, item);
+    const std::optional<std::u16string> found = plat::getLocaleItem(locale, item);
     text = found.value_or(u"");
     return found.has_value();
 }

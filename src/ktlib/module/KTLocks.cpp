@@ -52,7 +52,7 @@ bool KTRWLock::lockWrite()
 void KTRWLock::unlock()
 {
     const auto thread = std::this_thread::get_id();
-    std::lock_guard lock(m_lock);
+    const std::lock_guard lock(m_lock);
     if (m_writer.count) {
         assert(m_writer.thread == thread);
         if (--m_writer.count)
@@ -70,9 +70,9 @@ void KTRWLock::unlock()
 KTLockType KTRWLock::getThreadLockType() const
 {
     const auto thread = std::this_thread::get_id();
-    std::lock_guard lock(m_lock);
+    const std::lock_guard lock(m_lock);
     if (m_writer.count && m_writer.thread == thread)
         return KTLockType::write;
-    bool isReader = std::ranges::find(m_readers, thread, &Holder::thread) != m_readers.end();
+    const bool isReader = std::ranges::find(m_readers, thread, &Holder::thread) != m_readers.end();
     return isReader ? KTLockType::read : KTLockType::none;
 }

@@ -65,7 +65,7 @@ void KTThreadSafeDLL::unloadDLL()
 
 plat::ServerThread* KTThreadSafeDLL::getThread() const
 {
-    std::lock_guard lock(m_threadLock);
+    const std::lock_guard lock(m_threadLock);
     return m_thread.get();
 }
 
@@ -78,7 +78,7 @@ bool KTThreadSafeDLL::IsInServerThread() const
 bool KTThreadSafeDLL::needMarshaling(bool startThread)
 {
     KTModule* module = GetModule();
-    std::lock_guard lock(m_threadLock);
+    const std::lock_guard lock(m_threadLock);
     if (!m_thread && startThread && module && module->inThreadSafeMode())
         m_thread = plat::ServerThread::start(beginThread, endThread);
     return m_thread != nullptr;

@@ -18,7 +18,7 @@ void KTBitArray::set(std::size_t index, bool value)
 {
     if (index >= m_count)
         setCount(index + 1);
-    std::uint8_t mask = KTLib210::masks[index % 8];
+    const std::uint8_t mask = KTLib210::masks[index % 8];
     std::uint8_t& byte = m_bytes[index / 8];
     byte = static_cast<std::uint8_t>(value ? byte | mask : byte & ~mask);
 }

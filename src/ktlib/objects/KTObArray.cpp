@@ -48,7 +48,7 @@ void KTObArray::removeAt(std::size_t index)
 
 bool KTObArray::remove(const KTObject* element)
 {
-    std::int32_t index = indexOf(element);
+    const std::int32_t index = indexOf(element);
     if (index < 0)
         return false;
     removeAt(static_cast<std::size_t>(index));

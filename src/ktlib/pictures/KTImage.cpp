@@ -18,7 +18,7 @@ std::shared_ptr<const KTImage> KTImage::CreateImage(std::span<const std::byte> b
 
 TwipSize KTImage::getSize() const
 {
-    plat::Size size = m_picture->getSizeInTwips();
+    const plat::Size size = m_picture->getSizeInTwips();
     return {size.width, size.height};
 }
 
@@ -29,7 +29,7 @@ std::optional<KTDIB> KTImage::getDIB() const { return KTDIB::fromBytes(m_picture
 bool KTImage::draw(KTPort& port, const TwipRect& rect) const
 {
     port.save();
-    bool drawn = m_picture->draw(port.getSurface(), port.docRectToViewRect(rect));
+    const bool drawn = m_picture->draw(port.getSurface(), port.docRectToViewRect(rect));
     port.restore();
     return drawn;
 }

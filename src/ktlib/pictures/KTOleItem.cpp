@@ -27,7 +27,7 @@ KTCode KTOleItem::createFromIStorage(plat::IStorage& storage) { return take(plat
 KTCode KTOleItem::createFromImageFile(const KTString& path)
 {
     std::string content;
-    plat::FileError error = plat::readFile(path, content);
+    const plat::FileError error = plat::readFile(path, content);
     if (error.failed())
         return KTRStoreError(FileErrorFromCause(error.cause), {}, path);
     return take(plat::OleObject::fromPicture(plat::Picture::load(std::as_bytes(std::span(content)))));
@@ -37,7 +37,7 @@ std::optional<TwipSize> KTOleItem::getNaturalSize() const
 {
     if (!m_object)
         return std::nullopt;
-    plat::Size extent = m_object->getExtent();
+    const plat::Size extent = m_object->getExtent();
     return TwipSize {plat::mulDiv(extent.width, 567, 1000), plat::mulDiv(extent.height, 567, 1000)};
 }
 

@@ -16,7 +16,7 @@ constexpr Twips leastRest = 10;
 
 void correct(Twips& first, Twips& second, Twips length)
 {
-    Twips most = std::max(length, leastRest) - leastRest;
+    const Twips most = std::max(length, leastRest) - leastRest;
     first = std::min(first, most);
     second = std::min(second, most - std::max(first, 0));
 }
@@ -28,7 +28,7 @@ std::int32_t findScale(std::int64_t length, Twips target)
 {
     if (length <= 0 || target <= 0)
         return KTPictureFormat::naturalScale;
-    std::int64_t scale = (std::int64_t {target} * KTPictureFormat::naturalScale + length / 2) / length;
+    const std::int64_t scale = (std::int64_t {target} * KTPictureFormat::naturalScale + length / 2) / length;
     return std::max(toTwips(scale), 1);
 }
 

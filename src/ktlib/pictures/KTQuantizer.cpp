@@ -23,9 +23,9 @@ struct Box {
     {
         std::array<double, 3> spread {};
         for (std::size_t channel = 0; channel < 3; ++channel) {
-            double mean = meanOf(channel);
+            const double mean = meanOf(channel);
             for (const Shade& shade : shades) {
-                double distance = shade.mean(channel) - mean;
+                const double distance = shade.mean(channel) - mean;
                 spread[channel] += static_cast<double>(shade.count) * distance * distance;
             }
             error += spread[channel];
@@ -54,10 +54,10 @@ struct Box {
 std::vector<Shade> countShades(const plat::Bitmap& bitmap, int bits)
 {
     std::vector<Shade> shades(std::size_t {1} << 3 * bits);
-    for (std::uint32_t pixel : bitmap.pixels) {
-        std::uint32_t red = pixel >> 16 & 255;
-        std::uint32_t green = pixel >> 8 & 255;
-        std::uint32_t blue = pixel & 255;
+    for (const std::uint32_t pixel : bitmap.pixels) {
+        const std::uint32_t red = pixel >> 16 & 255;
+        const std::uint32_t green = pixel >> 8 & 255;
+        const std::uint32_t blue = pixel & 255;
         Shade& shade = shades[(red >> (8 - bits) << bits | green >> (8 - bits)) << bits | blue >> (8 - bits)];
         ++shade.count;
         shade.sums[0] += red;
@@ -86,8 +86,8 @@ std::vector<std::uint32_t> KTQuantizer::findColours(const plat::Bitmap& bitmap) 
         double mean = box.meanOf(box.longest);
         auto upper =
             std::ranges::partition(box.shades, [&](const Shade& shade) { return shade.mean(box.longest) <= mean; });
-        std::size_t lower = box.shades.size() - upper.size();
-        for (std::span<Shade> part : {box.shades.first(lower), box.shades.subspan(lower)}) {
+        const std::size_t lower = box.shades.size() - upper.size();
+        for (const std::span<Shade> part : {box.shades.first(lower), box.shades.subspan(lower)}) {
             boxes.emplace_back(part);
             std::ranges::push_heap(boxes, losesLess);
         }

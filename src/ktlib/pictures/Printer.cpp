@@ -43,7 +43,7 @@ std::shared_ptr<Printer> Printer::share(Kind kind, plat::PrinterNames names, con
 {
     static std::mutex lock;
     static std::vector<std::weak_ptr<Printer>> printers;
-    std::scoped_lock guard(lock);
+    const std::scoped_lock guard(lock);
     std::erase_if(printers, [](const std::weak_ptr<Printer>& printer) { return printer.expired(); });
     for (const std::weak_ptr<Printer>& held : printers) {
         std::shared_ptr<Printer> printer = held.lock();
@@ -77,7 +77,7 @@ std::shared_ptr<Printer> Printer::GetNoPrinter(const Settings& settings)
 
 TwipSize Printer::getPageSize() const
 {
-    plat::Size size = getMode().getPageSize();
+    const plat::Size size = getMode().getPageSize();
     return {size.width, size.height};
 }
 
@@ -102,7 +102,7 @@ bool Printer::getMargins(PageMargins& margins) const
 
 TwipPoint Printer::getPrintableOffset() const
 {
-    plat::SheetMargins margins = findMargins().value_or(plat::SheetMargins());
+    const plat::SheetMargins margins = findMargins().value_or(plat::SheetMargins());
     return {margins.left, margins.top};
 }
 
@@ -139,7 +139,7 @@ KTResult<std::shared_ptr<Printer>> Printer::load(KTRecordArchive& archive)
 {
     StoredPrinter record;
     TRY(loadRecord(archive, record));
-    Settings settings = plat::DeviceMode::fromBytes(record.settings);
+    const Settings settings = plat::DeviceMode::fromBytes(record.settings);
     return record.isNoPrinter ? GetNoPrinter(settings) : GetPrinter(record.driver, record.name, record.port, settings);
 }
 

@@ -46,7 +46,6 @@ public:
     std::unique_ptr<plat::Surface> createIC() const;
     std::unique_ptr<plat::Pages> createDC() const;
 
-    bool makesCopies() const { return true; } // so a document is sent only once
     std::int32_t getMaxCopies() const; // at least 1
     static bool setCopies(plat::Pages& pages, std::int32_t copies, bool collate)
     {

@@ -44,7 +44,7 @@ std::vector<KTRichEditCtrl::Run> KTRichEditCtrl::getRuns(KTTextRange range) cons
         return {{range, getCharFormat(range.start)}};
     std::vector<Run> runs;
     for (std::size_t i = findSpan(m_runs, range.start); i < m_runs.size() && m_runs[i].start < range.end; ++i) {
-        std::size_t end = i + 1 < m_runs.size() ? m_runs[i + 1].start : m_text.size();
+        const std::size_t end = i + 1 < m_runs.size() ? m_runs[i + 1].start : m_text.size();
         runs.push_back({{std::max(m_runs[i].start, range.start), std::min(end, range.end)}, m_runs[i].format});
     }
     return runs;
@@ -55,7 +55,7 @@ std::size_t KTRichEditCtrl::splitRuns(std::size_t position)
 {
     if (position == m_text.size())
         return m_runs.size();
-    std::size_t index = findSpan(m_runs, position);
+    const std::size_t index = findSpan(m_runs, position);
     if (m_runs[index].start == position)
         return index;
     Span<KTCharFormat> rest {position, m_runs[index].format};
@@ -109,11 +109,11 @@ void KTRichEditCtrl::replaceWith(KTTextRange range, const KTRichEditCtrl& source
     sourceRange = source.clamp(sourceRange);
     replace(range, {}, {});
     for (const Run& run : source.getRuns(sourceRange)) {
-        std::size_t start = range.start + run.range.start - sourceRange.start;
+        const std::size_t start = range.start + run.range.start - sourceRange.start;
         replace({start, start}, source.getText(run.range), run.format);
     }
     std::size_t target = findParagraph(range.start);
-    std::size_t last = source.findParagraph(sourceRange.end);
+    const std::size_t last = source.findParagraph(sourceRange.end);
     for (std::size_t i = source.findParagraph(sourceRange.start); i < last; ++i)
         m_paragraphs[target++].format = source.m_paragraphs[i].format;
 }
@@ -123,8 +123,8 @@ void KTRichEditCtrl::changeCharFormat(KTTextRange range, const std::function<voi
     range = clamp(range);
     if (range.isEmpty())
         return;
-    std::size_t first = splitRuns(range.start);
-    std::size_t last = splitRuns(range.end);
+    const std::size_t first = splitRuns(range.start);
+    const std::size_t last = splitRuns(range.end);
     for (std::size_t i = first; i < last; ++i)
         change(m_runs[i].format);
     for (std::size_t i = last + 1; i-- > first;)

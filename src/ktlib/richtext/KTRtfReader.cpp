@@ -378,8 +378,8 @@ void Reader::readControl()
         endParagraph();
         break;
     case u'\'': {
-        int high = m_position < m_rtf.size() ? plat::hexDigit(m_rtf[m_position]) : -1;
-        int low = m_position + 1 < m_rtf.size() ? plat::hexDigit(m_rtf[m_position + 1]) : -1;
+        const int high = m_position < m_rtf.size() ? plat::hexDigit(m_rtf[m_position]) : -1;
+        const int low = m_position + 1 < m_rtf.size() ? plat::hexDigit(m_rtf[m_position + 1]) : -1;
         if (high < 0 || low < 0)
             break;
         m_position += 2;
@@ -493,7 +493,9 @@ void Reader::addUnicode(int unit)
 plat::CodePage Reader::page() const
 {
     const GroupState& state = m_groups.back();
-    int font = state.destination == Destination::fontTable ? m_tableFont : state.font < 0 ? m_defaultFont : state.font;
+    const int font = state.destination == Destination::fontTable ? m_tableFont
+        : state.font < 0                                         ? m_defaultFont
+                                                                 : state.font;
     auto found = m_fonts.find(font);
     return found == m_fonts.end() || found->second.page == plat::ansiPage ? m_documentPage : found->second.page;
 }
@@ -502,7 +504,7 @@ void Reader::decodeBytes()
 {
     if (m_bytes.empty())
         return;
-    if (plat::CodePage current = page(); current != symbolPage)
+    if (const plat::CodePage current = page(); current != symbolPage)
         m_text += plat::fromNarrow(m_bytes, current);
     else
         std::ranges::transform(m_bytes, std::back_inserter(m_text), widen);

@@ -10,7 +10,7 @@ void addWord(std::string& rtf, const char* word, double value) { (rtf += word) +
 // Characters beyond ASCII are written for readers that know Unicode, with "?" for others.
 void addText(std::string& rtf, std::u16string_view text)
 {
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         switch (unit) {
         case u'\\':
         case u'{':
@@ -64,7 +64,7 @@ void addParagraphFormat(std::string& rtf, const KTParagraphFormat& format)
     const KTLineSpacing& spacing = format.lineSpacing;
     const bool countsLines = spacing.rule == KTLineSpacing::Rule::multiple;
     if (!countsLines || spacing.value != 1) {
-        double unit = countsLines ? 240 : spacing.rule == KTLineSpacing::Rule::exactly ? -20 : 20;
+        const double unit = countsLines ? 240 : spacing.rule == KTLineSpacing::Rule::exactly ? -20 : 20;
         addWord(rtf, "\\sl", spacing.value * unit);
         rtf += countsLines ? "\\slmult1" : "\\slmult0";
     }

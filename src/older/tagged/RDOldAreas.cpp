@@ -31,7 +31,7 @@ RDArea* RDOldFormatConverter::getAreaForOldArea(std::uint16_t oldNumber) const
         return &getGroup(2 * groups + 1 - number)->getFooterArea();
     if (number == pageFooter)
         return &page.getFooterArea();
-    bool isOfReport = number == 2 * groups + 2 || (hasReportHeader() && number == pageFooter + 1);
+    const bool isOfReport = number == 2 * groups + 2 || (hasReportHeader() && number == pageFooter + 1);
     return isOfReport ? &report.getFooterArea() : nullptr;
 }
 
@@ -47,7 +47,7 @@ RDSection* RDOldFormatConverter::getSectionForOldArea(std::uint16_t number) cons
 KTCode RDOldFormatConverter::readArea()
 {
     using enum RDOldArea::Kind;
-    RDOldArea record = TRY(RDOldArea::read(m_records));
+    const RDOldArea record = TRY(RDOldArea::read(m_records));
     RDArea& footer = m_definition.getReportAreaPair()->getFooterArea();
     switch (record.kind) {
     case reportHeader:
@@ -87,7 +87,7 @@ KTCode RDOldFormatConverter::readGroup(RDGroupAreaPair& group)
     RDGroupOptions options;
     TRY(readGroupOptions(options));
     group.setGroupOptions(options);
-    for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer})
+    for (const RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer})
         TRY(fillArea(*group.getArea(side).getSection(0), TRY(RDOldArea::read(m_records))));
     return success;
 }
@@ -186,7 +186,7 @@ KTCode RDOldFormatConverter::readSplitArea(RDSection& first, const RDOldArea& re
 // The oldest reports lack a report header and may lack a footer. Those sections must take no room.
 void RDOldFormatConverter::fixReportAreas()
 {
-    for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
+    for (const RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
         RDSection& section = *m_definition.getReportAreaPair()->getArea(side).getSection(0);
         if (!m_linePlaces.contains(&section))
             setHeightAtLeast(section, 0);
@@ -196,7 +196,7 @@ void RDOldFormatConverter::fixReportAreas()
 // Page areas are suppressed through their sections.
 void RDOldFormatConverter::fixPageAreas()
 {
-    for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
+    for (const RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
         RDArea& area = m_definition.getPageAreaPair()->getArea(side);
         if (std::exchange(area.options.change().visible, true))
             continue;

@@ -35,11 +35,11 @@ KTCode RDOldFormatConverter::readFormula()
 {
     RDOldRecord header = TRY(m_records.read(RDOldTag::formulaHeader, {10, 12, 14}));
     auto type = header.enumeration<RDValueType>();
-    std::uint32_t size = header.word();
+    const std::uint32_t size = header.word();
     header.skip(3 * sizeof(std::uint16_t)); // what it depends on, which compiling finds again
     std::uint16_t referenceCount = header.word();
     auto kind = header.enumeration<FLFormulaKind>();
-    KTString name = TRY(m_records.readText(RDOldTag::formulaName));
+    const KTString name = TRY(m_records.readText(RDOldTag::formulaName));
 
     RDFieldManager& fields = m_definition.getFieldManager();
     RDFormulaFieldDefinition* formula = fields.findFormulaFieldByName(name);
@@ -114,7 +114,7 @@ KTResult<RDFieldDefinition*> RDOldFormatConverter::resolveField(RDOldRecord& rec
         constexpr std::int32_t laterKinds = 2; // the date and the time of the data
         if (record.size() < 2)
             return refuseOldRecord();
-        std::int32_t kind = record.word();
+        const std::int32_t kind = record.word();
         return &fields.getOrCreateSpecialVarField(
             kind < RDSpecialVarFieldDefinition::dataDate ? kind : kind + laterKinds);
     }
@@ -182,14 +182,14 @@ KTResult<RDFieldDefinition*> RDOldFormatConverter::resolveParameter(RDOldRecord&
         return refuseOldRecord();
     RDParameterSettings settings;
     settings.valueType = record.skip(2).enumeration<RDValueType>();
-    KTString name = record.skip(2).text(textSize);
+    const KTString name = record.skip(2).text(textSize);
     settings.promptText = record.text(textSize);
 
     RDValueBytes value;
     const auto stored = std::span(record.value).subspan(valueStart);
     if (settings.valueType == RDValueType::string)
         value = textToValueBytes(record.text());
-    else if (std::size_t size = getFixedValueSize(settings.valueType); size <= stored.size())
+    else if (const std::size_t size = getFixedValueSize(settings.valueType); size <= stored.size())
         value.assign(stored.begin(), stored.begin() + static_cast<std::ptrdiff_t>(size));
     settings.pickList.emplace();
     if (!value.empty())

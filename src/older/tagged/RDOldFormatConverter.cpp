@@ -75,8 +75,8 @@ KTCode RDOldFormatConverter::readHeader(bool discardSavedData)
 
 KTCode RDOldFormatConverter::readSummaryInfo()
 {
-    KTString title = TRY(m_records.readOptionalText(RDOldTag::title));
-    KTString comments = TRY(m_records.readOptionalText(RDOldTag::comments));
+    const KTString title = TRY(m_records.readOptionalText(RDOldTag::title));
+    const KTString comments = TRY(m_records.readOptionalText(RDOldTag::comments));
     if (KTSummInfo* summary = m_document.getSummInfo()) {
         summary->SetTitle(title);
         summary->SetComments(comments);
@@ -87,8 +87,8 @@ KTCode RDOldFormatConverter::readSummaryInfo()
 // The selection formulas, the database, the printer and the margins.
 KTCode RDOldFormatConverter::readSurroundings()
 {
-    KTString recordSelection = TRY(readFormulaText());
-    KTString groupSelection = TRY(readFormulaText());
+    const KTString recordSelection = TRY(readFormulaText());
+    const KTString groupSelection = TRY(readFormulaText());
     TLVDescriptor database;
     TRY(OpenTLVBlock(TRY(m_records.read(RDOldTag::database)).value, database));
     TRY(initFromOldDatabase(m_definition, database, RDReportDefinition::PagePair::yes));
@@ -109,7 +109,7 @@ KTResult<std::shared_ptr<Printer>> RDOldFormatConverter::readPrinter()
         RDOldRecord offsets = TRY(m_records.readAny());
         const RDOldRecord whole = offsets;
         while (names.size() < 3) {
-            std::uint16_t offset = offsets.word();
+            const std::uint16_t offset = offsets.word();
             if (offset >= whole.size())
                 return refuseOldRecord();
             names.push_back(RDOldRecord(whole).skip(offset).text());
@@ -120,7 +120,7 @@ KTResult<std::shared_ptr<Printer>> RDOldFormatConverter::readPrinter()
         settings = plat::DeviceMode::fromNarrowBytes(TRY(m_records.read(RDOldTag::deviceMode)).value);
     if (!names.empty())
         return Printer::GetPrinter(names[0], names[1], names[2], settings);
-    std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(settings);
+    const std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(settings);
     return printer ? printer : Printer::GetNoPrinter(settings);
 }
 
@@ -199,14 +199,14 @@ std::optional<RDOldSavedData> RDOldFormatConverter::takeSavedData()
 KTCode RDOldFormatConverter::readTrailingRecords()
 {
     auto skipSavedData = [this] {
-        for (RDOldTag tag : {RDOldTag::savedRecords, RDOldTag::savedMemos, RDOldTag::savedOrder})
+        for (const RDOldTag tag : {RDOldTag::savedRecords, RDOldTag::savedMemos, RDOldTag::savedOrder})
             TRY(m_records.skipRun(tag));
         return success;
     };
     TRY(skipSavedData());
     std::uint16_t tag = 0;
     std::uint16_t length = 0;
-    if (KTCode code = PeekTLV(m_records.stream, tag, length); code.failed())
+    if (const KTCode code = PeekTLV(m_records.stream, tag, length); code.failed())
         return code == codes::endOfFile ? success : code;
     if (m_records.isNext(RDOldTag::labelLayout))
         TRY(readLabelLayout());
@@ -238,7 +238,7 @@ KTCode RDOldFormatConverter::readLabelLayout()
         layout.labelName = names.text();
         layout.labelDescription = names.text();
     }
-    bool isLabel = layout.detailHeight != 0 || !layout.labelName.isEmpty() || !layout.labelDescription.isEmpty();
+    const bool isLabel = layout.detailHeight != 0 || !layout.labelName.isEmpty() || !layout.labelDescription.isEmpty();
     m_definition.settings.reportKind = isLabel ? RDReportKind::label : RDReportKind::multiColumn;
     return success;
 }
@@ -254,7 +254,7 @@ void RDOldFormatConverter::orderGroupSortFields()
                 ordered.push_back(std::make_unique<RDSortField>(summary, sortField->direction));
         }
     }
-    while (std::size_t count = m_definition.sorting.getGroupFields().size())
+    while (const std::size_t count = m_definition.sorting.getGroupFields().size())
         m_definition.sorting.deleteGroupField(count - 1, RDReportSorting::ResetGroup::no);
     for (std::size_t i = 0; i < ordered.size(); ++i)
         m_definition.sorting.setGroupField(i, std::move(ordered[i]));

@@ -202,7 +202,7 @@ void RDOldFormat::applyFieldFormat(RDFieldFormatInstance& format, RDValueType ty
     format.time.minuteType = values.time.minuteType;
     format.time.secondType = values.time.secondType;
     if (isTextType(type)) {
-        bool wraps = growMode == GrowMode::multipleLines || (growMode == GrowMode::byType && isMemoType(type));
+        const bool wraps = growMode == GrowMode::multipleLines || (growMode == GrowMode::byType && isMemoType(type));
         format.string.wordWrap = wraps ? RDWordWrap::on : RDWordWrap::off;
     }
     format.string.maxNumberOfLines = values.string.maxNumberOfLines;

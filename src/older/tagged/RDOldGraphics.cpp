@@ -140,7 +140,7 @@ auto RDOldFormatConverter::readChart(RDOldRecord& record, RDSection& section, Tw
     RDOldRecord texts = TRY(m_records.read(RDOldTag::chartTexts));
     const std::uint64_t end = stream.getPosition();
     using enum RDChartTitle;
-    for (RDChartTitle which : {title, subtitle, footnote, seriesAxis, groupAxis, groupAxis, dataAxis, seriesAxis})
+    for (const RDChartTitle which : {title, subtitle, footnote, seriesAxis, groupAxis, groupAxis, dataAxis, seriesAxis})
         settings.title(which) = texts.text();
 
     TRY(SeekToTLV(stream, graphStart));

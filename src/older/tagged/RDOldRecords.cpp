@@ -26,7 +26,7 @@ KTResult<RDOldRecord> RDOldRecords::readAny()
 {
     RDOldRecord record;
     std::uint16_t tag = 0;
-    if (KTCode code = ReadTLV(stream, tag, record.value); code.failed())
+    if (const KTCode code = ReadTLV(stream, tag, record.value); code.failed())
         return code == codes::endOfFile ? refuseOldRecord() : code;
     record.tag = RDOldTag {tag};
     return record;

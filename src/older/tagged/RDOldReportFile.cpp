@@ -14,15 +14,15 @@ KTCode convertOldReportFile(RDReportDocument& document, const KTString& path, bo
     using namespace plat::access;
     plat::Ref<plat::IStorage> storage;
     TLVDescriptor records;
-    if (plat::HResult result = plat::isStorageFile(path); result == S_FALSE) {
+    if (const plat::HResult result = plat::isStorageFile(path); result == S_FALSE) {
         TRY(OpenTLVFile(path, denyNone, records));
     } else {
         TRY(codeOfStorage(result));
         TRY(codeOfStorage(KTStgOpenStorage(path, transacted | denyNone, storage)));
-        if (KTCode code = OpenTLVStream(*storage, u"CONTENTS", records); code.failed())
+        if (const KTCode code = OpenTLVStream(*storage, u"CONTENTS", records); code.failed())
             return code == codes::fileNotFound ? KTRStoreError(codes::invalidFileHandle) : code;
     }
-    KTCode code = convertOldReportContents(document, records, storage.get(), discardSavedData);
+    const KTCode code = convertOldReportContents(document, records, storage.get(), discardSavedData);
     return code == codes::notAnOldReport && !storage ? refuseOldRecord() : code;
 }
 
@@ -35,9 +35,10 @@ KTCode convertOldReportContents(
     {
         RDOldFormatConverter converter(document, records, storage);
         TRY(converter.convert(discardSavedData));
-        KTCode compiled = document.getDefinition().endChangingReportStructure(RDReportDefinition::KeepPrinter::no);
+        const KTCode compiled =
+            document.getDefinition().endChangingReportStructure(RDReportDefinition::KeepPrinter::no);
         std::optional<RDOldSavedData> data = converter.takeSavedData();
-        bool isWanted = compiled.succeeded() && !getSavedDataOptionGroup().discardDataSavedWithReport;
+        const bool isWanted = compiled.succeeded() && !getSavedDataOptionGroup().discardDataSavedWithReport;
         if (data && isWanted && document.getDataSources())
             document.getDataSources()->adoptOldSavedData(*data);
     }

@@ -146,7 +146,7 @@ void RDOldFormatConverter::placeAtBaseline(Line& line, Twips baseline)
     RDGuideline& guideline = line.section.getOrCreateRuler().newGuideline(toTwips(std::int64_t {line.top} + baseline));
     for (RDReportObject* object : line.objects) {
         guideline.attachObject(*object, false);
-        if (Twips top = object->getRectWithBorder().top; top < 0)
+        if (const Twips top = object->getRectWithBorder().top; top < 0)
             object->setTop(object->getPosition().y - top);
     }
 }

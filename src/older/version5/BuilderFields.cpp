@@ -57,7 +57,7 @@ KTCode Builder::buildSourceFields(const FieldManager& lists)
     }
     m_fieldManager.createAllSpecialVarFields();
     for (const Parameter* old : lists.parameters) {
-        if (KTCode code = buildParameter(*old); code.failed())
+        if (const KTCode code = buildParameter(*old); code.failed())
             return KTRStoreError(codes::fieldStorageFailed, code);
     }
     return success;

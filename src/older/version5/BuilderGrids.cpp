@@ -39,7 +39,7 @@ Builder::ObjectResult Builder::takeCrossTab(const CrossTab& old)
         }
     }
 
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (const GridGroup* group : std::span(old.getGroups(axis)).subspan(1))
             TRY(grid.addGroup(axis, *TRY(createOptions(group->options))));
     }
@@ -73,7 +73,7 @@ KTCode Builder::fillGrid(RDGridObject& grid, const Grid& old)
     grid.style.hasLineStyles = old.hasLineStyles;
     grid.style.styleWord = old.styleWord;
     TRY(fillCells(grid.getDefinition(), old));
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         const List<GridGroup>& groups = old.getGroups(axis);
         for (std::size_t level = 0; level < groups.size(); ++level)
             TRY(fillGridGroup(grid.getDefinition().getGroup(axis, level), *groups[level]));

@@ -74,7 +74,7 @@ KTCode Builder::fillOlapGrid(RDOlapGridObject& grid, const OlapGrid& old)
     TRY(grid.getLabelsObject().applySettings({.layoutMode = RDOlapGridSectionHeadingObject::LayoutMode::hidden}, {}));
 
     TRY(claimCells(old));
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (const GridGroup* group : old.getGroups(axis))
             TRY(addOlapGroup(grid, axis, castTo<OlapGroup>(group)));
     }

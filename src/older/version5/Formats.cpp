@@ -6,7 +6,7 @@ using Formatting = RDFormattingKind;
 
 KTCode loadConditions(KTArchive& archive, Conditions& conditions, std::initializer_list<Formatting> kinds)
 {
-    for (Formatting kind : kinds) {
+    for (const Formatting kind : kinds) {
         Formula* formula = nullptr;
         TRY(archive.loadObject(formula));
         if (formula)

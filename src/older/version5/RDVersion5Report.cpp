@@ -98,7 +98,7 @@ KTCode DocumentReader::readDatabase()
 {
     using PagePair = RDReportDefinition::PagePair;
     TLVDescriptor records;
-    if (KTCode code = OpenTLVStream(*m_document.getStorage(), u"Database (TLV)", records); code.failed())
+    if (const KTCode code = OpenTLVStream(*m_document.getStorage(), u"Database (TLV)", records); code.failed())
         return KTRStoreError(code);
     RDReportDefinition& definition = m_document.getDefinition();
     TRY(initFromOldDatabase(definition, records, m_document.isSubreport() ? PagePair::no : PagePair::yes));

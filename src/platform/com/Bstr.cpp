@@ -10,7 +10,7 @@ using Length = std::uint32_t; // in bytes, directly before the text
 
 char16_t* Bstr::allocate(std::u16string_view text)
 {
-    std::size_t bytes = text.size() * sizeof(char16_t);
+    const std::size_t bytes = text.size() * sizeof(char16_t);
     if (bytes > UINT32_MAX)
         throw std::bad_alloc();
     // The C library's memory, so that host and module may free each other's texts.

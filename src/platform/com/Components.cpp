@@ -26,7 +26,7 @@ Registry& registry()
 
 ComponentCreator findComponent(const Guid& classId)
 {
-    std::lock_guard guard(registry().lock);
+    const std::lock_guard guard(registry().lock);
     auto found = registry().components.find(classId);
     return found == registry().components.end() ? nullptr : found->second;
 }
@@ -60,7 +60,7 @@ private:
 template <typename Function>
 Function findInLibrary(std::u16string_view path, const char* name)
 {
-    std::lock_guard guard(registry().lock);
+    const std::lock_guard guard(registry().lock);
     Library& library = registry().libraries[std::u16string(path)];
     if (!library.isLoaded() && !library.load(path))
         return nullptr;
@@ -70,7 +70,7 @@ Function findInLibrary(std::u16string_view path, const char* name)
 // The factory of a class for which another module was registered.
 Ref<IClassFactory> findRegisteredFactory(const Guid& classId)
 {
-    std::u16string key = u"CLSID\\" + classId.toText() + u"\\InprocServer32";
+    const std::u16string key = u"CLSID\\" + classId.toText() + u"\\InprocServer32";
     auto path = readSetting(SettingsRoot::classes, key, u"");
     if (!path || path->empty() || *path == modulePath())
         return nullptr;
@@ -86,7 +86,7 @@ Ref<IClassFactory> findRegisteredFactory(const Guid& classId)
 
 void registerComponents(std::span<const Component> components)
 {
-    std::lock_guard guard(registry().lock);
+    const std::lock_guard guard(registry().lock);
     for (const Component& component : components)
         registry().components[component.classId] = component.create;
 }
@@ -122,7 +122,7 @@ HResult createInstance(const Guid& classId, IUnknown* outer, const Guid& interfa
     *out = nullptr;
     if (ComponentCreator create = findComponent(classId))
         return create(outer, interfaceId, out);
-    Ref<IClassFactory> factory = findRegisteredFactory(classId);
+    const Ref<IClassFactory> factory = findRegisteredFactory(classId);
     return factory ? factory->createInstance(outer, interfaceId, out) : REGDB_E_CLASSNOTREG;
 }
 

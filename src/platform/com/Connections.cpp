@@ -40,7 +40,7 @@ HResult ConnectionPoint::queryInterface(const Guid& id, void** out)
 {
     if (!out)
         return E_POINTER;
-    bool known = id == IUnknown::iid || id == IConnectionPoint::iid;
+    const bool known = id == IUnknown::iid || id == IConnectionPoint::iid;
     *out = known ? static_cast<IConnectionPoint*>(this) : nullptr;
     if (!known)
         return E_NOINTERFACE;
@@ -74,7 +74,7 @@ HResult ConnectionPoint::unadvise(std::uint32_t cookie)
     if (found == m_connections.end())
         return CONNECT_E_NOCONNECTION;
     ++s_changeCount;
-    Ref<IUnknown> sink = std::move(found->sink); // its release may call back
+    const Ref<IUnknown> sink = std::move(found->sink); // its release may call back
     m_connections.erase(found);
     return S_OK;
 }
@@ -91,7 +91,7 @@ Ref<IUnknown> ConnectionPoint::Walk::next()
 void ConnectionPoint::fire(std::int32_t member, std::span<const Variant> arguments) const
 {
     Walk walk(*this);
-    while (Ref<IUnknown> sink = walk.next()) {
+    while (const Ref<IUnknown> sink = walk.next()) {
         try {
             // Dispatch events have no typed form, so the interface that a sink returned is an IDispatch.
             (void)callMember(static_cast<IDispatch&>(*sink), member, CallKind::method, arguments);

@@ -29,7 +29,7 @@ HResult callByName(IDispatch& object, std::u16string_view name, CallKind kind, s
     Variant* result, ExceptionInfo* exception)
 {
     std::int32_t id = dispid::unknown;
-    HResult found = object.getIDsOfNames({&name, 1}, &id);
+    const HResult found = object.getIDsOfNames({&name, 1}, &id);
     return failed(found) ? found : callMember(object, id, kind, arguments, result, exception);
 }
 

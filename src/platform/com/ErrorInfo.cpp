@@ -21,7 +21,7 @@ Ref<IErrorInfo> getErrorInfo() { return std::exchange(current, nullptr); }
 Bstr takeErrorDescription()
 {
     Bstr description;
-    if (Ref<IErrorInfo> info = getErrorInfo())
+    if (const Ref<IErrorInfo> info = getErrorInfo())
         (void)info->getDescription(description);
     return description;
 }

@@ -36,13 +36,13 @@ bool Guid::fromText(std::u16string_view text, Guid& out)
     std::array<std::uint8_t, 16> bytes {};
     std::size_t digit = 0;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        char16_t c = text[i];
+        const char16_t c = text[i];
         if (i == 8 || i == 13 || i == 18 || i == 23) {
             if (c != u'-')
                 return false;
             continue;
         }
-        int value = hexDigit(c);
+        const int value = hexDigit(c);
         if (value < 0)
             return false;
         bytes[digit / 2] = static_cast<std::uint8_t>(bytes[digit / 2] << 4 | value);

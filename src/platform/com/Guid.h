@@ -43,8 +43,10 @@ private:
     {
         std::uint64_t value = 0;
         for (int i = 0; i < count; ++i) {
-            char c = text[i];
-            int digit = c >= '0' && c <= '9' ? c - '0' : c >= 'A' && c <= 'F' ? c - 'A' + 10 : throw "not a digit";
+            const char c = text[i];
+            const int digit = c >= '0' && c <= '9' ? c - '0'
+                : c >= 'A' && c <= 'F'             ? c - 'A' + 10
+                                                   : throw "not a digit";
             value = value << 4 | static_cast<std::uint64_t>(digit);
         }
         return value;

@@ -29,7 +29,7 @@ HResult findMemberIds(
                 ids[i] = static_cast<std::int32_t>(found - function.parameters.begin());
         }
     }
-    bool allFound = std::find(ids, ids + names.size(), dispid::unknown) == ids + names.size();
+    const bool allFound = std::find(ids, ids + names.size(), dispid::unknown) == ids + names.size();
     return allFound ? S_OK : DISP_E_UNKNOWNNAME;
 }
 
@@ -55,7 +55,7 @@ Variant makeDefault(const TypeReference& type)
 
 HResult convertObject(Variant& value, const Guid& id)
 {
-    bool isNone = value.getType() == vt::empty || value.getType() == vt::null;
+    const bool isNone = value.getType() == vt::empty || value.getType() == vt::null;
     if (isNone)
         value = Ref<IUnknown>();
     HResult result = changeType(value, vt::unknown);
@@ -110,13 +110,13 @@ public:
     // Gives each argument its place. DISP_E_BADPARAMCOUNT for too many or too few.
     HResult assign(const DispatchArguments& arguments)
     {
-        std::size_t named = arguments.names.size();
+        const std::size_t named = arguments.names.size();
         if (named > arguments.values.size() || arguments.values.size() > m_given.size())
             return DISP_E_BADPARAMCOUNT;
         for (std::size_t i = 0; i < arguments.values.size(); ++i) {
             std::size_t place = arguments.values.size() - 1 - i;
             if (i < named) {
-                std::int32_t name = arguments.names[i];
+                const std::int32_t name = arguments.names[i];
                 place = name == dispid::putValue ? m_given.size() - 1 : static_cast<std::size_t>(name);
                 if (place >= m_given.size())
                     return DISP_E_PARAMNOTFOUND;
@@ -200,7 +200,7 @@ HResult callTyped(const FunctionDescription& function, IDispatch& object, const 
 void tellWhy(HResult code, ExceptionInfo& exception)
 {
     exception.code = code;
-    if (Ref<IErrorInfo> info = getErrorInfo()) {
+    if (const Ref<IErrorInfo> info = getErrorInfo()) {
         (void)info->getSource(exception.source);
         (void)info->getDescription(exception.description);
     }

@@ -21,7 +21,7 @@ HResult MemberIndex::findIds(std::span<const std::u16string_view> names, std::in
 std::size_t MemberIndex::Hash::operator()(std::u16string_view name) const
 {
     std::size_t hash = 0;
-    for (char16_t unit : name)
+    for (const char16_t unit : name)
         hash = hash * 31 + toUpper(unit);
     return hash;
 }

@@ -11,7 +11,7 @@ namespace {
 class ModuleServices final : public IModuleServices {
     HResult queryInterface(const Guid& id, void** out) override
     {
-        bool known = id == IUnknown::iid || id == IModuleServices::iid;
+        const bool known = id == IUnknown::iid || id == IModuleServices::iid;
         *out = known ? this : nullptr;
         return known ? S_OK : E_NOINTERFACE;
     }

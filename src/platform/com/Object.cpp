@@ -48,7 +48,7 @@ std::uint32_t Object::addOwnRef() { return ++m_references; }
 
 std::uint32_t Object::releaseOwnRef()
 {
-    std::uint32_t left = --m_references;
+    const std::uint32_t left = --m_references;
     if (left == 0)
         onFinalRelease();
     return left;

@@ -45,11 +45,11 @@ bool removeClassKey(const ClassesKey& key) { return isShared(key) ? (key / u"Inp
 
 bool registerServerClass(const ServerClass& serverClass, const Guid& typeLibrary)
 {
-    ClassesKey key = classKey(serverClass.id);
-    ClassesKey newest {newestName(serverClass)};
-    ClassesKey versioned {versionedName(serverClass)};
-    std::u16string description = std::u16string(serverClass.name) + u" Object";
-    std::u16string id = serverClass.id.toText();
+    const ClassesKey key = classKey(serverClass.id);
+    const ClassesKey newest {newestName(serverClass)};
+    const ClassesKey versioned {versionedName(serverClass)};
+    const std::u16string description = std::u16string(serverClass.name) + u" Object";
+    const std::u16string id = serverClass.id.toText();
 
     (void)removeClassKey(key);
     return key.write(description) //
@@ -66,14 +66,14 @@ bool registerServerClass(const ServerClass& serverClass, const Guid& typeLibrary
 
 bool unregisterServerClass(const ServerClass& serverClass)
 {
-    ClassesKey key = classKey(serverClass.id);
-    bool keepsNames = isShared(key);
+    const ClassesKey key = classKey(serverClass.id);
+    const bool keepsNames = isShared(key);
     if (!removeClassKey(key))
         return false;
     if (keepsNames)
         return true;
-    bool newestGone = ClassesKey(newestName(serverClass)).remove();
-    bool versionedGone = ClassesKey(versionedName(serverClass)).remove();
+    const bool newestGone = ClassesKey(newestName(serverClass)).remove();
+    const bool versionedGone = ClassesKey(versionedName(serverClass)).remove();
     return newestGone && versionedGone;
 }
 
@@ -84,7 +84,7 @@ HResult registerServer(const ServerDescription& server)
     // 1024: containers show the object by what it draws itself.
     if (!(classKey(server.embeddable) / u"MiscStatus\\1").write(u"1024"))
         return REGDB_E_WRITEREGDB;
-    ClassesKey library {u"TypeLib\\" + server.typeLibrary.toText()};
+    const ClassesKey library {u"TypeLib\\" + server.typeLibrary.toText()};
     return library.write(server.typeLibraryName) && (library / u"Module").write(modulePath()) ? S_OK
                                                                                               : REGDB_E_WRITEREGDB;
 }

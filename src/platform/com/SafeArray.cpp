@@ -14,8 +14,8 @@ std::optional<std::size_t> SafeArray::positionOf(std::initializer_list<std::int3
     std::size_t position = 0;
     std::size_t step = 1;
     const Dimension* dimension = m_dimensions.data();
-    for (std::int32_t index : indexes) {
-        std::int64_t offset = std::int64_t {index} - dimension->lower;
+    for (const std::int32_t index : indexes) {
+        const std::int64_t offset = std::int64_t {index} - dimension->lower;
         if (offset < 0 || offset >= dimension->count)
             return {};
         position += static_cast<std::size_t>(offset) * step;

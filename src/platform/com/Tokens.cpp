@@ -30,7 +30,7 @@ std::uint32_t of(void* pointer, Kind kind)
     if (!pointer)
         return 0;
     Table& all = table();
-    std::lock_guard guard(all.lock);
+    const std::lock_guard guard(all.lock);
     auto [place, isNew] = all.numbers.try_emplace({pointer, kind});
     if (isNew) {
         do
@@ -45,7 +45,7 @@ std::uint32_t of(void* pointer, Kind kind)
 void* find(std::uint32_t number, Kind kind)
 {
     Table& all = table();
-    std::lock_guard guard(all.lock);
+    const std::lock_guard guard(all.lock);
     auto found = all.entries.find(number);
     return found != all.entries.end() && found->second.second == kind ? found->second.first : nullptr;
 }
@@ -53,7 +53,7 @@ void* find(std::uint32_t number, Kind kind)
 void forget(void* pointer, Kind kind)
 {
     Table& all = table();
-    std::lock_guard guard(all.lock);
+    const std::lock_guard guard(all.lock);
     auto found = all.numbers.find({pointer, kind});
     if (found == all.numbers.end())
         return;

@@ -88,7 +88,7 @@ HResult TypeInfo::getConstant(std::uint32_t index, const ConstantDescription*& o
 HResult TypeInfo::getInterface(std::uint32_t index, Ref<ITypeInfo>& out, bool& isSource)
 {
     const Interface* row = nullptr;
-    HResult result = getRow(m_interfaces, index, row);
+    const HResult result = getRow(m_interfaces, index, row);
     out = row ? row->type : nullptr;
     isSource = row && row->isSource;
     return result;

@@ -22,14 +22,14 @@ std::u16string localeText(LocaleItem item, std::u16string_view fallback)
 // brackets mean a negative number.
 std::optional<std::string> normaliseNumber(std::u16string_view text)
 {
-    std::u16string decimalSign = localeText(LocaleItem::decimalSeparator, u".");
-    std::u16string thousandsSign = localeText(LocaleItem::thousandsSeparator, u",");
+    const std::u16string decimalSign = localeText(LocaleItem::decimalSeparator, u".");
+    const std::u16string thousandsSign = localeText(LocaleItem::thousandsSeparator, u",");
 
     std::string digits;
     bool negative = false;
     bool signSeen = false;
     while (!text.empty()) {
-        char16_t unit = text.front();
+        const char16_t unit = text.front();
         if (text.starts_with(decimalSign)) {
             digits += '.';
             text.remove_prefix(decimalSign.size());
@@ -136,7 +136,7 @@ std::u16string toText(const Decimal& decimal)
 std::u16string toText(Currency amount)
 {
     auto magnitude = static_cast<std::uint64_t>(amount.tenThousandths);
-    bool negative = amount.tenThousandths < 0;
+    const bool negative = amount.tenThousandths < 0;
     return placeDecimalSign(std::to_string(negative ? 0 - magnitude : magnitude), 4, negative);
 }
 
@@ -160,8 +160,8 @@ std::optional<std::u16string> toText(VariantDate value)
     if (!toCalendar(value, date, time))
         return {};
     std::optional<std::u16string> text(std::u16string {});
-    bool isMidnight = !time.hour && !time.minute && !time.second;
-    bool isDayZero = date.year == 1899 && date.month == 12 && date.day == 30;
+    const bool isMidnight = !time.hour && !time.minute && !time.second;
+    const bool isDayZero = date.year == 1899 && date.month == 12 && date.day == 30;
     if (!isDayZero || isMidnight)
         text = formatDate(userDefaultLocale, date, localeText(LocaleItem::shortDate, u"M/d/yyyy"));
     if (text && !isMidnight) {
@@ -278,7 +278,7 @@ HResult convert(const Variant& value, T& out)
         if (auto* text = value.getIf<Bstr>(); text && readWord(*text, out))
             return S_OK;
         long double number = 0;
-        HResult result = toNumber(value, number);
+        const HResult result = toNumber(value, number);
         if (failed(result))
             return result;
         if (std::is_integral_v<T> && value.getIf<VariantDate>())

@@ -22,7 +22,7 @@ bool toCalendar(VariantDate value, Date& date, TimeOfDay& time)
         seconds = 0;
         whole += 1;
     }
-    year_month_day day = dayZero + days(static_cast<int>(whole));
+    const year_month_day day = dayZero + days(static_cast<int>(whole));
     if (!isYearInRange(static_cast<int>(day.year())))
         return false;
     date = {static_cast<int>(day.year()), static_cast<int>(static_cast<unsigned>(day.month())),
@@ -39,8 +39,8 @@ std::optional<VariantDate> fromCalendar(const Date& date, const TimeOfDay& time)
     auto day = year(date.year) / date.month / date.day;
     if (!day.ok())
         return {};
-    double whole = (sys_days(day) - dayZero).count();
-    double fraction = static_cast<double>(time.hour * 3600 + time.minute * 60 + time.second) / secondsOfDay;
+    const double whole = (sys_days(day) - dayZero).count();
+    const double fraction = static_cast<double>(time.hour * 3600 + time.minute * 60 + time.second) / secondsOfDay;
     return VariantDate {whole < 0 ? whole - fraction : whole + fraction};
 }
 

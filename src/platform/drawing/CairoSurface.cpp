@@ -128,25 +128,25 @@ void CairoSurface::addPath(const Path& path, const Transform& transform)
     cairo_set_fill_rule(m_cairo, path.winding ? CAIRO_FILL_RULE_WINDING : CAIRO_FILL_RULE_EVEN_ODD);
     const PathPoint* next = path.points.data();
     auto take = [&] {
-        PathPoint point = transform.apply(*next++);
+        const PathPoint point = transform.apply(*next++);
         return PathPoint {point.x + 0.5, point.y + 0.5};
     };
-    for (Path::Step step : path.steps) {
+    for (const Path::Step step : path.steps) {
         switch (step) {
         case Path::Step::move: {
-            PathPoint point = take();
+            const PathPoint point = take();
             cairo_move_to(m_cairo, point.x, point.y);
             break;
         }
         case Path::Step::line: {
-            PathPoint point = take();
+            const PathPoint point = take();
             cairo_line_to(m_cairo, point.x, point.y);
             break;
         }
         case Path::Step::curve: {
-            PathPoint first = take();
-            PathPoint second = take();
-            PathPoint end = take();
+            const PathPoint first = take();
+            const PathPoint second = take();
+            const PathPoint end = take();
             cairo_curve_to(m_cairo, first.x, first.y, second.x, second.y, end.x, end.y);
             break;
         }
@@ -160,7 +160,7 @@ void CairoSurface::addPath(const Path& path, const Transform& transform)
 void CairoSurface::drawPath(const Path& path, const Pen* pen, const Brush* brush)
 {
     prepare();
-    Transform transform = getDeviceTransform();
+    const Transform transform = getDeviceTransform();
     if (brush && brush->style != BrushStyle::hollow)
         fill(path, transform, *brush);
     if (pen && pen->style != PenStyle::none) {
@@ -171,7 +171,7 @@ void CairoSurface::drawPath(const Path& path, const Pen* pen, const Brush* brush
 
 void CairoSurface::fill(const Path& path, const Transform& transform, const Brush& brush)
 {
-    Kept kept(m_cairo);
+    const Kept kept(m_cairo);
     addPath(path, transform);
     if (brush.style == BrushStyle::solid) {
         setColour(m_cairo, brush.colour);
@@ -183,7 +183,7 @@ void CairoSurface::fill(const Path& path, const Transform& transform, const Brus
         cairo_clip(m_cairo);
         const Bitmap& pattern = *brush.pattern;
         std::vector<std::uint32_t> multiplied;
-        Image image = imageOf(pattern, {0, 0, pattern.width, pattern.height}, multiplied);
+        const Image image = imageOf(pattern, {0, 0, pattern.width, pattern.height}, multiplied);
         cairo_set_source_surface(m_cairo, image.get(), 0, 0);
         cairo_pattern_set_extend(cairo_get_source(m_cairo), CAIRO_EXTEND_REPEAT);
         cairo_pattern_set_filter(cairo_get_source(m_cairo), CAIRO_FILTER_NEAREST);
@@ -199,7 +199,7 @@ void CairoSurface::fillWithHatch(Hatch hatch, Colour colour)
     }
     Bounds bounds;
     cairo_clip_extents(m_cairo, &bounds.left, &bounds.top, &bounds.right, &bounds.bottom);
-    HatchLines hatched = describeHatch(hatch, bounds, getInfo());
+    const HatchLines hatched = describeHatch(hatch, bounds, getInfo());
     addPath(hatched.lines, {.dx = -0.5, .dy = -0.5});
     stroke(hatched.stroke, colour);
 }
@@ -230,16 +230,16 @@ void CairoSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Re
     // Images end at this many pixels a side.
     constexpr std::int32_t longestSide = 32'000;
     if (part.width() > longestSide) {
-        std::int32_t middle = source.left + source.width() / 2;
-        std::int32_t targetMiddle = target.left + target.width() / 2;
+        const std::int32_t middle = source.left + source.width() / 2;
+        const std::int32_t targetMiddle = target.left + target.width() / 2;
         drawBitmap(bitmap, {source.left, source.top, middle, source.bottom},
             {target.left, target.top, targetMiddle, target.bottom}, smooth);
         return drawBitmap(bitmap, {middle, source.top, source.right, source.bottom},
             {targetMiddle, target.top, target.right, target.bottom}, smooth);
     }
     if (part.height() > longestSide) {
-        std::int32_t middle = source.top + source.height() / 2;
-        std::int32_t targetMiddle = target.top + target.height() / 2;
+        const std::int32_t middle = source.top + source.height() / 2;
+        const std::int32_t targetMiddle = target.top + target.height() / 2;
         drawBitmap(bitmap, {source.left, source.top, source.right, middle},
             {target.left, target.top, target.right, targetMiddle}, smooth);
         return drawBitmap(bitmap, {source.left, middle, source.right, source.bottom},
@@ -247,13 +247,13 @@ void CairoSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Re
     }
 
     prepare();
-    Kept kept(m_cairo);
-    cairo_matrix_t matrix = matrixOf(place->toDevice);
+    const Kept kept(m_cairo);
+    const cairo_matrix_t matrix = matrixOf(place->toDevice);
     cairo_transform(m_cairo, &matrix);
 
     // Only the part that is shown, so that its surroundings don't shine through at the edges.
     std::vector<std::uint32_t> multiplied;
-    Image image = imageOf(bitmap, part, multiplied);
+    const Image image = imageOf(bitmap, part, multiplied);
     cairo_set_source_surface(m_cairo, image.get(), 0, 0);
     cairo_pattern_set_filter(
         cairo_get_source(m_cairo), smooth == Smooth::yes ? CAIRO_FILTER_GOOD : CAIRO_FILTER_NEAREST);
@@ -269,7 +269,7 @@ void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* c
     const Font& font = *m_state.font;
     const FontMetrics& metrics = font.getMetrics();
     prepare();
-    Kept kept(m_cairo);
+    const Kept kept(m_cairo);
     if (clip) {
         Path outline;
         outline.addRectangle(clip->left, clip->top, clip->right, clip->bottom);
@@ -280,8 +280,8 @@ void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* c
         cairo_clip(m_cairo);
     }
 
-    double width = std::accumulate(run.advances.begin(), run.advances.end(), 0.0);
-    cairo_matrix_t frame = matrixOf(getTextFrame(*this, position, width));
+    const double width = std::accumulate(run.advances.begin(), run.advances.end(), 0.0);
+    const cairo_matrix_t frame = matrixOf(getTextFrame(*this, position, width));
     cairo_transform(m_cairo, &frame);
 
     if (m_state.opaque) {
@@ -296,7 +296,7 @@ void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* c
     for (std::size_t i = 0; i < glyphs.size(); ++i) {
         if (run.glyphsAreCharacters)
             glyphs[i] = font.getTypeface().getCharacter(run.glyphs, i).glyph;
-        GlyphOffset offset = run.offsets.empty() ? GlyphOffset() : run.offsets[i];
+        const GlyphOffset offset = run.offsets.empty() ? GlyphOffset() : run.offsets[i];
         places[i] = {0, x + offset.x, static_cast<double>(-offset.y)};
         x += run.advances[i];
     }
@@ -317,20 +317,20 @@ void CairoSurface::showGlyphs(
     const FontStyle& style = typeface.getStyle();
     // Very large or long drawn letters can't be had as pixels, and the attempt would end all drawing.
     auto [smaller, larger] = std::minmax({font.getEmWidth(), font.getEmHeight()});
-    bool areShapes = larger > 2000 || larger > 50 * smaller;
+    const bool areShapes = larger > 2000 || larger > 50 * smaller;
 
     std::vector<cairo_glyph_t> shown;
     for (std::size_t start = 0, end = 0; start < glyphs.size(); start = end) {
-        Typeface::Glyph first = typeface.getGlyph(glyphs[start]);
+        const Typeface::Glyph first = typeface.getGlyph(glyphs[start]);
         shown.clear();
         for (end = start; end < glyphs.size(); ++end) {
-            Typeface::Glyph glyph = typeface.getGlyph(glyphs[end]);
+            const Typeface::Glyph glyph = typeface.getGlyph(glyphs[end]);
             if (glyph.face != first.face || glyph.turned != first.turned)
                 break;
             cairo_glyph_t place = places[end];
             place.index = glyph.index;
             if (glyph.turned) {
-                PathPoint turned = font.getTurnedPlace(glyphs[end]);
+                const PathPoint turned = font.getTurnedPlace(glyphs[end]);
                 place.x += turned.x;
                 place.y += turned.y;
             }
@@ -342,7 +342,7 @@ void CairoSurface::showGlyphs(
             : nullptr;
         if (!face || areShapes) {
             for (std::size_t i = start; i < end; ++i) {
-                Transform place {1, 0, 0, 1, places[i].x - 0.5, places[i].y - 0.5};
+                const Transform place {1, 0, 0, 1, places[i].x - 0.5, places[i].y - 0.5};
                 addPath(font.getOutline(glyphs[i]), place);
                 cairo_fill(m_cairo);
             }
@@ -371,7 +371,7 @@ std::unique_ptr<Surface> createBitmapSurface(Bitmap& bitmap)
     cairo_surface_t* target =
         cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(bitmap.pixels.data()), CAIRO_FORMAT_RGB24,
             bitmap.width, bitmap.height, bitmap.width * 4);
-    SurfaceInfo info {.horizontalDpi = static_cast<std::int32_t>(std::lround(bitmap.horizontalDpi)),
+    const SurfaceInfo info {.horizontalDpi = static_cast<std::int32_t>(std::lround(bitmap.horizontalDpi)),
         .verticalDpi = static_cast<std::int32_t>(std::lround(bitmap.verticalDpi)),
         .size = {bitmap.width, bitmap.height},
         .physicalSize = {bitmap.width, bitmap.height}};

@@ -21,7 +21,7 @@ bool allStandAlone(std::u16string_view text)
 {
     constexpr char16_t lastLatin1 = 0xFF;
     char16_t allBits = 0;
-    for (char16_t unit : text)
+    for (const char16_t unit : text)
         allBits |= unit;
     return allBits <= lastLatin1 || std::ranges::all_of(text, standsAlone);
 }
@@ -40,12 +40,12 @@ void visitRuns(
     const Font& font, std::u16string_view text, const std::vector<ScriptItem>& items, std::size_t item, Visitor visit)
 {
     thread_local ShapedText shaped; // keeps its capacity
-    std::size_t itemEnd = item + 1 < items.size() ? items[item + 1].start : text.size();
+    const std::size_t itemEnd = item + 1 < items.size() ? items[item + 1].start : text.size();
     for (std::size_t start = items[item].start, end = 0; start < itemEnd; start = end) {
         end = std::min(start + longestRun, itemEnd);
         if (end < itemEnd && isLowSurrogate(text[end]))
             --end; // between the halves of a pair
-        std::u16string_view run = text.substr(start, end - start);
+        const std::u16string_view run = text.substr(start, end - start);
         ScriptAnalysis analysis = items[item].analysis;
         if (shape(font, run, analysis, shaped) == scriptNotInFont) {
             analysis.script = 0;
@@ -60,9 +60,9 @@ void visitRuns(
 std::array<std::byte, FontDescription::storedSize> FontDescription::toBytes() const
 {
     ByteWriter writer;
-    for (std::int32_t value : {height, width, escapement, orientation, weight})
+    for (const std::int32_t value : {height, width, escapement, orientation, weight})
         writer.write(value);
-    for (std::uint8_t value :
+    for (const std::uint8_t value :
         {italic, underline, strikeOut, characterSet, outPrecision, clipPrecision, quality, pitchAndFamily})
         writer.write(value);
     writer.writeUnits(std::u16string_view(face).substr(0, faceUnits - 1));
@@ -103,7 +103,7 @@ Font::Font(const FontDescription& description)
     m_verticalScale = std::min(em, largestEm) / designUnits;
     m_horizontalScale = m_verticalScale;
     if (description.width != 0) {
-        double width = std::abs(static_cast<double>(description.width)) / design.averageWidth;
+        const double width = std::abs(static_cast<double>(description.width)) / design.averageWidth;
         m_horizontalScale = std::min(width, largestEm / designUnits);
     }
 
@@ -119,7 +119,8 @@ double Font::getEmHeight() const { return m_verticalScale * designUnits; }
 
 inline Font::SizedCharacter Font::getSized(char16_t unit) const
 {
-    std::uint64_t known = unit < m_firstCharacters.size() ? m_firstCharacters[unit].load(std::memory_order_acquire) : 0;
+    const std::uint64_t known =
+        unit < m_firstCharacters.size() ? m_firstCharacters[unit].load(std::memory_order_acquire) : 0;
     return known ? std::bit_cast<SizedCharacter>(known) : sizeAnew(unit);
 }
 
@@ -152,8 +153,8 @@ void Font::visitClusters(std::u16string_view text, Visitor visit) const
                     end = start + 1;
                     while (end < run.size() && shaped.clusters[end] == shaped.clusters[start])
                         ++end;
-                    std::size_t lastGlyph = end < run.size() ? shaped.clusters[end] : shaped.glyphs.size();
-                    std::int32_t width = std::accumulate(shaped.advances.begin() + shaped.clusters[start],
+                    const std::size_t lastGlyph = end < run.size() ? shaped.clusters[end] : shaped.glyphs.size();
+                    const std::int32_t width = std::accumulate(shaped.advances.begin() + shaped.clusters[start],
                         shaped.advances.begin() + static_cast<std::ptrdiff_t>(lastGlyph), 0);
                     more = visit(runStart + start, runStart + end, width);
                 }
@@ -177,7 +178,7 @@ void Font::getExtents(std::u16string_view text, std::span<std::int32_t> ends) co
     visitClusters(text, [&](std::size_t start, std::size_t end, std::int32_t width) {
         auto count = static_cast<std::int64_t>(end - start);
         for (std::size_t i = start; i < end; ++i) {
-            std::int64_t part = width * static_cast<std::int64_t>(i - start + 1) / count;
+            const std::int64_t part = width * static_cast<std::int64_t>(i - start + 1) / count;
             ends[i] = static_cast<std::int32_t>(std::min<std::int64_t>(before + part, INT32_MAX));
         }
         before += width;
@@ -225,7 +226,7 @@ void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
         line.clusters.clear();
         std::uint16_t* glyph = line.glyphs.data();
         std::int32_t* advance = line.advances.data();
-        for (char16_t unit : text) {
+        for (const char16_t unit : text) {
             const SizedCharacter sized = getSized(unit);
             *glyph++ = static_cast<std::uint16_t>(sized.glyph);
             *advance++ = sized.advance;
@@ -241,9 +242,9 @@ void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
     for (const ScriptItem& item : items)
         levels.push_back(item.analysis.level);
     layoutRuns(levels, order);
-    for (std::int32_t logical : order.visualToLogical) {
+    for (const std::int32_t logical : order.visualToLogical) {
         auto item = static_cast<std::size_t>(logical);
-        std::size_t itemStart = line.glyphs.size();
+        const std::size_t itemStart = line.glyphs.size();
         visitRuns(*this, text, items, item, [&](std::size_t start, std::u16string_view, const ShapedText& shaped) {
             line.glyphs.insert(line.glyphs.end(), shaped.glyphs.begin(), shaped.glyphs.end());
             line.advances.insert(line.advances.end(), shaped.advances.begin(), shaped.advances.end());
@@ -257,16 +258,16 @@ void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
 
 char32_t Font::getCharacter(std::uint16_t glyph) const
 {
-    Typeface::Glyph found = m_typeface.getGlyph(glyph);
+    const Typeface::Glyph found = m_typeface.getGlyph(glyph);
     return found.face ? found.face->getCharacter(found.index) : 0;
 }
 
 Path Font::getOutline(std::uint16_t glyph) const
 {
     Path path = m_typeface.getOutline(glyph);
-    Typeface::Glyph found = m_typeface.getGlyph(glyph);
+    const Typeface::Glyph found = m_typeface.getGlyph(glyph);
     if (found.turned) {
-        PathPoint place = getTurnedPlace(glyph);
+        const PathPoint place = getTurnedPlace(glyph);
         for (PathPoint& point : path.points)
             point = {place.x - point.y * m_horizontalScale, place.y - point.x * m_verticalScale};
         return path;
@@ -278,8 +279,8 @@ Path Font::getOutline(std::uint16_t glyph) const
 
 PathPoint Font::getTurnedPlace(std::uint16_t glyph) const
 {
-    Typeface::Glyph found = m_typeface.getGlyph(glyph);
-    PathPoint origin = found.face->getVerticalOrigin(found.index);
+    const Typeface::Glyph found = m_typeface.getGlyph(glyph);
+    const PathPoint origin = found.face->getVerticalOrigin(found.index);
     return {origin.y * getEmWidth(), origin.x * getEmHeight() - (m_metrics.ascent - m_metrics.descent) / 2.0};
 }
 
@@ -296,7 +297,7 @@ std::shared_ptr<Font> findFont(const FontDescription& description)
     static auto& fonts = *new std::unordered_map<FontDescription, std::weak_ptr<Font>, Hash>;
     static std::size_t nextCleaning = 64;
 
-    std::scoped_lock lock(mutex);
+    const std::scoped_lock lock(mutex);
     std::weak_ptr<Font>& known = fonts[description];
     std::shared_ptr<Font> font = known.lock();
     if (!font) {

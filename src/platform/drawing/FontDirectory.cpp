@@ -10,6 +10,8 @@ namespace plat {
 
 namespace {
 
+using CharacterSet = std::unique_ptr<hb_set_t, decltype([](hb_set_t* set) { hb_set_destroy(set); })>;
+
 // Letters of the substitute have the same widths, so lines break where their author saw them break.
 struct Substitute {
     std::u16string_view name;
@@ -170,7 +172,7 @@ hb_font_t* InstalledFace::getShapingFont() const
 
 cairo_font_face_t* InstalledFace::getDrawingFace(bool embolden, bool slant) const
 {
-    std::scoped_lock lock(m_drawingLock);
+    const std::scoped_lock lock(m_drawingLock);
     cairo_font_face_t*& result = m_drawingFaces[embolden][slant];
     if (result)
         return result;
@@ -193,7 +195,7 @@ char32_t InstalledFace::getCharacter(std::uint16_t glyph) const
     std::call_once(m_charactersFound, [this] {
         hb_face_t* face = hb_font_get_face(getShapingFont());
         m_characterOfGlyph.resize(hb_face_get_glyph_count(face));
-        std::unique_ptr<hb_set_t, decltype([](hb_set_t* set) { hb_set_destroy(set); })> characters(hb_set_create());
+        const CharacterSet characters(hb_set_create());
         hb_face_collect_unicodes(face, characters.get());
         hb_codepoint_t character = HB_SET_VALUE_INVALID;
         while (hb_set_next(characters.get(), &character)) {
@@ -273,7 +275,7 @@ FontDirectory::FontDirectory()
     std::ranges::sort(m_faces, [](const auto& a, const auto& b) {
         if (a->getCharacterCount() != b->getCharacterCount())
             return a->getCharacterCount() > b->getCharacterCount();
-        int order = a->getFile().compare(b->getFile());
+        const int order = a->getFile().compare(b->getFile());
         return order != 0 ? order < 0 : a->getIndex() < b->getIndex();
     });
     for (const auto& face : m_faces) {
@@ -308,8 +310,8 @@ const InstalledFace* FontDirectory::findFamily(std::u16string_view name, const F
     for (const InstalledFace* face : family->second) {
         if (needed && !face->has(needed))
             continue;
-        int distance = std::abs(face->getWeight() - (style.bold ? 700 : 400)) + std::abs(face->getStretch() - 100) * 10
-            + (face->isItalic() != style.italic ? 500 : 0);
+        const int distance = std::abs(face->getWeight() - (style.bold ? 700 : 400))
+            + std::abs(face->getStretch() - 100) * 10 + (face->isItalic() != style.italic ? 500 : 0);
         if ((!best || distance < bestDistance) && face->getShapingFont()) {
             best = face;
             bestDistance = distance;

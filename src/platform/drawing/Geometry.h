@@ -50,7 +50,7 @@ constexpr std::int32_t mulDiv(std::int32_t a, std::int32_t b, std::int32_t c)
         product = -product;
         divisor = -divisor;
     }
-    std::int64_t result = (product + (product < 0 ? -divisor : divisor) / 2) / divisor;
+    const std::int64_t result = (product + (product < 0 ? -divisor : divisor) / 2) / divisor;
     return result < INT32_MIN || result > INT32_MAX ? -1 : static_cast<std::int32_t>(result);
 }
 

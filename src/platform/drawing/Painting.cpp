@@ -31,10 +31,10 @@ static std::span<const double> dashesOf(PenStyle style)
 
 Stroke describeStroke(const Pen& pen, const Transform& transform, const SurfaceInfo& info)
 {
-    double scale = std::sqrt(std::abs(transform.xx * transform.yy - transform.xy * transform.yx));
+    const double scale = std::sqrt(std::abs(transform.xx * transform.yy - transform.xy * transform.yx));
     Stroke stroke {.width = std::max(1.0, pen.width * scale)};
-    double dashUnit = std::max(stroke.width, info.horizontalDpi / 96.0);
-    for (double length : dashesOf(pen.style))
+    const double dashUnit = std::max(stroke.width, info.horizontalDpi / 96.0);
+    for (const double length : dashesOf(pen.style))
         stroke.dashes[stroke.dashCount++] = length * dashUnit;
     if (stroke.width > 1) {
         stroke.corner = pen.corner;
@@ -45,7 +45,7 @@ Stroke describeStroke(const Pen& pen, const Transform& transform, const SurfaceI
 
 HatchLines describeHatch(Hatch hatch, Bounds bounds, const SurfaceInfo& info)
 {
-    double unit = std::max(info.horizontalDpi / 96.0, 1.0);
+    const double unit = std::max(info.horizontalDpi / 96.0, 1.0);
     double distance = 8 * unit;
     auto firstFrom = [&](double place) { return std::floor(place / distance) * distance; };
     // The slanting ends of the lines stay out of sight.
@@ -79,14 +79,14 @@ HatchLines describeHatch(Hatch hatch, Bounds bounds, const SurfaceInfo& info)
 std::optional<BitmapPlace> placeBitmap(
     const Bitmap& bitmap, const Rect& source, const Rect& target, const Transform& transform)
 {
-    Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
+    const Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
         std::min(source.bottom, bitmap.height)};
-    double area = transform.xx * transform.yy - transform.xy * transform.yx;
+    const double area = transform.xx * transform.yy - transform.xy * transform.yx;
     if (part.isEmpty() || target.width() == 0 || target.height() == 0 || area == 0 || !std::isfinite(area))
         return std::nullopt;
-    double x = static_cast<double>(target.width()) / source.width();
-    double y = static_cast<double>(target.height()) / source.height();
-    Transform toLogical {
+    const double x = static_cast<double>(target.width()) / source.width();
+    const double y = static_cast<double>(target.height()) / source.height();
+    const Transform toLogical {
         x, 0, 0, y, target.left + (part.left - source.left) * x, target.top + (part.top - source.top) * y};
     return BitmapPlace {part, toLogical.then(transform)};
 }
@@ -97,19 +97,19 @@ Transform getTextFrame(const Surface& surface, Point position, double width)
     Transform frame = state.world;
     if (state.windowExtent != state.viewportExtent) {
         // A flipped axis moves text but doesn't mirror it.
-        double x = std::abs(static_cast<double>(state.viewportExtent.width) / state.windowExtent.width);
-        double y = std::abs(static_cast<double>(state.viewportExtent.height) / state.windowExtent.height);
+        const double x = std::abs(static_cast<double>(state.viewportExtent.width) / state.windowExtent.width);
+        const double y = std::abs(static_cast<double>(state.viewportExtent.height) / state.windowExtent.height);
         frame = frame.then({x, 0, 0, y});
     }
-    PathPoint start =
+    const PathPoint start =
         surface.getDeviceTransform().apply({static_cast<double>(position.x), static_cast<double>(position.y)});
     frame.dx = start.x;
     frame.dy = start.y;
-    if (std::int32_t tenths = state.font->getDescription().escapement; tenths != 0) {
-        double angle = -tenths * std::numbers::pi / 1800;
+    if (const std::int32_t tenths = state.font->getDescription().escapement; tenths != 0) {
+        const double angle = -tenths * std::numbers::pi / 1800;
         frame = Transform {std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle)}.then(frame);
     }
-    PathPoint origin = frame.apply(
+    const PathPoint origin = frame.apply(
         {state.textAlign == TextAlign::right ? -width : 0, static_cast<double>(state.font->getMetrics().ascent)});
     frame.dx = origin.x;
     frame.dy = origin.y;
@@ -121,7 +121,7 @@ TextBars getTextBars(const Font& font, double width)
     TextBars result;
     const Typeface::Metrics& design = font.getTypeface().getMetrics();
     auto add = [&](std::int32_t offset) {
-        double top = -font.toDeviceHeight(offset);
+        const double top = -font.toDeviceHeight(offset);
         result.bars[result.count++] = {0, top, width, top + std::max(1, font.toDeviceHeight(design.strokeHeight))};
     };
     if (font.getDescription().underline)

@@ -35,14 +35,14 @@ void Path::addArc(PathPoint centre, PathPoint radius, double from, double to)
         lineTo(at(from));
 
     // One curve follows a quarter of an ellipse to a few parts in ten thousand.
-    int pieces = std::max(1, static_cast<int>(std::ceil(std::abs(to - from) / (std::numbers::pi / 2) - 1e-9)));
-    double step = (to - from) / pieces;
-    double reach = 4.0 / 3.0 * std::tan(step / 4);
+    const int pieces = std::max(1, static_cast<int>(std::ceil(std::abs(to - from) / (std::numbers::pi / 2) - 1e-9)));
+    const double step = (to - from) / pieces;
+    const double reach = 4.0 / 3.0 * std::tan(step / 4);
     for (int i = 0; i < pieces; ++i) {
-        double begin = from + i * step;
-        double end = begin + step;
-        PathPoint start = at(begin);
-        PathPoint stop = at(end);
+        const double begin = from + i * step;
+        const double end = begin + step;
+        const PathPoint start = at(begin);
+        const PathPoint stop = at(end);
         curveTo({start.x - reach * radius.x * std::sin(begin), start.y + reach * radius.y * std::cos(begin)},
             {stop.x + reach * radius.x * std::sin(end), stop.y - reach * radius.y * std::cos(end)}, stop);
     }

@@ -21,11 +21,16 @@ namespace {
 constexpr std::uint16_t digitsScript = 0x7FFF;
 constexpr char16_t kashida = 0x0640;
 
+using Paragraph = std::unique_ptr<UBiDi, decltype([](UBiDi* paragraph) { ubidi_close(paragraph); })>;
+using BreakIterator = std::unique_ptr<UBreakIterator, decltype([](UBreakIterator* breaks) { ubrk_close(breaks); })>;
+using NumberingSystem =
+    std::unique_ptr<UNumberingSystem, decltype([](UNumberingSystem* system) { unumsys_close(system); })>;
+
 // The East Asian scripts of one text are shaped together.
 UScriptCode scriptOf(UChar32 c)
 {
     UErrorCode error = U_ZERO_ERROR;
-    UScriptCode script = uscript_getScript(c, &error);
+    const UScriptCode script = uscript_getScript(c, &error);
     switch (script) {
     case USCRIPT_HIRAGANA:
     case USCRIPT_KATAKANA:
@@ -47,7 +52,7 @@ std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t ba
     if (baseLevel == 0 && std::ranges::all_of(text, [](char16_t c) { return c < 0x0590; }))
         return levels;
 
-    thread_local std::unique_ptr<UBiDi, decltype([](UBiDi* bidi) { ubidi_close(bidi); })> bidi(ubidi_open());
+    thread_local const Paragraph bidi(ubidi_open());
     UErrorCode error = U_ZERO_ERROR;
     ubidi_setPara(bidi.get(), text.data(), static_cast<std::int32_t>(text.size()), baseLevel, nullptr, &error);
     const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &error);
@@ -68,8 +73,6 @@ bool usesDigitsOf(const DigitSubstitution& digits, std::uint16_t scriptBefore, s
     }
     return false;
 }
-
-using BreakIterator = std::unique_ptr<UBreakIterator, decltype([](UBreakIterator* breaks) { ubrk_close(breaks); })>;
 
 BreakIterator openBreaks(UBreakIteratorType type)
 {
@@ -106,7 +109,7 @@ void shapeCharacters(const Font& font, std::u16string_view text, const ScriptAna
         char16_t unit = text[i];
         if (analysis.rightToLeft && !U16_IS_SURROGATE(unit))
             unit = static_cast<char16_t>(u_charMirror(unit));
-        bool second = i > 0 && U16_IS_TRAIL(unit) && U16_IS_LEAD(text[i - 1]);
+        const bool second = i > 0 && U16_IS_TRAIL(unit) && U16_IS_LEAD(text[i - 1]);
         out.glyphs.push_back(unit);
         out.clusters.push_back(static_cast<std::uint16_t>(second ? i - 1 : i));
         out.attributes.push_back(
@@ -125,9 +128,8 @@ const DigitSubstitution& getDigitSubstitution()
     static const DigitSubstitution substitution = [] {
         DigitSubstitution result;
         UErrorCode error = U_ZERO_ERROR;
-        std::string locale = toUtf8(localeName(getUserLocale()));
-        std::unique_ptr<UNumberingSystem, decltype([](UNumberingSystem* system) { unumsys_close(system); })> system(
-            unumsys_open(locale.c_str(), &error));
+        const std::string locale = toUtf8(localeName(getUserLocale()));
+        const NumberingSystem system(unumsys_open(locale.c_str(), &error));
         char16_t digits[20] = {};
         if (U_FAILURE(error) || unumsys_isAlgorithmic(system.get()) || unumsys_getRadix(system.get()) != 10
             || unumsys_getDescription(system.get(), digits, 20, &error) != 10 || digits[0] == u'0')
@@ -151,7 +153,7 @@ std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t base
 void itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution& digits,
     std::vector<ScriptItem>& items)
 {
-    std::span<const UBiDiLevel> levels = findLevels(paragraph, baseLevel);
+    const std::span<const UBiDiLevel> levels = findLevels(paragraph, baseLevel);
     items.clear();
     bool afterControl = false;
     bool onlyDigits = false;
@@ -164,15 +166,15 @@ void itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitS
     for (std::size_t start = 0, next = 0; start < paragraph.size(); start = next) {
         UChar32 c = 0;
         U16_NEXT(paragraph.data(), next, paragraph.size(), c);
-        std::uint16_t script = static_cast<std::uint16_t>(scriptOf(c));
-        bool control = c == u'\t' || u_iscntrl(c);
-        bool digit = isAsciiDigit(c);
+        const std::uint16_t script = static_cast<std::uint16_t>(scriptOf(c));
+        const bool control = c == u'\t' || u_iscntrl(c);
+        const bool digit = isAsciiDigit(c);
         if (script != USCRIPT_COMMON)
             scriptBefore = script;
-        char16_t zero = digit && usesDigitsOf(digits, scriptBefore, baseLevel) ? digits.zero : u'\0';
+        const char16_t zero = digit && usesDigitsOf(digits, scriptBefore, baseLevel) ? digits.zero : u'\0';
 
         ScriptAnalysis* current = items.empty() ? nullptr : &items.back().analysis;
-        bool sameScript =
+        const bool sameScript =
             current && (script == USCRIPT_COMMON || current->script == USCRIPT_COMMON || script == current->script);
         if (!current || !sameScript || control || afterControl || levels[start] != current->level) {
             finishItem();
@@ -217,7 +219,7 @@ ScriptProperties getScriptProperties(std::uint16_t script)
 std::vector<CharacterBreak> findBreaks(std::u16string_view paragraph)
 {
     std::vector<CharacterBreak> result(paragraph.size());
-    thread_local BreakIterator lines = openBreaks(UBRK_LINE);
+    thread_local const BreakIterator lines = openBreaks(UBRK_LINE);
     forEachBreak(lines.get(), paragraph, [&](std::size_t at) { result[at].softBreak = at > 0; });
 
     // A line feed alone is a stop, after a carriage return it is not; other letters that stand alone always are.
@@ -225,7 +227,7 @@ std::vector<CharacterBreak> findBreaks(std::u16string_view paragraph)
         for (CharacterBreak& character : result)
             character.characterStop = true;
     } else {
-        thread_local BreakIterator characters = openBreaks(UBRK_CHARACTER);
+        thread_local const BreakIterator characters = openBreaks(UBRK_CHARACTER);
         forEachBreak(characters.get(), paragraph, [&](std::size_t at) { result[at].characterStop = true; });
     }
     for (std::size_t i = 0; i < paragraph.size(); ++i)
@@ -245,7 +247,7 @@ HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& 
         return E_INVALIDARG;
 
     std::u16string substituted;
-    bool hasDigits = analysis.zeroDigit != 0 && font.getTypeface().getCharacter(analysis.zeroDigit).glyph != 0;
+    const bool hasDigits = analysis.zeroDigit != 0 && font.getTypeface().getCharacter(analysis.zeroDigit).glyph != 0;
     if (hasDigits) {
         substituted = text;
         for (char16_t& unit : substituted) {
@@ -265,12 +267,12 @@ HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& 
     bool anyFound = false;
     bool anyMissing = false;
     auto add = [&](const ShapedGlyph& glyph, std::size_t cluster) {
-        bool clusterStart = out.clusters.size() <= cluster;
+        const bool clusterStart = out.clusters.size() <= cluster;
         if (clusterStart) {
             out.clusters.resize(cluster, out.clusters.empty() ? std::uint16_t {0} : out.clusters.back());
             out.clusters.push_back(static_cast<std::uint16_t>(out.glyphs.size()));
         }
-        std::int32_t advance = font.toDeviceWidth(glyph.advance);
+        const std::int32_t advance = font.toDeviceWidth(glyph.advance);
         out.glyphs.push_back(glyph.glyph);
         out.advances.push_back(advance);
         out.offsets.push_back({font.toDeviceWidth(glyph.x), font.toDeviceHeight(glyph.y)});
@@ -284,17 +286,17 @@ HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& 
     };
 
     // Word by word, since the same words come again and again.
-    std::uint16_t script = analysis.script == digitsScript ? std::uint16_t {USCRIPT_COMMON} : analysis.script;
+    const std::uint16_t script = analysis.script == digitsScript ? std::uint16_t {USCRIPT_COMMON} : analysis.script;
     for (std::size_t start = 0, end = 0; start < text.size(); start = end) {
         end = text[start] == u' ' ? start + 1 : std::min(text.find(u' ', start), text.size());
-        std::u16string_view word = text.substr(start, end - start);
+        const std::u16string_view word = text.substr(start, end - start);
         if (word == u" " || (!analysis.rightToLeft && std::ranges::all_of(word, standsAlone))) {
             for (std::size_t i = start; i < end; ++i) {
-                Typeface::Character character = typeface.getCharacter(text[i]);
+                const Typeface::Character character = typeface.getCharacter(text[i]);
                 add({.glyph = character.glyph, .advance = character.advance}, i);
             }
         } else {
-            std::shared_ptr<const ShapedWord> shaped = typeface.shapeWord({word, script, analysis.rightToLeft});
+            const std::shared_ptr<const ShapedWord> shaped = typeface.shapeWord({word, script, analysis.rightToLeft});
             for (const ShapedGlyph& glyph : shaped->glyphs)
                 add(glyph, start + glyph.cluster);
         }
@@ -311,7 +313,7 @@ std::vector<std::int32_t> getLogicalWidths(
         end = start + 1;
         while (end < clusters.size() && clusters[end] == clusters[start])
             ++end;
-        std::size_t lastGlyph = end < clusters.size() ? clusters[end] : advances.size();
+        const std::size_t lastGlyph = end < clusters.size() ? clusters[end] : advances.size();
         std::int32_t width = 0;
         for (std::size_t glyph = clusters[start]; glyph < lastGlyph; ++glyph)
             width += advances[glyph];
@@ -363,12 +365,12 @@ std::vector<std::int32_t> justify(
 void appendClusterStarts(std::span<const std::uint16_t> clusters, std::size_t glyphCount, std::size_t textStart,
     std::vector<std::uint32_t>& out)
 {
-    std::size_t first = out.size();
+    const std::size_t first = out.size();
     std::size_t start = 0;
     for (std::size_t end = 1; end < clusters.size(); ++end) {
         if (clusters[end] <= clusters[start])
             continue;
-        std::size_t glyphEnd = std::min<std::size_t>(clusters[end] - clusters[0], glyphCount);
+        const std::size_t glyphEnd = std::min<std::size_t>(clusters[end] - clusters[0], glyphCount);
         out.resize(first + glyphEnd, static_cast<std::uint32_t>(textStart + start));
         start = end;
     }
@@ -395,13 +397,13 @@ void drawScriptText(
 
     std::int32_t shift = 0; // of a letter and its marks
     for (std::size_t i = 0; i < run.glyphs.size(); ++i) {
-        std::int32_t advance = run.advances[i];
-        std::int32_t width = run.justified.empty() ? advance : run.justified[i];
+        const std::int32_t advance = run.advances[i];
+        const std::int32_t width = run.justified.empty() ? advance : run.justified[i];
         GlyphOffset offset = run.offsets.empty() ? GlyphOffset() : run.offsets[i];
         if (width > advance && advance > 0 && !analysis.noGlyphIndices
             && font->getCharacter(run.glyphs[i]) == kashida) {
             // Strokes beside each other make one long stroke.
-            std::int32_t count = (width + advance - 1) / advance;
+            const std::int32_t count = (width + advance - 1) / advance;
             for (std::int32_t k = 0; k < count; ++k)
                 show(i, mulDiv(width, k + 1, count) - mulDiv(width, k, count), offset);
             continue;

@@ -42,7 +42,7 @@ public:
         StandardFontValues values;
         if (!other)
             return E_POINTER;
-        HResult result = other->getValues(values);
+        const HResult result = other->getValues(values);
         return failed(result) ? result : values == m_values ? S_OK : S_FALSE;
     }
 
@@ -57,9 +57,9 @@ private:
     HResult put(std::int32_t member, T& place, U value)
     {
         place = value;
-        Ref<IUnknown> alive = getIdentity(); // a sink may release the font
+        const Ref<IUnknown> alive = getIdentity(); // a sink may release the font
         ConnectionPoint::Walk sinks(m_sinks);
-        while (Ref<IUnknown> sink = sinks.next())
+        while (const Ref<IUnknown> sink = sinks.next())
             static_cast<IPropertyNotifySink*>(sink.get())->onChanged(member);
         return S_OK;
     }

@@ -37,7 +37,7 @@ Transform Transform::then(const Transform& next) const
 
 Transform Transform::inverse() const
 {
-    double determinant = xx * yy - xy * yx;
+    const double determinant = xx * yy - xy * yx;
     if (determinant == 0 || !std::isfinite(determinant))
         return {};
     return {yy / determinant, -xy / determinant, -yx / determinant, xx / determinant, (yx * dy - yy * dx) / determinant,
@@ -98,15 +98,15 @@ Transform Surface::getDeviceTransform() const
         moved.dy += static_cast<double>(m_state.viewportOrigin.y) - m_state.windowOrigin.y;
         return moved;
     }
-    double x = static_cast<double>(m_state.viewportExtent.width) / m_state.windowExtent.width;
-    double y = static_cast<double>(m_state.viewportExtent.height) / m_state.windowExtent.height;
+    const double x = static_cast<double>(m_state.viewportExtent.width) / m_state.windowExtent.width;
+    const double y = static_cast<double>(m_state.viewportExtent.height) / m_state.windowExtent.height;
     return m_state.world.then({x, 0, 0, y, m_state.viewportOrigin.x - m_state.windowOrigin.x * x,
         m_state.viewportOrigin.y - m_state.windowOrigin.y * y});
 }
 
 Point Surface::toDevice(Point point) const
 {
-    PathPoint result = getDeviceTransform().apply(toPathPoint(point));
+    const PathPoint result = getDeviceTransform().apply(toPathPoint(point));
     return {toPixel(result.x), toPixel(result.y)};
 }
 
@@ -127,7 +127,7 @@ void Surface::setClip(const Region& region) { m_state.clip = region; }
 void Surface::intersectClip(const Rect& rect)
 {
     Region& clip = m_state.clip;
-    Transform transform = getDeviceTransform();
+    const Transform transform = getDeviceTransform();
     if (transform.xy != 0 || transform.yx != 0) {
         auto outline = std::make_shared<Path>();
         outline->addRectangle(rect.left, rect.top, rect.right, rect.bottom);
@@ -138,15 +138,15 @@ void Surface::intersectClip(const Rect& rect)
         clip.outlines.push_back(std::move(outline));
         return;
     }
-    Point a = toDevice({rect.left, rect.top});
-    Point b = toDevice({rect.right, rect.bottom});
+    const Point a = toDevice({rect.left, rect.top});
+    const Point b = toDevice({rect.right, rect.bottom});
     clip.intersect({std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x), std::max(a.y, b.y)});
 }
 
 void Surface::intersectClip(const Path& path)
 {
     auto outline = std::make_shared<Path>(path);
-    Transform transform = getDeviceTransform();
+    const Transform transform = getDeviceTransform();
     for (PathPoint& point : outline->points)
         point = transform.apply(point);
     m_state.clip.outlines.push_back(std::move(outline));
@@ -198,42 +198,30 @@ void Surface::drawLine(std::span<const PathPoint> points)
     // Half a pixel backwards at both ends covers the first pixel whole and leaves the last one out.
     Transform transform = getDeviceTransform();
     auto moveBack = [&](PathPoint from, PathPoint to, PathPoint end) {
-        PathPoint a = transform.apply(from);
-        PathPoint b = transform.apply(to);
-        PathPoint moved = transform.apply(end);
-        double length = std::max(std::hypot(b.x - a.x, b.y - a.y), 1e-9);
+        const PathPoint a = transform.apply(from);
+        const PathPoint b = transform.apply(to);
+        const PathPoint moved = transform.apply(end);
+        const double length = std::max(std::hypot(b.x - a.x, b.y - a.y), 1e-9);
         return transform.inverse().apply({moved.x - (b.x - a.x) / length / 2, moved.y - (b.y - a.y) / length / 2});
     };
     Path& path = startPath();
     path.moveTo(moveBack(points[0], points[1], points[0]));
-    for (PathPoint point : points.subspan(1, points.size() - 2))
+    for (const PathPoint point : points.subspan(1, points.size() - 2))
         path.lineTo(point);
     path.lineTo(moveBack(points[points.size() - 2], points.back(), points.back()));
     drawPath(path, &m_state.pen, nullptr);
 }
 
-void Surface::drawPolygon(std::span<const Point> points)
-{
-    if (points.empty())
-        return;
-    Path& path = startPath();
-    path.moveTo(toPathPoint(points[0]));
-    for (Point point : points.subspan(1))
-        path.lineTo(toPathPoint(point));
-    path.close();
-    drawPath(path, &m_state.pen, &m_state.brush);
-}
-
 // Corners so that the rectangle's right and bottom edges stay outside, with or without an outline around it.
 Surface::Edges Surface::findEdges(const Rect& rect, bool outlined) const
 {
-    Transform transform = getDeviceTransform();
+    const Transform transform = getDeviceTransform();
     auto pixel = [](double along, double across) {
-        double length = across == 0 ? along : std::hypot(along, across);
+        const double length = across == 0 ? along : std::hypot(along, across);
         return length == 0 ? 0 : 1 / length;
     };
-    double width = pixel(transform.xx, transform.xy);
-    double height = pixel(transform.yy, transform.yx);
+    const double width = pixel(transform.xx, transform.xy);
+    const double height = pixel(transform.yy, transform.yx);
     Edges edges {static_cast<double>(std::min(rect.left, rect.right)),
         static_cast<double>(std::min(rect.top, rect.bottom)), static_cast<double>(std::max(rect.left, rect.right)),
         static_cast<double>(std::max(rect.top, rect.bottom))};
@@ -246,7 +234,7 @@ Surface::Edges Surface::findEdges(const Rect& rect, bool outlined) const
 
 void Surface::drawRectangle(const Rect& rect)
 {
-    Edges edges = findEdges(rect, m_state.pen.style != PenStyle::none);
+    const Edges edges = findEdges(rect, m_state.pen.style != PenStyle::none);
     Path& path = startPath();
     path.addRectangle(edges.left, edges.top, edges.right, edges.bottom);
     drawPath(path, &m_state.pen, &m_state.brush);
@@ -254,7 +242,7 @@ void Surface::drawRectangle(const Rect& rect)
 
 void Surface::drawRoundedRectangle(const Rect& rect, Size corner)
 {
-    Edges edges = findEdges(rect, m_state.pen.style != PenStyle::none);
+    const Edges edges = findEdges(rect, m_state.pen.style != PenStyle::none);
     Path& path = startPath();
     path.addRoundedRectangle(
         edges.left, edges.top, edges.right, edges.bottom, {corner.width / 2.0, corner.height / 2.0});
@@ -268,7 +256,7 @@ void Surface::drawEllipse(const Rect& rect)
 
 void Surface::fillRectangle(const Rect& rect, const Brush& brush)
 {
-    Edges edges = findEdges(rect, false);
+    const Edges edges = findEdges(rect, false);
     Path& path = startPath();
     path.addRectangle(edges.left, edges.top, edges.right, edges.bottom);
     drawPath(path, nullptr, &brush);
@@ -291,8 +279,8 @@ std::int32_t drawWrappedText(Surface& surface, const Rect& rect, std::u16string_
     std::vector<CharacterBreak> breaks = findBreaks(text);
     std::int32_t top = rect.top;
     for (std::size_t start = 0, next = 0; start < text.size(); start = next) {
-        std::size_t lineFeed = std::min(text.find(u'\n', start), text.size());
-        std::u16string_view paragraph = text.substr(start, lineFeed - start);
+        const std::size_t lineFeed = std::min(text.find(u'\n', start), text.size());
+        const std::u16string_view paragraph = text.substr(start, lineFeed - start);
         next = start + font.getFittingCount(paragraph, rect.width());
         if (next == lineFeed) {
             next = std::min(lineFeed + 1, text.size());
@@ -311,7 +299,7 @@ std::int32_t drawWrappedText(Surface& surface, const Rect& rect, std::u16string_
             --end;
         while (next < lineFeed && breaks[next].whiteSpace)
             ++next;
-        std::u16string_view line = text.substr(start, end - start);
+        const std::u16string_view line = text.substr(start, end - start);
         surface.drawText({rect.left + (rect.width() - font.getWidth(line)) / 2, top}, line, &rect);
         top += font.getMetrics().height;
     }

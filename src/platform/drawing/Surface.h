@@ -139,7 +139,6 @@ public:
     virtual void moveTo(Point);
     virtual void lineTo(Point); // without its last pixel
     virtual void drawPolyline(std::span<const Point>);
-    virtual void drawPolygon(std::span<const Point>);
     virtual void drawRectangle(const Rect&);
     virtual void drawRoundedRectangle(const Rect&, Size corner); // the corner's ellipse has this width and height
     virtual void drawEllipse(const Rect&);

@@ -73,7 +73,7 @@ static constexpr SymbolFont wingdings {u"wingdings", u"Arial", {
 
 const SymbolFont* SymbolFont::find(std::u16string_view name)
 {
-    std::u16string lower = toLower(name);
+    const std::u16string lower = toLower(name);
     return lower == symbol.name ? &symbol : lower == wingdings.name ? &wingdings : nullptr;
 }
 
@@ -85,15 +85,15 @@ static char16_t codeOf(char16_t unit)
     constexpr CodePage westernPage = 1252;
     if (unit <= SymbolFont::lastCode || (unit & 0xFF00) == privateUseStart)
         return unit & 0xFF;
-    std::u16string_view text(&unit, 1);
+    const std::u16string_view text(&unit, 1);
     std::string narrow = toNarrow(text, westernPage);
     return fromNarrow(narrow, westernPage) == text ? static_cast<std::uint8_t>(narrow[0]) : 0;
 }
 
 std::u16string SymbolFont::toUnicode(char16_t unit) const
 {
-    char16_t code = codeOf(unit);
-    char32_t character = code < firstCode ? 0 : characters[code - firstCode];
+    const char16_t code = codeOf(unit);
+    const char32_t character = code < firstCode ? 0 : characters[code - firstCode];
     char16_t units[2] = {};
     std::size_t length = 0;
     if (character != 0)

@@ -51,7 +51,7 @@ constexpr std::array<Colour, 31> systemColours = {
 
 HResult translateColour(std::uint32_t given, Colour& out)
 {
-    std::uint32_t value = given & 0x00FFFFFF;
+    const std::uint32_t value = given & 0x00FFFFFF;
     enum : std::uint32_t { redGreenBlue = 0, systemColour = 0x80 }; // what the top byte says of the others
     switch (given >> 24) {
     case redGreenBlue:

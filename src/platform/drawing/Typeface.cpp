@@ -41,10 +41,10 @@ std::size_t endOfCluster(std::u16string_view text, std::size_t position)
     U16_NEXT(text.data(), position, text.size(), c);
     while (position < text.size()) {
         std::size_t next = position;
-        UChar32 previous = c;
+        const UChar32 previous = c;
         U16_NEXT(text.data(), next, text.size(), c);
         constexpr UChar32 zeroWidthJoiner = 0x200D;
-        bool belongs = (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0 || previous == zeroWidthJoiner
+        const bool belongs = (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0 || previous == zeroWidthJoiner
             || u_hasBinaryProperty(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
         if (!belongs)
             break;
@@ -99,7 +99,7 @@ std::int32_t averageWidthOf(hb_font_t* font, std::int32_t stated)
     std::int64_t sum = 0;
     auto add = [&](char32_t character, int share) {
         hb_codepoint_t glyph = 0;
-        bool found = hb_font_get_nominal_glyph(font, character, &glyph);
+        const bool found = hb_font_get_nominal_glyph(font, character, &glyph);
         sum += std::int64_t {hb_font_get_glyph_h_advance(font, glyph)} * share;
         return found;
     };
@@ -114,20 +114,20 @@ std::int32_t averageWidthOf(hb_font_t* font, std::int32_t stated)
 
 Typeface::Metrics metricsOf(hb_font_t* font)
 {
-    Table os2(font, HB_TAG('O', 'S', '/', '2'));
-    Table hhea(font, HB_TAG('h', 'h', 'e', 'a'));
-    Table post(font, HB_TAG('p', 'o', 's', 't'));
-    std::int32_t ascender = hhea.getSigned(4);
-    std::int32_t descender = -hhea.getSigned(6);
+    const Table os2(font, HB_TAG('O', 'S', '/', '2'));
+    const Table hhea(font, HB_TAG('h', 'h', 'e', 'a'));
+    const Table post(font, HB_TAG('p', 'o', 's', 't'));
+    const std::int32_t ascender = hhea.getSigned(4);
+    const std::int32_t descender = -hhea.getSigned(6);
 
     Typeface::Metrics result;
     result.ascent = os2.holds(76) ? os2.getUnsigned(74) : ascender;
     result.descent = os2.holds(76) ? os2.getUnsigned(76) : descender;
     // The gap between lines counts from the other ascent and descent, which may be smaller.
-    std::int32_t gapUsed = result.ascent + result.descent - ascender - descender;
+    const std::int32_t gapUsed = result.ascent + result.descent - ascender - descender;
     result.externalLeading = std::max(0, hhea.getSigned(8) - gapUsed);
     result.averageWidth = averageWidthOf(font, os2.getSigned(2));
-    if (std::int32_t thickness = post.getSigned(10); thickness > 0) {
+    if (const std::int32_t thickness = post.getSigned(10); thickness > 0) {
         result.strokeHeight = thickness;
         result.underlineOffset = post.getSigned(8);
     }
@@ -158,7 +158,7 @@ HanRegion regionOfUser()
 {
     // The regions write some characters differently, but equally wide: pages stay the same for all users.
     enum : LocaleId { japanese = 0x11, korean = 0x12, taiwan = 0x0404, hongKong = 0x0C04, macau = 0x1404 };
-    LocaleId locale = getUserLocale();
+    const LocaleId locale = getUserLocale();
     switch (primaryLanguage(locale)) {
     case japanese:
         return HanRegion::japan;
@@ -173,10 +173,10 @@ FontGenus genusOf(std::uint8_t pitchAndFamily, const InstalledFace* face)
 {
     enum : int { pitchMask = 0x03, fixedPitch = 0x01, familyMask = 0xF0, roman = 0x10, modern = 0x30 };
     const int family = pitchAndFamily & familyMask;
-    bool fixed = (pitchAndFamily & pitchMask) == fixedPitch || family == modern || (face && face->isFixedPitch());
+    const bool fixed = (pitchAndFamily & pitchMask) == fixedPitch || family == modern || (face && face->isFixedPitch());
     if (fixed)
         return FontGenus::fixed;
-    bool serif = family == roman || (face && face->getFamilies()[0].find(u"Serif") != std::u16string::npos);
+    const bool serif = family == roman || (face && face->getFamilies()[0].find(u"Serif") != std::u16string::npos);
     return serif ? FontGenus::serif : FontGenus::sans;
 }
 
@@ -184,7 +184,7 @@ FontGenus genusOf(std::uint8_t pitchAndFamily, const InstalledFace* face)
 
 std::shared_ptr<const ShapedWord> WordCache::find(const WordKey& key)
 {
-    std::scoped_lock lock(m_lock);
+    const std::scoped_lock lock(m_lock);
     if (auto word = m_young.find(key); word != m_young.end())
         return word->second;
     auto old = m_old.extract(key);
@@ -198,19 +198,19 @@ std::shared_ptr<const ShapedWord> WordCache::find(const WordKey& key)
 
 void WordCache::insert(const WordKey& key, std::shared_ptr<const ShapedWord> word)
 {
-    std::scoped_lock lock(m_lock);
+    const std::scoped_lock lock(m_lock);
     if (m_youngUnits + key.text.size() > unitLimit) {
         m_old = std::exchange(m_young, {});
         m_youngUnits = 0;
     }
-    WordKey kept {word->text, key.script, key.rightToLeft};
+    const WordKey kept {word->text, key.script, key.rightToLeft};
     if (m_young.emplace(kept, std::move(word)).second)
         m_youngUnits += key.text.size();
 }
 
 Typeface& Typeface::find(const FontDescription& description)
 {
-    bool vertical = description.face.starts_with(u'@');
+    const bool vertical = description.face.starts_with(u'@');
     std::u16string_view name = description.face;
     if (vertical)
         name.remove_prefix(1);
@@ -228,7 +228,7 @@ Typeface& Typeface::find(const FontDescription& description)
 
     static std::mutex mutex;
     static auto& typefaces = *new std::vector<std::unique_ptr<Typeface>>;
-    std::scoped_lock lock(mutex);
+    const std::scoped_lock lock(mutex);
     for (const auto& typeface : typefaces) {
         if (typeface->m_face == face && typeface->m_style == style && typeface->m_vertical == vertical
             && typeface->m_symbolFont == symbolFont)
@@ -258,7 +258,7 @@ Typeface::Glyph Typeface::getGlyph(std::uint16_t number) const
 
 Path Typeface::getOutline(std::uint16_t number) const
 {
-    Glyph glyph = getGlyph(number);
+    const Glyph glyph = getGlyph(number);
     if (glyph.face)
         return glyph.face->getOutline(glyph.index);
     Path box;
@@ -323,12 +323,12 @@ Typeface::Character Typeface::addCharacter(char16_t unit)
     std::vector<ShapedGlyph> glyphs = shapeAnew({std::u16string_view(&unit, 1), 0, false});
     if (unit >= 0xF020 && unit <= 0xF0FF && !glyphs.empty() && glyphs[0].glyph == 0) {
         // The code of some other symbol font that isn't installed.
-        char16_t low = unit & 0xFF;
+        const char16_t low = unit & 0xFF;
         glyphs = shapeAnew({std::u16string_view(&low, 1), 0, false});
     }
     Character result = glyphs.empty() ? Character() : Character {glyphs[0].glyph, glyphs[0].advance};
 
-    std::scoped_lock lock(m_lock);
+    const std::scoped_lock lock(m_lock);
     std::atomic<Page*>& page = m_pages[unit >> 8];
     if (!page.load(std::memory_order_relaxed))
         page.store(new Page {}, std::memory_order_release);
@@ -338,13 +338,13 @@ Typeface::Character Typeface::addCharacter(char16_t unit)
 
 Typeface::Character Typeface::getCharacter(std::span<const std::uint16_t> text, std::size_t position)
 {
-    std::uint16_t unit = text[position];
+    const std::uint16_t unit = text[position];
     if (U16_IS_TRAIL(unit) && position > 0 && U16_IS_LEAD(text[position - 1]))
         return {getCharacter(u' ').glyph, 0};
     if (!U16_IS_LEAD(unit) || position + 1 == text.size() || !U16_IS_TRAIL(text[position + 1]))
         return getCharacter(static_cast<char16_t>(unit));
     const char16_t pair[] = {static_cast<char16_t>(unit), static_cast<char16_t>(text[position + 1])};
-    std::shared_ptr<const ShapedWord> word = shapeWord({std::u16string_view(pair, 2), USCRIPT_COMMON, false});
+    const std::shared_ptr<const ShapedWord> word = shapeWord({std::u16string_view(pair, 2), USCRIPT_COMMON, false});
     return word->glyphs.empty() ? Character() : Character {word->glyphs[0].glyph, word->glyphs[0].advance};
 }
 
@@ -365,7 +365,7 @@ std::vector<ShapedGlyph> Typeface::shapeAnew(const WordKey& key)
     std::u16string text;
     std::vector<std::uint16_t> origins; // the position in the key's text for each unit of `text`
     for (std::size_t i = 0; i < key.text.size(); ++i) {
-        std::u16string symbol = m_symbolFont->toUnicode(key.text[i]);
+        const std::u16string symbol = m_symbolFont->toUnicode(key.text[i]);
         text += symbol.empty() ? key.text.substr(i, 1) : symbol;
         origins.resize(text.size(), static_cast<std::uint16_t>(i));
     }
@@ -377,13 +377,13 @@ std::vector<ShapedGlyph> Typeface::shapeAnew(const WordKey& key)
 
 std::vector<ShapedGlyph> Typeface::shapeUnicode(const WordKey& key)
 {
-    std::scoped_lock lock(m_lock);
+    const std::scoped_lock lock(m_lock);
     std::vector<ShapedGlyph> result;
     for (std::size_t start = 0; start < key.text.size();) {
         std::size_t end = endOfCluster(key.text, start);
         const InstalledFace* face = findFaceForAll(key.text.substr(start, end - start));
         while (end < key.text.size()) {
-            std::size_t next = endOfCluster(key.text, end);
+            const std::size_t next = endOfCluster(key.text, end);
             if (findFaceForAll(key.text.substr(end, next - end)) != face)
                 break;
             end = next;
@@ -392,7 +392,7 @@ std::vector<ShapedGlyph> Typeface::shapeUnicode(const WordKey& key)
             shapeStretch(*face, key, start, end, result);
         } else {
             for (std::size_t i = start; i < end; i = endOfCluster(key.text, i)) {
-                bool shows = !isInvisible(characterAt(key.text, i));
+                const bool shows = !isInvisible(characterAt(key.text, i));
                 result.push_back({0, static_cast<std::uint16_t>(i), shows ? m_boxAdvance : 0, 0, 0});
             }
         }
@@ -405,7 +405,7 @@ void Typeface::shapeStretch(
     const InstalledFace& face, const WordKey& key, std::size_t start, std::size_t end, std::vector<ShapedGlyph>& out)
 {
     hb_font_t* font = face.getShapingFont();
-    Buffer buffer(hb_buffer_create());
+    const Buffer buffer(hb_buffer_create());
     hb_buffer_add_utf16(buffer.get(), reinterpret_cast<const std::uint16_t*>(key.text.data()),
         static_cast<int>(key.text.size()), static_cast<unsigned>(start), static_cast<int>(end - start));
     hb_buffer_set_direction(buffer.get(), key.rightToLeft ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
@@ -430,7 +430,7 @@ void Typeface::shapeStretch(
     const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer.get(), &count);
     const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer.get(), &count);
     for (unsigned i = 0; i < count; ++i) {
-        char32_t character = characterAt(key.text, infos[i].cluster);
+        const char32_t character = characterAt(key.text, infos[i].cluster);
         Glyph glyph {&face, static_cast<std::uint16_t>(infos[i].codepoint), m_vertical && isUpright(character)};
         std::int32_t advance = positions[i].x_advance;
         if (glyph.index == 0 && isInvisible(character)) {

@@ -103,7 +103,7 @@ public:
     Character getCharacter(char16_t unit)
     {
         const Page* page = m_pages[unit >> 8].load(std::memory_order_acquire);
-        std::uint64_t entry = page ? (*page)[unit & 0xFF].load(std::memory_order_acquire) : 0;
+        const std::uint64_t entry = page ? (*page)[unit & 0xFF].load(std::memory_order_acquire) : 0;
         return entry ? unpack(entry) : addCharacter(unit);
     }
 

@@ -30,7 +30,7 @@ public:
     T read()
     {
         T value {};
-        if (std::span<const std::byte> bytes = readBytes(sizeof value); !bytes.empty())
+        if (const std::span<const std::byte> bytes = readBytes(sizeof value); !bytes.empty())
             std::memcpy(&value, bytes.data(), sizeof value);
         return value;
     }
@@ -48,7 +48,7 @@ public:
     // UTF-16, as ByteWriter::writeUnits writes it.
     std::u16string readUnits(std::size_t count)
     {
-        std::span<const std::byte> bytes = readBytes(count * sizeof(char16_t));
+        const std::span<const std::byte> bytes = readBytes(count * sizeof(char16_t));
         std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
         if (!text.empty())
             std::memcpy(text.data(), bytes.data(), bytes.size());

@@ -24,8 +24,8 @@ static FileError errorOf(const std::error_code& code) { return FileError::fromSy
 static FileError openExisting(const std::string& path, std::uint32_t mode, int& descriptor)
 {
     // Pipes and devices must not keep the caller waiting.
-    int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | ((mode & access::create) != 0 ? O_CREAT : 0);
-    bool writes = (mode & (access::write | access::readWrite | access::create)) != 0;
+    const int flags = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | ((mode & access::create) != 0 ? O_CREAT : 0);
+    const bool writes = (mode & (access::write | access::readWrite | access::create)) != 0;
     // Share locks need a descriptor that may read.
     descriptor = ::open(path.c_str(), flags | (writes ? O_RDWR : O_RDONLY), 0666);
     if (descriptor < 0 && errno == EACCES && (mode & access::write) != 0)
@@ -37,7 +37,7 @@ FileError File::open(std::u16string_view path, std::uint32_t mode)
 {
     File file;
     std::string native;
-    bool writes = (mode & (access::write | access::readWrite | access::create)) != 0;
+    const bool writes = (mode & (access::write | access::readWrite | access::create)) != 0;
     if (FileError error = nativePath(path, writes ? PathUse::write : PathUse::read, native); error.failed())
         return error;
     if (FileError error = openExisting(native, mode, file.m_descriptor); error.failed())
@@ -68,7 +68,7 @@ static int createUnique(const std::string& start, std::string_view end, std::str
         if (getrandom(random.data(), random.size(), 0) < 0)
             return -1;
         path = start;
-        for (unsigned char byte : random)
+        for (const unsigned char byte : random)
             path += letters[byte % 32];
         path += end;
         result = create(path.c_str());
@@ -95,7 +95,7 @@ FileError File::openTemporary(std::u16string_view folder, std::u16string_view pr
 
 FileError File::openScratch()
 {
-    FileError error = openTemporary({}, {}, access::readWrite);
+    const FileError error = openTemporary({}, {}, access::readWrite);
     return error.failed() ? error : removeFile(m_path);
 }
 
@@ -105,7 +105,7 @@ static FileError transfer(std::size_t count, std::size_t& done, Step step)
 {
     done = 0;
     while (done < count) {
-        ssize_t moved = step(done);
+        const ssize_t moved = step(done);
         if (moved < 0 && errno == EINTR)
             continue;
         if (moved < 0)
@@ -135,7 +135,7 @@ template <typename Step>
 static FileError transferAll(std::size_t count, Step step)
 {
     std::size_t done = 0;
-    FileError error = transfer(count, done, step);
+    const FileError error = transfer(count, done, step);
     return error.failed() || done == count ? error : FileError {FileCause::diskFull};
 }
 
@@ -160,7 +160,7 @@ FileError File::seek(std::uint64_t position)
 
 std::uint64_t File::getPosition() const
 {
-    off_t position = lseek(m_descriptor, 0, SEEK_CUR);
+    const off_t position = lseek(m_descriptor, 0, SEEK_CUR);
     return position < 0 ? 0 : static_cast<std::uint64_t>(position);
 }
 
@@ -180,7 +180,7 @@ FileError File::flush() { return fsync(m_descriptor) < 0 ? lastSystemError() : F
 FileError File::close()
 {
     m_path.clear();
-    int descriptor = std::exchange(m_descriptor, -1);
+    const int descriptor = std::exchange(m_descriptor, -1);
     // An interrupted close has closed the file.
     return descriptor >= 0 && ::close(descriptor) < 0 && errno != EINTR ? lastSystemError() : FileError();
 }
@@ -256,7 +256,7 @@ FileError renameFile(std::u16string_view from, std::u16string_view to)
         return {};
     if (errno != EXDEV)
         return lastSystemError();
-    FileError error = copyFile(from, to);
+    const FileError error = copyFile(from, to);
     return error.failed() ? error : removeFile(from);
 }
 
@@ -285,8 +285,8 @@ FileError createFolders(std::u16string_view path)
 
 bool sameFile(std::u16string_view a, std::u16string_view b)
 {
-    std::u16string first = networkPath(a);
-    std::u16string second = networkPath(b);
+    const std::u16string first = networkPath(a);
+    const std::u16string second = networkPath(b);
     std::error_code code;
     return first == second || (fs::equivalent(toUtf8(first), toUtf8(second), code) && !code);
 }
@@ -301,7 +301,7 @@ static constexpr int temporaryNameCount = 4;
 static std::string getTemporaryName(const std::string& target, int number)
 {
     fs::path path = target;
-    std::size_t hash = std::hash<std::string>()(path.filename().native()); // the name itself may be too long
+    const std::size_t hash = std::hash<std::string>()(path.filename().native()); // the name itself may be too long
     return path.replace_filename(".~" + std::to_string(hash) + '-' + std::to_string(number)).native();
 }
 
@@ -316,8 +316,8 @@ static bool isFileAt(int descriptor, const char* path)
 static void removeAbandonedTemporaries(const std::string& target)
 {
     for (int number = 0; number < temporaryNameCount; ++number) {
-        std::string name = getTemporaryName(target, number);
-        int descriptor = ::open(name.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
+        const std::string name = getTemporaryName(target, number);
+        const int descriptor = ::open(name.c_str(), O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_NOCTTY | O_CLOEXEC);
         if (descriptor < 0)
             continue;
         if (claimTemporary(descriptor) == Claim::taken && isFileAt(descriptor, name.c_str()))
@@ -344,10 +344,10 @@ static int createTemporary(const std::string& target, std::string& path, Create 
 
 static int createClaimed(const char* name)
 {
-    int descriptor = ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    const int descriptor = ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
     if (descriptor < 0)
         return descriptor;
-    Claim claim = claimTemporary(descriptor);
+    const Claim claim = claimTemporary(descriptor);
     if (claim == Claim::notSupported || (claim == Claim::taken && isFileAt(descriptor, name)))
         return descriptor;
     ::close(descriptor); // another replacement took it for abandoned before it was claimed
@@ -366,7 +366,7 @@ FileError FileReplacement::begin(std::u16string_view path)
     if (FileError error = nativePath(path, PathUse::write, m_target); error.failed())
         return error;
     std::error_code code;
-    if (fs::path target = fs::canonical(m_target, code); !code) {
+    if (const fs::path target = fs::canonical(m_target, code); !code) {
         // Renaming would succeed on a file that may only be read, and would do away with a device.
         if (!fs::is_regular_file(target, code))
             return {FileCause::accessDenied};
@@ -395,14 +395,14 @@ FileError FileReplacement::commit(Content content)
     struct stat old { };
     if (stat(m_target.c_str(), &old) == 0) {
         // Only the super user may give files away; permissions come last, because a change of owner cuts them.
-        [[maybe_unused]] int ignored = fchown(file.m_descriptor, old.st_uid, old.st_gid);
+        [[maybe_unused]] const int ignored = fchown(file.m_descriptor, old.st_uid, old.st_gid);
         if (fchmod(file.m_descriptor, old.st_mode & 0777) < 0)
             return lastSystemError();
     }
     if (FileError error = file.flush(); error.failed())
         return error;
     if (m_temporary.empty()) {
-        int result = createTemporary(m_target, m_temporary, [&](const char* name) {
+        const int result = createTemporary(m_target, m_temporary, [&](const char* name) {
             return linkat(AT_FDCWD, getOpenName(file).c_str(), AT_FDCWD, name, AT_SYMLINK_FOLLOW);
         });
         if (result < 0)
@@ -416,7 +416,7 @@ FileError FileReplacement::commit(Content content)
     if (content == Content::canBeMadeAgain)
         return {};
     // The new name itself is safe when the folder is on the disk. Some file systems can't flush folders.
-    int descriptor = ::open(m_folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const int descriptor = ::open(m_folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor >= 0) {
         fsync(descriptor);
         ::close(descriptor);

@@ -31,17 +31,17 @@ static std::size_t getForeignRootLength(std::u16string_view path)
         return 2;
     if (!path.starts_with(u"\\\\"))
         return 0;
-    std::size_t server = std::min(path.find_first_of(u"/\\", 2), path.size());
+    const std::size_t server = std::min(path.find_first_of(u"/\\", 2), path.size());
     return std::min(path.find_first_of(u"/\\", server + 1), path.size());
 }
 
 // Replaces the drive or the server of another system by the folder that the settings name for it.
 static FileError mapForeignRoot(std::u16string& path)
 {
-    std::size_t length = getForeignRootLength(path);
+    const std::size_t length = getForeignRootLength(path);
     if (length == 0)
         return {};
-    bool isDrive = beginsWithDrive(path);
+    const bool isDrive = beginsWithDrive(path);
     std::u16string name = isDrive ? path.substr(0, 1) : path.substr(2, length - 2);
     std::ranges::replace(name, u'\\', u'/');
     std::optional<std::u16string> folder = readUserThenMachine(isDrive ? u"Drives" : u"Shares", name);
@@ -61,11 +61,11 @@ static bool exists(const std::string& path)
 static std::optional<std::string> findNameIgnoringCase(const std::string& folder, const std::string& name)
 {
     std::optional<std::string> found;
-    std::u16string wanted = fromUtf8(name);
+    const std::u16string wanted = fromUtf8(name);
     std::error_code error;
     for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; !error && entry != end;
          entry.increment(error)) {
-        std::string candidate = entry->path().filename().native();
+        const std::string candidate = entry->path().filename().native();
         if (equalsIgnoreCase(fromUtf8(candidate), wanted) && (!found || candidate < *found))
             found = candidate;
     }
@@ -78,7 +78,7 @@ static std::string findIgnoringCase(const std::string& path)
     std::size_t start = std::min(path.find_first_not_of('/'), path.size());
     std::string found = path.substr(0, start);
     while (start < path.size()) {
-        std::size_t end = std::min(path.find('/', start), path.size());
+        const std::size_t end = std::min(path.find('/', start), path.size());
         std::string name = path.substr(start, end - start);
         if (!exists(found + name)) {
             std::optional<std::string> other = findNameIgnoringCase(found, name);
@@ -120,7 +120,7 @@ PathParts splitPath(std::u16string_view path)
         parts.drive = path.substr(0, 2);
         path.remove_prefix(2);
     }
-    std::size_t nameStart = path.find_last_of(u"/\\") + 1; // 0 when there is none
+    const std::size_t nameStart = path.find_last_of(u"/\\") + 1; // 0 when there is none
     parts.folder = path.substr(0, nameStart);
     path.remove_prefix(nameStart);
     std::size_t point = path.rfind(u'.');
@@ -152,11 +152,11 @@ std::u16string makeAbsolutePath(std::u16string_view path, std::u16string_view fo
         return std::u16string(path);
 
     std::u16string result = appendToPath(folder, u"");
-    char16_t separator = separatorOf(folder);
-    std::size_t root = getForeignRootLength(result);
+    const char16_t separator = separatorOf(folder);
+    const std::size_t root = getForeignRootLength(result);
     while (!path.empty()) {
-        std::size_t end = std::min(path.find_first_of(u"/\\"), path.size());
-        std::u16string_view step = path.substr(0, end);
+        const std::size_t end = std::min(path.find_first_of(u"/\\"), path.size());
+        const std::u16string_view step = path.substr(0, end);
         path.remove_prefix(end);
         if (step == u"..") {
             // The root has nothing above it.
@@ -178,7 +178,7 @@ std::u16string networkPath(std::u16string_view path)
     std::error_code error;
     if (nativePath(path, PathUse::read, native).failed())
         return std::u16string(path);
-    fs::path absolute = fs::absolute(native, error);
+    const fs::path absolute = fs::absolute(native, error);
     return error ? std::u16string(path) : fromUtf8(absolute.lexically_normal().native());
 }
 
@@ -190,7 +190,7 @@ static std::u16string environmentFolder(const char* variable)
 
 std::u16string tempFolder()
 {
-    std::u16string folder = environmentFolder("TMPDIR");
+    const std::u16string folder = environmentFolder("TMPDIR");
     return appendToPath(folderExists(folder) ? folder : u"/tmp", u"");
 }
 
@@ -198,8 +198,8 @@ std::u16string homeFolder() { return environmentFolder("HOME"); }
 
 std::u16string configurationFolder()
 {
-    std::u16string folder = environmentFolder("XDG_CONFIG_HOME");
-    std::u16string home = homeFolder();
+    const std::u16string folder = environmentFolder("XDG_CONFIG_HOME");
+    const std::u16string home = homeFolder();
     return !folder.empty() || home.empty() ? folder : appendToPath(home, u".config");
 }
 

@@ -22,13 +22,13 @@ static bool needsEscape(char16_t unit) { return unit < u' ' || isSurrogate(unit)
 // "=" or begin like another kind of line.
 static std::u16string encode(std::u16string_view text, bool isName)
 {
-    bool plain = trimmed(text) == text && !text.starts_with(u'"') && std::ranges::none_of(text, needsEscape)
+    const bool plain = trimmed(text) == text && !text.starts_with(u'"') && std::ranges::none_of(text, needsEscape)
         && !(isName && (text.find(u'=') != text.npos || text.find_first_of(u";#[") == 0));
     if (plain)
         return std::u16string(text);
     std::u16string result = u"\"";
     for (std::size_t i = 0; i < text.size(); ++i) {
-        char16_t unit = text[i];
+        const char16_t unit = text[i];
         if (needsEscape(unit) || (isName && unit == u'=') || text.substr(i, 2) == u"\\u") {
             result += u"\\u";
             appendHex(result, unit, 4);
@@ -104,14 +104,14 @@ SettingsFile::SettingsFile(std::string_view bytes)
 {
     if (bytes.starts_with("\xEF\xBB\xBF"))
         bytes.remove_prefix(3);
-    std::u16string text = fromUtf8(bytes);
+    const std::u16string text = fromUtf8(bytes);
     std::u16string key;
     for (std::u16string_view rest = text; !rest.empty();) {
-        std::size_t end = std::min(rest.find(u'\n'), rest.size());
-        std::u16string_view line = trimmed(rest.substr(0, end));
+        const std::size_t end = std::min(rest.find(u'\n'), rest.size());
+        const std::u16string_view line = trimmed(rest.substr(0, end));
         rest.remove_prefix(std::min(end + 1, rest.size()));
 
-        std::size_t equals = line.find(u'=');
+        const std::size_t equals = line.find(u'=');
         if (line.starts_with(u'[') && line.ends_with(u']')) {
             key = decode(line.substr(1, line.size() - 2));
             m_lines.push_back({Line::section, key, {}, {}});
@@ -254,9 +254,9 @@ FileError StoredSettings::read(SettingsFile& file) const
 
 std::shared_ptr<const SettingsFile> StoredSettings::get()
 {
-    std::scoped_lock lock(m_lock);
+    const std::scoped_lock lock(m_lock);
     // The identity is taken first: a change while the file is read shows up at the next call.
-    if (FileIdentity identity = FileIdentity::of(m_nativePath); identity != m_identity) {
+    if (const FileIdentity identity = FileIdentity::of(m_nativePath); identity != m_identity) {
         // One that can't be read at this moment is tried again at the next call.
         if (SettingsFile file; !read(file).failed()) {
             m_content = std::make_shared<SettingsFile>(std::move(file));
@@ -287,7 +287,7 @@ FileError StoredSettings::change(Change change)
     if (FileError error = replaceFile(m_path, file.toBytes()); error.failed())
         return error;
     // Two quick changes may leave a file that looks like the one before them.
-    std::scoped_lock lock(m_lock);
+    const std::scoped_lock lock(m_lock);
     m_identity = {};
     m_content = std::make_shared<SettingsFile>(std::move(file));
     return {};
@@ -301,19 +301,19 @@ static std::u16string environment(const char* variable, std::u16string_view fall
 
 static std::shared_ptr<Location> locate(std::u16string_view product, std::u16string_view profile)
 {
-    if (std::u16string folder = environment("MOBELUX_SETTINGS", u""); !folder.empty())
+    if (const std::u16string folder = environment("MOBELUX_SETTINGS", u""); !folder.empty())
         return std::make_shared<Location>(appendToPath(folder, u"user.ini"), appendToPath(folder, u"machine.ini"));
 
-    std::u16string name = appendToPath(product, profile) + u".ini";
+    const std::u16string name = appendToPath(product, profile) + u".ini";
     std::u16string user = configurationFolder();
     if (!user.empty())
         user = appendToPath(user, name);
 
     std::u16string machine;
-    std::u16string folders = environment("XDG_CONFIG_DIRS", u"/etc/xdg");
+    const std::u16string folders = environment("XDG_CONFIG_DIRS", u"/etc/xdg");
     for (std::u16string_view rest = folders; !rest.empty();) {
-        std::size_t end = std::min(rest.find(u':'), rest.size());
-        std::u16string candidate = appendToPath(rest.substr(0, end), name);
+        const std::size_t end = std::min(rest.find(u':'), rest.size());
+        const std::u16string candidate = appendToPath(rest.substr(0, end), name);
         rest.remove_prefix(std::min(end + 1, rest.size()));
         if (machine.empty() || (!fileExists(machine) && fileExists(candidate)))
             machine = candidate;
@@ -326,14 +326,14 @@ static std::shared_ptr<Location> currentLocation; // guarded by locationLock
 
 void setSettingsLocation(std::u16string_view product, std::u16string_view profile)
 {
-    std::shared_ptr<Location> location = locate(product, profile);
-    std::scoped_lock lock(locationLock);
+    const std::shared_ptr<Location> location = locate(product, profile);
+    const std::scoped_lock lock(locationLock);
     currentLocation = location;
 }
 
 static std::shared_ptr<Location> getLocation()
 {
-    std::scoped_lock lock(locationLock);
+    const std::scoped_lock lock(locationLock);
     if (!currentLocation)
         currentLocation = locate(u"mobelux", u"settings");
     return currentLocation;
@@ -344,7 +344,7 @@ std::u16string getUserSettingsFolder() { return splitPath(getLocation()->user.ge
 // The files that a root is read from, the first one first.
 static std::vector<std::shared_ptr<const SettingsFile>> filesOf(SettingsRoot root)
 {
-    std::shared_ptr<Location> location = getLocation();
+    const std::shared_ptr<Location> location = getLocation();
     switch (root) {
     case SettingsRoot::user:
         return {location->user.get()};
@@ -370,13 +370,13 @@ static std::u16string sectionOf(SettingsRoot root, std::u16string_view key)
 template <typename Change>
 static FileError changeSettings(SettingsRoot root, Change change)
 {
-    std::shared_ptr<Location> location = getLocation();
+    const std::shared_ptr<Location> location = getLocation();
     return (root == SettingsRoot::machine ? location->machine : location->user).change(change);
 }
 
 std::optional<std::u16string> readSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name)
 {
-    std::u16string section = sectionOf(root, key);
+    const std::u16string section = sectionOf(root, key);
     for (const auto& file : filesOf(root)) {
         if (const SettingsFile::Line* line = file->find(section, name))
             return line->text;
@@ -414,8 +414,8 @@ bool settingsKeyExists(SettingsRoot root, std::u16string_view key)
 
 std::vector<std::u16string> getSettingsKeys(SettingsRoot root, std::u16string_view key)
 {
-    std::u16string section = sectionOf(root, key);
-    std::size_t start = section.empty() ? 0 : section.size() + 1;
+    const std::u16string section = sectionOf(root, key);
+    const std::size_t start = section.empty() ? 0 : section.size() + 1;
     std::vector<std::u16string> names;
     for (const auto& file : filesOf(root)) {
         for (const auto& line : file->getLines()) {
@@ -431,7 +431,7 @@ std::vector<std::u16string> getSettingsKeys(SettingsRoot root, std::u16string_vi
 
 std::vector<Setting> getSettings(SettingsRoot root, std::u16string_view key)
 {
-    std::u16string section = sectionOf(root, key);
+    const std::u16string section = sectionOf(root, key);
     std::vector<Setting> settings;
     for (const auto& file : filesOf(root)) {
         for (const auto& line : file->getLines()) {
@@ -447,7 +447,7 @@ std::vector<Setting> getSettings(SettingsRoot root, std::u16string_view key)
 std::optional<std::u16string> readUserThenMachine(
     std::u16string_view key, std::u16string_view name, std::size_t capacity)
 {
-    for (SettingsRoot root : {SettingsRoot::user, SettingsRoot::machine}) {
+    for (const SettingsRoot root : {SettingsRoot::user, SettingsRoot::machine}) {
         std::optional<std::u16string> text = readSetting(root, key, name);
         if (text && text->size() < capacity)
             return text;
@@ -472,7 +472,7 @@ std::u16string getProfileText(std::u16string_view section, std::u16string_view n
 
 std::int32_t getProfileInt(std::u16string_view section, std::u16string_view name, std::int32_t fallback)
 {
-    for (SettingsRoot root : {SettingsRoot::user, SettingsRoot::machine}) {
+    for (const SettingsRoot root : {SettingsRoot::user, SettingsRoot::machine}) {
         std::optional<std::u16string> text = readSetting(root, section, name);
         if (std::optional<std::int32_t> value = text ? settingToInt(*text) : std::nullopt)
             return *value;
@@ -495,7 +495,7 @@ std::optional<std::u16string> readOdbcSetting(std::u16string_view dataSource, st
     std::string bytes;
     if (readFile(environment("ODBCINI", appendToPath(homeFolder(), u".odbc.ini")), bytes).failed())
         return std::nullopt;
-    SettingsFile file(bytes);
+    const SettingsFile file(bytes);
     const SettingsFile::Line* line = file.find(dataSource, name);
     return line ? std::optional(line->text) : std::nullopt;
 }

@@ -23,7 +23,7 @@ struct Claims {
 
 static Claims claimsOf(std::uint32_t mode)
 {
-    std::uint32_t share = mode & access::shareMask;
+    const std::uint32_t share = mode & access::shareMask;
     return {
         .read = (mode & access::write) == 0,
         .write = (mode & (access::write | access::readWrite)) != 0,
@@ -54,7 +54,7 @@ static bool isHeldByOthers(int descriptor, off_t byte)
 
 bool conflictsWithOthers(int descriptor, std::uint32_t mode)
 {
-    Claims claims = claimsOf(mode);
+    const Claims claims = claimsOf(mode);
     return (claims.read && isHeldByOthers(descriptor, denyingReading))
         || (claims.write && isHeldByOthers(descriptor, denyingWriting))
         || (claims.denyRead && isHeldByOthers(descriptor, reading))

@@ -9,7 +9,7 @@ namespace plat {
 // A mapping that would leave the 16-bit units keeps the unit.
 static char16_t mapped(char16_t unit, UChar32 (*map)(UChar32))
 {
-    UChar32 result = map(unit);
+    const UChar32 result = map(unit);
     return result <= 0xFFFF ? static_cast<char16_t>(result) : unit;
 }
 
@@ -37,8 +37,6 @@ static std::u16string mapped(std::u16string_view text, char16_t (*map)(char16_t)
 std::u16string toUpper(std::u16string_view text) { return mapped(text, toUpper); }
 
 std::u16string toLower(std::u16string_view text) { return mapped(text, toLower); }
-
-std::strong_ordering compareOrdinal(std::u16string_view a, std::u16string_view b) { return a <=> b; }
 
 std::strong_ordering compareOrdinalIgnoreCase(std::u16string_view a, std::u16string_view b)
 {

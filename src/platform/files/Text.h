@@ -15,7 +15,6 @@ std::string toUtf8(std::u16string_view text);
 std::u16string fromUtf8(std::string_view bytes);
 
 // By code unit: names of files, settings, properties and keywords.
-std::strong_ordering compareOrdinal(std::u16string_view a, std::u16string_view b);
 std::strong_ordering compareOrdinalIgnoreCase(std::u16string_view a, std::u16string_view b);
 bool equalsIgnoreCase(std::u16string_view a, std::u16string_view b);
 

@@ -37,7 +37,7 @@ int hexDigit(char16_t unit)
 {
     if (unit >= u'0' && unit <= u'9')
         return unit - u'0';
-    char16_t small = unit | 0x20;
+    const char16_t small = unit | 0x20;
     return small >= u'a' && small <= u'f' ? small - u'a' + 10 : -1;
 }
 

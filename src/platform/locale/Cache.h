@@ -16,12 +16,12 @@ public:
     const Value& get(const Key& key, Make make)
     {
         {
-            std::shared_lock reading(m_lock);
+            const std::shared_lock reading(m_lock);
             if (auto found = m_values.find(key); found != m_values.end())
                 return found->second;
         }
         Value value = make();
-        std::scoped_lock writing(m_lock);
+        const std::scoped_lock writing(m_lock);
         return m_values.emplace(key, std::move(value)).first->second;
     }
 

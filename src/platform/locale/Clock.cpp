@@ -33,7 +33,7 @@ LocalTime getLocalTime()
 std::u16string getLogTimeText()
 {
     char text[64];
-    std::tm local = breakDown(std::time(nullptr));
+    const std::tm local = breakDown(std::time(nullptr));
     return fromUtf8({text, std::strftime(text, sizeof text, "%Y.%m.%d %H:%M:%S %z", &local)});
 }
 
@@ -61,7 +61,7 @@ std::u16string timeZoneText()
     std::string content;
     if (!readFile(fromUtf8(zone), content).failed() && content.starts_with("TZif") && content.ends_with('\n')) {
         content.pop_back();
-        std::string rules = content.substr(content.rfind('\n') + 1);
+        const std::string rules = content.substr(content.rfind('\n') + 1);
         if (isZoneText(rules))
             return fromUtf8(rules);
     }
@@ -147,7 +147,7 @@ bool ZoneParser::takeNumber(int& number)
 // [+-]h[:m[:s]]. Seconds are left out of account.
 ZoneStatus ZoneParser::takeTime(int& minutes)
 {
-    bool negative = take(u'-');
+    const bool negative = take(u'-');
     if (!negative)
         take(u'+');
     int hour = 0;
@@ -189,7 +189,7 @@ ZoneStatus ZoneParser::parse(Zone& zone)
 {
     if (!takeName())
         return ZoneStatus::badText;
-    if (ZoneStatus status = takeTime(zone.offset); status != ZoneStatus::ok)
+    if (const ZoneStatus status = takeTime(zone.offset); status != ZoneStatus::ok)
         return status;
     if (m_rest.empty())
         return ZoneStatus::ok;
@@ -199,11 +199,11 @@ ZoneStatus ZoneParser::parse(Zone& zone)
     if (!takeName())
         return ZoneStatus::badText;
     if (!m_rest.starts_with(u',')) {
-        if (ZoneStatus status = takeTime(zone.summerOffset); status != ZoneStatus::ok)
+        if (const ZoneStatus status = takeTime(zone.summerOffset); status != ZoneStatus::ok)
             return status;
     }
     for (Change* change : {&zone.start, &zone.end}) {
-        if (ZoneStatus status = takeChange(*change); status != ZoneStatus::ok)
+        if (const ZoneStatus status = takeChange(*change); status != ZoneStatus::ok)
             return status;
     }
     return m_rest.empty() ? ZoneStatus::ok : ZoneStatus::badText;
@@ -213,12 +213,12 @@ ZoneStatus ZoneParser::parse(Zone& zone)
 static std::chrono::sys_time<std::chrono::minutes> momentOf(const Change& change, int yearNumber)
 {
     using namespace std::chrono;
-    year inYear(yearNumber);
+    const year inYear(yearNumber);
     sys_days date;
     switch (change.kind) {
     case Change::weekdayOfMonth: {
         auto inMonth = inYear / change.month;
-        weekday wanted(static_cast<unsigned>(change.day));
+        const weekday wanted(static_cast<unsigned>(change.day));
         date = change.week == 5 ? sys_days(inMonth / wanted[last])
                                 : sys_days(inMonth / wanted[static_cast<unsigned>(change.week)]);
         break;
@@ -236,7 +236,7 @@ static std::chrono::sys_time<std::chrono::minutes> momentOf(const Change& change
 ZoneStatus utcOffset(std::u16string_view text, Date date, TimeOfDay time, std::int32_t& minutes)
 {
     Zone zone;
-    if (ZoneStatus status = ZoneParser(text).parse(zone); status != ZoneStatus::ok)
+    if (const ZoneStatus status = ZoneParser(text).parse(zone); status != ZoneStatus::ok)
         return status;
     std::optional<std::chrono::sys_days> day = toDays(date);
     if (date.year < 1 || date.year > 9999)

@@ -111,7 +111,7 @@ static void addBestFits(PageTable& table)
         {u"Ŧ", u'T'},
     };
     for (auto [units, similar] : lookAlikes) {
-        for (char16_t unit : units) {
+        for (const char16_t unit : units) {
             if (table.toNarrow[unit] == 0)
                 table.toNarrow[unit] = table.toNarrow[similar];
         }
@@ -154,7 +154,7 @@ static std::unique_ptr<PageTable> makeTable(CodePage page)
 
     table->toWide.fill(damaged);
     for (unsigned code = 0; code < 0x10000; ++code) {
-        bool isPair = code > 0xFF;
+        const bool isPair = code > 0xFF;
         if (table->isLead[isPair ? code >> 8 : code] != isPair)
             continue;
         const char bytes[] = {static_cast<char>(isPair ? code >> 8 : code), static_cast<char>(code)};
@@ -167,10 +167,10 @@ static std::unique_ptr<PageTable> makeTable(CodePage page)
     ucnv_setFallback(converter.get(), true); // characters that look alike
     ucnv_setFromUCallBack(converter.get(), UCNV_FROM_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
     for (unsigned unit = 1; unit < 0x10000; ++unit) {
-        char16_t text = static_cast<char16_t>(unit);
+        const char16_t text = static_cast<char16_t>(unit);
         unsigned char bytes[8];
         status = U_ZERO_ERROR;
-        std::int32_t count =
+        const std::int32_t count =
             ucnv_fromUChars(converter.get(), reinterpret_cast<char*>(bytes), sizeof bytes, &text, 1, &status);
         if (U_SUCCESS(status) && (count == 1 || count == 2))
             table->toNarrow[unit] = static_cast<std::uint16_t>(count == 1 ? bytes[0] : bytes[0] << 8 | bytes[1]);
@@ -203,7 +203,7 @@ std::string toNarrow(std::u16string_view text, CodePage page)
     std::string bytes;
     bytes.reserve(text.size());
     for (std::size_t i = 0; i < text.size(); ++i) {
-        std::uint16_t code = table.toNarrow[text[i]];
+        const std::uint16_t code = table.toNarrow[text[i]];
         if (code == 0 && text[i] != 0) {
             bytes += '?';
             // A surrogate pair is one character.

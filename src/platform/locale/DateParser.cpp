@@ -65,12 +65,12 @@ DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t 
     , m_flags(flags)
     , m_overrides((flags & dateflags::noUserOverrides) != 0 ? Overrides::ignore : Overrides::use)
 {
-    for (char16_t blank : {u'\u00A0', u'\u202F', u'\u3000', u'\t'})
+    for (const char16_t blank : {u'\u00A0', u'\u202F', u'\u3000', u'\t'})
         std::ranges::replace(m_text, blank, u' ');
     m_rest = m_text;
 
-    std::u16string picture = getLocaleItem(locale, LocaleItem::shortDate, m_overrides).value_or(u"");
-    std::size_t month = picture.find(u'M');
+    const std::u16string picture = getLocaleItem(locale, LocaleItem::shortDate, m_overrides).value_or(u"");
+    const std::size_t month = picture.find(u'M');
     if (picture.find(u'y') < month)
         m_order = Order::yearMonthDay;
     else if (picture.find(u'd') < month)
@@ -82,7 +82,7 @@ bool DateParser::parse()
     skipBlanks();
     while (!m_rest.empty()) {
         if (isDigit(m_rest.front())) {
-            Number number = takeNumber();
+            const Number number = takeNumber();
             if (m_rest.starts_with(u':')) {
                 if (!takeTime(number))
                     return false;
@@ -127,7 +127,7 @@ bool DateParser::takeWord(std::u16string_view word)
         word.remove_suffix(1);
     if (word.empty() || !equalsIgnoreCase(m_rest.substr(0, word.size()), word))
         return false;
-    char16_t next = word.size() < m_rest.size() ? m_rest[word.size()] : u' ';
+    const char16_t next = word.size() < m_rest.size() ? m_rest[word.size()] : u' ';
     if (isLetter(next) || (isDigit(next) && isDigit(word.back())))
         return false;
     m_rest.remove_prefix(word.size());
@@ -180,9 +180,9 @@ bool DateParser::takeMonthName()
         return false;
     for (int month = 0; month < 12; ++month) {
         // Beside a day some languages put the name into another case.
-        std::u16string besideDay = formatDate(m_locale, {2000, month + 1, 1}, u"dMMMM").value_or(u"1");
+        const std::u16string besideDay = formatDate(m_locale, {2000, month + 1, 1}, u"dMMMM").value_or(u"1");
         bool found = takeWord(besideDay.substr(1));
-        for (LocaleItem names : {LocaleItem::monthNames, LocaleItem::shortMonthNames}) {
+        for (const LocaleItem names : {LocaleItem::monthNames, LocaleItem::shortMonthNames}) {
             found = found || takeWord(getLocaleItem(m_locale, names + month, m_overrides).value_or(u""))
                 || takeWord(getLocaleItem(english, names + month, Overrides::ignore).value_or(u""));
         }
@@ -207,7 +207,7 @@ bool DateParser::takeSeparator()
     }
     if (m_rest.empty() || std::u16string_view(u"/-.,").find(m_rest.front()) == std::u16string_view::npos)
         return true;
-    bool mayEnd = m_rest.front() == u'.';
+    const bool mayEnd = m_rest.front() == u'.';
     m_rest.remove_prefix(1);
     skipBlanks();
     return mayEnd || !m_rest.empty();
@@ -215,11 +215,11 @@ bool DateParser::takeSeparator()
 
 Number DateParser::getThisYear() const
 {
-    Date today = getLocalTime().date;
+    const Date today = getLocalTime().date;
     if ((m_flags & dateflags::hijri) == 0)
         return {today.year, 4};
     constexpr LocaleId arabic = 1025;
-    std::u16string year = formatDate(arabic, today, u"yyyy", CalendarChoice::alternate).value_or(u"");
+    const std::u16string year = formatDate(arabic, today, u"yyyy", CalendarChoice::alternate).value_or(u"");
     return {settingToInt(year).value_or(0), 4};
 }
 
@@ -238,7 +238,7 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
         calendar->clear();
         calendar->setLenient(false);
         calendar->set(year.value, month - 1, day);
-        double time = calendar->getTime(status);
+        const double time = calendar->getTime(status);
         if (U_FAILURE(status))
             return false;
         date = toDate(std::chrono::sys_days(std::chrono::days(std::lround(time / U_MILLIS_PER_DAY))));
@@ -253,7 +253,7 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
 bool DateParser::findDateBesideName(Date& date) const
 {
     if (m_numbers.size() == 1) {
-        Number number = m_numbers[0];
+        const Number number = m_numbers[0];
         return number.isYear() ? makeDate(number, m_month, 1, date)
                                : makeDate(getThisYear(), m_month, number.value, date);
     }
@@ -282,8 +282,8 @@ bool DateParser::findDate(Date& date) const
     if (numbers.size() != 3)
         return false;
 
-    bool yearFirst = numbers[0].isYear() || (m_order == Order::yearMonthDay && !numbers[2].isYear());
-    Number year = yearFirst ? numbers[0] : numbers[2];
+    const bool yearFirst = numbers[0].isYear() || (m_order == Order::yearMonthDay && !numbers[2].isYear());
+    const Number year = yearFirst ? numbers[0] : numbers[2];
     int month = numbers[yearFirst ? 1 : 0].value;
     int day = numbers[yearFirst ? 2 : 1].value;
     if (!yearFirst && m_order == Order::dayMonthYear)
@@ -304,7 +304,7 @@ std::optional<double> DateParser::getResult() const
     }
     if (!m_time || (m_flags & dateflags::dateOnly) != 0)
         return days;
-    double time = (m_time->hour * 3600 + m_time->minute * 60 + m_time->second) / 86400.0;
+    const double time = (m_time->hour * 3600 + m_time->minute * 60 + m_time->second) / 86400.0;
     return days < 0 ? days - time : days + time;
 }
 

@@ -70,7 +70,7 @@ static CalendarNames makeNames(LocaleId id, Calendar calendar)
     UErrorCode status = U_ZERO_ERROR;
     icu::Locale locale = findIcuLocale(id).value_or(icu::Locale::getUS());
     locale.setKeywordValue("calendar", icuName(calendar), status);
-    icu::SimpleDateFormat format(icu::UnicodeString(), locale, status); // symbols made alone would be Gregorian
+    const icu::SimpleDateFormat format(icu::UnicodeString(), locale, status); // symbols made alone would be Gregorian
     CalendarNames names;
     if (U_FAILURE(status))
         return names;
@@ -112,7 +112,7 @@ static bool fillFromIcu(LocaleId locale, Calendar calendar, std::chrono::sys_day
     day.day = icu->get(UCAL_DATE, status);
     day.monthName = static_cast<std::size_t>(icu->get(UCAL_MONTH, status));
     day.month = static_cast<int>(day.monthName) + 1;
-    std::size_t era = static_cast<std::size_t>(icu->get(UCAL_ERA, status));
+    const std::size_t era = static_cast<std::size_t>(icu->get(UCAL_ERA, status));
     if (U_FAILURE(status) || day.year < 1)
         return false;
 
@@ -122,7 +122,7 @@ static bool fillFromIcu(LocaleId locale, Calendar calendar, std::chrono::sys_day
     } else if (calendar == Calendar::hebrew) {
         // The name at index 5 is that of the month that only leap years have. In those years the month after it has
         // another name, which is the last in the list.
-        bool isLeapYear = (7 * day.year + 1) % 19 < 7;
+        const bool isLeapYear = (7 * day.year + 1) % 19 < 7;
         if (!isLeapYear && day.monthName > 5)
             --day.month;
         if (isLeapYear && day.monthName == 6)
@@ -173,7 +173,7 @@ static bool tellDay(LocaleId locale, Calendar calendar, Date date, CalendarDay& 
 
 static std::u16string digits(int value, std::size_t width)
 {
-    std::u16string text = fromUtf8(std::to_string(value));
+    const std::u16string text = fromUtf8(std::to_string(value));
     return text.size() < width ? std::u16string(width - text.size(), u'0') + text : text;
 }
 
@@ -204,7 +204,7 @@ static std::u16string fillPicture(std::u16string_view picture, Field field)
 {
     std::u16string result;
     for (std::size_t i = 0; i < picture.size();) {
-        char16_t unit = picture[i];
+        const char16_t unit = picture[i];
         if (unit == u'\'') {
             // Two quotes are one, also within a quoted text.
             if (picture.substr(i, 2) == u"''") {
@@ -221,7 +221,7 @@ static std::u16string fillPicture(std::u16string_view picture, Field field)
             ++i;
             continue;
         }
-        std::size_t count = std::min(picture.find_first_not_of(unit, i), picture.size()) - i;
+        const std::size_t count = std::min(picture.find_first_not_of(unit, i), picture.size()) - i;
         if (!field(unit, count, result))
             result.append(count, unit);
         i += count;
@@ -244,7 +244,7 @@ std::optional<std::u16string> formatDate(LocaleId locale, Date date, std::u16str
     auto monthName = [&](bool isLong) {
         // The long name may be in another case beside a day: "5 января", but "январь".
         if (!hasOwnMonths && (!isLong || picture.find(u'd') == picture.npos)) {
-            LocaleItem first = isLong ? LocaleItem::monthNames : LocaleItem::shortMonthNames;
+            const LocaleItem first = isLong ? LocaleItem::monthNames : LocaleItem::shortMonthNames;
             return getLocaleItem(locale, first + (date.month - 1)).value_or(u"");
         }
         const CalendarNames& names = getNames(locale, hasOwnMonths ? calendar : Calendar::gregorian);
@@ -252,7 +252,7 @@ std::optional<std::u16string> formatDate(LocaleId locale, Date date, std::u16str
         return day.monthName < list.size() ? list[day.monthName] : std::u16string();
     };
     auto dayName = [&](bool isLong) {
-        int index = static_cast<int>(std::chrono::weekday(*toDays(date)).iso_encoding()) - 1;
+        const int index = static_cast<int>(std::chrono::weekday(*toDays(date)).iso_encoding()) - 1;
         return getLocaleItem(locale, (isLong ? LocaleItem::dayNames : LocaleItem::shortDayNames) + index).value_or(u"");
     };
 
@@ -285,7 +285,7 @@ std::optional<std::u16string> formatTime(LocaleId locale, TimeOfDay time, std::u
     if (!half)
         return std::nullopt;
     return fillPicture(picture, [&](char16_t letter, std::size_t count, std::u16string& out) {
-        std::size_t width = std::min<std::size_t>(count, 2);
+        const std::size_t width = std::min<std::size_t>(count, 2);
         switch (letter) {
         case u'h':
             out += digits((time.hour + 11) % 12 + 1, width);

@@ -47,7 +47,7 @@ static icu::Locale withCountry(icu::Locale locale)
 static bool hasTexts(std::string_view language)
 {
     for (std::int32_t i = 0, count = uloc_countAvailable(); i < count; ++i) {
-        std::string_view name = uloc_getAvailable(i);
+        const std::string_view name = uloc_getAvailable(i);
         if (name.starts_with(language) && (name.size() == language.size() || name[language.size()] == '_'))
             return true;
     }
@@ -91,8 +91,8 @@ static std::u16string toPicture(const icu::UnicodeString& pattern)
     std::u16string picture;
     bool quoted = false;
     for (std::int32_t i = 0; i < pattern.length();) {
-        char16_t unit = pattern[i];
-        std::int32_t start = i++;
+        const char16_t unit = pattern[i];
+        const std::int32_t start = i++;
         if (unit == u'\'')
             quoted = !quoted;
         if (quoted || unit == u'\'') {
@@ -112,7 +112,7 @@ static std::u16string toPicture(const icu::UnicodeString& pattern)
         }
         while (i < pattern.length() && pattern[i] == unit)
             ++i;
-        std::size_t count = static_cast<std::size_t>(i - start);
+        const std::size_t count = static_cast<std::size_t>(i - start);
         switch (unit) {
         case u'E':
         case u'c':
@@ -144,7 +144,7 @@ static std::u16string formOf(const icu::UnicodeString& pattern)
 {
     std::u16string form;
     for (std::int32_t i = 0; i < pattern.length(); ++i) {
-        char16_t unit = pattern[i];
+        const char16_t unit = pattern[i];
         if (unit == u'#' || unit == u'0' || unit == u',' || unit == u'.') {
             if (!form.ends_with(u'1'))
                 form += u'1';
@@ -180,7 +180,7 @@ using LocaleItems = std::array<std::optional<std::u16string>, itemCount>;
 // The place of an item in the array; itemCount for unknown ones.
 static std::size_t indexOf(LocaleItem item)
 {
-    std::uint32_t number = static_cast<std::uint32_t>(item) & ~0x40000000u; // a caller's wish for narrow text
+    const std::uint32_t number = static_cast<std::uint32_t>(item) & ~0x40000000u; // a caller's wish for narrow text
     if (number >= firstItem && number <= lastItem)
         return number - firstItem;
     if (number >= firstLateItem && number <= lastLateItem)
@@ -266,8 +266,8 @@ static void addNumberItems(const icu::Locale& locale, LocaleItems& items)
 {
     using Symbols = icu::DecimalFormatSymbols;
     UErrorCode status = U_ZERO_ERROR;
-    std::unique_ptr<icu::NumberFormat> number(icu::NumberFormat::createInstance(locale, UNUM_DECIMAL, status));
-    std::unique_ptr<icu::NumberFormat> currency(icu::NumberFormat::createInstance(locale, UNUM_CURRENCY, status));
+    const std::unique_ptr<icu::NumberFormat> number(icu::NumberFormat::createInstance(locale, UNUM_DECIMAL, status));
+    const std::unique_ptr<icu::NumberFormat> currency(icu::NumberFormat::createInstance(locale, UNUM_CURRENCY, status));
     auto* numbers = dynamic_cast<icu::DecimalFormat*>(number.get());
     auto* amounts = dynamic_cast<icu::DecimalFormat*>(currency.get());
     if (!numbers || !amounts)
@@ -276,7 +276,7 @@ static void addNumberItems(const icu::Locale& locale, LocaleItems& items)
     auto set = [&](LocaleItem item, std::u16string text) { items[indexOf(item)] = std::move(text); };
     const Symbols& symbols = *amounts->getDecimalFormatSymbols();
     auto symbol = [&](Symbols::ENumberFormatSymbol which) { return withOrdinaryBlanks(symbols.getSymbol(which)); };
-    std::u16string decimal = symbol(Symbols::kDecimalSeparatorSymbol);
+    const std::u16string decimal = symbol(Symbols::kDecimalSeparatorSymbol);
     set(LocaleItem::decimalSeparator, decimal);
     set(LocaleItem::listSeparator, decimal == u"," ? u";" : u",");
     set(LocaleItem::thousandsSeparator, symbol(Symbols::kGroupingSeparatorSymbol));
@@ -297,18 +297,18 @@ static void addNumberItems(const icu::Locale& locale, LocaleItems& items)
     icu::UnicodeString pattern;
     amounts->toPattern(pattern);
     std::u16string form = formOf(pattern); // "$1", or "$1;$-1" when the negative one has a form of its own
-    std::u16string positive = form.substr(0, form.find(u';'));
-    std::u16string negative = positive == form ? u'-' + form : form.substr(positive.size() + 1);
+    const std::u16string positive = form.substr(0, form.find(u';'));
+    const std::u16string negative = positive == form ? u'-' + form : form.substr(positive.size() + 1);
     set(LocaleItem::currencyPlacement, numberOf(amountForms, positive, u"0"));
     set(LocaleItem::negativeCurrency, numberOf(negativeAmountForms, negative, u"1"));
     numbers->toPattern(pattern);
     form = formOf(pattern);
-    std::size_t semicolon = form.find(u';');
+    const std::size_t semicolon = form.find(u';');
     set(LocaleItem::negativeNumber,
         numberOf(
             negativeForms, semicolon == form.npos ? u"-1" : std::u16string_view(form).substr(semicolon + 1), u"1"));
 
-    bool us = ulocdata_getMeasurementSystem(locale.getName(), &status) == UMS_US;
+    const bool us = ulocdata_getMeasurementSystem(locale.getName(), &status) == UMS_US;
     set(LocaleItem::measure, us ? u"1" : u"0");
 }
 
@@ -320,7 +320,7 @@ static void addDateItems(const icu::Locale& locale, LocaleItems& items)
     auto set = [&](LocaleItem item, std::u16string text) { items[indexOf(item)] = std::move(text); };
 
     auto setPicture = [&](LocaleItem item, Format* format) {
-        std::unique_ptr<Format> owner(format);
+        const std::unique_ptr<Format> owner(format);
         icu::UnicodeString pattern;
         if (auto* simple = dynamic_cast<icu::SimpleDateFormat*>(format))
             simple->toPattern(pattern);
@@ -354,9 +354,9 @@ static void addCalendarItems(const icu::Locale& locale, LocaleItems& items)
     if (!calendar)
         return;
     items[indexOf(LocaleItem::calendar)] = calendarNumber(calendar->getType());
-    int firstDay = (calendar->getFirstDayOfWeek(status) + 5) % 7; // ICU begins with Sunday as 1
+    const int firstDay = (calendar->getFirstDayOfWeek(status) + 5) % 7; // ICU begins with Sunday as 1
     items[indexOf(LocaleItem::firstDayOfWeek)] = fromUtf8(std::to_string(firstDay));
-    int days = calendar->getMinimalDaysInFirstWeek();
+    const int days = calendar->getMinimalDaysInFirstWeek();
     items[indexOf(LocaleItem::firstWeekOfYear)] = days <= 1 ? u"0" : days >= 7 ? u"1" : u"2";
 }
 
@@ -422,7 +422,7 @@ static LocaleItems readOverrides()
     LocaleItems items;
     for (const auto& [name, item, count] : settingNames) {
         for (int i = 0; i < count; ++i) {
-            std::u16string key = count == 1 ? name : name + fromUtf8(std::to_string(i + 1));
+            const std::u16string key = count == 1 ? name : name + fromUtf8(std::to_string(i + 1));
             items[indexOf(item + i)] = readUserThenMachine(u"Locale", key);
         }
     }
@@ -444,14 +444,14 @@ struct User {
 // language, the main country takes its place.
 static LocaleId findSpecificLocale(std::string_view name)
 {
-    icu::Locale asked(std::string(name.substr(0, name.find_first_of(".@"))).c_str());
+    const icu::Locale asked(std::string(name.substr(0, name.find_first_of(".@"))).c_str());
     for (icu::Locale locale : {asked, icu::Locale(asked.getLanguage())}) {
         UErrorCode status = U_ZERO_ERROR;
         locale.addLikelySubtags(status);
-        std::string country = std::string("-") + locale.getCountry();
+        const std::string country = std::string("-") + locale.getCountry();
         for (const std::string& tag :
             {locale.getLanguage() + country, std::string(locale.getLanguage()) + '-' + locale.getScript() + country}) {
-            if (LocaleId number = localeFromName(fromUtf8(tag)); number != 0)
+            if (const LocaleId number = localeFromName(fromUtf8(tag)); number != 0)
                 return number;
         }
     }
@@ -464,7 +464,7 @@ static LocaleId findUserLocale()
     for (const char* variable : {"LC_ALL", "LC_TIME", "LANG"}) {
         const char* value = std::getenv(variable);
         if (value && *value) {
-            LocaleId locale = findSpecificLocale(value);
+            const LocaleId locale = findSpecificLocale(value);
             return locale != 0 ? locale : english;
         }
     }
@@ -476,7 +476,7 @@ static std::shared_ptr<const User> currentUser; // guarded by userLock; empty un
 
 static std::shared_ptr<const User> getUser()
 {
-    std::scoped_lock lock(userLock);
+    const std::scoped_lock lock(userLock);
     if (!currentUser)
         currentUser = std::make_shared<User>(User {findUserLocale(), readOverrides()});
     return currentUser;
@@ -484,7 +484,7 @@ static std::shared_ptr<const User> getUser()
 
 void reloadLocales()
 {
-    std::scoped_lock lock(userLock);
+    const std::scoped_lock lock(userLock);
     currentUser.reset();
 }
 
@@ -500,10 +500,10 @@ LocaleId resolveLocale(LocaleId locale) { return isDefault(locale) ? getUserLoca
 std::optional<std::u16string> getLocaleItem(LocaleId locale, LocaleItem item, Overrides overrides)
 {
     static Cache<LocaleId, LocaleItems> cache;
-    std::size_t index = indexOf(item);
+    const std::size_t index = indexOf(item);
     if (index == itemCount)
         return std::nullopt;
-    std::shared_ptr<const User> user = getUser();
+    const std::shared_ptr<const User> user = getUser();
     if (isDefault(locale))
         locale = user->locale;
     if (overrides == Overrides::use && locale == user->locale && user->overrides[index])

@@ -29,7 +29,7 @@ hb_blob_t* referenceDrawingTable(hb_face_t*, hb_tag_t tag, void* whole)
 
 std::string takeBytes(hb_blob_t* reference)
 {
-    Owned<hb_blob_t, hb_blob_destroy> blob(reference);
+    const Owned<hb_blob_t, hb_blob_destroy> blob(reference);
     unsigned length = 0;
     const char* bytes = hb_blob_get_data(blob.get(), &length);
     return length == 0 ? std::string() : std::string(bytes, length);
@@ -54,9 +54,9 @@ void writeNumber(std::string& bytes, std::size_t at, std::size_t size, std::size
 // Returns where the data of the CFF INDEX structure at that position starts and ends.
 std::pair<std::size_t, std::size_t> findIndexData(std::string_view table, std::size_t at)
 {
-    std::size_t count = readNumber(table, at, 2);
-    std::size_t offsetSize = readNumber(table, at + 2, 1);
-    std::size_t data = at + 3 + (count + 1) * offsetSize;
+    const std::size_t count = readNumber(table, at, 2);
+    const std::size_t offsetSize = readNumber(table, at + 2, 1);
+    const std::size_t data = at + 3 + (count + 1) * offsetSize;
     return {data, data + readNumber(table, data - offsetSize, offsetSize) - 1};
 }
 
@@ -74,17 +74,17 @@ bool makeCidsGlyphIndices(std::string& table, std::size_t glyphCount)
         firstTwoByteInteger = 247,
         cidOperator = escape << 8 | 30,
     };
-    std::size_t names = readNumber(table, 2, 1);
+    const std::size_t names = readNumber(table, 2, 1);
     auto [at, end] = findIndexData(table, findIndexData(table, names).second); // the top dictionary
     bool isCidKeyed = false;
     std::size_t operand = at;
     while (at < std::min(end, table.size())) {
-        std::uint32_t first = readNumber(table, at, 1);
+        const std::uint32_t first = readNumber(table, at, 1);
         if (first == charsetOperator && isCidKeyed) {
             if (readNumber(table, operand, 1) != longInteger)
                 return false;
             constexpr std::size_t rangeFormat = 2;
-            std::size_t charset = table.size();
+            const std::size_t charset = table.size();
             writeNumber(table, operand + 1, 4, charset);
             writeNumber(table, charset, 1, rangeFormat);
             writeNumber(table, charset + 1, 2, 1); // one range from CID 1, as glyph 0 is implied
@@ -118,10 +118,10 @@ void describe(hb_face_t* face, FontSubset& subset)
     };
     constexpr std::size_t boundsOffset = 36;
     constexpr std::size_t ascenderOffset = 4;
-    std::string header = takeBytes(hb_face_reference_table(face, HB_TAG('h', 'e', 'a', 'd')));
+    const std::string header = takeBytes(hb_face_reference_table(face, HB_TAG('h', 'e', 'a', 'd')));
     for (std::size_t i = 0; i < subset.bounds.size(); ++i)
         subset.bounds[i] = read(header, boundsOffset + 2 * i);
-    std::string horizontal = takeBytes(hb_face_reference_table(face, HB_TAG('h', 'h', 'e', 'a')));
+    const std::string horizontal = takeBytes(hb_face_reference_table(face, HB_TAG('h', 'h', 'e', 'a')));
     subset.ascent = read(horizontal, ascenderOffset);
     subset.descent = read(horizontal, ascenderOffset + 2);
 }
@@ -130,31 +130,31 @@ void describe(hb_face_t* face, FontSubset& subset)
 
 bool FontSubset::isCompact(const InstalledFace& face)
 {
-    Owned<hb_blob_t, hb_blob_destroy> table(
+    const Owned<hb_blob_t, hb_blob_destroy> table(
         hb_face_reference_table(hb_font_get_face(face.getShapingFont()), compactTable));
     return hb_blob_get_length(table.get()) > 0;
 }
 
 std::optional<FontSubset> FontSubset::create(const InstalledFace& installed, std::span<const std::uint16_t> glyphs)
 {
-    Owned<hb_subset_input_t, hb_subset_input_destroy> input(hb_subset_input_create_or_fail());
+    const Owned<hb_subset_input_t, hb_subset_input_destroy> input(hb_subset_input_create_or_fail());
     if (!input)
         return std::nullopt;
     hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_NO_HINTING | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
-    for (std::uint16_t glyph : glyphs)
+    for (const std::uint16_t glyph : glyphs)
         hb_set_add(hb_subset_input_glyph_set(input.get()), glyph);
 
     hb_face_t* whole = hb_font_get_face(installed.getShapingFont());
-    Owned<hb_face_t, hb_face_destroy> drawn(hb_face_create_for_tables(referenceDrawingTable, whole, nullptr));
-    Owned<hb_subset_plan_t, hb_subset_plan_destroy> plan(hb_subset_plan_create_or_fail(drawn.get(), input.get()));
-    Owned<hb_face_t, hb_face_destroy> face(plan ? hb_subset_plan_execute_or_fail(plan.get()) : nullptr);
+    const Owned<hb_face_t, hb_face_destroy> drawn(hb_face_create_for_tables(referenceDrawingTable, whole, nullptr));
+    const Owned<hb_subset_plan_t, hb_subset_plan_destroy> plan(hb_subset_plan_create_or_fail(drawn.get(), input.get()));
+    const Owned<hb_face_t, hb_face_destroy> face(plan ? hb_subset_plan_execute_or_fail(plan.get()) : nullptr);
     if (!face)
         return std::nullopt;
 
     FontSubset subset;
     describe(whole, subset);
     const hb_map_t* newIndices = hb_subset_plan_old_to_new_glyph_mapping(plan.get());
-    for (std::uint16_t glyph : glyphs)
+    for (const std::uint16_t glyph : glyphs)
         subset.glyphs.push_back(hb_map_has(newIndices, glyph) ? hb_map_get(newIndices, glyph) : 0);
     if (!isCompact(installed)) {
         subset.bytes = takeBytes(hb_face_reference_blob(face.get()));

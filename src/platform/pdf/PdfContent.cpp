@@ -117,7 +117,7 @@ void PdfContent::setStroke(const Stroke& stroke, Colour colour)
         return;
     m_text << stroke.width << "w " << caps[static_cast<int>(stroke.end)] << "J "
            << joins[static_cast<int>(stroke.corner)] << "j[";
-    for (double length : std::span(stroke.dashes).first(stroke.dashCount))
+    for (const double length : std::span(stroke.dashes).first(stroke.dashCount))
         m_text << length;
     m_text << "]0 d\n";
 }
@@ -128,12 +128,12 @@ void PdfContent::addPath(const Path& path, const Transform& toDevice)
         int points;
         std::string_view name;
     } operations[] = {{1, "m "}, {1, "l "}, {3, "c "}, {0, "h "}}; // by Path::Step
-    Transform transform = toDevice.then(m_flip);
+    const Transform transform = toDevice.then(m_flip);
     auto next = path.points.begin();
-    for (Path::Step step : path.steps) {
+    for (const Path::Step step : path.steps) {
         const auto& operation = operations[static_cast<int>(step)];
         for (int i = 0; i < operation.points; ++i) {
-            PathPoint point = transform.apply(*next++);
+            const PathPoint point = transform.apply(*next++);
             m_text << point.x << point.y;
         }
         m_text << operation.name;
@@ -188,7 +188,7 @@ void PdfContent::drawImage(PdfObject image, const Transform& fromUnitSquare)
 void PdfContent::startString(const TextStyle& style, const Transform& toDevice)
 {
     setColour(m_state.fillColour, style.colour, "rg\n");
-    bool isOutlined = style.outlineWidth > 0;
+    const bool isOutlined = style.outlineWidth > 0;
     if (isOutlined)
         setStroke({.width = style.outlineWidth, .corner = PenCorner::round}, style.colour);
     if (!std::exchange(m_isInText, true)) {
@@ -205,7 +205,7 @@ void PdfContent::startString(const TextStyle& style, const Transform& toDevice)
 
     // Relative moves are shorter and compress better. They add up exactly only in whole units.
     PathPoint start {toDevice.dx + m_flip.dx, m_flip.dy - toDevice.dy};
-    bool isPlain = toDevice.xx == 1 && toDevice.xy == 0 && toDevice.yx == 0 && toDevice.yy == -1
+    const bool isPlain = toDevice.xx == 1 && toDevice.xy == 0 && toDevice.yx == 0 && toDevice.yy == -1
         && start.x == std::trunc(start.x) && start.y == std::trunc(start.y);
     if (isPlain && m_lineStart)
         m_text << start.x - m_lineStart->x << start.y - m_lineStart->y << "Td(";

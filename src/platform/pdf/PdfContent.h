@@ -38,7 +38,7 @@ public:
     void addCodes(std::span<const std::uint16_t> codes)
     {
         char* bytes = m_text.extend(codes.size_bytes());
-        for (std::uint16_t code : codes) {
+        for (const std::uint16_t code : codes) {
             *bytes++ = static_cast<char>(code >> 8);
             *bytes++ = static_cast<char>(code);
         }

@@ -14,7 +14,7 @@ PdfText& PdfText::operator<<(double number)
     if (auto whole = static_cast<std::int32_t>(number); whole == number)
         return *this << whole;
 
-    std::int64_t scaled = std::llround(std::abs(number) * scale);
+    const std::int64_t scaled = std::llround(std::abs(number) * scale);
     *this << (number < 0 && scaled != 0 ? "-" : "") << scaled / scale;
     if (std::int64_t fraction = scaled % scale; fraction != 0) {
         m_characters[m_size - 1] = '.';
@@ -28,7 +28,7 @@ PdfText& PdfText::operator<<(double number)
 PdfText& PdfText::addHex(std::u16string_view text)
 {
     *this << "<";
-    for (char16_t unit : text) {
+    for (const char16_t unit : text) {
         for (int shift = 12; shift >= 0; shift -= 4)
             *extend(1) = "0123456789ABCDEF"[unit >> shift & 0xF];
     }
@@ -78,7 +78,7 @@ void PdfFile::write(PdfObject object, std::string_view content)
 
 PdfObject PdfFile::add(std::string_view content)
 {
-    PdfObject object = reserve();
+    const PdfObject object = reserve();
     write(object, content);
     return object;
 }
@@ -102,7 +102,7 @@ PdfObject PdfFile::addStream(std::string_view entries, std::string_view bytes, C
 {
     if (compression != Compression::none)
         return addCompressedStream(entries, compress(bytes, compression));
-    PdfObject object = reserve();
+    const PdfObject object = reserve();
     beginObject(object);
     m_buffer << "<<" << entries << "/Length " << bytes.size() << ">>\nstream\n" << bytes << "\nendstream";
     endObject();
@@ -118,7 +118,7 @@ void PdfFile::finish(PdfObject catalog, PdfObject information)
 {
     constexpr std::size_t positionDigits = 10;
     constexpr std::uint64_t largestPosition = 9'999'999'999;
-    std::uint64_t table = getPosition();
+    const std::uint64_t table = getPosition();
     if (table > largestPosition)
         return setFailed();
 

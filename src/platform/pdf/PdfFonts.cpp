@@ -48,7 +48,7 @@ PdfText makeMap(const PdfFace& face, std::string_view heading, std::string_view 
 
 PdfObject writeTextMap(PdfFile& file, const PdfFace& face)
 {
-    PdfText map = makeMap(face,
+    const PdfText map = makeMap(face,
         "/CIDSystemInfo<</Registry(Adobe)/Ordering(UCS)/Supplement 0>>def\n/CMapName/Adobe-Identity-UCS def\n"
         "/CMapType 2 def",
         "bfchar", [](PdfText& out, std::size_t, std::u16string_view text) {
@@ -76,7 +76,7 @@ PdfObject writeEncoding(PdfFile& file, const PdfFace& face, const FontSubset& su
     PdfText heading, entries;
     heading << identityOrdering << "def\n/CMapName/" << name << "-H def\n/CMapType 1 def";
     entries << "/Type/CMap/CMapName/" << name << "-H" << identityOrdering;
-    PdfText map = makeMap(face, heading.view(), "cidchar",
+    const PdfText map = makeMap(face, heading.view(), "cidchar",
         [&](PdfText& out, std::size_t index, std::u16string_view) { out << subset.glyphs[index]; });
     return file.addStream(entries.view(), map.view(), PdfFile::Compression::fast);
 }
@@ -92,10 +92,11 @@ std::string nameOf(const FontSubset& subset)
 
 PdfObject writeDescriptor(PdfFile& file, const PdfFace& face, const FontSubset& subset, const std::string& name)
 {
-    std::string entries = face.isCompact ? "/Subtype/CIDFontType0C" : "/Length1 " + std::to_string(subset.bytes.size());
+    const std::string entries =
+        face.isCompact ? "/Subtype/CIDFontType0C" : "/Length1 " + std::to_string(subset.bytes.size());
     PdfText descriptor;
     descriptor << "<</Type/FontDescriptor/FontName/" << name << "/Flags 4/ItalicAngle 0/StemV 80/FontBBox[";
-    for (std::int32_t edge : subset.bounds)
+    for (const std::int32_t edge : subset.bounds)
         descriptor << edge;
     descriptor << "]/Ascent " << subset.ascent << "/Descent " << subset.descent << "/CapHeight " << subset.ascent
                << (face.isCompact ? "/FontFile3 " : "/FontFile2 ")
@@ -131,12 +132,12 @@ const PdfCode& PdfFonts::findOther(std::uint16_t glyph, std::u16string_view text
 PdfCode PdfFonts::addCode(std::uint16_t number, std::u16string_view text, std::int32_t width)
 {
     const Font& source = *m_selected->font;
-    Typeface::Glyph glyph = source.getTypeface().getGlyph(number);
+    const Typeface::Glyph glyph = source.getTypeface().getGlyph(number);
     if (!glyph.face)
         return {};
     std::u16string symbol;
     if (text.size() == 1) {
-        if (Typeface::Character plain = source.getTypeface().getCharacter(text[0]); plain.glyph == number) {
+        if (const Typeface::Character plain = source.getTypeface().getCharacter(text[0]); plain.glyph == number) {
             // The first occurrence may be stretched by justification; most others won't be.
             width = source.toDeviceWidth(plain.advance);
             if (const SymbolFont* symbolFont = source.getTypeface().getSymbolFont())
@@ -180,7 +181,7 @@ void PdfFonts::writeFace(const PdfFace& face)
     if (!subset)
         return m_file.setFailed();
 
-    std::string name = nameOf(*subset);
+    const std::string name = nameOf(*subset);
     PdfText shared; // by the fonts of all sizes
     shared << "<</Type/Font/Subtype/Type0/BaseFont/" << name << "/ToUnicode " << writeTextMap(m_file, face);
     if (face.isCompact)

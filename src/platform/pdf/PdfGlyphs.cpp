@@ -18,7 +18,7 @@ bool isRightToLeft(std::u16string_view cluster)
 {
     UChar32 first = 0;
     U16_GET(cluster.data(), 0, 0, static_cast<std::int32_t>(cluster.size()), first);
-    UCharDirection direction = u_charDirection(first);
+    const UCharDirection direction = u_charDirection(first);
     return direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC;
 }
 
@@ -58,9 +58,9 @@ private:
     // Shows glyph i of the run, which must be the next one, and advances.
     void showNext(std::size_t i, std::u16string_view text, std::int32_t width)
     {
-        std::uint16_t glyph =
+        const std::uint16_t glyph =
             m_run.glyphsAreCharacters ? m_font.getTypeface().getCharacter(m_run.glyphs, i).glyph : m_run.glyphs[i];
-        GlyphOffset offset = m_run.offsets.empty() ? GlyphOffset() : m_run.offsets[i];
+        const GlyphOffset offset = m_run.offsets.empty() ? GlyphOffset() : m_run.offsets[i];
         show(glyph, text, width, m_x + offset.x, -offset.y);
         m_x += m_run.advances[i];
     }
@@ -128,7 +128,7 @@ std::size_t GlyphWriter::continueString(std::size_t first)
 
 void GlyphWriter::writeWithoutText()
 {
-    std::span<const std::uint16_t> glyphs = m_run.glyphs;
+    const std::span<const std::uint16_t> glyphs = m_run.glyphs;
     for (std::size_t i = 0; i < glyphs.size(); ++i) {
         UChar32 character = glyphs[i];
         if (!m_run.glyphsAreCharacters)
@@ -149,17 +149,17 @@ void GlyphWriter::writeClusters()
     thread_local std::vector<bool> isStart;
     isStart.assign(m_run.text.size() + 1, false);
     isStart.back() = true;
-    for (std::uint32_t start : m_run.clusters)
+    for (const std::uint32_t start : m_run.clusters)
         isStart[start] = true;
 
     for (std::size_t first = 0, end = 0; first < m_run.glyphs.size(); first = end) {
-        std::size_t start = m_run.clusters[first];
+        const std::size_t start = m_run.clusters[first];
         while (end < m_run.glyphs.size() && m_run.clusters[end] == start)
             ++end;
         std::size_t length = 1;
         while (!isStart[start + length])
             ++length;
-        std::u16string_view text = m_run.text.substr(start, length);
+        const std::u16string_view text = m_run.text.substr(start, length);
         if (end - first == 1 && length == 1)
             showNext(first, text, m_run.advances[first]);
         else if (isRightToLeft(text))
@@ -174,7 +174,7 @@ void GlyphWriter::writeLeftToRight(std::size_t first, std::size_t end, std::u16s
 {
     if (end - first == 1)
         return showNext(first, text, m_run.advances[first]);
-    std::int32_t width = std::accumulate(&m_run.advances[first], &m_run.advances[end - 1] + 1, 0);
+    const std::int32_t width = std::accumulate(&m_run.advances[first], &m_run.advances[end - 1] + 1, 0);
     showNext(first, text, width);
     for (std::size_t i = first + 1; i < end; ++i)
         showNext(i, {}, m_run.advances[i]);
@@ -186,13 +186,13 @@ void GlyphWriter::writeRightToLeft(std::size_t first, std::size_t end, std::u16s
 {
     auto count = static_cast<std::size_t>(std::ranges::count_if(text, [](char16_t c) { return !U16_IS_TRAIL(c); }));
     auto takeLast = [&] {
-        std::size_t length = text.size() > 1 && U16_IS_TRAIL(text.back()) ? 2 : 1;
-        std::u16string_view last = text.substr(text.size() - length);
+        const std::size_t length = text.size() > 1 && U16_IS_TRAIL(text.back()) ? 2 : 1;
+        const std::u16string_view last = text.substr(text.size() - length);
         text.remove_suffix(length);
         return last;
     };
     auto shares = static_cast<std::int32_t>(std::max(count, end - first) - (end - first) + 1);
-    std::int32_t share = m_run.advances[end - 1] / shares;
+    const std::int32_t share = m_run.advances[end - 1] / shares;
     for (std::size_t i = first; i < end; ++i)
         showNext(i, end - i > count ? std::u16string_view() : takeLast(), i + 1 < end ? m_run.advances[i] : share);
     for (std::int32_t left = shares - 1; left > 0; --left)
@@ -204,12 +204,12 @@ void GlyphWriter::startString(const PdfCode& code, std::uint16_t glyph, std::int
     endString();
     const InstalledFace& face = *code.font->face->installed;
     const FontStyle& style = m_font.getTypeface().getStyle();
-    double size = m_font.getEmHeight();
-    double stretch = code.font->emWidth / size;
+    const double size = m_font.getEmHeight();
+    const double stretch = code.font->emWidth / size;
 
     Transform toFrame {stretch, 0, 0, -1, static_cast<double>(x), static_cast<double>(y)};
     if (code.isTurned) {
-        PathPoint place = m_font.getTurnedPlace(glyph);
+        const PathPoint place = m_font.getTurnedPlace(glyph);
         toFrame = {0, -1, -stretch, 0, toFrame.dx + place.x, toFrame.dy + place.y};
     }
     if (face.needsSlanting(style))
@@ -217,7 +217,7 @@ void GlyphWriter::startString(const PdfCode& code, std::uint16_t glyph, std::int
     double outline = 0;
     if (face.needsEmboldening(style)) {
         // The glyph grows to the right and upwards, and so stays on the baseline.
-        double growth = size * syntheticBoldness;
+        const double growth = size * syntheticBoldness;
         toFrame = Transform {.dx = growth / 2, .dy = growth / 2}.then(toFrame);
         outline = growth * std::hypot(m_frame.xx, m_frame.xy);
     }
@@ -230,7 +230,7 @@ void GlyphWriter::startString(const PdfCode& code, std::uint16_t glyph, std::int
 void GlyphWriter::fillOutline(std::uint16_t glyph, std::int64_t x, std::int32_t y)
 {
     endString();
-    Transform toFrame {.dx = static_cast<double>(x), .dy = static_cast<double>(y)};
+    const Transform toFrame {.dx = static_cast<double>(x), .dy = static_cast<double>(y)};
     m_content.fill(m_font.getOutline(glyph), toFrame.then(m_frame), m_colour);
 }
 

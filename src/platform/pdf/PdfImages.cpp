@@ -25,7 +25,7 @@ std::string_view findJpegColourSpace(std::string_view file)
          at += 2 + (byte(at + 2) << 8 | byte(at + 3))) {
         if (byte(at + 1) < baseline || byte(at + 1) > progressive || byte(at + precisionOffset) != 8)
             continue;
-        std::uint8_t components = byte(at + componentsOffset);
+        const std::uint8_t components = byte(at + componentsOffset);
         return components == 1 ? "/DeviceGray" : components == 3 ? "/DeviceRGB" : "";
     }
     return {};
@@ -37,8 +37,8 @@ std::string extractChannels(const Bitmap& bitmap, const Rect& part, std::initial
     std::string bytes(static_cast<std::size_t>(part.width()) * part.height() * shifts.size(), '\0');
     char* next = bytes.data();
     for (std::int32_t y = part.top; y < part.bottom; ++y) {
-        for (std::uint32_t pixel : bitmap.row(y).subspan(part.left, part.width())) {
-            for (int shift : shifts)
+        for (const std::uint32_t pixel : bitmap.row(y).subspan(part.left, part.width())) {
+            for (const int shift : shifts)
                 *next++ = static_cast<char>(pixel >> shift);
         }
     }
@@ -53,7 +53,7 @@ std::optional<std::array<std::uint32_t, 2>> findTwoColours(const Bitmap& bitmap,
     const std::uint32_t first = bitmap.row(part.top)[part.left] & colourBits;
     std::uint32_t second = first;
     for (std::int32_t y = part.top; y < part.bottom; ++y) {
-        for (std::uint32_t pixel : bitmap.row(y).subspan(part.left, part.width())) {
+        for (const std::uint32_t pixel : bitmap.row(y).subspan(part.left, part.width())) {
             const std::uint32_t colour = pixel & colourBits;
             if (colour == first || colour == second)
                 continue;
@@ -125,7 +125,7 @@ static std::optional<PngParts> readPlainPng(std::string_view file)
     PdfText entries;
     if (kind == indexed && !palette.empty() && palette.size() % 3 == 0) {
         entries << "/ColorSpace[/Indexed/DeviceRGB " << palette.size() / 3 - 1 << "<";
-        for (char c : palette) {
+        for (const char c : palette) {
             constexpr std::string_view digits = "0123456789ABCDEF";
             const auto byte = static_cast<std::uint8_t>(c);
             entries << digits.substr(byte >> 4, 1) << digits.substr(byte & 15, 1);
@@ -179,7 +179,7 @@ PdfObject PdfImages::find(const Bitmap& bitmap, const Rect& part, Smooth smooth)
         return known->second;
 
     // The same picture may arrive in many bitmaps, for instance from a column. Two checksums tell them apart.
-    std::string_view pixels = asCharacters(std::span(bitmap.pixels));
+    const std::string_view pixels = asCharacters(std::span(bitmap.pixels));
     PdfObject& object =
         m_byContent[keyOf(std::hash<std::string_view>()(pixels), libdeflate_crc32(0, pixels.data(), pixels.size()))];
     if (object == PdfObject::none)
@@ -226,8 +226,8 @@ PdfObject PdfImages::write(const Bitmap& bitmap, const Rect& part, Smooth smooth
     };
 
     if (bitmap.jpeg && !bitmap.hasOpacity && part == Rect {0, 0, bitmap.width, bitmap.height}) {
-        std::string_view file = asCharacters(std::span(*bitmap.jpeg));
-        if (std::string_view space = findJpegColourSpace(file); !space.empty())
+        const std::string_view file = asCharacters(std::span(*bitmap.jpeg));
+        if (const std::string_view space = findJpegColourSpace(file); !space.empty())
             return m_file.addStream((describe(space) << "/Filter/DCTDecode").view(), file, PdfFile::Compression::none);
     }
     const auto twoColours = findTwoColours(bitmap, part);

@@ -17,7 +17,7 @@ constexpr std::size_t pagesPerBranch = 128;
 Bounds boundsOf(std::span<const PathPoint> points, const Transform& transform)
 {
     Bounds bounds {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
-    for (PathPoint point : points) {
+    for (const PathPoint point : points) {
         auto [x, y] = transform.apply(point);
         bounds = {
             std::min(bounds.left, x), std::min(bounds.top, y), std::max(bounds.right, x), std::max(bounds.bottom, y)};
@@ -95,16 +95,16 @@ void PdfSurface::drawPath(const Path& path, const Pen* pen, const Brush* brush)
 {
     if (path.points.empty())
         return;
-    Transform transform = getDeviceTransform().then({.dx = 0.5, .dy = 0.5}); // from middles of pixels to corners
-    Bounds bounds = boundsOf(path.points, transform);
+    const Transform transform = getDeviceTransform().then({.dx = 0.5, .dy = 0.5}); // from middles of pixels to corners
+    const Bounds bounds = boundsOf(path.points, transform);
     if (brush && brush->style != BrushStyle::hollow && prepare(bounds))
         fill(path, transform, *brush, bounds);
     if (!pen || pen->style == PenStyle::none)
         return;
 
     constexpr double longestMitre = 5; // in line widths, at the default mitre limit
-    Stroke stroke = describeStroke(*pen, transform, getInfo());
-    double reach = stroke.width * (stroke.corner == PenCorner::sharp ? longestMitre : 1);
+    const Stroke stroke = describeStroke(*pen, transform, getInfo());
+    const double reach = stroke.width * (stroke.corner == PenCorner::sharp ? longestMitre : 1);
     if (!prepare({bounds.left - reach, bounds.top - reach, bounds.right + reach, bounds.bottom + reach}))
         return;
     if (stroke.dashCount > 0 && m_state.opaque)
@@ -140,7 +140,7 @@ void PdfSurface::fillBox(const Bounds& box, const Transform& transform, Colour c
 
 PdfObject PdfSurface::findPattern(const Bitmap& bitmap)
 {
-    PdfObject image = m_images.find(bitmap, {0, 0, bitmap.width, bitmap.height}, Smooth::no);
+    const PdfObject image = m_images.find(bitmap, {0, 0, bitmap.width, bitmap.height}, Smooth::no);
     PdfObject& pattern = m_patterns[image];
     if (pattern != PdfObject::none)
         return pattern;
@@ -177,9 +177,9 @@ void PdfSurface::drawImage(const Bitmap& bitmap, const Rect& source, const Rect&
     if (!place)
         return;
     // An image fills the unit square, with its first row at y = 1.
-    double width = place->part.width();
-    double height = place->part.height();
-    Transform fromUnitSquare = Transform {width, 0, 0, -height, 0, height}.then(place->toDevice);
+    const double width = place->part.width();
+    const double height = place->part.height();
+    const Transform fromUnitSquare = Transform {width, 0, 0, -height, 0, height}.then(place->toDevice);
     if (prepare(boundsOf(Bounds {0, 0, 1, 1}, fromUnitSquare)))
         m_content.drawImage(*m_pageImages.insert(findImage(place->part)).first, fromUnitSquare);
 }
@@ -190,14 +190,14 @@ void PdfSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* cli
         return;
     Rect limit;
     if (clip) {
-        Transform transform = getDeviceTransform();
+        const Transform transform = getDeviceTransform();
         if (transform.xy != 0 || transform.yx != 0) {
             save();
             intersectClip(*clip);
             drawGlyphs(position, run, nullptr);
             return restore();
         }
-        Bounds bounds =
+        const Bounds bounds =
             boundsOf(Bounds {0.0 + clip->left, 0.0 + clip->top, 0.0 + clip->right, 0.0 + clip->bottom}, transform);
         auto toUnit = [](double value) { return static_cast<std::int32_t>(std::clamp(value, -1e9, 1e9)); };
         // Rounding may put right-aligned text one unit beyond its field, which is not worth a clip.
@@ -206,8 +206,8 @@ void PdfSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* cli
 
     auto width = static_cast<double>(std::accumulate(run.advances.begin(), run.advances.end(), std::int64_t {0}));
     const FontMetrics& metrics = m_state.font->getMetrics();
-    Bounds cell {0, 0.0 - metrics.ascent, width, 0.0 + metrics.descent};
-    Transform frame = getTextFrame(*this, position, width);
+    const Bounds cell {0, 0.0 - metrics.ascent, width, 0.0 + metrics.descent};
+    const Transform frame = getTextFrame(*this, position, width);
     if (!prepare(boundsOf(cell, frame), clip ? &limit : nullptr))
         return;
 
@@ -235,7 +235,7 @@ void PdfSurface::addResources(PdfText& page) const
         if (objects.empty())
             return;
         page << kind << "<<";
-        for (PdfObject object : objects)
+        for (const PdfObject object : objects)
             page.addName(object) << object;
         page << ">>";
     };
@@ -257,7 +257,7 @@ bool PdfSurface::endPage()
         endBranch();
         m_branches.push_back(m_file.reserve());
     }
-    double scale = m_content.getPageTransform().xx;
+    const double scale = m_content.getPageTransform().xx;
     PdfText sheet;
     sheet << "0 0 " << getInfo().physicalSize.width * scale << getInfo().physicalSize.height * scale;
 
@@ -290,7 +290,7 @@ PdfObject PdfSurface::writeInformation(const PdfInformation& information)
         if (!text.empty())
             (entries << name).addHex(u'\uFEFF' + text);
     };
-    std::time_t now = std::time(nullptr);
+    const std::time_t now = std::time(nullptr);
     std::tm parts {};
     char date[32] = {};
     std::strftime(date, sizeof date, "D:%Y%m%d%H%M%SZ", gmtime_r(&now, &parts));
@@ -312,10 +312,10 @@ bool PdfSurface::finish(const PdfInformation& information)
 
     PdfText root;
     root << "<</Type/Pages/Count " << m_pageCount << "/Kids[";
-    for (PdfObject branch : m_branches)
+    for (const PdfObject branch : m_branches)
         root << branch;
     m_file.write(m_root, (root << "]>>").view());
-    PdfObject catalog = m_file.add((PdfText() << "<</Type/Catalog/Pages " << m_root << ">>").view());
+    const PdfObject catalog = m_file.add((PdfText() << "<</Type/Catalog/Pages " << m_root << ">>").view());
     m_file.finish(catalog, writeInformation(information));
     return !m_file.hasFailed();
 }

@@ -65,7 +65,7 @@ void EnhancedPlayer::play(std::span<const std::byte> metafile)
 {
     ByteReader records(metafile);
     while (records.getRemaining() >= recordHeaderSize) {
-        std::size_t start = records.getPosition();
+        const std::size_t start = records.getPosition();
         auto type = records.read<EnhancedRecord>();
         auto size = records.read<std::uint32_t>();
         if (type == EnhancedRecord::end || size < recordHeaderSize || size > metafile.size() - start)
@@ -124,7 +124,7 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
     case EnhancedRecord::rectangle:
         return m_player.drawRectangle(box());
     case EnhancedRecord::roundedRectangle: {
-        MetafileRect outer = box();
+        const MetafileRect outer = box();
         return m_player.drawRectangle(outer, point());
     }
     case EnhancedRecord::ellipse:
@@ -132,21 +132,21 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
     case EnhancedRecord::arc:
     case EnhancedRecord::chord:
     case EnhancedRecord::pie: {
-        MetafileRect outer = box();
-        PathPoint from = point();
-        ArcKind kind = type == EnhancedRecord::arc ? ArcKind::open
-            : type == EnhancedRecord::chord        ? ArcKind::chord
-                                                   : ArcKind::pie;
+        const MetafileRect outer = box();
+        const PathPoint from = point();
+        const ArcKind kind = type == EnhancedRecord::arc ? ArcKind::open
+            : type == EnhancedRecord::chord              ? ArcKind::chord
+                                                         : ArcKind::pie;
         return m_player.drawArc(outer, from, point(), kind);
     }
     case EnhancedRecord::arcTo: {
-        MetafileRect outer = box();
-        PathPoint from = point();
+        const MetafileRect outer = box();
+        const PathPoint from = point();
         return m_player.arcTo(outer, from, point());
     }
     case EnhancedRecord::angleArc: {
-        PathPoint centre = point();
-        double radius = word();
+        const PathPoint centre = point();
+        const double radius = word();
         auto start = m_reader.read<float>();
         return m_player.arcTo(centre, radius, start, m_reader.read<float>());
     }
@@ -154,7 +154,7 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
         state.clockwiseArcs = word() == 2;
         return;
     case EnhancedRecord::setPixel: {
-        PathPoint place = point();
+        const PathPoint place = point();
         return m_player.fill(MetafileRect {place.x, place.y, place.x + 1, place.y + 1}, {.colour = word()});
     }
 
@@ -169,7 +169,7 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
         return;
     case EnhancedRecord::setWindowExtent:
     case EnhancedRecord::setViewportExtent: {
-        PathPoint extent = point();
+        const PathPoint extent = point();
         if (extent.x != 0 && extent.y != 0)
             (type == EnhancedRecord::setWindowExtent ? state.windowExtent : state.viewportExtent) = extent;
         return;
@@ -224,7 +224,7 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
     case EnhancedRecord::createMonochromeBrush:
         return createPatternBrush();
     case EnhancedRecord::createFont: {
-        std::uint32_t handle = word();
+        const std::uint32_t handle = word();
         std::array<std::byte, FontDescription::storedSize> bytes {};
         std::ranges::copy(m_reader.readBytes(bytes.size()), bytes.begin());
         return m_player.setObject(handle, FontDescription::fromBytes(bytes));
@@ -253,7 +253,7 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
     case EnhancedRecord::excludeClip:
         return m_player.clip({rectangle()}, RegionMode::without);
     case EnhancedRecord::selectClipRegion: {
-        std::uint32_t size = word();
+        const std::uint32_t size = word();
         auto mode = m_reader.read<RegionMode>();
         return m_player.clip(region(size), mode);
     }
@@ -263,7 +263,7 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
         return m_player.keepClip();
     case EnhancedRecord::fillRegion: {
         m_reader.skip(boundsSize);
-        std::uint32_t size = word();
+        const std::uint32_t size = word();
         const MetafileObject* object = m_player.getObject(word());
         if (const Brush* brush = object ? std::get_if<Brush>(object) : nullptr)
             m_player.fill(region(size), *brush);
@@ -305,7 +305,7 @@ void EnhancedPlayer::playRecord(EnhancedRecord type)
 
 PathPoint EnhancedPlayer::point()
 {
-    double x = number();
+    const double x = number();
     return {x, number()};
 }
 
@@ -317,8 +317,8 @@ PathPoint EnhancedPlayer::shortPoint()
 
 MetafileRect EnhancedPlayer::rectangle()
 {
-    PathPoint corner = point();
-    PathPoint other = point();
+    const PathPoint corner = point();
+    const PathPoint other = point();
     return {corner.x, corner.y, other.x, other.y};
 }
 
@@ -363,11 +363,11 @@ std::span<const std::byte> EnhancedPlayer::part(std::uint32_t offset, std::uint3
 // Reads the offsets and sizes of header and bits, which need not be adjacent.
 std::optional<PackedBitmap> EnhancedPlayer::packedBitmap()
 {
-    std::uint32_t headerOffset = word();
-    std::uint32_t headerSize = word();
-    std::uint32_t bitsOffset = word();
-    std::span<const std::byte> header = part(headerOffset, headerSize);
-    std::span<const std::byte> bits = part(bitsOffset, word());
+    const std::uint32_t headerOffset = word();
+    const std::uint32_t headerSize = word();
+    const std::uint32_t bitsOffset = word();
+    const std::span<const std::byte> header = part(headerOffset, headerSize);
+    const std::span<const std::byte> bits = part(bitsOffset, word());
     if (header.empty())
         return std::nullopt;
     std::vector<std::byte> bytes(header.begin(), header.end());
@@ -395,7 +395,7 @@ static void addFigure(Path& path, std::span<const PathPoint> points, Shape shape
     if (points.empty())
         return;
     path.moveTo(points[0]);
-    for (PathPoint point : points.subspan(1))
+    for (const PathPoint point : points.subspan(1))
         path.lineTo(point);
     if (shape == Shape::closed)
         path.close();
@@ -412,14 +412,14 @@ void EnhancedPlayer::playPolygon(Points size, Shape shape)
 void EnhancedPlayer::playPolygons(Points size, Shape shape)
 {
     m_reader.skip(16);
-    std::uint32_t figureCount = word();
+    const std::uint32_t figureCount = word();
     m_reader.skip(4);
     if (figureCount > m_reader.getRemaining() / 4)
         return;
     std::vector<std::uint32_t> counts(figureCount);
     std::ranges::generate(counts, [this] { return word(); });
     Path path;
-    for (std::uint32_t count : counts)
+    for (const std::uint32_t count : counts)
         addFigure(path, points(count, size == Points::narrow), shape);
     m_player.draw(path, shape == Shape::closed ? Paint::both : Paint::outline);
 }
@@ -444,10 +444,10 @@ void EnhancedPlayer::playFigures(bool areShort)
     std::vector<PathPoint> all = points(word(), areShort);
     for (std::size_t i = 0; i < all.size();) {
         auto kind = m_reader.read<std::uint8_t>();
-        std::size_t count = (kind & ~closes) == curve ? 3 : 1;
+        const std::size_t count = (kind & ~closes) == curve ? 3 : 1;
         if (count > all.size() - i)
             return;
-        std::span<const PathPoint> step(all.data() + i, count);
+        const std::span<const PathPoint> step(all.data() + i, count);
         if ((kind & ~closes) == move) {
             m_player.moveTo(step[0]);
         } else if ((kind & ~closes) == line) {
@@ -469,9 +469,9 @@ void EnhancedPlayer::scale(PathPoint& extent)
 {
     PathPoint factor;
     factor.x = number();
-    double divisorX = number();
+    const double divisorX = number();
     factor.y = number();
-    double divisorY = number();
+    const double divisorY = number();
     if (factor.x != 0 && factor.y != 0 && divisorX != 0 && divisorY != 0)
         extent = {extent.x * factor.x / divisorX, extent.y * factor.y / divisorY};
 }
@@ -480,7 +480,7 @@ void EnhancedPlayer::modifyTransform()
 {
     constexpr std::uint32_t identity = 1, before = 2, after = 3, replace = 4;
     Transform& world = m_player.state.world;
-    Transform change = transform();
+    const Transform change = transform();
     switch (word()) {
     case identity:
         world = {};
@@ -565,8 +565,8 @@ void EnhancedPlayer::select(std::uint32_t handle)
 
 void EnhancedPlayer::createPen()
 {
-    std::uint32_t handle = word();
-    std::uint32_t style = word();
+    const std::uint32_t handle = word();
+    const std::uint32_t style = word();
     auto width = static_cast<std::int32_t>(point().x);
     m_player.setObject(handle, makePen(style, width, word()));
 }
@@ -574,9 +574,9 @@ void EnhancedPlayer::createPen()
 void EnhancedPlayer::createExtendedPen()
 {
     constexpr std::uint32_t geometric = 0x10000;
-    std::uint32_t handle = word();
+    const std::uint32_t handle = word();
     m_reader.skip(16); // the bitmap of a pattern; its colour does
-    std::uint32_t style = word();
+    const std::uint32_t style = word();
     auto width = m_reader.read<std::int32_t>();
     m_reader.skip(4);
     m_player.setObject(handle, makePen(style, style & geometric ? width : 0, word()));
@@ -584,15 +584,15 @@ void EnhancedPlayer::createExtendedPen()
 
 void EnhancedPlayer::createBrush()
 {
-    std::uint32_t handle = word();
-    std::uint32_t style = word();
-    std::uint32_t colour = word();
+    const std::uint32_t handle = word();
+    const std::uint32_t style = word();
+    const std::uint32_t colour = word();
     m_player.setObject(handle, makeBrush(style, colour, word()));
 }
 
 void EnhancedPlayer::createPatternBrush()
 {
-    std::uint32_t handle = word();
+    const std::uint32_t handle = word();
     m_reader.skip(4);
     if (std::optional<PackedBitmap> packed = packedBitmap())
         m_player.setObject(handle, makePatternBrush(*packed));
@@ -603,11 +603,11 @@ void EnhancedPlayer::createPatternBrush()
 void EnhancedPlayer::playBlt(EnhancedRecord type)
 {
     m_reader.skip(16);
-    PathPoint place = point();
-    PathPoint size = point();
-    MetafileRect target {place.x, place.y, place.x + size.x, place.y + size.y};
-    std::uint32_t operation = word();
-    PathPoint from = point();
+    const PathPoint place = point();
+    const PathPoint size = point();
+    const MetafileRect target {place.x, place.y, place.x + size.x, place.y + size.y};
+    const std::uint32_t operation = word();
+    const PathPoint from = point();
     m_reader.skip(24 + 4 + 4); // the source's mapping, its background and the kind of its colours
     std::optional<PackedBitmap> packed = packedBitmap();
     if (!packed) {
@@ -628,7 +628,7 @@ void EnhancedPlayer::playBlt(EnhancedRecord type)
         makeTransparent(bitmap, operation);
         raster = RasterOperation::copy;
     } else if (type == EnhancedRecord::maskBlt) {
-        PathPoint maskPlace = point();
+        const PathPoint maskPlace = point();
         m_reader.skip(4);
         if (std::optional<PackedBitmap> mask = packedBitmap())
             applyMask(bitmap, mask->toBitmap(), maskPlace.x - from.x, maskPlace.y - from.y);
@@ -640,9 +640,9 @@ void EnhancedPlayer::playBlt(EnhancedRecord type)
 void EnhancedPlayer::playBitmap(EnhancedRecord type)
 {
     m_reader.skip(16);
-    PathPoint place = point();
+    const PathPoint place = point();
     PathPoint from = point();
-    PathPoint part = point();
+    const PathPoint part = point();
     std::optional<PackedBitmap> packed = packedBitmap();
     m_reader.skip(4);
     PathPoint size = part;
@@ -651,7 +651,7 @@ void EnhancedPlayer::playBitmap(EnhancedRecord type)
         operation = m_reader.read<RasterOperation>();
         size = point();
     }
-    MetafileRect target {place.x, place.y, place.x + size.x, place.y + size.y};
+    const MetafileRect target {place.x, place.y, place.x + size.x, place.y + size.y};
     if (!packed)
         return m_player.blend(target, operation);
     if (!packed->topRowFirst)
@@ -668,9 +668,9 @@ void EnhancedPlayer::playGradient()
     };
     constexpr std::uint32_t acrossWidth = 0, triangles = 2;
     m_reader.skip(16);
-    std::uint32_t vertexCount = word();
+    const std::uint32_t vertexCount = word();
     std::uint32_t shapeCount = word();
-    std::uint32_t mode = word();
+    const std::uint32_t mode = word();
     if (vertexCount > m_reader.getRemaining() / 16)
         return;
     std::vector<Vertex> vertices(vertexCount);
@@ -681,11 +681,11 @@ void EnhancedPlayer::playGradient()
         m_reader.skip(2);
     }
 
-    std::size_t corners = mode == triangles ? 3 : 2;
+    const std::size_t corners = mode == triangles ? 3 : 2;
     for (; shapeCount > 0 && m_reader.getRemaining() >= 4 * corners; --shapeCount) {
         std::array<Vertex, 3> shape;
         for (std::size_t i = 0; i < corners; ++i) {
-            std::uint32_t index = word();
+            const std::uint32_t index = word();
             if (index >= vertices.size())
                 return;
             shape[i] = vertices[index];
@@ -722,7 +722,7 @@ void EnhancedPlayer::playTexts(EnhancedRecord type)
 {
     constexpr std::size_t descriptionSize = 40;
     m_reader.skip(16 + 12);
-    bool areMany = type == EnhancedRecord::polyText || type == EnhancedRecord::polyTextNarrow;
+    const bool areMany = type == EnhancedRecord::polyText || type == EnhancedRecord::polyTextNarrow;
     std::uint32_t count = areMany ? word() : 1;
     for (; count > 0 && m_reader.getRemaining() >= descriptionSize; --count)
         playText(type == EnhancedRecord::textNarrow || type == EnhancedRecord::polyTextNarrow);
@@ -732,16 +732,16 @@ void EnhancedPlayer::playText(bool isNarrow)
 {
     MetafileText text;
     text.position = point();
-    std::uint32_t count = word();
-    std::uint32_t offset = word();
+    const std::uint32_t count = word();
+    const std::uint32_t offset = word();
     text.options = word();
     text.rectangle = rectangle();
-    std::uint32_t advancesOffset = word();
+    const std::uint32_t advancesOffset = word();
     if (count > m_record.size())
         return;
-    std::span<const std::byte> characters = part(offset, isNarrow ? count : 2 * count);
+    const std::span<const std::byte> characters = part(offset, isNarrow ? count : 2 * count);
 
-    bool hasRises = text.options & textOption::verticalSteps;
+    const bool hasRises = text.options & textOption::verticalSteps;
     ByteReader steps(advancesOffset ? part(advancesOffset, count * (hasRises ? 8 : 4)) : std::span<const std::byte>());
     std::vector<double> advances;
     std::vector<double> rises;
@@ -759,12 +759,12 @@ void EnhancedPlayer::playSmallText()
 {
     MetafileText text;
     text.position = point();
-    std::uint32_t count = word();
+    const std::uint32_t count = word();
     text.options = word();
     m_reader.skip(12);
     if (!(text.options & textOption::noRectangle))
         text.rectangle = rectangle();
-    bool isNarrow = text.options & textOption::narrow;
+    const bool isNarrow = text.options & textOption::narrow;
     if (count <= m_reader.getRemaining())
         drawText(text, m_reader.readBytes(isNarrow ? count : 2 * count), isNarrow);
 }
@@ -773,7 +773,7 @@ void EnhancedPlayer::drawText(MetafileText text, std::span<const std::byte> char
 {
     std::u16string units;
     if (areNarrow) {
-        std::string_view bytes(reinterpret_cast<const char*>(characters.data()), characters.size());
+        const std::string_view bytes(reinterpret_cast<const char*>(characters.data()), characters.size());
         units = decodeNarrow(bytes, m_player.state.font.characterSet);
     } else {
         units = ByteReader(characters).readUnits(characters.size() / sizeof(char16_t));

@@ -60,9 +60,9 @@ static bool readFrame(GifFileType* file, int transparent, Bitmap& result)
             return false;
         if (frame.Top + y >= result.height)
             return true;
-        std::span<std::uint32_t> row = result.row(frame.Top + y);
+        const std::span<std::uint32_t> row = result.row(frame.Top + y);
         for (int x = 0; x < frame.Width && frame.Left + x < result.width; ++x) {
-            int index = line[static_cast<std::size_t>(x)];
+            const int index = line[static_cast<std::size_t>(x)];
             if (index == transparent || index >= colours->ColorCount)
                 continue;
             const GifColorType& colour = colours->Colors[index];
@@ -78,7 +78,7 @@ static bool readFrame(GifFileType* file, int transparent, Bitmap& result)
     };
     static constexpr Pass plain[] = {{0, 1}};
     static constexpr Pass interlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
-    for (Pass pass : frame.Interlace ? std::span<const Pass>(interlaced) : std::span<const Pass>(plain)) {
+    for (const Pass pass : frame.Interlace ? std::span<const Pass>(interlaced) : std::span<const Pass>(plain)) {
         for (int y = pass.first; y < frame.Height; y += pass.step) {
             if (!readRow(y))
                 return false;

@@ -116,7 +116,7 @@ static void turn(Bitmap& bitmap, Orientation orientation)
         || orientation == mirroredTurned;
     const std::vector<std::uint32_t> stored = bitmap.pixels;
     for (std::int32_t y = 0; y < bitmap.height; ++y) {
-        std::span<std::uint32_t> row = bitmap.row(y);
+        const std::span<std::uint32_t> row = bitmap.row(y);
         for (std::int32_t x = 0; x < bitmap.width; ++x) {
             const std::int32_t column = orientation >= transposed ? y : x;
             const std::int32_t line = orientation >= transposed ? x : y;
@@ -142,14 +142,14 @@ static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode 
     result.width = static_cast<std::int32_t>(reader.image_width);
     result.height = static_cast<std::int32_t>(reader.image_height);
     if (reader.density_unit != 0 && reader.X_density > 0 && reader.Y_density > 0) {
-        double unit = reader.density_unit == 2 ? centimetresPerInch : 1;
+        const double unit = reader.density_unit == 2 ? centimetresPerInch : 1;
         result.horizontalDpi = reader.X_density * unit;
         result.verticalDpi = reader.Y_density * unit;
     }
     if (mode == Decode::sizeOnly)
         return true;
 
-    bool hasInks = reader.num_components == 4;
+    const bool hasInks = reader.num_components == 4;
     reader.out_color_space = hasInks ? JCS_CMYK : JCS_EXT_BGRA;
     jpeg_start_decompress(&reader);
     result.pixels.resize(static_cast<std::size_t>(result.width) * static_cast<std::size_t>(result.height));

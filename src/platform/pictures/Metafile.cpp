@@ -10,7 +10,7 @@ static constexpr std::size_t smallestHeader = 88;
 
 static void write(ByteWriter& writer, const Rect& rect)
 {
-    for (std::int32_t edge : {rect.left, rect.top, rect.right, rect.bottom})
+    for (const std::int32_t edge : {rect.left, rect.top, rect.right, rect.bottom})
         writer.write(edge);
 }
 
@@ -54,7 +54,7 @@ void MetafileHeader::writeTo(std::span<std::byte> metafile) const
     write(rectangles, frame);
     std::ranges::copy(rectangles.getBytes(), metafile.begin() + 8);
     ByteWriter sizes;
-    for (Size size : {deviceSize, deviceMillimetres}) {
+    for (const Size size : {deviceSize, deviceMillimetres}) {
         sizes.write(size.width);
         sizes.write(size.height);
     }
@@ -87,7 +87,7 @@ static MetafileRect findDrawnPart(std::span<const std::byte> metafile)
     constexpr std::int32_t side = 0x8000;
     std::unique_ptr<MetafileSurface> surface = MetafileSurface::create(nullptr);
     playPlain(*surface, metafile, {0, 0, side, side}, {0, 0, side, side});
-    Rect bounds = MetafileHeader::fromBytes(surface->close().getBytes())->bounds;
+    const Rect bounds = MetafileHeader::fromBytes(surface->close().getBytes())->bounds;
     return {bounds.left + 0.0, bounds.top + 0.0, bounds.right + 1.0, bounds.bottom + 1.0};
 }
 
@@ -104,7 +104,7 @@ std::optional<Metafile> Metafile::fromBytes(std::span<const std::byte> bytes)
         result.m_window = info->window;
         if (info->window.left == info->window.right || info->window.top == info->window.bottom)
             result.m_window = findDrawnPart(bytes);
-        double scale = 2540 / info->unitsPerInch;
+        const double scale = 2540 / info->unitsPerInch;
         result.m_size = {toMetric((result.m_window.right - result.m_window.left) * scale),
             toMetric((result.m_window.bottom - result.m_window.top) * scale)};
     } else {

@@ -34,7 +34,7 @@ enum class Join : bool { no, yes };
 // Joined, the other path's first point ends a line.
 static void append(Path& path, const Path& other, Join join)
 {
-    std::size_t first = path.steps.size();
+    const std::size_t first = path.steps.size();
     path.steps.insert(path.steps.end(), other.steps.begin(), other.steps.end());
     path.points.insert(path.points.end(), other.points.begin(), other.points.end());
     if (join == Join::yes && first < path.steps.size() && path.steps[first] == Path::Step::move)
@@ -50,10 +50,10 @@ static bool isUpright(const Transform& transform)
 // Whether a square of 1 stays at least a pixel thick and within reach.
 static bool keepsShapes(const Transform& transform)
 {
-    double longest = std::max(std::hypot(transform.xx, transform.xy), std::hypot(transform.yx, transform.yy));
-    double area = std::abs(transform.xx * transform.yy - transform.xy * transform.yx);
+    const double longest = std::max(std::hypot(transform.xx, transform.xy), std::hypot(transform.yx, transform.yy));
+    const double area = std::abs(transform.xx * transform.yy - transform.xy * transform.yx);
     auto isNear = [&](PathPoint corner) {
-        PathPoint place = transform.apply(corner);
+        const PathPoint place = transform.apply(corner);
         return place == limit(place);
     };
     return area > 0 && area >= longest && isNear({0, 0}) && isNear({1, 0}) && isNear({0, 1}) && isNear({1, 1});
@@ -63,8 +63,8 @@ MetafilePlayer::MetafilePlayer(Surface& surface, const MetafileRect& frame, cons
     : m_surface(surface)
     , m_unitsPerInch(unitsPerInch)
 {
-    double width = frame.right - frame.left;
-    double height = frame.bottom - frame.top;
+    const double width = frame.right - frame.left;
+    const double height = frame.bottom - frame.top;
     Transform fit;
     fit.xx = width != 0 ? target.width() / width : 1;
     fit.yy = height != 0 ? target.height() / height : 1;
@@ -98,7 +98,7 @@ void MetafilePlayer::save()
 void MetafilePlayer::restore(std::int32_t which)
 {
     auto depth = static_cast<std::int64_t>(m_saved.size());
-    std::int64_t wanted = which < 0 ? depth + which : which - 1;
+    const std::int64_t wanted = which < 0 ? depth + which : which - 1;
     if (wanted < 0 || wanted >= depth)
         return;
     state = std::move(m_saved[static_cast<std::size_t>(wanted)]);
@@ -172,12 +172,12 @@ Transform MetafilePlayer::getEdgeTransform() const
     case MapMode::anisotropic:
         scale = {state.viewportExtent.x / state.windowExtent.x, state.viewportExtent.y / state.windowExtent.y};
         if (state.mapMode == MapMode::isotropic) {
-            double smaller = std::min(std::abs(scale.x), std::abs(scale.y));
+            const double smaller = std::min(std::abs(scale.x), std::abs(scale.y));
             scale = {std::copysign(smaller, scale.x), std::copysign(smaller, scale.y)};
         }
         break;
     }
-    Transform page {.xx = scale.x,
+    const Transform page {.xx = scale.x,
         .yy = scale.y,
         .dx = state.viewportOrigin.x - state.windowOrigin.x * scale.x,
         .dy = state.viewportOrigin.y - state.windowOrigin.y * scale.y};
@@ -195,9 +195,9 @@ Transform MetafilePlayer::getPointTransform() const
 
 Rect MetafilePlayer::toDevice(const MetafileRect& rect) const
 {
-    Transform edges = getEdgeTransform();
-    PathPoint first = edges.apply({rect.left, rect.top});
-    PathPoint second = edges.apply({rect.right, rect.bottom});
+    const Transform edges = getEdgeTransform();
+    const PathPoint first = edges.apply({rect.left, rect.top});
+    const PathPoint second = edges.apply({rect.right, rect.bottom});
     Rect result {roundToUnit(std::min(first.x, second.x)), roundToUnit(std::min(first.y, second.y)),
         roundToUnit(std::max(first.x, second.x)), roundToUnit(std::max(first.y, second.y))};
     // What is thin stays visible.
@@ -210,7 +210,7 @@ Rect MetafilePlayer::toDevice(const MetafileRect& rect) const
 
 Transform MetafilePlayer::getBoxTransform(const MetafileRect& box) const
 {
-    Transform unit {.xx = box.right - box.left, .yy = box.bottom - box.top, .dx = box.left, .dy = box.top};
+    const Transform unit {.xx = box.right - box.left, .yy = box.bottom - box.top, .dx = box.left, .dy = box.top};
     Transform result = unit.then(getEdgeTransform());
     if (!isUpright(result)) {
         result.dx -= 0.5;
@@ -218,11 +218,11 @@ Transform MetafilePlayer::getBoxTransform(const MetafileRect& box) const
         return result;
     }
     // An outline runs through the middles of the box's last pixels; without one the figure fills the box.
-    Rect device = toDevice(box);
-    bool hasOutline = state.pen.style != PenStyle::none;
-    double width = std::max(device.width() - hasOutline, 0);
-    double height = std::max(device.height() - hasOutline, 0);
-    double before = hasOutline ? 0 : 0.5;
+    const Rect device = toDevice(box);
+    const bool hasOutline = state.pen.style != PenStyle::none;
+    const double width = std::max(device.width() - hasOutline, 0);
+    const double height = std::max(device.height() - hasOutline, 0);
+    const double before = hasOutline ? 0 : 0.5;
     return {.xx = std::copysign(width, result.xx),
         .yy = std::copysign(height, result.yy),
         .dx = device.left - before + (std::signbit(result.xx) ? width : 0),
@@ -231,8 +231,8 @@ Transform MetafilePlayer::getBoxTransform(const MetafileRect& box) const
 
 Pen MetafilePlayer::getDevicePen() const
 {
-    Transform edges = getEdgeTransform();
-    double scale = std::sqrt(std::abs(edges.xx * edges.yy - edges.xy * edges.yx));
+    const Transform edges = getEdgeTransform();
+    const double scale = std::sqrt(std::abs(edges.xx * edges.yy - edges.xy * edges.yx));
     Pen pen = state.pen;
     pen.width = roundToUnit(pen.width * scale);
     return pen;
@@ -307,9 +307,9 @@ void MetafilePlayer::draw(const Path& path, Paint paint)
 void MetafilePlayer::drawRectangle(const MetafileRect& box, PathPoint corner)
 {
     Path path;
-    PathPoint size {std::abs(box.right - box.left), std::abs(box.bottom - box.top)};
+    const PathPoint size {std::abs(box.right - box.left), std::abs(box.bottom - box.top)};
     if (corner.x != 0 && corner.y != 0 && size.x > 0 && size.y > 0) {
-        PathPoint radius {
+        const PathPoint radius {
             std::min(std::abs(corner.x) / size.x, 1.0) / 2, std::min(std::abs(corner.y) / size.y, 1.0) / 2};
         path.addRoundedRectangle(0, 0, 1, 1, radius);
     } else {
@@ -325,8 +325,8 @@ void MetafilePlayer::drawEllipse(const MetafileRect& box)
 
 double MetafilePlayer::getArcDirection() const
 {
-    Transform edges = getEdgeTransform();
-    bool turnedOver = edges.xx * edges.yy - edges.xy * edges.yx < 0;
+    const Transform edges = getEdgeTransform();
+    const bool turnedOver = edges.xx * edges.yy - edges.xy * edges.yx < 0;
     return turnedOver ? 1 : -1;
 }
 
@@ -334,13 +334,13 @@ double MetafilePlayer::getArcDirection() const
 Path MetafilePlayer::arcOf(const MetafileRect& box, PathPoint from, PathPoint to) const
 {
     auto angleOf = [&](PathPoint point) {
-        double x = (2 * point.x - box.left - box.right) * std::abs(box.bottom - box.top);
-        double y = (2 * point.y - box.top - box.bottom) * std::abs(box.right - box.left);
+        const double x = (2 * point.x - box.left - box.right) * std::abs(box.bottom - box.top);
+        const double y = (2 * point.y - box.top - box.bottom) * std::abs(box.right - box.left);
         return std::atan2(std::copysign(1, box.bottom - box.top) * y, std::copysign(1, box.right - box.left) * x);
     };
-    double start = angleOf(from);
+    const double start = angleOf(from);
     double end = angleOf(to);
-    double direction = state.clockwiseArcs ? -getArcDirection() : getArcDirection();
+    const double direction = state.clockwiseArcs ? -getArcDirection() : getArcDirection();
     if ((end - start) * direction <= 0)
         end += 2 * pi * direction;
     Path path;
@@ -360,7 +360,7 @@ void MetafilePlayer::drawArc(const MetafileRect& box, PathPoint from, PathPoint 
 
 void MetafilePlayer::continueFigure(const Path& path, PathPoint end)
 {
-    PathPoint start = limit(getPointTransform().apply(state.position));
+    const PathPoint start = limit(getPointTransform().apply(state.position));
     state.position = end;
     if (!m_collecting) {
         Path figure;
@@ -385,7 +385,7 @@ void MetafilePlayer::lineTo(std::span<const PathPoint> points)
     if (points.empty())
         return;
     Path path;
-    for (PathPoint point : points)
+    for (const PathPoint point : points)
         path.lineTo(point);
     continueFigure(transformed(path, getPointTransform()), points.back());
 }
@@ -412,7 +412,7 @@ void MetafilePlayer::arcTo(const MetafileRect& box, PathPoint from, PathPoint to
 
 void MetafilePlayer::arcTo(PathPoint centre, double radius, double start, double sweep)
 {
-    double direction = getArcDirection() * pi / 180;
+    const double direction = getArcDirection() * pi / 180;
     start = std::fmod(start, 360);
     sweep = std::clamp(sweep, -360.0, 360.0);
     if (std::isnan(start) || std::isnan(sweep))
@@ -470,7 +470,7 @@ Path MetafilePlayer::outlineOf(const MetafileRegion& region) const
 // A path around everything that is visible, so that another one can be cut out of it.
 static Path surroundings(const Surface& surface)
 {
-    Rect bounds = surface.getClipBounds();
+    const Rect bounds = surface.getClipBounds();
     Path path;
     path.addRectangle(bounds.left - 1.0, bounds.top - 1.0, bounds.right + 1.0, bounds.bottom + 1.0);
     return path;
@@ -507,8 +507,8 @@ void MetafilePlayer::clip(const MetafileRegion& region, RegionMode mode)
 
 void MetafilePlayer::moveClip(PathPoint by)
 {
-    Transform edges = getEdgeTransform();
-    PathPoint moved {limit(by.x * edges.xx + by.y * edges.yx), limit(by.x * edges.xy + by.y * edges.yy)};
+    const Transform edges = getEdgeTransform();
+    const PathPoint moved {limit(by.x * edges.xx + by.y * edges.yx), limit(by.x * edges.xy + by.y * edges.yy)};
     Region region = m_surface.getClip();
     for (Rect& rect : region.rectangles) {
         rect = {rect.left + roundToUnit(moved.x), rect.top + roundToUnit(moved.y), rect.right + roundToUnit(moved.x),
@@ -596,7 +596,7 @@ static Bitmap inverted(Bitmap bitmap)
 void MetafilePlayer::drawBitmap(
     const Bitmap& bitmap, const Rect& source, const MetafileRect& target, RasterOperation operation)
 {
-    Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
+    const Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
         std::min(source.bottom, bitmap.height)};
     if (part.isEmpty() || operation == RasterOperation::leave)
         return;
@@ -617,14 +617,14 @@ void MetafilePlayer::drawBitmap(
         break;
     }
 
-    Transform edges = getEdgeTransform();
+    const Transform edges = getEdgeTransform();
     if (isUpright(edges)) {
         Rect device = toDevice(target);
         if ((target.right - target.left) * edges.xx < 0)
             std::swap(device.left, device.right);
         if ((target.bottom - target.top) * edges.yy < 0)
             std::swap(device.top, device.bottom);
-        bool shrinks = std::abs(device.width()) < part.width() || std::abs(device.height()) < part.height();
+        const bool shrinks = std::abs(device.width()) < part.width() || std::abs(device.height()) < part.height();
         m_surface.drawBitmap(bitmap, part, device, shrinks ? Smooth::yes : state.smooth);
     } else {
         Transform toTarget {
@@ -643,12 +643,12 @@ void MetafilePlayer::drawBitmap(
 
 std::shared_ptr<Font> MetafilePlayer::findDeviceFont() const
 {
-    Transform edges = getEdgeTransform();
-    double horizontal = std::hypot(edges.xx, edges.xy);
-    double vertical = std::hypot(edges.yx, edges.yy);
+    const Transform edges = getEdgeTransform();
+    const double horizontal = std::hypot(edges.xx, edges.xy);
+    const double vertical = std::hypot(edges.yx, edges.yy);
     auto scaled = [](std::int32_t length, double scale) {
         constexpr std::int32_t largest = 20'000; // a yard in print
-        std::int32_t result = std::clamp(roundToUnit(length * scale), -largest, largest);
+        const std::int32_t result = std::clamp(roundToUnit(length * scale), -largest, largest);
         return result == 0 && length != 0 ? (length < 0 ? -1 : 1) : result;
     };
 
@@ -711,19 +711,19 @@ static GlyphLine scaleSteps(const MetafileText& text, double horizontal, double 
 // The upper corner where a line of this width begins, by the text's alignment. Moves the position when that says so.
 PathPoint MetafilePlayer::alignText(PathPoint position, const FontMetrics& metrics, double width, const Transform& turn)
 {
-    Transform edges = getEdgeTransform();
-    bool usesPosition = state.textAlign & align::updatePosition;
+    const Transform edges = getEdgeTransform();
+    const bool usesPosition = state.textAlign & align::updatePosition;
     PathPoint start = edges.apply(usesPosition ? state.position : position);
     auto from = [&](double along, double down) {
         return PathPoint {start.x + along * turn.xx + down * turn.yx, start.y + along * turn.xy + down * turn.yy};
     };
-    std::uint32_t side = state.textAlign & align::centre;
+    const std::uint32_t side = state.textAlign & align::centre;
     if (usesPosition && side != align::centre)
         state.position = edges.inverse().apply(from(side == align::right ? -width : width, 0));
 
-    double before = side == align::centre ? width / 2 : side == align::right ? width : 0;
-    std::uint32_t line = state.textAlign & align::baseline;
-    double above = line == align::baseline ? metrics.ascent : line == align::bottom ? metrics.height : 0;
+    const double before = side == align::centre ? width / 2 : side == align::right ? width : 0;
+    const std::uint32_t line = state.textAlign & align::baseline;
+    const double above = line == align::baseline ? metrics.ascent : line == align::bottom ? metrics.height : 0;
     return from(-before, -above);
 }
 
@@ -734,9 +734,9 @@ void MetafilePlayer::drawText(const MetafileText& text)
     if (text.text.empty())
         return;
 
-    std::shared_ptr<Font> font = findDeviceFont();
-    bool hasSteps = text.advances.size() == text.text.size() && !needsShaping(text.text);
-    Transform edges = getEdgeTransform();
+    const std::shared_ptr<Font> font = findDeviceFont();
+    const bool hasSteps = text.advances.size() == text.text.size() && !needsShaping(text.text);
+    const Transform edges = getEdgeTransform();
     GlyphLine line;
     if (hasSteps)
         line = scaleSteps(text, std::hypot(edges.xx, edges.xy), std::hypot(edges.yx, edges.yy));
@@ -745,10 +745,10 @@ void MetafilePlayer::drawText(const MetafileText& text)
     GlyphRun run = line.asRun(text.text);
     run.glyphsAreCharacters = hasSteps;
 
-    double angle = font->getDescription().escapement * pi / 1800;
-    Transform turn {std::cos(angle), -std::sin(angle), std::sin(angle), std::cos(angle)};
-    double width = std::accumulate(line.advances.begin(), line.advances.end(), 0.0);
-    PathPoint corner = alignText(text.position, font->getMetrics(), width, turn);
+    const double angle = font->getDescription().escapement * pi / 1800;
+    const Transform turn {std::cos(angle), -std::sin(angle), std::sin(angle), std::cos(angle)};
+    const double width = std::accumulate(line.advances.begin(), line.advances.end(), 0.0);
+    const PathPoint corner = alignText(text.position, font->getMetrics(), width, turn);
 
     m_surface.save();
     if (text.options & textOption::clipped)

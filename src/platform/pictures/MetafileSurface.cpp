@@ -122,7 +122,7 @@ void MetafileRecorder::write(EnhancedRecord type)
 
 void MetafileRecorder::write(std::span<const PathPoint> points)
 {
-    for (PathPoint point : points) {
+    for (const PathPoint point : points) {
         m_out.write(toUnits(point.x));
         m_out.write(toUnits(point.y));
     }
@@ -160,7 +160,7 @@ void MetafileRecorder::writeState(Slot slot, EnhancedRecord type, std::uint32_t 
 void MetafileRecorder::writeTransform(const Transform& transform)
 {
     ByteWriter content;
-    for (double scale : {transform.xx, transform.xy, transform.yx, transform.yy})
+    for (const double scale : {transform.xx, transform.xy, transform.yx, transform.yy})
         content.write(static_cast<float>(scale / unitsPerPixel));
     content.write(static_cast<float>(transform.dx));
     content.write(static_cast<float>(transform.dy));
@@ -174,7 +174,7 @@ void MetafileRecorder::writeObject(Slot slot, EnhancedRecord type, const ByteWri
         return;
     m_written[slot] = content.getBytes();
     auto first = static_cast<std::uint32_t>(2 * (slot - penSlot) + 1);
-    std::uint32_t old = std::exchange(m_handles[slot], m_handles[slot] == first ? first + 1 : first);
+    const std::uint32_t old = std::exchange(m_handles[slot], m_handles[slot] == first ? first + 1 : first);
     begin(type);
     m_out.write(m_handles[slot]);
     m_out.writeBytes(content.getBytes());
@@ -213,7 +213,7 @@ void MetafileRecorder::writeBrush(const Brush& brush)
     ByteWriter content;
     if (brush.style == BrushStyle::pattern && brush.pattern) {
         constexpr std::uint32_t offset = 32; // the handle and these numbers precede it
-        PackedBitmap packed = PackedBitmap::fromBitmap(*brush.pattern);
+        const PackedBitmap packed = PackedBitmap::fromBitmap(*brush.pattern);
         content.write<std::uint32_t>(0);
         content.write(offset);
         content.write(static_cast<std::uint32_t>(PackedBitmap::headerSize));
@@ -290,8 +290,8 @@ void MetafileRecorder::cover(std::span<const PathPoint> points, Points kind, dou
         transform.dy -= 0.5;
     }
     // A metafile has no edge of its own.
-    bool isLimited = !getClip().unlimited;
-    Rect visible = isLimited ? getClipBounds() : Rect();
+    const bool isLimited = !getClip().unlimited;
+    const Rect visible = isLimited ? getClipBounds() : Rect();
     if (isLimited && visible.isEmpty())
         return;
     for (PathPoint point : points) {
@@ -322,7 +322,7 @@ void MetafileRecorder::writePath(const Path& path)
     write(EnhancedRecord::beginPath);
     const PathPoint* next = path.points.data();
     for (std::size_t i = 0, behind = 0; i < path.steps.size(); i = behind) {
-        Path::Step step = path.steps[i];
+        const Path::Step step = path.steps[i];
         behind = i + 1;
         if (step == Path::Step::close) {
             write(EnhancedRecord::closeFigure);
@@ -337,7 +337,7 @@ void MetafileRecorder::writePath(const Path& path)
         }
         while (behind < path.steps.size() && path.steps[behind] == step)
             ++behind;
-        std::size_t count = (behind - i) * (step == Path::Step::curve ? 3 : 1);
+        const std::size_t count = (behind - i) * (step == Path::Step::curve ? 3 : 1);
         begin(step == Path::Step::curve ? EnhancedRecord::polyBezierTo : EnhancedRecord::polylineTo);
         m_out.writeZeros(16); // bounds, which no player needs
         m_out.write(static_cast<std::uint32_t>(count));
@@ -350,8 +350,8 @@ void MetafileRecorder::writePath(const Path& path)
 
 void MetafileRecorder::drawPath(const Path& path, const Pen* pen, const Brush* brush)
 {
-    bool hasOutline = pen && pen->style != PenStyle::none;
-    bool isFilled = brush && brush->style != BrushStyle::hollow;
+    const bool hasOutline = pen && pen->style != PenStyle::none;
+    const bool isFilled = brush && brush->style != BrushStyle::hollow;
     if (path.points.empty() || (!hasOutline && !isFilled))
         return;
     prepare();
@@ -366,14 +366,14 @@ void MetafileRecorder::drawPath(const Path& path, const Pen* pen, const Brush* b
     m_out.writeZeros(16);
     end();
 
-    Transform transform = getDeviceTransform();
-    double scale = std::sqrt(std::abs(transform.xx * transform.yy - transform.xy * transform.yx));
+    const Transform transform = getDeviceTransform();
+    const double scale = std::sqrt(std::abs(transform.xx * transform.yy - transform.xy * transform.yx));
     cover(path.points, Points::middles, hasOutline ? std::max(pen->width * scale, 1.0) / 2 : 0);
 }
 
 void MetafileRecorder::drawBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target, Smooth smooth)
 {
-    Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
+    const Rect part {std::max(source.left, 0), std::max(source.top, 0), std::min(source.right, bitmap.width),
         std::min(source.bottom, bitmap.height)};
     if (part.isEmpty() || target.width() == 0 || target.height() == 0)
         return;
@@ -385,8 +385,8 @@ void MetafileRecorder::drawBitmap(const Bitmap& bitmap, const Rect& source, cons
         auto row = bitmap.row(y).subspan(static_cast<std::size_t>(part.left), static_cast<std::size_t>(part.width()));
         shown.pixels.insert(shown.pixels.end(), row.begin(), row.end());
     }
-    double horizontal = static_cast<double>(target.width()) / source.width();
-    double vertical = static_cast<double>(target.height()) / source.height();
+    const double horizontal = static_cast<double>(target.width()) / source.width();
+    const double vertical = static_cast<double>(target.height()) / source.height();
     PathPoint corner {
         target.left + (part.left - source.left) * horizontal, target.top + (part.top - source.top) * vertical};
     PathPoint size {part.width() * horizontal, part.height() * vertical};
@@ -405,7 +405,7 @@ void MetafileRecorder::drawBitmap(const Bitmap& bitmap, const Rect& source, cons
         write(std::array {corner, size});
         m_out.write(opacityOfEachPixel);
         m_out.writeZeros(8);
-        for (float scale : {1.F, 0.F, 0.F, 1.F, 0.F, 0.F})
+        for (const float scale : {1.F, 0.F, 0.F, 1.F, 0.F, 0.F})
             m_out.write(scale);
         m_out.writeZeros(8);
         writePlaceOfBitmap(108);
@@ -439,20 +439,20 @@ void MetafileRecorder::drawGlyphs(Point position, const GlyphRun& run, const Rec
     const Font& font = *m_state.font;
     const FontMetrics& metrics = font.getMetrics();
     std::u16string text;
-    for (std::uint16_t glyph : run.glyphs) {
-        char32_t character = run.glyphsAreCharacters ? glyph : font.getCharacter(glyph);
+    for (const std::uint16_t glyph : run.glyphs) {
+        const char32_t character = run.glyphsAreCharacters ? glyph : font.getCharacter(glyph);
         text += character < 0x10000 ? static_cast<char16_t>(character) : u'\0';
     }
     if (!run.glyphsAreCharacters && needsShaping(text))
         std::ranges::fill(text, u'\0');
 
     double width = 0;
-    for (std::int32_t advance : run.advances)
+    for (const std::int32_t advance : run.advances)
         width += advance;
-    double angle = font.getDescription().escapement * std::numbers::pi / 1800;
-    Transform turn {
+    const double angle = font.getDescription().escapement * std::numbers::pi / 1800;
+    const Transform turn {
         std::cos(angle), -std::sin(angle), std::sin(angle), std::cos(angle), position.x + 0.0, position.y + 0.0};
-    double left = m_state.textAlign == TextAlign::right ? -width : 0;
+    const double left = m_state.textAlign == TextAlign::right ? -width : 0;
 
     Path outlines;
     outlines.winding = true;
@@ -461,7 +461,7 @@ void MetafileRecorder::drawGlyphs(Point position, const GlyphRun& run, const Rec
         if (text[i] != u'\0')
             continue;
         text[i] = u' ';
-        GlyphOffset offset = run.offsets.empty() ? GlyphOffset() : run.offsets[i];
+        const GlyphOffset offset = run.offsets.empty() ? GlyphOffset() : run.offsets[i];
         addGlyph(outlines, font, run.glyphs[i], {x + offset.x, 0.0 + metrics.ascent - offset.y}, turn);
     }
 
@@ -469,7 +469,7 @@ void MetafileRecorder::drawGlyphs(Point position, const GlyphRun& run, const Rec
     writeFont(font);
     writeState(textColourSlot, EnhancedRecord::setTextColour, m_state.textColour);
     writeState(textAlignSlot, EnhancedRecord::setTextAlign, 0);
-    GlyphOffset first = run.offsets.empty() ? GlyphOffset() : run.offsets[0];
+    const GlyphOffset first = run.offsets.empty() ? GlyphOffset() : run.offsets[0];
     PathPoint start = turn.apply({left + first.x, -static_cast<double>(first.y)});
 
     constexpr std::uint32_t placeOfText = 76;
@@ -489,13 +489,13 @@ void MetafileRecorder::drawGlyphs(Point position, const GlyphRun& run, const Rec
     m_out.writeUnits(text);
     m_out.writeZeros(count % 2 * 2);
     for (std::size_t i = 0; i < text.size(); ++i) {
-        GlyphOffset from = run.offsets.empty() ? GlyphOffset() : run.offsets[i];
-        GlyphOffset to = run.offsets.empty() || i + 1 == text.size() ? from : run.offsets[i + 1];
+        const GlyphOffset from = run.offsets.empty() ? GlyphOffset() : run.offsets[i];
+        const GlyphOffset to = run.offsets.empty() || i + 1 == text.size() ? from : run.offsets[i + 1];
         m_out.write(toUnits(run.advances[i] + to.x - from.x));
         m_out.write(toUnits(to.y - from.y));
     }
     end();
-    double height = metrics.height;
+    const double height = metrics.height;
     cover(std::array {turn.apply({left, 0}), turn.apply({left + width, 0}), turn.apply({left, height}),
               turn.apply({left + width, height})},
         Points::edges);
@@ -505,7 +505,7 @@ void MetafileRecorder::drawGlyphs(Point position, const GlyphRun& run, const Rec
     save();
     if (clip)
         intersectClip(*clip);
-    Brush brush {.colour = m_state.textColour};
+    const Brush brush {.colour = m_state.textColour};
     drawPath(outlines, nullptr, &brush);
     restore();
 }
@@ -522,7 +522,7 @@ Metafile MetafileRecorder::close()
 
     constexpr double metricPerInch = 2540;
     const SurfaceInfo& info = getInfo();
-    PathPoint unitsPerMetric {info.horizontalDpi / metricPerInch, info.verticalDpi / metricPerInch};
+    const PathPoint unitsPerMetric {info.horizontalDpi / metricPerInch, info.verticalDpi / metricPerInch};
     Rect bounds {0, 0, -1, -1};
     if (!m_isEmpty) {
         auto pixel = [](double value) { return static_cast<std::int32_t>(std::clamp(value, -1e9, 1e9)); };
@@ -539,10 +539,10 @@ Metafile MetafileRecorder::close()
     }
 
     // A surface for measuring has no size; any that fits its resolution serves.
-    Size device =
+    const Size device =
         info.size.width > 0 && info.size.height > 0 ? info.size : Size {10 * info.horizontalDpi, 10 * info.verticalDpi};
     auto millimetres = [](std::int32_t units, std::int32_t perInch) { return mulDiv(units, 254, 10 * perInch); };
-    Size size {millimetres(device.width, info.horizontalDpi), millimetres(device.height, info.verticalDpi)};
+    const Size size {millimetres(device.width, info.horizontalDpi), millimetres(device.height, info.verticalDpi)};
 
     m_out.writeAt<std::uint32_t>(40, 0x464D4520);
     m_out.writeAt<std::uint32_t>(44, 0x10000);
@@ -555,7 +555,7 @@ Metafile MetafileRecorder::close()
     std::vector<std::byte> bytes = m_out.take();
     MetafileHeader {.bounds = bounds, .frame = m_frame, .deviceSize = device, .deviceMillimetres = size}.writeTo(bytes);
     ByteWriter edges;
-    for (double edge : {frame.left, frame.top, frame.right, frame.bottom})
+    for (const double edge : {frame.left, frame.top, frame.right, frame.bottom})
         edges.write(toUnits(edge));
     std::uint32_t comment = 0;
     std::memcpy(&comment, bytes.data() + 4, sizeof comment); // the header's size

@@ -10,7 +10,7 @@ Pen makePen(std::uint32_t style, std::int32_t width, Colour colour)
     constexpr std::uint32_t styleMask = 0xF, none = 5, insideFrame = 6;
     constexpr std::uint32_t squareEnd = 0x100, flatEnd = 0x200, bevelled = 0x1000, sharp = 0x2000;
     Pen pen {.width = std::abs(std::max(width, -INT32_MAX)), .colour = colour & 0xFFFFFF};
-    std::uint32_t line = style & styleMask;
+    const std::uint32_t line = style & styleMask;
     if (line == none)
         pen.style = PenStyle::none;
     else if (line < none)
@@ -61,7 +61,7 @@ std::u16string decodeNarrow(std::string_view text, std::uint8_t characterSet)
 
     if (characterSet == symbolCharacterSet) {
         std::u16string places; // in the font, not characters
-        for (char place : text)
+        for (const char place : text)
             places += static_cast<char16_t>(static_cast<std::uint8_t>(place));
         return places;
     }
@@ -72,15 +72,15 @@ std::u16string decodeNarrow(std::string_view text, std::uint8_t characterSet)
 Rect toSource(PathPoint corner, PathPoint size)
 {
     auto pixel = [](double value) { return static_cast<std::int32_t>(std::clamp(value, -1e8, 1e8)); };
-    double right = corner.x + size.x;
-    double bottom = corner.y + size.y;
+    const double right = corner.x + size.x;
+    const double bottom = corner.y + size.y;
     return {pixel(std::min(corner.x, right)), pixel(std::min(corner.y, bottom)), pixel(std::max(corner.x, right)),
         pixel(std::max(corner.y, bottom))};
 }
 
 void makeTransparent(Bitmap& bitmap, Colour colour)
 {
-    std::uint32_t hidden = (colour & 0xFF) << 16 | (colour & 0xFF00) | (colour >> 16 & 0xFF);
+    const std::uint32_t hidden = (colour & 0xFF) << 16 | (colour & 0xFF00) | (colour >> 16 & 0xFF);
     bitmap.hasOpacity = true;
     for (std::uint32_t& pixel : bitmap.pixels) {
         if ((pixel & 0xFFFFFF) == hidden)
@@ -92,10 +92,10 @@ void applyMask(Bitmap& bitmap, const Bitmap& mask, double left, double top)
 {
     bitmap.hasOpacity = true;
     for (std::int32_t y = 0; y < bitmap.height; ++y) {
-        double maskY = y + top;
+        const double maskY = y + top;
         for (std::int32_t x = 0; x < bitmap.width; ++x) {
-            double maskX = x + left;
-            bool inside = maskX >= 0 && maskY >= 0 && maskX < mask.width && maskY < mask.height;
+            const double maskX = x + left;
+            const bool inside = maskX >= 0 && maskY >= 0 && maskX < mask.width && maskY < mask.height;
             if (!inside || !(mask.row(static_cast<std::int32_t>(maskY))[static_cast<std::size_t>(maskX)] & 0xFFFFFF))
                 bitmap.row(y)[static_cast<std::size_t>(x)] = 0;
         }
@@ -105,8 +105,8 @@ void applyMask(Bitmap& bitmap, const Bitmap& mask, double left, double top)
 void applyOpacity(Bitmap& bitmap, std::uint32_t opacity, const PackedBitmap* ofPixels)
 {
     bitmap.hasOpacity = true;
-    bool hasOwn = ofPixels && ofPixels->bitsPerPixel == 32;
-    std::size_t width = static_cast<std::size_t>(bitmap.width);
+    const bool hasOwn = ofPixels && ofPixels->bitsPerPixel == 32;
+    const std::size_t width = static_cast<std::size_t>(bitmap.width);
     for (std::size_t i = 0; i < bitmap.pixels.size(); ++i) {
         std::uint32_t& pixel = bitmap.pixels[i];
         std::uint32_t own = 255;

@@ -71,13 +71,13 @@ static std::u16string readMoniker(ByteReader& reader)
     if (kind != fileMoniker)
         return {};
     reader.skip(2);
-    std::span<const std::byte> narrow = reader.readBytes(reader.read<std::uint32_t>());
-    std::string_view path(reinterpret_cast<const char*>(narrow.data()), narrow.size());
+    const std::span<const std::byte> narrow = reader.readBytes(reader.read<std::uint32_t>());
+    const std::string_view path(reinterpret_cast<const char*>(narrow.data()), narrow.size());
     reader.skip(24);
     if (reader.read<std::uint32_t>() > 6) {
         auto size = reader.read<std::uint32_t>();
         reader.skip(2);
-        std::u16string wide = reader.readUnits(size / sizeof(char16_t));
+        const std::u16string wide = reader.readUnits(size / sizeof(char16_t));
         if (!wide.empty())
             return wide.substr(0, wide.find(u'\0'));
     }
@@ -103,7 +103,7 @@ static bool readLink(IStorage& storage, std::u16string& source)
         source = readMoniker(relative);
     }
     if (reader.read<std::uint32_t>() > 0) {
-        if (std::u16string absolute = readMoniker(reader); !absolute.empty())
+        if (const std::u16string absolute = readMoniker(reader); !absolute.empty())
             source = absolute;
     }
     return true;
@@ -130,7 +130,7 @@ static std::optional<Presentation> readPresentation(std::span<const std::byte> b
     Presentation result;
     result.extent.width = reader.read<std::int32_t>();
     result.extent.height = reader.read<std::int32_t>();
-    std::span<const std::byte> data = reader.readBytes(reader.read<std::uint32_t>());
+    const std::span<const std::byte> data = reader.readBytes(reader.read<std::uint32_t>());
     if (aspect != content)
         return std::nullopt;
     result.picture = Picture::load(data);
@@ -161,9 +161,9 @@ static std::optional<Presentation> findPresentation(IStorage& storage)
 
     // The data of programs whose objects are pictures.
     constexpr std::size_t nativeSize = 4;
-    for (std::u16string_view name : {u"CONTENTS", u"\1Ole10Native", u"\3EPRINT"}) {
+    for (const std::u16string_view name : {u"CONTENTS", u"\1Ole10Native", u"\3EPRINT"}) {
         (void)readStream(storage, name, bytes);
-        std::span<const std::byte> data = bytes;
+        const std::span<const std::byte> data = bytes;
         std::shared_ptr<const Picture> picture = Picture::load(data);
         if (!picture && data.size() > nativeSize)
             picture = Picture::load(data.subspan(nativeSize));
@@ -222,13 +222,13 @@ std::optional<OleObject> OleObject::fromBytes(std::span<const std::byte> bytes)
     auto readBlock = [&] { return reader.readBytes(reader.read<std::uint32_t>()); };
     auto version = reader.read<std::uint32_t>();
     auto kind = reader.read<OleKind>();
-    Guid classId = readGuid(reader);
+    const Guid classId = readGuid(reader);
     std::u16string linkSource = reader.readUnits(reader.read<std::uint32_t>());
     Size extent;
     extent.width = reader.read<std::int32_t>();
     extent.height = reader.read<std::int32_t>();
-    std::span<const std::byte> pictureBytes = readBlock();
-    std::span<const std::byte> storage = readBlock();
+    const std::span<const std::byte> pictureBytes = readBlock();
+    const std::span<const std::byte> storage = readBlock();
     if (reader.hasFailed() || version > storedVersion || kind < OleKind::linked || kind > OleKind::staticPicture)
         return std::nullopt;
     std::shared_ptr<const Picture> picture = Picture::load(pictureBytes);
@@ -268,7 +268,7 @@ std::vector<std::byte> OleObject::getData(DataFormat format) const
     if (!offers(format))
         return {};
     if (format != DataFormat::packedBitmap) {
-        std::span<const std::byte> bytes = m_picture->getBytes();
+        const std::span<const std::byte> bytes = m_picture->getBytes();
         return {bytes.begin(), bytes.end()};
     }
     return m_picture->toPackedBitmap();

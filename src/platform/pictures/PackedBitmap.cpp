@@ -20,7 +20,7 @@ std::size_t PackedBitmap::getRowSize() const { return rowSizeOf(width, bitsPerPi
 
 static bool isKnownForm(const PackedBitmap& bitmap)
 {
-    int bits = bitmap.bitsPerPixel;
+    const int bits = bitmap.bitsPerPixel;
     switch (bitmap.compression) {
     case PackedBitmap::Compression::none:
         return bits == 1 || bits == 4 || bits == 8 || bits == 16 || bits == 24 || bits == 32;
@@ -71,7 +71,7 @@ static std::optional<PackedBitmap> parse(std::span<const std::byte> bytes, std::
         return std::nullopt;
 
     // The masks follow the smallest header and are a part of the larger ones.
-    bool hasMasks = result.compression == PackedBitmap::Compression::masks;
+    const bool hasMasks = result.compression == PackedBitmap::Compression::masks;
     if (hasMasks) {
         for (std::uint32_t& mask : result.masks)
             mask = reader.read<std::uint32_t>();
@@ -83,14 +83,14 @@ static std::optional<PackedBitmap> parse(std::span<const std::byte> bytes, std::
     if (reader.getPosition() < header)
         reader.seek(header);
 
-    std::uint32_t mostColours = result.bitsPerPixel <= 8 ? 1U << result.bitsPerPixel : 0;
+    const std::uint32_t mostColours = result.bitsPerPixel <= 8 ? 1U << result.bitsPerPixel : 0;
     if (colourCount == 0)
         colourCount = mostColours;
-    std::size_t colourSize = header == oldHeaderSize ? 3 : 4;
+    const std::size_t colourSize = header == oldHeaderSize ? 3 : 4;
     if (colourCount > reader.getRemaining() / colourSize)
         return std::nullopt;
     for (std::uint32_t i = 0; i < colourCount; ++i) {
-        std::span<const std::byte> colour = reader.readBytes(colourSize);
+        const std::span<const std::byte> colour = reader.readBytes(colourSize);
         if (i < mostColours) {
             result.colours.push_back(std::to_integer<std::uint32_t>(colour[0])
                 | std::to_integer<std::uint32_t>(colour[1]) << 8 | std::to_integer<std::uint32_t>(colour[2]) << 16);
@@ -99,15 +99,15 @@ static std::optional<PackedBitmap> parse(std::span<const std::byte> bytes, std::
     if (placeOfBits && *placeOfBits >= reader.getPosition())
         reader.seek(*placeOfBits);
 
-    bool hasRuns = result.compression == PackedBitmap::Compression::runs8
+    const bool hasRuns = result.compression == PackedBitmap::Compression::runs8
         || result.compression == PackedBitmap::Compression::runs4;
     constexpr std::size_t longestRun = 255;
     if (!canHoldPicture(reader.getRemaining(), result.width, result.height, hasRuns ? longestRun : 8))
         return std::nullopt;
-    std::size_t size = hasRuns
+    const std::size_t size = hasRuns
         ? imageSize ? std::min<std::size_t>(imageSize, reader.getRemaining()) : reader.getRemaining()
         : result.getRowSize() * static_cast<std::size_t>(result.height);
-    std::span<const std::byte> bits = reader.readBytes(size);
+    const std::span<const std::byte> bits = reader.readBytes(size);
     if (reader.hasFailed())
         return std::nullopt;
     result.bits.assign(bits.begin(), bits.end());
@@ -148,10 +148,10 @@ static void write(ByteWriter& writer, const PackedBitmap& bitmap)
     writer.write(static_cast<std::uint32_t>(bitmap.colours.size()));
     writer.write(bitmap.importantColours);
     if (bitmap.compression == PackedBitmap::Compression::masks) {
-        for (std::uint32_t mask : bitmap.masks)
+        for (const std::uint32_t mask : bitmap.masks)
             writer.write(mask);
     }
-    for (std::uint32_t colour : bitmap.colours)
+    for (const std::uint32_t colour : bitmap.colours)
         writer.write(colour);
 }
 
@@ -182,8 +182,8 @@ static std::uint32_t channelOf(std::uint32_t pixel, std::uint32_t mask)
 {
     if (!mask)
         return 0;
-    int shift = std::countr_zero(mask);
-    std::uint64_t highest = mask >> shift;
+    const int shift = std::countr_zero(mask);
+    const std::uint64_t highest = mask >> shift;
     return static_cast<std::uint32_t>(((pixel & mask) >> shift) * 255ULL / highest);
 }
 
@@ -212,18 +212,18 @@ Bitmap PackedBitmap::toBitmap() const
     for (std::size_t i = 0; i < colours.size(); ++i)
         table[i] |= colours[i];
 
-    std::size_t rowSize = getRowSize();
+    const std::size_t rowSize = getRowSize();
     for (std::int32_t y = 0; y < height; ++y) {
         const auto* source = reinterpret_cast<const std::uint8_t*>(bits.data())
             + rowSize * static_cast<std::size_t>(topRowFirst ? y : height - 1 - y);
-        std::span<std::uint32_t> target = result.row(y);
+        const std::span<std::uint32_t> target = result.row(y);
         for (std::size_t x = 0; x < target.size(); ++x) {
             if (bitsPerPixel == 24) {
                 const std::uint8_t* pixel = source + 3 * x;
                 target[x] = 0xFF000000U | pixel[2] << 16 | pixel[1] << 8 | pixel[0];
             } else if (bitsPerPixel <= 8) {
-                std::size_t firstBit = x * bitsPerPixel;
-                int shift = 8 - bitsPerPixel - static_cast<int>(firstBit % 8);
+                const std::size_t firstBit = x * bitsPerPixel;
+                const int shift = 8 - bitsPerPixel - static_cast<int>(firstBit % 8);
                 target[x] = table[source[firstBit / 8] >> shift & ((1 << bitsPerPixel) - 1)];
             } else {
                 std::uint32_t pixel = 0;
@@ -247,9 +247,9 @@ public:
         , m_least(colours.size())
     {
         auto distance = m_distances.begin();
-        for (int shift : {16, 8, 0}) {
+        for (const int shift : {16, 8, 0}) {
             for (int slice = 0; slice < slices; ++slice) {
-                for (std::uint32_t colour : m_colours) {
+                for (const std::uint32_t colour : m_colours) {
                     const int low = slice * side - channel(colour, shift);
                     const int high = low + side - 1;
                     const int inside = low > 0 ? low : high < 0 ? -high : 0;
@@ -357,7 +357,7 @@ PackedBitmap PackedBitmap::fromBitmap(const Bitmap& bitmap, std::vector<std::uin
     for (std::int32_t y = 0; y < bitmap.height; ++y) {
         auto* target = reinterpret_cast<std::uint8_t*>(result.bits.data())
             + result.getRowSize() * static_cast<std::size_t>(bitmap.height - 1 - y);
-        for (std::uint32_t pixel : bitmap.row(y)) {
+        for (const std::uint32_t pixel : bitmap.row(y)) {
             if (nearest) {
                 *target++ = nearest->find(pixel);
                 continue;
@@ -401,7 +401,7 @@ static void encodeRow(std::span<const std::uint8_t> row, ByteWriter& out)
     };
 
     for (std::size_t x = 0; x < row.size();) {
-        if (std::size_t run = runAt(x); run > 2) {
+        if (const std::size_t run = runAt(x); run > 2) {
             out.write(static_cast<std::uint8_t>(run));
             out.write(row[x]);
             x += run;
@@ -411,7 +411,7 @@ static void encodeRow(std::span<const std::uint8_t> row, ByteWriter& out)
         std::size_t end = x;
         while (end < row.size() && end - x < 255 && runAt(end) <= 3)
             ++end;
-        std::size_t count = end - x;
+        const std::size_t count = end - x;
         if (count < shortestPlain) {
             for (; x < end; ++x) {
                 out.write<std::uint8_t>(1);
@@ -434,7 +434,7 @@ bool PackedBitmap::encodeRuns()
     if (bitsPerPixel != 8 || compression != Compression::none || topRowFirst || bits.empty())
         return false;
     ByteWriter out;
-    std::span<const std::uint8_t> rows(reinterpret_cast<const std::uint8_t*>(bits.data()), bits.size());
+    const std::span<const std::uint8_t> rows(reinterpret_cast<const std::uint8_t*>(bits.data()), bits.size());
     for (std::int32_t y = 0; y < height; ++y)
         encodeRow(rows.subspan(getRowSize() * static_cast<std::size_t>(y), static_cast<std::size_t>(width)), out);
     out.writeAt<std::uint8_t>(out.getPosition() - 1, endOfImage);
@@ -486,8 +486,8 @@ bool PackedBitmap::decodeRuns()
             x += reader.read<std::uint8_t>();
             y += reader.read<std::uint8_t>();
         } else {
-            std::size_t size = halfBytes ? (value + 1U) / 2 : value;
-            std::span<const std::byte> plain = reader.readBytes(size);
+            const std::size_t size = halfBytes ? (value + 1U) / 2 : value;
+            const std::span<const std::byte> plain = reader.readBytes(size);
             if (reader.hasFailed())
                 return false;
             for (std::size_t i = 0; i < value && fits; ++i)

@@ -150,14 +150,6 @@ std::shared_ptr<const Picture> Picture::fromBitmap(Bitmap bitmap)
     return std::shared_ptr<const Picture>(new Picture(std::move(content)));
 }
 
-std::shared_ptr<const Picture> Picture::fromMetafile(Metafile metafile)
-{
-    auto content = std::make_unique<Content>();
-    content->format = metafile.isEnhanced() ? PictureFormat::enhancedMetafile : PictureFormat::metafile;
-    content->metafile = std::move(metafile);
-    return std::shared_ptr<const Picture>(new Picture(std::move(content)));
-}
-
 PictureFormat Picture::getFormat() const { return m_content->format; }
 
 std::span<const std::byte> Picture::getBytes() const
@@ -179,7 +171,7 @@ static std::int32_t toLength(double pixels, double dpi, double unitsPerInch)
 Size Picture::getSizeInTwips() const
 {
     if (m_content->metafile) {
-        Size metric = m_content->metafile->getSizeInMetric();
+        const Size metric = m_content->metafile->getSizeInMetric();
         return {mulDiv(metric.width, 567, 1000), mulDiv(metric.height, 567, 1000)};
     }
     const Bitmap& size = m_content->size;
@@ -203,9 +195,9 @@ static Bitmap drawAsBitmap(const Metafile& metafile)
     // A very large drawing gets fewer dots.
     constexpr double mostPixels = 8'000'000;
     Bitmap bitmap;
-    Size size = metafile.getSizeInMetric();
-    double width = size.width / metricPerInch;
-    double height = size.height / metricPerInch;
+    const Size size = metafile.getSizeInMetric();
+    const double width = size.width / metricPerInch;
+    const double height = size.height / metricPerInch;
     double dpi = std::min(bitmap.horizontalDpi, std::sqrt(mostPixels / (width * height)));
     bitmap.horizontalDpi = bitmap.verticalDpi = dpi;
     auto side = [&](double inches) {

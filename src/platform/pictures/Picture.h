@@ -31,7 +31,6 @@ class Picture {
 public:
     static std::shared_ptr<const Picture> load(std::span<const std::byte>); // null: no picture
     static std::shared_ptr<const Picture> fromBitmap(Bitmap);
-    static std::shared_ptr<const Picture> fromMetafile(Metafile);
     ~Picture();
 
     PictureFormat getFormat() const;

@@ -16,7 +16,7 @@ constexpr bool canHoldPicture(std::size_t bytes, std::int64_t width, std::int64_
     constexpr std::uint64_t fewPixels = 1'000'000;
     if (width <= 0 || height <= 0 || width > longestPictureSide || height > longestPictureSide)
         return false;
-    std::uint64_t pixels = static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);
+    const std::uint64_t pixels = static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);
     return pixels <= mostPixels && pixels <= fewPixels + static_cast<std::uint64_t>(bytes) * pixelsPerByte;
 }
 

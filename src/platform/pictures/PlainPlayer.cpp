@@ -16,7 +16,7 @@ struct PlainRecordBytes {
 std::optional<PlainRecordBytes> nextRecord(ByteReader& reader)
 {
     constexpr std::size_t headerWords = 3;
-    std::size_t words = reader.read<std::uint32_t>();
+    const std::size_t words = reader.read<std::uint32_t>();
     auto type = reader.read<PlainRecord>();
     if (reader.hasFailed() || words < headerWords || (words - headerWords) * 2 > reader.getRemaining())
         return std::nullopt;
@@ -68,20 +68,20 @@ private:
 
 PathPoint PlainPlayer::point()
 {
-    double x = number();
+    const double x = number();
     return {x, number()};
 }
 
 PathPoint PlainPlayer::pair()
 {
-    double y = number();
+    const double y = number();
     return {number(), y};
 }
 
 MetafileRect PlainPlayer::box()
 {
-    PathPoint end = pair();
-    PathPoint start = pair();
+    const PathPoint end = pair();
+    const PathPoint start = pair();
     return {start.x, start.y, end.x, end.y};
 }
 
@@ -111,12 +111,12 @@ void PlainPlayer::play(const PlainRecordBytes& record)
         state.windowOrigin = pair();
         return;
     case PlainRecord::offsetWindowOrigin: {
-        PathPoint by = pair();
+        const PathPoint by = pair();
         state.windowOrigin = {state.windowOrigin.x + by.x, state.windowOrigin.y + by.y};
         return;
     }
     case PlainRecord::setWindowExtent:
-        if (PathPoint extent = pair(); extent.x != 0 && extent.y != 0)
+        if (const PathPoint extent = pair(); extent.x != 0 && extent.y != 0)
             state.windowExtent = extent;
         return;
     case PlainRecord::scaleWindowExtent:
@@ -151,14 +151,14 @@ void PlainPlayer::play(const PlainRecordBytes& record)
     case PlainRecord::deleteObject:
         return m_player.setObject(word(), {});
     case PlainRecord::createPen: {
-        std::uint16_t style = word();
+        const std::uint16_t style = word();
         auto width = m_reader.read<std::int16_t>();
         m_reader.skip(2);
         return create(makePen(style, width, colour()));
     }
     case PlainRecord::createBrush: {
-        std::uint16_t style = word();
-        Colour brushColour = colour();
+        const std::uint16_t style = word();
+        const Colour brushColour = colour();
         return create(makeBrush(style, brushColour, word()));
     }
     case PlainRecord::createPatternBrush: {
@@ -184,7 +184,7 @@ void PlainPlayer::play(const PlainRecordBytes& record)
     case PlainRecord::polygon:
     case PlainRecord::polyline: {
         std::uint16_t count = word();
-        bool closed = record.type == PlainRecord::polygon;
+        const bool closed = record.type == PlainRecord::polygon;
         return m_player.draw(figures(1, {&count, 1}, closed), closed ? Paint::both : Paint::outline);
     }
     case PlainRecord::polyPolygon: {
@@ -195,7 +195,7 @@ void PlainPlayer::play(const PlainRecordBytes& record)
     case PlainRecord::rectangle:
         return m_player.drawRectangle(box());
     case PlainRecord::roundedRectangle: {
-        PathPoint corner = pair();
+        const PathPoint corner = pair();
         return m_player.drawRectangle(box(), corner);
     }
     case PlainRecord::ellipse:
@@ -203,16 +203,16 @@ void PlainPlayer::play(const PlainRecordBytes& record)
     case PlainRecord::arc:
     case PlainRecord::chord:
     case PlainRecord::pie: {
-        PathPoint to = pair();
-        PathPoint from = pair();
-        ArcKind kind = record.type == PlainRecord::arc ? ArcKind::open
-            : record.type == PlainRecord::chord        ? ArcKind::chord
-                                                       : ArcKind::pie;
+        const PathPoint to = pair();
+        const PathPoint from = pair();
+        const ArcKind kind = record.type == PlainRecord::arc ? ArcKind::open
+            : record.type == PlainRecord::chord              ? ArcKind::chord
+                                                             : ArcKind::pie;
         return m_player.drawArc(box(), from, to, kind);
     }
     case PlainRecord::setPixel: {
-        Colour pixel = colour();
-        PathPoint place = pair();
+        const Colour pixel = colour();
+        const PathPoint place = pair();
         return m_player.fill(MetafileRect {place.x, place.y, place.x + 1, place.y + 1}, {.colour = pixel});
     }
 
@@ -283,8 +283,8 @@ void PlainPlayer::createFont()
     for (std::uint8_t* value : {&font.italic, &font.underline, &font.strikeOut, &font.characterSet, &font.outPrecision,
              &font.clipPrecision, &font.quality, &font.pitchAndFamily})
         *value = m_reader.read<std::uint8_t>();
-    std::span<const std::byte> rest = m_reader.readBytes(std::min<std::size_t>(m_reader.getRemaining(), 32));
-    std::string_view face(reinterpret_cast<const char*>(rest.data()), rest.size());
+    const std::span<const std::byte> rest = m_reader.readBytes(std::min<std::size_t>(m_reader.getRemaining(), 32));
+    const std::string_view face(reinterpret_cast<const char*>(rest.data()), rest.size());
     font.face = decodeNarrow(face.substr(0, face.find('\0')), defaultCharacterSet);
     create(std::move(font));
 }
@@ -297,10 +297,10 @@ void PlainPlayer::createRegion()
     m_reader.skip(10);
     for (; rows > 0 && !m_reader.hasFailed(); --rows) {
         std::uint16_t edges = word();
-        double top = number();
-        double bottom = number();
+        const double top = number();
+        const double bottom = number();
         for (; edges >= 2 && m_reader.getRemaining() >= 4; edges -= 2) {
-            double left = number();
+            const double left = number();
             region.push_back({left, top, number(), bottom});
         }
         m_reader.skip(2);
@@ -310,10 +310,10 @@ void PlainPlayer::createRegion()
 
 void PlainPlayer::scaleWindow()
 {
-    double divisorY = number();
-    double factorY = number();
-    double divisorX = number();
-    double factorX = number();
+    const double divisorY = number();
+    const double factorY = number();
+    const double divisorX = number();
+    const double factorX = number();
     PathPoint& extent = m_player.state.windowExtent;
     if (factorX != 0 && factorY != 0 && divisorX != 0 && divisorY != 0)
         extent = {extent.x * factorX / divisorX, extent.y * factorY / divisorY};
@@ -328,12 +328,12 @@ void PlainPlayer::playBlt(PlainRecord type)
         part = pair();
     if (type != PlainRecord::fillPattern)
         from = pair();
-    bool isFill = type == PlainRecord::fillPattern || !hasBitmap(type);
+    const bool isFill = type == PlainRecord::fillPattern || !hasBitmap(type);
     if (isFill && type != PlainRecord::fillPattern)
         m_reader.skip(2);
-    PathPoint size = pair();
-    PathPoint place = pair();
-    MetafileRect target {place.x, place.y, place.x + size.x, place.y + size.y};
+    const PathPoint size = pair();
+    const PathPoint place = pair();
+    const MetafileRect target {place.x, place.y, place.x + size.x, place.y + size.y};
     if (isFill)
         return m_player.blend(target, operation);
     if (std::optional<PackedBitmap> packed = packedBitmap())
@@ -353,8 +353,8 @@ void PlainPlayer::playBitmap(PlainRecord type)
     else
         m_reader.skip(4);
     PathPoint from = pair();
-    PathPoint size = pair();
-    PathPoint place = pair();
+    const PathPoint size = pair();
+    const PathPoint place = pair();
     if (type == PlainRecord::setBitmapToDevice)
         part = size;
     std::optional<PackedBitmap> packed = packedBitmap();
@@ -368,9 +368,9 @@ void PlainPlayer::playBitmap(PlainRecord type)
 
 void PlainPlayer::drawText(MetafileText text, std::size_t length)
 {
-    std::span<const std::byte> bytes = m_reader.readBytes(length);
-    std::string_view narrow(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    std::u16string units = decodeNarrow(narrow, m_player.state.font.characterSet);
+    const std::span<const std::byte> bytes = m_reader.readBytes(length);
+    const std::string_view narrow(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const std::u16string units = decodeNarrow(narrow, m_player.state.font.characterSet);
     text.text = units;
 
     // A character of two bytes has the first one's step; the other's is 0.
@@ -378,7 +378,7 @@ void PlainPlayer::drawText(MetafileText text, std::size_t length)
     std::vector<double> advances;
     if (m_reader.getRemaining() >= 2 * length && length > 0) {
         for (std::size_t i = 0; i < length; ++i) {
-            double step = number();
+            const double step = number();
             if (units.size() == length || step != 0)
                 advances.push_back(step);
         }
@@ -389,9 +389,9 @@ void PlainPlayer::drawText(MetafileText text, std::size_t length)
 
 void PlainPlayer::playText()
 {
-    std::uint16_t length = word();
-    std::span<const std::byte> characters = m_reader.readBytes(length + length % 2U);
-    MetafileText text {.position = pair()};
+    const std::uint16_t length = word();
+    const std::span<const std::byte> characters = m_reader.readBytes(length + length % 2U);
+    const MetafileText text {.position = pair()};
     m_reader = ByteReader(characters);
     drawText(text, std::min<std::size_t>(length, characters.size()));
 }
@@ -399,11 +399,11 @@ void PlainPlayer::playText()
 void PlainPlayer::playExtendedText()
 {
     MetafileText text {.position = pair()};
-    std::uint16_t length = word();
+    const std::uint16_t length = word();
     text.options = word();
     if (text.options & (textOption::opaque | textOption::clipped)) {
-        PathPoint corner = point();
-        PathPoint other = point();
+        const PathPoint corner = point();
+        const PathPoint other = point();
         text.rectangle = {corner.x, corner.y, other.x, other.y};
     }
     text.options &= textOption::opaque | textOption::clipped;
@@ -441,7 +441,7 @@ std::optional<PlainMetafileInfo> readPlainHeader(std::span<const std::byte> byte
 {
     PlainMetafileInfo info;
     ByteReader reader(bytes);
-    bool isPlaceable = reader.read<std::uint32_t>() == placeableMark;
+    const bool isPlaceable = reader.read<std::uint32_t>() == placeableMark;
     if (isPlaceable) {
         reader.skip(2);
         for (double* edge : {&info.window.left, &info.window.top, &info.window.right, &info.window.bottom})
@@ -479,8 +479,8 @@ std::optional<PlainMetafileInfo> readPlainHeader(std::span<const std::byte> byte
             info.unitsPerInch = unitsPerInchOf(MapMode {values.read<std::uint16_t>()});
         if (record->type != PlainRecord::setWindowOrigin && record->type != PlainRecord::setWindowExtent)
             continue;
-        double y = values.read<std::int16_t>();
-        double x = values.read<std::int16_t>();
+        const double y = values.read<std::int16_t>();
+        const double x = values.read<std::int16_t>();
         if (record->type == PlainRecord::setWindowOrigin) {
             origin = {x, y};
         } else if (x != 0 && y != 0) {

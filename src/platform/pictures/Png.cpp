@@ -21,21 +21,21 @@ static bool readChunks(std::span<const std::byte> bytes, Bitmap& result)
     constexpr double inchesPerMetre = 1 / 0.0254;
 
     for (std::size_t start = signatureSize; bytes.size() >= start + chunkOverhead;) {
-        std::size_t length = readBigEndian(bytes, start);
+        const std::size_t length = readBigEndian(bytes, start);
         if (length > bytes.size() - start - chunkOverhead)
             return false;
         const auto* named = reinterpret_cast<const Bytef*>(bytes.data()) + start + 4;
         if (crc32(0, named, static_cast<uInt>(length + 4)) != readBigEndian(bytes, start + 8 + length))
             return false;
 
-        std::string_view name(reinterpret_cast<const char*>(named), 4);
-        std::span<const std::byte> content = bytes.subspan(start + 8, length);
+        const std::string_view name(reinterpret_cast<const char*>(named), 4);
+        const std::span<const std::byte> content = bytes.subspan(start + 8, length);
         if (name == "IHDR" && length >= 8) {
             result.width = static_cast<std::int32_t>(readBigEndian(content, 0));
             result.height = static_cast<std::int32_t>(readBigEndian(content, 4));
         } else if (name == "pHYs" && length >= 9 && content[8] == std::byte {1}) {
-            std::uint32_t horizontal = readBigEndian(content, 0);
-            std::uint32_t vertical = readBigEndian(content, 4);
+            const std::uint32_t horizontal = readBigEndian(content, 0);
+            const std::uint32_t vertical = readBigEndian(content, 4);
             if (horizontal && vertical) {
                 result.horizontalDpi = horizontal / inchesPerMetre;
                 result.verticalDpi = vertical / inchesPerMetre;
@@ -104,7 +104,7 @@ bool PngReader::readRows(Bitmap& bitmap)
     png_set_gray_to_rgb(m_png);
     png_set_bgr(m_png);
     png_set_add_alpha(m_png, 0xFF, PNG_FILLER_AFTER);
-    int passes = png_set_interlace_handling(m_png);
+    const int passes = png_set_interlace_handling(m_png);
     png_read_update_info(m_png, m_info);
     if (png_get_rowbytes(m_png, m_info) != bitmap.row(0).size_bytes()
         || png_get_image_height(m_png, m_info) != static_cast<std::uint32_t>(bitmap.height))
@@ -150,7 +150,7 @@ std::optional<IndexedPixels> indexPixels(std::span<const std::uint32_t> pixels)
     slots.fill(isFree);
     IndexedPixels result;
     result.places.reserve(pixels.size());
-    for (std::uint32_t pixel : pixels) {
+    for (const std::uint32_t pixel : pixels) {
         std::size_t slot = pixel * 0x9E3779B1U >> 22;
         while (slots[slot] != isFree && result.colours[slots[slot]] != pixel)
             slot = (slot + 1) % slotCount;

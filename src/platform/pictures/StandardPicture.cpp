@@ -19,7 +19,7 @@ public:
     HResult get_Type(std::int16_t& result) override
     {
         PictureType type {};
-        HResult answer = getType(type);
+        const HResult answer = getType(type);
         result = static_cast<std::int16_t>(type);
         return answer;
     }
@@ -58,14 +58,14 @@ HResult StandardPicture::render(Surface& surface, const Rect& target, Point sour
     if (sourceSize.width == 0 || sourceSize.height == 0)
         return E_INVALIDARG;
     // Where the whole picture comes to lie when the part fills the target.
-    Size size = m_picture->getSizeInMetric();
+    const Size size = m_picture->getSizeInMetric();
     auto scaledX = [&](std::int32_t length) { return mulDiv(length, target.width(), sourceSize.width); };
     auto scaledY = [&](std::int32_t length) { return mulDiv(length, target.height(), -sourceSize.height); };
-    std::int32_t left = target.left - scaledX(source.x);
-    std::int32_t top = target.top - scaledY(size.height - 1 - source.y);
+    const std::int32_t left = target.left - scaledX(source.x);
+    const std::int32_t top = target.top - scaledY(size.height - 1 - source.y);
     surface.save();
     surface.intersectClip(target);
-    bool drawn = m_picture->draw(surface, {left, top, left + scaledX(size.width), top + scaledY(size.height)});
+    const bool drawn = m_picture->draw(surface, {left, top, left + scaledX(size.width), top + scaledY(size.height)});
     surface.restore();
     return drawn ? S_OK : E_FAIL;
 }

@@ -13,7 +13,7 @@ static void writeRecord(ByteWriter& out, PlainRecord type, std::initializer_list
     constexpr std::size_t headerWords = 3;
     out.write(static_cast<std::uint32_t>(headerWords + values.size() + (bytes.size() + 1) / 2));
     out.write(type);
-    for (std::int32_t value : values)
+    for (const std::int32_t value : values)
         out.write(static_cast<std::int16_t>(value));
     out.writeBytes(bytes);
     out.writeZeros(bytes.size() % 2);
@@ -25,7 +25,7 @@ static std::vector<std::byte> makeMetafile(const PackedBitmap& bitmap, std::int3
     constexpr auto copy = static_cast<std::uint32_t>(RasterOperation::copy);
     std::vector<std::byte> packed = bitmap.toBytes();
     ByteWriter out;
-    for (std::uint16_t value : {inMemory, headerWords, version})
+    for (const std::uint16_t value : {inMemory, headerWords, version})
         out.write(value);
     out.writeZeros(12);
     writeRecord(out, PlainRecord::setWindowOrigin, {0, 0});
@@ -44,8 +44,8 @@ std::vector<std::byte> makeThumbnail(const PackedBitmap& bitmap)
 {
     constexpr std::uint32_t standardFormat = 0xFFFFFFFF, metafileFormat = 3;
     constexpr std::int32_t longestSide = 32767;
-    std::int32_t width = std::min(bitmap.width, longestSide);
-    std::int32_t height = std::min(bitmap.height, longestSide);
+    const std::int32_t width = std::min(bitmap.width, longestSide);
+    const std::int32_t height = std::min(bitmap.height, longestSide);
     std::vector<std::byte> metafile = makeMetafile(bitmap, width, height);
     ByteWriter out;
     out.write(static_cast<std::uint32_t>(metafile.size() + 16));

@@ -23,8 +23,8 @@ struct TiffSource {
     static tmsize_t read(thandle_t handle, void* target, tmsize_t count)
     {
         TiffSource& source = of(handle);
-        std::size_t start = std::min(source.position, source.bytes.size());
-        std::size_t done = std::min(static_cast<std::size_t>(count), source.bytes.size() - start);
+        const std::size_t start = std::min(source.position, source.bytes.size());
+        const std::size_t done = std::min(static_cast<std::size_t>(count), source.bytes.size() - start);
         std::memcpy(target, source.bytes.data() + start, done);
         source.position = start + done;
         return static_cast<tmsize_t>(done);
@@ -63,9 +63,9 @@ static TiffFile openTiff(TiffSource& source)
 
 static bool holdsAllParts(TIFF* file, std::uint64_t size)
 {
-    std::uint32_t count = TIFFIsTiled(file) ? TIFFNumberOfTiles(file) : TIFFNumberOfStrips(file);
+    const std::uint32_t count = TIFFIsTiled(file) ? TIFFNumberOfTiles(file) : TIFFNumberOfStrips(file);
     for (std::uint32_t i = 0; i < count; ++i) {
-        std::uint64_t start = TIFFGetStrileOffset(file, i);
+        const std::uint64_t start = TIFFGetStrileOffset(file, i);
         if (start > size || TIFFGetStrileByteCount(file, i) > size - start)
             return false;
     }
@@ -82,7 +82,7 @@ static bool isFax(TIFF* file)
 // libtiff returns red in the lowest byte, and colours multiplied by their opacity.
 static std::uint32_t convert(std::uint32_t pixel)
 {
-    std::uint32_t opacity = TIFFGetA(pixel);
+    const std::uint32_t opacity = TIFFGetA(pixel);
     auto plain = [opacity](std::uint32_t value) { return opacity ? std::min(value * 255 / opacity, 255U) : 0; };
     return opacity << 24 | plain(TIFFGetR(pixel)) << 16 | plain(TIFFGetG(pixel)) << 8 | plain(TIFFGetB(pixel));
 }
@@ -93,8 +93,8 @@ static bool isTransposed(std::uint16_t orientation) { return orientation >= ORIE
 // Takes the pixels in the order of the file and places them in the bitmap, which has the picture's size.
 static void transpose(Bitmap& bitmap, std::uint16_t orientation)
 {
-    bool startsAtRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
-    bool startsAtBottom = orientation == ORIENTATION_LEFTBOT || orientation == ORIENTATION_RIGHTBOT;
+    const bool startsAtRight = orientation == ORIENTATION_RIGHTTOP || orientation == ORIENTATION_RIGHTBOT;
+    const bool startsAtBottom = orientation == ORIENTATION_LEFTBOT || orientation == ORIENTATION_RIGHTBOT;
     const std::vector<std::uint32_t> stored = bitmap.pixels;
     auto next = stored.begin();
     for (std::int32_t x = 0; x < bitmap.width; ++x) {
@@ -106,7 +106,7 @@ static void transpose(Bitmap& bitmap, std::uint16_t orientation)
 std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
 {
     TiffSource source {bytes};
-    TiffFile file = openTiff(source);
+    const TiffFile file = openTiff(source);
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     if (!file || !TIFFGetField(file.get(), TIFFTAG_IMAGEWIDTH, &width)
@@ -124,7 +124,7 @@ std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
     TIFFGetFieldDefaulted(file.get(), TIFFTAG_RESOLUTIONUNIT, &unit);
     if (unit != RESUNIT_NONE && TIFFGetField(file.get(), TIFFTAG_XRESOLUTION, &horizontal)
         && TIFFGetField(file.get(), TIFFTAG_YRESOLUTION, &vertical) && horizontal > 0 && vertical > 0) {
-        double perInch = unit == RESUNIT_CENTIMETER ? 2.54 : 1;
+        const double perInch = unit == RESUNIT_CENTIMETER ? 2.54 : 1;
         result.horizontalDpi = horizontal * perInch;
         result.verticalDpi = vertical * perInch;
     }
@@ -138,7 +138,7 @@ std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
         return result;
 
     result.pixels.resize(static_cast<std::size_t>(width) * height);
-    int wanted = isTransposed(orientation) ? orientation : ORIENTATION_TOPLEFT;
+    const int wanted = isTransposed(orientation) ? orientation : ORIENTATION_TOPLEFT;
     if (!TIFFReadRGBAImageOriented(file.get(), width, height, result.pixels.data(), wanted, 1))
         return std::nullopt;
     if (isTransposed(orientation))

@@ -66,7 +66,7 @@ std::optional<DeviceMode> DeviceMode::fromBytes(std::span<const std::byte> bytes
     });
     // Values that a newer system added precede the driver's own; both are kept unchanged.
     std::span<const std::byte> rest = bytes.subspan(std::min<std::size_t>(size, storedSize));
-    std::size_t newer = size > storedSize ? size - storedSize : 0;
+    const std::size_t newer = size > storedSize ? size - storedSize : 0;
     rest = rest.first(std::min(rest.size(), newer + driverDataSize));
     mode.driverData.assign(rest.begin(), rest.end());
     return mode;
@@ -75,7 +75,7 @@ std::optional<DeviceMode> DeviceMode::fromBytes(std::span<const std::byte> bytes
 std::vector<std::byte> DeviceMode::toBytes() const
 {
     ByteWriter writer;
-    std::size_t newer = size > storedSize ? size - storedSize : 0;
+    const std::size_t newer = size > storedSize ? size - storedSize : 0;
     auto driverDataSize = static_cast<std::uint16_t>(driverData.size() - std::min(driverData.size(), newer));
     visitValues(*this, driverDataSize, [&](const auto& value) {
         if constexpr (requires { value.size(); })
@@ -91,8 +91,8 @@ std::vector<std::byte> DeviceMode::toBytes() const
 
 static std::u16string readNarrow(ByteReader& reader, std::size_t size)
 {
-    std::span<const std::byte> bytes = reader.readBytes(size);
-    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const std::span<const std::byte> bytes = reader.readBytes(size);
+    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     return fromNarrow(text.substr(0, text.find('\0')));
 }
 
@@ -108,7 +108,8 @@ std::optional<DeviceMode> DeviceMode::fromNarrowBytes(std::span<const std::byte>
     ByteReader reader(bytes);
     visitValues(stored, driverDataSize, [&](auto& value) {
         if constexpr (std::is_same_v<decltype(value), std::array<char16_t, nameSize>&>) {
-            std::u16string text = reader.getRemaining() >= nameSize ? readNarrow(reader, nameSize) : std::u16string();
+            const std::u16string text =
+                reader.getRemaining() >= nameSize ? readNarrow(reader, nameSize) : std::u16string();
             std::ranges::copy(text.substr(0, nameSize), value.begin());
         } else if constexpr (!requires { value.size(); }) {
             value = reader.read<std::remove_reference_t<decltype(value)>>();
@@ -158,7 +159,7 @@ Size DeviceMode::getSheetSize() const
 
 Size DeviceMode::getPageSize() const
 {
-    Size sheet = getSheetSize();
+    const Size sheet = getSheetSize();
     return isLandscape() ? Size {sheet.height, sheet.width} : sheet;
 }
 
@@ -196,7 +197,7 @@ static std::optional<PrinterNames> readNames(std::span<const std::byte> bytes)
         if (!name)
             return std::nullopt;
     }
-    bool isDefault = reader.read<std::uint16_t>() & 1;
+    const bool isDefault = reader.read<std::uint16_t>() & 1;
     return PrinterNames {*names[0], *names[1], *names[2], isDefault};
 }
 

@@ -51,7 +51,7 @@ DeviceMode getDefaultMode(std::u16string_view device)
     if (!device.empty())
         sheet = getPrintQueues().getDefaultSheet(device);
     if (!sheet) {
-        bool isMetric = getLocaleItem(userDefaultLocale, LocaleItem::measure) != u"1";
+        const bool isMetric = getLocaleItem(userDefaultLocale, LocaleItem::measure) != u"1";
         sheet = findPaperSize(isMetric ? a4Paper : letterPaper);
     }
     DeviceMode mode {.fields = modeField::orientation | modeField::paperSize | modeField::copies,
@@ -87,7 +87,7 @@ SurfaceInfo describePage(const DeviceMode& mode, const SheetMargins& margins)
 {
     constexpr std::int32_t unitsPerInch = 600;
     auto toUnits = [](std::int32_t twips) { return mulDiv(twips, unitsPerInch, 1440); };
-    Size page = mode.getPageSize();
+    const Size page = mode.getPageSize();
     return {.horizontalDpi = unitsPerInch,
         .verticalDpi = unitsPerInch,
         .size = {toUnits(page.width - margins.left - margins.right),

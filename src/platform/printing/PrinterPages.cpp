@@ -26,7 +26,7 @@ constexpr PaperSource paperSources[] = {
 
 SurfaceInfo describePageOf(std::u16string_view device, const DeviceMode& mode)
 {
-    std::optional<SheetMargins> margins = device.empty() ? std::nullopt : getPrinterMargins(device, mode);
+    const std::optional<SheetMargins> margins = device.empty() ? std::nullopt : getPrinterMargins(device, mode);
     return describePage(mode, margins.value_or(SheetMargins()));
 }
 

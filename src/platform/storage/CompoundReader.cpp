@@ -15,11 +15,12 @@ HResult FileBytes::readAt(std::uint64_t position, void* buffer, std::size_t coun
 
     auto* target = static_cast<std::byte*>(buffer);
     while (count > 0) {
-        std::uint64_t end = piece == m_pieces.end() ? m_length : piece->start;
-        std::size_t part = std::min<std::uint64_t>(count, end - position);
+        const std::uint64_t end = piece == m_pieces.end() ? m_length : piece->start;
+        const std::size_t part = std::min<std::uint64_t>(count, end - position);
         const Piece& current = *std::prev(piece);
         std::size_t done = 0;
-        HResult result = resultOf(m_file->readAt(current.position + position - current.start, target, part, done));
+        const HResult result =
+            resultOf(m_file->readAt(current.position + position - current.start, target, part, done));
         if (failed(result))
             return result;
         if (done < part)
@@ -115,7 +116,7 @@ std::shared_ptr<FileBytes> CompoundReader::locate(std::uint32_t sector, std::uin
 {
     Pieces pieces;
     std::uint64_t start = 0;
-    bool sound = m_table.follow(sector, (length + m_sectorSize - 1) / m_sectorSize, [&](std::uint32_t next) {
+    const bool sound = m_table.follow(sector, (length + m_sectorSize - 1) / m_sectorSize, [&](std::uint32_t next) {
         addSector(pieces, start, positionOf(next));
         start += m_sectorSize;
     });
@@ -126,25 +127,26 @@ std::shared_ptr<FileBytes> CompoundReader::locateSmall(std::uint32_t sector, std
 {
     Pieces pieces;
     std::uint64_t start = 0;
-    bool sound = m_miniTable.follow(sector, (length + miniSectorSize - 1) / miniSectorSize, [&](std::uint32_t next) {
-        std::uint64_t offset = std::uint64_t {next} * miniSectorSize;
-        addSector(pieces, start, m_miniPositions[offset / m_sectorSize] + offset % m_sectorSize);
-        start += miniSectorSize;
-    });
+    const bool sound =
+        m_miniTable.follow(sector, (length + miniSectorSize - 1) / miniSectorSize, [&](std::uint32_t next) {
+            const std::uint64_t offset = std::uint64_t {next} * miniSectorSize;
+            addSector(pieces, start, m_miniPositions[offset / m_sectorSize] + offset % m_sectorSize);
+            start += miniSectorSize;
+        });
     return std::make_shared<FileBytes>(m_file, length, sound ? std::move(pieces) : Pieces());
 }
 
 HResult CompoundReader::readTable()
 {
     std::vector<std::uint32_t> sectors(m_header.tableSectors.begin(), m_header.tableSectors.end());
-    std::uint32_t perSector = m_sectorSize / sizeof(std::uint32_t);
+    const std::uint32_t perSector = m_sectorSize / sizeof(std::uint32_t);
     // What lies beyond the file needs no table.
-    std::uint32_t needed = std::min(m_header.tableSectorCount, (m_sectorCount + perSector - 1) / perSector);
+    const std::uint32_t needed = std::min(m_header.tableSectorCount, (m_sectorCount + perSector - 1) / perSector);
 
     std::vector<std::uint32_t> part(perSector);
     for (std::uint32_t next = m_header.firstHeaderTableSector; sectors.size() < needed; next = part.back()) {
         std::size_t done = 0;
-        HResult result = resultOf(m_file->readAt(positionOf(next), part.data(), m_sectorSize, done));
+        const HResult result = resultOf(m_file->readAt(positionOf(next), part.data(), m_sectorSize, done));
         if (failed(result) || done < m_sectorSize)
             return STG_E_DOCFILECORRUPT;
         sectors.insert(sectors.end(), part.begin(), part.end() - 1);
@@ -154,7 +156,7 @@ HResult CompoundReader::readTable()
     Pieces pieces;
     for (std::size_t i = 0; i < sectors.size(); ++i)
         addSector(pieces, std::uint64_t {i} * m_sectorSize, positionOf(sectors[i]));
-    std::uint64_t length = std::uint64_t {needed} * m_sectorSize;
+    const std::uint64_t length = std::uint64_t {needed} * m_sectorSize;
     m_table.next.resize(length / sizeof(std::uint32_t));
     m_table.unclaimed = m_sectorCount;
     return FileBytes(m_file, length, std::move(pieces)).readAt(0, m_table.next.data(), length);
@@ -163,13 +165,13 @@ HResult CompoundReader::readTable()
 HResult CompoundReader::readMiniTable()
 {
     const Entry& root = m_entries.front();
-    std::uint64_t sectors = std::min<std::uint64_t>(
+    const std::uint64_t sectors = std::min<std::uint64_t>(
         chainLength(root.firstSector), (std::uint64_t {root.size} + m_sectorSize - 1) / m_sectorSize);
     if (!m_table.follow(root.firstSector, sectors, [&](auto sector) { m_miniPositions.push_back(positionOf(sector)); }))
         return STG_E_DOCFILECORRUPT;
 
-    std::uint64_t length = chainLength(m_header.firstMiniTableSector) * m_sectorSize;
-    std::uint64_t usable = std::min<std::uint64_t>(
+    const std::uint64_t length = chainLength(m_header.firstMiniTableSector) * m_sectorSize;
+    const std::uint64_t usable = std::min<std::uint64_t>(
         length / sizeof(std::uint32_t), m_miniPositions.size() * (m_sectorSize / miniSectorSize));
     if (usable == 0)
         return S_OK;
@@ -181,12 +183,12 @@ HResult CompoundReader::readMiniTable()
 
 HResult CompoundReader::readDirectory()
 {
-    std::uint64_t length = chainLength(m_header.firstDirectorySector) * m_sectorSize;
+    const std::uint64_t length = chainLength(m_header.firstDirectorySector) * m_sectorSize;
     if (length == 0 || length > std::uint64_t {m_sectorCount} * m_sectorSize)
         return STG_E_DOCFILECORRUPT;
     m_entries.resize(length / sizeof(Entry));
     m_seen.resize(m_entries.size());
-    HResult result = locate(m_header.firstDirectorySector, length)->readAt(0, m_entries.data(), length);
+    const HResult result = locate(m_header.firstDirectorySector, length)->readAt(0, m_entries.data(), length);
     if (failed(result))
         return result;
     return m_entries.front().type == EntryType::root ? S_OK : STG_E_DOCFILECORRUPT;
@@ -234,7 +236,7 @@ HResult CompoundReader::readFolder(std::uint32_t firstElement, int depth, Folder
             element.folder->stateBits = entry.stateBits;
             element.folder->created = joined(entry.created);
             element.folder->modified = joined(entry.modified);
-            HResult result = readFolder(entry.child, depth + 1, *element.folder);
+            const HResult result = readFolder(entry.child, depth + 1, *element.folder);
             if (failed(result))
                 return result;
         } else {
@@ -257,7 +259,7 @@ HResult CompoundReader::read(Folder& root)
         return STG_E_DOCFILECORRUPT;
 
     m_sectorSize = 1u << m_header.sectorShift;
-    std::uint64_t sectors = (m_file->getLength() + m_sectorSize - 1) / m_sectorSize;
+    const std::uint64_t sectors = (m_file->getLength() + m_sectorSize - 1) / m_sectorSize;
     if (sectors < 2 || sectors > lastRegularSector)
         return STG_E_DOCFILECORRUPT;
     m_sectorCount = static_cast<std::uint32_t>(sectors - 1);

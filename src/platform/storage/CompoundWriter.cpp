@@ -23,7 +23,7 @@ public:
     {
         auto* source = static_cast<const std::byte*>(bytes);
         while (count > 0 && !failed(m_result)) {
-            std::size_t part = std::min(count, m_buffer.size() - m_used);
+            const std::size_t part = std::min(count, m_buffer.size() - m_used);
             std::copy_n(source, part, m_buffer.data() + m_used);
             advance(part);
             source += part;
@@ -33,9 +33,9 @@ public:
 
     void copy(const StreamBytes& bytes)
     {
-        std::uint64_t length = bytes.getLength();
+        const std::uint64_t length = bytes.getLength();
         for (std::uint64_t position = 0; position < length && !failed(m_result);) {
-            std::size_t part = std::min<std::uint64_t>(length - position, m_buffer.size() - m_used);
+            const std::size_t part = std::min<std::uint64_t>(length - position, m_buffer.size() - m_used);
             m_result = bytes.readAt(position, m_buffer.data() + m_used, part);
             position += part;
             advance(part);
@@ -175,7 +175,7 @@ void CompoundWriter::Plan::addFolder(std::uint32_t index, const Folder& folder)
         ++next;
     }
     // In a tree halved at each step only the lowest level can have gaps; its entries are the red ones.
-    int redLevel = last - first == 1 ? -1 : std::bit_width(last - first) - 1;
+    const int redLevel = last - first == 1 ? -1 : std::bit_width(last - first) - 1;
     directory[index].child = linkTree(first, last, 0, redLevel);
 }
 
@@ -183,7 +183,7 @@ std::uint32_t CompoundWriter::Plan::linkTree(std::uint32_t first, std::uint32_t 
 {
     if (first == last)
         return noEntry;
-    std::uint32_t middle = first + (last - first) / 2;
+    const std::uint32_t middle = first + (last - first) / 2;
     directory[middle].colour = level == redLevel ? EntryColour::red : EntryColour::black;
     directory[middle].left = linkTree(first, middle, level + 1, redLevel);
     directory[middle].right = linkTree(middle + 1, last, level + 1, redLevel);
@@ -201,7 +201,7 @@ void CompoundWriter::Plan::layOut()
     directorySectors = unitsFor(directory.size() * sizeof(Entry), sectorSize);
     std::uint64_t longSectors = 0;
     for (const Stream& stream : streams) {
-        std::uint64_t length = stream.bytes->getLength();
+        const std::uint64_t length = stream.bytes->getLength();
         Entry& entry = directory[stream.entry];
         entry.size = halves(length)[0];
         entry.sizeHigh = halves(length)[1];
@@ -218,11 +218,11 @@ void CompoundWriter::Plan::layOut()
     miniStreamSectors = unitsFor(std::uint64_t {miniSectors} * miniSectorSize, sectorSize);
 
     // The table has entries for its own sectors too.
-    std::uint64_t others = directorySectors + miniTableSectors + miniStreamSectors + longSectors;
-    std::uint32_t perSector = sectorSize / sizeof(std::uint32_t);
+    const std::uint64_t others = directorySectors + miniTableSectors + miniStreamSectors + longSectors;
+    const std::uint32_t perSector = sectorSize / sizeof(std::uint32_t);
     for (std::uint32_t needed = 1; needed != tableSectors;) {
         tableSectors = needed;
-        std::uint32_t inHeader = std::tuple_size_v<decltype(Header::tableSectors)>;
+        const std::uint32_t inHeader = std::tuple_size_v<decltype(Header::tableSectors)>;
         headerTableSectors = tableSectors > inHeader ? unitsFor(tableSectors - inHeader, perSector - 1) : 0;
         needed = unitsFor(others + tableSectors + headerTableSectors, perSector);
     }
@@ -241,8 +241,8 @@ void CompoundWriter::Plan::layOut()
 
 void CompoundWriter::Plan::writeHeader(Output& output) const
 {
-    std::uint32_t firstTable = headerTableSectors;
-    std::uint32_t firstDirectory = firstTable + tableSectors;
+    const std::uint32_t firstTable = headerTableSectors;
+    const std::uint32_t firstDirectory = firstTable + tableSectors;
     Header header {};
     header.signature = signature;
     header.minorVersion = 0x3E;
@@ -327,7 +327,7 @@ HResult CompoundWriter::write(const Sink& sink)
     Output output(sink);
     m_plan->writeHeader(output);
     m_plan->writeTables(output);
-    for (bool small : {true, false}) {
+    for (const bool small : {true, false}) {
         for (Plan::Stream& stream : m_plan->streams) {
             if (stream.isSmall() != small)
                 continue;
@@ -344,7 +344,7 @@ HResult CompoundWriter::write(const Sink& sink)
 void CompoundWriter::moveStreamsTo(const std::shared_ptr<const File>& file)
 {
     for (Plan::Stream& stream : m_plan->streams) {
-        std::uint64_t length = stream.bytes->getLength();
+        const std::uint64_t length = stream.bytes->getLength();
         stream.data->moveBytes(stream.bytes,
             std::make_shared<FileBytes>(file, length, std::vector<FileBytes::Piece> {{0, stream.position}}));
     }

@@ -11,8 +11,8 @@ bool ElementOrder::operator()(std::u16string_view a, std::u16string_view b) cons
     for (std::size_t i = 0; i < a.size(); ++i) {
         if (a[i] == b[i])
             continue;
-        char16_t upperA = toUpper(a[i]);
-        char16_t upperB = toUpper(b[i]);
+        const char16_t upperA = toUpper(a[i]);
+        const char16_t upperB = toUpper(b[i]);
         if (upperA != upperB)
             return upperA < upperB;
     }

@@ -58,7 +58,7 @@ std::optional<FileTime> PropertySet::getTime(std::uint32_t id) const
     if (found == m_properties.end() || found->second.type != time)
         return std::nullopt;
     auto ticks = ByteReader(found->second.bytes).read<std::int64_t>();
-    std::int64_t seconds = ticks / ticksPerSecond - secondsTo1970;
+    const std::int64_t seconds = ticks / ticksPerSecond - secondsTo1970;
     if (seconds < 0
         || std::chrono::seconds(seconds)
             >= std::chrono::floor<std::chrono::seconds>(FileTime::max().time_since_epoch()))
@@ -117,7 +117,7 @@ std::optional<PropertySet::Property> PropertySet::readProperty(ByteReader reader
         break;
     case clipboard: {
         ByteReader whole = reader;
-        std::size_t length = reader.read<std::uint32_t>();
+        const std::size_t length = reader.read<std::uint32_t>();
         property.bytes = copyOf(whole.readBytes(length + sizeof(std::uint32_t)));
         if (whole.hasFailed())
             return std::nullopt;
@@ -142,7 +142,7 @@ bool PropertySet::read(std::span<const std::byte> bytes)
     if (bytes.size() == emptyHeaderSize)
         return true;
     header.seek(setStart - sizeof(std::uint32_t));
-    std::size_t start = header.read<std::uint32_t>();
+    const std::size_t start = header.read<std::uint32_t>();
     if (header.hasFailed() || start > bytes.size())
         return false;
     bytes = bytes.subspan(start);
@@ -161,8 +161,8 @@ bool PropertySet::read(std::span<const std::byte> bytes)
     // A value ends where the next one begins. Otherwise a damaged set could have one large value read many times.
     auto readerAt = [&](auto value) {
         auto next = std::next(value);
-        std::size_t end = next == ids.end() ? bytes.size() : std::min<std::size_t>(next->first, bytes.size());
-        std::size_t valueStart = std::min<std::size_t>(value->first, end);
+        const std::size_t end = next == ids.end() ? bytes.size() : std::min<std::size_t>(next->first, bytes.size());
+        const std::size_t valueStart = std::min<std::size_t>(value->first, end);
         return ByteReader(bytes.subspan(valueStart, end - valueStart));
     };
 
@@ -186,7 +186,7 @@ HResult PropertySet::load(IStorage& storage, std::u16string_view name)
 {
     m_properties.clear();
     std::vector<std::byte> bytes;
-    HResult result = readStream(storage, name, bytes);
+    const HResult result = readStream(storage, name, bytes);
     if (failed(result))
         return result;
     return read(bytes) ? S_OK : STG_E_DOCFILECORRUPT;
@@ -207,7 +207,7 @@ HResult PropertySet::store(IStorage& storage, std::u16string_view name) const
     for (const auto& [id, property] : m_properties) {
         begin(id, property.type);
         if (property.type == narrowText) {
-            std::string text = toNarrow(property.text, utf8Page);
+            const std::string text = toNarrow(property.text, utf8Page);
             values.write(static_cast<std::uint32_t>(text.size() + 1));
             values.writeBytes(std::as_bytes(std::span(text.c_str(), text.size() + 1)));
         } else {
@@ -229,7 +229,7 @@ HResult PropertySet::store(IStorage& storage, std::u16string_view name) const
     whole.writeBytes(values.getBytes());
 
     Ref<IStream> stream;
-    HResult result = storage.createStream(name, access::create | access::exclusive | access::write, stream);
+    const HResult result = storage.createStream(name, access::create | access::exclusive | access::write, stream);
     return failed(result) ? result : stream->write(whole.getBytes().data(), whole.getBytes().size());
 }
 

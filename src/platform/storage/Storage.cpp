@@ -47,14 +47,14 @@ public:
     HResult read(void* buffer, std::size_t count, std::size_t& done) override
     {
         done = 0;
-        HResult result = guarded([&] { return m_data->read(m_position, buffer, count, done); });
+        const HResult result = guarded([&] { return m_data->read(m_position, buffer, count, done); });
         m_position += done;
         return result;
     }
 
     HResult write(const void* bytes, std::size_t count) override
     {
-        HResult result = change([&] { return m_data->write(m_position, bytes, count, m_session->scratch); });
+        const HResult result = change([&] { return m_data->write(m_position, bytes, count, m_session->scratch); });
         if (!failed(result))
             m_position += count;
         return result;
@@ -122,12 +122,12 @@ public:
 
     Guid getClassId() override
     {
-        std::lock_guard guard(m_session->lock);
+        const std::lock_guard guard(m_session->lock);
         return m_folder->classId;
     }
     HResult setClassId(const Guid& id) override
     {
-        std::lock_guard guard(m_session->lock);
+        const std::lock_guard guard(m_session->lock);
         m_folder->classId = id;
         m_session->changed = true;
         return S_OK;
@@ -164,7 +164,7 @@ private:
     HResult copyFolder(const Folder& from, Folder& to)
     {
         return guarded([&] {
-            std::lock_guard guard(m_session->lock);
+            const std::lock_guard guard(m_session->lock);
             to = from.copy();
             m_session->changed = true;
             return S_OK;
@@ -193,7 +193,7 @@ HResult Storage::openStream(std::u16string_view name, std::uint32_t mode, Ref<IS
         std::shared_ptr<StreamData> data = element->stream;
         guard.unlock();
         // Whoever asks a damaged file for a length may count on the bytes.
-        HResult result = data->checkEnd();
+        const HResult result = data->checkEnd();
         if (!failed(result))
             out = makeObject<Stream>(m_session, std::move(data), mode);
         return result;
@@ -204,7 +204,7 @@ HResult Storage::put(std::u16string_view name, Element element)
 {
     if (name.empty() || name.size() > longestName || name.find_first_of(u"/\\:!") != name.npos)
         return STG_E_INVALIDNAME;
-    std::lock_guard guard(m_session->lock);
+    const std::lock_guard guard(m_session->lock);
     if (auto old = m_folder->elements.find(name); old != m_folder->elements.end())
         m_folder->elements.erase(old);
     m_folder->elements.emplace(name, std::move(element));
@@ -217,7 +217,7 @@ HResult Storage::createStream(std::u16string_view name, std::uint32_t mode, Ref<
     out = nullptr;
     return guarded([&] {
         auto data = std::make_shared<StreamData>(std::make_shared<WrittenBytes>(m_session->scratch));
-        HResult result = put(name, {.stream = data});
+        const HResult result = put(name, {.stream = data});
         if (!failed(result))
             out = makeObject<Stream>(m_session, std::move(data), mode);
         return result;
@@ -228,7 +228,7 @@ HResult Storage::openStorage(std::u16string_view name, std::uint32_t mode, Ref<I
 {
     out = nullptr;
     return guarded([&] {
-        std::lock_guard guard(m_session->lock);
+        const std::lock_guard guard(m_session->lock);
         const Element* element = find(name);
         if (!element || !element->folder)
             return STG_E_FILENOTFOUND;
@@ -242,7 +242,7 @@ HResult Storage::createStorage(std::u16string_view name, std::uint32_t mode, Ref
     out = nullptr;
     return guarded([&] {
         auto folder = std::make_shared<Folder>();
-        HResult result = put(name, {.folder = folder});
+        const HResult result = put(name, {.folder = folder});
         if (!failed(result))
             out = openFolder(m_session, folder, mode);
         return result;
@@ -251,7 +251,7 @@ HResult Storage::createStorage(std::u16string_view name, std::uint32_t mode, Ref
 
 HResult Storage::destroyElement(std::u16string_view name)
 {
-    std::lock_guard guard(m_session->lock);
+    const std::lock_guard guard(m_session->lock);
     auto found = m_folder->elements.find(name);
     if (found == m_folder->elements.end())
         return STG_E_FILENOTFOUND;
@@ -262,7 +262,7 @@ HResult Storage::destroyElement(std::u16string_view name)
 
 std::vector<StorageElement> Storage::getElements()
 {
-    std::lock_guard guard(m_session->lock);
+    const std::lock_guard guard(m_session->lock);
     std::vector<StorageElement> result;
     result.reserve(m_folder->elements.size());
     for (const auto& [name, element] : m_folder->elements)
@@ -323,7 +323,7 @@ HResult RootStorage::open(File file)
 {
     std::u16string path = networkPath(file.getPath());
     m_identity = FileIdentity::of(file);
-    HResult result = openNameless(std::move(file));
+    const HResult result = openNameless(std::move(file));
     // Only a file that could be read is this storage's to write and to delete.
     if (!failed(result))
         m_path = std::move(path);
@@ -332,7 +332,7 @@ HResult RootStorage::open(File file)
 
 HResult RootStorage::create(std::u16string_view path, const RootStorage* held)
 {
-    std::uint32_t fileMode = m_mode & (access::write | access::readWrite | access::shareMask);
+    const std::uint32_t fileMode = m_mode & (access::write | access::readWrite | access::shareMask);
     FileError error = m_replaced.open(path, fileMode);
     if (error.cause == FileCause::sharingViolation && held && held->m_file && sameFile(path, held->m_path)
         && !conflictsWithOthers(held->m_file->getDescriptor(), fileMode))
@@ -357,11 +357,11 @@ HResult RootStorage::readFolder()
 {
     Folder folder;
     if (m_file) {
-        HResult result = readCompoundFile(m_file, folder);
+        const HResult result = readCompoundFile(m_file, folder);
         if (failed(result))
             return result;
     }
-    std::lock_guard guard(m_session->lock);
+    const std::lock_guard guard(m_session->lock);
     *m_folder = std::move(folder);
     m_session->changed = !m_file;
     return S_OK;
@@ -377,7 +377,7 @@ HResult RootStorage::commit(Commit how)
         return STG_E_NOTCURRENT;
     if (!m_session->changed.exchange(false))
         return S_OK;
-    HResult result = guarded([&] { return writeFile(); });
+    const HResult result = guarded([&] { return writeFile(); });
     if (failed(result))
         m_session->changed = true;
     return result;
@@ -427,7 +427,7 @@ HResult openStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage>&
     out = nullptr;
     return guarded([&] {
         // A file that is deleted with its storage has no other users.
-        std::uint32_t fileMode = (mode & access::deleteOnRelease) != 0
+        const std::uint32_t fileMode = (mode & access::deleteOnRelease) != 0
             ? access::read
             : mode & (access::write | access::readWrite | access::shareMask);
         File file;
@@ -447,14 +447,14 @@ HResult createStorage(std::u16string_view path, std::uint32_t mode, Ref<IStorage
     out = nullptr;
     return guarded([&] {
         if (!path.empty() && (mode & access::create) == 0) {
-            HResult isStorage = isStorageFile(path);
+            const HResult isStorage = isStorageFile(path);
             if (isStorage == S_OK)
                 return openStorage(path, mode, out);
             if (isStorage != STG_E_FILENOTFOUND)
                 return failed(isStorage) ? isStorage : STG_E_FILEALREADYEXISTS;
         }
         auto root = makeObject<RootStorage>(mode);
-        HResult result = path.empty() ? S_OK : root->create(path, dynamic_cast<RootStorage*>(held));
+        const HResult result = path.empty() ? S_OK : root->create(path, dynamic_cast<RootStorage*>(held));
         if (!failed(result))
             out = root;
         return result;

@@ -29,14 +29,14 @@ HResult resultOf(FileError error)
 
 HResult ScratchFile::allocate(std::uint32_t& block)
 {
-    std::lock_guard guard(m_lock);
+    const std::lock_guard guard(m_lock);
     if (!m_freeBlocks.empty()) {
         block = m_freeBlocks.back();
         m_freeBlocks.pop_back();
         return S_OK;
     }
     if (!m_file.isOpen()) {
-        if (HResult result = resultOf(m_file.openScratch()); failed(result))
+        if (const HResult result = resultOf(m_file.openScratch()); failed(result))
             return result;
     }
     block = m_blockCount++;
@@ -45,14 +45,14 @@ HResult ScratchFile::allocate(std::uint32_t& block)
 
 void ScratchFile::release(std::span<const std::uint32_t> blocks)
 {
-    std::lock_guard guard(m_lock);
+    const std::lock_guard guard(m_lock);
     m_freeBlocks.insert(m_freeBlocks.end(), blocks.begin(), blocks.end());
 }
 
 HResult ScratchFile::read(std::uint32_t block, std::size_t offset, void* buffer, std::size_t count) const
 {
     std::size_t done = 0;
-    HResult result = resultOf(m_file.readAt(std::uint64_t {block} * blockSize + offset, buffer, count, done));
+    const HResult result = resultOf(m_file.readAt(std::uint64_t {block} * blockSize + offset, buffer, count, done));
     return failed(result) ? result : done == count ? S_OK : E_FAIL;
 }
 
@@ -82,9 +82,9 @@ static HResult forEachBlock(
     std::span<const std::uint32_t> blocks, std::uint64_t position, std::size_t count, const Transfer& transfer)
 {
     for (std::size_t done = 0; done < count;) {
-        std::size_t offset = (position + done) % ScratchFile::blockSize;
-        std::size_t part = std::min(count - done, ScratchFile::blockSize - offset);
-        HResult result = transfer(blocks[(position + done) / ScratchFile::blockSize], offset, done, part);
+        const std::size_t offset = (position + done) % ScratchFile::blockSize;
+        const std::size_t part = std::min(count - done, ScratchFile::blockSize - offset);
+        const HResult result = transfer(blocks[(position + done) / ScratchFile::blockSize], offset, done, part);
         if (failed(result))
             return result;
         done += part;
@@ -123,7 +123,8 @@ HResult WrittenBytes::reserve(std::uint64_t length)
     if (m_blocks.empty()) {
         if (length <= m_memory.size())
             return S_OK;
-        std::size_t size = std::max<std::size_t>(std::bit_ceil(std::min<std::uint64_t>(length, memoryPerStream)), 256);
+        const std::size_t size =
+            std::max<std::size_t>(std::bit_ceil(std::min<std::uint64_t>(length, memoryPerStream)), 256);
         if (length <= memoryPerStream && m_scratch->reserveMemory(size - m_memory.size())) {
             m_memory.resize(size);
             return S_OK;
@@ -131,12 +132,12 @@ HResult WrittenBytes::reserve(std::uint64_t length)
     }
     while (m_blocks.size() * ScratchFile::blockSize < length) {
         std::uint32_t block = 0;
-        if (HResult result = m_scratch->allocate(block); failed(result))
+        if (const HResult result = m_scratch->allocate(block); failed(result))
             return result;
-        bool first = m_blocks.empty();
+        const bool first = m_blocks.empty();
         m_blocks.push_back(block);
         if (first && !m_memory.empty()) {
-            HResult result = m_scratch->write(block, 0, m_memory.data(), m_memory.size());
+            const HResult result = m_scratch->write(block, 0, m_memory.data(), m_memory.size());
             if (failed(result)) {
                 m_scratch->release(m_blocks);
                 m_blocks.clear();
@@ -154,8 +155,8 @@ HResult WrittenBytes::fillWithZeros(std::uint64_t end)
 {
     static constexpr std::byte zeros[4096] {};
     while (m_length < end) {
-        std::size_t part = std::min<std::uint64_t>(end - m_length, sizeof zeros);
-        if (HResult result = put(m_length, zeros, part); failed(result))
+        const std::size_t part = std::min<std::uint64_t>(end - m_length, sizeof zeros);
+        if (const HResult result = put(m_length, zeros, part); failed(result))
             return result;
         m_length += part;
     }
@@ -182,7 +183,7 @@ HResult WrittenBytes::setLength(std::uint64_t length)
         m_length = length;
         return S_OK;
     }
-    HResult result = reserve(length);
+    const HResult result = reserve(length);
     return failed(result) ? result : fillWithZeros(length);
 }
 
@@ -190,7 +191,7 @@ HResult WrittenBytes::copyFrom(const StreamBytes& source, std::uint64_t length)
 {
     std::vector<std::byte> buffer(std::min<std::uint64_t>(length, ScratchFile::blockSize));
     while (m_length < length) {
-        std::size_t part = std::min<std::uint64_t>(length - m_length, buffer.size());
+        const std::size_t part = std::min<std::uint64_t>(length - m_length, buffer.size());
         HResult result = source.readAt(m_length, buffer.data(), part);
         if (!failed(result))
             result = write(m_length, buffer.data(), part);
@@ -202,13 +203,13 @@ HResult WrittenBytes::copyFrom(const StreamBytes& source, std::uint64_t length)
 
 std::uint64_t StreamData::getLength() const
 {
-    std::lock_guard guard(m_lock);
+    const std::lock_guard guard(m_lock);
     return m_bytes->getLength();
 }
 
 HResult StreamData::checkEnd() const
 {
-    std::uint64_t length = getLength();
+    const std::uint64_t length = getLength();
     std::byte last {};
     std::size_t done = 0;
     return length > 0 ? read(length - 1, &last, 1, done) : S_OK;
@@ -216,19 +217,19 @@ HResult StreamData::checkEnd() const
 
 std::shared_ptr<const StreamBytes> StreamData::getBytes() const
 {
-    std::lock_guard guard(m_lock);
+    const std::lock_guard guard(m_lock);
     return m_bytes;
 }
 
 HResult StreamData::read(std::uint64_t position, void* buffer, std::size_t count, std::size_t& done) const
 {
     done = 0;
-    std::lock_guard guard(m_lock);
-    std::uint64_t length = m_bytes->getLength();
+    const std::lock_guard guard(m_lock);
+    const std::uint64_t length = m_bytes->getLength();
     if (position >= length)
         return S_OK;
-    std::size_t available = std::min<std::uint64_t>(count, length - position);
-    HResult result = m_bytes->readAt(position, buffer, available);
+    const std::size_t available = std::min<std::uint64_t>(count, length - position);
+    const HResult result = m_bytes->readAt(position, buffer, available);
     if (!failed(result))
         done = available;
     return result;
@@ -242,7 +243,7 @@ HResult StreamData::makeWritable(std::uint64_t keptLength, const std::shared_ptr
         return S_OK;
     }
     auto copy = std::make_shared<WrittenBytes>(scratch);
-    HResult result = copy->copyFrom(*m_bytes, std::min(keptLength, m_bytes->getLength()));
+    const HResult result = copy->copyFrom(*m_bytes, std::min(keptLength, m_bytes->getLength()));
     if (failed(result))
         return result;
     m_writable = copy.get();
@@ -253,21 +254,21 @@ HResult StreamData::makeWritable(std::uint64_t keptLength, const std::shared_ptr
 HResult StreamData::write(
     std::uint64_t position, const void* bytes, std::size_t count, const std::shared_ptr<ScratchFile>& scratch)
 {
-    std::lock_guard guard(m_lock);
-    HResult result = makeWritable(UINT64_MAX, scratch);
+    const std::lock_guard guard(m_lock);
+    const HResult result = makeWritable(UINT64_MAX, scratch);
     return failed(result) ? result : m_writable->write(position, bytes, count);
 }
 
 HResult StreamData::setLength(std::uint64_t length, const std::shared_ptr<ScratchFile>& scratch)
 {
-    std::lock_guard guard(m_lock);
-    HResult result = makeWritable(length, scratch);
+    const std::lock_guard guard(m_lock);
+    const HResult result = makeWritable(length, scratch);
     return failed(result) ? result : m_writable->setLength(length);
 }
 
 void StreamData::moveBytes(const std::shared_ptr<const StreamBytes>& from, std::shared_ptr<const StreamBytes> to)
 {
-    std::lock_guard guard(m_lock);
+    const std::lock_guard guard(m_lock);
     if (m_bytes != from)
         return;
     m_bytes = std::move(to);

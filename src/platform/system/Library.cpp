@@ -86,7 +86,7 @@ std::u16string commonFilesFolder()
 std::vector<std::u16string> libraryFolders()
 {
     std::vector<std::u16string> folders;
-    if (std::u16string common = commonFilesFolder(); !common.empty())
+    if (const std::u16string common = commonFilesFolder(); !common.empty())
         folders.push_back(appendToPath(common, u"bin"));
     folders.push_back(moduleFolder());
     return folders;

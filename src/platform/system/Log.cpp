@@ -62,14 +62,14 @@ std::u16string cleanLogText(std::u16string_view text)
         if ((unit == u'=' || unit == u':') && followsSecretName(text, i - 1)) {
             while (i < text.size() && text[i] == u' ')
                 clean += text[i++];
-            std::size_t end = endOfValue(text, i);
+            const std::size_t end = endOfValue(text, i);
             if (end > i)
                 clean += hidden;
             i = end;
         } else if (clean.ends_with(u"://")) {
-            std::u16string_view server = text.substr(i, text.find_first_of(u"/ \t\r\n", i) - i);
-            std::size_t at = server.rfind(u'@');
-            std::size_t colon = server.find(u':');
+            const std::u16string_view server = text.substr(i, text.find_first_of(u"/ \t\r\n", i) - i);
+            const std::size_t at = server.rfind(u'@');
+            const std::size_t colon = server.find(u':');
             if (at != server.npos && colon < at) {
                 clean.append(server.substr(0, colon + 1)).append(hidden);
                 i += at;
@@ -89,15 +89,15 @@ static std::string& logSource()
 
 void setSystemLogSource(std::u16string_view source)
 {
-    std::lock_guard lock(sourceLock);
+    const std::lock_guard lock(sourceLock);
     logSource() = toUtf8(source);
 }
 
 void writeSystemLog(LogLevel level, std::u16string_view text)
 {
-    int priority = level == LogLevel::error ? LOG_ERR : level == LogLevel::warning ? LOG_WARNING : LOG_INFO;
-    std::string line = toUtf8(cleanLogText(text));
-    std::lock_guard lock(sourceLock);
+    const int priority = level == LogLevel::error ? LOG_ERR : level == LogLevel::warning ? LOG_WARNING : LOG_INFO;
+    const std::string line = toUtf8(cleanLogText(text));
+    const std::lock_guard lock(sourceLock);
     // openlog() would put our source before the texts of the host too.
     syslog(LOG_USER | priority, "%s: %s", logSource().c_str(), line.c_str());
 }
@@ -105,7 +105,7 @@ void writeSystemLog(LogLevel level, std::u16string_view text)
 void LogFile::setPlace(std::u16string_view folder, std::string_view name, std::string_view header)
 {
     close();
-    std::lock_guard lock(m_lock);
+    const std::lock_guard lock(m_lock);
     m_path = toUtf8(appendToPath(folder, fromUtf8(name))) + '-' + std::to_string(getpid()) + ".log";
     m_header = header;
 }
@@ -127,7 +127,7 @@ void LogFile::write(std::string_view wholeLines)
 {
     constexpr std::size_t largest = 16 << 20;
 
-    std::lock_guard lock(m_lock);
+    const std::lock_guard lock(m_lock);
     if (!open())
         return;
     if (m_size > largest) {
@@ -144,7 +144,7 @@ void LogFile::write(std::string_view wholeLines)
 
 void LogFile::close()
 {
-    std::lock_guard lock(m_lock);
+    const std::lock_guard lock(m_lock);
     if (m_descriptor >= 0)
         ::close(std::exchange(m_descriptor, -1));
 }

@@ -58,7 +58,7 @@ std::uint64_t availableMemory()
         return plenty;
     std::uint64_t pages = 0;
     std::ifstream("/proc/self/statm") >> pages;
-    std::uint64_t used = pages * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
+    const std::uint64_t used = pages * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
     return used < limit.rlim_cur ? limit.rlim_cur - used : 0;
 }
 

@@ -17,9 +17,9 @@ class UnattendedInterface final : public UserInterface {
 
     Answer showMessage(WindowNumber, const MessageBox& message) override
     {
-        LogLevel level = message.icon == Icon::stop ? LogLevel::error
-            : message.icon == Icon::warning         ? LogLevel::warning
-                                                    : LogLevel::information;
+        const LogLevel level = message.icon == Icon::stop ? LogLevel::error
+            : message.icon == Icon::warning               ? LogLevel::warning
+                                                          : LogLevel::information;
         writeSystemLog(level, message.title.empty() ? message.text : message.title + u": " + message.text);
         return message.unattended;
     }

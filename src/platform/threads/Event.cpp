@@ -32,7 +32,7 @@ private:
 
 void Event::set()
 {
-    std::lock_guard lock(eventLock);
+    const std::lock_guard lock(eventLock);
     m_isSet = true;
     for (Waiter* waiter : m_waiters)
         waiter->wake.notify_one();
@@ -40,13 +40,13 @@ void Event::set()
 
 void Event::reset()
 {
-    std::lock_guard lock(eventLock);
+    const std::lock_guard lock(eventLock);
     m_isSet = false;
 }
 
 bool Event::isSet() const
 {
-    std::lock_guard lock(eventLock);
+    const std::lock_guard lock(eventLock);
     return m_isSet;
 }
 

@@ -22,13 +22,13 @@ const std::shared_ptr<TaskQueue>& TaskQueue::ofThisThread()
         std::shared_ptr<TaskQueue> queue = std::make_shared<TaskQueue>();
         ~Owner() { queue->close(); }
     };
-    static thread_local Owner owner;
+    static thread_local const Owner owner;
     return owner.queue;
 }
 
 bool TaskQueue::add(Task task)
 {
-    std::lock_guard lock(m_lock);
+    const std::lock_guard lock(m_lock);
     if (m_isClosed)
         return false;
     m_tasks.push_back(std::move(task));
@@ -57,7 +57,7 @@ bool TaskQueue::runOne()
 {
     Task task;
     {
-        std::lock_guard lock(m_lock);
+        const std::lock_guard lock(m_lock);
         if (m_tasks.empty())
             return false;
         task = std::move(m_tasks.front());
@@ -84,7 +84,7 @@ void TaskQueue::close()
 {
     std::deque<Task> dropped;
     {
-        std::lock_guard lock(m_lock);
+        const std::lock_guard lock(m_lock);
         m_isClosed = true;
         dropped.swap(m_tasks);
         m_tasksWaiting.reset();

@@ -133,7 +133,8 @@ KTCode DSGridManager::load(KTRecordArchive& archive, DSGridKey::DataSources sour
     GridsRecord record;
     TRY(loadRecord(archive, record));
     auto loadOne = [&](KTRecordArchive& stream) {
-        Grid grid = TRY(DSGridValueBase::createValueGridFromArchive(stream, *RDReportDefinition::of(stream), sources));
+        const Grid grid =
+            TRY(DSGridValueBase::createValueGridFromArchive(stream, *RDReportDefinition::of(stream), sources));
         if (grid->isMapGrid() == isA<RDMapObject>(*grid->getReportObject())
             && !isOutdatedGrid(*grid, RDReportDocument::of(*stream.getDocument())))
             m_grids[&grid->key.dataSource->getReader()].emplace(grid->key, grid);

@@ -15,7 +15,7 @@ RDMapDefinition* DSMapInstance::getMapDefinition() const { return castTo<RDMapDe
 void DSMapInstance::setValueGrid(DSGridValueBase* grid)
 {
     DSObjectInstance::setValueGrid(grid);
-    std::uint64_t revision = grid ? grid->getRevision() : 0;
+    const std::uint64_t revision = grid ? grid->getRevision() : 0;
     if (std::exchange(m_gridRevision, revision) != revision)
         discardPictures();
 }

@@ -101,7 +101,7 @@ KTResult<DSObjectInstanceKey> DSObjectInstanceKey::create(DSDataContext& context
 
     DSObjectInstanceKey key {.reportObject = &object, .dataSource = context.getDataSource()};
     if (const auto* olap = castTo<RDOlapValueGridDefinition>(values)) {
-        if (const auto* grid = static_cast<const RDOlapGridObject*>(olap->getGridObject()))
+        if (const auto* grid = olap->getGridObject())
             key.memberNames = TRY(DSOlapPlace::find(*grid, context)).getMemberNames();
         return key;
     }

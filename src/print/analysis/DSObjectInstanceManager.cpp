@@ -13,7 +13,7 @@
 KTResult<DSObjectInstanceManager::Instance> DSObjectInstanceManager::findInstance(
     DSDataContext& context, RDAnalysisObject& object)
 {
-    DSObjectInstanceKey key = TRY(DSObjectInstanceKey::create(context, object));
+    const DSObjectInstanceKey key = TRY(DSObjectInstanceKey::create(context, object));
     Instances& instances = m_instances[key.dataSource];
     auto found = instances.find(key);
     if (found == instances.end()) {

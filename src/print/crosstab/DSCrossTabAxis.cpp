@@ -96,7 +96,7 @@ KTResult<DSCrossTabGroup*> DSCrossTabAxis::findOrAddChild(
     if (const void* value = level.comparesBooleanChanges ? TRY(record.getValue(level.groupingField)) : nullptr)
         boolean = *static_cast<const std::int16_t*>(value);
     DSCrossTabGroup* group = parent.children.empty() ? nullptr : parent.children.back();
-    bool continues = group && group->lastBoolean && boolean
+    const bool continues = group && group->lastBoolean && boolean
         ? compareBooleans(*group->lastBoolean, *boolean, DSBooleanCondition {level.options.getCondition()}) == 0
         : group && group->key == m_key;
     if (!continues)

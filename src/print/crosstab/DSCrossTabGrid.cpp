@@ -69,7 +69,7 @@ bool DSCrossTabGrid::hasOwnName(const DSGridHeaderNode& node) const
 KTString DSCrossTabGrid::getGroupName(const DSGridHeaderNode& node) const
 {
     const RDGroupOptions& options = getGroupOptions(node);
-    if (std::int32_t code = getGroupCode(node); code != RDGroupOptions::groupOfOwnValue)
+    if (const std::int32_t code = getGroupCode(node); code != RDGroupOptions::groupOfOwnValue)
         return getNameOfGroupCode(options, code);
     if (!node.formulaName.empty())
         return textOfValue(node.formulaName.data());

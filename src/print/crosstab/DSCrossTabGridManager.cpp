@@ -63,7 +63,7 @@ KTResult<std::uint32_t> parseKeyText(const KTString& key)
 
 bool savesGrids(const RDReportDefinition& report)
 {
-    return !std::ranges::all_of(report.crossTabs, &RDCrossTab::canComputeWhileReading);
+    return !std::ranges::all_of(report.crossTabs, &RDCrossTabObject::canComputeWhileReading);
 }
 
 } // namespace
@@ -96,7 +96,7 @@ KTCode DSCrossTabGridManager::readGrids(
             return KTRStoreError(codes::damagedGrid);
         if (entry.owner >= owners.size())
             return success;
-        Grid grid = TRY(readGridRecord(archive, record, report));
+        const Grid grid = TRY(readGridRecord(archive, record, report));
         addGrid({owners[entry.owner], &grid->getCrossTab(), TRY(parseKeyText(entry.key))}, grid);
         return success;
     };
@@ -124,7 +124,7 @@ KTCode DSCrossTabGridManager::loadStream(
 void DSCrossTabGridManager::load(
     KTRecordArchive& archive, const RDReportDefinition& report, DSReportStreamPool& pool, Owners owners)
 {
-    KTCode code = savesGrids(report) ? loadStream(archive, report, pool, owners) : success;
+    const KTCode code = savesGrids(report) ? loadStream(archive, report, pool, owners) : success;
     if (code.succeeded())
         return;
     DiagnosticLogger log(u"Loading cross-tab grids");

@@ -18,7 +18,7 @@ struct RankedGroup {
 int compareRanks(const RankedGroup& a, const RankedGroup& b, std::span<const RankKey> keys)
 {
     for (std::size_t i = 0; i < keys.size(); ++i) {
-        if (int order = a.totals[i].compare(b.totals[i], *keys[i].info))
+        if (const int order = a.totals[i].compare(b.totals[i], *keys[i].info))
             return keys[i].isDescending ? -order : order;
     }
     return 0;

@@ -63,7 +63,7 @@ KTCode DSCrossTabTotaller::addRecord(const DSCrossTabRecord& record)
     if (!TRY(m_rows.accepts(record)) || !TRY(m_columns.accepts(record)))
         return success;
     DSCrossTabGroup& row = *TRY(m_rows.findOrAddGroup(record));
-    std::uint16_t column = TRY(m_columns.findOrAddGroup(record))->node.index;
+    const std::uint16_t column = TRY(m_columns.findOrAddGroup(record))->node.index;
     auto [place, isNew] = m_cellPlaces.try_emplace(
         std::uint32_t {row.node.index} << 16 | column, static_cast<std::uint16_t>(row.cells.size()));
     if (isNew)
@@ -144,7 +144,7 @@ void DSCrossTabTotaller::turnIntoPercentage(
     const Summary& summary = m_fields[field];
     const FinishedRow* row = &path.back();
     const DSCrossTabGroup* column = m_orderedColumns[columnIndex];
-    bool isOnRows = summary.percentageAxis == RDGridAxis::rows;
+    const bool isOnRows = summary.percentageAxis == RDGridAxis::rows;
     if ((isOnRows ? row->group : column)->node.level < summary.percentageLevel) {
         value.number = hundredPercent;
         return;

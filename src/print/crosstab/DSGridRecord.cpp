@@ -95,9 +95,9 @@ KTCode writeNode(KTRecordArchive& archive, const DSCrossTabGrid& grid, const DSG
         return success;
 
     TRY(archive.store(static_cast<std::uint16_t>(grid.getFilledColumns(node).size())));
-    for (std::uint16_t column : grid.getFilledColumns(node)) {
+    for (const std::uint16_t column : grid.getFilledColumns(node)) {
         TRY(archive.store(column));
-        std::span<const std::byte> packed =
+        const std::span<const std::byte> packed =
             cells.pack(grid.getCell(node, grid.getNode(RDGridAxis::columns, column, DSValueGrid::Order::build)));
         TRY(archive.storeBlock(packed.data(), packed.size()));
     }
@@ -119,11 +119,11 @@ public:
     {
         TRY(m_cells.describe(m_grid.getCrossTab()));
         RDPerAxis<std::uint16_t> counts {TRY(readPlain<std::uint16_t>()), TRY(readPlain<std::uint16_t>())};
-        for (RDGridAxis axis : recordOrder)
+        for (const RDGridAxis axis : recordOrder)
             TRY(readAxis(axis, counts[axis]));
         for (int i = 0; i < counts.rows + counts.columns; ++i)
             TRY(readPlain<std::uint16_t>());
-        for (RDGridAxis axis : recordOrder) {
+        for (const RDGridAxis axis : recordOrder) {
             for (std::uint16_t i = 0; i < counts[axis]; ++i) {
                 const DSGridHeaderNode& node = m_grid.getNode(axis, i, DSValueGrid::Order::build);
                 m_grid.setFormulaName(node, TRY(readNodeValue(m_grid.getGroupOptions(node).getGroupNameField())));
@@ -145,7 +145,7 @@ private:
     // Reads a value of that many bytes, which must be one of the type.
     KTCode readBytes(RDValueType type, std::uint32_t length, RDValueBytes& value)
     {
-        bool isText = isTextType(type);
+        const bool isText = isTextType(type);
         if (length == 0 || (isText ? length % sizeof(char16_t) != 0 : length != getFixedValueSize(type)))
             return damaged();
         value.resize(length);
@@ -197,7 +197,7 @@ private:
     {
         int previous = -1;
         for (std::uint16_t count = TRY(readPlain<std::uint16_t>()); count > 0; --count) {
-            std::uint16_t column = TRY(readPlain<std::uint16_t>());
+            const std::uint16_t column = TRY(readPlain<std::uint16_t>());
             if (column <= std::exchange(previous, column) || column >= m_grid.getNColumns())
                 return damaged();
             m_grid.appendCell(column);
@@ -218,14 +218,14 @@ private:
 
 std::uint16_t getGridObjectNumber(const RDCrossTabObject& crossTab)
 {
-    std::span<RDCrossTab* const> all = crossTab.getReport()->crossTabs;
+    const std::span<RDCrossTabObject* const> all = crossTab.getReport()->crossTabs;
     return static_cast<std::uint16_t>(std::ranges::find(all, &crossTab) - all.begin());
 }
 
 KTCode writeGridRecord(KTRecordArchive& archive, const DSCrossTabGrid& grid)
 {
     auto forAllNodes = [&](const auto& write) {
-        for (RDGridAxis axis : recordOrder) {
+        for (const RDGridAxis axis : recordOrder) {
             for (std::size_t i = 0; i < grid.getNNodes(axis); ++i)
                 TRY(write(grid.getNode(axis, i, DSValueGrid::Order::build)));
         }
@@ -250,7 +250,7 @@ KTResult<std::unique_ptr<DSCrossTabGrid>> readGridRecord(
     TRY(archive.load(number));
     if (number >= report.crossTabs.size() || report.crossTabs[number]->getNSummarizedFields() == 0)
         return damaged();
-    auto grid = std::make_unique<DSCrossTabGrid>(static_cast<RDCrossTabObject&>(*report.crossTabs[number]));
+    auto grid = std::make_unique<DSCrossTabGrid>(*report.crossTabs[number]);
     TRY(GridReader(archive, content, *grid).read());
     return grid;
 }

@@ -157,7 +157,7 @@ KTCode readGridSpill(
     std::ranges::sort(index, {}, &IndexEntry::offset);
     for (std::size_t i = 0; i < index.size(); ++i) {
         IndexEntry& entry = index[i];
-        std::uint32_t end = i + 1 < index.size() ? index[i + 1].offset : header.entriesLength;
+        const std::uint32_t end = i + 1 < index.size() ? index[i + 1].offset : header.entriesLength;
         if (end < entry.offset)
             continue;
         auto read = [&](KTRecordArchive& archive, std::span<const std::byte> record) {
@@ -180,7 +180,7 @@ KTCode storeGridStream(
         KTResult<SRStreamInfo> written = pool.writeRange(name, gridStreamVersion, content);
         if (written.failed())
             return KTRStoreError(codes::savedDataFailed, written.code());
-        SRStreamInfo stream = written.take();
+        const SRStreamInfo stream = written.take();
         record = {gridStreamVersion, stream.number, static_cast<std::uint32_t>(stream.length)};
     }
     return storeRecord(archive, record);
@@ -198,7 +198,7 @@ KTResult<std::vector<std::byte>> loadGridStream(
     KTRecordArchive& archive, DSReportStreamPool& pool, const char16_t* name)
 {
     GridStreamRecord record;
-    if (KTCode code = loadRecord(archive, record); code != codes::recordNotFound)
+    if (const KTCode code = loadRecord(archive, record); code != codes::recordNotFound)
         TRY(code);
     if (record.streamVersion > gridStreamVersion || record.streamID == 0)
         return std::vector<std::byte>();

@@ -22,7 +22,7 @@ const void* DSGridCell::getValue(std::size_t index) const
 {
     if (index >= m_grid->m_valueTypes.size())
         return nullptr;
-    if (RDValueType type = m_grid->m_valueTypes[index]; isEmpty())
+    if (const RDValueType type = m_grid->m_valueTypes[index]; isEmpty())
         return isNumericType(type) && isA<RDCrossTabObject>(m_grid->m_object) ? getDefaultFieldValue(type) : nullptr;
     return m_offsets[index] == DSValueGrid::noValue ? nullptr : &m_grid->m_values[m_offsets[index]];
 }
@@ -46,10 +46,10 @@ DSGridCell DSValueGrid::getCell(const DSGridHeaderNode& row, const DSGridHeaderN
     cell.m_grid = this;
     cell.m_row = &row;
     cell.m_column = &column;
-    std::span<const std::uint16_t> columns = getFilledColumns(row);
+    const std::span<const std::uint16_t> columns = getFilledColumns(row);
     if (auto found = std::ranges::lower_bound(columns, column.index);
         found != columns.end() && *found == column.index) {
-        std::size_t number = m_rowCells[row.index].first + static_cast<std::size_t>(found - columns.begin());
+        const std::size_t number = m_rowCells[row.index].first + static_cast<std::size_t>(found - columns.begin());
         cell.m_offsets = m_offsets.data() + number * m_valueTypes.size();
     }
     return cell;
@@ -71,7 +71,7 @@ DSValueGrid::DSValueGrid(const RDGridObject& object, std::vector<RDValueType> va
 
 const DSGridHeaderNode& DSValueGrid::getNode(RDGridAxis axis, std::size_t position, Order order) const
 {
-    bool isReordered = order == Order::display && m_object.style.totalsFirst[axis];
+    const bool isReordered = order == Order::display && m_object.style.totalsFirst[axis];
     return m_nodes[axis][isReordered ? m_totalsFirst[axis][position] : position];
 }
 
@@ -127,8 +127,8 @@ void DSValueGrid::appendCell(std::uint16_t column)
 
 void DSValueGrid::appendValue(const void* value)
 {
-    std::size_t length = getValueLength(m_valueTypes[m_offsets.size() % m_valueTypes.size()], value);
-    std::size_t offset = m_values.size();
+    const std::size_t length = getValueLength(m_valueTypes[m_offsets.size() % m_valueTypes.size()], value);
+    const std::size_t offset = m_values.size();
     m_offsets.push_back(length > 0 ? static_cast<std::uint32_t>(offset) : noValue);
     if (length == 0)
         return;
@@ -140,7 +140,7 @@ void DSValueGrid::appendValue(const void* value)
 // first descendant is in build order.
 void DSValueGrid::buildTrees()
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         std::vector<DSGridHeaderNode>& nodes = m_nodes[axis];
         std::vector<std::uint16_t> starts(nodes.size());
         std::vector<DSGridHeaderNode*> open;
@@ -163,12 +163,12 @@ void DSValueGrid::buildTrees()
 
 FLDataValue* DSGridRowColumnValues::findValue(std::u16string_view name)
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (const DSGridHeaderNode* node = m_nodes[axis]; node; node = node->parent) {
             const RDGridGroup& group = m_grid.getDefinitionGroup(*node);
             if (!group.getConditionField() || !group.getName().equalsNoCase(name))
                 continue;
-            bool isNamed = group.getGroupNameField() && (group.usesSpecifiedOrder() || node->isOthers);
+            const bool isNamed = group.getGroupNameField() && (group.usesSpecifiedOrder() || node->isOthers);
             m_values.push_back(isNamed ? makeDataValue(*group.getGroupNameField(), m_grid.getGroupName(*node).c_str())
                                        : makeDataValue(*group.getConditionField(), m_grid.getGroupValue(*node)));
             return m_values.back().get();

@@ -47,14 +47,14 @@ KTCode DSDataSet::prepare()
 
     using RunMode = DSReportDefinitionInterface::RunMode;
     using PageArea = DSReportDefinitionInterface::PageArea;
-    bool showsPageArea = !m_hasEarlierSets || definition.getShowAllHeadersOnDrillDown();
+    const bool showsPageArea = !m_hasEarlierSets || definition.getShowAllHeadersOnDrillDown();
     m_definition->collectUsedFields(m_range.first, m_range.last,
         m_range.last > definition.getNGroups() ? RunMode::readsRecords : RunMode::groupsOnly,
         showsPageArea ? PageArea::included : PageArea::excluded);
     if (!m_state)
         m_state = DSReportState::create(*m_definition);
 
-    std::span<const DSLevelRange> ranges = m_manager.getReadingRanges();
+    const std::span<const DSLevelRange> ranges = m_manager.getReadingRanges();
     auto own = std::ranges::find(ranges, m_range);
     m_state->firstTotalledLevel = own == ranges.begin() || own == ranges.end() ? 0 : std::prev(own)->last + 1;
     m_state->hasSeveralRanges = ranges.size() > 1;
@@ -67,7 +67,7 @@ KTCode DSDataSet::checkForChanges(DSDataSourceBase* current)
     DiagnosticLogger log(u"DataSet checking for datasource changes");
     TRY(prepare());
     DSReportChanges changes;
-    bool wasChecked = m_state->isValid();
+    const bool wasChecked = m_state->isValid();
     if (m_isStateCheckPending || !wasChecked) {
         // A running pass uses the state, and couldn't take up the changes.
         if (std::ranges::any_of(m_sources, &DSDataSourceBase::isBusy))
@@ -84,7 +84,7 @@ KTCode DSDataSet::checkForChanges(DSDataSourceBase* current)
     log.addInformation(u"Starting to check every data node's datasource for changes");
     KTCode firstError;
     for (DSDataSourceBase* source : m_sources) {
-        KTCode code = source->handleReportChanges(*m_state, changes);
+        const KTCode code = source->handleReportChanges(*m_state, changes);
         if (firstError.succeeded())
             firstError = code;
     }

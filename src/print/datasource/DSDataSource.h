@@ -11,6 +11,7 @@
 
 class DBDatabaseQuery;
 class DSCrossTabTotaller;
+class DSReadingPass;
 class DSRowSource;
 struct DSOlderData;
 struct DSQueryPlan;
@@ -38,7 +39,6 @@ public:
     std::uint32_t getRecordsRead() const { return m_recordsRead; } // from the database, rejected ones included
     bool isPreSorted() const { return m_isPreSorted; } // the database did the sorting
     bool isAlertView() const;
-    const DSDataView& getDataView() const { return m_view; }
     bool hasNarrowSavedTexts() const { return m_hasNarrowSavedTexts; }
     const SRSavedRecords* getSavedRecords() const { return m_savedRecords.get(); } // null until reading has begun
     KTResult<DSTotaller*> getTotaller(); // null until reading has begun
@@ -88,6 +88,7 @@ public:
 private:
     friend class DSDataSourceBase;
     friend class DSDataContext;
+    friend class DSReadingPass;
 
     static constexpr std::uint32_t allRecords = UINT32_MAX;
 
@@ -100,25 +101,6 @@ private:
         bool totals = false;
 
         bool all() const { return records && formulas && filter && sort && totals; }
-    };
-    // The special fields that a data context sets.
-    // What is done for each record that is read, looked up once for each pass.
-    struct RecordSteps {
-        struct Formula {
-            RDFormulaFieldDefinition* field;
-            const DSFieldPlace* place;
-            const void* constant; // its result, if it needn't be evaluated
-        };
-        struct Condition {
-            RDFormulaFieldDefinition* formula;
-            std::unique_ptr<PFSimplifiedSelection> forRun; // with long lists of parameter values compiled in, or null
-        };
-        std::vector<Formula> formulas;
-        std::vector<Condition> conditions; // all must be true
-        bool selectsFirst = false; // the conditions need none of the formulas
-        bool countsSelected = false; // the formulas have variables, in which records that aren't selected don't count
-        std::vector<const DSFieldPlace*> discardingOrders; // of specified orders that drop their other values
-        std::vector<RDReportAlert*> alerts;
     };
     class Visit;
     struct StoredRecord;
@@ -138,7 +120,6 @@ private:
     void invalidateSort();
     void invalidateTotaller();
     void abandonPass();
-    void releaseParameterLists();
 
     // The first pass
     bool isStopped() const { return m_isHalted || isCancelled(); }
@@ -169,16 +150,7 @@ private:
     void showRecyclingProgress(DSStatusSink*, std::uint32_t position, std::uint32_t total);
 
     // Formulas
-    enum class Selection : bool { doneByDatabase, needed };
     static KTResult<const void*> evaluateIn(FLRecordContext&, RDFormulaFieldDefinition&);
-    void prepareRecordSteps(Selection);
-    KTCode evaluateRecordFormulas();
-    // Returns the variables' values if the record may have to be taken out of them again, else null.
-    KTResult<KTRef<FLFormulaVariableValueSet>> captureCounts();
-    KTResult<bool> examineRecord(); // evaluates the formulas, and returns whether the record is selected
-    KTResult<bool> testConditions();
-    KTResult<bool> testOrders();
-    KTResult<bool> testRecordSelection(); // both
     KTCode totalRecord();
     KTCode evaluateAlert(RDReportAlert&, DSDataContext&);
     KTCode evaluateGroupAlerts();
@@ -242,7 +214,7 @@ private:
     KTRef<DSDataContext> m_visitingContext; // for formulas on records that no data context holds
     KTRef<SRRecord> m_record; // the one that is being read
     std::unique_ptr<DSRowSource> m_rows;
-    RecordSteps m_steps;
+    std::unique_ptr<DSReadingPass> m_pass;
     std::uint32_t m_recordsRead = 0;
     std::uint32_t m_recordsTotalled = 0;
     std::chrono::steady_clock::time_point m_lastProgress;

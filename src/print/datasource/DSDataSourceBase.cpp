@@ -113,7 +113,7 @@ KTCode DSDataSourceBase::startBackgroundProcessing(DSStatusSink* sink)
     DSDataSource& reader = getReader();
     if (reader.m_isBusy)
         return success;
-    DiagnosticLogger log(u"Start Background Processing");
+    const DiagnosticLogger log(u"Start Background Processing");
     sink = chooseSink(sink);
     TRY_AS(codes::backgroundProcessingFailed, reader.doFirstPass(sink, DSDataSource::allRecords));
     if (sink && isDataValid()) {
@@ -125,7 +125,7 @@ KTCode DSDataSourceBase::startBackgroundProcessing(DSStatusSink* sink)
 
 void DSDataSourceBase::invalidateDataSource()
 {
-    DiagnosticLogger log(u"Invalidating data source");
+    const DiagnosticLogger log(u"Invalidating data source");
     DSDataSource& reader = getReader();
     if (reader.m_isBusy) {
         reader.m_isHalted = true; // the running pass still uses the records, and discards them when it ends
@@ -148,7 +148,7 @@ void DSDataSourceBase::finishReport()
     if (!getDatabaseOptionGroup().closeConnectionAfterFirstPass || m_manager.isSubreport())
         return;
     for (RDReportDocument* document : getReportDocument().getAllDocuments())
-        DBDatabaseDefinition::of(document->getDefinition()).logOffConnections();
+        DBDatabaseDefinition::of(document->getDefinition()).logon.logOffConnections();
 }
 
 void DSDataSourceBase::setStatusSink(DSStatusSink* sink) { m_sink = sink; }
@@ -209,7 +209,7 @@ bool DSDataSourceBase::handleCancel()
     if (needsTwoPasses()) {
         if (std::exchange(m_hasAskedAboutPartialData, true))
             return true;
-        plat::Answer answer = KTAlert(codes::partialDataTitle, codes::partialDataQuestion, plat::Icon::question,
+        const plat::Answer answer = KTAlert(codes::partialDataTitle, codes::partialDataQuestion, plat::Icon::question,
             plat::Buttons::yesNo, plat::Answer::no);
         if (answer != plat::Answer::yes)
             return true;
@@ -245,7 +245,7 @@ void DSDataSourceBase::dependeeChanged(KTObject& sender, const KTChange& change)
 
 void DSDataSourceBase::releaseSubreportDataSources(Release which, const RDReportDocument* only)
 {
-    DiagnosticLogger log(u"Releasing subreport data sources");
+    const DiagnosticLogger log(u"Releasing subreport data sources");
     std::vector<std::uint32_t> released;
     for (const auto& [serialNumber, attachment] : m_attachments) {
         if ((!only || only == &attachment.source->getReportDocument())
@@ -253,7 +253,7 @@ void DSDataSourceBase::releaseSubreportDataSources(Release which, const RDReport
             released.push_back(serialNumber);
     }
     // The newest are removed first, because the manager removes those fastest.
-    for (std::uint32_t serialNumber : released | std::views::reverse) {
+    for (const std::uint32_t serialNumber : released | std::views::reverse) {
         if (auto entry = m_attachments.find(serialNumber); entry != m_attachments.end())
             detach(*entry->second.source);
     }

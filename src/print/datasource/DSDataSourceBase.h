@@ -146,7 +146,6 @@ public:
     void attachObject(DSDataSourceBase&);
     enum class Release { all, ofEarlierRuns };
     void releaseSubreportDataSources(Release, const RDReportDocument* only = nullptr);
-    std::uint16_t getFormattingRun() const { return m_formattingRun; }
     void newFormattingRun();
 
     // --- Triggered alerts

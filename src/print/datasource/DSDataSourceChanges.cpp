@@ -6,6 +6,7 @@
 #include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/DSReadingPass.h"
 #include "print/datasource/DSRowSource.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -62,7 +63,7 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
 {
     if (m_isBusy)
         return KTRStoreError(codes::notSupported);
-    bool isOtherState = &state != m_state.get();
+    const bool isOtherState = &state != m_state.get();
     TRY(DSDataSourceBase::handleReportChanges(state, changes));
     if (changes.anyChange())
         m_latestChanges = changes;
@@ -76,7 +77,7 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
     TRY(followParent());
 
     if (changes.anyChange() || !m_areChangesChecked || isOtherState) {
-        DiagnosticLogger log(u"DataSource handling report changes");
+        const DiagnosticLogger log(u"DataSource handling report changes");
         m_areChangesChecked = false;
         abandonPass();
         if (changes.hasAny(DSChange::recordSelection, DSChange::viewTimeSelection))
@@ -134,7 +135,7 @@ bool DSDataSource::needsOtherRows(const DSReportChanges& changes) const
 {
     using enum DSChange;
     if (changes.hasAny(databaseFields, constantDatabaseFields, linking)) {
-        DiagnosticLogger log(u"Invalidating saved records (something in fields/linking changed)");
+        const DiagnosticLogger log(u"Invalidating saved records (something in fields/linking changed)");
         return true;
     }
     if (changes[grouping] && changes[groupingRequiresRefresh]) {
@@ -221,7 +222,7 @@ KTCode DSDataSource::refreshGroupSortValues()
     TRY(m_state->refreshGroupSortValues(*m_readingContext));
     takeLayout();
     std::shared_ptr<const DSTotallerInfo> totallerInfo = TRY(m_state->getTotallerInfo());
-    bool isOtherOrder = m_keyLayout != m_state->getKeyLayout();
+    const bool isOtherOrder = m_keyLayout != m_state->getKeyLayout();
     if (!isOtherOrder && totallerInfo == m_totallerInfo)
         return success;
 
@@ -258,7 +259,7 @@ void DSDataSource::decideTwoPasses()
 
 void DSDataSource::invalidateSavedRecords()
 {
-    DiagnosticLogger log(u"Invalidating saved records");
+    const DiagnosticLogger log(u"Invalidating saved records");
     closeRows();
     m_valid = {};
     invalidateTotaller();
@@ -276,7 +277,7 @@ void DSDataSource::invalidateFormulas()
         return invalidateSavedRecords();
     if (!m_valid.records)
         return;
-    DiagnosticLogger log(u"Invalidating formulas");
+    const DiagnosticLogger log(u"Invalidating formulas");
     m_valid.formulas = false;
     m_savedRecords->resetFormulaRecords();
     m_runVariables = nullptr;
@@ -289,7 +290,7 @@ void DSDataSource::invalidateFormulas()
 
 void DSDataSource::invalidateFilter()
 {
-    DiagnosticLogger log(u"Invalidating the filter");
+    const DiagnosticLogger log(u"Invalidating the filter");
     m_valid.filter = false;
     if (m_view.isOrderOfFilter())
         invalidateSort();
@@ -299,10 +300,10 @@ void DSDataSource::invalidateFilter()
 
 void DSDataSource::invalidateSort()
 {
-    DiagnosticLogger log(u"Invalidating the sort");
+    const DiagnosticLogger log(u"Invalidating the sort");
     // Groups keep their places when only the records inside them are sorted again, but the database may have ordered
     // them by other rules than ours.
-    bool keepsGroups = m_view.hasOrder();
+    const bool keepsGroups = m_view.hasOrder();
     m_valid.sort = false;
     m_isPreSorted = false;
     m_view.discardOrder();
@@ -318,7 +319,7 @@ void DSDataSource::invalidateTotaller()
     m_recordsTotalled = 0;
     changed(KTChange::dataInvalidated);
     if (m_totaller || m_storedTotaller) {
-        DiagnosticLogger log(u"Invalidating totaller");
+        const DiagnosticLogger log(u"Invalidating totaller");
         m_totaller.reset();
         m_storedTotaller.reset();
         ++m_dataVersion;
@@ -336,7 +337,8 @@ void DSDataSource::invalidateTotaller()
 // Discards whatever a pass has left half done.
 void DSDataSource::abandonPass()
 {
-    releaseParameterLists();
+    if (m_pass)
+        m_pass->releaseParameterLists();
     if (!m_valid.records) {
         if (m_savedRecords || m_totaller || m_rows) {
             logDecision(u"Invalidating saved records", u"Current saved records are incomplete");

@@ -86,13 +86,13 @@ KTResult<const void*> DSDataSource::getConstantValue(RDFieldDefinition& field)
 
 const void* DSDataSource::getParameterValue(RDPromptingVarFieldDefinition& parameter)
 {
-    std::span<const std::byte> value = m_parameters->getFirstPromptingValue(parameter.getParameterId());
+    const std::span<const std::byte> value = m_parameters->getFirstPromptingValue(parameter.getParameterId());
     if (value.empty())
         return nullptr;
     if (!showsDescription(parameter))
         return value.data();
     if (!m_constants.has(parameter)) {
-        KTString description = findDescription(parameter, textOfValue(value.data()));
+        const KTString description = findDescription(parameter, textOfValue(value.data()));
         m_constants.setValue(
             parameter, description.isEmpty() ? static_cast<const void*>(value.data()) : description.c_str());
     }
@@ -106,7 +106,7 @@ KTCode DSDataSource::evaluateConstantFormulas()
     m_readingVariables->removeAllValues();
     for (RDFormulaFieldDefinition* formula : m_state->getConstantFormulas()) {
         // The report state evaluates those that give a group's N or direction, with their default values.
-        FLFormulaKind kind = formula->getFormulaKind();
+        const FLFormulaKind kind = formula->getFormulaKind();
         if (kind != FLFormulaKind::topNValue && kind != FLFormulaKind::groupSortOrder)
             TRY_AS(codes::constantRecordFailed, getConstantValue(*formula));
     }
@@ -146,7 +146,7 @@ RDValueBytes DSDataSource::computeSpecialValue(int kind)
     RDReportDocument& document = getReportDocument();
     const RDReportDefinition& definition = document.getDefinition();
     const KTSummInfo* summary = document.getSummInfo();
-    bool isMain = !document.isSubreport();
+    const bool isMain = !document.isSubreport();
     switch (kind) {
     case Special::printDate:
         return toValueBytes(document.getPrintDate());

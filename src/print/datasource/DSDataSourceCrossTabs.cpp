@@ -35,7 +35,7 @@ CrossTabResult DSDataSource::getCrossTabGrid(const RDCrossTabObject& crossTab, s
     if (!m_totaller || isStopped())
         return none;
 
-    std::uint32_t lastRecord = std::max(m_totaller->getRecordCount(), 1U) - 1;
+    const std::uint32_t lastRecord = std::max(m_totaller->getRecordCount(), 1U) - 1;
     std::optional<DSGroupNodeRef> group = TRY(m_totaller->getNodeForRecord(level, std::min(recordNumber, lastRecord)));
     DSCrossTabGridManager& grids = m_manager.getCrossTabGridManager();
     const DSCrossTabGridManager::Key key {this, &crossTab, group ? group->getIndexInLevel() : 0};
@@ -83,10 +83,10 @@ KTResult<std::vector<DSRecordRun>> DSDataSource::findTotalledRecords(const DSGro
     for (std::size_t i = 0; i < runs.size(); ++i) {
         std::uint32_t first = runs[i].viewPosition;
         std::uint32_t end = first + runs[i].count;
-        std::uint32_t limit = i + 1 < runs.size() ? runs[i + 1].viewPosition : m_recordsTotalled;
-        for (std::string key = TRY(keyAt(first)); first > covered && TRY(keyAt(first - 1)) == key;)
+        const std::uint32_t limit = i + 1 < runs.size() ? runs[i + 1].viewPosition : m_recordsTotalled;
+        for (const std::string key = TRY(keyAt(first)); first > covered && TRY(keyAt(first - 1)) == key;)
             --first;
-        for (std::string key = TRY(keyAt(end - 1)); end < limit && TRY(keyAt(end)) == key;)
+        for (const std::string key = TRY(keyAt(end - 1)); end < limit && TRY(keyAt(end)) == key;)
             ++end;
         runs[i] = {first, end - first};
         covered = end;
@@ -97,8 +97,8 @@ KTResult<std::vector<DSRecordRun>> DSDataSource::findTotalledRecords(const DSGro
 // Like the report's own totals, these include records that the group selection or top N don't show.
 KTCode DSDataSource::addSavedRecords(DSCrossTabTotaller& totaller, const DSGroupNodeRef& group)
 {
-    KTRef<SRRecord> record = SRRecord::create(*this);
-    for (DSRecordRun run : TRY(findTotalledRecords(group))) {
+    const KTRef<SRRecord> record = SRRecord::create(*this);
+    for (const DSRecordRun run : TRY(findTotalledRecords(group))) {
         for (std::uint32_t i = 0; i < run.count && !checkForInterruption(); ++i) {
             record->moveTo(run.viewPosition + i);
             TRY(totaller.addRecord({*record}));
@@ -124,7 +124,7 @@ KTCode DSDataSource::walkPrintedRecords(
 {
     const std::uint32_t end = group.getFirstRecordNumber() + group.getRecordCount();
     std::uint32_t first = group.getFirstRecordNumber();
-    KTRef<SRRecord> record = SRRecord::create(*this);
+    const KTRef<SRRecord> record = SRRecord::create(*this);
     DSRecordWalk walk {.limit = end - 1};
     TRY(getRecord(first, *record, nullptr, walk));
     if (record->isEndOfData)
@@ -136,7 +136,7 @@ KTCode DSDataSource::walkPrintedRecords(
     position.current.groupStartLevel = record->groupStartLevel;
     if (first > 0 && group.getLevel() > 0)
         position.previous.recordNumber = first - 1;
-    KTRef<DSDataContext> context = DSDataContext::create(*this);
+    const KTRef<DSDataContext> context = DSDataContext::create(*this);
     TRY(context->moveToKeepingVariables(position));
     context->setRecordObserver(std::make_shared<DSRunningTotalObserver>(TRY(m_state->getRunningTotalInfoList())));
     TRY(context->notifyRecordObserver());

@@ -116,7 +116,7 @@ const DSGroupPath& DSDataSourceBase::getDrillDownGroupPath() const { return m_pa
 
 std::uint16_t DSDataSourceBase::getDrillDownLevel() const
 {
-    if (std::uint16_t levels = m_parameters->groupPath.getNLevels(); levels > 0)
+    if (const std::uint16_t levels = m_parameters->groupPath.getNLevels(); levels > 0)
         return levels;
     const DSDrillDownParameters* drillDown = m_parameters->getDrillDownParameters();
     return drillDown && drillDown->level != DSDrillDownParameters::noLevel ? drillDown->level : 0;
@@ -192,13 +192,13 @@ KTCode DSDrillDownDataSource::getRecord(std::uint32_t& number, SRRecord& record,
     inReader.limit = first + std::min(walk.limit, count - 1);
     std::uint32_t readerNumber = first + number;
     TRY(m_reader->getRecord(readerNumber, record, sink, inReader));
-    bool isFirst = number == 0 && (walk.isForward || readerNumber == first);
+    const bool isFirst = number == 0 && (walk.isForward || readerNumber == first);
     walk.leftRange = inReader.leftRange;
     number = record.recordNumber = readerNumber - first;
     if (record.isEndOfData)
         return success;
 
-    std::uint16_t level = m_definition->getDefinition().getShowAllHeadersOnDrillDown() ? 0 : getDrillDownLevel();
+    const std::uint16_t level = m_definition->getDefinition().getShowAllHeadersOnDrillDown() ? 0 : getDrillDownLevel();
     if (isFirst)
         record.setGroupStartLevel(level);
     if (number + 1 >= count)

@@ -7,6 +7,7 @@
 #include "messages/ktlib.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/DSReadingPass.h"
 #include "print/datasource/DSRowSource.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -29,7 +30,7 @@ KTCode DSDataSource::getRecord(std::uint32_t& number, SRRecord& record, DSStatus
     // The groups that a rejected record starts are started by the next record that is shown.
     std::optional<std::uint16_t> carriedLevel;
     while (true) {
-        if (KTCode code = makeRecordAvailable(number, sink); code.failed())
+        if (const KTCode code = makeRecordAvailable(number, sink); code.failed())
             return withCause(codes::getRecordFailed, code);
         record.setDataSource(*this);
         record.clearPosition();
@@ -68,7 +69,7 @@ KTCode DSDataSource::makeRecordAvailable(std::uint32_t number, DSStatusSink* sin
     // The record after it is needed too, to know whether a group ends.
     if (m_needsLoading || std::uint64_t {number} + 1 >= m_recordsTotalled || !m_valid.sort)
         TRY(doFirstPass(sink, number + std::min(readAhead, allRecords - number)));
-    std::uint16_t level = m_state->getLookAheadLevel();
+    const std::uint16_t level = m_state->getLookAheadLevel();
     return level == DSReportState::noLookAhead ? success : readUntilGroupIsComplete(level, number, sink);
 }
 
@@ -132,7 +133,7 @@ KTResult<KTString> DSDataSource::getGroupName(SRRecord& record, std::uint16_t le
 
 KTCode DSDataSource::continueFirstPass(std::uint32_t recordCount)
 {
-    DiagnosticLogger log(u"Continuing the first pass");
+    const DiagnosticLogger log(u"Continuing the first pass");
     return doFirstPass(getStatusSink(), m_recordsTotalled + std::max(recordCount, 1U) - 1);
 }
 
@@ -155,7 +156,7 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
     try {
         if (!m_record)
             m_record = SRRecord::create(*this);
-        Visit visit(*m_readingContext, m_record.get());
+        const Visit visit(*m_readingContext, m_record.get());
         code = runPasses(sink, stopRecord);
     } catch (...) {
         code = KTRStoreException();
@@ -173,8 +174,10 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
         m_failure = isCancelled() ? KTRStoreError(codes::userCancelled) : withCause(codes::firstPassFailed, code);
     else if (m_valid.all())
         log.addInformation(u"Marking first pass as finished");
-    if (m_valid.all())
-        m_record = {}; // a report may hold a data source for each of many subreports
+    if (m_valid.all()) { // a report may hold a data source for each of many subreports
+        m_record = {};
+        m_pass.reset();
+    }
     return m_failure;
 }
 
@@ -190,7 +193,7 @@ KTCode DSDataSource::runPasses(DSStatusSink* sink, std::uint32_t stopRecord)
             TRY_AS(codes::beginReadingFailed, beginReading(sink));
     }
     if (m_needsTwoPasses && !m_valid.all()) {
-        DiagnosticLogger log(u"Two passes needed, first not finished");
+        const DiagnosticLogger log(u"Two passes needed, first not finished");
         stopRecord = allRecords;
     }
     if (m_rows)
@@ -263,7 +266,8 @@ KTCode DSDataSource::beginReading(DSStatusSink* sink)
     if (!constantFields.empty())
         TRY(evaluateConstantFormulas());
     TRY(restoreVariables(*m_readingVariables, m_constantVariables.get()));
-    prepareRecordSteps(plan.isSelected ? Selection::doneByDatabase : Selection::needed);
+    m_pass = std::make_unique<DSReadingPass>(
+        *this, plan.isSelected ? DSReadingPass::Selection::doneByDatabase : DSReadingPass::Selection::needed);
 
     m_isPreSorted = plan.isSorted;
     m_valid.sort = m_isPreSorted || m_keyLayout.isEmpty();
@@ -295,7 +299,7 @@ KTCode DSDataSource::regenerateSavedRecords(DSStatusSink* sink, std::uint32_t st
         TRY(takeRow());
 
         if (sink && isProgressDue()) {
-            std::uint32_t total = std::max(m_rows->getRowCount(), m_recordsRead);
+            const std::uint32_t total = std::max(m_rows->getRowCount(), m_recordsRead);
             sink->showReadingRecords(m_recordsTotalled, m_recordsRead, DSRecordOrigin::database);
             sink->setTotal(total);
             sink->setProgress(m_recordsRead, total);
@@ -304,28 +308,13 @@ KTCode DSDataSource::regenerateSavedRecords(DSStatusSink* sink, std::uint32_t st
     return success;
 }
 
-// A formula that counts must give the same numbers whether the database has left the other records out or not.
-KTResult<bool> DSDataSource::examineRecord()
-{
-    if (m_steps.selectsFirst && !TRY(testConditions()))
-        return false;
-    const bool isDecided = m_steps.selectsFirst && m_steps.discardingOrders.empty();
-    const KTRef<FLFormulaVariableValueSet> before =
-        isDecided ? KTRef<FLFormulaVariableValueSet>() : TRY(captureCounts());
-    TRY(evaluateRecordFormulas());
-    const bool isSelected = isDecided || TRY(m_steps.selectsFirst ? testOrders() : testRecordSelection());
-    if (!isSelected && before)
-        TRY(restoreVariables(*m_readingVariables, before.get()));
-    return isSelected;
-}
-
 // Memos and pictures are fetched only for rows that are kept, unless a formula needs them earlier.
 KTCode DSDataSource::takeRow()
 {
-    bool readsMemoFirst = m_state->readsMemoFirst();
+    const bool readsMemoFirst = m_state->readsMemoFirst();
     if (readsMemoFirst)
         m_rows->fetchLongValues();
-    if (!TRY(examineRecord())) {
+    if (!TRY(m_pass->examine(*m_record))) {
         m_lacksRejectedRows = true;
         return success;
     }
@@ -352,7 +341,8 @@ KTCode DSDataSource::finishReading(DSStatusSink* sink)
 
 void DSDataSource::closeRows()
 {
-    releaseParameterLists();
+    if (m_pass)
+        m_pass->releaseParameterLists();
     if (!m_rows)
         return;
     DiagnosticLogger log(u"End reading from database");
@@ -409,7 +399,7 @@ KTResult<std::vector<KTString>> DSDataSource::getSQLStatements()
 KTCode DSDataSource::checkSQL()
 {
     DBDatabaseQuery query(DBDatabaseDefinition::of(m_definition->getDefinition()));
-    bool isAsked = m_state->isValid() && TRY(setUpQuery(query)).hasQuery && !query.nothingToRead;
+    const bool isAsked = m_state->isValid() && TRY(setUpQuery(query)).hasQuery && !query.nothingToRead;
     return isAsked ? query.check() : success;
 }
 

@@ -4,6 +4,7 @@
 #include "messages/datasource.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/DSReadingPass.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/saveddata/SRSavedRecords.h"
@@ -47,9 +48,9 @@ KTCode DSDataSource::recycleRows(DSStatusSink* sink)
     log.addInformation(u"doingTotaller", !before.formulas);
     log.addInformation(u"readFromDataView", false);
 
-    std::uint32_t rowCount = m_savedRecords->getRecordCount();
-    prepareRecordSteps(Selection::needed);
-    bool makesFilter = !before.filter && !(m_steps.conditions.empty() && m_steps.discardingOrders.empty());
+    const std::uint32_t rowCount = m_savedRecords->getRecordCount();
+    m_pass = std::make_unique<DSReadingPass>(*this, DSReadingPass::Selection::needed);
+    const bool makesFilter = !before.filter && m_pass->isSelecting();
     if (makesFilter)
         m_view.createFilter(rowCount);
     TRY(restoreVariables(*m_readingVariables, m_constantVariables.get()));
@@ -70,7 +71,7 @@ KTCode DSDataSource::recycleRows(DSStatusSink* sink)
     if (makesFilter)
         m_view.markFilterComplete();
     m_valid.filter = true;
-    releaseParameterLists();
+    m_pass->releaseParameterLists();
     return before.formulas ? success : finishFormulas();
 }
 
@@ -80,8 +81,8 @@ KTResult<std::vector<bool>> DSDataSource::applyBurstingFilter()
     const RDReportDefinition& definition = m_definition->getDefinition();
     if (definition.sorting.getBurstingFields().empty() || !m_state->selectionFieldsAvailable())
         return std::vector<bool>();
-    DiagnosticLogger log(u"Update filter from bursting index.");
-    PFSelectionOptions options {.parameters = m_parameters.get(),
+    const DiagnosticLogger log(u"Update filter from bursting index.");
+    const PFSelectionOptions options {.parameters = m_parameters.get(),
         .constants = m_readingContext.get(),
         .convertsNulls = convertsNullFieldsToDefault(),
         .keepsFormulaFields = true};
@@ -93,18 +94,18 @@ KTResult<std::vector<bool>> DSDataSource::applyBurstingFilter()
 
 KTCode DSDataSource::recycleRow(SRRow row, Formulas formulas)
 {
-    bool evaluates = formulas == Formulas::evaluated;
+    const bool evaluates = formulas == Formulas::evaluated;
     m_record->moveTo(row.index);
     using Parts = SRSavedRecords::Parts;
     TRY(noteDamage(m_savedRecords->readRecord(row, *m_record, evaluates ? Parts::database : Parts::both)));
     KTRef<FLFormulaVariableValueSet> before;
     if (evaluates) {
-        before = TRY(captureCounts());
+        before = TRY(m_pass->captureCounts());
         m_record->clearPart(SRPart::formula);
-        TRY(evaluateRecordFormulas());
+        TRY(m_pass->evaluateFormulas(*m_record));
     }
-    bool makesFilter = !m_valid.filter && m_view.hasFilter();
-    if (makesFilter && TRY(testRecordSelection()))
+    const bool makesFilter = !m_valid.filter && m_view.hasFilter();
+    if (makesFilter && TRY(m_pass->isSelected(*m_record)))
         m_view.selectRecord(row);
     if (!evaluates)
         return success;
@@ -143,10 +144,10 @@ KTCode DSDataSource::totalInViewOrder(DSStatusSink* sink, std::uint32_t stopReco
         DiagnosticLogger log(u"DSDataSource::recycle");
         log.addInformation(u"doingTotaller", true);
         log.addInformation(u"readFromDataView", true);
-        prepareRecordSteps(Selection::doneByDatabase);
+        m_pass = std::make_unique<DSReadingPass>(*this, DSReadingPass::Selection::doneByDatabase);
         TRY(createTotaller(DSTotaller::Input::sorted));
     }
-    std::uint32_t count = m_view.getRecordCount(m_savedRecords->getRecordCount());
+    const std::uint32_t count = m_view.getRecordCount(m_savedRecords->getRecordCount());
     while (m_recordsTotalled < count) {
         if (m_recordsTotalled > stopRecord || checkForInterruption() || m_isHalted)
             return success;

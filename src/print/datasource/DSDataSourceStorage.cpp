@@ -81,7 +81,7 @@ struct DSStoredBase {
 
     KTCode storeCounts(KTRecordArchive& archive) const
     {
-        for (std::uint32_t count : triggerCounts)
+        for (const std::uint32_t count : triggerCounts)
             TRY(archive.store(count));
         return success;
     }
@@ -132,7 +132,7 @@ KTCode skipParameters(KTRecordArchive& archive) { return DSDataSourceParameters(
 
 KTCode DSDataSourceBase::storeDataSource(KTRecordArchive& archive)
 {
-    DiagnosticLogger log(u"Storing the data source");
+    const DiagnosticLogger log(u"Storing the data source");
     TRY(storeRecord(archive, KindRecord {getKind(), m_parameters->hasAlerts()}));
     return storeRecords(archive);
 }
@@ -152,7 +152,7 @@ KTCode DSDataSourceBase::loadDataSource(KTRecordArchive& archive, DataSourceMana
     TRY(source->loadRecords(archive));
 
     DSDataSourceParameters parameters = source->getParameters();
-    std::uint16_t levels = parameters.groupPath.getNLevels();
+    const std::uint16_t levels = parameters.groupPath.getNLevels();
     if (parameters.getReportDocument() != &manager.getDocument() || (levels > 0 && !source->isDrillDown()))
         return KTRStoreError(codes::savedDataFailed);
     DSDataSourceBase* parent = nullptr;
@@ -288,7 +288,7 @@ struct DSDataSource::StoredRecord {
     }
     KTCode loadSizes(KTRecordArchive& archive)
     {
-        SRWidth width = archive.getRecordVersion() > recordVersion ? SRWidth::bits32 : SRWidth::bits16;
+        const SRWidth width = archive.getRecordVersion() > recordVersion ? SRWidth::bits32 : SRWidth::bits16;
         for (std::uint32_t* size :
             {&constantColumnsSize, &databasePartSize, &constantFormulasSize, &formulaPartSize, &specialFieldsSize})
             *size = static_cast<std::uint32_t>(TRY(loadNumber(archive, width)));
@@ -384,7 +384,7 @@ KTCode DSDataSource::storeTotallerStream(StoredRecord& record)
 {
     DiagnosticLogger log(m_storedTotaller ? u"Copying totaller stream" : u"Compressing totaller stream");
     DSReportStreamPool& pool = m_manager.getStreamPool();
-    SRStreamInfo totaller =
+    const SRStreamInfo totaller =
         TRY(m_storedTotaller ? pool.copyRange(m_storedTotaller) : m_totaller->storeTotaller(pool, getStatusSink()));
     log.addInformation(u"TotallerStream ID", static_cast<std::int32_t>(totaller.number));
     log.addInformation(u"TotallerStream type", totaller.version);
@@ -427,7 +427,7 @@ KTCode DSDataSource::storeConstants(StoredRecord& record)
         std::ranges::copy(m_constants.makeColumnImage(layout), std::back_inserter(images));
     if (images.empty())
         return success;
-    SRStreamInfo written = TRY(m_manager.getStreamPool().writeUncompressed(constantStreamName, images));
+    const SRStreamInfo written = TRY(m_manager.getStreamPool().writeUncompressed(constantStreamName, images));
     record.constantStream = written.number;
     record.constantsStart = TRY(toStoredPosition(written.start));
     record.constantsLength = TRY(toStoredPosition(written.length));
@@ -507,12 +507,12 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
         TRY(m_runVariables->load(
             archive, getReportDocument().getFormulaInterface().getVariableManager(), lacksVariables));
     }
-    bool isFilterKept = TRY(loadView(archive));
+    const bool isFilterKept = TRY(loadView(archive));
     if (!loaded.order.empty() && !m_view.hasOrder())
         m_view.setOrder(std::move(loaded.order));
     TRY(loadConstants(record));
 
-    bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
+    const bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
     m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
     m_appliedSelection = record.knowsSelection ? PFAppliedSelection {{record.selection, record.selectionSyntax},
@@ -520,7 +520,7 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
                                                : PFAppliedSelection::of(m_definition->getDefinition());
     m_lacksRejectedRows = !m_appliedSelection.isEmpty();
     // The totals of older versions have narrow texts, or a stream of their own. They are computed again.
-    bool areTotalsCurrent = record.base.isUnicode && record.base.isTotallerCurrent && record.totallerLength > 0;
+    const bool areTotalsCurrent = record.base.isUnicode && record.base.isTotallerCurrent && record.totallerLength > 0;
     if (record.hasTotals && areTotalsCurrent && record.totallerVersion == DSTotaller::storedVersion) {
         auto range = pool.openRange({record.totallerStream, totallerStreamName, record.totallerVersion,
             record.totallerStart, record.totallerLength});
@@ -557,9 +557,9 @@ KTCode DSDataSource::loadConstants(const StoredRecord& record)
         record.constantStream, constantStreamName, 0, record.constantsStart, record.constantsLength};
     auto range = TRY(stream.length > 0 ? pool.openRange(stream) : pool.openWholeStream(stream));
     const std::vector<std::byte> images = TRY(range->readUncompressed());
-    std::size_t formulasSize = record.constantFormulaCount == 0 ? 0
-        : record.constantFormulaImageSize > 0                   ? record.constantFormulaImageSize
-                                                                : record.constantFormulasSize;
+    const std::size_t formulasSize = record.constantFormulaCount == 0 ? 0
+        : record.constantFormulaImageSize > 0                         ? record.constantFormulaImageSize
+                                                                      : record.constantFormulasSize;
     if (formulasSize > images.size())
         return refuseDamagedData();
     const bool isNarrow = record.getTextForm() == SRTextForm::narrow;
@@ -578,7 +578,7 @@ KTCode DSDataSource::loadConstants(const StoredRecord& record)
 
     // The image can't tell a null from a formula that the report state evaluates itself.
     for (const SRStoredPart::Column& column : layout.constantFormulas.columns) {
-        FLFormulaKind kind = static_cast<RDFormulaFieldDefinition*>(column.field)->getFormulaKind();
+        const FLFormulaKind kind = static_cast<RDFormulaFieldDefinition*>(column.field)->getFormulaKind();
         if (kind == FLFormulaKind::topNValue || kind == FLFormulaKind::groupSortOrder)
             m_constants.remove(*column.field);
     }
@@ -589,7 +589,7 @@ KTCode DSDataSource::loadSavedData(DSStatusSink* sink)
 {
     DiagnosticLogger log(u"Load saved data");
     m_needsLoading = false;
-    if (KTCode code = m_view.prepareForReading(m_savedRecords->getBatchDivision(*m_layout)); code.failed()) {
+    if (const KTCode code = m_view.prepareForReading(m_savedRecords->getBatchDivision(*m_layout)); code.failed()) {
         log.addInformation(u"Error occurred, invalidating data source");
         invalidateSavedRecords();
         return withCause(codes::savedDataFailed, code);

@@ -37,7 +37,7 @@ struct CubeUser {
     bool hasOneResult() const { return !dependsOnRecord() && (object == grid || placement.isPrintedOnce()); }
 };
 
-const RDOlapGrid* findOlapGridOf(RDReportObject& object)
+const RDOlapGridObject* findOlapGridOf(RDReportObject& object)
 {
     if (auto* analysis = castTo<RDAnalysisObject>(&object)) {
         const auto* values = castTo<RDOlapValueGridDefinition>(analysis->getValueGridDefinition());
@@ -51,8 +51,7 @@ std::vector<CubeUser> findCubeUsers(DataSourceManager& manager)
 {
     const RDReportDefinition& definition = manager.getDocument().getDefinition();
     std::vector<CubeUser> users;
-    for (RDOlapGrid* listed : definition.olapGrids) {
-        auto* grid = static_cast<RDOlapGridObject*>(listed);
+    for (RDOlapGridObject* grid : definition.olapGrids) {
         if (!manager.getOlapGridManager().canCompleteGrids(*grid))
             continue;
         for (const RDSection* section : definition.getSections()) {

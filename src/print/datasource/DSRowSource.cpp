@@ -75,7 +75,7 @@ public:
             if (isMemoType(place->type)) {
                 if (std::optional<KTString> text = m_fields.readMemoValue(index))
                     m_record.setValue(*place, text->c_str());
-            } else if (std::span<const std::byte> bytes = m_fields.readBlobValue(index); !bytes.empty()) {
+            } else if (const std::span<const std::byte> bytes = m_fields.readBlobValue(index); !bytes.empty()) {
                 m_record.setBytes(*place, bytes);
             }
         }

@@ -115,7 +115,7 @@ PFReportObjectInfo::PFReportObjectInfo(RDReportObject& object)
     if (const RDFieldFormat* fieldFormat = object.getFieldFormat())
         designedLook.fieldFormat = fieldFormat->getValues();
     if (const RDHyperlinkInfo* hyperlink = object.getHyperlinkInfo()) {
-        for (RDHyperlinkInfo::Part part : RDHyperlinkInfo::parts)
+        for (const RDHyperlinkInfo::Part part : RDHyperlinkInfo::parts)
             designedLook.hyperlinkTarget[part] = hyperlink->getText(part);
     }
     completeLook(designedLook);
@@ -176,7 +176,7 @@ void PFReportObjectInfo::completeLook(PFObjectLook& look) const
 
 static KTCode evaluateHyperlink(const RDHyperlinkInfo& hyperlink, const RDEvaluation& evaluation, PFObjectLook& look)
 {
-    for (RDHyperlinkInfo::Part part : RDHyperlinkInfo::parts) {
+    for (const RDHyperlinkInfo::Part part : RDHyperlinkInfo::parts) {
         RDFormulaFieldDefinition* formula = hyperlink.getFormula(part);
         std::u16string_view text = formula ? std::u16string_view() : hyperlink.getText(part).view();
         if (formula && formula->hasCode())
@@ -223,7 +223,7 @@ KTResult<std::shared_ptr<const PFObjectLook>> PFReportObjectInfo::evaluateLook(
     if (!hasConditionFormulas)
         return Look();
     PFObjectLook look;
-    if (KTCode code = evaluateFormats(*this, context, inGrid, look); code.failed())
+    if (const KTCode code = evaluateFormats(*this, context, inGrid, look); code.failed())
         return KTRStoreError(codes::formatEvaluationFailed, code, describePlace());
     auto formats = [](const PFObjectLook& of) {
         return std::tie(of.format, of.adornment, of.fontColour, of.fieldFormat, of.hyperlinkTarget);
@@ -335,7 +335,7 @@ static bool isIndependentOfRecord(const RDFieldDefinition& field)
 {
     if (!field.isSpecialVarField())
         return field.isConstant();
-    int kind = field.getSpecialVariableKind();
+    const int kind = field.getSpecialVariableKind();
     return kind != SpecialField::recordNumber && kind != SpecialField::groupNumber;
 }
 

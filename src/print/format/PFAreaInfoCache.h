@@ -5,7 +5,7 @@
 #include "ktlib/base/KTString.h"
 #include "print/format/Forward.h"
 #include "print/records/DSRecordLayout.h"
-#include "reportdef/report/RDAreaPair.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 
 #include <array>
 #include <memory>

@@ -55,7 +55,7 @@ void PFFormattedPage::widenSections()
     for (const auto& section : m_sections) {
         if (section->isEmptyMarker() || section->getInfo().usesColumnLayout)
             continue;
-        bool repeats = pageCount > 1 && !section->getInfo().hasRelativePositions;
+        const bool repeats = pageCount > 1 && !section->getInfo().hasRelativePositions;
         section->width = std::max((repeats ? pageCount * bodySize.width : contentWidth) - section->x, 0);
         if (repeats)
             section->repeatObjectsAcrossPages(m_horizontalPageCount, bodySize.width);
@@ -86,7 +86,7 @@ void PFFormattedPage::drawPage(KTPort& port, TwipPoint offset) const
 void PFFormattedPage::drawPageInRect(KTPort& port, const TwipRect& rect, TwipPoint offset) const
 {
     auto isDrawn = [&](const PFFormattedSection& section) {
-        bool isPageFooter = section.isPageSection() && !section.isHeader();
+        const bool isPageFooter = section.isPageSection() && !section.isHeader();
         return !section.isEmptyMarker()
             && (isPageFooter || (section.y + offset.y <= rect.bottom && section.getBottom() + offset.y >= rect.top));
     };

@@ -48,7 +48,7 @@ struct TextSearch {
             return object.findText(text, start, letterCase, wholeWord);
         std::int32_t last = KTString::notFound;
         for (;;) {
-            std::int32_t found = object.findText(text, last + 1, letterCase, wholeWord);
+            const std::int32_t found = object.findText(text, last + 1, letterCase, wholeWord);
             if (found == KTString::notFound || found >= start)
                 return last;
             last = found;
@@ -67,7 +67,7 @@ struct TextSearch {
 
         auto next = position.object < 0 ? order.begin() : std::ranges::find(order, position.object);
         for (std::int32_t start = position.character; next != order.end(); ++next, start = getFirstCharacter()) {
-            if (std::int32_t found = findInObject(*objects[*next], start); found != KTString::notFound) {
+            if (const std::int32_t found = findInObject(*objects[*next], start); found != KTString::notFound) {
                 position.object = *next;
                 position.character = found;
                 return true;
@@ -127,7 +127,8 @@ PFFormattedPage::RecordOnPage PFFormattedPage::checkRecordOnPage(
     for (const auto& section : m_sections) {
         if (section->getRecordNumber() > recordNumber)
             result.hasLaterRecord = true;
-        bool counts = isGroupSectionFrom(*section, level) || (details == Details::count && section->isDetailSection());
+        const bool counts =
+            isGroupSectionFrom(*section, level) || (details == Details::count && section->isDetailSection());
         if (section->getRecordNumber() == recordNumber && counts && !section->getObjects().empty())
             result.isShown = true;
     }

@@ -36,7 +36,7 @@ KTResult<KTRef<DSDataContext>> PFFormattedSection::getDataContext() const
         observer->copyValues(*runningTotals);
         context->setRecordObserver(std::move(observer));
     }
-    if (KTCode code = context->moveToKeepingVariables(recordPosition); code.failed())
+    if (const KTCode code = context->moveToKeepingVariables(recordPosition); code.failed())
         return KTRStoreError(codes::pagePositioningFailed, code);
     if (recordValues)
         context->restoreRecordValues(*recordValues);
@@ -65,12 +65,12 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
 {
     const TwipPoint origin {x + offset.x, y + offset.y};
     auto sticksOut = [&](const PFObjectPtr& object) {
-        TwipRect rect = object->getBorderRect();
+        const TwipRect rect = object->getBorderRect();
         return rect.left < 0 || rect.top < 0 || rect.right > width || rect.bottom > height;
     };
     const bool needsClip = std::ranges::any_of(m_objects, sticksOut);
     if (needsClip) {
-        TwipSize pixel = port.getTwipsPerPixel();
+        const TwipSize pixel = port.getTwipsPerPixel();
         TwipRect clip {0, 0, width + pixel.width, height + pixel.height};
         for (const PFObjectPtr& object : m_objects) { // The borders that formulas add had no room in the design.
             if (object->getRect().left >= 0)

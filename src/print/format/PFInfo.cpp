@@ -127,7 +127,7 @@ PFPagePtr PFInfo::takeCachedPage(std::uint32_t pageNumber, const PFPageOptions& 
 
 void PFInfo::addCachedPage(PFPagePtr page)
 {
-    bool isNewFirstPage = page->pageNumber == 1 && !m_pageCache.getPage(1);
+    const bool isNewFirstPage = page->pageNumber == 1 && !m_pageCache.getPage(1);
     m_pageCache.addPage(std::move(page));
     if (isNewFirstPage)
         makePreviewPicture();
@@ -135,7 +135,7 @@ void PFInfo::addCachedPage(PFPagePtr page)
 
 bool PFInfo::makePreviewPicture()
 {
-    PFPagePtr page = m_pageCache.getPage(1);
+    const PFPagePtr page = m_pageCache.getPage(1);
     if (!page || page->holdsDeferredObjects || m_dataSource->isDrillDown() || m_document.hasFormatListeners())
         return false;
     page->makeThumbnail(m_document);

@@ -27,8 +27,10 @@ PFPageBuilder::PFPageBuilder(const Setup& setup, const PFPageStartInfo& start)
     , m_document(m_definition.getReportDocument())
     , m_areaInfos(PFInfoList::of(m_document).getAreaInfoCache())
     , m_page(std::make_unique<PFFormattedPage>(start.pageNumber, setup.bodySize))
-    , m_cursor(setup.bodySize, m_definition.getDefinition().getReportKind(),
-          m_definition.getDefinition().reportInformation, m_definition.getGroupAreaPairs().size())
+    , m_sections(*m_page,
+          PFPageCursor(setup.bodySize, m_definition.getDefinition().getReportKind(),
+              m_definition.getDefinition().reportInformation, m_definition.getGroupAreaPairs().size()),
+          start.getRecordNumber())
     , m_drillLevel(setup.dataSource.getDrillDownLevel())
     , m_truncatesClippedText(getSavedDataOptionGroup().truncateClippedFieldStrings)
     , m_keepWindow(start.keepWindow)
@@ -152,8 +154,8 @@ KTCode PFPageBuilder::formatGroupHeaders()
             return KTRStoreError(codes::notSupported);
         RDSection* first = pair->getHeaderArea().getSection(0);
         const RDGroupAreaPair* group = RDGroupAreaPair::of(pair);
-        if (group && group->keepGroupTogether && !m_keptGroup && m_firstBodyIndex && !m_resume && first)
-            m_keptGroup = {pair, m_shown.size(), makeStart(*first, TRY(saveVariables()))};
+        if (group && group->keepGroupTogether && !m_keptGroup && m_sections.getFirstOfBody() && !m_resume && first)
+            m_keptGroup = {pair, m_sections.getCount(), makeStart(*first, TRY(saveVariables()))};
         TRY(formatArea(pair->getHeaderArea()));
         if (isInterrupted())
             break;
@@ -220,7 +222,7 @@ KTCode PFPageBuilder::repeatGroupHeaders()
     if (resumed.getKind() == RDAreaPairKind::report)
         return success;
     const bool resumesInHeader = resumed.getKind() == RDAreaPairKind::group && resumed.isHeader();
-    const PFPageCursor emptyPage = m_cursor;
+    const PFPageCursor emptyPage = m_sections.cursor;
     m_context->isRepeatedHeader = true;
     for (RDGroupAreaPair* group : m_definition.getGroupAreaPairs()) {
         const bool isResumed = resumesInHeader && &resumed.getAreaPair() == group;
@@ -237,14 +239,15 @@ KTCode PFPageBuilder::repeatGroupHeaders()
     m_context->isRepeatedHeader = false;
 
     // Headers that leave no space for anything else are not repeated.
-    auto first = std::ranges::find(m_shown, true, &PFFormattedSection::isRepeatedHeader);
-    const bool isFilled = m_isFull || (first != m_shown.end() && m_cursor.getY() >= m_setup.bodySize.height);
+    auto first = std::ranges::find(m_sections.getShown(), true, &PFFormattedSection::isRepeatedHeader);
+    const bool isFilled =
+        m_isFull || (first != m_sections.getShown().end() && m_sections.cursor.getY() >= m_setup.bodySize.height);
     if (!isFilled || m_page->holdsDeferredObjects || (m_isPageHeaderDone && !m_isPageFooterAllowed))
         return success;
-    truncateSections(static_cast<std::size_t>(first - m_shown.begin()));
-    m_cursor = emptyPage;
-    for (PFFormattedSection* section : m_shown)
-        m_cursor.place(*section);
+    m_sections.truncate(static_cast<std::size_t>(first - m_sections.getShown().begin()));
+    m_sections.cursor = emptyPage;
+    for (PFFormattedSection* section : m_sections.getShown())
+        m_sections.cursor.place(*section);
     m_isFull = false;
     m_next = nullptr;
     return success;
@@ -252,18 +255,18 @@ KTCode PFPageBuilder::repeatGroupHeaders()
 
 void PFPageBuilder::moveKeptGroup()
 {
-    if (!m_keptGroup || m_keptGroup->index >= m_shown.size() || m_page->holdsDeferredObjects)
+    if (!m_keptGroup || m_keptGroup->index >= m_sections.getCount() || m_page->holdsDeferredObjects)
         return;
     const bool beginsHighOnFirstPage =
-        m_start.pageNumber == 1 && m_shown[m_keptGroup->index]->y <= m_setup.bodySize.height / 2;
+        m_start.pageNumber == 1 && m_sections.getShown()[m_keptGroup->index]->y <= m_setup.bodySize.height / 2;
     if (beginsHighOnFirstPage && !m_definition.getDefinition().settings.alwaysMoveKeptGroups)
         return;
     // The page header stays, although it may have been formatted only when the group arrived.
     std::size_t index = m_keptGroup->index;
-    while (index < m_shown.size() && m_shown[index]->isPageSection())
+    while (index < m_sections.getCount() && m_sections.getShown()[index]->isPageSection())
         ++index;
     m_next = m_keptGroup->start;
-    truncateSections(index);
+    m_sections.truncate(index);
 }
 
 // --- The end of the page
@@ -271,10 +274,10 @@ void PFPageBuilder::moveKeptGroup()
 KTResult<PFBuiltPage> PFPageBuilder::finishPage()
 {
     const bool isStuck = m_isFull && !m_page->holdsDeferredObjects && (!m_next || m_next->startsAtSamePlace(m_start));
-    if (m_isFull && !m_setup.isEmbedded && (isStuck || (!m_firstBodyIndex && !m_page->holdsDeferredObjects)))
+    if (m_isFull && !m_setup.isEmbedded && (isStuck || (!m_sections.getFirstOfBody() && !m_page->holdsDeferredObjects)))
         return KTRStoreError(codes::pageTooSmall);
     if (isStuck) { // in a subreport, whose frame may be larger on the next page
-        truncateSections(0);
+        m_sections.truncate(0);
         m_next = std::make_shared<PFPageStartInfo>(m_start);
     }
 
@@ -287,24 +290,24 @@ KTResult<PFBuiltPage> PFPageBuilder::finishPage()
         m_next = nullptr;
     }
     // A subreport may end in an attempt that is then repeated with less space, so its count never falls.
-    if (m_page->isLastPage || m_resetIndex)
+    if (m_page->isLastPage || m_sections.resetsNumbering())
         m_start.run->pageCount = std::max(m_start.numberInRun, m_setup.isEmbedded ? m_start.run->pageCount : 0);
     if (m_next)
         numberNextPage();
     if (!m_setup.isCountOnly)
         m_page->finish(m_definition);
 
-    const std::uint32_t lastRecord =
-        m_next ? std::min(m_lastRecordNumber, m_next->getRecordNumber()) : m_lastRecordNumber;
+    const std::uint32_t lastRecord = m_next ? std::min(m_sections.getLastRecordNumber(), m_next->getRecordNumber())
+                                            : m_sections.getLastRecordNumber();
     const std::uint32_t generationValue = m_context->isLastRecordShown() ? 0 : lastRecord + 1;
-    return PFBuiltPage {std::move(m_page), std::move(m_next), m_resetIndex.has_value(), generationValue};
+    return PFBuiltPage {std::move(m_page), std::move(m_next), m_sections.resetsNumbering(), generationValue};
 }
 
 void PFPageBuilder::numberNextPage()
 {
     m_next->pageNumber = m_start.pageNumber + 1;
-    m_next->numberInRun = m_resetIndex ? 1 : m_start.numberInRun + 1;
-    m_next->run = m_resetIndex ? std::make_shared<PFNumberingRun>() : m_start.run;
+    m_next->numberInRun = m_sections.resetsNumbering() ? 1 : m_start.numberInRun + 1;
+    m_next->run = m_sections.resetsNumbering() ? std::make_shared<PFNumberingRun>() : m_start.run;
     m_next->keepWindow = m_keepWindow;
     // Most variables don't change from page to page, so the starts of a long report can share them.
     const Variables& own = m_start.variables;
@@ -345,11 +348,11 @@ PFPageBuilder::Start PFPageBuilder::makeStart(RDSection& section, Variables vari
 
 KTCode PFPageBuilder::breakAt(Start start)
 {
-    if (!start->resumeSection->usesColumnLayout() || !m_cursor.canStartNewColumn()) {
+    if (!start->resumeSection->usesColumnLayout() || !m_sections.cursor.canStartNewColumn()) {
         endPage(std::move(start));
         return success;
     }
-    m_cursor.startNewColumn();
+    m_sections.cursor.startNewColumn();
     m_resume = std::move(start);
     return restoreVariables(m_resume->variables);
 }

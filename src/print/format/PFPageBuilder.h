@@ -2,7 +2,7 @@
 
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFInfo.h"
-#include "print/format/PFPageCursor.h"
+#include "print/format/PFPageSections.h"
 #include "values/PFFormattedValue.h"
 
 struct PFBuiltPage {
@@ -83,12 +83,14 @@ private:
     KTCode insertPageHeader(AreaRun&, SectionRun&);
     KTCode placeSection(AreaRun&, SectionRun&);
     KTResult<bool> formatAndAddSection(AreaRun&, SectionRun&, PFContinuation& rest);
+    void keepValues(PFFormattedSection&);
     Twips computeSectionSpace(const AreaRun&, const PFFormattedSection&) const;
     bool isPageAtTop(const PFFormattedSection&) const;
     KTCode breakInArea(AreaRun&, SectionRun&, PFContinuation rest);
     void finishArea(AreaRun&);
+    void moveToBottom(std::size_t index, const RDAreaPair&);
     Start makeStartInArea(const AreaRun&, const SectionRun&);
-    void requestPageBreak() { m_isBreakRequested = m_isBreakRequested || m_firstBodyIndex.has_value(); }
+    void requestPageBreak() { m_isBreakRequested = m_isBreakRequested || m_sections.getFirstOfBody(); }
     void requestNumberingReset(const AreaRun&);
 
     KTCode formatPageHeader();
@@ -96,20 +98,13 @@ private:
     KTCode moveToLastRecordOnPage();
     KTCode formatPageArea(RDArea&);
 
-    // --- The list of sections. An index counts shown sections only, because empty markers come and go.
-    void addSection(std::unique_ptr<PFFormattedSection>);
-    void placeEmptyArea(const PFAreaInfo&);
-    void truncateSections(std::size_t index);
-    void stackSectionsAtBottom(std::size_t index, const RDAreaPair&);
-    Twips getHeightOfSectionsFrom(std::size_t index) const;
-
     const Setup m_setup;
     const PFPageStartInfo& m_start;
     DSReportDefinitionInterface& m_definition;
     RDReportDocument& m_document;
     PFAreaInfoCache& m_areaInfos;
     std::unique_ptr<PFFormattedPage> m_page;
-    PFPageCursor m_cursor;
+    PFPageSections m_sections;
     PFFormattedValue m_scratchValue;
     const std::uint16_t m_drillLevel;
     const bool m_truncatesClippedText;
@@ -130,16 +125,11 @@ private:
     bool m_isPageHeaderDone = false;
     bool m_isPageFooterAllowed = false; // only below a page header
 
-    std::vector<PFFormattedSection*> m_shown;
-    std::vector<const RDSection*> m_seenSections;
-    std::optional<std::size_t> m_firstBodyIndex; // of the first section that is neither a page section nor repeated
-    std::uint64_t m_suppressedLevels = 0;
-    std::uint32_t m_lastRecordNumber = 0;
+    std::uint64_t m_suppressedLevels = 0; // of the blank sections since the last shown one
 
     // A requested page break takes effect at the next shown section, and the next page starts where it was requested.
     bool m_isBreakRequested = false;
     Start m_breakStart;
-    std::optional<std::size_t> m_resetIndex; // the page restarts the numbering if it keeps that many sections
 
     // The outermost group that keeps together and began on this page below other content
     struct KeptGroup {

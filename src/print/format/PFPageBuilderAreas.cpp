@@ -47,24 +47,36 @@ void PFPageBuilder::finishArea(AreaRun& run)
     if (run.options->resetPageNumberAfter)
         requestNumberingReset(run);
     if (!run.firstPlaced) {
-        m_cursor.passEmptyArea(*run.info->sections.front());
-        return placeEmptyArea(*run.info);
+        m_sections.cursor.passEmptyArea(*run.info->sections.front());
+        if (!m_isBreakRequested)
+            m_sections.passRecord(m_context->getRecordNumber());
+        if (!m_isBreakRequested && !m_setup.isCountOnly)
+            m_sections.addEmptyArea(*run.info, *m_context);
+        return;
     }
-    if (run.area.leastHeight > 0 && m_cursor.getReportKind() != RDReportKind::label) {
-        Twips height = getHeightOfSectionsFrom(*run.firstPlaced) + (run.resume ? run.resume->areaHeightBefore : 0);
-        m_cursor.advanceY(std::max(run.area.leastHeight - height, 0));
+    if (run.area.leastHeight > 0 && m_sections.cursor.getReportKind() != RDReportKind::label) {
+        const Twips height =
+            m_sections.getHeightFrom(*run.firstPlaced) + (run.resume ? run.resume->areaHeightBefore : 0);
+        m_sections.cursor.advanceY(std::max(run.area.leastHeight - height, 0));
     }
-    if (run.options->printAtBottomOfPage && !run.isRepeated && !m_shown[*run.firstPlaced]->isContinued())
-        stackSectionsAtBottom(*run.firstPlaced, run.area.getAreaPair());
+    if (run.options->printAtBottomOfPage && !run.isRepeated && !m_sections.getShown()[*run.firstPlaced]->isContinued())
+        moveToBottom(*run.firstPlaced, run.area.getAreaPair());
     if (run.info->sections.front()->usesColumnLayout)
-        m_cursor.advanceColumnLayout();
+        m_sections.cursor.advanceColumnLayout();
+}
+
+void PFPageBuilder::moveToBottom(std::size_t index, const RDAreaPair& pair)
+{
+    m_sections.moveToBottom(index);
+    if (m_keptGroup && m_keptGroup->pair == &pair)
+        m_keptGroup.reset();
 }
 
 void PFPageBuilder::requestNumberingReset(const AreaRun& run)
 {
     // What follows a requested break is formatted again on the next page, and takes effect there.
-    if (!m_resetIndex && !m_breakStart && !run.isRepeated && (m_isPageHeaderDone || isReportHeader(run.area)))
-        m_resetIndex = m_shown.size();
+    if (!m_breakStart && !run.isRepeated && (m_isPageHeaderDone || isReportHeader(run.area)))
+        m_sections.resetNumbering();
 }
 
 // --- Sections
@@ -204,24 +216,24 @@ KTCode PFPageBuilder::insertPageHeader(AreaRun& area, SectionRun& section)
 
 KTCode PFPageBuilder::placeSection(AreaRun& area, SectionRun& section)
 {
-    const std::size_t countBefore = m_shown.size();
+    const std::size_t countBefore = m_sections.getCount();
     PFContinuation rest;
     const bool fits = TRY(formatAndAddSection(area, section, rest));
     if (m_page->holdsDeferredObjects)
         return success;
     // What doesn't fit a label is left out.
-    const bool isInLabel =
-        m_cursor.getReportKind() == RDReportKind::label && section.info->usesColumnLayout && (area.firstPlaced || fits);
+    const bool isInLabel = m_sections.cursor.getReportKind() == RDReportKind::label && section.info->usesColumnLayout
+        && (area.firstPlaced || fits);
     if (!isInLabel && (!fits || rest.resumeOffset > 0))
         return breakInArea(area, section, std::move(rest));
-    if (m_shown.size() == countBefore)
+    if (m_sections.getCount() == countBefore)
         return success;
 
     if (section.options->resetPageNumberAfter)
         requestNumberingReset(area);
     if (section.options->printAtBottomOfPage && !area.options->printAtBottomOfPage && !area.isRepeated
         && !section.wasCut())
-        stackSectionsAtBottom(countBefore, area.area.getAreaPair());
+        moveToBottom(countBefore, area.area.getAreaPair());
     return success;
 }
 
@@ -229,22 +241,24 @@ Twips PFPageBuilder::computeSectionSpace(const AreaRun& area, const PFFormattedS
 {
     if (section.isPageSection() && !section.isHeader())
         return section.getInfo().size.height;
-    const Twips available = m_cursor.getAvailableHeight(section);
-    if (m_cursor.getReportKind() != RDReportKind::label || !section.getInfo().usesColumnLayout)
+    const Twips available = m_sections.cursor.getAvailableHeight(section);
+    if (m_sections.cursor.getReportKind() != RDReportKind::label || !section.getInfo().usesColumnLayout)
         return available;
     if (!area.firstPlaced)
-        return available < m_cursor.getLabelHeight() ? 0 : m_cursor.getLabelHeight();
-    return std::max(m_shown[*area.firstPlaced]->y + m_cursor.getLabelHeight() - m_cursor.findTop(section), 0);
+        return available < m_sections.cursor.getLabelHeight() ? 0 : m_sections.cursor.getLabelHeight();
+    return std::max(m_sections.getShown()[*area.firstPlaced]->y + m_sections.cursor.getLabelHeight()
+            - m_sections.cursor.findTop(section),
+        0);
 }
 
 bool PFPageBuilder::isPageAtTop(const PFFormattedSection& section) const
 {
-    const RDReportKind kind = m_cursor.getReportKind();
+    const RDReportKind kind = m_sections.cursor.getReportKind();
     if (section.isPageSection() || (kind == RDReportKind::label && section.isDetailSection()))
         return true;
+    const PFFormattedSection* first = m_sections.getFirstOfBody();
     return m_setup.mayBeAtTop
-        && (!m_firstBodyIndex
-            || (kind != RDReportKind::columnar && m_cursor.findTop(section) == m_shown[*m_firstBodyIndex]->y));
+        && (!first || (kind != RDReportKind::columnar && m_sections.cursor.findTop(section) == first->y));
 }
 
 // Returns false if there is no space for the section. If it was cut, `rest` receives what is left of it.
@@ -267,7 +281,7 @@ KTResult<bool> PFPageBuilder::formatAndAddSection(AreaRun& area, SectionRun& run
     request.bottomLimit = computeSectionSpace(area, *section);
     request.sectionLeft = section->xOffset;
     request.isAtTop = isPageAtTop(*section);
-    request.isFirstOnPage = std::ranges::find(m_seenSections, &run.section) == m_seenSections.end();
+    request.isFirstOnPage = !m_sections.shows(run.section);
     request.showsDuplicates = request.isFirstOnPage || showsDuplicates(run.section, *m_context);
     request.isCountOnly = m_setup.isCountOnly;
     request.isTotalPageCountKnown = m_setup.isTotalPageCountKnown;
@@ -291,11 +305,26 @@ KTResult<bool> PFPageBuilder::formatAndAddSection(AreaRun& area, SectionRun& run
         for (PFSectionInfo::Drawing& drawing : section->drawings)
             TRY_AS(codes::sectionFormattingFailed, drawing.evaluateFormats(*m_context));
     }
-    if (request.isFirstOnPage)
-        m_seenSections.push_back(&run.section);
-    area.firstPlaced = area.firstPlaced.value_or(m_shown.size());
-    addSection(std::move(section));
+    area.firstPlaced = area.firstPlaced.value_or(m_sections.getCount());
+    section->suppressedLevels = std::exchange(m_suppressedLevels, 0);
+    keepValues(*section);
+    m_sections.add(std::move(section));
     return true;
+}
+
+// The page footer may ask for the section's running totals, and its subreports for all values of its record.
+void PFPageBuilder::keepValues(PFFormattedSection& section)
+{
+    const bool hasSubreports = section.getInfo().hasSubreports;
+    if (m_sectionsKeepRunningTotals || hasSubreports)
+        section.runningTotals = saveRunningTotals();
+    if (!hasSubreports || m_setup.isCountOnly)
+        return;
+    auto values = std::make_shared<SRRecordValueSnapshot>();
+    m_context->saveRecordValues(*values);
+    section.recordValues = std::move(values);
+    if (std::ranges::any_of(section.getObjects(), &PFFormattedReportObject::isDeferred))
+        m_isFull = m_page->holdsDeferredObjects = true;
 }
 
 // Returns the start just before the section, as it was before this attempt to format it.
@@ -311,7 +340,7 @@ PFPageBuilder::Start PFPageBuilder::makeStartInArea(const AreaRun& area, const S
     }
     if (area.area.leastHeight > 0) {
         start->areaHeightBefore = (area.resume ? area.resume->areaHeightBefore : 0)
-            + (area.firstPlaced ? getHeightOfSectionsFrom(*area.firstPlaced) : 0);
+            + (area.firstPlaced ? m_sections.getHeightFrom(*area.firstPlaced) : 0);
     }
     return start;
 }
@@ -323,7 +352,7 @@ KTCode PFPageBuilder::breakInArea(AreaRun& area, SectionRun& section, PFContinua
         return success;
     }
     if (area.options->keepTogether && area.firstPlaced && !area.wasAtTop && !area.beganEarlier()) {
-        truncateSections(*area.firstPlaced);
+        m_sections.truncate(*area.firstPlaced);
         return breakAt(makeStart(*area.area.getSection(0), area.variablesAtStart));
     }
     Start start = makeStartInArea(area, section);
@@ -355,8 +384,8 @@ KTCode PFPageBuilder::formatPageArea(RDArea& area)
             m_isFull = true;
         if (m_page->holdsDeferredObjects || (area.isHeader() && m_isFull))
             break;
-        if ((section.options->resetPageNumberAfter || run.options->resetPageNumberAfter) && !m_resetIndex)
-            m_resetIndex = m_shown.size();
+        if (section.options->resetPageNumberAfter || run.options->resetPageNumberAfter)
+            m_sections.resetNumbering();
     }
     return success;
 }
@@ -367,13 +396,13 @@ KTCode PFPageBuilder::formatPageHeader()
     const RDAreaPair* pair = m_definition.getPageAreaPair();
     if (!pair)
         return success;
-    const std::size_t countBefore = m_shown.size();
+    const std::size_t countBefore = m_sections.getCount();
     const bool wasRepeating = std::exchange(m_context->isRepeatedHeader, false);
     TRY_AS(codes::pageHeaderFailed, formatPageArea(pair->getHeaderArea()));
     m_context->isRepeatedHeader = wasRepeating;
     m_isPageFooterAllowed = !m_isFull;
     if (m_isFull && !m_page->holdsDeferredObjects) // below a long report header it moves to the next page
-        truncateSections(countBefore);
+        m_sections.truncate(countBefore);
     return success;
 }
 
@@ -393,7 +422,7 @@ KTCode PFPageBuilder::formatPageFooter()
 
 KTCode PFPageBuilder::moveToLastRecordOnPage()
 {
-    auto shown = std::views::reverse(m_shown);
+    auto shown = std::views::reverse(m_sections.getShown());
     auto last = std::ranges::find(shown, false, &PFFormattedSection::isPageSection);
     if (last == shown.end() || (*last)->getRecordNumber() == m_context->getRecordNumber())
         return success;
@@ -401,104 +430,4 @@ KTCode PFPageBuilder::moveToLastRecordOnPage()
     m_runningTotals = nullptr;
     setPageNumberFields();
     return success;
-}
-
-// --- The list of sections
-
-static bool isMarkerOf(const PFFormattedSection& section, RDAreaPairKind kind)
-{
-    return section.isEmptyMarker() && section.getInfo().kind == kind;
-}
-
-void PFPageBuilder::addSection(std::unique_ptr<PFFormattedSection> section)
-{
-    PFFormattedPage::Sections& sections = m_page->changeSections();
-    if (section->isHeader() && !sections.empty() && isMarkerOf(*sections.back(), RDAreaPairKind::detail))
-        sections.pop_back();
-    if (!section->isPageSection())
-        m_lastRecordNumber = section->getRecordNumber();
-    PFFormattedSection& added = *sections.emplace_back(std::move(section));
-    if (added.isEmptyMarker()) {
-        added.y = m_cursor.getY();
-        return;
-    }
-
-    m_cursor.place(added);
-    added.suppressedLevels = std::exchange(m_suppressedLevels, 0);
-    if (!m_firstBodyIndex && !added.isPageSection() && !added.isRepeatedHeader)
-        m_firstBodyIndex = m_shown.size();
-    m_shown.push_back(&added);
-    if (m_sectionsKeepRunningTotals || added.getInfo().hasSubreports)
-        added.runningTotals = saveRunningTotals();
-    if (!added.getInfo().hasSubreports || m_setup.isCountOnly)
-        return;
-    auto values = std::make_shared<SRRecordValueSnapshot>();
-    m_context->saveRecordValues(*values);
-    added.recordValues = std::move(values);
-    if (std::ranges::any_of(added.getObjects(), &PFFormattedReportObject::isDeferred))
-        m_isFull = m_page->holdsDeferredObjects = true;
-}
-
-// Markers of consecutive records and groups that print nothing are merged, so that a page never collects many.
-void PFPageBuilder::placeEmptyArea(const PFAreaInfo& area)
-{
-    if (m_isBreakRequested)
-        return;
-    m_lastRecordNumber = m_context->getRecordNumber();
-    if (m_setup.isCountOnly)
-        return;
-    PFFormattedPage::Sections& sections = m_page->changeSections();
-    const bool followsDetailMarker = !sections.empty() && isMarkerOf(*sections.back(), RDAreaPairKind::detail);
-    if (followsDetailMarker && area.area.getKind() == RDAreaPairKind::detail)
-        return;
-    const std::size_t end = sections.size() - (followsDetailMarker ? 1 : 0);
-    const PFFormattedSection* header =
-        end > 0 && sections[end - 1]->isEmptyMarker() ? sections[end - 1].get() : nullptr;
-    if (!area.area.isHeader() && header && header->isHeader()
-        && &header->getDefinition().getAreaPair() == &area.area.getAreaPair()) {
-        const bool followsMarker = end > 1 && sections[end - 2]->isEmptyMarker();
-        auto first = sections.begin() + static_cast<std::ptrdiff_t>(end - 1);
-        sections.erase(first, followsMarker ? sections.end() : first + 1);
-        return;
-    }
-    addSection(std::make_unique<PFFormattedSection>(area.sections.front(), *m_context));
-}
-
-void PFPageBuilder::truncateSections(std::size_t index)
-{
-    if (index >= m_shown.size())
-        return;
-    PFFormattedPage::Sections& sections = m_page->changeSections();
-    m_cursor.goBackTo(m_shown[index]->y);
-    sections.erase(
-        std::ranges::find(sections, m_shown[index], &std::unique_ptr<PFFormattedSection>::get), sections.end());
-    m_shown.resize(index);
-    m_lastRecordNumber = m_shown.empty() ? m_start.getRecordNumber() : m_shown.back()->getRecordNumber();
-    if (m_firstBodyIndex >= index)
-        m_firstBodyIndex.reset();
-    if (m_resetIndex > index)
-        m_resetIndex.reset();
-    std::erase_if(m_seenSections, [&](const RDSection* seen) {
-        return std::ranges::none_of(m_shown, [&](const auto* section) { return &section->getDefinition() == seen; });
-    });
-}
-
-Twips PFPageBuilder::getHeightOfSectionsFrom(std::size_t index) const
-{
-    Twips height = 0;
-    for (; index < m_shown.size(); ++index)
-        height += m_shown[index]->height;
-    return height;
-}
-
-void PFPageBuilder::stackSectionsAtBottom(std::size_t index, const RDAreaPair& pair)
-{
-    Twips bottom = 0;
-    for (std::size_t i = index; i < m_shown.size(); ++i)
-        bottom = std::max(bottom, m_shown[i]->getBottom());
-    for (std::size_t i = index; i < m_shown.size(); ++i)
-        m_shown[i]->y += m_setup.bodySize.height - bottom;
-    m_cursor.advanceY(m_setup.bodySize.height);
-    if (m_keptGroup && m_keptGroup->pair == &pair)
-        m_keptGroup.reset();
 }

@@ -55,10 +55,10 @@ Twips PFPageCursor::findTop(const PFFormattedSection& section) const
     if (hasLevel && m_endedSlot != SIZE_MAX) {
         y = getFloorFrom(std::min(slot, m_endedSlot));
     } else if (slot != m_lastSlot) {
-        bool opensDeeperLevel = section.isHeader() && (!hasLevel || m_lastSlot <= slot);
+        const bool opensDeeperLevel = section.isHeader() && (!hasLevel || m_lastSlot <= slot);
         y = opensDeeperLevel ? m_y : getFloorFrom(slot);
     } else {
-        bool isSameInstance = m_lastIsHeader == section.isHeader() && m_lastRecord == section.getRecordNumber();
+        const bool isSameInstance = m_lastIsHeader == section.isHeader() && m_lastRecord == section.getRecordNumber();
         if (!isSameInstance || (section.options->underlaySection && !m_lastUnderlays))
             y = std::max(m_y, m_floors[std::min(slot, m_floors.size() - 1)].y);
     }
@@ -68,7 +68,7 @@ Twips PFPageCursor::findTop(const PFFormattedSection& section) const
 Twips PFPageCursor::getAvailableHeight(const PFFormattedSection& section) const
 {
     constexpr Twips halfScreenPixel = 7;
-    Twips height = m_size.height - findTop(section);
+    const Twips height = m_size.height - findTop(section);
     return height < halfScreenPixel ? 0 : height;
 }
 
@@ -87,7 +87,7 @@ void PFPageCursor::place(PFFormattedSection& section)
     section.y = m_y;
     section.columnNumber = m_column;
 
-    Twips gap = isInColumns && slot >= firstGroupSlot ? m_layout.verticalGap : 0;
+    const Twips gap = isInColumns && slot >= firstGroupSlot ? m_layout.verticalGap : 0;
     raiseFloors(slot, m_y + gap + section.height);
     if (!section.options->underlaySection)
         m_y += section.height;
@@ -151,7 +151,7 @@ void PFPageCursor::moveToNextColumn()
 
 void PFPageCursor::restartFloorsOfColumn()
 {
-    bool withGroups = m_kind == RDReportKind::multiColumn && m_layout.formatsGroupsInColumns;
+    const bool withGroups = m_kind == RDReportKind::multiColumn && m_layout.formatsGroupsInColumns;
     std::fill(m_floors.begin() + static_cast<std::ptrdiff_t>(withGroups ? firstGroupSlot : m_floors.size() - 1),
         m_floors.end(), Floor {m_columnTop, m_x});
 }

@@ -48,7 +48,7 @@ KTResult<PFPagePtr> PFPageFormatter::getPage(std::uint32_t& pageNumber)
     pageNumber = std::max(pageNumber, 1u);
     if (PFPagePtr cached = m_info.takeCachedPage(pageNumber, m_options))
         return cached;
-    if (KTCode code = formatPage(pageNumber); code.failed())
+    if (const KTCode code = formatPage(pageNumber); code.failed())
         return KTRStoreError(codes::pageRequestFailed, code);
     return m_info.findCachedPage(pageNumber);
 }
@@ -56,7 +56,7 @@ KTResult<PFPagePtr> PFPageFormatter::getPage(std::uint32_t& pageNumber)
 KTCode PFPageFormatter::formatPage(std::uint32_t& pageNumber)
 {
     if (!m_options.wantPlaceholders && !m_info.isPageCountSettled && needsTotalPageCount()) {
-        KTResult<bool> counted = countPages();
+        const KTResult<bool> counted = countPages();
         if (counted.failed() && counted.code() != codes::userCancelled)
             return counted.code();
     }
@@ -159,7 +159,7 @@ KTCode PFPageFormatter::countNextPage(const Start& start)
 
 KTCode PFPageFormatter::advancePage(const Start& start)
 {
-    KTCode code = countNextPage(start);
+    const KTCode code = countNextPage(start);
     return code.failed() ? KTRStoreError(codes::advancePageFailed, code) : success;
 }
 
@@ -179,7 +179,7 @@ KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
             return KTRStoreError(codes::userCancelled);
         if (statusSink && m_dataSource.isFirstPassFinished() && !std::exchange(isAnnounced, true))
             statusSink->showDeterminingPageCount();
-        if (KTCode code = countNextPage(start); code.failed())
+        if (const KTCode code = countNextPage(start); code.failed())
             return KTRStoreError(codes::pageCountFailed, code);
     }
     if (needsTotal)

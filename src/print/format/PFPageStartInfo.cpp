@@ -89,7 +89,7 @@ void PFPageStartInfoList::thinOut()
     std::uint32_t lastKept = m_entries[keptAtEachEnd - 1]->pageNumber;
     for (std::size_t i = keptAtEachEnd; i < count - keptAtEachEnd && surplus > 0; ++i) {
         const PFPageStartInfo& start = *m_entries[i];
-        bool beginsRun = start.numberInRun == 1; // counting it again would separate it from the rest of its run
+        const bool beginsRun = start.numberInRun == 1; // counting it again would separate it from the rest of its run
         if (start.pageNumber - lastKept >= step || beginsRun || start.resetsNumberingAfter
             || continuesSubreport(start)) {
             lastKept = start.pageNumber;

@@ -69,7 +69,7 @@ bool PFSectionFormatter::isBlank() const
 // A section that doesn't fit ends the page, unless it would be dropped anyway.
 KTResult<Outcome> PFSectionFormatter::refuse()
 {
-    bool mayBeBlank = m_section.options->suppressIfBlank && !m_info.objects.empty() && !m_section.isContinued();
+    const bool mayBeBlank = m_section.options->suppressIfBlank && !m_info.objects.empty() && !m_section.isContinued();
     return mayBeBlank && TRY(checkBlankSection()) ? Outcome::blank : Outcome::noSpace;
 }
 
@@ -153,7 +153,7 @@ KTCode PFSectionFormatter::formatObject(const PFReportObjectInfo& info, PFFormat
         object.startInSection(m_request.previous);
     if (const PFFormattedReportObject* before = m_lastShiftingObject)
         object.left = std::max(object.left + before->left + before->width - before->getInfo().rect.right, 0);
-    if (KTCode code = object.format(m_request); code.failed())
+    if (const KTCode code = object.format(m_request); code.failed())
         return KTRStoreError(codes::objectFormattingFailed, code, info.describePlace());
     if (m_info.hasRelativePositions && object.shiftsLaterObjects())
         m_lastShiftingObject = &object;

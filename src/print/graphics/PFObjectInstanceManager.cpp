@@ -115,7 +115,7 @@ KTResult<std::shared_ptr<const plat::Picture>> PFObjectInstanceManager::fetchGra
     if (!picture)
         return picture;
     instance = {static_cast<std::uint32_t>(bytes.size()), m_backing.getLength()};
-    if (KTCode code = m_backing.append(bytes); code.failed())
+    if (const KTCode code = m_backing.append(bytes); code.failed())
         return KTRStoreError(codes::graphicSpillFailed, code);
     return picture;
 }
@@ -126,7 +126,7 @@ KTResult<std::vector<std::byte>> PFObjectInstanceManager::readBytes(Instance& in
         TRY(decompressInstance(instance));
     std::vector<std::byte> bytes(instance.byteCount);
     TRY(m_backing.seek(*instance.backingOffset));
-    if (KTCode code = m_backing.read(bytes.data(), bytes.size()); code.failed())
+    if (const KTCode code = m_backing.read(bytes.data(), bytes.size()); code.failed())
         return KTRStoreError(codes::graphicReadFailed, code);
     return bytes;
 }
@@ -136,7 +136,7 @@ KTCode PFObjectInstanceManager::decompressInstance(Instance& instance)
     if (!m_storedValues)
         return KTRStoreError(codes::graphicValuesMissing);
     const std::uint64_t offset = m_backing.getLength();
-    KTCode code = m_storedValues->expand(instance.stored, m_backing);
+    const KTCode code = m_storedValues->expand(instance.stored, m_backing);
     if (code.failed() || m_backing.getLength() - offset != instance.byteCount) {
         TRY(m_backing.setLength(offset));
         return KTRStoreError(codes::graphicReadFailed, code);
@@ -174,7 +174,7 @@ KTCode PFObjectInstanceManager::storeCache(KTRecordArchive& archive)
 
     if (std::ranges::any_of(m_instances, [](const auto& entry) { return entry.second.byteCount > 0; })) {
         KTResult<std::vector<IndexEntry>> index = writeValueStream();
-        if (KTCode code = index.failed() ? index.code() : writeIndexStream(*index); code.failed())
+        if (const KTCode code = index.failed() ? index.code() : writeIndexStream(*index); code.failed())
             return KTRStoreError(codes::storeGraphicsFailed, code);
     }
     TRY(archive.startRecord(GraphicsRecordType::cache, recordVersion, 1));
@@ -232,7 +232,7 @@ KTCode PFObjectInstanceManager::loadCache(KTRecordArchive& archive, DSReportStre
             return KTRStoreError(codes::versionMismatch);
     }
     TRY(archive.skipRestOfRecord());
-    KTCode code = loadIndexStream(pool);
+    const KTCode code = loadIndexStream(pool);
     if (code.succeeded())
         return success;
     flushCache();

@@ -43,7 +43,7 @@ void DSOLAPGrid::appendNumber(std::uint16_t column, double hundredths)
 // The cube decides on the order, so it is the same whatever the style says about totals.
 void DSOLAPGrid::linkMembers()
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         const DSGridHeaderNode* previous = nullptr;
         for (DSGridHeaderNode& node : m_nodes[axis]) {
             node.parent = std::exchange(previous, &node);
@@ -170,7 +170,7 @@ KTCode DSOLAPGrid::storeNode(KTRecordArchive& archive, const DSGridHeaderNode& n
         return success;
 
     TRY(archive.store(static_cast<std::uint16_t>(getFilledColumns(node).size())));
-    for (std::uint16_t column : getFilledColumns(node)) {
+    for (const std::uint16_t column : getFilledColumns(node)) {
         TRY(archive.store(column));
         TRY(archive.storeBlock(getCell(node, m_nodes.columns[column]).getValue(0), sizeof(double)));
     }
@@ -182,7 +182,7 @@ KTCode DSOLAPGrid::store(KTRecordArchive& archive) const
     TRY(archive.store(std::uint16_t {getOlapGrid().getGridId()}));
     TRY(archive.store(static_cast<std::uint16_t>(getNRows())));
     TRY(archive.store(static_cast<std::uint16_t>(getNColumns())));
-    for (RDGridAxis axis : storedAxes) {
+    for (const RDGridAxis axis : storedAxes) {
         for (const DSGridHeaderNode& node : m_nodes[axis])
             TRY(storeNode(archive, node));
     }
@@ -250,7 +250,7 @@ KTResult<std::unique_ptr<DSOLAPGrid>> DSOLAPGrid::load(KTRecordArchive& archive,
     if (gridId != object.getGridId())
         return KTRStoreError(codes::damagedGrid);
     auto grid = std::make_unique<DSOLAPGrid>(object);
-    for (RDGridAxis axis : storedAxes) {
+    for (const RDGridAxis axis : storedAxes) {
         for (std::size_t i = 0; i < counts[axis]; ++i) {
             TRY(grid->loadNode(archive, axis));
             if (axis == RDGridAxis::rows)

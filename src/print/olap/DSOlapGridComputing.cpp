@@ -133,7 +133,7 @@ KTCode OlapHeaderReader::addPositionHeaders(const OlapPosition& position)
 
 KTCode readGridHeaders(DSOLAPGrid& grid, const OlapResult& result)
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         const OlapResultAxis& positions = result.getAxis(toAxisNumber(axis));
         OlapHeaderReader reader(grid, axis);
         TRY(reader.prepare(positions));

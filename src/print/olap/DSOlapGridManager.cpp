@@ -97,17 +97,16 @@ static bool hasChartOrMap(const RDReportDefinition& report) { return !report.get
 // view, and at once if a chart or map would show the cube's present figures beside them.
 void DSOlapGridManager::checkOlapGrids(const RDReportDefinition& report)
 {
-    for (const RDOlapGrid* grid : report.olapGrids) {
-        const auto& object = static_cast<const RDOlapGridObject&>(*grid);
-        if (!object.isInOlderForm()) {
-            if (m_inOlderForm.erase(&object) > 0)
-                discardGridsOf(object);
+    for (const RDOlapGridObject* grid : report.olapGrids) {
+        if (!grid->isInOlderForm()) {
+            if (m_inOlderForm.erase(grid) > 0)
+                discardGridsOf(*grid);
             continue;
         }
-        getGridsOf(object); // so that the object notifies us
-        m_inOlderForm.insert(&object);
+        getGridsOf(*grid); // so that the object notifies us
+        m_inOlderForm.insert(grid);
         if (hasChartOrMap(report))
-            discardGridsOf(object);
+            discardGridsOf(*grid);
     }
 }
 
@@ -147,8 +146,8 @@ KTResult<std::vector<std::byte>> DSOlapGridManager::writeGrids(const RDReportDef
 {
     std::vector<DSGridSpillEntry> entries;
     std::vector<const DSOLAPGrid*> grids;
-    for (RDOlapGrid* object : report.olapGrids) {
-        const auto kept = m_grids.find(&object->asObject());
+    for (RDOlapGridObject* object : report.olapGrids) {
+        const auto kept = m_grids.find(object);
         if (kept == m_grids.end())
             continue;
         for (const auto& [key, grid] : kept->second) {
@@ -183,10 +182,10 @@ static KTString toPresentKey(const RDOlapGridObject& object, KTString key, std::
 KTCode DSOlapGridManager::readGrids(std::span<const std::byte> content, const RDReportDefinition& report)
 {
     auto readGrid = [&](KTRecordArchive& archive, const DSGridSpillEntry& entry, std::span<const std::byte>) {
-        const auto found = std::ranges::find(report.olapGrids, entry.objectNumber, &RDOlapGrid::getGridId);
+        const auto found = std::ranges::find(report.olapGrids, entry.objectNumber, &RDOlapGridObject::getGridId);
         if (found == report.olapGrids.end())
             return success;
-        const auto& object = static_cast<const RDOlapGridObject&>(**found);
+        const auto& object = **found;
         const KTString key = toPresentKey(object, entry.key, archive.getVersion());
         getGridsOf(object)[std::u16string(key.view())] = TRY(DSOLAPGrid::load(archive, object));
         return success;

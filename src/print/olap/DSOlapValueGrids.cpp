@@ -29,7 +29,7 @@ OlapAxis* findAxisForHeadings(OlapView& chart, const OlapView& grid, OlapAxisNum
 // Hidden positions are taken over only for an axis that the chart shows as a whole.
 void copyFiltersAndSorts(OlapView& chart, const OlapView& grid, const RDOlapValueGridDefinition& definition)
 {
-    for (OlapAxisNumber number : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
+    for (const OlapAxisNumber number : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
         const OlapAxis& axis = grid.getAxis(number);
         OlapAxis* target = findAxisForHeadings(chart, grid, number);
         for (const OlapFilter& filter : axis.filters)
@@ -155,7 +155,7 @@ KTCode computeOlapValueGrid(DSGridValueBase& grid, const RDOlapValueGridDefiniti
 {
     if (!chart.getGridObject()) // it was deleted
         return success;
-    const auto& object = static_cast<const RDOlapGridObject&>(*chart.getGridObject());
+    const auto& object = *chart.getGridObject();
     const RDOlapGridDefinition& source = object.getDefinition();
     const DSOlapPlace place = TRY(DSOlapPlace::find(object, context));
     OlapView view = TRY(chart.buildQuery());
@@ -165,7 +165,7 @@ KTCode computeOlapValueGrid(DSGridValueBase& grid, const RDOlapValueGridDefiniti
     copyFiltersAndSorts(view, *source.view, chart);
 
     const std::shared_ptr<OlapResult> result = TRY(view.run());
-    for (OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
+    for (const OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
         if (result->getAxis(axis).getNPositions() > DSValueGrid::maxNodes)
             return storeGridTooLarge();
     }

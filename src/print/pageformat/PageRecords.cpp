@@ -21,7 +21,7 @@ KTCode storePageMark(KTRecordArchive& archive, PageRecordType type, std::uint16_
 KTString joinGroupPath(std::span<const std::uint32_t> path)
 {
     std::string text;
-    for (std::uint32_t number : path)
+    for (const std::uint32_t number : path)
         text += (text.empty() ? "" : "-") + std::to_string(number);
     return KTString::fromUtf8(text);
 }
@@ -33,7 +33,7 @@ std::vector<std::uint32_t> parseGroupPath(std::u16string_view text)
         std::int64_t number = 0;
         auto digits = part | std::views::drop_while([](char16_t unit) { return unit == u' '; })
             | std::views::take_while([](char16_t unit) { return unit >= u'0' && unit <= u'9'; });
-        for (char16_t digit : digits)
+        for (const char16_t digit : digits)
             number = std::min<std::int64_t>(number * 10 + (digit - u'0'), INT32_MAX);
         path.push_back(static_cast<std::uint32_t>(number));
     }
@@ -89,7 +89,7 @@ const KTRecordLayout& PFPageViewContext::layout()
 KTCode PageGroupPathRecord::storeNumbers(KTRecordArchive& archive) const
 {
     TRY(archive.storeCompressed(static_cast<std::uint16_t>(numbers.size())));
-    for (std::uint32_t number : numbers)
+    for (const std::uint32_t number : numbers)
         TRY(archive.storeCompressed(number));
     return success;
 }

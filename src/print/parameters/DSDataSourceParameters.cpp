@@ -49,7 +49,7 @@ std::vector<DSPromptingVarValue*> DSDataSourceParameters::getUsedPromptingVarVal
     std::vector<DSPromptingVarValue*> used;
     for (const auto& value : m_values) {
         const RDPromptingVarFieldDefinition* field = value->getPromptingVarField();
-        bool isAsked = field && database == Database::all && field->isAskedByDatabase();
+        const bool isAsked = field && database == Database::all && field->isAskedByDatabase();
         if (isAsked || (field ? field->isUsed() : !value->lostUnusedField()))
             used.push_back(value.get());
     }

@@ -105,15 +105,15 @@ std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues
 {
     std::vector<Link> links = rules.usesLinks ? getLinks(*m_document) : std::vector<Link>();
     std::erase_if(m_values, [&](const auto& value) {
-        bool isKept = value->isComplete(Strictness::lenient) || waitsForUse(*value);
+        const bool isKept = value->isComplete(Strictness::lenient) || waitsForUse(*value);
         return !isKept || isLinked(links, value->getPromptingVarField());
     });
 
-    std::vector<RDPromptingVarFieldDefinition*> fields = getWantedFields(*m_document, rules);
+    const std::vector<RDPromptingVarFieldDefinition*> fields = getWantedFields(*m_document, rules);
     std::set<const DSPromptingVarValue*> missing;
     std::set<std::uint16_t> incompleteGroups; // the Boolean parameters of a group are asked for together
     for (RDPromptingVarFieldDefinition* field : fields) {
-        bool isNew = !findPromptingVarValue(field->getParameterId());
+        const bool isNew = !findPromptingVarValue(field->getParameterId());
         DSPromptingVarValue& value = getOrAddPromptingVarValue(*field);
         if (!field->allowsMultipleValues())
             value.keepLastValue();

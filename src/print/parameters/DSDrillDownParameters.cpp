@@ -47,7 +47,7 @@ bool DSDrillDownParameters::isSameGroup(const DSDrillDownParameters& other) cons
 
 void DSDrillDownParameters::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    bool isRemoved = change.code == KTChange::goingAway;
+    const bool isRemoved = change.code == KTChange::goingAway;
     if (!isRemoved && change.code != KTChange::valueTypeChanged)
         return;
     firstRecord = unknown;

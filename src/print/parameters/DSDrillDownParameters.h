@@ -26,7 +26,6 @@ public:
     std::span<const std::byte> getFirstValue() const { return m_firstValue; }
     void setFirstField(RDFieldDefinition*, std::span<const std::byte> value);
     RDFieldDefinition* getSecondField() const { return m_secondField.get(); }
-    std::span<const std::byte> getSecondValue() const { return m_secondValue; }
     void setSecondField(RDFieldDefinition*, std::span<const std::byte> value);
 
     bool isSameDrillDown(const DSDrillDownParameters&) const; // compares the four numbers and the path

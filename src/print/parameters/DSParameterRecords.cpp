@@ -49,7 +49,7 @@ KTCode storeDocumentRef(KTRecordArchive& archive, const RDReportDocument* docume
 {
     if (!document)
         return KTRStoreError(codes::notSupported);
-    bool isArchiveDocument = document == archive.getDocument();
+    const bool isArchiveDocument = document == archive.getDocument();
     TRY(archive.store(isArchiveDocument));
     return isArchiveDocument ? success : archive.store(document->getChildID());
 }

@@ -141,7 +141,7 @@ KTCode DSReportParameters::update(DSParameterUpdate update)
     if (!m_document)
         return KTRStoreError(codes::notSupported);
     matchDocuments();
-    DSParameterRules rules {
+    const DSParameterRules rules {
         .isStrict = update.prompts,
         .usesLinks = !(update.onlyDocument ? update.onlyDocument : m_document)->isSubreport(),
         .withDatabaseParameters = update.withDatabaseParameters,

@@ -27,7 +27,7 @@ static KTCode requireAnswer(PromptOutcome outcome)
 static KTCode logOnToDatabases(RDReportDocument& run)
 {
     for (RDReportDocument* document : run.getAllDocuments())
-        TRY(DBDatabaseDefinition::of(document->getDefinition()).openConnections());
+        TRY(DBDatabaseDefinition::of(document->getDefinition()).logon.openConnections());
     return success;
 }
 
@@ -53,7 +53,7 @@ KTCode CHTMLPromptingDlg::promptForReport(RDReportDocument& document)
         TRY(promptForValues(builder.selectValuesNeededByLists(missing)));
     }
     TRY(builder.addParameterPrompts(builder.selectPromptedValues()));
-    PromptOutcome outcome = TRY(showQuestions(builder));
+    const PromptOutcome outcome = TRY(showQuestions(builder));
     if (outcome == PromptOutcome::cancelled)
         builder.markUnansweredParameters(document);
     TRY(requireAnswer(outcome));

@@ -121,7 +121,7 @@ std::size_t CPromptingModelBuilder::addLevel(
 {
     const Prompt& prompt = group.prompts[level];
     const PromptValueSource* source = findReadableSource(document, &group);
-    std::size_t sourceLevel = prompt.attachment ? prompt.attachment->level : level;
+    const std::size_t sourceLevel = prompt.attachment ? prompt.attachment->level : level;
     if (!source || sourceLevel >= source->levels.size())
         return addQuestion({.name = prompt.name, .prompt = prompt}, {.document = &document});
     if (above && !m_questions[*above].hasSource)
@@ -147,7 +147,7 @@ std::size_t CPromptingModelBuilder::findPlaceFor(RDPromptingVarFieldDefinition& 
         auto above = cascade.empty() ? std::nullopt : std::optional(cascade.back());
         cascade.push_back(addLevel(document, *group, cascade.size(), above));
     }
-    std::size_t place = cascade[level];
+    const std::size_t place = cascade[level];
     return m_origins[place].value ? addLevel(document, *group, level, m_questions[place].above) : place;
 }
 
@@ -256,7 +256,7 @@ KTResult<PromptValueList> CPromptingModelBuilder::readValueListOf(std::size_t qu
 
     DBListOfValuesRequest request {
         .level = origin.level, .kind = m_questions[question].prompt.kind, .parameterValues = parameterValues};
-    for (std::size_t above : getQuestionsAbove(m_questions, question))
+    for (const std::size_t above : getQuestionsAbove(m_questions, question))
         request.conditions.push_back({m_origins[above].level.value, m_questions[above].prompt});
     if (only)
         request.conditions.push_back({origin.level.value, *only});
@@ -290,7 +290,7 @@ KTResult<PromptingContext> CPromptingModelBuilder::buildPromptingContext()
 static KTResult<std::vector<std::byte>> storeSelectedObjects(const PromptSet& questions, std::size_t question)
 {
     PromptSelection selection;
-    for (std::size_t above : getQuestionsAbove(questions, question))
+    for (const std::size_t above : getQuestionsAbove(questions, question))
         selection.levels.push_back({questions[above].prompt.values});
     if (selection.levels.empty())
         return std::vector<std::byte>();

@@ -24,7 +24,7 @@ PromptValueGroups::PromptValueGroups(RDReportDocument& document)
 
 PromptValueGroups::~PromptValueGroups()
 {
-    for (std::uint32_t handle : m_handles)
+    for (const std::uint32_t handle : m_handles)
         (void)DBHandleTable::of(databaseOf(m_document)).replaceHandle(handle, nullptr); // it is registered
 }
 
@@ -51,7 +51,7 @@ static PromptGroup makeLogonGroup(const DBConnectionInfo& connection, std::uint3
 KTCode PromptValueGroups::addConnectionLogons()
 {
     DBDatabaseDefinition& database = databaseOf(m_document);
-    for (const DBConnectionInfo& connection : database.collectConnections()) {
+    for (const DBConnectionInfo& connection : database.logon.collectConnections()) {
         if (!connection.getAttributeValue(u"SSOKEY").isEmpty()) // single sign-on
             continue;
         if (connection.logOn(&database).failed()) {
@@ -67,8 +67,9 @@ KTCode PromptValueGroups::addConnectionLogons()
 KTCode PromptValueGroups::reopenConnections() const
 {
     DBDatabaseDefinition& database = databaseOf(m_document);
-    for (std::uint32_t handle : m_handles) {
-        if (DBConnectionInfo connection(TRY(DBHandleTable::of(database).findHandle(handle))); !connection.isConnected())
+    for (const std::uint32_t handle : m_handles) {
+        if (const DBConnectionInfo connection(TRY(DBHandleTable::of(database).findHandle(handle)));
+            !connection.isConnected())
             TRY(connection.logOn(&database));
     }
     return success;

@@ -10,7 +10,7 @@
 const DSFieldPlace* SRFieldDescriptor::findPlace(const DSRecordLayout& layout) const
 {
     if (originalOrderLevel > 0) {
-        std::span<const DSRecordLayout::Level> levels = layout.getLevels();
+        const std::span<const DSRecordLayout::Level> levels = layout.getLevels();
         return originalOrderLevel < levels.size() ? levels[originalOrderLevel].originalOrderKey : nullptr;
     }
     const DSFieldPlace* place = field.findPlace(layout);
@@ -31,7 +31,7 @@ static SRFieldDescriptor describe(RDFieldDefinition& field, VXSortDirection dire
 static void addUnlessKnown(std::vector<SRFieldDescriptor>& descriptors, const SRFieldDescriptor& descriptor)
 {
     for (std::size_t i = 0; i < descriptors.size(); ++i) {
-        bool alwaysCounts = i == 0 || !descriptors[i - 1].isFirstOfPair;
+        const bool alwaysCounts = i == 0 || !descriptors[i - 1].isFirstOfPair;
         if (alwaysCounts && descriptors[i] == descriptor)
             return;
     }
@@ -57,7 +57,7 @@ void DSFieldLayout::addGroupValues(const RDGroupOptions& options)
             descriptors.push_back(describe(*field, vxAscendingOrder, options.getCondition()));
         }
     } else if (field) {
-        VXSortDirection direction =
+        const VXSortDirection direction =
             options.getSortDirection() == vxDescendingOrder ? vxDescendingOrder : vxAscendingOrder;
         addUnlessKnown(descriptors, describe(*field, direction, options.getCondition()));
     }
@@ -130,7 +130,7 @@ const std::string& DSSortKeyMaker::getTextKey(TextCache& cache, std::u16string_v
     // Two zeros end the key, so a zero inside it is followed by a one. No key is then the beginning of another.
     entry.text = text;
     entry.key.clear();
-    for (char byte : m_scratch) {
+    for (const char byte : m_scratch) {
         entry.key += byte;
         if (byte == '\0')
             entry.key += '\1';
@@ -141,7 +141,7 @@ const std::string& DSSortKeyMaker::getTextKey(TextCache& cache, std::u16string_v
 void DSSortKeyMaker::appendValue(std::string& key, std::size_t i, RDValueType type, const void* value)
 {
     const SRFieldDescriptor& descriptor = m_layout.descriptors[i];
-    std::size_t start = key.size();
+    const std::size_t start = key.size();
     key += static_cast<char>(value != nullptr);
     if (value && isTextType(type))
         key += getTextKey(m_caches[i], textOfValue(value));
@@ -158,7 +158,7 @@ KTCode DSSortKeyMaker::append(std::string& key, SRRecord& record)
         const SRFieldDescriptor& descriptor = m_layout.descriptors[i];
         const DSFieldPlace* place = descriptor.findPlace(record.getLayout());
         const void* value = place ? TRY(record.getValue(*place)) : TRY(record.getValue(descriptor.field));
-        RDValueType type = place ? place->type : value ? descriptor.field->getValueType() : RDValueType::none;
+        const RDValueType type = place ? place->type : value ? descriptor.field->getValueType() : RDValueType::none;
         appendValue(key, i, type, value);
         if (descriptor.isFirstOfPair
             && (!value || toGroupCode(valueToDouble(type, value)) != RDGroupOptions::groupOfOwnValue))

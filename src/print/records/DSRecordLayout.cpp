@@ -15,7 +15,7 @@ using Origin = DSFieldPlace::Origin;
 static DSFieldPlace makePlace(
     RDFieldDefinition& field, SRPart part, Origin origin = Origin::stored, std::size_t level = 0)
 {
-    RDValueType type = field.getValueType();
+    const RDValueType type = field.getValueType();
     std::uint32_t size = getFixedValueSize(type);
     if (type == RDValueType::string)
         size = std::clamp<std::uint32_t>(field.getValueSize() & ~1u, sizeof(char16_t), DSFieldPlace::maxSlotSize);
@@ -39,7 +39,7 @@ KTResult<std::shared_ptr<const DSRecordLayout>> DSRecordLayout::create(const DSL
     layout->m_levels.resize(fields.groups.size() + 1);
     layout->addStoredPlaces(fields);
     layout->addPrintTimePlaces(fields);
-    for (SRPart part : {SRPart::database, SRPart::formula, SRPart::printTime})
+    for (const SRPart part : {SRPart::database, SRPart::formula, SRPart::printTime})
         layout->assignOffsets(part);
     TRY(layout->indexPlaces(fields));
     return layout;
@@ -67,12 +67,14 @@ void DSRecordLayout::addPrintTimePlaces(const DSLayoutFields& fields)
     std::vector<std::vector<RDFieldDefinition*>> summaries(m_levels.size());
     for (RDFieldDefinition* field : fields.printTime) {
         if (auto* formula = castTo<RDFormulaFieldDefinition>(field)) {
-            Origin origin = formula->hasNoSpecialDependencies() ? Origin::formulaOnDemand : Origin::formulaInSequence;
+            const Origin origin =
+                formula->hasNoSpecialDependencies() ? Origin::formulaOnDemand : Origin::formulaInSequence;
             places.push_back(makePlace(*field, SRPart::printTime, origin));
         } else if (field->isSpecialVarField()) {
             places.push_back(makePlace(*field, SRPart::printTime, Origin::specialVariable));
         } else if (auto* summary = castTo<RDSummaryFieldDefinition>(field)) {
-            if (std::int16_t level = summary->getGroupLevel(); level >= 0 && std::cmp_less(level, summaries.size()))
+            if (const std::int16_t level = summary->getGroupLevel();
+                level >= 0 && std::cmp_less(level, summaries.size()))
                 summaries[static_cast<std::size_t>(level)].push_back(field);
         }
     }
@@ -91,12 +93,12 @@ void DSRecordLayout::addPrintTimePlaces(const DSLayoutFields& fields)
 void DSRecordLayout::assignOffsets(SRPart part)
 {
     auto& places = m_places[static_cast<std::size_t>(part)];
-    bool isStored = part != SRPart::printTime;
+    const bool isStored = part != SRPart::printTime;
     std::uint32_t length = isStored ? static_cast<std::uint32_t>(places.size() / 8 + 1) : 0;
     std::uint32_t number = 0;
     for (DSFieldPlace& place : places) {
-        bool hasFixedSize = getFixedValueSize(place.type) > 0;
-        std::uint32_t alignment = hasFixedSize ? place.size : sizeof(char16_t);
+        const bool hasFixedSize = getFixedValueSize(place.type) > 0;
+        const std::uint32_t alignment = hasFixedSize ? place.size : sizeof(char16_t);
         place.number = number++;
         place.offset = (length + alignment - 1) / alignment * alignment;
         length = place.offset + place.size;

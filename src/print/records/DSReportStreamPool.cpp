@@ -20,7 +20,7 @@ static constexpr std::uint16_t wideVersion = 0x0702; // the upper halves of the 
 
 KTCode SRStreamInfo::store(KTRecordArchive& archive) const
 {
-    bool isWide = std::max(start, length) > UINT32_MAX;
+    const bool isWide = std::max(start, length) > UINT32_MAX;
     TRY(archive.startRecord(SRRecordType::streamInfo, isWide ? wideVersion : narrowVersion, 1));
     TRY(storeValues(archive, number, name, version));
     TRY(storeNumbers(archive, SRWidth::bits32, {start & UINT32_MAX, length & UINT32_MAX}));
@@ -31,7 +31,7 @@ KTCode SRStreamInfo::store(KTRecordArchive& archive) const
 
 KTCode SRStreamInfo::load(KTRecordArchive& archive)
 {
-    bool isWide = TRY(openRecord(archive, SRRecordType::streamInfo)) == wideVersion;
+    const bool isWide = TRY(openRecord(archive, SRRecordType::streamInfo)) == wideVersion;
     TRY(loadValues(archive, number, name, version));
     start = TRY(loadNumber(archive, SRWidth::bits32));
     length = TRY(loadNumber(archive, SRWidth::bits32));
@@ -208,7 +208,7 @@ void DSReportStreamPool::onSaveEnded(bool isOwnFile)
 {
     for (const auto& [copied, info] : std::exchange(m_copies, {})) {
         // A range that can't be opened in the new file stays with the old one, which it keeps open.
-        std::shared_ptr<SRStoredRange> range = copied.lock();
+        const std::shared_ptr<SRStoredRange> range = copied.lock();
         if (range && isOwnFile && moveRange(*range, info).failed())
             KTRIgnoreError();
     }

@@ -42,7 +42,7 @@ SRStoredPart SRDataSourceRecord::placeFormulas(std::span<RDFormulaFieldDefinitio
     SRStoredPart part;
     part.length = static_cast<std::uint32_t>((formulas.size() + 7) / 8);
     for (RDFormulaFieldDefinition* formula : formulas) {
-        RDValueType type = formula->getValueType();
+        const RDValueType type = formula->getValueType();
         part.add(formula, type, static_cast<std::uint32_t>(getValueLength(type, getValue(*formula))));
     }
     return part;
@@ -55,7 +55,7 @@ void SRDataSourceRecord::writeValues(std::span<std::byte> image, const SRStoredP
         const void* value = field ? getValue(*field) : nullptr;
         if (!value)
             continue;
-        std::size_t length = std::min<std::size_t>(getValueLength(slot.type, value), slot.size);
+        const std::size_t length = std::min<std::size_t>(getValueLength(slot.type, value), slot.size);
         std::memcpy(image.data() + slot.offset, value, isTextType(slot.type) ? length - sizeof(char16_t) : length);
         setBit(image.data(), slot.presenceBit);
     }
@@ -84,7 +84,7 @@ KTResult<std::size_t> SRDataSourceRecord::loadValue(
         return refuseDamagedData();
     RDValueBytes value;
     if (isBitSet(image.data(), column.slot.presenceBit)) {
-        std::span<const std::byte> rest = image.subspan(std::min(offset, image.size()));
+        const std::span<const std::byte> rest = image.subspan(std::min(offset, image.size()));
         std::size_t length = getFixedValueSize(column.slot.type);
         if (isTextType(column.slot.type))
             length = (readText(rest).view().size() + 1) * sizeof(char16_t);

@@ -29,7 +29,7 @@ void SRRecord::setDataSource(SRRecordSource& source)
         return;
     m_source = &source;
     m_layout = layout;
-    for (SRPart part : {SRPart::database, SRPart::formula})
+    for (const SRPart part : {SRPart::database, SRPart::formula})
         m_parts[static_cast<std::size_t>(part)].assign(layout->getLength(part), std::byte {});
     m_longValues.assign(layout->getLongValueCount(), {});
     m_hasStoredParts = m_hasLongValues = false;
@@ -131,8 +131,9 @@ KTResult<const void*> SRRecord::findStoredValue(const DSFieldPlace& place)
         TRY(readStoredParts());
     const std::byte* part = getPart(place.part).data();
     if (!isBitSet(part, place.number)) {
-        bool isColumn = place.field && place.field->isDatabaseField();
-        bool converts = isColumn ? m_source->convertsNullFieldsToDefault() : m_source->convertsOtherNullsToDefault();
+        const bool isColumn = place.field && place.field->isDatabaseField();
+        const bool converts =
+            isColumn ? m_source->convertsNullFieldsToDefault() : m_source->convertsOtherNullsToDefault();
         const void* value = converts ? getDefaultFieldValue(place.type) : nullptr;
         if (!value)
             return noValue;
@@ -198,7 +199,7 @@ KTResult<KTRef<FLDataValue>> SRRecord::getFieldValue(RDFieldDefinition& field, F
 {
     if (!isBinaryType(field.getValueType()))
         return makeDataValue(field, TRY(getValue(field, context)));
-    std::span<const std::byte> bytes = TRY(getBytes(field));
+    const std::span<const std::byte> bytes = TRY(getBytes(field));
     return KTRef<FLDataValue>(bytes.empty() ? nullptr : new DSCachedDataValue(field, {bytes.begin(), bytes.end()}));
 }
 
@@ -214,7 +215,7 @@ void SRRecord::beginRow()
 
 void SRRecord::clearPart(SRPart part)
 {
-    std::span<const DSFieldPlace> places = m_layout->getPlaces(part);
+    const std::span<const DSFieldPlace> places = m_layout->getPlaces(part);
     std::ranges::fill(getPart(part).first(places.size() / 8 + 1), std::byte {});
     if (!m_hasLongValues)
         return;
@@ -228,7 +229,7 @@ void SRRecord::setValue(const DSFieldPlace& place, const void* value)
 {
     if (place.part == SRPart::printTime)
         return setPrintTimeValue(place, value);
-    std::size_t length = !value ? 0 : isTextType(place.type) ? getValueLength(place.type, value) : place.size;
+    const std::size_t length = !value ? 0 : isTextType(place.type) ? getValueLength(place.type, value) : place.size;
     setBytes(place, {static_cast<const std::byte*>(value), length});
 }
 
@@ -272,7 +273,7 @@ void SRRecord::setFieldValue(const RDFieldDefinition& field, const void* value)
 void SRRecord::setPrintTimeValue(const DSFieldPlace& place, const void* value)
 {
     State& state = m_printTime.m_states[place.number];
-    std::size_t length = !value ? 0 : isTextType(place.type) ? getValueLength(place.type, value) : place.size;
+    const std::size_t length = !value ? 0 : isTextType(place.type) ? getValueLength(place.type, value) : place.size;
     if (length == 0) {
         state = State::null;
     } else if (length <= place.size) {
@@ -299,9 +300,9 @@ void SRRecord::copyPrintTimeValues(const SRRecord& other, std::uint32_t firstPla
     if (firstPlace == endPlace)
         return;
     const SRRecordValueSnapshot& from = other.m_printTime;
-    std::span<const DSFieldPlace> places = m_layout->getPlaces(SRPart::printTime);
-    std::uint32_t start = places[firstPlace].offset;
-    std::uint32_t end = places[endPlace - 1].offset + places[endPlace - 1].size;
+    const std::span<const DSFieldPlace> places = m_layout->getPlaces(SRPart::printTime);
+    const std::uint32_t start = places[firstPlace].offset;
+    const std::uint32_t end = places[endPlace - 1].offset + places[endPlace - 1].size;
     std::copy(from.m_part.begin() + start, from.m_part.begin() + end, m_printTime.m_part.begin() + start);
     std::copy(from.m_states.begin() + firstPlace, from.m_states.begin() + endPlace,
         m_printTime.m_states.begin() + firstPlace);
@@ -318,7 +319,7 @@ void SRRecord::carryPrintTimeValues(const SRRecord& other, Carry carry)
 {
     if (other.m_layout != m_layout || &other == this)
         return;
-    std::span<const DSRecordLayout::Level> levels = m_layout->getLevels();
+    const std::span<const DSRecordLayout::Level> levels = m_layout->getLevels();
     std::uint32_t first = m_layout->getFirstPrintTimePlace(
         carry == Carry::withFormulas ? Origin::formulaInSequence : Origin::specialVariable);
     forgetPrintTimeValues(0, first);
@@ -346,7 +347,7 @@ void SRRecord::restoreValues(const SRRecordValueSnapshot& snapshot)
         return;
     // The record may be in other groups than the one that the snapshot was taken of.
     std::array<std::uint64_t, maxGroupLevels + 1> groups;
-    std::size_t count = std::min(groups.size(), m_printTime.m_groups.size());
+    const std::size_t count = std::min(groups.size(), m_printTime.m_groups.size());
     std::copy_n(m_printTime.m_groups.begin(), count, groups.begin());
     m_printTime = snapshot;
     for (std::uint16_t level = 0; level < count; ++level) {

@@ -9,7 +9,7 @@ static KTResult<KTString> makeOwnName(SRRecord& record, const RDGroupOptions& op
     RDFieldDefinition* field = formula ? formula : options.getConditionField();
     if (!field)
         return KTString();
-    RDValueType type = field->getValueType();
+    const RDValueType type = field->getValueType();
     return makePeriodName(type, TRY(record.getValue(*field)),
         formula ? getFinestCondition(type) : options.getCondition(),
         options.useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first);

@@ -7,7 +7,7 @@
 std::uint32_t SRStoredPart::getSlotSize(const RDFieldDefinition& field)
 {
     constexpr std::uint32_t memoSlotSize = 4; // its bytes aren't used
-    RDValueType type = field.getValueType();
+    const RDValueType type = field.getValueType();
     if (type == RDValueType::string)
         return std::clamp<std::uint32_t>(field.getValueSize() & ~1u, sizeof(char16_t), DSFieldPlace::maxSlotSize);
     return isMemoType(type) || isBinaryType(type) ? memoSlotSize : getFixedValueSize(type);
@@ -24,8 +24,8 @@ SRFieldSlot& SRStoredPart::add(RDFieldDefinition* field, RDValueType type, std::
 
 SRStoredPart SRStoredPart::of(const DSRecordLayout& layout, SRPart kind)
 {
-    std::span<const DSFieldPlace> places = layout.getPlaces(kind);
-    bool isDatabase = kind == SRPart::database;
+    const std::span<const DSFieldPlace> places = layout.getPlaces(kind);
+    const bool isDatabase = kind == SRPart::database;
     SRStoredPart part;
     part.length = static_cast<std::uint32_t>(isDatabase ? places.size() / 8 + 1 : (places.size() + 7) / 8);
     for (const DSFieldPlace& place : places) {
@@ -59,8 +59,8 @@ KTCode SRStoredLayout::storeDescriptor(KTRecordArchive& archive, const SRFieldDe
     const RDFieldDefinition* field = key.field.get();
     const SRStoredPart::Column* column = field ? find(field) : formulas.find(nullptr, key.originalOrderLevel);
     const SRFieldSlot slot = column ? column->slot : SRFieldSlot {};
-    std::uint32_t size = field ? field->getValueSize() : getFixedValueSize(key.valueType);
-    bool isWide = slot.offset > UINT16_MAX;
+    const std::uint32_t size = field ? field->getValueSize() : getFixedValueSize(key.valueType);
+    const bool isWide = slot.offset > UINT16_MAX;
 
     TRY(archive.startRecord(SRRecordType::fieldDescriptor, isWide ? wideVersion : narrowVersion, 1));
     TRY(storeValues(archive, key.valueType, field ? field->getFieldKindCode() : RDFieldKind::formula,

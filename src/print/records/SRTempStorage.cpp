@@ -85,9 +85,9 @@ KTCode SRTempStream::moveToMemory(Chunk& chunk)
 
 KTCode SRTempStream::append(std::span<const std::byte> bytes)
 {
-    std::size_t oldChunkCount = m_chunks.size();
-    std::size_t oldTailLength = m_tail.size();
-    std::size_t count = std::min(bytes.size(), chunkSize - oldTailLength);
+    const std::size_t oldChunkCount = m_chunks.size();
+    const std::size_t oldTailLength = m_tail.size();
+    const std::size_t count = std::min(bytes.size(), chunkSize - oldTailLength);
     m_tail.insert(m_tail.end(), bytes.begin(), bytes.begin() + count);
     if (m_tail.size() < chunkSize)
         return success;
@@ -107,9 +107,9 @@ KTCode SRTempStream::append(std::span<const std::byte> bytes)
 KTCode SRTempStream::copy(std::uint64_t position, std::span<std::byte> buffer) const
 {
     while (!buffer.empty()) {
-        std::size_t index = position / chunkSize;
-        std::size_t offset = position % chunkSize;
-        std::span<std::byte> piece = buffer.first(std::min(buffer.size(), chunkSize - offset));
+        const std::size_t index = position / chunkSize;
+        const std::size_t offset = position % chunkSize;
+        const std::span<std::byte> piece = buffer.first(std::min(buffer.size(), chunkSize - offset));
         const std::vector<std::byte>& bytes = index < m_chunks.size() ? m_chunks[index].bytes : m_tail;
         if (bytes.empty())
             TRY(m_storage->read(m_chunks[index].filePosition + offset, piece));
@@ -129,13 +129,13 @@ KTResult<std::span<const std::byte>> SRTempStream::view(std::uint64_t position, 
     const bool isSequential = position >= m_lastStart && position <= m_lastEnd + nearDistance;
     m_lastStart = position;
     m_lastEnd = position + length;
-    std::size_t index = position / chunkSize;
-    std::size_t offset = position % chunkSize;
+    const std::size_t index = position / chunkSize;
+    const std::size_t offset = position % chunkSize;
     const std::vector<std::byte>& bytes = index < m_chunks.size() ? m_chunks[index].bytes : m_tail;
     if (offset + length <= bytes.size())
         return std::span<const std::byte>(bytes).subspan(offset, length);
 
-    std::uint64_t windowEnd = m_windowStart + m_windowLength;
+    const std::uint64_t windowEnd = m_windowStart + m_windowLength;
     if (position < m_windowStart || position + length > windowEnd) {
         // The window doubles with each request that goes on behind it, and shrinks to the request after a jump.
         if (!isSequential && index < m_chunks.size() && bytes.empty() && m_storage->hasMemoryForJumps()) {

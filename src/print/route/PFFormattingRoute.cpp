@@ -85,10 +85,10 @@ void PFFormattingRoute::drawSheet(
     KTPort& port, const PFFormattedPage& page, std::uint32_t sheet, TwipPoint portOrigin) const
 {
     const RDReportDefinition& definition = getDocument().getDefinition();
-    TwipSize paper = definition.page.getSize();
-    PageMargins margins = definition.page.getMargins();
-    TwipSize printable {paper.width - margins.left - margins.right, paper.height - margins.top - margins.bottom};
-    TwipPoint corner {margins.left - portOrigin.x, margins.top - portOrigin.y};
+    const TwipSize paper = definition.page.getSize();
+    const PageMargins margins = definition.page.getMargins();
+    const TwipSize printable {paper.width - margins.left - margins.right, paper.height - margins.top - margins.bottom};
+    const TwipPoint corner {margins.left - portOrigin.x, margins.top - portOrigin.y};
 
     // Borders that formulas add may reach into the margins at the top and the left.
     const Twips left = sheet == 0 ? -portOrigin.x : corner.x;

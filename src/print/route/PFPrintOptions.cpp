@@ -14,7 +14,7 @@ static plat::PrinterChoice describe(const Printer& printer, std::uint32_t copies
 
 static std::shared_ptr<Printer> findPrinter(const plat::PrinterChoice& choice)
 {
-    Printer::Settings settings = plat::DeviceMode::fromBytes(choice.deviceMode);
+    const Printer::Settings settings = plat::DeviceMode::fromBytes(choice.deviceMode);
     if (choice.name.empty())
         return Printer::GetNoPrinter(settings);
     std::optional<plat::PrinterNames> names = plat::findPrinter(choice.name);

@@ -36,7 +36,7 @@ KTCode PFPrinterRoute::print(const PFPrintOptions& options, plat::WindowNumber p
         std::unique_ptr<plat::Pages> pages = getPrinter().createDC();
         TRY(checkPrinter(pages != nullptr));
         std::uint32_t batch = options.collate ? std::min(remaining, mostCopies) : remaining;
-        bool printerCopies = options.printFile.isEmpty() && mostCopies > 1 && batch <= mostCopies
+        const bool printerCopies = options.printFile.isEmpty() && mostCopies > 1 && batch <= mostCopies
             && pages->setCopies(static_cast<std::int32_t>(batch), options.collate);
         Repeats repeats;
         if (!printerCopies) {
@@ -63,10 +63,10 @@ KTCode PFPrinterRoute::printDocument(KTPort& port, const PFPrintOptions& options
 KTCode PFPrinterRoute::printRanges(KTPort& port, const PFPrintOptions& options, std::uint32_t pageRepeats)
 {
     bool isFirstPage = true;
-    for (plat::PageRange range : options.ranges) {
+    for (const plat::PageRange range : options.ranges) {
         for (std::uint32_t wanted = range.first; wanted <= range.last; ++wanted) {
             std::uint32_t reached = wanted;
-            PFPagePtr page = TRY(getPage(reached));
+            const PFPagePtr page = TRY(getPage(reached));
             if (!page || pollForCancel())
                 return codes::userCancelled;
             if (reached < wanted && isFirstPage)

@@ -18,7 +18,7 @@ KTResult<PFViewerRoute::Start> PFViewerRoute::getNextStart(const Start& start)
     }
     if (pollForCancel())
         return codes::userCancelled;
-    Start next = info.findPageStart(wanted);
+    const Start next = info.findPageStart(wanted);
     return next->pageNumber == wanted ? next : Start();
 }
 
@@ -68,7 +68,7 @@ KTResult<std::uint32_t> PFViewerRoute::checkNeighbours(
         return TRY(requirePage(number))->checkRecordOnPage(record, level, PFFormattedPage::Details::count);
     };
     const PFInfo& info = *TRY(obtainInfo());
-    if (Start next = info.findPageStart(pageNumber + 1);
+    if (const Start next = info.findPageStart(pageNumber + 1);
         next->pageNumber > pageNumber && next->getRecordNumber() == record) {
         const PFFormattedPage::RecordOnPage found = TRY(checkPage(pageNumber));
         if (!found.isShown && !found.hasLaterRecord)
@@ -139,7 +139,7 @@ KTResult<std::optional<Place>> PFViewerRoute::findRecordByFormula(RDFormulaField
         if (pageNumber < firstPage)
             continue;
         const std::size_t firstSection = pageNumber == firstPage ? std::max(from.section, 0) : 0;
-        for (std::uint32_t record : TRY(findRecordsOfPage(formula, start, next))) {
+        for (const std::uint32_t record : TRY(findRecordsOfPage(formula, start, next))) {
             const auto found = TRY(requirePage(pageNumber))
                                    ->findRecordSection({.recordNumber = record,
                                        .fields = fields,

@@ -9,7 +9,7 @@ SRStoredBatches SRStoredBatches::createEmpty(SRPart part)
 {
     constexpr std::uint16_t batchesVersion = 0x0900;
     constexpr std::uint16_t longValuesVersion = 0x0800;
-    bool isDatabase = part == SRPart::database;
+    const bool isDatabase = part == SRPart::database;
     return {{0, isDatabase ? u"SavedRecordsStream" : u"FormulaRecordsStream", batchesVersion},
         {0, isDatabase ? u"DatabaseSpilledFields" : u"FormulaSpilledFields", longValuesVersion},
         {0, u"MemoValuesStream", batchesVersion}};
@@ -23,13 +23,13 @@ static constexpr std::uint16_t wideVersion = 0x0802; // offsets and lengths have
 
 KTCode SRBatchDescriptor::store(KTRecordArchive& archive, std::uint64_t rangeStart, std::uint64_t longValuesStart) const
 {
-    SRStoredBlock rows {rangeStart + block.offset, block.length};
+    const SRStoredBlock rows {rangeStart + block.offset, block.length};
     SRStoredBlock values;
     if (longValues)
         values = {longValuesStart + longValues->offset, longValues->length};
-    bool isWide = std::max(rows.offset + rows.length, values.offset + values.length) > UINT32_MAX;
-    SRWidth width = isWide ? SRWidth::bits64 : SRWidth::bits32;
-    std::uint16_t narrowVersion = longValues ? longValuesVersion : plainVersion;
+    const bool isWide = std::max(rows.offset + rows.length, values.offset + values.length) > UINT32_MAX;
+    const SRWidth width = isWide ? SRWidth::bits64 : SRWidth::bits32;
+    const std::uint16_t narrowVersion = longValues ? longValuesVersion : plainVersion;
 
     TRY(archive.startRecord(SRRecordType::batchDescriptor, isWide ? wideVersion : narrowVersion, 4));
     TRY(storeValues(archive, recordCount, compactSize));
@@ -42,8 +42,8 @@ KTCode SRBatchDescriptor::store(KTRecordArchive& archive, std::uint64_t rangeSta
 
 KTCode SRBatchDescriptor::load(KTRecordArchive& archive, std::uint64_t rangeStart)
 {
-    bool isWide = TRY(openRecord(archive, SRRecordType::batchDescriptor, wideVersion)) == wideVersion;
-    SRWidth width = isWide ? SRWidth::bits64 : SRWidth::bits32;
+    const bool isWide = TRY(openRecord(archive, SRRecordType::batchDescriptor, wideVersion)) == wideVersion;
+    const SRWidth width = isWide ? SRWidth::bits64 : SRWidth::bits32;
     TRY(loadValues(archive, recordCount, compactSize));
     block.offset = TRY(loadNumber(archive, width)) - rangeStart; // what wraps around lies outside the range
     block.length = TRY(loadNumber(archive, width));
@@ -113,7 +113,7 @@ std::span<std::byte> SRBatch::getRecord(std::uint32_t index)
 
 KTResult<SRBatchDescriptor> SRBatch::compress(SRStreamCompressor& compressor) const
 {
-    SRStoredBlock block = TRY(compressor.compress(m_image));
+    const SRStoredBlock block = TRY(compressor.compress(m_image));
     return SRBatchDescriptor {m_header.count, m_compactSize, block};
 }
 
@@ -148,8 +148,8 @@ KTCode SRBatch::compactSlots(std::span<SRFieldSlot> slots, std::span<const std::
     std::uint64_t removed = 0;
     std::uint32_t lastGap = 0;
     for (; map.size() >= tripleSize; map = map.subspan(tripleSize)) {
-        std::uint32_t gapEnd = map[0];
-        std::uint32_t gapStart = map[2];
+        const std::uint32_t gapEnd = map[0];
+        const std::uint32_t gapStart = map[2];
         if (gapStart < lastGap || gapEnd < gapStart || removed + gapEnd + map[1] != m_header.fullSize)
             return refuseDamagedData();
         for (SRFieldSlot& slot : slots) {

@@ -42,7 +42,7 @@ KTCode SRBatchManager::addRecord(SRRecord& record)
 
 KTCode SRBatchManager::appendRecord(SRRecord& record)
 {
-    std::uint32_t count = getRecordCount();
+    const std::uint32_t count = getRecordCount();
     if (m_reader || count > m_batches.size() * SRBatchDivision::recordsPerBatch || count == SRRecord::noNumber - 1)
         return KTRStoreError(codes::notSupported);
     if (count == 0)
@@ -53,8 +53,8 @@ KTCode SRBatchManager::appendRecord(SRRecord& record)
 
 KTCode SRBatchManager::appendPackedRow(std::span<const std::byte> row)
 {
-    std::uint32_t count = getRecordCount();
-    bool isNewBatch = count % SRBatchDivision::recordsPerBatch == 0;
+    const std::uint32_t count = getRecordCount();
+    const bool isNewBatch = count % SRBatchDivision::recordsPerBatch == 0;
     if (isNewBatch)
         m_batches.emplace_back().ends.reserve(count > 0 ? SRBatchDivision::recordsPerBatch : 0);
     TRY(appendRow(m_batches.back(), row));
@@ -104,7 +104,7 @@ KTResult<const std::byte*> SRBatchManager::findRow(SRRow row)
     const Rows& rows = m_batches[batch];
     if (rows.ends.empty()) [[unlikely]]
         TRY(noteDamage(expandRows(batch)));
-    std::uint32_t start = index > 0 ? rows.ends[index - 1] : 0;
+    const std::uint32_t start = index > 0 ? rows.ends[index - 1] : 0;
     return TRY(m_rows.view(rows.start + start, rows.ends[index] - start)).data();
 }
 
@@ -124,7 +124,7 @@ KTCode SRBatchManager::readLongValue(const SRLongValueReference& reference, RDVa
 {
     std::optional<Extent>& extent = m_blocks[reference.block];
     if (!extent) {
-        std::uint64_t start = m_longValues.getLength();
+        const std::uint64_t start = m_longValues.getLength();
         TRY(noteDamage(m_reader->expandLongValues(reference.block, m_longValues)));
         extent = Extent {start, m_longValues.getLength() - start};
     }

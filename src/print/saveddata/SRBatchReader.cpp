@@ -17,7 +17,7 @@ KTResult<std::unique_ptr<SRBatchReader>> SRBatchReader::open(
     reader->m_memoCount = part.memoCount;
     reader->m_columnOfMemo.resize(part.memoCount);
 
-    std::uint32_t trailerSize = kind == SRPart::database ? SRStoredPart::recordNumberSize : 0;
+    const std::uint32_t trailerSize = kind == SRPart::database ? SRStoredPart::recordNumberSize : 0;
     if (part.length < trailerSize)
         return refuseDamagedData();
     for (const SRStoredPart::Column& column : part.columns) {
@@ -51,12 +51,12 @@ static SRCell readText(std::span<const std::byte> bytes, const SRFieldSlot& full
 KTCode SRBatchReader::readBatch(std::uint32_t number, const std::function<KTCode(std::span<const SRCell>)>& take) const
 {
     constexpr std::uint32_t equalKeyMark = 1u << 31; // in the record number
-    DiagnosticLogger log(u"Decompressing V80 batches to temp stream");
+    const DiagnosticLogger log(u"Decompressing V80 batches to temp stream");
     const SRBatchDescriptor& descriptor = m_stored.batches[number];
-    SRManagerID id = m_part == SRPart::database ? SRManagerID::databaseRecords : SRManagerID::formulaRecords;
+    const SRManagerID id = m_part == SRPart::database ? SRManagerID::databaseRecords : SRManagerID::formulaRecords;
     SRBatch batch = TRY(SRBatch::expand(*m_rows, descriptor, id, m_recordLength));
     std::vector<SRFieldSlot> slots = m_slots;
-    bool hasMemos = !m_stored.memoBatches.empty();
+    const bool hasMemos = !m_stored.memoBatches.empty();
     if (hasMemos)
         slots.push_back({RDValueType::int32u, m_recordLength - SRStoredPart::recordNumberSize, sizeof(std::uint32_t)});
     TRY(batch.compactSlots(slots, descriptor.compactionMap));
@@ -66,10 +66,10 @@ KTCode SRBatchReader::readBatch(std::uint32_t number, const std::function<KTCode
     std::vector<SRCell> cells(m_slots.size());
     MemoBatches memoBatches;
     for (std::uint32_t index = 0; index < descriptor.recordCount; ++index) {
-        std::span<const std::byte> record = batch.getRecord(index);
+        const std::span<const std::byte> record = batch.getRecord(index);
         for (std::size_t column = 0; column < cells.size(); ++column) {
             const SRFieldSlot& slot = slots[column];
-            std::span<const std::byte> bytes = record.subspan(slot.offset, slot.size);
+            const std::span<const std::byte> bytes = record.subspan(slot.offset, slot.size);
             if (slot.isMemo() || !isBitSet(record.data(), slot.presenceBit))
                 cells[column] = {};
             else if (slot.type == RDValueType::string)
@@ -113,7 +113,7 @@ KTCode SRBatchReader::readMemos(std::uint32_t recordNumber, MemoBatches& batches
 
 KTCode SRBatchReader::expandLongValues(std::uint32_t block, KTFileBase& output) const
 {
-    bool isOfMemos = block >= m_stored.batches.size();
+    const bool isOfMemos = block >= m_stored.batches.size();
     const std::shared_ptr<SRStoredRange>& range = isOfMemos ? m_memoValues : m_longValues;
     std::optional<SRStoredBlock> stored = isOfMemos ? m_stored.memoValueBlocks[block - m_stored.batches.size()].block
                                                     : m_stored.batches[block].longValues;
@@ -122,7 +122,7 @@ KTCode SRBatchReader::expandLongValues(std::uint32_t block, KTFileBase& output) 
 
 KTResult<SRStoredBatches> SRBatchReader::copy(DSReportStreamPool& pool) const
 {
-    DiagnosticLogger log(u"Copying permanent saved records stream");
+    const DiagnosticLogger log(u"Copying permanent saved records stream");
     SRStoredBatches copied = m_stored;
     copied.rows = TRY(pool.copyRange(m_rows));
     if (m_longValues)

@@ -80,11 +80,11 @@ KTResult<std::vector<SRFieldSlot>> SRBatchWriter::measureTexts(std::uint32_t fir
     }
     for (std::uint32_t row = firstRow; row < firstRow + count && !texts.empty(); ++row) {
         TRY(readRow(row));
-        for (std::size_t column : texts) {
+        for (const std::size_t column : texts) {
             const SRCell& cell = getCell(column);
-            std::size_t width =
+            const std::size_t width =
                 (cell.longValue ? sizeof(SRSpilledValueReference) : cell.bytes.size()) + sizeof(char16_t);
-            std::uint32_t fullSize = m_part.columns[column].slot.size;
+            const std::uint32_t fullSize = m_part.columns[column].slot.size;
             slots[column].size =
                 static_cast<std::uint32_t>(std::clamp<std::size_t>(width, slots[column].size, fullSize));
         }
@@ -107,11 +107,11 @@ KTCode SRBatchWriter::writeBatch(SRStreamCompressor& compressor, std::uint32_t f
         removed += full.size - slot.size;
     }
 
-    bool isDatabase = m_kind == SRPart::database;
+    const bool isDatabase = m_kind == SRPart::database;
     SRBatch batch(isDatabase ? SRManagerID::databaseRecords : SRManagerID::formulaRecords, count,
         SRBatchDivision::recordsPerBatch, m_part.length, m_part.length - removed);
     for (std::uint32_t row = firstRow; row < firstRow + count; ++row) {
-        std::span<std::byte> record = batch.getRecord(row - firstRow);
+        const std::span<std::byte> record = batch.getRecord(row - firstRow);
         TRY(readRow(row));
         TRY(writeRecord(record, slots));
         if (isDatabase)
@@ -135,11 +135,11 @@ KTCode SRBatchWriter::writeRecord(std::span<std::byte> record, std::span<const S
         if (slot.isMemo())
             continue;
 
-        std::span<const std::byte> bytes = cell.bytes;
+        const std::span<const std::byte> bytes = cell.bytes;
         if (cell.longValue && m_part.columns[column].slot.size >= DSFieldPlace::maxSlotSize) {
             TRY(writeLongText(record.data() + slot.offset, *cell.longValue));
         } else if (!cell.longValue) {
-            std::size_t room = slot.type == RDValueType::string ? slot.size - sizeof(char16_t) : slot.size;
+            const std::size_t room = slot.type == RDValueType::string ? slot.size - sizeof(char16_t) : slot.size;
             std::memcpy(record.data() + slot.offset, bytes.data(), std::min(bytes.size(), room));
         } else {
             return KTRStoreError(codes::notSupported); // the field would have to be narrower than its own value
@@ -169,7 +169,7 @@ KTCode SRBatchWriter::writeLongText(std::byte* slot, const SRLongValueReference&
 
 KTCode SRBatchWriter::writeLongValues(SRStreamCompressor& compressor)
 {
-    DiagnosticLogger log(u"Compressing spilled fields to V80 stream");
+    const DiagnosticLogger log(u"Compressing spilled fields to V80 stream");
     for (std::size_t batch = 0; batch < m_stored.batches.size(); ++batch) {
         if (m_longValues.ends[batch] > m_longValues.getStart(batch))
             m_stored.batches[batch].longValues = TRY(m_longValues.compress(compressor, batch));
@@ -220,8 +220,9 @@ KTCode SRBatchWriter::writeMemoBatches(SRStreamCompressor& compressor)
         endMemoBatch();
     auto size = static_cast<std::uint32_t>(m_part.memoCount * sizeof(SRMemoEntry));
     for (std::size_t number = 0; number < m_memoRecords.ends.size(); ++number) {
-        std::uint64_t start = m_memoRecords.getStart(number);
-        std::span<const std::byte> records = TRY(m_memoRecords.bytes.view(start, m_memoRecords.ends[number] - start));
+        const std::uint64_t start = m_memoRecords.getStart(number);
+        const std::span<const std::byte> records =
+            TRY(m_memoRecords.bytes.view(start, m_memoRecords.ends[number] - start));
         SRBatch batch(SRManagerID::databaseMemos, static_cast<std::uint32_t>(records.size() / size),
             getMemoBatchCapacity(m_part.memoCount), size, size);
         std::memcpy(batch.getRecord(0).data(), records.data(), records.size());
@@ -232,10 +233,10 @@ KTCode SRBatchWriter::writeMemoBatches(SRStreamCompressor& compressor)
 
 KTCode SRBatchWriter::writeMemoValues(SRStreamCompressor& compressor)
 {
-    DiagnosticLogger log(u"Compressing memos to V80 stream");
+    const DiagnosticLogger log(u"Compressing memos to V80 stream");
     std::uint32_t firstRecord = 0;
     for (std::size_t number = 0; number < m_stored.memoBatches.size(); ++number) {
-        SRStoredBlock block = TRY(m_memoValues.compress(compressor, number));
+        const SRStoredBlock block = TRY(m_memoValues.compress(compressor, number));
         m_stored.memoValueBlocks.push_back({.recordCount = firstRecord, .block = block});
         firstRecord += m_stored.memoBatches[number].recordCount;
     }

@@ -45,7 +45,7 @@ KTResult<const void*> readIndexedValue(SRSavedRecords& records, SRRow row, const
 {
     using Parts = SRSavedRecords::Parts;
     TRY(records.readRecord(row, record, place.part == SRPart::database ? Parts::database : Parts::both));
-    bool isPresent = isBitSet(record.getPart(place.part).data(), place.number);
+    const bool isPresent = isBitSet(record.getPart(place.part).data(), place.number);
     return isPresent ? record.getValue(place) : static_cast<const void*>(nullptr);
 }
 
@@ -101,7 +101,7 @@ KTCode SRBurstingIndex::writeValue(const void* value, std::span<const SRRow> row
 {
     std::vector<std::uint32_t> entries;
     while (!rows.empty()) {
-        std::uint32_t batch = m_division->locate(rows.front()).batch;
+        const std::uint32_t batch = m_division->locate(rows.front()).batch;
         auto end = std::ranges::lower_bound(rows, m_division->getStart(batch + 1), {}, &SRRow::index);
         entries.push_back(static_cast<std::uint32_t>(m_streams->entries.content.getLength()));
         TRY(writeEntry(batch, {rows.begin(), end}));
@@ -122,12 +122,12 @@ KTCode SRBurstingIndex::writeEntry(std::uint32_t batch, std::span<const SRRow> r
 {
     SRTempStream& stream = m_streams->entries.content;
     auto getIndex = [&](SRRow row) { return static_cast<std::uint16_t>(row.index - m_division->getStart(batch)); };
-    bool isRun = rows.back().index - rows.front().index + 1 == rows.size();
+    const bool isRun = rows.back().index - rows.front().index + 1 == rows.size();
     TRY(append(stream, EntryHeader {static_cast<std::uint16_t>(batch), isRun}));
     if (isRun)
         return append(stream, Run {getIndex(rows.front()), getIndex(rows.back())});
     Bitmap bits {};
-    for (SRRow row : rows)
+    for (const SRRow row : rows)
         setBit(bits.data(), getIndex(row));
     return append(stream, bits);
 }
@@ -139,14 +139,14 @@ KTResult<std::vector<bool>> SRBurstingIndex::testRows(const std::function<bool(s
     TRY(m_streams->entries.expand());
     TRY(m_streams->values.expand());
     SRTempStream& stream = m_streams->values.content;
-    std::uint32_t fixedSize = getFixedValueSize(m_column.valueType);
+    const std::uint32_t fixedSize = getFixedValueSize(m_column.valueType);
     std::vector<bool> rows(m_division->getRowCount());
     RDValueBytes value; // a copy is aligned
     for (std::uint64_t position : m_valueOffsets) {
         auto length = TRY(take<std::uint32_t>(stream, position));
         if (length > 0 && fixedSize > 0 && length != fixedSize)
             return refuseDamagedData();
-        std::span<const std::byte> bytes = TRY(stream.view(position, length));
+        const std::span<const std::byte> bytes = TRY(stream.view(position, length));
         value.assign(bytes.begin(), bytes.end());
         position += length;
         if (!test(value))
@@ -163,7 +163,7 @@ KTCode SRBurstingIndex::markRowsOfEntry(std::uint32_t offset, std::vector<bool>&
     std::uint64_t position = offset;
     auto [batch, isRun] = TRY(take<EntryHeader>(stream, position));
     if (isRun) {
-        Run run = TRY(take<Run>(stream, position));
+        const Run run = TRY(take<Run>(stream, position));
         for (std::uint32_t index = run.first; index <= run.last; ++index)
             rows[TRY(m_division->findRow({batch, index})).index] = true;
         return success;

@@ -95,7 +95,7 @@ KTCode SRKeySorter::finish(const Visitor& visit)
         return mergeRuns(visit);
     }
     sortEntries();
-    for (Entry entry : m_entries)
+    for (const Entry entry : m_entries)
         TRY(handOver(getKey(entry), visit));
     return success;
 }

@@ -199,7 +199,7 @@ KTResult<SRBatchDivision> SROlderRecords::convert(
 
 KTCode SRSavedRecords::convertRows(const SROlderRecords& older, DSReportStreamPool& pool, std::uint32_t recordCount)
 {
-    DiagnosticLogger log(u"Loading saved data for pre-8.0");
+    const DiagnosticLogger log(u"Loading saved data for pre-8.0");
     m_division = TRY(inContext(codes::savedRecordsStorage, older.convert(*m_database, pool, m_storage)));
     return getRecordCount() == recordCount ? success : refuseDamagedData();
 }

@@ -8,13 +8,14 @@
 // The result ends with a terminator. A text without one ends with its bytes.
 static RDValueBytes widenText(std::span<const std::byte> bytes, std::size_t mostUnits = SIZE_MAX)
 {
-    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
     return textToValueBytes(MakeStringFromMBCS(text.substr(0, text.find('\0'))).view().substr(0, mostUnits));
 }
 
 static KTResult<std::span<const std::byte>> findSlot(std::span<const std::byte> record, const SRFieldSlot& slot)
 {
-    bool fitsType = slot.isMemo() || slot.type == RDValueType::string || slot.size == getFixedValueSize(slot.type);
+    const bool fitsType =
+        slot.isMemo() || slot.type == RDValueType::string || slot.size == getFixedValueSize(slot.type);
     if (!fitsType || slot.size == 0 || std::uint64_t {slot.offset} + slot.size > record.size())
         return refuseDamagedData();
     return record.subspan(slot.offset, slot.size);

@@ -135,7 +135,8 @@ KTResult<std::span<const std::byte>> SRRowPacker::pack(SRRecord& record, const L
             continue;
         }
         SRMemoValue* holder = record.findLongValue(*place);
-        std::span<const std::byte> bytes = holder ? TRY(holder->load()) : std::span(part + place->offset, place->size);
+        const std::span<const std::byte> bytes =
+            holder ? TRY(holder->load()) : std::span(part + place->offset, place->size);
         if (isTextType(place->type) && bytes.size() <= DSFieldPlace::maxSlotSize)
             putText(out, getTextInSlot(bytes));
         else
@@ -173,7 +174,7 @@ void SRRowPacker::unpack(const std::byte* presence, SRRecord& record, SRLongValu
         if (!isBitSet(presence, column))
             continue;
         auto [place, fixedSize] = m_bindings[column];
-        std::uint32_t length = fixedSize > 0 ? fixedSize : take<TextLength>(row);
+        const std::uint32_t length = fixedSize > 0 ? fixedSize : take<TextLength>(row);
         if (length == longValueMark) {
             auto reference = take<SRLongValueReference>(row);
             if (place)
@@ -197,8 +198,8 @@ void SRRowPacker::unpack(const std::byte* presence, std::span<SRCell> cells) con
         SRCell& cell = cells[column] = {};
         if (!isBitSet(presence, column))
             continue;
-        std::uint32_t fixedSize = m_bindings[column].fixedSize;
-        std::uint32_t length = fixedSize > 0 ? fixedSize : take<TextLength>(row);
+        const std::uint32_t fixedSize = m_bindings[column].fixedSize;
+        const std::uint32_t length = fixedSize > 0 ? fixedSize : take<TextLength>(row);
         if (length == longValueMark) {
             cell.longValue = take<SRLongValueReference>(row);
         } else {

@@ -20,7 +20,7 @@ SRSavedRecords::~SRSavedRecords() = default;
 
 KTCode SRSavedRecords::addRecord(SRRecord& record)
 {
-    bool hadFormulas = hasFormulaRecords();
+    const bool hadFormulas = hasFormulaRecords();
     TRY(inContext(codes::addingDatabasePart, m_database->addRecord(record)));
     return hadFormulas ? addFormulaRecord(record) : m_formulas->getFailure();
 }
@@ -95,8 +95,8 @@ KTCode SRSavedRecords::readRecord(SRRow row, SRRecord& record, Parts parts)
 KTResult<std::vector<SRRow>> SRSavedRecords::sort(
     const DSFieldLayout& keys, SRRecordSource& source, const std::function<bool(std::uint32_t)>& goOn)
 {
-    KTRef<SRRecord> record = SRRecord::create(source);
-    Parts parts = keys.uses(SRPart::formula) ? Parts::both : Parts::database;
+    const KTRef<SRRecord> record = SRRecord::create(source);
+    const Parts parts = keys.uses(SRPart::formula) ? Parts::both : Parts::database;
     DSSortKeyMaker keyMaker(keys);
     SRKeySorter sorter(m_storage);
     std::string key;
@@ -122,9 +122,9 @@ void SRSavedRecords::setLetterCase(KTCase letterCase) { m_burstingIndexes->setLe
 
 KTCode SRSavedRecords::updateBurstingIndexes(std::span<RDFieldDefinition* const> fields, SRRecordSource& source)
 {
-    KTRef<SRRecord> record = SRRecord::create(source);
+    const KTRef<SRRecord> record = SRRecord::create(source);
     getBatchDivision(record->getLayout());
-    for (SRPart part : {SRPart::database, SRPart::formula}) {
+    for (const SRPart part : {SRPart::database, SRPart::formula}) {
         std::vector<const DSFieldPlace*> places;
         for (const DSFieldPlace& place : record->getLayout().getPlaces(part)) {
             if (place.field && place.size > 0 && std::ranges::count(fields, place.field) > 0 && holds(*place.field)

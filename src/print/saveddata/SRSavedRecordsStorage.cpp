@@ -62,7 +62,7 @@ bool hasPartialBatch(std::span<const SRBatchDescriptor> batches, std::uint32_t c
 
 std::uint16_t Content::chooseVersion() const
 {
-    std::span<const SRBatchDescriptor> memos = database.memoBatches;
+    const std::span<const SRBatchDescriptor> memos = database.memoBatches;
     bool isLarge = database.batches.size() + memos.size() > UINT16_MAX
         || (!memos.empty()
             && hasPartialBatch(memos.first(memos.size() - 1), SRBatchWriter::getMemoBatchCapacity(memoCount)));
@@ -94,7 +94,7 @@ KTCode Content::store(KTRecordArchive& archive) const
         TRY(storeNumbers(archive, getRangeWidth(version), {stream->start, stream->length}));
     TRY(storeNumbers(archive, SRWidth::bits32, {0, 0})); // the range in a memo stream of the older form
 
-    std::size_t memoBatchCount = database.memoBatches.size();
+    const std::size_t memoBatchCount = database.memoBatches.size();
     TRY(storeNumbers(archive, getCountWidth(version),
         {database.batches.size() + memoBatchCount, formulas.batches.size(), indexBatches.size(), memoBatchCount}));
     TRY(storeDescriptors(archive, database.batches, database.rows.start, database.longValues.start));
@@ -185,13 +185,13 @@ KTResult<std::vector<SRRow>> readIndex(
     std::vector<SRRow> rows;
     std::vector<bool> isListed(division.getRowCount());
     auto take = [&](std::uint32_t entry) {
-        SRRow row = rows.emplace_back(TRY(division.findRow({entry & UINT16_MAX, entry >> 16})));
+        const SRRow row = rows.emplace_back(TRY(division.findRow({entry & UINT16_MAX, entry >> 16})));
         if (isListed[row.index])
             return refuseDamagedData();
         isListed[row.index] = true;
         return success;
     };
-    std::shared_ptr<SRStoredRange> range = TRY(pool.openRange(content.index));
+    const std::shared_ptr<SRStoredRange> range = TRY(pool.openRange(content.index));
     TRY(SRBatch::expandEntries(*range, content.indexBatches, SRManagerID::recordIndex, take));
     if (rows.size() != division.getRowCount())
         return refuseDamagedData();
@@ -205,9 +205,10 @@ const SRBatchDivision& SRSavedRecords::getBatchDivision(const DSRecordLayout& la
     if (m_division.getRowCount() == getRecordCount())
         return m_division;
     constexpr std::uint32_t mostBatchBytes = 0x80000;
-    std::uint32_t length =
+    const std::uint32_t length =
         std::max(SRStoredPart::of(layout, SRPart::database).length, SRStoredPart::of(layout, SRPart::formula).length);
-    std::uint32_t size = std::max(mostBatchBytes / length, getRecordCount() / SRBatchDivision::mostNamedBatches + 1);
+    const std::uint32_t size =
+        std::max(mostBatchBytes / length, getRecordCount() / SRBatchDivision::mostNamedBatches + 1);
     m_burstingIndexes->release(SRPart::database);
     m_burstingIndexes->release(SRPart::formula);
     return m_division = {getRecordCount(), std::min(size, SRBatchDivision::recordsPerBatch)};
@@ -215,7 +216,7 @@ const SRBatchDivision& SRSavedRecords::getBatchDivision(const DSRecordLayout& la
 
 KTCode SRSavedRecords::store(KTRecordArchive& archive, DSReportStreamPool& pool, const Description& description)
 {
-    DiagnosticLogger log(u"Saving saved records to stream");
+    const DiagnosticLogger log(u"Saving saved records to stream");
     auto [recordLayout, keys, isSorted, sink] = description;
     const SRStoredLayout layout {
         SRStoredPart::of(recordLayout, SRPart::database), SRStoredPart::of(recordLayout, SRPart::formula)};
@@ -250,7 +251,7 @@ KTCode SRSavedRecords::store(KTRecordArchive& archive, DSReportStreamPool& pool,
 KTResult<SRSavedRecords::Loaded> SRSavedRecords::load(KTRecordArchive& archive, DSReportStreamPool& pool,
     const SRStoredLayout& layout, std::shared_ptr<SRTempStorage> storage, SRTextForm texts)
 {
-    DiagnosticLogger log(u"Loading saved records");
+    const DiagnosticLogger log(u"Loading saved records");
     TRY(openRecord(archive, SRRecordType::savedRecords, narrowVersion));
     TRY(archive.skipRestOfRecord());
     Content content;
@@ -300,7 +301,7 @@ void SRSavedRecords::loadFormulas(SRStoredBatches stored, DSReportStreamPool& po
         return m_formulas->loadEmptyRows(m_division);
     if (stored.rows.number == 0)
         return;
-    KTCode code = m_formulas->load(std::move(stored), pool, part);
+    const KTCode code = m_formulas->load(std::move(stored), pool, part);
     if (code.succeeded() && m_formulas->getDivision() == m_division)
         return;
     DiagnosticLogger log(u"Building batches for V80");

@@ -67,7 +67,7 @@ public:
     {
         std::u16string digits;
         if (!m_texts.isEmpty()) {
-            for (std::byte byte : md5Digest(std::as_bytes(std::span(m_texts.view()))))
+            for (const std::byte byte : md5Digest(std::as_bytes(std::span(m_texts.view()))))
                 plat::appendHex(digits, static_cast<std::uint8_t>(byte), 2);
         }
         return digits;
@@ -106,7 +106,7 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
         formula.setFormulaText(former.text, former.syntax);
         const bool isCaseWidened = textCase == KTCase::exact && !report.isCaseSensitive();
         if (formula.check().succeeded() && !(isCaseWidened && formula.comparesStringValues())) {
-            RDFieldUse<> keepsItsCode(&formula);
+            const RDFieldUse<> keepsItsCode(&formula);
             formulas.addThoseOf(formula);
             buildSelectionFromFormula(formula, options, applied);
         } else {

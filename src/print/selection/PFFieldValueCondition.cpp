@@ -65,7 +65,7 @@ bool PFFieldValueCondition::mayAccept(const FLFormulaValue& value) const
     auto holds = [&](const PFValueRange& range) {
         if (isValueComparison())
             return intersect(point, range).has_value();
-        FLCompareOp match = m_test == Test::like ? FLCompareOp::like : FLCompareOp::startsWith;
+        const FLCompareOp match = m_test == Test::like ? FLCompareOp::like : FLCompareOp::startsWith;
         return compareStrings(value.text, match, range.low->constant.text, m_letterCase == KTCase::exact);
     };
     return std::ranges::any_of(m_ranges, holds) == m_isPositive;
@@ -85,7 +85,7 @@ bool PFFieldValueCondition::startsBefore(const PFValueRange& a, const PFValueRan
 {
     if (!a.low || !b.low)
         return b.low.has_value();
-    int order = compare(*a.low, *b.low);
+    const int order = compare(*a.low, *b.low);
     return order != 0 ? order < 0 : a.low->isInclusive && !b.low->isInclusive;
 }
 
@@ -93,7 +93,7 @@ bool PFFieldValueCondition::endsBefore(const PFValueRange& a, const PFValueRange
 {
     if (!a.high || !b.high)
         return a.high.has_value();
-    int order = compare(*a.high, *b.high);
+    const int order = compare(*a.high, *b.high);
     return order != 0 ? order < 0 : !a.high->isInclusive && b.high->isInclusive;
 }
 
@@ -102,7 +102,7 @@ std::optional<PFValueRange> PFFieldValueCondition::intersect(const PFValueRange&
     const auto& low = startsBefore(a, b) ? b.low : a.low;
     const auto& high = endsBefore(a, b) ? a.high : b.high;
     if (low && high) {
-        int order = compare(*low, *high);
+        const int order = compare(*low, *high);
         if (order > 0 || (order == 0 && !(low->isInclusive && high->isInclusive)))
             return {};
     }
@@ -187,7 +187,7 @@ bool PFFieldValueCondition::andWith(PFFieldValueCondition& other)
         return false;
 
     std::vector<PFValueRange> common;
-    std::vector<PFValueRange> others = other.getAcceptedRanges();
+    const std::vector<PFValueRange> others = other.getAcceptedRanges();
     for (const PFValueRange& own : getAcceptedRanges()) {
         for (const PFValueRange& range : others) {
             if (auto both = intersect(own, range))
@@ -216,7 +216,7 @@ static bool fitsInteger(double hundredths, RDValueType type)
     static constexpr std::pair<double, double> limits[] = {{INT8_MIN, INT8_MAX}, {0, UINT8_MAX}, {INT16_MIN, INT16_MAX},
         {0, UINT16_MAX}, {INT32_MIN, INT32_MAX}, {0, UINT32_MAX}};
     auto [lowest, highest] = limits[static_cast<std::size_t>(type)];
-    double number = hundredths / 100;
+    const double number = hundredths / 100;
     return number == std::trunc(number) && number >= lowest && number <= highest;
 }
 
@@ -225,9 +225,9 @@ static bool fitsField(const FieldValue& bound, const RDFieldDefinition& field)
     if (bound.field)
         return bound.field->isDatabaseField() || bound.field->isSQLExpressionField();
     const FLFormulaValue& value = bound.constant;
-    RDValueType type = field.getValueType();
+    const RDValueType type = field.getValueType();
     if (isNumericType(type)) {
-        bool isNumber = value.kind == FLValueKind::number || value.kind == FLValueKind::currency;
+        const bool isNumber = value.kind == FLValueKind::number || value.kind == FLValueKind::currency;
         return isNumber && (!isIntegerType(type) || fitsInteger(value.number, type));
     }
     if (value.kind != kindOfType(formulaTypeOf(type)) || value.isNullDate())
@@ -257,8 +257,8 @@ PFFieldValueCondition::Fit PFFieldValueCondition::fitToField()
 static void moveToNextValue(FieldValue& bound)
 {
     FLFormulaValue& value = bound.constant;
-    bool hasTime = value.kind == FLValueKind::time || value.kind == FLValueKind::dateTime;
-    bool hasDate = value.kind == FLValueKind::date || value.kind == FLValueKind::dateTime;
+    const bool hasTime = value.kind == FLValueKind::time || value.kind == FLValueKind::dateTime;
+    const bool hasDate = value.kind == FLValueKind::date || value.kind == FLValueKind::dateTime;
     if (hasTime && value.time + 1 < secondsPerDay) {
         ++value.time;
     } else if (hasDate && value.date < RDParameterLimits::lastDate) {

@@ -194,7 +194,7 @@ Term PFSelectionBuilder::findField(const FLInstruction& instruction)
         return getParameterValue(*parameter);
     if (auto* formula = castTo<RDFormulaFieldDefinition>(&field))
         return m_walks.options.keepsFormulaFields ? Term::ofField(field) : expandFormula(*formula);
-    bool isColumn = (field.isDatabaseField() || field.isSQLExpressionField()) && field.isRecurring();
+    const bool isColumn = (field.isDatabaseField() || field.isSQLExpressionField()) && field.isRecurring();
     return isColumn ? Term::ofField(field) : Term {};
 }
 
@@ -205,7 +205,7 @@ Term PFSelectionBuilder::expandFormula(RDFormulaFieldDefinition& formula)
     --m_walks.depthLeft;
     Term term = PFSelectionBuilder(formula.getCompiled()->code, m_walks).walkCode();
     ++m_walks.depthLeft;
-    bool treatsNullsAlike = (m_walks.options.convertsNulls || formula.convertsNulls()) == m_walks.convertsNulls;
+    const bool treatsNullsAlike = (m_walks.options.convertsNulls || formula.convertsNulls()) == m_walks.convertsNulls;
     return treatsNullsAlike || term.isConstant() ? std::move(term) : Term {};
 }
 
@@ -263,7 +263,7 @@ std::optional<PFFieldValueCondition> widenToWholeText(const PFFieldValueConditio
 
 PFSelectionNode makeLeaf(PFFieldValueCondition condition, Walks& walks)
 {
-    PFFieldValueCondition::Fit fit = condition.fitToField();
+    const PFFieldValueCondition::Fit fit = condition.fitToField();
     if (fit == PFFieldValueCondition::Fit::none)
         return {};
     walks.isExact &= fit == PFFieldValueCondition::Fit::exact;
@@ -276,7 +276,7 @@ PFSelectionNode makeLeaf(PFFieldValueCondition condition, Walks& walks)
 
     if (condition.getTest() == Test::isNull || condition.hasFieldReference())
         return {};
-    FLFormulaValue inPlaceOfNull = defaultValueOf(formulaTypeOf(field.getValueType()));
+    const FLFormulaValue inPlaceOfNull = defaultValueOf(formulaTypeOf(field.getValueType()));
     if (!condition.mayAccept(inPlaceOfNull))
         return PFSelectionNode::of(std::move(condition));
     walks.isExact &= !inPlaceOfNull.isNullDate();

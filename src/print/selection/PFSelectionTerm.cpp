@@ -51,7 +51,7 @@ PFSelectionTerm PFSelectionTerm::ofLeadingSubstring(const PFSelectionTerm& text,
         return end && end->isInclusive && end->constant.kind == FLValueKind::integer && end->constant.integer >= least
             && end->constant.integer <= most;
     };
-    bool startsAtFirst = positions.kind == Kind::range
+    const bool startsAtFirst = positions.kind == Kind::range
         ? isWholeFrom(positions.ranges[0].low, 1, 1) && isWholeFrom(positions.ranges[0].high, 1, INT32_MAX)
         : isWholeFrom(positions.value, 1, 1);
     return text.getField() && startsAtFirst ? PFSelectionTerm {Kind::leadingSubstring, text.value} : PFSelectionTerm {};
@@ -74,13 +74,13 @@ PFSelectionTerm PFSelectionTerm::ofComparison(
     auto isOfRecord = [](const PFSelectionTerm& term) {
         return term.getField() || term.kind == Kind::leadingSubstring;
     };
-    bool isOrder = comparison == less || comparison == greater;
+    const bool isOrder = comparison == less || comparison == greater;
     if ((isOrder || comparison == equal) && isOfRecord(right) && !isOfRecord(left)) {
         std::swap(left, right);
         comparison = comparison == less ? greater : comparison == greater ? less : equal;
     }
-    Test test = comparison == like ? Test::like : comparison == startsWith ? Test::startsWith : Test::inRanges;
-    bool isOnSubstring = left.kind == Kind::leadingSubstring;
+    const Test test = comparison == like ? Test::like : comparison == startsWith ? Test::startsWith : Test::inRanges;
+    const bool isOnSubstring = left.kind == Kind::leadingSubstring;
     if (!isOfRecord(left) || ((test != Test::inRanges || isOnSubstring) && !right.isConstant()))
         return {};
     if (right.kind == Kind::value)
@@ -99,7 +99,7 @@ PFSelectionTerm PFSelectionTerm::ofComparison(
 
 PFSelectionTerm PFSelectionTerm::ofChoice(PFSelectionTerm test, PFSelectionTerm first, PFSelectionTerm second)
 {
-    bool isAnd = second.getBoolean() == false;
+    const bool isAnd = second.getBoolean() == false;
     if (!isAnd && first.getBoolean() != true)
         return {};
     PFSelectionTerm joined {isAnd ? Kind::all : Kind::any};
@@ -116,7 +116,7 @@ PFSelectionTerm PFSelectionTerm::ofChoice(PFSelectionTerm test, PFSelectionTerm 
 
 std::optional<bool> PFSelectionTerm::getBoolean() const
 {
-    bool isBoolean = kind == Kind::value && value.constant.kind == FLValueKind::boolean;
+    const bool isBoolean = kind == Kind::value && value.constant.kind == FLValueKind::boolean;
     return isBoolean ? std::optional(value.constant.boolean) : std::nullopt;
 }
 

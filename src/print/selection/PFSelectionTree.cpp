@@ -51,7 +51,7 @@ static bool mayStopAtNull(const PFSelectionNode& alternative)
 
 void PFSelectionTree::simplifyChildren(PFSelectionNode& node)
 {
-    bool isAny = node.kind == Kind::any;
+    const bool isAny = node.kind == Kind::any;
     PFSelectionNode deciding = PFSelectionNode::of(isAny);
     PFSelectionNode neutral = PFSelectionNode::of(!isAny);
     for (PFSelectionNode& child : std::exchange(node.children, {})) {

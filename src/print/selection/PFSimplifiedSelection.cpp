@@ -26,9 +26,9 @@ const FLCompiledFormula* PFSimplifiedSelection::compile(FLRecordContext& constan
 
     FLReportInterface& formulas = m_original.getReport()->getFormulaInterface();
     KTRef<FLRecordContext> outerContext(formulas.getEvaluationContext());
-    KTErrorChain errors = GetKTErrorChain();
+    const KTErrorChain errors = GetKTErrorChain();
     formulas.setEvaluationContext(KTRef<FLRecordContext>(&constants));
-    bool isCompiled = formulas.getCompiler().compileSelection(*this).succeeded();
+    const bool isCompiled = formulas.getCompiler().compileSelection(*this).succeeded();
     formulas.setEvaluationContext(std::move(outerContext));
     SetKTErrorChain(errors); // the original reports the same fault when it is evaluated
     return isCompiled && m_compiled && !m_compiled->code.isEmpty() ? &*m_compiled : nullptr;

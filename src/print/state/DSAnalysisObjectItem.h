@@ -44,7 +44,7 @@ struct DSAnalysisObjectItem {
     DSBoundField extraField;
 
     // Of charts on a cross-tab, whose own item covers its groups
-    const RDCrossTab* crossTab = nullptr;
+    const RDCrossTabObject* crossTab = nullptr;
     std::int32_t layout = 0;
 
     // Of charts on an OLAP grid
@@ -63,6 +63,6 @@ std::vector<RDAnalysisObject*> collectAnalysisObjects(const DSReportDefinitionIn
 // made from the loaded report. The two functions write the items that the state has for itself too.
 struct DSSharedItemWriters {
     std::function<KTCode(const DSSummaryItem&)> storeSummary;
-    std::function<KTCode(RDCrossTab&)> storeCrossTab;
+    std::function<KTCode(RDCrossTabObject&)> storeCrossTab;
 };
 KTCode storeAnalysisObjectItem(KTRecordArchive&, const RDAnalysisObject&, const DSSharedItemWriters&);

@@ -80,16 +80,16 @@ KTCode loadCrossTabGroups(KTRecordArchive& archive, std::vector<DSGroupItem>& it
     return loadRecord(archive, crossTabLayout(CrossTabRecord::endOfGroups), &list);
 }
 
-std::int16_t getAreaPairIndexOf(RDCrossTab& crossTab)
+std::int16_t getAreaPairIndexOf(RDCrossTabObject& crossTab)
 {
-    const RDSection* section = static_cast<RDCrossTabObject&>(crossTab).getSection();
+    const RDSection* section = crossTab.getSection();
     auto index = section ? section->getReport()->getAreaPairIndex(section->getAreaPair()) : std::nullopt;
     return index ? static_cast<std::int16_t>(*index) : std::int16_t {-1};
 }
 
 } // namespace
 
-DSCrossTabItem DSCrossTabItem::of(RDCrossTab& crossTab)
+DSCrossTabItem DSCrossTabItem::of(RDCrossTabObject& crossTab)
 {
     DSCrossTabItem item;
     item.gridId = crossTab.getGridId();
@@ -106,9 +106,9 @@ DSCrossTabItem DSCrossTabItem::of(RDCrossTab& crossTab)
     return item;
 }
 
-KTCode DSCrossTabItem::store(KTRecordArchive& archive, RDCrossTab& crossTab)
+KTCode DSCrossTabItem::store(KTRecordArchive& archive, RDCrossTabObject& crossTab)
 {
-    std::span<RDCrossTab* const> all = static_cast<RDCrossTabObject&>(crossTab).getReport()->crossTabs;
+    const std::span<RDCrossTabObject* const> all = crossTab.getReport()->crossTabs;
     const StoredCrossTab record {static_cast<std::int16_t>(std::ranges::find(all, &crossTab) - all.begin()),
         getAreaPairIndexOf(crossTab), static_cast<std::uint16_t>(crossTab.getRowGroups().size()),
         static_cast<std::uint16_t>(crossTab.getColumnGroups().size()), crossTab.canComputeWhileReading(),

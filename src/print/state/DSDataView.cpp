@@ -56,7 +56,7 @@ void DSDataView::collectSelectedRows()
         return;
     m_selectedRows.clear();
     for (std::uint32_t position = 0; position < (hasOrder() ? m_order.size() : *m_filteredRows); ++position) {
-        SRRow row = hasOrder() ? m_order[position] : SRRow {position};
+        const SRRow row = hasOrder() ? m_order[position] : SRRow {position};
         if (isSelected(row))
             m_selectedRows.push_back(row);
     }

@@ -34,7 +34,7 @@ KTCode DSBatchSortIndex::store(KTRecordArchive& archive) const
     constexpr bool hasEqualKeyBits = false; // they only spare the merge some comparisons
     TRY(archive.startRecord(SRRecordType::batchSortIndex, batchIndexVersion, 4));
     TRY(storeValues(archive, batch, firstRow, position, rowCount, selectedCount, !order.empty()));
-    for (std::uint16_t index : order)
+    for (const std::uint16_t index : order)
         TRY(archive.store(index));
     TRY(archive.store(hasEqualKeyBits));
     return archive.endRecord();
@@ -87,7 +87,7 @@ DSRecordFilter DSRecordFilter::of(const SRBatchDivision& division, std::uint32_t
     record.bytesPerBatch = (division.getLargestSize() + 7) / 8;
     record.batchesPerChunk = mostChunkBytes / record.bytesPerBatch;
     record.chunkSize = record.bytesPerBatch * record.batchesPerChunk;
-    std::uint32_t fullChunks = (division.getBatchCount() - 1) / record.batchesPerChunk;
+    const std::uint32_t fullChunks = (division.getBatchCount() - 1) / record.batchesPerChunk;
     record.chunkCount = static_cast<std::uint16_t>(fullChunks + 1);
     record.lastChunkSize = (division.getBatchCount() - fullChunks * record.batchesPerChunk) * record.bytesPerBatch;
     return record;
@@ -163,7 +163,7 @@ KTCode DSStoredView::loadFilter(KTRecordArchive& archive)
 KTCode DSStoredView::load(KTRecordArchive& archive)
 {
     version = TRY(openRecord(archive, SRRecordType::dataView, manyBatchesVersion));
-    std::uint64_t indexCount = TRY(loadNumber(archive, SRWidth::bits16));
+    const std::uint64_t indexCount = TRY(loadNumber(archive, SRWidth::bits16));
     TRY(loadStreamInfo(archive, orderStream));
     while (indexes.size() < indexCount)
         TRY(indexes.emplace_back().load(archive));
@@ -194,7 +194,7 @@ static std::vector<DSBatchSortIndex> makeIndexes(const SRBatchDivision& division
             .firstRow = division.getStart(batch),
             .rowCount = static_cast<std::uint16_t>(division.getSize(batch))});
     }
-    for (SRRow row : order) {
+    for (const SRRow row : order) {
         auto [batch, index] = division.locate(row);
         indexes[batch].order.push_back(static_cast<std::uint16_t>(index));
     }
@@ -212,7 +212,7 @@ static KTCode writeOrder(
         std::vector<std::uint32_t> entries;
         for (; !rows.empty(); rows = rows.subspan(entries.size())) {
             entries.clear();
-            for (SRRow row : rows.first(std::min<std::size_t>(rows.size(), entriesPerBatch))) {
+            for (const SRRow row : rows.first(std::min<std::size_t>(rows.size(), entriesPerBatch))) {
                 auto [batch, index] = division.locate(row);
                 entries.push_back(stored.version == manyBatchesVersion ? row.index : batch << 16 | index);
             }
@@ -231,11 +231,11 @@ static KTCode writeFilter(
 {
     stored.hasFilter = true;
     stored.filter = DSRecordFilter::of(division, static_cast<std::uint32_t>(selected.size()));
-    std::size_t bytesPerBatch = stored.filter->bytesPerBatch;
+    const std::size_t bytesPerBatch = stored.filter->bytesPerBatch;
     std::vector<std::byte> bits(bytesPerBatch * division.getBatchCount());
     for (DSBatchSortIndex& index : stored.indexes)
         index.selectedCount = 0;
-    for (SRRow row : selected) {
+    for (const SRRow row : selected) {
         auto [batch, index] = division.locate(row);
         setBit(bits.data() + batch * bytesPerBatch, index);
         if (batch < stored.indexes.size())
@@ -281,7 +281,7 @@ static KTResult<std::vector<SRRow>> readOrderOfOnlyBatch(const DSBatchSortIndex&
 {
     std::vector<SRRow> order;
     std::vector<bool> isListed(rowCount);
-    for (std::uint16_t row : index.order) {
+    for (const std::uint16_t row : index.order) {
         if (index.order.size() != rowCount || row >= rowCount || isListed[row])
             return refuseDamagedData();
         isListed[row] = true;
@@ -309,8 +309,8 @@ KTResult<bool> DSDataView::load(KTRecordArchive& archive, DSReportStreamPool& po
     }
     bool isFilterKept = view.hasFilter() == stored->hasFilter;
 
-    std::uint32_t count = view.getRecordCount(division.getRowCount());
-    bool isMerged = stored->hasMergedOrder && isFilterKept && (count == 0 || isReadable(stored->orderStream))
+    const std::uint32_t count = view.getRecordCount(division.getRowCount());
+    const bool isMerged = stored->hasMergedOrder && isFilterKept && (count == 0 || isReadable(stored->orderStream))
         && TRY(getBatchDivision(stored->orderBatches, entriesPerBatch)).getRowCount() == count;
     if (isMerged && count > 0)
         stored->orderRange = TRY(pool.openRange(stored->orderStream));
@@ -350,7 +350,7 @@ KTCode DSDataView::expandOrder(const SRBatchDivision& division)
 KTCode DSDataView::expandFilter(const SRBatchDivision& division)
 {
     std::vector<std::byte> bits = TRY(m_stored->filterRange->expand());
-    std::size_t bytesPerBatch = m_stored->filter->bytesPerBatch;
+    const std::size_t bytesPerBatch = m_stored->filter->bytesPerBatch;
     if (bits.size() != bytesPerBatch * division.getBatchCount())
         return refuseDamagedData();
     m_filter.assign(division.getRowCount() / 8 + 1, std::byte {});

@@ -59,7 +59,7 @@ bool DSGroupByAnalysis::printsDetails() const
 
 std::vector<std::uint16_t> DSGroupByAnalysis::analyzeGroupBy()
 {
-    bool showsDetails = !m_report.getDetailAreaPair()->isHiddenForDrillDown();
+    const bool showsDetails = !m_report.getDetailAreaPair()->isHiddenForDrillDown();
     requireLevel(getFirstVisibleLevel());
     requireDetailsIf(!needsDetails() && (m_isForReading ? !isServerUsable() || printsDetails() : showsDetails));
     DiagnosticLogger log;
@@ -112,9 +112,9 @@ void DSGroupByAnalysis::collectLevelUsage()
         RDFieldVisit visit;
         visit.withFormattingFormulas = true;
         pair->enumerateFormulas(visit);
-        std::uint16_t level = pair->getKind() == RDAreaPairKind::detail ? m_detailLevel
-            : pair->isGroup()                                           ? pair->getGroupLevel()
-                                                                        : 0;
+        const std::uint16_t level = pair->getKind() == RDAreaPairKind::detail ? m_detailLevel
+            : pair->isGroup()                                                 ? pair->getGroupLevel()
+                                                                              : 0;
         (pair->getKind() == RDAreaPairKind::report ? m_reportAreaFields : m_fieldsOfLevel[level]) =
             std::move(visit.fields);
     }
@@ -129,7 +129,7 @@ void DSGroupByAnalysis::collectLevelUsage()
                 if (variable->getScope() != FLScope::local)
                     m_variableLevels[variable] = level;
             }
-            for (std::uint16_t function : compiled->userFunctions) {
+            for (const std::uint16_t function : compiled->userFunctions) {
                 if (const FLUserFunctionInfo* info = functions.getFunctionInfo(function); info && info->keepsState)
                     m_functionLevels[function] = level;
             }
@@ -166,7 +166,7 @@ void DSGroupByAnalysis::analyzeGroup(std::uint16_t level)
 {
     const RDGroupOptions& options = m_report.getGroupAreaPair(level - 1)->getOptions();
     const RDFieldDefinition* field = options.getConditionField();
-    VXSortDirection direction = options.getSortDirection();
+    const VXSortDirection direction = options.getSortDirection();
     requireDetailsIf(!field || field->isFormulaField() || direction == vxOriginalOrder || direction == vxSpecifiedOrder
         || options.getDirectionFormula() || options.isHierarchicalGrouping());
     for (const RDSortField* sortField : m_report.sorting.getGroupFields()) {
@@ -250,7 +250,7 @@ void DSGroupByAnalysis::analyzeFormula(const RDFormulaFieldDefinition& formula)
         if (auto found = m_variableLevels.find(variable); found != m_variableLevels.end())
             requireLevel(found->second);
     }
-    for (std::uint16_t function : compiled->userFunctions)
+    for (const std::uint16_t function : compiled->userFunctions)
         requireLevel(m_functionLevels[function]);
 }
 
@@ -300,7 +300,7 @@ std::optional<PFFieldValueCondition> makeGroupValueSelection(
     RDFieldDefinition* field = options.getConditionField();
     if (!field || (!field->isDatabaseField() && !field->isSQLExpressionField()))
         return {};
-    FLFormulaValue value = toFormulaValue(field->getValueType(), bytes);
+    const FLFormulaValue value = toFormulaValue(field->getValueType(), bytes);
     if (value.kind == FLValueKind::none || value.isNullDate())
         return PFFieldValueCondition(*field, Test::isNull);
     auto [first, last] = getPeriod(value, options.getCondition());

@@ -28,7 +28,7 @@ static bool subreportsNeedAllRecords(const DSReportDefinitionInterface& run, DSP
     return std::ranges::any_of(run.getSubreports(), [&](const RDSubreportObject* subreport) {
         const RDSection& section = *subreport->getSection();
         const auto* blankFormula = section.getConditionFormula(RDFormattingKind::suppressIfBlank);
-        bool decidesOnSection = section.isSuppressIfBlank() || (blankFormula && blankFormula->hasCode());
+        const bool decidesOnSection = section.isSuppressIfBlank() || (blankFormula && blankFormula->hasCode());
         return !subreport->isOnDemand && (placeholders == DSPlaceholders::no || decidesOnSection);
     });
 }
@@ -43,12 +43,12 @@ static std::uint16_t getLevelOfArea(const RDArea& area, const Summaries* without
     if (withoutPlaceholder)
         DSReportDefinitionInterface::collectAreaSummaryFields(area, decidingOnHeight);
 
-    std::uint16_t ownLevel = area.getAreaPair().getGroupLevel();
+    const std::uint16_t ownLevel = area.getAreaPair().getGroupLevel();
     std::uint16_t level = DSReportState::noLookAhead;
     for (RDSummaryFieldDefinition* summary : summariesAmong(visit.fields)) {
         // A group is complete by the time that its own footer, or an outer one, is printed.
-        bool isComplete = !area.isHeader() && ownLevel <= levelOf(*summary);
-        bool hasPlaceholder = withoutPlaceholder && summary->getValueType() != RDValueType::string
+        const bool isComplete = !area.isHeader() && ownLevel <= levelOf(*summary);
+        const bool hasPlaceholder = withoutPlaceholder && summary->getValueType() != RDValueType::string
             && std::ranges::count(*withoutPlaceholder, summary) == 0
             && std::ranges::count(decidingOnHeight, summary) == 0;
         if (!isComplete && !hasPlaceholder)
@@ -61,14 +61,14 @@ std::uint16_t computeLookAheadLevel(const DSReportDefinitionInterface& run, DSPl
 {
     if (subreportsNeedAllRecords(run, placeholders))
         return 0;
-    Summaries summaries = collectSummaries(run);
+    const Summaries summaries = collectSummaries(run);
     std::uint16_t level = DSReportState::noLookAhead;
     if (summaries.empty())
         return level;
 
     Summaries referenced = placeholders == DSPlaceholders::yes ? run.collectReferencedSummaries() : Summaries();
     for (const RDAreaPair* pair : run.getAreaPairs()) {
-        for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer})
+        for (const RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer})
             level = std::min(level,
                 getLevelOfArea(pair->getArea(side), placeholders == DSPlaceholders::yes ? &referenced : nullptr));
     }

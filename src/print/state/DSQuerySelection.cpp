@@ -76,7 +76,7 @@ static KTResult<plat::Variant> toVariant(const std::optional<FieldValue>& bound,
 // Returns the comparison with the one end of a range, or of its complement.
 static QEComparison getOrderComparison(const PFValueRange& range, bool isPositive)
 {
-    bool isInclusive = (range.low ? range.low : range.high)->isInclusive == isPositive;
+    const bool isInclusive = (range.low ? range.low : range.high)->isInclusive == isPositive;
     if (range.low.has_value() == isPositive)
         return isInclusive ? QEComparison::greaterOrEqual : QEComparison::greater;
     return isInclusive ? QEComparison::lessOrEqual : QEComparison::less;
@@ -92,13 +92,13 @@ static QEComparison getComparison(const PFFieldValueCondition& condition)
 
 static KTResult<QERef<QESelection>> convert(PFFieldValueCondition condition, const DBDatabaseDefinition& database)
 {
-    QERef<QEField> field = TRY(database.getEngineField(condition.getField()));
+    const QERef<QEField> field = TRY(database.getEngineField(condition.getField()));
     if (isConvertedMoment(condition.getField(), database))
         condition.makeHalfOpen();
 
-    std::span<const PFValueRange> ranges = condition.getRanges();
+    const std::span<const PFValueRange> ranges = condition.getRanges();
     if (ranges.size() == 1 && ranges[0].low.has_value() != ranges[0].high.has_value()) {
-        plat::Variant end = TRY(toVariant(ranges[0].low ? ranges[0].low : ranges[0].high, database));
+        const plat::Variant end = TRY(toVariant(ranges[0].low ? ranges[0].low : ranges[0].high, database));
         return plat::makeObject<QESelection>(field, getOrderComparison(ranges[0], condition.isPositive()), end);
     }
     std::vector<plat::Variant> values;

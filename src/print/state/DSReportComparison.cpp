@@ -8,7 +8,7 @@ DSReportComparison::DSReportComparison(DSReportSnapshot& snapshot, const DSRepor
     , m_run(run)
     , m_report(run.getDefinition())
 {
-    DSComparisonSettings before = std::exchange(snapshot.comparison, DSComparisonSettings::of(m_report));
+    const DSComparisonSettings before = std::exchange(snapshot.comparison, DSComparisonSettings::of(m_report));
     m_isCaseChanged = before.isCaseSensitive != snapshot.comparison.isCaseSensitive;
     m_areNullsChanged = before.convertsNullFields != snapshot.comparison.convertsNullFields
         || before.convertsOtherNulls != snapshot.comparison.convertsOtherNulls;
@@ -76,7 +76,7 @@ static std::optional<FieldDifference> updateItems(std::vector<DSFieldItem>& item
         itemOfField[item.field.get()] = &item;
     FieldDifference difference;
     items.reserve(fields.size());
-    for (DSTimedField field : fields) {
+    for (const DSTimedField field : fields) {
         items.emplace_back(*field.field, field.time);
         auto found = itemOfField.find(field.field);
         if (found != itemOfField.end() && matches(*found->second, field))
@@ -95,7 +95,7 @@ void DSReportComparison::checkColumns()
     if (!difference)
         return;
     m_hasOtherFields = true;
-    for (DSTimedField column : difference->added)
+    for (const DSTimedField column : difference->added)
         m_changes.set(
             column.time == FLFieldTime::constant ? DSChange::constantDatabaseFields : DSChange::databaseFields);
     // With fewer columns, fewer rows are distinct.
@@ -118,7 +118,7 @@ static bool usesVariables(RDFieldDefinition& formula)
 // Any of them may read what a changed formula assigns, or used to assign.
 void DSReportComparison::addFormulasWithVariables(std::span<const DSTimedField> formulas)
 {
-    for (DSTimedField formula : formulas) {
+    for (const DSTimedField formula : formulas) {
         if (usesVariables(*formula.field))
             m_changedFormulas.insert(formula.field);
     }
@@ -129,7 +129,7 @@ void DSReportComparison::checkFormulas()
     std::vector<DSTimedField> formulas = collectFormulas(m_run);
     if (std::optional<FieldDifference> difference = updateItems(m_snapshot.formulas, formulas)) {
         m_hasOtherFields = true;
-        for (DSTimedField formula : difference->added) {
+        for (const DSTimedField formula : difference->added) {
             m_changedFormulas.insert(formula.field);
             m_areVariablesChanged |= usesVariables(*formula.field);
         }
@@ -142,7 +142,7 @@ void DSReportComparison::checkFormulas()
     }
     if (m_areVariablesChanged)
         addFormulasWithVariables(formulas);
-    for (DSTimedField formula : formulas) {
+    for (const DSTimedField formula : formulas) {
         if (formula.field->isFormulaField() && !m_changes[changeOfFormulas(formula.time)])
             m_changes.set(changeOfFormulas(formula.time), hasOtherValues(formula.field));
     }
@@ -171,8 +171,8 @@ bool DSReportComparison::hasOtherOrder(const DSBoundField& field) const
 
 void DSReportComparison::checkSelection(DSFieldItem& item, RDFormulaFieldDefinition& formula, DSChange change)
 {
-    bool isEmpty = formula.getText().isEmpty();
-    bool isSame = item.matches(formula, FLFieldTime::recurring);
+    const bool isEmpty = formula.getText().isEmpty();
+    const bool isSame = item.matches(formula, FLFieldTime::recurring);
     if (!isEmpty || !item.text.isEmpty())
         m_changes.set(change, !isSame || hasOtherValues(&formula) || (m_areVariablesChanged && usesVariables(formula)));
     if (!isSame)
@@ -191,7 +191,7 @@ void DSReportComparison::checkSummaries()
     std::vector<DSSummaryItem> items;
     for (RDSummaryFieldDefinition* summary : collectSummaries(m_run))
         items.push_back(DSSummaryItem::of(*summary));
-    bool isAffected = std::ranges::any_of(items, [&](const DSSummaryItem& item) { return hasOtherValues(item); });
+    const bool isAffected = std::ranges::any_of(items, [&](const DSSummaryItem& item) { return hasOtherValues(item); });
     // Generated summaries come last, but are loaded among the others.
     if (isAffected || !std::ranges::is_permutation(items, m_snapshot.summaries)) {
         m_changes.set(DSChange::summaryFields);
@@ -217,7 +217,8 @@ void DSReportComparison::checkAlerts()
     m_changes.set(DSChange::alerts, update(m_snapshot.alerts, DSAlertItem::of(m_report)));
     for (const RDReportAlert* alert : m_report.alerts.getOwn()) {
         // Alerts on groups are evaluated only for those that the group selection lets through.
-        bool isAffected = hasOtherValues(alert->getConditionFormula()) || hasOtherValues(alert->getMessageFormula())
+        const bool isAffected = hasOtherValues(alert->getConditionFormula())
+            || hasOtherValues(alert->getMessageFormula())
             || (!alert->isRecordLevel() && m_changes[DSChange::groupSelection]);
         m_changes.setIf(DSChange::alerts, alert->isEnabled() && isAffected);
     }
@@ -282,7 +283,7 @@ void DSReportComparison::checkCrossTabs()
 {
     std::vector<DSCrossTabItem> items;
     bool isAffected = false;
-    for (RDCrossTab* crossTab : m_run.getCrossTabs())
+    for (RDCrossTabObject* crossTab : m_run.getCrossTabs())
         isAffected |= hasOtherValues(items.emplace_back(DSCrossTabItem::of(*crossTab)));
     m_changes.set(DSChange::crossTabGrouping, update(m_snapshot.crossTabs, std::move(items)) || isAffected);
 }
@@ -290,7 +291,7 @@ void DSReportComparison::checkCrossTabs()
 void DSReportComparison::checkSorting(
     std::vector<DSSortItem>& items, std::span<RDSortField* const> fields, DSChange change)
 {
-    bool isChanged = update(items, DSSortItem::of(fields));
+    const bool isChanged = update(items, DSSortItem::of(fields));
     m_changes.setIf(
         change, isChanged || std::ranges::any_of(items, [&](const auto& item) { return hasOtherOrder(item.field); }));
 }

@@ -77,7 +77,7 @@ DSRunningTotalItem DSRunningTotalItem::of(RDRunningTotalFieldDefinition& total)
 DSGroupItem DSGroupItem::of(const RDGroupOptions& options)
 {
     const RDValueRangeList* ranges = options.getValueRanges();
-    bool hasNFormula = options.getNFormula() != nullptr;
+    const bool hasNFormula = options.getNFormula() != nullptr;
     Grouping grouping {
         .conditionField = options.getConditionField(),
         .condition = options.getCondition(),

@@ -112,11 +112,11 @@ struct DSCrossTabItem {
     std::vector<DSGroupItem> columns;
     std::vector<DSSummaryItem> summaries;
 
-    static DSCrossTabItem of(RDCrossTab&);
+    static DSCrossTabItem of(RDCrossTabObject&);
     bool operator==(const DSCrossTabItem&) const = default;
 
     // Stores the cross-tab as it is now (DSCrossTabItem.cpp). The summaries are stored with those of the report.
-    static KTCode store(KTRecordArchive&, RDCrossTab&);
+    static KTCode store(KTRecordArchive&, RDCrossTabObject&);
     KTCode load(KTRecordArchive&);
 };
 

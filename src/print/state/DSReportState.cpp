@@ -14,6 +14,7 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/format/RDFieldFormat.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
@@ -45,7 +46,7 @@ KTCode DSReportState::checkSupported() const
         if (!group->getOptions().getConditionField())
             return KTRStoreError(codes::groupWithoutField);
     }
-    for (const RDCrossTab* crossTab : m_definition->getCrossTabs()) {
+    for (const RDCrossTabObject* crossTab : m_definition->getCrossTabs()) {
         if (!std::ranges::all_of(crossTab->getRowGroups(), &RDGroupOptions::getConditionField)
             || !std::ranges::all_of(crossTab->getColumnGroups(), &RDGroupOptions::getConditionField))
             return KTRStoreError(codes::groupWithoutField);
@@ -86,7 +87,7 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
     DSReportComparison comparison(*m_snapshot, *m_definition);
     DSReportChanges changes = comparison.run();
     changes.add(std::exchange(m_unreportedChanges, {}));
-    bool wasLoaded = std::exchange(m_isFreshlyLoaded, false);
+    const bool wasLoaded = std::exchange(m_isFreshlyLoaded, false);
     m_loadedLayout = {};
     if (wasLoaded)
         completeItems(*m_snapshot);
@@ -97,7 +98,7 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
 
     if (!m_layout || wasLoaded || comparison.hasOtherFields()
         || changes.hasAny(summaryFields, grouping, groupNameFormula)) {
-        if (KTCode code = rebuildLayout(); code.failed()) {
+        if (const KTCode code = rebuildLayout(); code.failed()) {
             m_unreportedChanges = changes;
             return KTRStoreError(codes::changeCheckFailed, code);
         }
@@ -157,7 +158,7 @@ KTCode DSReportState::rebuildLayout()
 
     using enum RDSpecialVarFieldDefinition::Kind;
     RDFieldManager& manager = m_definition->getDefinition().getFieldManager();
-    for (std::int32_t kind : {recordNumber, pageNumber, groupNumber, totalPageCount, pageNofM, contentLocale}) {
+    for (const std::int32_t kind : {recordNumber, pageNumber, groupNumber, totalPageCount, pageNofM, contentLocale}) {
         if (RDFieldDefinition* field = manager.findSpecialVarField(kind))
             fields.printTime.push_back(field);
     }
@@ -244,7 +245,7 @@ bool DSReportState::getSectionFormulaFlag(const RDSection& section) const
 bool DSReportState::constantFormulasUseSelectionText() const
 {
     auto isSelectionText = [](RDFieldDefinition& field) {
-        int kind = field.getSpecialVariableKind();
+        const int kind = field.getSpecialVariableKind();
         return kind == RDSpecialVarFieldDefinition::recordSelection
             || kind == RDSpecialVarFieldDefinition::groupSelection;
     };
@@ -344,7 +345,7 @@ static KTCode applyDirectionFormula(RDGroupOptions& options, const RDEvaluation&
     if (!formula || !formula->hasCode())
         return success;
     double hundredths = 0;
-    KTCode code = formula->evaluateOrderValue(evaluation, {}, hundredths);
+    const KTCode code = formula->evaluateOrderValue(evaluation, {}, hundredths);
     formula->setFixedResult({}); // the next data source may have other parameters
     TRY(code);
     options.setSortDirection(static_cast<VXSortDirection>(hundredths / 100));
@@ -359,13 +360,13 @@ static KTResult<std::uint32_t> applyNFormula(RDGroupOptions& options, const RDEv
         return 0u;
     double hundredths = 0;
     TRY(formula->evaluateNumber(evaluation, hundredths));
-    double number = hundredths / 100;
+    const double number = hundredths / 100;
     if (options.getNFormulaOption() != 0) {
         options.setTopPercent(number > 0 ? std::min(number, 100.0) : 0);
         return 0u;
     }
     auto count = static_cast<std::uint32_t>(number >= 1 && number <= UINT32_MAX ? number : 0); // 0: no limit
-    KTString othersName = options.getGroupSortOthersName();
+    const KTString othersName = options.getGroupSortOthersName();
     options.setGroupSortLimits(static_cast<std::int16_t>(std::min<std::uint32_t>(count, INT16_MAX)),
         options.discardsOthers(), options.includesTies());
     options.setGroupSortOthersName(othersName);
@@ -374,16 +375,16 @@ static KTResult<std::uint32_t> applyNFormula(RDGroupOptions& options, const RDEv
 
 KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(FLRecordContext& context)
 {
-    RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
+    const RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
     GroupSortChanges changes;
     std::vector<std::uint32_t> largeTopNs;
     for (RDGroupAreaPair* group : m_definition->getGroupAreaPairs()) {
         RDGroupOptions& options = *group->getGroupOptions();
-        VXSortDirection direction = options.getSortDirection();
-        bool keptArrivalOrder = keepsArrivalOrder(options);
-        std::pair limits(options.getTopN(), options.getTopPercent());
+        const VXSortDirection direction = options.getSortDirection();
+        const bool keptArrivalOrder = keepsArrivalOrder(options);
+        const std::pair limits(options.getTopN(), options.getTopPercent());
         TRY(applyDirectionFormula(options, evaluation));
-        if (std::uint32_t count = TRY(applyNFormula(options, evaluation)); count > INT16_MAX) {
+        if (const std::uint32_t count = TRY(applyNFormula(options, evaluation)); count > INT16_MAX) {
             largeTopNs.resize(group->getGroupLevel() + 1u);
             largeTopNs.back() = count;
         }
@@ -405,9 +406,9 @@ KTResult<DSReportState::GroupSortChanges> DSReportState::refreshGroupSortValues(
     return changes;
 }
 
-KTCode DSReportState::refreshCrossTabSortValues(const RDCrossTab& crossTab, FLRecordContext& context)
+KTCode DSReportState::refreshCrossTabSortValues(const RDCrossTabObject& crossTab, FLRecordContext& context)
 {
-    RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
+    const RDEvaluation evaluation {KTRef<FLRecordContext>(&context)};
     for (RDGroupOptions* options : crossTab.getRowGroups()) {
         TRY(applyDirectionFormula(*options, evaluation));
         TRY(applyNFormula(*options, evaluation));

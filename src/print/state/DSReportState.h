@@ -59,7 +59,7 @@ public:
         bool totals = false; // the totaller information is another one
     };
     KTResult<GroupSortChanges> refreshGroupSortValues(FLRecordContext&);
-    static KTCode refreshCrossTabSortValues(const RDCrossTab&, FLRecordContext&); // before its grid is computed
+    static KTCode refreshCrossTabSortValues(const RDCrossTabObject&, FLRecordContext&); // before its grid is computed
 
     // --- Records
     const std::shared_ptr<const DSRecordLayout>& getRecordLayout() const { return m_layout; }

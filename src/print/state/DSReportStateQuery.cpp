@@ -26,7 +26,7 @@ struct QuerySort {
         if (!field || (!field->isDatabaseField() && !field->isSQLExpressionField()))
             return isComplete = false;
         // The database would order the rows of a day by their times, which the report doesn't see.
-        bool mayHideTime =
+        const bool mayHideTime =
             field->getValueType() == RDValueType::date && report.options.convertDateTimeType == vxConvertDateTimeToDate;
         if (mayHideTime && !isLast)
             return isComplete = false;
@@ -40,8 +40,8 @@ struct QuerySort {
 bool groupsByPlainValue(const RDGroupOptions& options)
 {
     constexpr std::uint32_t everySecond = 8; // the condition of date-times
-    bool isMoment = options.getConditionField()->getValueType() == RDValueType::dateTime;
-    VXSortDirection direction = options.getSortDirection();
+    const bool isMoment = options.getConditionField()->getValueType() == RDValueType::dateTime;
+    const VXSortDirection direction = options.getSortDirection();
     return (direction == vxAscendingOrder || direction == vxDescendingOrder)
         && options.getCondition() == (isMoment ? everySecond : 0);
 }
@@ -101,7 +101,7 @@ KTCode addSpecifiedRanges(const RDGroupOptions& options, const PFSelectionOption
 {
     RDFormulaFieldDefinition* formula = TRY(options.createInRangesFormula());
     {
-        RDFieldUse<> keepsItsCode(formula);
+        const RDFieldUse<> keepsItsCode(formula);
         buildSelectionFromFormula(*formula, surroundings, tree);
     }
     formula->getFieldManager()->removeField(*formula);
@@ -111,7 +111,8 @@ KTCode addSpecifiedRanges(const RDGroupOptions& options, const PFSelectionOption
 KTResult<PFSelectionTree> buildSelectionTree(const DSReportDefinitionInterface& run, DSQueryRequest& request)
 {
     RDReportDefinition& report = run.getDefinition();
-    PFSelectionOptions surroundings {&request.parameters, request.constants, report.options.convertNullFieldToDefault};
+    const PFSelectionOptions surroundings {
+        &request.parameters, request.constants, report.options.convertNullFieldToDefault};
     PFSelectionTree tree;
     buildSelectionFromFormula(report.getRecordSelectionFormula(), surroundings, tree);
     for (const RDGroupAreaPair* group : run.getGroupAreaPairs()) {
@@ -144,7 +145,7 @@ KTCode addGrouping(DBDatabaseQuery& query, const DSReportDefinitionInterface& ru
 {
     for (const RDFieldDefinition* field : run.collectGroupConditionFields(run.getFirstLevel(), run.getLastLevel()))
         TRY(query.addGroupField(*field));
-    for (RDFieldKind kind : {RDFieldKind::database, RDFieldKind::sqlExpression}) {
+    for (const RDFieldKind kind : {RDFieldKind::database, RDFieldKind::sqlExpression}) {
         for (const RDFieldDefinition* field : run.getDefinition().getFieldManager().getFields(kind)) {
             if (field->isUsed())
                 TRY(query.addUsedField(*field));
@@ -169,13 +170,13 @@ KTResult<DSQueryPlan> DSReportState::setUpQuery(DBDatabaseQuery& query, DSQueryR
     TRY(query.open());
     for (const RDFieldDefinition* field : fields)
         TRY(query.addResultField(*field));
-    QuerySort sort = collectSortItems(run);
+    const QuerySort sort = collectSortItems(run);
     for (const auto& [field, order] : sort.items)
         TRY(query.addSortField(*field, order));
     if (!run.readsRecords())
         TRY(addGrouping(query, run));
 
-    PFSelectionTree tree = TRY(buildSelectionTree(run, request));
+    const PFSelectionTree tree = TRY(buildSelectionTree(run, request));
     query.nothingToRead = tree.isFalse();
     if (QERef<QESelection> selection = TRY(makeQuerySelection(tree, database)))
         TRY(query.setSelectionFilter(std::move(selection)));

@@ -11,6 +11,7 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 // The items give the offsets that their values have in the report file; see SRStoredLayout. The layout of the records
 // in memory is made anew from the fields.
@@ -181,20 +182,20 @@ KTCode StateWriter::storeHeader(const DSQueryPlan& plan)
     std::uint16_t perRecordCount = 0;
     std::uint16_t memoCount = 0;
     for (const DSFieldItem* item : getItems(columnList)) {
-        bool isLong = isMemoType(item->type) || isBinaryType(item->type);
+        const bool isLong = isMemoType(item->type) || isBinaryType(item->type);
         ++(isLong ? memoCount : item->time == FLFieldTime::constant ? constantCount : perRecordCount);
     }
     auto keyCount = static_cast<std::uint16_t>(
         std::ranges::count(m_stored.formulas.columns, nullptr, &SRStoredPart::Column::field));
     const std::uint32_t lengths[] = {m_stored.constantColumns.length, m_stored.database.length,
         m_stored.constantFormulas.length, m_stored.formulas.length, m_stored.specialFields.length};
-    bool isWide = std::ranges::max(lengths) > UINT16_MAX;
+    const bool isWide = std::ranges::max(lengths) > UINT16_MAX;
 
     TRY(m_archive.startRecord(header, isWide ? wideVersion : narrowVersion, 2));
     TRY(store(constantCount, perRecordCount, memoCount, countOf(constantList)));
     TRY(store(static_cast<std::uint16_t>(m_stored.formulas.columns.size()), countOf(printTimeList)));
     TRY(store(static_cast<std::uint16_t>(std::size(storedSpecialFields)), keyCount));
-    for (std::uint32_t length : lengths)
+    for (const std::uint32_t length : lengths)
         TRY(isWide ? store(length) : store(static_cast<std::uint16_t>(length)));
     TRY(store(std::uint8_t {hasRecordSelection | hasGroupSelection}, KTString(), countOf(expressionList)));
     TRY(store(static_cast<std::uint16_t>(collectAnalysisObjects(m_run).size()), plan.isSorted, plan.isSelected));
@@ -251,7 +252,7 @@ KTCode StateWriter::storeSummary(const DSSummaryItem& item)
 {
     TRY(startItem(summaryItem, item.field.get()));
     const auto* summary = castTo<RDSummaryFieldDefinition>(item.field.get());
-    const RDCrossTab* crossTab = summary ? summary->getCrossTab() : nullptr;
+    const RDCrossTabObject* crossTab = summary ? summary->getCrossTab() : nullptr;
     TRY(store(item.groupLevel, crossTab != nullptr));
     if (auto all = m_run.getDefinition().crossTabs; crossTab)
         TRY(store(static_cast<std::uint16_t>(std::ranges::find(all, crossTab) - all.begin())));
@@ -291,7 +292,7 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
     TRY(storeItems(expressionList));
     TRY(storeList(groups, endOfGroups, m_run.getGroupAreaPairs(), [&](auto* group) { return storeGroup(*group); }));
     TRY(storeList(crossTabs, endOfCrossTabs, m_run.getCrossTabs(),
-        [&](RDCrossTab* crossTab) { return DSCrossTabItem::store(m_archive, *crossTab); }));
+        [&](RDCrossTabObject* crossTab) { return DSCrossTabItem::store(m_archive, *crossTab); }));
     TRY(storeItem(formulaItem, nullptr, m_snapshot.recordSelection));
     TRY(storeItem(formulaItem, nullptr, m_snapshot.groupSelection));
     TRY(storeList(
@@ -306,7 +307,7 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
     }));
     TRY(storeRecordOf(savedDataStatus, noOlderSavedData));
     const DSSharedItemWriters shared {[&](const DSSummaryItem& item) { return storeSummary(item); },
-        [&](RDCrossTab& crossTab) { return DSCrossTabItem::store(m_archive, crossTab); }};
+        [&](RDCrossTabObject& crossTab) { return DSCrossTabItem::store(m_archive, crossTab); }};
     for (const RDAnalysisObject* object : collectAnalysisObjects(m_run))
         TRY(storeAnalysisObjectItem(m_archive, *object, shared));
     return storeRecordOf(endOfState);
@@ -407,13 +408,13 @@ KTCode StateReader::loadHeader(DSQueryPlan& plan)
 KTResult<DSBoundField> StateReader::openItem(StateRecord type, RDFieldKind kind)
 {
     DSBoundField field;
-    for (StateRecord record : {type, valueOffset, fieldOffset})
+    for (const StateRecord record : {type, valueOffset, fieldOffset})
         TRY(open(record));
     TRY(field.load(m_archive));
     TRY(load(m_slot.memoIndex));
     TRY(m_archive.skipRestOfRecord());
     TRY(load(m_slot.presenceBit));
-    SRWidth width = m_archive.getRecordVersion() < wideVersion ? SRWidth::bits16 : SRWidth::bits32;
+    const SRWidth width = m_archive.getRecordVersion() < wideVersion ? SRWidth::bits16 : SRWidth::bits32;
     m_slot.offset = static_cast<std::uint32_t>(TRY(loadNumber(m_archive, width)));
     m_isStoredSummary = false;
     TRY(loadIfThere(m_isStoredSummary));
@@ -449,7 +450,7 @@ KTCode StateReader::loadItems(const ItemList& list)
     return loadList(list.type, list.end, [&] {
         const DSBoundField held = TRY(openItem(list.item, list.kind));
         if (RDFieldDefinition* field = held.get()) {
-            FLFieldTime time =
+            const FLFieldTime time =
                 list.holdsColumns() ? field->getEvaluationTime() : list.time.value_or(FLFieldTime::constant);
             DSFieldItem& item =
                 (list.holdsColumns() ? m_snapshot.columns : m_snapshot.formulas).emplace_back(*field, time);
@@ -501,7 +502,7 @@ KTCode StateReader::loadCrossTab()
     DSCrossTabItem& item = m_snapshot.crossTabs.emplace_back();
     TRY(item.load(m_archive));
     std::ranges::copy_if(m_crossTabSummaries, std::back_inserter(item.summaries), [&](const DSSummaryItem& summary) {
-        const RDCrossTab* owner = static_cast<RDSummaryFieldDefinition*>(summary.field.get())->getCrossTab();
+        const RDCrossTabObject* owner = static_cast<RDSummaryFieldDefinition*>(summary.field.get())->getCrossTab();
         return owner && owner->getGridId() == item.gridId;
     });
     return success;
@@ -557,18 +558,18 @@ SRStoredLayout DSReportState::makeStoredLayout(const SRDataSourceRecord& constan
     SRStoredLayout layout {SRStoredPart::of(*m_layout, SRPart::database), SRStoredPart::of(*m_layout, SRPart::formula)};
     layout.constantFormulas = constants.placeFormulas(m_constantFormulas);
 
-    std::vector<RDFieldDefinition*> fields = getConstantDatabaseFields();
+    const std::vector<RDFieldDefinition*> fields = getConstantDatabaseFields();
     SRStoredPart& columns = layout.constantColumns;
     columns.length = static_cast<std::uint32_t>(fields.size() / 8 + 1);
     for (RDFieldDefinition* field : fields) {
-        RDValueType type = field->getValueType();
+        const RDValueType type = field->getValueType();
         columns.add(field, type, std::max(field->getValueSize(), SRStoredPart::getSlotSize(*field))).offset += gap;
     }
 
     layout.specialFields.length = gap;
-    for (std::int32_t kind : storedSpecialFields) {
+    for (const std::int32_t kind : storedSpecialFields) {
         RDFieldDefinition* field = m_definition->getDefinition().getFieldManager().findSpecialVarField(kind);
-        RDValueType type = field ? field->getValueType() : RDValueType::none;
+        const RDValueType type = field ? field->getValueType() : RDValueType::none;
         SRFieldSlot& slot =
             layout.specialFields.add(field, type, isTextType(type) ? specialTextSize : getFixedValueSize(type));
         slot.offset += columns.length;

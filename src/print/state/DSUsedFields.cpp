@@ -17,7 +17,7 @@ std::vector<DSTimedField> collectColumns(const DSReportDefinitionInterface& run)
     std::vector<RDFieldDefinition*> groupFields =
         run.collectGroupConditionFields(run.getFirstLevel(), run.getLastLevel());
     std::vector<DSTimedField> columns;
-    for (RDFieldKind kind : {RDFieldKind::database, RDFieldKind::sqlExpression}) {
+    for (const RDFieldKind kind : {RDFieldKind::database, RDFieldKind::sqlExpression}) {
         for (RDFieldDefinition* field : run.getFieldManagerInterface().getFields(kind)) {
             if (run.readsRecords() || field->isConstant() || std::ranges::count(groupFields, field) > 0)
                 columns.push_back({field, field->getEvaluationTime()});
@@ -43,7 +43,7 @@ std::vector<RDSummaryFieldDefinition*> collectSummaries(const DSReportDefinition
 bool hasStoredValue(const RDFormulaFieldDefinition& formula)
 {
     using enum FLFormulaKind;
-    FLFormulaKind kind = formula.getFormulaKind();
+    const FLFormulaKind kind = formula.getFormulaKind();
     return kind == formulaField || kind == groupOrder || kind == runningTotalCondition || kind == whileReading
         || kind == topNValue || kind == groupSortOrder;
 }
@@ -51,7 +51,7 @@ bool hasStoredValue(const RDFormulaFieldDefinition& formula)
 static bool canWaitForPrinting(const RDFormulaFieldDefinition& formula)
 {
     using enum FLFormulaKind;
-    FLFormulaKind kind = formula.getFormulaKind();
+    const FLFormulaKind kind = formula.getFormulaKind();
     return (kind == formulaField || kind == whileReading || kind == runningTotalCondition)
         && formula.hasNoSpecialDependencies();
 }
@@ -75,8 +75,8 @@ static std::unordered_set<const RDFieldDefinition*> collectRecordLevelFields(con
     for (const RDReportAlert* alert : report.alerts.getOwn())
         alert->enumerateFormulas(visit);
     std::ranges::for_each(collectSummaries(run), add);
-    for (RDCrossTab* crossTab : run.getCrossTabs())
-        static_cast<RDCrossTabObject*>(crossTab)->getDefinition().visitDataFields(visit);
+    for (RDCrossTabObject* crossTab : run.getCrossTabs())
+        crossTab->getDefinition().visitDataFields(visit);
     add(&report.getRecordSelectionFormula());
     add(&report.getExtraSelectionFormula());
     for (RDFormulaFieldDefinition* formula : run.getFieldManagerInterface().getFields<RDFormulaFieldDefinition>()) {
@@ -94,7 +94,7 @@ std::vector<DSTimedField> collectFormulas(const DSReportDefinitionInterface& run
         if (function->isUsed())
             formulas.push_back({function, FLFieldTime::constant});
     }
-    std::unordered_set<const RDFieldDefinition*> recordLevel = collectRecordLevelFields(run);
+    const std::unordered_set<const RDFieldDefinition*> recordLevel = collectRecordLevelFields(run);
     for (RDFormulaFieldDefinition* formula : run.getFieldManagerInterface().getFields<RDFormulaFieldDefinition>()) {
         FLFieldTime time = formula->getEvaluationTime();
         if (time == FLFieldTime::recurring && !recordLevel.contains(formula))
@@ -138,7 +138,7 @@ std::vector<RDFormulaFieldDefinition*> orderByDependency(
 
 static KTString describeLink(const DBTableLink& link)
 {
-    DBJoin join = link.getJoin();
+    const DBJoin join = link.getJoin();
     const char16_t kindAndOperator[] = {u' ', static_cast<char16_t>(u'A' + static_cast<int>(join.kind)),
         static_cast<char16_t>(u'A' + static_cast<int>(join.linkOperator)), u' ', 0};
     return link.getSourceField().getFormulaName() + kindAndOperator + link.getDestinationField().getFormulaName();

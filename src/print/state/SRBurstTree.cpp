@@ -9,7 +9,7 @@ using Kind = PFSelectionNode::Kind;
 static KTResult<std::vector<bool>> findCandidateRows(const PFSelectionNode& node, SRSavedRecords& records)
 {
     // A pattern can tell texts apart that are one value of the index.
-    bool isIndexable = node.condition && node.condition->isValueComparison();
+    const bool isIndexable = node.condition && node.condition->isValueComparison();
     if (SRBurstingIndex* index = isIndexable ? records.findBurstingIndex(node.condition->getField()) : nullptr) {
         // What a null means depends on the report's options and on the order of the terms, so the formula decides.
         KTResult<std::vector<bool>> rows = index->testRows([&](std::span<const std::byte> value) {

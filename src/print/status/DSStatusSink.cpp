@@ -76,7 +76,7 @@ template <typename Change>
 void DSSyncStatusSink::update(Change change)
 {
     {
-        std::lock_guard lock(m_lock);
+        const std::lock_guard lock(m_lock);
         change(m_status);
     }
     if (m_pumpsMessages && m_pumpsMessages())
@@ -85,7 +85,7 @@ void DSSyncStatusSink::update(Change change)
 
 DSSyncStatusSink::Status DSSyncStatusSink::getStatus() const
 {
-    std::lock_guard lock(m_lock);
+    const std::lock_guard lock(m_lock);
     return m_status;
 }
 

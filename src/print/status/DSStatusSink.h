@@ -133,7 +133,6 @@ private:
 // Keeps the message about the current page, for runs that have no window of their own.
 class DSStatusBarStatusSink final : public DSStatusSink {
 public:
-    const KTString& getMessage() const { return m_message; }
 
     void showGeneratingPage(std::uint32_t page) override;
     void showFormattingPage(std::uint32_t page) override;

@@ -21,19 +21,19 @@ public:
 
     void add(const void* value) override
     {
-        if (double number = toOrderedNumber(m_type, value); !std::isnan(number))
+        if (const double number = toOrderedNumber(m_type, value); !std::isnan(number))
             add({number, 1});
     }
     void merge(const DSCountedValueList& other) override
     {
-        for (Entry entry : static_cast<const NumberList&>(other).m_entries)
+        for (const Entry entry : static_cast<const NumberList&>(other).m_entries)
             add(entry);
     }
 
     std::size_t getDistinctCount() override
     {
         // A running total asks after every record, and sorting all in each time would take too long.
-        std::size_t appended = m_entries.size() - m_sortedCount;
+        const std::size_t appended = m_entries.size() - m_sortedCount;
         if (appended * appended > m_sortedCount)
             return getSortedEntries().size();
         combineAppended();
@@ -53,7 +53,7 @@ private:
         }
         m_entries.push_back(entry);
         if (isWorthTrimming(m_entries.size())) {
-            std::span<const Entry> kept = getEntriesWithinRank();
+            const std::span<const Entry> kept = getEntriesWithinRank();
             std::memmove(m_entries.data(), kept.data(), kept.size_bytes());
             m_entries.resize(m_sortedCount = kept.size());
         } else if (m_entries.size() > 2 * m_sortedCount + 16) {
@@ -65,7 +65,7 @@ private:
     {
         std::sort(m_entries.begin() + static_cast<std::ptrdiff_t>(m_sortedCount), m_entries.end(), isLess);
         std::size_t size = m_sortedCount;
-        for (Entry entry : std::span(m_entries).subspan(m_sortedCount)) {
+        for (const Entry entry : std::span(m_entries).subspan(m_sortedCount)) {
             if (size > m_sortedCount && m_entries[size - 1].value == entry.value)
                 m_entries[size - 1].count += entry.count;
             else
@@ -109,7 +109,7 @@ std::u16string_view widenText(std::string_view narrow, std::u16string& text)
     text.clear();
     unsigned character = 0;
     unsigned shift = 0;
-    for (unsigned char group : narrow) {
+    for (const unsigned char group : narrow) {
         character |= (group & ~moreFollows) << shift;
         shift = group & moreFollows ? shift + bitsPerGroup : 0;
         if (shift == 0)
@@ -213,13 +213,13 @@ private:
 
     void trim()
     {
-        std::span<const Entry> within = getEntriesWithinRank();
-        std::vector<Entry> kept(within.begin(), within.end());
+        const std::span<const Entry> within = getEntriesWithinRank();
+        const std::vector<Entry> kept(within.begin(), within.end());
         std::vector<Text> texts = std::exchange(m_texts, {});
         std::string characters = std::exchange(m_characters, {});
         m_slots.clear();
         m_sorted.clear();
-        for (Entry entry : kept) {
+        for (const Entry entry : kept) {
             const Text& text = texts[static_cast<std::size_t>(entry.value)];
             add(characters.data() + text.start, text.hash, text.count);
         }
@@ -228,7 +228,7 @@ private:
     // The texts that are new since the last call are sorted by their keys, and then merged in.
     std::span<const Entry> getSortedEntries() override
     {
-        std::size_t oldCount = m_sorted.size();
+        const std::size_t oldCount = m_sorted.size();
         std::vector<std::pair<std::string, std::size_t>> keys(m_texts.size() - oldCount);
         for (std::size_t i = 0; i < keys.size(); ++i) {
             keys[i].second = oldCount + i;
@@ -291,15 +291,15 @@ static std::size_t countUpToRank(const Entries& entries, std::uint64_t rank, DSC
 
 std::span<const DSCountedValueList::Entry> DSCountedValueList::getEntriesWithinRank()
 {
-    std::span<const Entry> entries = getSortedEntries();
-    std::size_t count = std::min(countUpToRank(entries, *m_rank, m_end), entries.size());
+    const std::span<const Entry> entries = getSortedEntries();
+    const std::size_t count = std::min(countUpToRank(entries, *m_rank, m_end), entries.size());
     return m_end == End::smallest ? entries.first(count) : entries.last(count);
 }
 
 void DSCountedValueList::getNth(std::uint32_t n, End end, DSSummaryValue& result)
 {
-    std::span<const Entry> entries = getSortedEntries();
-    std::size_t count = countUpToRank(entries, n, end);
+    const std::span<const Entry> entries = getSortedEntries();
+    const std::size_t count = countUpToRank(entries, n, end);
     if (count > entries.size())
         return;
     result.hasValue = true;
@@ -328,7 +328,7 @@ void DSCountedValueList::getPercentile(std::uint32_t percent, DSSummaryValue& re
     std::uint64_t count = 0;
     for (const Entry& entry : entries)
         count += entry.count;
-    std::uint64_t position = std::clamp<std::uint64_t>((count + 1) * percent, 100, count * 100); // in hundredths
+    const std::uint64_t position = std::clamp<std::uint64_t>((count + 1) * percent, 100, count * 100); // in hundredths
     auto getRanked = [&](std::uint64_t rank) { return entries[countUpToRank(entries, rank, End::smallest) - 1].value; };
     result.hasValue = true;
     result.number = (getRanked(position / 100) + getRanked((position + 99) / 100)) / 2;

@@ -66,7 +66,7 @@ public:
 
     KTCode add(DSSubtotaller& group, std::uint32_t indexAmongSiblings, SRRecord& record)
     {
-        std::span<const DSRecordLayout::Level> places = record.getLayout().getLevels();
+        const std::span<const DSRecordLayout::Level> places = record.getLayout().getLevels();
         if (info.keepsArrivalOrder && info.level < places.size() && places[info.level].originalOrderKey)
             record.setValue(*places[info.level].originalOrderKey, &indexAmongSiblings);
         group.lastBoolean = m_boolean;
@@ -112,7 +112,7 @@ public:
 
     KTCode addRecord(SRRecord& record) override
     {
-        std::uint32_t position = m_target.getRecordCount();
+        const std::uint32_t position = m_target.getRecordCount();
         bool isNew = position == 0;
         for (std::uint16_t number = 0; number < m_levels.size(); ++number) {
             Level& level = m_levels[number];
@@ -244,7 +244,7 @@ private:
             TRY(handOver(*child, level + 1));
             child.reset();
         }
-        for (DSRecordRun run : group.runs)
+        for (const DSRecordRun run : group.runs)
             m_target.addRecords(run);
         if (group.children.empty() && group.runs.empty())
             m_target.addRecords({group.viewPosition, group.recordCount});

@@ -25,15 +25,15 @@ public:
 
         std::vector<bool> isPlaced(m_groups.size());
         std::vector<std::uint32_t> order;
-        for (std::uint32_t root : m_roots)
+        for (const std::uint32_t root : m_roots)
             appendTree(root, isPlaced, order);
         // What is left hangs in cycles. Each is broken at the first group that is met.
-        for (std::uint32_t group : m_byParentID) {
+        for (const std::uint32_t group : m_byParentID) {
             if (!isPlaced[group])
                 appendTree(group, isPlaced, order);
         }
         DSSubtotaller::List arranged;
-        for (std::uint32_t group : order)
+        for (const std::uint32_t group : order)
             arranged.push_back(std::move(m_groups[group]));
         m_groups = std::move(arranged);
     }
@@ -48,13 +48,13 @@ private:
         std::ranges::stable_sort(
             m_byParentID, {}, [&](std::uint32_t group) -> auto& { return getEntry(group).parentID; });
         std::unordered_map<std::string_view, std::uint32_t> byInstanceID;
-        for (std::uint32_t group : m_byParentID) {
+        for (const std::uint32_t group : m_byParentID) {
             if (const std::string& id = getEntry(group).instanceID; !id.empty())
                 byInstanceID.emplace(id, group);
         }
         for (std::uint32_t group = 0; group < m_groups.size(); ++group) {
             auto parent = byInstanceID.find(getEntry(group).parentID);
-            bool isRoot = parent == byInstanceID.end() || parent->second == group;
+            const bool isRoot = parent == byInstanceID.end() || parent->second == group;
             (isRoot ? m_roots : m_children[parent->second]).push_back(group);
         }
     }
@@ -67,8 +67,8 @@ private:
         for (std::size_t summary = 0; summary < m_info.summaries.size(); ++summary) {
             if (!m_info.summaries[summary].isAcrossHierarchy)
                 continue;
-            for (std::uint32_t group : parentsFirst | std::views::reverse) {
-                for (std::uint32_t child : m_children[group])
+            for (const std::uint32_t group : parentsFirst | std::views::reverse) {
+                for (const std::uint32_t child : m_children[group])
                     m_groups[group]->values.mergeValue(summary, m_groups[child]->values);
             }
         }
@@ -82,7 +82,7 @@ private:
         };
         if (std::ranges::none_of(m_info.sortKeys, includesDescendants))
             return;
-        DSGroupOrder order(m_groups, m_info);
+        const DSGroupOrder order(m_groups, m_info);
         std::ranges::sort(m_roots, std::cref(order));
         for (std::vector<std::uint32_t>& children : m_children)
             std::ranges::sort(children, std::cref(order));
@@ -92,9 +92,9 @@ private:
     {
         isPlaced[root] = true;
         for (std::vector<std::uint32_t> waiting {root}; !waiting.empty();) {
-            std::uint32_t group = order.emplace_back(waiting.back());
+            const std::uint32_t group = order.emplace_back(waiting.back());
             waiting.pop_back();
-            for (std::uint32_t child : m_children[group] | std::views::reverse) {
+            for (const std::uint32_t child : m_children[group] | std::views::reverse) {
                 if (isPlaced[child])
                     continue;
                 isPlaced[child] = true;

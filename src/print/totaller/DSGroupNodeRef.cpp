@@ -23,7 +23,7 @@ DSGroupPath DSGroupNodeRef::getGroupPath() const
     DSGroupPath path;
     path.setNLevels(m_level);
     for (DSGroupNodeRef node = *this; node.m_level > 0;) {
-        DSGroupNodeRef parent = *node.getParent();
+        const DSGroupNodeRef parent = *node.getParent();
         path.setAt(node.m_level, node.m_index - findGroup(node.m_level, parent.getFirstRecordNumber()).m_index);
         node = parent;
     }
@@ -81,7 +81,7 @@ KTResult<std::array<DSGroupNodeRef::GroupingValue, 2>> DSGroupNodeRef::getGroupi
         return values;
     SRRecord& record = m_totaller->moveOwnRecordTo(getFirstRecordNumber());
     const void* value = TRY(record.getStoredValue(info.groupingField));
-    RDValueType type = info.groupingField->getValueType();
+    const RDValueType type = info.groupingField->getValueType();
     values[0] = {info.groupingField.get(), copyValue(type, value)};
     values[1].field = info.secondaryField.get();
     if (info.secondaryField && value && toGroupCode(valueToDouble(type, value)) == RDGroupOptions::groupOfOwnValue)
@@ -114,7 +114,7 @@ KTResult<bool> DSGroupNodeRef::getSummaryValue(std::size_t index, DSSummaryValue
     const DSSummaryInfo& info = getInfo().summaries[index];
     if (!info.isPercentage)
         return true;
-    DSGroupNodeRef base = findGroup(info.baseLevel, getFirstRecordNumber());
+    const DSGroupNodeRef base = findGroup(info.baseLevel, getFirstRecordNumber());
     if (!base.isComplete())
         return false;
     value.divideBy(TRY(base.getSpillLevel().readValues(base.m_index))[info.baseIndex]);
@@ -151,7 +151,7 @@ KTResult<std::vector<DSRestoredGroup>> DSGroupNodeRef::collectPathSummaryValues(
         group.isOthersGroup = node->isOthersGroup();
         if (!node->isComplete())
             continue;
-        std::span<const DSSummaryValue> values = TRY(node->getSpillLevel().readValues(node->m_index));
+        const std::span<const DSSummaryValue> values = TRY(node->getSpillLevel().readValues(node->m_index));
         for (std::size_t i = 0; i < values.size(); ++i)
             group.totals.emplace_back(node->getInfo().summaries[i], values[i]);
     }
@@ -169,7 +169,7 @@ std::uint32_t DSGroupNodeRef::getChildCount() const
 {
     if (m_level + 1 == m_totaller->m_info->getNLevels())
         return 0;
-    std::uint32_t first = findGroup(m_level + 1, getFirstRecordNumber()).m_index;
+    const std::uint32_t first = findGroup(m_level + 1, getFirstRecordNumber()).m_index;
     return findGroup(m_level + 1, getEndRecord() - 1).m_index - first + 1;
 }
 
@@ -212,7 +212,7 @@ OptionalNode DSGroupNodeRef::getPreviousSibling() const { return keepIfSibling(g
 
 OptionalNode DSGroupNodeRef::getNextInLevel() const
 {
-    bool isLast = m_index + 1 == getSpillLevel().getNodes().size();
+    const bool isLast = m_index + 1 == getSpillLevel().getNodes().size();
     return isLast ? std::nullopt : OptionalNode({*m_totaller, m_level, m_index + 1});
 }
 
@@ -252,8 +252,7 @@ DSGroupNodeRef DSGroupNodeRef::getHierarchyAncestor(std::uint32_t hierarchyLevel
     DSGroupNodeRef ancestor = *this;
     while (ancestor.getHierarchyLevel() > hierarchyLevel) {
         const DSSpillLevel::HierarchyNode& node = *level.getHierarchyNode(ancestor.m_index);
-        ancestor.m_index =
-            level.getHierarchyNode(node.shortcut)->level >= hierarchyLevel ? node.shortcut : node.parent;
+        ancestor.m_index = level.getHierarchyNode(node.shortcut)->level >= hierarchyLevel ? node.shortcut : node.parent;
     }
     return ancestor;
 }

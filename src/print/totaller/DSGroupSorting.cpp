@@ -16,10 +16,10 @@ DSGroupOrder::DSGroupOrder(const DSSubtotaller::List& groups, const DSSubtotalIn
 
 bool DSGroupOrder::operator()(std::uint32_t a, std::uint32_t b) const
 {
-    std::size_t keyCount = m_info.sortKeys.size();
+    const std::size_t keyCount = m_info.sortKeys.size();
     for (std::size_t i = 0; i < keyCount; ++i) {
         auto [summary, isDescending] = m_info.sortKeys[i];
-        if (int order = m_totals[a * keyCount + i].compare(m_totals[b * keyCount + i], m_info.summaries[summary]))
+        if (const int order = m_totals[a * keyCount + i].compare(m_totals[b * keyCount + i], m_info.summaries[summary]))
             return isDescending ? order > 0 : order < 0;
     }
     return m_positions[a] < m_positions[b];
@@ -34,13 +34,13 @@ static std::size_t countTopPercentage(
     if (!isNumericType(info.summaries[info.sortKeys.front().summary].resultType))
         return sorted.size();
     double lowest = 0;
-    for (std::uint32_t group : sorted)
+    for (const std::uint32_t group : sorted)
         lowest = std::min(lowest, order.getFirstKey(group).number);
     auto getShare = [&](std::uint32_t group) {
         return order.getFirstKey(group).hasValue ? order.getFirstKey(group).number - lowest : 0;
     };
     double whole = 0;
-    for (std::uint32_t group : sorted)
+    for (const std::uint32_t group : sorted)
         whole += getShare(group);
 
     double reached = 0;
@@ -95,7 +95,7 @@ static std::unique_ptr<DSSubtotaller> mergeGroups(
     std::unique_ptr<DSSubtotaller> merged = std::move(groups.front());
     if (groups.size() == 1)
         return merged;
-    bool isDeepest = level + 1 == totaller.getNLevels();
+    const bool isDeepest = level + 1 == totaller.getNLevels();
     if (isDeepest && merged->runs.empty())
         merged->runs.push_back({merged->viewPosition, merged->recordCount});
     for (std::unique_ptr<DSSubtotaller>& group : groups.subspan(1)) {
@@ -131,13 +131,13 @@ void sortAndCut(DSSubtotaller& parent, std::uint16_t level, const DSTotallerInfo
         return;
     const DSSubtotalInfo& info = totaller.getSubtotalInfo(level);
     if (!info.sortKeys.empty()) {
-        DSGroupOrder order(parent.children, info);
+        const DSGroupOrder order(parent.children, info);
         std::vector<std::uint32_t> sorted(parent.children.size());
         std::iota(sorted.begin(), sorted.end(), 0u);
         std::ranges::sort(sorted, std::cref(order));
 
         DSSubtotaller::List groups;
-        for (std::uint32_t index : sorted)
+        for (const std::uint32_t index : sorted)
             groups.push_back(std::move(parent.children[index]));
         std::size_t count = countKeptGroups(sorted, order, info);
         if (count < groups.size() && !info.discardsOthers) {

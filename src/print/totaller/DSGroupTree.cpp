@@ -83,15 +83,15 @@ private:
     KTResult<Range> chooseChildren(std::uint16_t targetLevel, const DSGroupNodeRef& parent)
     {
         auto level = static_cast<std::uint16_t>(parent.getLevel() + 1);
-        std::uint16_t pathLength = m_request.startPath ? m_request.startPath->getNLevels() : 0;
+        const std::uint16_t pathLength = m_request.startPath ? m_request.startPath->getNLevels() : 0;
         Range range {level == pathLength + 1 ? m_request.startIndex : 0, parent.getChildCount()};
-        std::uint32_t chosen = level <= pathLength ? m_request.startPath->getAt(level) : range.first;
+        const std::uint32_t chosen = level <= pathLength ? m_request.startPath->getAt(level) : range.first;
         if (chosen >= range.end)
             return KTRStoreError(codes::groupOutOfRange);
         if (level > pathLength)
             return range;
 
-        std::uint32_t limit = m_remaining[level - 1];
+        const std::uint32_t limit = m_remaining[level - 1];
         if (level != targetLevel)
             return Range {chosen, chosen + 1};
         if (limit == noLimit)
@@ -109,9 +109,9 @@ private:
         std::uint32_t& remaining = m_remaining[parent.getLevel()];
         if (remaining == 0)
             return success;
-        Range range = TRY(chooseChildren(targetLevel, parent));
+        const Range range = TRY(chooseChildren(targetLevel, parent));
         for (std::uint32_t index = range.first; index < range.end && remaining > 0; ++index) {
-            DSGroupNodeRef child = TRY(parent.getChild(index));
+            const DSGroupNodeRef child = TRY(parent.getChild(index));
             TRY(child.getLevel() == targetLevel ? writeGroup(child) : writeGroupsOfLevel(targetLevel, child));
             if (remaining != noLimit)
                 --remaining;
@@ -121,8 +121,8 @@ private:
 
     KTCode writeGroup(const DSGroupNodeRef& group)
     {
-        DSGroupPath path = group.getGroupPath();
-        KTString name = TRY(group.getGroupName());
+        const DSGroupPath path = group.getGroupPath();
+        const KTString name = TRY(group.getGroupName());
         TRY(m_archive.startRecord(PageRecordType::group, pageFormatVersion, 4));
         TRY(m_archive.storeCompressed(path.getNLevels()));
         TRY(m_archive.store(name));

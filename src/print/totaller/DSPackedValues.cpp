@@ -31,12 +31,12 @@ Packing append(std::vector<std::byte>& packed, T value, Packing packing)
 
 Packing writeValue(const DSSummaryInfo& info, const DSSummaryValue& value, std::vector<std::byte>& packed)
 {
-    RDValueType type = info.resultType;
-    double number = value.number;
+    const RDValueType type = info.resultType;
+    const double number = value.number;
     if (!value.hasValue)
         return Packing::noValue;
     if (isTextType(type)) {
-        std::size_t length = (value.text.size() + 1) * sizeof(char16_t);
+        const std::size_t length = (value.text.size() + 1) * sizeof(char16_t);
         append(packed, static_cast<std::uint32_t>(length), Packing::full);
         append(packed, value.text.c_str(), length);
         return Packing::full;
@@ -44,7 +44,7 @@ Packing writeValue(const DSSummaryInfo& info, const DSSummaryValue& value, std::
     if (number == 0 && isNumericType(type) && info.operation != RDSummaryOperation::count)
         return Packing::zero;
     if (isFloatingPoint(type)) {
-        bool fits = std::abs(number) <= std::numeric_limits<float>::max() && static_cast<float>(number) == number;
+        const bool fits = std::abs(number) <= std::numeric_limits<float>::max() && static_cast<float>(number) == number;
         return fits ? append(packed, static_cast<float>(number), Packing::compact)
                     : append(packed, number, Packing::full);
     }
@@ -81,8 +81,8 @@ bool readText(std::span<const std::byte>& bytes, DSTextForm form, std::u16string
 
 bool readNumber(std::span<const std::byte>& bytes, Packing packing, RDValueType type, double& number)
 {
-    std::size_t size = getFixedValueSize(type);
-    bool isCompact = packing == Packing::compact && (isFloatingPoint(type) || type == RDValueType::int32u);
+    const std::size_t size = getFixedValueSize(type);
+    const bool isCompact = packing == Packing::compact && (isFloatingPoint(type) || type == RDValueType::int32u);
     std::optional<std::span<const std::byte>> value = take(bytes, isCompact ? size / 2 : size);
     if (!value)
         return false;
@@ -103,7 +103,7 @@ void writePackedValues(
 {
     packed.assign(getPackingsLength(values.size()), std::byte {});
     for (std::size_t i = 0; i < values.size(); ++i) {
-        Packing packing = writeValue(summaries[i], values[i], packed);
+        const Packing packing = writeValue(summaries[i], values[i], packed);
         packed[i / packingsPerByte] |= static_cast<std::byte>(packing) << (i % packingsPerByte * 2);
     }
 }
@@ -115,12 +115,13 @@ KTResult<std::size_t> readFirstPackedValues(const DSSummaryInfoList& summaries, 
     std::optional<std::span<const std::byte>> packings = take(bytes, getPackingsLength(values.size()));
     bool isSound = packings.has_value();
     for (std::size_t i = 0; isSound && i < values.size(); ++i) {
-        Packing packing {std::to_integer<unsigned>((*packings)[i / packingsPerByte]) >> (i % packingsPerByte * 2) & 3};
+        const Packing packing {
+            std::to_integer<unsigned>((*packings)[i / packingsPerByte]) >> (i % packingsPerByte * 2) & 3};
         DSSummaryValue& value = values[i];
         value.hasValue = packing != Packing::noValue;
         value.number = 0;
         value.text.clear();
-        if (RDValueType type = summaries[i].resultType; value.hasValue && packing != Packing::zero)
+        if (const RDValueType type = summaries[i].resultType; value.hasValue && packing != Packing::zero)
             isSound =
                 isTextType(type) ? readText(bytes, form, value.text) : readNumber(bytes, packing, type, value.number);
     }

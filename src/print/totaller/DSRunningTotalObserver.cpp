@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "print/records/SRRecord.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
@@ -129,7 +130,7 @@ KTCode DSRunningTotalObserver::evaluate(std::size_t index, DSRecordCursor& curso
 KTCode DSRunningTotalObserver::computePeriodTotal(std::size_t index, DSRecordCursor& start)
 {
     m_state.m_periodTotals.clearValue(index);
-    KTRef<DSRecordCursor> cursor = TRY(start.createLookAhead());
+    const KTRef<DSRecordCursor> cursor = TRY(start.createLookAhead());
     do {
         TRY(evaluate(index, *cursor, m_state.m_periodTotals));
         if (cursor->isOnLastRecord())

@@ -36,8 +36,9 @@ void DSSpillLevel::linkHierarchy()
 {
     std::vector<std::uint32_t> ancestors;
     for (std::uint32_t index = 0; index <= m_hierarchy.size(); ++index) {
-        bool isEnd = index == m_hierarchy.size();
-        for (std::size_t depth = isEnd ? 0 : m_hierarchy[index].level; ancestors.size() > depth; ancestors.pop_back())
+        const bool isEnd = index == m_hierarchy.size();
+        for (const std::size_t depth = isEnd ? 0 : m_hierarchy[index].level; ancestors.size() > depth;
+             ancestors.pop_back())
             m_hierarchy[ancestors.back()].descendantCount = index - ancestors.back() - 1;
         if (isEnd)
             break;
@@ -55,8 +56,8 @@ std::uint32_t DSSpillLevel::findShortcut(std::uint32_t index) const
         return index;
     const std::uint32_t first = m_hierarchy[parent].shortcut;
     const std::uint32_t second = m_hierarchy[first].shortcut;
-    const bool haveSameLength = m_hierarchy[parent].level - m_hierarchy[first].level
-        == m_hierarchy[first].level - m_hierarchy[second].level;
+    const bool haveSameLength =
+        m_hierarchy[parent].level - m_hierarchy[first].level == m_hierarchy[first].level - m_hierarchy[second].level;
     return haveSameLength ? second : parent;
 }
 
@@ -72,8 +73,8 @@ KTResult<std::span<const DSSummaryValue>> DSSpillLevel::readValues(std::uint32_t
     if (m_unpackedNode == index)
         return m_unpacked;
     m_unpackedNode.reset();
-    std::uint64_t start = index > 0 ? m_nodes[index - 1].valuesEnd : 0;
-    std::span<const std::byte> packed = TRY(m_values.view(start, m_nodes[index].valuesEnd - start));
+    const std::uint64_t start = index > 0 ? m_nodes[index - 1].valuesEnd : 0;
+    const std::span<const std::byte> packed = TRY(m_values.view(start, m_nodes[index].valuesEnd - start));
     TRY(readPackedValues(m_info.summaries, packed, DSTextForm::counted, m_unpacked));
     m_unpackedNode = index;
     return m_unpacked;
@@ -107,7 +108,7 @@ void DSSpilledTotaller::addRecords(DSRecordRun run)
 KTCode DSSpilledTotaller::closeGroup(std::uint16_t number, std::span<const DSSummaryValue> values)
 {
     DSSpillLevel& level = getLevel(number);
-    if (KTCode code = level.writeValues(values); code.failed())
+    if (const KTCode code = level.writeValues(values); code.failed())
         return KTRStoreError(codes::addingGroupNode, code);
     level.m_nodes[level.m_completeCount++].valuesEnd = level.m_values.getLength();
     return success;
@@ -123,7 +124,7 @@ void DSSpilledTotaller::finish()
 
 std::uint32_t DSSpilledTotaller::getEndRecord(std::uint16_t level, std::uint32_t index) const
 {
-    std::span<const DSSpillLevel::Node> nodes = m_levels[level]->getNodes();
+    const std::span<const DSSpillLevel::Node> nodes = m_levels[level]->getNodes();
     return index + 1 < nodes.size() ? nodes[index + 1].firstRecord : m_recordCount;
 }
 
@@ -150,7 +151,7 @@ std::optional<std::uint32_t> DSSpilledTotaller::findRecordNumber(std::uint32_t v
     if (next == m_runsByPosition.begin())
         return std::nullopt;
     const Run& run = m_runs[next[-1]];
-    std::uint32_t offset = viewPosition - run.viewPosition;
+    const std::uint32_t offset = viewPosition - run.viewPosition;
     return offset < getRunEnd(next[-1]) - run.firstRecord ? std::optional(run.firstRecord + offset) : std::nullopt;
 }
 
@@ -158,7 +159,7 @@ std::vector<DSRecordRun> DSSpilledTotaller::getRuns(std::uint32_t firstRecord, s
 {
     std::vector<DSRecordRun> runs;
     while (firstRecord < endRecord) {
-        std::uint32_t end = std::min(endRecord, getRunEnd(locate(m_runs, firstRecord, m_lastRun)));
+        const std::uint32_t end = std::min(endRecord, getRunEnd(locate(m_runs, firstRecord, m_lastRun)));
         runs.push_back({getViewPosition(firstRecord), end - firstRecord});
         firstRecord = end;
     }

@@ -90,7 +90,7 @@ std::vector<DSRecordRun> joinRuns(std::vector<DSRecordRun> runs)
 {
     std::ranges::sort(runs, {}, &DSRecordRun::viewPosition);
     std::vector<DSRecordRun> joined;
-    for (DSRecordRun run : runs) {
+    for (const DSRecordRun run : runs) {
         if (!joined.empty() && joined.back().viewPosition + joined.back().count == run.viewPosition)
             joined.back().count += run.count;
         else
@@ -177,23 +177,23 @@ private:
 
     KTCode writeNodes(std::uint16_t number)
     {
-        std::span<const DSSpillLevel::Node> nodes = m_groups.getLevel(number).getNodes();
+        const std::span<const DSSpillLevel::Node> nodes = m_groups.getLevel(number).getNodes();
         DSSpillLevelHeader& header = m_headers[number];
         header.nodeCount = static_cast<std::uint32_t>(nodes.size());
         header.nodesOffset = getOffset();
         std::vector<DSSpillNodeRecord> mergedGroups;
         for (std::uint32_t index = 0; index < nodes.size(); ++index) {
             std::uint32_t first = nodes[index].firstRecord;
-            std::uint32_t end = m_groups.getEndRecord(number, index);
+            const std::uint32_t end = m_groups.getEndRecord(number, index);
             std::vector<DSRecordRun> runs = joinRuns(m_groups.getRuns(first, end));
             m_fits &= runs.back().viewPosition < DSSpillNodeRecord::mergedFlag;
             DSSpillNodeRecord node {runs.front().viewPosition, first, end - first, m_valuesOffsets[number][index]};
 
-            bool isOthers = (nodes[index].flags & DSSpillLevel::othersGroup) != 0;
+            const bool isOthers = (nodes[index].flags & DSSpillLevel::othersGroup) != 0;
             if (isOthers || (runs.size() > 1 && isInsideOthers(number, first))) {
                 node.position = static_cast<std::uint32_t>(mergedGroups.size()) | DSSpillNodeRecord::mergedFlag
                     | (isOthers ? DSSpillNodeRecord::othersFlag : 0);
-                for (DSRecordRun run : runs)
+                for (const DSRecordRun run : runs)
                     mergedGroups.push_back(
                         {run.viewPosition, std::exchange(first, first + run.count), run.count, node.valuesOffset});
                 node.valuesOffset = static_cast<std::uint32_t>(mergedGroups.size() - 1);
@@ -260,7 +260,7 @@ public:
 
     KTCode read()
     {
-        DSSpillHeader header = TRY(readHeader());
+        const DSSpillHeader header = TRY(readHeader());
         std::uint64_t position = header.length;
         for (std::uint16_t level = 0; level < header.levelCount; ++level) {
             auto length = TRY(readRecord<std::uint32_t>(position));
@@ -285,7 +285,7 @@ private:
     KTResult<T> readRecord(std::uint64_t position, std::size_t length = sizeof(T))
     {
         T record {};
-        std::span<const std::byte> bytes = TRY(m_spill.view(position, std::min(length, sizeof record)));
+        const std::span<const std::byte> bytes = TRY(m_spill.view(position, std::min(length, sizeof record)));
         std::memcpy(static_cast<void*>(&record), bytes.data(), bytes.size());
         return record;
     }
@@ -324,7 +324,7 @@ private:
                 break; // a report without records
             if (node.firstRecord != end || node.recordCount == 0 || (end += node.recordCount) >= none)
                 return refuse();
-            bool isOthers = (node.position & DSSpillNodeRecord::othersFlag) != 0;
+            const bool isOthers = (node.position & DSSpillNodeRecord::othersFlag) != 0;
             level.m_nodes.push_back({node.firstRecord, isOthers ? std::uint32_t {DSSpillLevel::othersGroup} : 0, 0});
             valuesOffsets.push_back(TRY(readRuns(node, number + 1u == m_groups.m_levels.size())));
         }
@@ -347,7 +347,7 @@ private:
                 m_groups.addRecords({node.getPosition(), node.recordCount});
             return node.valuesOffset;
         }
-        std::uint32_t lastRun = node.valuesOffset;
+        const std::uint32_t lastRun = node.valuesOffset;
         if (node.getPosition() < m_nextMergedGroup || lastRun < node.getPosition()
             || lastRun >= m_level.mergedGroupCount)
             return refuse();
@@ -369,13 +369,13 @@ private:
     {
         const DSSummaryInfoList& summaries = m_groups.getLevel(number).m_info.summaries;
         std::vector<DSSummaryValue> values(summaries.size());
-        DSTextForm form = m_version < textLengthsVersion ? DSTextForm::terminated : DSTextForm::counted;
+        const DSTextForm form = m_version < textLengthsVersion ? DSTextForm::terminated : DSTextForm::counted;
         for (std::size_t index = 0; index < offsets.size(); ++index) {
-            std::uint32_t end = index + 1 < offsets.size() ? offsets[index + 1] : m_level.valuesLength;
+            const std::uint32_t end = index + 1 < offsets.size() ? offsets[index + 1] : m_level.valuesLength;
             if (summaries.empty() != (offsets[index] == none) || (!summaries.empty() && end < offsets[index]))
                 return refuse();
             if (!summaries.empty()) {
-                std::uint64_t position = std::uint64_t {m_level.valuesOffset} + offsets[index];
+                const std::uint64_t position = std::uint64_t {m_level.valuesOffset} + offsets[index];
                 TRY(readPackedValues(summaries, TRY(m_spill.view(position, end - offsets[index])), form, values));
             }
             TRY(m_groups.closeGroup(number, values));

@@ -52,7 +52,8 @@ KTCode DSSummaryInfoList::add(DSSummaryInfo info)
     const DSSummaryOperation* operation = findSummaryOperation(info.operation);
     if (!operation)
         return KTRStoreError(codes::memoryFull);
-    bool isExtreme = info.operation == RDSummaryOperation::maximum || info.operation == RDSummaryOperation::minimum;
+    const bool isExtreme =
+        info.operation == RDSummaryOperation::maximum || info.operation == RDSummaryOperation::minimum;
     info.firstNumber = m_numberCount;
     info.numberCount = operation->numberCount;
     m_numberCount += info.numberCount;

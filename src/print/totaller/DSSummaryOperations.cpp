@@ -65,15 +65,15 @@ enum { meanX = 1, squaresX, meanY, squaresY, products };
 
 void addDeviation(double* state, double x, double)
 {
-    double before = x - state[meanX];
+    const double before = x - state[meanX];
     state[meanX] += before / ++state[count];
     state[squaresX] += before * (x - state[meanX]);
 }
 
 void addDeviations(double* state, double x, double y)
 {
-    double beforeX = x - state[meanX];
-    double beforeY = y - state[meanY];
+    const double beforeX = x - state[meanX];
+    const double beforeY = y - state[meanY];
     addDeviation(state, x, 0);
     state[meanY] += beforeY / state[count];
     state[squaresY] += beforeY * (y - state[meanY]);
@@ -84,8 +84,8 @@ void mergeDeviation(double* state, const double* other)
 {
     if (other[count] == 0)
         return;
-    double share = other[count] / (state[count] + other[count]);
-    double distance = other[meanX] - state[meanX];
+    const double share = other[count] / (state[count] + other[count]);
+    const double distance = other[meanX] - state[meanX];
     state[squaresX] += other[squaresX] + distance * distance * state[count] * share;
     state[meanX] += distance * share;
     state[count] += other[count];
@@ -95,8 +95,8 @@ void mergeDeviations(double* state, const double* other)
 {
     if (other[count] == 0)
         return;
-    double share = other[count] / (state[count] + other[count]);
-    double distance = other[meanY] - state[meanY];
+    const double share = other[count] / (state[count] + other[count]);
+    const double distance = other[meanY] - state[meanY];
     state[squaresY] += other[squaresY] + distance * distance * state[count] * share;
     state[products] += other[products] + (other[meanX] - state[meanX]) * distance * state[count] * share;
     state[meanY] += distance * share;
@@ -110,7 +110,7 @@ Result getVariance(const double* state)
 {
     if (state[count] == 0)
         return std::nullopt;
-    double divisor = of == Of::sample ? state[count] - 1 : state[count];
+    const double divisor = of == Of::sample ? state[count] - 1 : state[count];
     return divisor == 0 ? 0 : state[squaresX] / divisor / scale;
 }
 
@@ -130,7 +130,7 @@ Result getCorrelation(const double* state)
 {
     if (state[count] == 0)
         return std::nullopt;
-    double divisor = std::sqrt(state[squaresX] * state[squaresY]);
+    const double divisor = std::sqrt(state[squaresX] * state[squaresY]);
     if (divisor == 0)
         return state[squaresX] == state[squaresY] ? scale : 0; // two constants agree perfectly
     return state[products] / divisor * scale;
@@ -157,32 +157,25 @@ void pickNthMostFrequent(List& list, std::uint32_t n, DSSummaryValue& result) { 
 
 // In the order of RDSummaryOperation.
 constexpr DSSummaryOperation operations[] = {
-    {2, addValue, addAll<2>, getTotal},
-    {2, addValue, addAll<2>, getAverage},
+    {2, addValue, addAll<2>, getTotal}, {2, addValue, addAll<2>, getAverage},
     {3, addDeviation, mergeDeviation, getVariance<Of::sample>},
     {3, addDeviation, mergeDeviation, getStandardDeviation<Of::sample>},
     {2, takeExtreme<std::greater<>>, mergeExtremes<std::greater<>>, getTotal},
-    {2, takeExtreme<std::less<>>, mergeExtremes<std::less<>>, getTotal},
-    {1, addOne, addAll<1>, getCount},
+    {2, takeExtreme<std::less<>>, mergeExtremes<std::less<>>, getTotal}, {1, addOne, addAll<1>, getCount},
     {3, addDeviation, mergeDeviation, getVariance<Of::population>},
-    {3, addDeviation, mergeDeviation, getStandardDeviation<Of::population>},
-    {.pick = pickDistinctCount},
-    {6, addDeviations, mergeDeviations, getCorrelation, true},
-    {6, addDeviations, mergeDeviations, getCovariance, true},
-    {2, addWeighted, addAll<2>, getAverage, true},
-    {.pick = pickMedian},
-    {.pick = pickPercentile},
-    {.pick = pickNthLargest},
-    {.pick = pickNthSmallest},
-    {.pick = pickMode},
-    {.pick = pickNthMostFrequent},
+    {3, addDeviation, mergeDeviation, getStandardDeviation<Of::population>}, {.pick = pickDistinctCount},
+    {6, addDeviations, mergeDeviations, getCorrelation, true}, {6, addDeviations, mergeDeviations, getCovariance, true},
+    {2, addWeighted, addAll<2>, getAverage, true}, {.pick = pickMedian}, {.pick = pickPercentile},
+    {.pick = pickNthLargest}, {.pick = pickNthSmallest}, {.pick = pickMode}, {.pick = pickNthMostFrequent},
+    {}, // the placeholder
 };
-static_assert(std::size(operations) == static_cast<std::size_t>(RDSummaryOperation::placeholder));
 
 } // namespace
 
 const DSSummaryOperation* findSummaryOperation(RDSummaryOperation operation)
 {
-    auto index = static_cast<std::size_t>(operation);
-    return index < std::size(operations) ? &operations[index] : nullptr;
+    const auto index = static_cast<std::size_t>(operation);
+    if (index >= std::size(operations) || (!operations[index].getResult && !operations[index].pick))
+        return nullptr;
+    return &operations[index];
 }

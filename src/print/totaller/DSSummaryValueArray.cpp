@@ -104,7 +104,7 @@ KTCode DSSummaryValueArray::accumulate(std::size_t index, const void* value, con
 void DSSummaryValueArray::takeExtremeText(const DSSummaryInfo& info, std::u16string_view text)
 {
     std::u16string& extreme = m_texts[info.slot];
-    int better = info.operation == RDSummaryOperation::maximum ? 1 : -1;
+    const int better = info.operation == RDSummaryOperation::maximum ? 1 : -1;
     if (m_numbers[info.firstNumber]++ == 0 || compareTexts(text, extreme, info.letterCase) == better)
         extreme = text;
 }
@@ -167,7 +167,7 @@ void DSSummaryValueArray::getResult(std::size_t index, DSSummaryValue& result) c
     result.number = 0;
     result.text.clear();
     if (!operation.pick) {
-        std::optional<double> number = operation.getResult(&m_numbers[info.firstNumber]);
+        const std::optional<double> number = operation.getResult(&m_numbers[info.firstNumber]);
         result.hasValue = number.has_value();
         result.number = number.value_or(0);
         if (number && info.storage == Storage::text)

@@ -75,7 +75,7 @@ void DSTotaller::setRecordGroupFlags(std::uint32_t recordNumber, SRRecord& recor
     // The outermost level comes last, since it is the one that the record keeps.
     for (std::uint16_t number = m_info->getNLevels(); number-- > 0;) {
         DSSpillLevel& level = m_groups->getLevel(number);
-        std::uint32_t index = level.findNode(recordNumber);
+        const std::uint32_t index = level.findNode(recordNumber);
         const DSSpillLevel::Node& node = level.getNodes()[index];
         record.setGroup(number, m_firstIdentity + index);
         if (recordNumber == node.firstRecord)
@@ -144,7 +144,7 @@ KTResult<OptionalNode> DSTotaller::getNodeForPath(const DSGroupPath& path)
     if (getRecordCount() == 0)
         return OptionalNode();
     DSGroupNodeRef node(*this, 0, 0);
-    for (std::uint32_t number : path.getNumbers())
+    for (const std::uint32_t number : path.getNumbers())
         node = TRY(node.getChild(number));
     return node;
 }
@@ -205,7 +205,7 @@ KTResult<std::unique_ptr<DSTotaller>> DSTotaller::reloadTotaller(const SRStoredR
         TRY(totaller->m_groups->load(image));
         return totaller->markSpecifiedOthers();
     };
-    if (KTCode code = load(); code.failed())
+    if (const KTCode code = load(); code.failed())
         return KTRStoreError(codes::reloadingTotaller, code);
     return totaller;
 }

@@ -69,7 +69,8 @@ DSGridHeading CrossTabReader::getHeading(const Node& node) const
 
 void CrossTabReader::setValue(Index series, Index group, const Node& along, const Node& across)
 {
-    DSGridCell cell = m_axis == RDGridAxis::rows ? m_source.getCell(along, across) : m_source.getCell(across, along);
+    const DSGridCell cell =
+        m_axis == RDGridAxis::rows ? m_source.getCell(along, across) : m_source.getCell(across, along);
     m_writer.setValue(series, group, m_summary, cell.getValue(m_summaryIndex));
 }
 
@@ -84,7 +85,7 @@ void CrossTabReader::fillOneLevel()
 // The series are the names of the second level, in the order of their character codes.
 void CrossTabReader::fillTwoLevels()
 {
-    std::vector<const Node*> innerNodes = getNodes(m_axis, secondLevel);
+    const std::vector<const Node*> innerNodes = getNodes(m_axis, secondLevel);
     std::map<std::u16string, Index> seriesByName;
     for (const Node* inner : innerNodes)
         seriesByName.emplace(m_source.getGroupName(*inner).string(), 0);
@@ -96,8 +97,8 @@ void CrossTabReader::fillTwoLevels()
         groups[outer] = m_writer.addGroup(getHeading(*outer));
     for (const Node* total : getNodes(m_otherAxis, totalLevel)) {
         for (const Node* inner : innerNodes) {
-            DSGridHeading heading = getHeading(*inner);
-            Index series = seriesByName[heading.name.string()];
+            const DSGridHeading heading = getHeading(*inner);
+            const Index series = seriesByName[heading.name.string()];
             m_writer.highlight(series, DSGridValueBase::whole, heading.field, toPointer(heading.value));
             setValue(series, groups[inner->parent], *inner, *total);
         }
@@ -110,7 +111,7 @@ void CrossTabReader::fillByOtherAxis(std::uint16_t seriesLevel)
     for (const Node* node : getNodes(m_otherAxis, seriesLevel))
         allSeries.emplace_back(node, m_writer.findOrAddSeries(getHeading(*node)));
     for (const Node* outer : getNodes(m_axis, outerLevel)) {
-        Index group = m_writer.addGroup(getHeading(*outer));
+        const Index group = m_writer.addGroup(getHeading(*outer));
         for (auto [across, series] : allSeries)
             setValue(series, group, *outer, *across);
     }
@@ -124,20 +125,20 @@ KTCode fillValueGridFromCrossTab(
     auto layout = static_cast<Layout>(definition.getLayoutKind());
     if (layout < Layout::rows || layout > Layout::nothing)
         return KTRStoreError(codes::notSupported);
-    RDCrossTab* crossTab = definition.getGridObject();
+    RDCrossTabObject* crossTab = definition.getGridObject();
     if (layout == Layout::nothing || !crossTab || !definition.getSummary() || context.isEndOfData())
         return success;
-    auto source = TRY(context.getCrossTabGrid(static_cast<RDCrossTabObject&>(*crossTab)));
+    auto source = TRY(context.getCrossTabGrid(*crossTab));
     std::size_t index = 0;
     while (index < crossTab->getNSummarizedFields() && crossTab->getSummarizedField(index) != definition.getSummary())
         ++index;
     if (!source || index >= source->getValueTypes().size())
         return success;
 
-    bool groupsAreRows = layout == Layout::rows || layout == Layout::rowsByColumns;
+    const bool groupsAreRows = layout == Layout::rows || layout == Layout::rowsByColumns;
     CrossTabReader reader(
         writer, *source, groupsAreRows ? RDGridAxis::rows : RDGridAxis::columns, *definition.getSummary(), index);
-    bool hasSeries = definition.isSecondConditionInUse();
+    const bool hasSeries = definition.isSecondConditionInUse();
     if (layout == Layout::rowsByColumns || layout == Layout::columnsByRows)
         reader.fillByOtherAxis(hasSeries ? outerLevel : totalLevel);
     else if (hasSeries)

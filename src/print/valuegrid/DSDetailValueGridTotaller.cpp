@@ -85,7 +85,7 @@ bool RecordWalker::collectPrintTimeFields()
 KTCode RecordWalker::startContext()
 {
     // The group selection may reject the first records.
-    std::uint32_t base = m_source.getFirstRecordNumber();
+    const std::uint32_t base = m_source.getFirstRecordNumber();
     std::uint32_t first = std::max(m_first, base) - base;
     DSRecordWalk toShown;
     TRY(m_source.getRecord(first, *m_record, nullptr, toShown));
@@ -156,10 +156,10 @@ KTCode fillFromEachRecord(
     DSBoundField label = definition.getConditionField(0) ? definition.getConditionField(0) : definition.getExtraField();
 
     auto addRecord = [&] {
-        DSGridValueBase::Index group = writer.getGrid().getNColumns();
+        const DSGridValueBase::Index group = writer.getGrid().getNColumns();
         if (label) {
             const void* value = TRY(records.getValue(label));
-            RDValueType type = label->getValueType();
+            const RDValueType type = label->getValueType();
             writer.addGroup({label.get(), copyValue(type, value), makeGroupValueName(type, value, nullptr)});
         } else {
             writer.getGrid().setColumnLabel(group, KTString::fromUtf8(std::to_string(group + 1)));
@@ -227,7 +227,7 @@ KTResult<std::shared_ptr<const DSTotallerInfo>> describeTotals(
         DSTotallerDefinition::OwnLevel& own = totals.ownLevels[level];
         for (std::size_t i = 0; level > 0 && i < definition.conditionSorting[level - 1].size(); ++i)
             own.sortFields.push_back(definition.conditionSorting[level - 1][i].get());
-        bool isShown = level == totals.groups.size() || (level == 0 && definition.showsTotals);
+        const bool isShown = level == totals.groups.size() || (level == 0 && definition.showsTotals);
         for (std::size_t i = 0; (isShown || !own.sortFields.empty()) && i < definition.getNValueFields(); ++i) {
             auto* summary = castTo<RDSummaryFieldDefinition>(definition.getValueField(i));
             if (!summary || !summary->getSummarizedField())
@@ -249,7 +249,7 @@ DSDetailValueGridTotaller::DSDetailValueGridTotaller(
         const DSSubtotalInfo& level = m_info->getSubtotalInfo(number);
         std::vector<bool> isUnsummarised;
         for (const DSSummaryInfo& summary : level.summaries) {
-            std::size_t value = definition.indexOfValueField(*summary.summaryField.get()).value_or(SIZE_MAX);
+            const std::size_t value = definition.indexOfValueField(*summary.summaryField.get()).value_or(SIZE_MAX);
             isUnsummarised.push_back(value < definition.summariseFlags.size() && definition.summariseFlags[value] != 0
                 && !summary.restartsWithEachRecord);
         }
@@ -281,7 +281,7 @@ KTResult<DSGridHeading> DSDetailValueGridTotaller::makeHeading(const Level& leve
     if (TRY(getGroupCode(level.info, records)) != RDGroupOptions::groupOfOwnValue)
         return heading;
     if (const void* value = TRY(records.getValue(heading.field))) {
-        RDValueType type = heading.field->getValueType();
+        const RDValueType type = heading.field->getValueType();
         RDFieldFormatInstance unusedFormat;
         PFPeriodValue period = makeDateTimeGroupValue(value, type, static_cast<std::uint16_t>(level.info.condition),
             unusedFormat, level.options->useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first);
@@ -296,7 +296,7 @@ KTResult<DSSubtotaller*> DSDetailValueGridTotaller::findOrAddGroup(
     constexpr std::size_t keyStart = sizeof parent.viewPosition;
     m_key.assign(reinterpret_cast<const char*>(&parent.viewPosition), keyStart);
     TRY(level.keyMaker.append(m_key, records.getRecord()));
-    std::string_view key = std::string_view(m_key).substr(keyStart);
+    const std::string_view key = std::string_view(m_key).substr(keyStart);
     DSSubtotaller* last = parent.children.empty() ? nullptr : parent.children.back().get();
 
     std::optional<std::int16_t> boolean;
@@ -304,7 +304,7 @@ KTResult<DSSubtotaller*> DSDetailValueGridTotaller::findOrAddGroup(
         if (const void* value = TRY(records.getValue(level.info.groupingField)))
             boolean = *static_cast<const std::int16_t*>(value);
         if (last && last->lastBoolean && boolean) {
-            DSBooleanCondition condition {level.info.condition};
+            const DSBooleanCondition condition {level.info.condition};
             if (compareBooleans(*std::exchange(last->lastBoolean, boolean), *boolean, condition) == 0)
                 return last;
             last = nullptr;
@@ -327,7 +327,7 @@ KTResult<DSSubtotaller*> DSDetailValueGridTotaller::findOrAddGroup(
 
 KTCode DSDetailValueGridTotaller::accumulate(const Level& level, DSSubtotaller& group, const RecordWalker& records)
 {
-    bool isFirst = group.recordCount++ == 0;
+    const bool isFirst = group.recordCount++ == 0;
     for (std::size_t i = 0; i < level.info.summaries.size(); ++i) {
         const DSSummaryInfo& summary = level.info.summaries[i];
         if (summary.storage == DSSummaryInfo::Storage::sharedList || (!isFirst && level.takesFirstRecordOnly[i]))
@@ -432,7 +432,7 @@ KTCode fillFromRecords(DSValueGridWriter& writer, const RDDetailValueGridDefinit
     RecordWalker records(definition, context, group);
     if (definition.isForEachRecord())
         return fillFromEachRecord(writer, definition, records);
-    KTCase letterCase = context.getDataSource()->getDefinitionInterface().getDefinition().getStringCompare();
+    const KTCase letterCase = context.getDataSource()->getDefinitionInterface().getDefinition().getStringCompare();
     DSDetailValueGridTotaller totaller(definition, TRY(describeTotals(definition, letterCase)));
     TRY(records.walk([&] { return totaller.addDetailRecord(records); }));
     return totaller.finishAndFill(writer);

@@ -28,14 +28,14 @@ static RDValueType getValueType(const DSGridHeading& heading)
 // A group of texts that has no value of its own is highlighted by its name.
 static RDValueBytes getValueOrName(const DSGridHeading& heading)
 {
-    bool takesName = heading.value.empty() && !heading.name.isEmpty() && isTextType(getValueType(heading));
+    const bool takesName = heading.value.empty() && !heading.name.isEmpty() && isTextType(getValueType(heading));
     return takesName ? textToValueBytes(heading.name) : heading.value;
 }
 
 Index DSValueGridWriter::addGroup(const DSGridHeading& heading)
 {
-    RDValueBytes value = getValueOrName(heading);
-    Index group = m_grid.addColumnValue(heading.field, getValueType(heading), toPointer(value));
+    const RDValueBytes value = getValueOrName(heading);
+    const Index group = m_grid.addColumnValue(heading.field, getValueType(heading), toPointer(value));
     m_grid.setColumnLabel(group, heading.name);
     highlight(DSGridValueBase::whole, group, heading.field, toPointer(value));
     return group;
@@ -43,8 +43,8 @@ Index DSValueGridWriter::addGroup(const DSGridHeading& heading)
 
 Index DSValueGridWriter::findOrAddSeries(const DSGridHeading& heading)
 {
-    Index next = m_grid.getNRows();
-    Index series = heading.value.empty() && !heading.name.isEmpty()
+    const Index next = m_grid.getNRows();
+    const Index series = heading.value.empty() && !heading.name.isEmpty()
         ? m_grid.addRowValue(heading.field, RDValueType::string, heading.name.c_str())
         : m_grid.addRowValue(heading.field, getValueType(heading), toPointer(heading.value));
     if (series == next) {
@@ -83,7 +83,7 @@ void DSValueGridWriter::highlight(Index series, Index group, const RDFieldDefini
     const RDFieldDefinition* summarised = findSummarisedAlias(*field, *m_grid.getAnalysisDefinition());
     for (std::uint16_t priority = 1; const auto& item : m_highlighting->items) {
         const RDFieldDefinition* tested = summarised && item->field.get() == summarised ? summarised : field;
-        DSGridColour colour {item->getColour(tested, value, field->getValueType()), priority++};
+        const DSGridColour colour {item->getColour(tested, value, field->getValueType()), priority++};
         if (item->isActive && colour.isSet())
             return m_grid.setCellColour(series, group, colour);
     }
@@ -108,7 +108,7 @@ KTCode fillFromGroups(
     DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition, const DSChartedGroup& whole)
 {
     std::size_t conditionCount = definition.getConditionCount();
-    bool keepsGrandTotal = definition.showsTotals;
+    const bool keepsGrandTotal = definition.showsTotals;
     if (conditionCount == 0 && !keepsGrandTotal)
         return success;
     for (std::uint16_t i = 0; conditionCount < 2 && i < definition.getNValueFields(); ++i) {
@@ -142,7 +142,7 @@ public:
 
     KTCode forEachChild(const Visit& visit) const override
     {
-        std::uint32_t count = std::min(m_node.getChildCount(), DSValueGridWriter::maxGroups);
+        const std::uint32_t count = std::min(m_node.getChildCount(), DSValueGridWriter::maxGroups);
         for (std::uint32_t i = 0; i < count; ++i)
             TRY(visit(ReportGroup(TRY(m_node.getChild(i)))));
         return success;
@@ -196,7 +196,7 @@ static KTCode fill(DSGridValueBase& grid, DSDataContext& context)
 KTCode fillValueGrid(DSGridValueBase& grid, DSDataContext& context)
 {
     grid.clear();
-    KTCode code = fill(grid, context);
+    const KTCode code = fill(grid, context);
     return code.failed() && code != codes::userCancelled ? KTRStoreError(codes::fillingValueGrid, code) : code;
 }
 
@@ -205,7 +205,7 @@ KTResult<DSGridKey> makeGridKey(DSDataContext& context, RDAnalysisObject& object
     const RDValueGridDefinitionBase* definition = object.getValueGridDefinition();
     if (!definition || !context.getDataSource())
         return KTRStoreError(codes::notSupported);
-    std::uint16_t level = definition->getGroupLevel();
+    const std::uint16_t level = definition->getGroupLevel();
     std::optional<DSGroupNodeRef> group = TRY(context.getGroupNode(level));
     return DSGridKey {group ? group->getFirstRecordNumber() : 0, level, &object, context.getDataSource()};
 }

@@ -49,14 +49,15 @@ KTCode FLRepositoryContext::listFunctions()
 
 KTResult<RDRepositoryObject> FLRepositoryContext::fetchFunction(const KTString& name)
 {
-    if (KTCode code = listFunctions(); code.failed())
+    if (const KTCode code = listFunctions(); code.failed())
         return KTRStoreError(codes::notImplemented, code);
     auto listed =
         std::ranges::find_if(*m_functions, [&](const auto& function) { return function.name.equalsNoCase(name); });
     if (listed == m_functions->end())
         return KTRStoreError(codes::versionMismatch);
     RDRepositoryObject function;
-    if (KTCode code = storeRepositoryError(m_repository->fetchObject(listed->identifier, function)); code.failed())
+    if (const KTCode code = storeRepositoryError(m_repository->fetchObject(listed->identifier, function));
+        code.failed())
         return KTRStoreError(codes::versionMismatch, code);
     return function;
 }
@@ -66,9 +67,9 @@ KTResult<RDCustomFunctionFieldDefinition*> FLRepositoryContext::loadForField(
 {
     constexpr std::int32_t vortaneCode = 1;
     constexpr std::int32_t basicCode = 2;
-    RDRepositoryObject stored = TRY(fetchFunction(functionName));
+    const RDRepositoryObject stored = TRY(fetchFunction(functionName));
     RDFieldManager& fields = definition.getFieldManager();
-    if (KTCode code =
+    if (const KTCode code =
             fields.findCustomFunctionField(stored.name) ? success : fields.checkCustomFunctionName(stored.name);
         code.failed())
         return KTRStoreError(codes::notImplemented, code);

@@ -3,7 +3,6 @@
 #include "reportdef/Forward.h"
 
 class DSReportDefinitionInterface;
-class RDAreaPairBase;
 class RDBurstingField;
 class RDDatabase;
 class RDDataSources;

@@ -38,7 +38,8 @@ public:
     void clear()
     {
         while (!m_entries.empty()) {
-            std::shared_ptr<void> last = std::move(m_entries.back().object); // its destructor may look for the others
+            const std::shared_ptr<void> last =
+                std::move(m_entries.back().object); // its destructor may look for the others
             m_entries.pop_back();
         }
     }

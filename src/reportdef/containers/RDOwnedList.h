@@ -7,10 +7,10 @@
 
 // Owns its elements and presents them as plain pointers. An element leaves the list before it is destroyed, so its
 // destructor may use the list.
-template <typename T, typename Presented = T>
+template <typename T>
 class RDOwnedList {
 public:
-    std::span<Presented* const> get() const { return m_pointers; }
+    std::span<T* const> get() const { return m_pointers; }
     std::size_t size() const { return m_pointers.size(); }
 
     template <typename Element>
@@ -54,7 +54,7 @@ public:
 
 private:
     std::vector<std::unique_ptr<T>> m_owned;
-    std::vector<Presented*> m_pointers;
+    std::vector<T*> m_pointers;
 };
 
 // Returns the position of an element in a list of pointers.

@@ -11,13 +11,13 @@ static std::shared_ptr<RDRepository> processRepository;
 
 void setRepository(std::shared_ptr<RDRepository> repository)
 {
-    std::lock_guard lock(repositoryMutex);
+    const std::lock_guard lock(repositoryMutex);
     processRepository.swap(repository);
 }
 
 KTResult<std::shared_ptr<RDRepository>> getRepositoryInterface()
 {
-    std::lock_guard lock(repositoryMutex);
+    const std::lock_guard lock(repositoryMutex);
     if (!processRepository)
         return KTRStoreError(codes::repositoryMissing);
     return processRepository;
@@ -54,12 +54,12 @@ KTCode mapRepositoryResult(plat::HResult result)
 
 KTCode storeRepositoryError(plat::HResult result)
 {
-    KTCode code = mapRepositoryResult(result);
+    const KTCode code = mapRepositoryResult(result);
     if (code.succeeded())
         return success;
     plat::Bstr description;
     plat::Bstr source;
-    if (plat::Ref<plat::IErrorInfo> info = plat::getErrorInfo()) {
+    if (const plat::Ref<plat::IErrorInfo> info = plat::getErrorInfo()) {
         (void)info->getDescription(description);
         (void)info->getSource(source);
     }

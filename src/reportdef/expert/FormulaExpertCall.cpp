@@ -39,7 +39,7 @@ static const FLNode* findAssignedResult(const FLNode& tree)
         return variable.kind == FLNodeKind::variable && variable.scope == FLScope::local
             && variable.low.text.equalsNoCase(u"formula");
     };
-    bool fits = tree.kind == FLNodeKind::sequence && tree.first->kind == FLNodeKind::assign
+    const bool fits = tree.kind == FLNodeKind::sequence && tree.first->kind == FLNodeKind::assign
         && isResult(*tree.first->first) && isResult(*tree.second);
     return fits ? tree.first->second.get() : nullptr;
 }

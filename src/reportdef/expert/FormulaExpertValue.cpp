@@ -153,7 +153,7 @@ KTString FormulaExpertValue::getRangeDisplayText() const
         return lower->getDisplayText();
     if (!upper)
         return KTString(includesLower ? u"value >= " : u"value > ") + lower->getDisplayText();
-    KTString text = lower ? lower->getDisplayText() + (includesLower ? u" <= " : u" < ") : KTString();
+    const KTString text = lower ? lower->getDisplayText() + (includesLower ? u" <= " : u" < ") : KTString();
     return text + (m_rangeFlags & rangeFlags::highIncluded ? u"value <= " : u"value < ") + upper->getDisplayText();
 }
 
@@ -187,8 +187,9 @@ KTString FormulaExpertValue::getRangeFormulaText(FLSyntax syntax) const
             + upper->getFormulaText(syntax);
     }
     const bool isIncluded = lower ? includesLower : includesUpper;
-    KTString prefix = syntax == FLSyntax::basic ? KTString(lower ? u"Is >" : u"Is <") + (isIncluded ? u"= " : u" ")
-                                                : KTString(lower ? u"upFrom" : u"upTo") + (isIncluded ? u" " : u"_ ");
+    const KTString prefix = syntax == FLSyntax::basic
+        ? KTString(lower ? u"Is >" : u"Is <") + (isIncluded ? u"= " : u" ")
+        : KTString(lower ? u"upFrom" : u"upTo") + (isIncluded ? u" " : u"_ ");
     return prefix + m_parts.front().getFormulaText(syntax);
 }
 

@@ -1,11 +1,11 @@
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDAreaPair.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 DSFieldManagerInterface::DSFieldManagerInterface(RDFieldManager& manager)
     : RDFieldManagerInterface(manager.getReport())
@@ -17,7 +17,7 @@ DSFieldManagerInterface::~DSFieldManagerInterface()
 {
     if (m_heldSummaryFields.empty())
         return;
-    bool wasOff = m_report.setHintsOff(true);
+    const bool wasOff = m_report.setHintsOff(true);
     releaseHeldSummaryFields();
     m_report.setHintsOff(wasOff);
 }
@@ -105,7 +105,7 @@ void DSFieldManagerInterface::addGroupingField(RDFieldDefinition* field)
 
 void DSFieldManagerInterface::addGroupingFields()
 {
-    for (RDFieldKind kind : {RDFieldKind::specialVar, RDFieldKind::promptingVar}) {
+    for (const RDFieldKind kind : {RDFieldKind::specialVar, RDFieldKind::promptingVar}) {
         auto all = m_manager.getFields(kind);
         setList(kind, {all.begin(), all.end()});
     }
@@ -115,7 +115,7 @@ void DSFieldManagerInterface::addGroupingFields()
         if (RDGroupOptions* options = pair->getGroupOptions())
             groups.push_back(options);
     }
-    for (RDCrossTab* crossTab : m_report.crossTabs) {
+    for (RDCrossTabObject* crossTab : m_report.crossTabs) {
         std::ranges::copy(crossTab->getRowGroups(), std::back_inserter(groups));
         for (RDGroupOptions* options : crossTab->getColumnGroups()) // all of them are shown
             addGroupingField(options->getConditionField());
@@ -128,7 +128,7 @@ void DSFieldManagerInterface::addGroupingFields()
 
 void DSFieldManagerInterface::removeSectionFields(std::span<RDFieldDefinition* const> fields)
 {
-    if (std::ranges::any_of(m_report.crossTabs, &RDCrossTab::needsSectionFields))
+    if (std::ranges::any_of(m_report.crossTabs, &RDCrossTabObject::needsSectionFields))
         return;
     for (RDFieldDefinition* field : fields)
         removeUsedField(field, With::nothing);
@@ -173,7 +173,7 @@ std::size_t DSFieldManagerInterface::getNSummaryFields(bool ownOnly) const
 
 RDSummaryFieldDefinition* DSFieldManagerInterface::getSummaryField(std::size_t index, bool ownOnly) const
 {
-    std::size_t ownCount = getFields(RDFieldKind::summary).size();
+    const std::size_t ownCount = getFields(RDFieldKind::summary).size();
     if (index < ownCount || ownOnly)
         return getField<RDSummaryFieldDefinition>(index);
     return index - ownCount < m_heldSummaryFields.size() ? m_heldSummaryFields[index - ownCount].get() : nullptr;

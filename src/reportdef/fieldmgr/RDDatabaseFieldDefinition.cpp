@@ -27,7 +27,7 @@ void RDDatabaseFieldDefinition::recomputeValueType()
 {
     if (!m_column)
         return;
-    KTString formerName = m_tableName + u"." + getName();
+    const KTString formerName = m_tableName + u"." + getName();
     m_tableName = m_column->getTableName();
     m_isConstant = m_column->isConstant();
     storeName(m_column->getName());

@@ -35,9 +35,9 @@ Ref<KTProxy> RDFieldDefinition::createProxy() { return makeProxy(*this); }
 
 void RDFieldDefinition::setValueType(RDValueType type, std::uint32_t size)
 {
-    Guard guard(*this); // dependents may release it
-    RDValueType oldType = std::exchange(m_valueType, type);
-    std::uint32_t oldSize = std::exchange(m_valueSize, size);
+    const Guard guard(*this); // dependents may release it
+    const RDValueType oldType = std::exchange(m_valueType, type);
+    const std::uint32_t oldSize = std::exchange(m_valueSize, size);
     if (size != oldSize)
         changed(ValueSizeChanged {oldSize});
     if (type != oldType) {
@@ -77,7 +77,7 @@ KTString RDFieldDefinition::getFormulaName() const
 
 KTString RDFieldDefinition::getFormulaForm() const
 {
-    KTString name = getFormulaName();
+    const KTString name = getFormulaName();
     return name.isEmpty() ? name : u"{" + name + u"}";
 }
 
@@ -90,7 +90,7 @@ KTString RDFieldDefinition::getTypedDescription(RDValueType& type) const
 // A name with the character of its kind counts as the plain name: "@Total" is no heading for a column.
 KTString RDFieldDefinition::getHeadingText() const
 {
-    bool isDefault = m_heading.isEmpty() || (!isDatabaseField() && m_heading == getLookupName());
+    const bool isDefault = m_heading.isEmpty() || (!isDatabaseField() && m_heading == getLookupName());
     return isDefault ? getDefaultHeading() : m_heading;
 }
 
@@ -110,7 +110,7 @@ void RDFieldDefinition::sendUseChange(bool isUsed)
 
 void RDFieldDefinition::addUse()
 {
-    Guard guard(*this);
+    const Guard guard(*this);
     m_wasUsed = true;
     if (++m_uses == 1) {
         sendUseChange(true);
@@ -122,7 +122,7 @@ void RDFieldDefinition::removeUse()
 {
     if (m_uses == 0 || --m_uses > 0)
         return;
-    Guard guard(*this);
+    const Guard guard(*this);
     sendUseChange(false);
     if (m_uses == 0 && !m_isRemoved) // and no listener has used it again meanwhile
         onUse(false);
@@ -131,7 +131,7 @@ void RDFieldDefinition::removeUse()
 
 void RDFieldDefinition::addHold()
 {
-    Guard guard(*this);
+    const Guard guard(*this);
     if (++m_holds == 1)
         onHold(true);
 }
@@ -140,7 +140,7 @@ void RDFieldDefinition::removeHold()
 {
     if (m_holds == 0 || --m_holds > 0)
         return;
-    Guard guard(*this);
+    const Guard guard(*this);
     onHold(false);
     removeUnlessNeeded();
 }
@@ -188,7 +188,7 @@ bool RDFieldDefinition::dependsOnAny(std::span<RDFieldDefinition* const> fields)
 // The size is stored twice: first in 8 bits, of texts as their number of characters, then as it is.
 std::uint16_t RDFieldDefinition::getShortSize() const
 {
-    std::uint32_t size = m_valueType == RDValueType::string ? m_valueSize / sizeof(char16_t) : m_valueSize;
+    const std::uint32_t size = m_valueType == RDValueType::string ? m_valueSize / sizeof(char16_t) : m_valueSize;
     return static_cast<std::uint16_t>(std::min<std::uint32_t>(size, UINT8_MAX));
 }
 

@@ -168,7 +168,7 @@ protected:
         ~Guard()
         {
             if (--m_field.m_guards == 0)
-                std::unique_ptr<RDFieldDefinition> remains = std::move(m_field.m_remains);
+                const std::unique_ptr<RDFieldDefinition> remains = std::move(m_field.m_remains);
         }
 
     private:

@@ -35,11 +35,11 @@ RDFieldManager::~RDFieldManager()
     m_isClosing = true;
     for (auto* parameter : getFields<RDPromptingVarFieldDefinition>())
         parameter->setDatabaseUses(0);
-    for (RDFieldKind kind : removalOrder)
+    for (const RDFieldKind kind : removalOrder)
         removeUnneeded(kind, [](const RDFieldDefinition&) { return true; });
 
     // A dependent that is notified releases the field, and possibly other fields.
-    for (RDFieldKind kind : removalOrder) {
+    for (const RDFieldKind kind : removalOrder) {
         forEachField(kind, Which::all, [](RDFieldDefinition& field) {
             field.m_isRemoved = true;
             field.changed(KTChange::goingAway);
@@ -83,9 +83,9 @@ static KTString describeLeak(const RDFieldDefinition& field, const KTString& lab
         text.formatInt32u(count);
         return text;
     };
-    KTString name = field.getFormulaName();
-    KTString uses = format(field.getUseCount());
-    KTString holds = format(field.getHoldCount());
+    const KTString name = field.getFormulaName();
+    const KTString uses = format(field.getUseCount());
+    const KTString holds = format(field.getHoldCount());
     if (mustBeGone)
         return label + u" field has not been deleted: " + name + u"\nuse count = " + uses + u", hold count = " + holds;
     if (field.isUsed())
@@ -152,27 +152,28 @@ void RDFieldManager::removeUnusedFields()
     });
     (void)releaseUnneededExpressions();
     removeUnneeded(RDFieldKind::formula, [](const RDFieldDefinition& field) {
-        FLFormulaKind kind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
+        const FLFormulaKind kind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
         return kind == FLFormulaKind::formatting || kind == FLFormulaKind::runningTotalCondition;
     });
 }
 
 bool RDFieldManager::purgeUnusedFields()
 {
-    std::size_t before = m_owned.size();
+    const std::size_t before = m_owned.size();
     removeUnusedRecordSelectionFormulas();
     auto always = [](const RDFieldDefinition&) { return true; };
     removeUnneeded(RDFieldKind::summary, always);
     removeUnneeded(RDFieldKind::groupName, always);
-    for (RDFieldKind kind : {RDFieldKind::olapGeneration, RDFieldKind::olapDimension, RDFieldKind::olapGridSummary})
+    for (const RDFieldKind kind :
+        {RDFieldKind::olapGeneration, RDFieldKind::olapDimension, RDFieldKind::olapGridSummary})
         removeUnneeded(kind, always);
-    bool hasReleased = releaseUnneededExpressions();
+    const bool hasReleased = releaseUnneededExpressions();
     return hasReleased || m_owned.size() != before;
 }
 
 bool RDFieldManager::removeUnusedRecordSelectionFormulas()
 {
-    std::size_t before = m_owned.size();
+    const std::size_t before = m_owned.size();
     removeUnneeded(
         RDFieldKind::formula, [](const RDFieldDefinition& field) { return field.getName() == u"Record_Selection"; });
     return m_owned.size() != before;
@@ -188,12 +189,12 @@ void RDFieldManager::checkUsedFormulas()
         if (formula.isUsed() && !formula.isCompiled())
             (void)formula.check(); // an error stays with the formula
     };
-    for (FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection,
+    for (const FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection,
              FLFormulaKind::recordSearch, FLFormulaKind::groupSearch, FLFormulaKind::reportCondition}) {
         if (RDFormulaFieldDefinition* formula = m_report.getOwnFormula(kind))
             check(*formula);
     }
-    for (RDFieldKind kind : {RDFieldKind::customFunction, RDFieldKind::formula}) {
+    for (const RDFieldKind kind : {RDFieldKind::customFunction, RDFieldKind::formula}) {
         forEachField(kind, Which::used, [&](RDFieldDefinition& field) {
             check(static_cast<RDFormulaFieldDefinitionBase&>(field));
             return true;

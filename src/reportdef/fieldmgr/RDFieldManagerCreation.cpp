@@ -16,7 +16,7 @@
 
 KTResult<RDFieldDefinition*> RDFieldManager::findFieldByName(const KTString& name)
 {
-    KTString rest = name.mid(1);
+    const KTString rest = name.mid(1);
     switch (name.isEmpty() ? u'\0' : name[0]) {
     case u'@':
         return findFormulaFieldByName(rest);
@@ -80,7 +80,7 @@ void RDFieldManager::createAllSpecialVarFields()
         groupSelection, fileName, fileAuthor, fileCreationDate, recordNumber, groupNumber, totalPageCount, pageNofM,
         pageNumber, horizontalPageNumber, currentUserName, currentUserID, currentTimeZone, printTimeZone, dataTimeZone,
         contentLocale, selectionLocale};
-    for (std::int32_t kind : kinds)
+    for (const std::int32_t kind : kinds)
         getOrCreateSpecialVarField(kind);
 }
 

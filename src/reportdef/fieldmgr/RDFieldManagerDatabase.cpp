@@ -95,15 +95,15 @@ KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, 
         return success;
     RDDatabaseFieldDefinition& field = *found;
     using enum RDRenaming::What;
-    RDRenaming renaming {columnInFormulas, from.getFormulaName(), to->getFormulaName()};
+    const RDRenaming renaming {columnInFormulas, from.getFormulaName(), to->getFormulaName()};
     if (byFormulaName)
         TRY(m_report.renameInItems(
             {column, from.getQualifiedName({.withTable = true}), to->getQualifiedName({.withTable = true})}));
 
-    RDValueType oldType = field.getValueType();
-    std::uint32_t oldSize = field.getValueSize();
-    KTString oldName = field.getName();
-    bool isOfOtherTable = field.isUsed() && to->getTableName() != field.getTableName();
+    const RDValueType oldType = field.getValueType();
+    const std::uint32_t oldSize = field.getValueSize();
+    const KTString oldName = field.getName();
+    const bool isOfOtherTable = field.isUsed() && to->getTableName() != field.getTableName();
     if (isOfOtherTable)
         databaseFieldUseChanged(field, false);
     field.setColumn(std::move(to));
@@ -116,7 +116,7 @@ KTCode RDFieldManager::remapDatabaseField(const RDColumn& from, RDColumnPtr to, 
         field.changed(ValueTypeChanged {oldType});
     else if (field.getValueSize() != oldSize)
         field.changed(ValueSizeChanged {oldSize});
-    if (KTString newName = field.getName(); newName != oldName)
+    if (const KTString newName = field.getName(); newName != oldName)
         field.changed(ColumnRenamed {newName});
     if (!isCheckDeferred())
         checkUsedFormulas();
@@ -151,7 +151,7 @@ void RDFieldManager::clearParameterLinksToField(const RDColumn& column)
 void RDFieldManager::setLinkedDatabaseFieldsUsed(bool isUsed)
 {
     for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
-        KTString name = parameter->getLinkedFieldName();
+        const KTString name = parameter->getLinkedFieldName();
         RDDatabaseFieldDefinition* field = name.isEmpty() ? nullptr : findDatabaseFieldByName(name);
         if (field && isUsed)
             field->addUse();
@@ -164,7 +164,7 @@ void RDFieldManager::setLinkedDatabaseFieldsUsed(bool isUsed)
 void RDFieldManager::renameLinkedFields(const RDRenaming& renaming)
 {
     for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
-        KTString name = parameter->getLinkedFieldName();
+        const KTString name = parameter->getLinkedFieldName();
         std::optional<KTString> renamed = renameInText(u"{" + name + u"}", renaming);
         if (renamed)
             parameter->setLinkedFieldName(renamed->mid(1, renamed->getCharCount() - 2));
@@ -174,10 +174,10 @@ void RDFieldManager::renameLinkedFields(const RDRenaming& renaming)
 void RDFieldManager::revalidateLinkedParameters()
 {
     for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
-        KTString name = parameter->getLinkedFieldName();
+        const KTString name = parameter->getLinkedFieldName();
         if (name.isEmpty())
             continue;
-        KTErrorChain errors = GetKTErrorChain(); // a column that was dropped is no error
+        const KTErrorChain errors = GetKTErrorChain(); // a column that was dropped is no error
         if (getOrCreateDatabaseFieldByName(name).failed()) {
             SetKTErrorChain(errors);
             parameter->setLinkedFieldName({});
@@ -310,13 +310,13 @@ KTCode RDFieldManager::updateDatabaseParameterFields()
     RDColumnSource* source = getColumnSource();
     if (!source)
         return success;
-    std::vector<RDDatabaseParameter> parameters = withTypes(TRY(source->getParameters()));
-    std::vector<RDDatabaseParameter> ofUsedTables = TRY(getParametersOfUsedTables(*this, *source));
+    const std::vector<RDDatabaseParameter> parameters = withTypes(TRY(source->getParameters()));
+    const std::vector<RDDatabaseParameter> ofUsedTables = TRY(getParametersOfUsedTables(*this, *source));
     std::vector<RDPromptingVarFieldDefinition*> kept = TRY(updateAskedParameters(*source, parameters, ofUsedTables));
-    std::size_t before = getFields(RDFieldKind::promptingVar).size();
+    const std::size_t before = getFields(RDFieldKind::promptingVar).size();
     TRY(takeMadeParameters(*source, kept));
     for (const RDDatabaseParameter& asked : parameters) {
-        bool isThere = std::ranges::any_of(getFields<RDPromptingVarFieldDefinition>(), [&](auto* field) {
+        const bool isThere = std::ranges::any_of(getFields<RDPromptingVarFieldDefinition>(), [&](auto* field) {
             return field->parameterType == vxStoreProcedureParameter
                 && field->getCreationName().equalsNoCase(asked.name);
         });

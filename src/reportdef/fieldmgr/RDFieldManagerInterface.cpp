@@ -34,7 +34,7 @@ std::vector<RDFormulaFieldDefinition*> RDFieldManagerInterface::getFormulaFields
 {
     std::vector<RDFormulaFieldDefinition*> result;
     for (auto* formula : getFields<RDFormulaFieldDefinition>()) {
-        FLFormulaKind kind = formula->getFormulaKind();
+        const FLFormulaKind kind = formula->getFormulaKind();
         if (kind == FLFormulaKind::formulaField || (withReadingFormulas && kind == FLFormulaKind::whileReading))
             result.push_back(formula);
     }
@@ -222,7 +222,7 @@ void RDFieldManagerInterface::nameChanged(const RDFieldDefinition& field)
 
 void RDFieldManagerInterface::addToList(RDFieldDefinition& field)
 {
-    RDFieldKind kind = field.getFieldKindCode();
+    const RDFieldKind kind = field.getFieldKindCode();
     getList(kind).push_back(&field);
     if (Names& names = getNames(kind); !names.empty() && hasOwnName(field)) {
         names.try_emplace(getNameKey(field), &field);
@@ -232,7 +232,7 @@ void RDFieldManagerInterface::addToList(RDFieldDefinition& field)
 
 void RDFieldManagerInterface::removeFromList(RDFieldDefinition& field)
 {
-    RDFieldKind kind = field.getFieldKindCode();
+    const RDFieldKind kind = field.getFieldKindCode();
     auto& fields = getList(kind);
     // When a report is destroyed, the newest fields are removed first.
     auto found = std::find(fields.rbegin(), fields.rend(), &field);

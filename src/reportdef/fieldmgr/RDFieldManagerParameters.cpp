@@ -17,7 +17,7 @@ KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addOrUpdatePromptingVar
     const KTString& name, const RDParameterSettings& settings)
 {
     if (RDPromptingVarFieldDefinition* existing = findPromptingVarFieldByName(name)) {
-        if (KTCode code = existing->applySettings(settings); code.failed())
+        if (const KTCode code = existing->applySettings(settings); code.failed())
             return KTRStoreError(codes::parameterCreationFailed, code);
         return existing;
     }

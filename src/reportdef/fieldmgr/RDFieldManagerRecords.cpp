@@ -142,8 +142,8 @@ KTCode RDFieldManager::loadFields(KTRecordArchive& archive)
 KTCode RDFieldManager::loadFieldSet(KTRecordArchive& archive)
 {
     m_pending.emplace();
-    KTCode code = loadFields(archive);
-    std::vector<PendingReference> references = std::move(*m_pending);
+    const KTCode code = loadFields(archive);
+    const std::vector<PendingReference> references = std::move(*m_pending);
     m_pending.reset();
     TRY(code);
     for (const PendingReference& reference : references)

@@ -17,16 +17,16 @@ static constexpr std::uint16_t ownFormula = 0x8000;
 
 KTResult<std::uint16_t> RDFieldManager::getFieldIndex(const RDFieldDefinition& field, Indexing indexing) const
 {
-    RDFieldKind kind = field.getFieldKindCode();
+    const RDFieldKind kind = field.getFieldKindCode();
     if (kind == RDFieldKind::formula) {
-        FLFormulaKind formulaKind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
+        const FLFormulaKind formulaKind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
         if (m_report.getOwnFormula(formulaKind) == &field)
             return static_cast<std::uint16_t>(ownFormula | static_cast<std::uint16_t>(formulaKind));
     }
 
     std::size_t index = 0;
     for (const RDFieldDefinition* candidate : getFields(kind)) {
-        bool counts = indexing == Indexing::inMemory || isInFieldSet(*candidate);
+        const bool counts = indexing == Indexing::inMemory || isInFieldSet(*candidate);
         if (candidate == &field) {
             if (!counts)
                 break;
@@ -62,8 +62,8 @@ KTCode RDFieldManager::storeFieldRef(KTRecordArchive& archive, const RDFieldDefi
 {
     const RDFieldDefinition* written = field;
     if (field && isExtendedSpecialVarField(*field)) {
-        int kind = field->getSpecialVariableKind();
-        bool isNumber = kind == RDSpecialVarFieldDefinition::horizontalPageNumber
+        const int kind = field->getSpecialVariableKind();
+        const bool isNumber = kind == RDSpecialVarFieldDefinition::horizontalPageNumber
             || kind == RDSpecialVarFieldDefinition::currentUserID;
         written = findSpecialVarField(
             isNumber ? RDSpecialVarFieldDefinition::pageNumber : RDSpecialVarFieldDefinition::fileAuthor);
@@ -115,14 +115,14 @@ KTCode RDFieldManager::storeFieldRefToStream(KTFileBase& stream, const RDFieldDe
     std::uint16_t values[] = {!field, 0, 0};
     std::size_t size = sizeof values[0];
     if (field) {
-        std::uint16_t index = TRY(getFieldIndex(*field));
+        const std::uint16_t index = TRY(getFieldIndex(*field));
         if (index == noIndex)
             return KTRStoreError(codes::fieldReferenceInvalid);
         values[1] = static_cast<std::uint16_t>(field->getFieldKindCode());
         values[2] = index;
         size = sizeof values;
     }
-    KTCode code = stream.write(values, size);
+    const KTCode code = stream.write(values, size);
     return code.failed() ? KTRStoreError(codes::fieldReferenceInvalid, code) : success;
 }
 

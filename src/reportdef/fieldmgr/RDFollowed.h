@@ -1,8 +1,6 @@
 #pragma once
 
 #include "ktlib/objects/KTObjectWithDependencies.h"
-#include "reportdef/report/RDAreaPair.h"
-#include "reportdef/report/RDGrid.h"
 
 // A pointer to an area pair or grid that registers the owner as its dependent. The owner must empty it on goingAway.
 template <typename T>
@@ -14,7 +12,11 @@ public:
     }
     RDFollowed(const RDFollowed&) = delete;
     RDFollowed& operator=(const RDFollowed&) = delete;
-    ~RDFollowed() { set(nullptr); }
+    ~RDFollowed()
+    {
+        if (m_sender)
+            m_sender->removeDependent(m_owner);
+    }
 
     T* get() const { return m_object; }
     T* operator->() const { return m_object; }
@@ -28,16 +30,12 @@ public:
         if (m_sender)
             m_sender->removeDependent(m_owner);
         m_object = object;
-        m_sender = object ? &getSender(*object) : nullptr;
+        m_sender = object;
         if (m_sender)
             m_sender->addDependent(m_owner);
     }
 
 private:
-    static KTObjectWithDependencies& getSender(KTObjectWithDependencies& object) { return object; }
-    static KTObjectWithDependencies& getSender(RDCrossTab& crossTab) { return crossTab.asObject(); }
-    static KTObjectWithDependencies& getSender(RDOlapGrid& grid) { return grid.asObject(); }
-
     KTObject& m_owner;
     T* m_object = nullptr;
     KTObjectWithDependencies* m_sender = nullptr; // kept because the object can't be asked while it is being destroyed

@@ -116,7 +116,7 @@ void RDSpecialVarFieldDefinition::followPageNumbers(std::vector<Handle>& handles
     // In a template, gcc 12 crashes on the names that "using enum" has brought into the class.
     if (m_kind != FLSpecialField::pageNofM || !getFieldManager())
         return;
-    for (std::int32_t kind : {FLSpecialField::pageNumber, FLSpecialField::totalPageCount})
+    for (const std::int32_t kind : {FLSpecialField::pageNumber, FLSpecialField::totalPageCount})
         handles.emplace_back(*this, &getFieldManager()->getOrCreateSpecialVarField(kind));
 }
 

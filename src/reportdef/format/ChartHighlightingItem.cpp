@@ -20,8 +20,8 @@ std::unique_ptr<ChartHighlightingItem> ChartHighlightingItem::clone() const
 
 bool ChartHighlightingItem::isSameAs(const ChartHighlightingItem& other) const
 {
-    bool isSameField = field.get() == other.field.get() || (field && other.field && field->isEqual(*other.field));
-    bool isSameValue2 = !value2 || (other.value2 && value2->isEqual(*other.value2));
+    const bool isSameField = field.get() == other.field.get() || (field && other.field && field->isEqual(*other.field));
+    const bool isSameValue2 = !value2 || (other.value2 && value2->isEqual(*other.value2));
     return isSameField && compareOperator == other.compareOperator && value1.isEqual(other.value1)
         && colour == other.colour && isSameValue2;
 }
@@ -71,7 +71,7 @@ std::uint32_t ChartHighlightingItem::getColour(const RDFieldDefinition* shown, c
     if (!shown || !data || !field || (shown != field.get() && !isSameSummary(*shown, *field)))
         return noColour;
     std::optional<HighlightingValue> tested = HighlightingValue::create(type, data);
-    bool isRange =
+    const bool isRange =
         compareOperator == HighlightingOperator::between || compareOperator == HighlightingOperator::notBetween;
     if (!tested || (isRange && !value2))
         return noColour;
@@ -80,13 +80,13 @@ std::uint32_t ChartHighlightingItem::getColour(const RDFieldDefinition* shown, c
         tested->convertTo(RDValueType::date);
     HighlightingValue low = value1;
     HighlightingValue high = isRange ? *value2 : value1;
-    bool isComparable = low.convertTo(tested->getValueType()) && high.convertTo(tested->getValueType());
-    bool asksForOrder =
+    const bool isComparable = low.convertTo(tested->getValueType()) && high.convertTo(tested->getValueType());
+    const bool asksForOrder =
         compareOperator != HighlightingOperator::equal && compareOperator != HighlightingOperator::notEqual;
     if (!isComparable || (asksForOrder && tested->getDisplayText().isEmpty()))
         return noColour;
     const RDReportDefinition* report = field->getReport();
-    bool caseSensitive = report && report->isCaseSensitive();
+    const bool caseSensitive = report && report->isCaseSensitive();
     return holds(*tested, compareOperator, low, high, caseSensitive) ? colour : noColour;
 }
 
@@ -97,7 +97,7 @@ bool ChartHighlightingItem::isFreeOfPrintTimeFields() const { return !field || !
 KTCode ChartHighlightingItem::storeField(KTRecordArchive& archive) const
 {
     const auto* summary = castTo<RDSummaryFieldDefinition>(field.get());
-    bool isOfChart = summary && summary->getLocation() == RDSummaryFieldDefinition::Location::valueGrid;
+    const bool isOfChart = summary && summary->getLocation() == RDSummaryFieldDefinition::Location::valueGrid;
     TRY(archive.store(isOfChart));
     if (!isOfChart)
         TRY(storeFieldRef(archive, field.get()));

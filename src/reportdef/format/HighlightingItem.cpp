@@ -4,11 +4,11 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDRecordSearch.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDRecordFields.h"
 
 HighlightingItem::HighlightingItem(
@@ -90,7 +90,7 @@ KTString HighlightingItem::getTestedText() const
         return u"GridRowColumnValue (" + textToFormulaText(gridValueName).string() + u")";
     if (tested == Tested::ownField)
         return u"CurrentFieldValue";
-    KTString other = field->getFormulaForm();
+    const KTString other = field->getFormulaForm();
     return u"not isNull(" + other.string() + u") and " + other.string();
 }
 

@@ -93,7 +93,7 @@ static bool isMomentWithDate(RDValueType type) { return type == RDValueType::dat
 
 bool HighlightingValue::isOfType(RDValueType type) const
 {
-    RDValueType own = getValueType();
+    const RDValueType own = getValueType();
     return type == own || (isNumericType(type) && isNumericType(own))
         || (isMomentWithDate(type) && isMomentWithDate(own));
 }
@@ -141,8 +141,8 @@ static KTString write(const FLFormulaValue& value, RDValueType type, Write write
     auto call = [&](RDValueType writtenType, auto data) { return writeValue(writtenType, &data).value_or(KTString()); };
     switch (type) {
     case RDValueType::int32s: {
-        double whole = std::trunc(value.number / 100);
-        bool fits = std::abs(whole) <= INT32_MAX; // else the number says the same, with a point
+        const double whole = std::trunc(value.number / 100);
+        const bool fits = std::abs(whole) <= INT32_MAX; // else the number says the same, with a point
         return fits ? call(type, static_cast<std::int32_t>(whole)) : call(RDValueType::number, whole * 100);
     }
     case RDValueType::number:
@@ -174,7 +174,7 @@ KTString HighlightingValue::getFormulaText() const
     if (m_value.kind == FLValueKind::string)
         return textToFormulaText(m_value.text);
     // Amounts are written as numbers, and read back as such.
-    RDValueType type = m_value.kind == FLValueKind::currency ? RDValueType::number : getValueType();
+    const RDValueType type = m_value.kind == FLValueKind::currency ? RDValueType::number : getValueType();
     return write(m_value, type, [](RDValueType writtenType, const void* data) {
         return valueToFormulaText(writtenType, data, PFLiteralStyle::vortane);
     });
@@ -240,7 +240,7 @@ std::span<const HighlightingValue::Row> HighlightingValue::getRows()
 
 KTCode HighlightingValue::store(KTRecordArchive& archive) const
 {
-    RDValueType type = getValueType() == RDValueType::number ? RDValueType::int32s : getValueType();
+    const RDValueType type = getValueType() == RDValueType::number ? RDValueType::int32s : getValueType();
     for (const Row& row : getRows()) {
         if (row.type == type)
             return storeRecord(archive, row.layout, this);

@@ -47,8 +47,8 @@ BorderDrawing::BorderDrawing(const Border& border, const TwipRect& object, KTPor
     , m_surface(port.getSurface())
 {
     auto toPixels = [&](Twips length) {
-        TwipPoint limited = port.limitPoint({length, length});
-        plat::Size size = port.docSizeToViewSize({limited.x, limited.y});
+        const TwipPoint limited = port.limitPoint({length, length});
+        const plat::Size size = port.docSizeToViewSize({limited.x, limited.y});
         return plat::Size {std::max(size.width, 1), std::max(size.height, 1)};
     };
     m_width = m_single = toPixels(border.getSingleThickness());
@@ -57,10 +57,10 @@ BorderDrawing::BorderDrawing(const Border& border, const TwipRect& object, KTPor
     m_shadow = port.docSizeToViewSize({Border::shadowWidth, Border::shadowWidth});
     m_object = port.docRectToViewRect(port.limitRect(border.adjustRectForGap(object)));
 
-    plat::Size left = getThickness(border.leftLineStyle);
-    plat::Size top = getThickness(border.topLineStyle);
-    plat::Size right = getThickness(border.rightLineStyle);
-    plat::Size bottom = getThickness(border.bottomLineStyle);
+    const plat::Size left = getThickness(border.leftLineStyle);
+    const plat::Size top = getThickness(border.topLineStyle);
+    const plat::Size right = getThickness(border.rightLineStyle);
+    const plat::Size bottom = getThickness(border.bottomLineStyle);
     m_inner = m_object;
     if (border.placement == Border::Placement::outsideExchanged) {
         m_outer = grown(m_object, right.width, bottom.height, left.width, top.height);
@@ -123,9 +123,9 @@ void BorderDrawing::draw()
 {
     m_surface.save();
     m_surface.setBackground(false, m_surface.getState().background);
-    bool hasLine = getThickness(m_border.leftLineStyle).width > 0 || getThickness(m_border.topLineStyle).width > 0
+    const bool hasLine = getThickness(m_border.leftLineStyle).width > 0 || getThickness(m_border.topLineStyle).width > 0
         || getThickness(m_border.rightLineStyle).width > 0 || getThickness(m_border.bottomLineStyle).width > 0;
-    bool isThin = m_object.width() < m_width.width || m_object.height() < m_width.height;
+    const bool isThin = m_object.width() < m_width.width || m_object.height() < m_width.height;
 
     if (std::optional<plat::Brush> background = getBackground(); background && !m_border.isRounded())
         m_surface.fillRectangle(m_object, *background);
@@ -152,8 +152,8 @@ void BorderDrawing::fill(const plat::Rect& rect, plat::Colour colour)
 
 void BorderDrawing::drawRounded()
 {
-    std::optional<plat::Brush> background = getBackground();
-    VXLineStyle style = m_border.topLineStyle; // all four are alike
+    const std::optional<plat::Brush> background = getBackground();
+    const VXLineStyle style = m_border.topLineStyle; // all four are alike
     plat::Pen pen {.width = 0, .colour = m_border.backgroundColour};
     if (Border::hasLine(style)) {
         pen = {.width = m_width.height, .colour = m_border.borderColour};
@@ -164,7 +164,7 @@ void BorderDrawing::drawRounded()
     }
     m_surface.setPen(pen);
     m_surface.setBrush(background.value_or(plat::Brush {.style = plat::BrushStyle::hollow}));
-    std::int32_t inset = -(pen.width + 1) / 2;
+    const std::int32_t inset = -(pen.width + 1) / 2;
     m_surface.drawRoundedRectangle(grown(m_outer, inset, inset, inset, inset), m_corner);
 }
 
@@ -189,7 +189,7 @@ plat::Rect BorderDrawing::getBand(const plat::Rect& rect, Edge edge) const
 void BorderDrawing::drawEdge(Edge edge, VXLineStyle style)
 {
     constexpr Twips widestPattern = 20; // wider lines are drawn without gaps
-    bool isPattern = style == vxLSDashLine || style == vxLSDotLine;
+    const bool isPattern = style == vxLSDashLine || style == vxLSDotLine;
     if (isPattern && m_border.lineWidth <= widestPattern)
         return drawThinLine(edge, style == vxLSDashLine ? plat::PenStyle::dash : plat::PenStyle::dot);
     if (style == vxLSDoubleLine)
@@ -222,9 +222,9 @@ void BorderDrawing::drawThinLine(Edge edge, plat::PenStyle style)
 void BorderDrawing::drawShadow()
 {
     const plat::Rect& casting = isInside(m_border) ? m_object : m_outer;
-    bool hasBottom = m_border.bottomLineStyle != Border::noLine;
-    std::int32_t top = m_border.topLineStyle == Border::noLine ? casting.top : casting.top + m_shadow.height;
-    std::int32_t bottom = hasBottom ? casting.bottom + m_shadow.height : casting.bottom;
+    const bool hasBottom = m_border.bottomLineStyle != Border::noLine;
+    const std::int32_t top = m_border.topLineStyle == Border::noLine ? casting.top : casting.top + m_shadow.height;
+    const std::int32_t bottom = hasBottom ? casting.bottom + m_shadow.height : casting.bottom;
     fill({casting.right, top, casting.right + m_shadow.width, bottom}, m_border.borderColour);
     if (hasBottom)
         fill({casting.left + m_shadow.width, casting.bottom, casting.right + m_shadow.width, bottom},

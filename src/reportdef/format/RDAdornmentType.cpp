@@ -75,7 +75,7 @@ static constexpr HighlightedSides highlightedSides[] = {
 template <auto side>
 static std::optional<KTString> getHighlightedSide(const HighlightingItem& item)
 {
-    bool isKnown = item.borderStyle >= 1 && item.borderStyle <= std::ssize(highlightedSides);
+    const bool isKnown = item.borderStyle >= 1 && item.borderStyle <= std::ssize(highlightedSides);
     return isKnown ? std::optional<KTString>(highlightedSides[item.borderStyle - 1].*side) : std::nullopt;
 }
 

@@ -23,7 +23,7 @@ static constexpr RDFormatProperty cornerProperty()
 {
     RDFormatProperty result = property<&Border::cornerSize>("cornerSize", 0x2000);
     result.getNumber = [](const void* border) {
-        TwipSize size = static_cast<const Border*>(border)->cornerSize;
+        const TwipSize size = static_cast<const Border*>(border)->cornerSize;
         return std::int64_t {size.width} << 32 | static_cast<std::uint32_t>(size.height);
     };
     result.setNumber = [](void* border, std::int64_t number) {
@@ -153,7 +153,8 @@ Twips Border::getLineThickness(VXLineStyle style) const
 
 bool Border::isRounded() const
 {
-    bool isAlike = leftLineStyle == rightLineStyle && leftLineStyle == topLineStyle && leftLineStyle == bottomLineStyle;
+    const bool isAlike =
+        leftLineStyle == rightLineStyle && leftLineStyle == topLineStyle && leftLineStyle == bottomLineStyle;
     return isAlike && leftLineStyle != neverRounded && cornerSize.width != 0 && cornerSize.height != 0;
 }
 

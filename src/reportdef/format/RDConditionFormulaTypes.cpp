@@ -123,7 +123,7 @@ RDFormulaFieldDefinition& giveConditionFormulaText(const RDConditionFormulaRow& 
 {
     RDFormulaFieldDefinition* formula = present;
     if (!formula) {
-        RDFormulaPurpose purpose {FLFormulaKind::formatting, row.resultKind, row.namedAs.value_or(row.kind)};
+        const RDFormulaPurpose purpose {FLFormulaKind::formatting, row.resultKind, row.namedAs.value_or(row.kind)};
         formula = &manager.createFormulaField({}, purpose);
     }
     formula->setFormulaText(text, syntax);
@@ -139,7 +139,7 @@ KTCode setConditionFormulaText(RDFormatOptionsBase& format, RDConditionFormulaTy
     if (!row)
         return success;
     RDFormulaFieldDefinition* present = format.getConditionFormula(row->kind);
-    KTString oldText = present ? present->getText() : KTString();
+    const KTString oldText = present ? present->getText() : KTString();
     RDFormulaFieldDefinition& formula = giveConditionFormulaText(*row, present, text, syntax, manager);
     if (!present)
         format.setConditionFormula(&formula, row->kind);

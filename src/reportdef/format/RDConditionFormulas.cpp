@@ -116,7 +116,7 @@ KTCode RDConditionFormulas::evaluate(
         auto convert = [&](std::int64_t number) {
             return property.formula.convert ? property.formula.convert(number) : number;
         };
-        std::int64_t plain = property.getNumber(values);
+        const std::int64_t plain = property.getNumber(values);
         change.number = convert(plain);
         TRY(evaluateNumber(formula, property.formula, evaluation, change.number));
         change.number = convert(change.number);

@@ -17,7 +17,7 @@ KTCode doWithAll(List&& list, Operation operation)
 {
     KTCode last;
     for (std::size_t i = 0; i < std::size(list); ++i) {
-        if (KTCode code = operation(list[i]); code.failed())
+        if (const KTCode code = operation(list[i]); code.failed())
             last = code;
     }
     return last;

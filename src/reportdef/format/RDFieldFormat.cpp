@@ -193,7 +193,7 @@ KTResult<RDFieldFormat::Values> RDFieldFormat::evaluateConditionFormulas(
     }
 
     // A formula that asks for a date of the locale gets it whole.
-    bool hasDate = type == RDValueType::date || type == RDValueType::dateTime;
+    const bool hasDate = type == RDValueType::date || type == RDValueType::dateTime;
     if (hasDate && date.getFormulas().hasCode(Kind::windowsDefaultType)) {
         const RDDateFieldFormatInstance& current = changed ? changed->date : m_values->date;
         const RDDateFieldFormatInstance& wanted = followLocale(current);

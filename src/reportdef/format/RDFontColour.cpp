@@ -202,7 +202,7 @@ RDFontColour::Values RDFontColour::makeValues(const Attributes& wanted, FontMana
 static std::optional<KTString> getHighlightedStyle(const HighlightingItem& item)
 {
     static constexpr const char16_t* styles[] = {u"vxRegular", u"vxItalic", u"vxBold", u"vxBoldItalic"};
-    bool isKnown = item.fontStyle >= 1 && item.fontStyle <= std::ssize(styles); // 0 keeps the default
+    const bool isKnown = item.fontStyle >= 1 && item.fontStyle <= std::ssize(styles); // 0 keeps the default
     return isKnown ? std::optional<KTString>(styles[item.fontStyle - 1]) : std::nullopt;
 }
 

@@ -71,7 +71,7 @@ bool RDFormatOptionsBase::compareProperty(std::uint32_t bit, const RDFormatOptio
     for (const RDFormatProperty& property : m_properties) {
         if (property.bit == bit && valuesDiffer(property, getPlainValues(), other.getPlainValues()))
             return true;
-        RDFormattingKind kind = property.formula.kind;
+        const RDFormattingKind kind = property.formula.kind;
         if (property.formula.bit == bit
             && RDFormulaFieldDefinition::formulasDiffer(m_formulas.get(kind), other.m_formulas.get(kind)))
             return true;
@@ -106,7 +106,7 @@ KTCode RDFormatOptionsBase::storeWith(KTRecordArchive& archive, const void* plai
 {
     TRY(archive.startRecord(m_record.type, recordVersion, m_record.level));
     TRY(storeRecord(archive, m_record.values(), plainValues));
-    for (RDFormattingKind kind : m_record.references)
+    for (const RDFormattingKind kind : m_record.references)
         TRY(storeFieldRef(archive, m_formulas.get(kind)));
     return archive.endRecord();
 }
@@ -114,10 +114,10 @@ KTCode RDFormatOptionsBase::storeWith(KTRecordArchive& archive, const void* plai
 // Only formulas of formats that give what the property takes. Others would be renamed, or fail with every record.
 static bool fits(const RDFormulaFieldDefinition& formula, const RDFormatProperty& property)
 {
-    RDValueType type = formula.getValueType();
-    bool isFlag = property.formula.lowest == 0 && property.formula.highest == 1;
-    bool isOfType = property.getNumber ? type == RDValueType::number || (type == RDValueType::boolean && isFlag)
-                                       : type == RDValueType::string;
+    const RDValueType type = formula.getValueType();
+    const bool isFlag = property.formula.lowest == 0 && property.formula.highest == 1;
+    const bool isOfType = property.getNumber ? type == RDValueType::number || (type == RDValueType::boolean && isFlag)
+                                             : type == RDValueType::string;
     return formula.isFormattingFormula() && isOfType;
 }
 
@@ -127,7 +127,7 @@ KTCode RDFormatOptionsBase::load(KTRecordArchive& archive)
     std::uint32_t length = 0;
     TRY(archive.loadNextRecordHeader(m_record.type, version, RecordType::endOfDocument, length));
     TRY(loadRecord(archive, m_record.values(), changePlainValues()));
-    for (RDFormattingKind kind : m_record.references) {
+    for (const RDFormattingKind kind : m_record.references) {
         if (archive.getNBytesLeftInRecord() == 0)
             break; // an older file
         RDFieldUse<RDFormulaFieldDefinition> formula;

@@ -17,7 +17,7 @@ KTCode RDHighlightingFormulas::add(RDConditionFormulas& formulas, const RDHighli
     }
     if (chain.isEmpty())
         return success;
-    RDFormulaPurpose purpose {.kind = FLFormulaKind::formatting,
+    const RDFormulaPurpose purpose {.kind = FLFormulaKind::formatting,
         .resultKind = part.resultKind,
         .formattingKind = part.formattingKind,
         .formattedField = shownField,

@@ -148,7 +148,7 @@ void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, RDForma
 bool RDReportObjectFormat::hasValueDependentConditions() const
 {
     return std::ranges::any_of(objectProperties, [&](const RDFormatProperty& property) {
-        RDFormattingKind kind = property.formula.kind;
+        const RDFormattingKind kind = property.formula.kind;
         return m_formulas.hasCode(kind) && m_formulas.get(kind)->has(FLDependency::currentFieldValue);
     });
 }
@@ -158,7 +158,7 @@ KTResult<RDReportObjectFormat::Values> RDReportObjectFormat::evaluateConditionFo
 {
     Values values = TRY(RDConditionalFormat::evaluateConditionFormulas(evaluation));
     // In a format that has formulas, rotated text never grows, even when they change nothing.
-    bool growsRotated = values->canGrow && values->textRotation != 0;
+    const bool growsRotated = values->canGrow && values->textRotation != 0;
     if (!growsRotated || !evaluation.record || !m_formulas.hasCode())
         return values;
     auto changed = std::make_shared<Format>(*values);

@@ -108,7 +108,7 @@ static constexpr RDFormatRecord sectionRecord {RecordType::sectionOptions, 2, &O
 RDSectionOptions::RDSectionOptions(RDAreaPairKind kind, bool isHeader, bool isSection, bool inheritedRestriction)
     : RDConditionalFormat(RDFormatFamily::sectionOptions, sectionRecord)
 {
-    bool isFooterArea = !isHeader && !isSection;
+    const bool isFooterArea = !isHeader && !isSection;
     Options& values = change();
     values.areaKind = kind;
     values.isHeader = isHeader;
@@ -144,12 +144,12 @@ bool RDSectionOptions::isOptionApplicable(RDFormattingKind option) const
     const Options& values = get();
     if (values.inheritedRestriction)
         return false;
-    bool isPage = values.areaKind == RDAreaPairKind::page;
-    bool isReport = values.areaKind == RDAreaPairKind::report;
-    bool isFree = !values.areaRestriction;
+    const bool isPage = values.areaKind == RDAreaPairKind::page;
+    const bool isReport = values.areaKind == RDAreaPairKind::report;
+    const bool isFree = !values.areaRestriction;
     // Merged options have what an area and what a section has.
-    bool isArea = isMergedOptions() || !values.isSection;
-    bool isSection = isMergedOptions() || values.isSection;
+    const bool isArea = isMergedOptions() || !values.isSection;
+    const bool isSection = isMergedOptions() || values.isSection;
 
     switch (option) {
     case Kind::suppressSection:
@@ -196,7 +196,7 @@ RDMergedSectionOptions::RDMergedSectionOptions(const RDSectionOptions& area, con
     values.keepTogether = section->keepTogether;
     values.underlaySection = section->underlaySection;
     values.backgroundColour = section->backgroundColour;
-    for (RDFormattingKind kind : {Kind::suppressSection, Kind::suppressIfBlank, Kind::keepSectionTogether,
+    for (const RDFormattingKind kind : {Kind::suppressSection, Kind::suppressIfBlank, Kind::keepSectionTogether,
              Kind::underlaySection, Kind::sectionColour})
         setFormula(RDFormulaFieldDefinition::clone(section.getFormulas().get(kind)), kind);
 }

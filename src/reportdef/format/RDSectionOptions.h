@@ -1,7 +1,7 @@
 #pragma once
 
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/format/RDConditionalFormat.h"
-#include "reportdef/report/RDAreaPair.h"
 
 // How an area or a section flows from page to page, and how it looks.
 struct RDSectionOptionsInstance {

@@ -24,7 +24,8 @@ void RDCrossTabGroup::keyGroupOptions()
 {
     if (getIndex() == 0)
         return;
-    std::size_t number = std::size_t {static_cast<RDCrossTabObject&>(getGrid()).getGridId()} << 8 | (getIndex() - 1);
+    const std::size_t number =
+        std::size_t {static_cast<RDCrossTabObject&>(getGrid()).getGridId()} << 8 | (getIndex() - 1);
     options.attach(getAxis() == RDGridAxis::rows ? RDGroupKind::crossTabRow : RDGroupKind::crossTabColumn,
         static_cast<std::int16_t>(number), getGrid().getReport(), true);
     RDFieldObject* header = getHeaderFieldObject();
@@ -113,7 +114,7 @@ static void separateOrderFormulas(std::span<RDGroupOptions* const> groups)
     for (RDGroupOptions* group : groups) {
         RDFormulaFieldDefinition* formula = group->getSpecifiedOrderFormula();
         if (formula && std::ranges::count(groups, formula, &RDGroupOptions::getSpecifiedOrderFormula) > 1) {
-            RDFieldHold<> kept(formula);
+            const RDFieldHold<> kept(formula);
             formula->changed(KTChange::goingAway);
         }
     }
@@ -144,7 +145,7 @@ KTResult<RDSummaryFieldDefinition*> RDCrossTabDefinition::addSummarizedField(RDS
     settings.isPercentage = false; // the axis says that
     settings.hierarchicalType = 0;
     RDSummaryFieldDefinition& summary = report->getFieldManager().getOrCreateSummaryField(settings);
-    RDFieldHold<> hold(&summary); // releasing it destroys a new summary that no cell could show
+    const RDFieldHold<> hold(&summary); // releasing it destroys a new summary that no cell could show
     TRY(addSummarizedField(summary));
     return &summary;
 }
@@ -226,7 +227,7 @@ bool RDCrossTabDefinition::isFieldUsed(const RDFieldDefinition& field) const
 void RDCrossTabDefinition::visitGroupFields(RDFieldVisit& visit) const
 {
     for (const RDGroupOptions* options : getAllOptions()) {
-        bool isSpecified = options->getSortDirection() == vxSpecifiedOrder;
+        const bool isSpecified = options->getSortDirection() == vxSpecifiedOrder;
         for (RDFieldDefinition* field : std::initializer_list<RDFieldDefinition*> {options->getConditionField(),
                  isSpecified ? options->getSpecifiedOrderFormula() : nullptr, options->getGroupNameFormula(),
                  options->getNFormula(), options->getDirectionFormula()}) {

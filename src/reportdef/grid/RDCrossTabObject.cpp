@@ -46,7 +46,7 @@ KTResult<std::unique_ptr<RDCrossTabObject>> RDCrossTabObject::create(RDSection& 
     crossTab->m_gridId = static_cast<std::uint8_t>(id);
     crossTab->enterReport();
     crossTab->m_objectFormat.change().canGrow = true;
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         TRY(crossTab->m_definition->insertGroup(std::make_unique<RDCrossTabGroup>(*crossTab, axis)));
     return crossTab;
 }
@@ -72,7 +72,7 @@ std::span<RDGroupOptions* const> RDCrossTabObject::getGroupOptions(RDGridAxis ax
 
 KTString RDCrossTabObject::getGroupName(bool ofRow, std::size_t index) const
 {
-    RDGridAxis axis = ofRow ? RDGridAxis::rows : RDGridAxis::columns;
+    const RDGridAxis axis = ofRow ? RDGridAxis::rows : RDGridAxis::columns;
     return index < m_definition->getNGroups(axis) ? m_definition->getGroup(axis, index + 1).getName() : KTString();
 }
 
@@ -87,7 +87,7 @@ RDCrossTabObject::LabelKind RDCrossTabObject::classifyObject(RDGridAxis axis, co
     const RDGridGroup* group = findGroupOfObject(object);
     if (!group || group->getAxis() != axis)
         return LabelKind::none;
-    std::size_t kind = *group->getHeaderObjectLocation(object);
+    const std::size_t kind = *group->getHeaderObjectLocation(object);
     if (kind >= RDGridGroup::firstSummaryLabel)
         return m_definition->isPlaceholder(kind - RDGridGroup::firstSummaryLabel) ? LabelKind::placeholderSummary
                                                                                   : LabelKind::summary;
@@ -107,10 +107,10 @@ void RDCrossTabObject::visitConditionFormulas(RDFieldVisit& visit) const
 // A line beside a hidden grand total takes no room from the others of its family.
 Twips RDCrossTabObject::getLineWidth(RDGridLine kind) const
 {
-    for (RDGridAxis axis : bothAxes) {
-        RDGridLine ofRows = forAxis(axis, kind);
-        bool separatesGroups = ofRows == rowLabelsHorizontal || ofRows == cellsHorizontal || ofRows == totalRowInCells
-            || ofRows == totalRowInLabels;
+    for (const RDGridAxis axis : bothAxes) {
+        const RDGridLine ofRows = forAxis(axis, kind);
+        const bool separatesGroups = ofRows == rowLabelsHorizontal || ofRows == cellsHorizontal
+            || ofRows == totalRowInCells || ofRows == totalRowInLabels;
         if (separatesGroups && style.hidesGrandTotal(axis) && !style.isLineVisible(forAxis(axis, rowLabelsHorizontal))
             && !style.isLineVisible(forAxis(axis, cellsHorizontal)))
             return 0;
@@ -123,10 +123,11 @@ RDGridLength RDCrossTabObject::getIndentedLabelExtent(RDGridAxis axis) const
     RDGridLength extent = 0;
     RDGridLength shownLevels = 0;
     for (const auto& group : m_definition->getGroups(axis)) {
-        bool isGrandTotal = group->getIndex() == 0;
+        const bool isGrandTotal = group->getIndex() == 0;
         if (isGrandTotal ? style.hidesGrandTotal(axis) : group->suppressesSubtotal())
             continue;
-        if (RDGridLength own = isGrandTotal ? group->getTotalLabelExtent() : group->getHeaderFieldExtent(); own > 0)
+        if (const RDGridLength own = isGrandTotal ? group->getTotalLabelExtent() : group->getHeaderFieldExtent();
+            own > 0)
             extent = std::max(extent, shownLevels * style.labelIndent[axis] + own);
         ++shownLevels;
     }
@@ -151,7 +152,7 @@ RDGridLength RDCrossTabObject::getLabelExtent(RDGridAxis axis) const
 
 KTCode RDCrossTabObject::storeTotalLineFlags(KTRecordArchive& archive) const
 {
-    for (bool flag : style.totalLineFlags)
+    for (const bool flag : style.totalLineFlags)
         TRY(archive.store(flag));
     return success;
 }
@@ -198,7 +199,7 @@ KTCode RDCrossTabObject::loadComponents(KTRecordArchive& archive)
     enterReport();
     TRY(RDGridObject::loadComponents(archive));
     // Cross-tabs have no inactive groups, and always their grand totals.
-    bool isWhole =
+    const bool isWhole =
         !m_definition->getCells().empty() && std::ranges::all_of(m_definition->getAllGroups(), &RDGridGroup::isActive);
     return isWhole ? success : KTRStoreError(codes::invalidTaggedRecord);
 }

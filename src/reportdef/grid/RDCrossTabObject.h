@@ -2,10 +2,9 @@
 
 #include "reportdef/grid/RDCrossTabDefinition.h"
 #include "reportdef/grid/RDGridObject.h"
-#include "reportdef/report/RDGrid.h"
 
 // Summarises the records of the report, or of the group in whose area it lies, by rows and columns.
-class RDCrossTabObject final : public RDGridObject, public RDCrossTab {
+class RDCrossTabObject final : public RDGridObject {
 public:
     // Returns a cross-tab that has only its grand totals. The caller inserts it into the section. It fails when the
     // report has 255 cross-tabs.
@@ -31,18 +30,18 @@ public:
     const KTRecordLayout& getLayout() const override;
     KTCode finishLoading() override;
 
-    // --- RDCrossTab
-    KTObjectWithDependencies& asObject() override { return *this; }
-    std::uint8_t getGridId() const override { return m_gridId; }
-    std::size_t getNSummarizedFields() const override { return m_definition->getNSummarizedFields(); }
-    RDFieldDefinition* getSummarizedField(std::size_t i) const override { return m_definition->getSummarizedField(i); }
-    std::span<RDGroupOptions* const> getRowGroups() const override { return getGroupOptions(RDGridAxis::rows); }
-    std::span<RDGroupOptions* const> getColumnGroups() const override { return getGroupOptions(RDGridAxis::columns); }
-    std::span<RDGroupOptions* const> getGroupOptions(RDGridAxis) const; // valid until groups are added or deleted
-    KTString getGroupName(bool ofRow, std::size_t index) const override;
-    void visitFields(RDFieldVisit& visit) override { visitConditionFormulas(visit); }
-    bool canComputeWhileReading() const override { return m_definition->isComputableWhileReadingRecords(); }
-    bool needsSectionFields() const override { return !canComputeWhileReading(); }
+    // --- As fields and charts see it. Its dependents are notified when it is destroyed and when a summarised field
+    // changes.
+    std::size_t getNSummarizedFields() const { return m_definition->getNSummarizedFields(); }
+    RDFieldDefinition* getSummarizedField(std::size_t i) const { return m_definition->getSummarizedField(i); }
+    // The groups are ordered from the outermost inwards and exclude the grand totals. The lists are valid until groups
+    // are added or deleted.
+    std::span<RDGroupOptions* const> getRowGroups() const { return getGroupOptions(RDGridAxis::rows); }
+    std::span<RDGroupOptions* const> getColumnGroups() const { return getGroupOptions(RDGridAxis::columns); }
+    std::span<RDGroupOptions* const> getGroupOptions(RDGridAxis) const;
+    KTString getGroupName(bool ofRow, std::size_t index) const; // as formulas write it; empty past the end
+    bool canComputeWhileReading() const { return m_definition->isComputableWhileReadingRecords(); }
+    bool needsSectionFields() const { return !canComputeWhileReading(); } // true also in runs of computed values only
 
 private:
     KTRecordType getColumnRecordType() const override;

@@ -45,7 +45,7 @@ void RDFieldGrid::place(TwipPoint offset)
 {
     const RDGridAxis axis = getAxis();
     // Stacked objects each have a gap above and below; those side by side share the one between them.
-    RDGridLength between = axis == RDGridAxis::rows ? 2 * getSpacing(axis) : getSpacing(axis);
+    const RDGridLength between = axis == RDGridAxis::rows ? 2 * getSpacing(axis) : getSpacing(axis);
     RDGridLength next = along(axis, offset) + along(axis, gaps);
     for (const auto& object : m_objects) {
         object->setPosition(makeOnAxis<TwipPoint>(axis, next, across(axis, offset) + across(axis, gaps)));
@@ -65,8 +65,8 @@ void RDFieldGrid::spread(RDGridAxis axis, RDGridLength length)
 {
     if (axis != getAxis() || m_objects.empty())
         return setObjectLength(0, axis, length);
-    RDGridLength others = std::ssize(m_objects) - 1;
-    RDGridLength share = (length - getSpacing(axis) * others) / std::ssize(m_objects);
+    const RDGridLength others = std::ssize(m_objects) - 1;
+    const RDGridLength share = (length - getSpacing(axis) * others) / std::ssize(m_objects);
     for (const auto& object : m_objects)
         setLengthAlong(axis, *object, object == m_objects.back() ? length - share * others : share);
 }

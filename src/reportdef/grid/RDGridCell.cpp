@@ -13,8 +13,8 @@ TwipPoint RDGridCell::getOffsetOf(std::size_t object) const
 {
     const RDGridObject& grid = groups.rows->getGrid();
     TwipPoint offset;
-    for (RDGridAxis axis : bothAxes) {
-        RDGridLength inGrid = along(axis, content[object].getPosition()) - along(axis, grid.getPosition());
+    for (const RDGridAxis axis : bothAxes) {
+        const RDGridLength inGrid = along(axis, content[object].getPosition()) - along(axis, grid.getPosition());
         setAlong(axis, offset, inGrid - (along(axis, position) - along(axis, grid.getArrangedPosition())));
     }
     return offset;
@@ -22,8 +22,8 @@ TwipPoint RDGridCell::getOffsetOf(std::size_t object) const
 
 void RDGridCell::recomputeSize()
 {
-    TwipSize inner = content.measure();
-    for (RDGridAxis axis : bothAxes)
+    const TwipSize inner = content.measure();
+    for (const RDGridAxis axis : bothAxes)
         setAlong(axis, size, along(axis, inner) + 2 * along(axis, margins));
 }
 

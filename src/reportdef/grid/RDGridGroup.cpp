@@ -128,7 +128,7 @@ void RDGridGroup::sizeSummaryLabel(RDTextObject& label, std::size_t index)
         return label.setWidth(toTwips(std::max<RDGridLength>(textWidth, defaultLabelWidth)));
 
     textWidth = std::min<RDGridLength>(textWidth, defaultLabelWidth);
-    RDGridLength cellWidth = m_cells.empty() ? 0 : m_cells.front()->content[index].getWidth();
+    const RDGridLength cellWidth = m_cells.empty() ? 0 : m_cells.front()->content[index].getWidth();
     label.setWidth(toTwips(std::max(textWidth, cellWidth)));
     if (textWidth > cellWidth)
         resizeObjectInCells(index, textWidth);
@@ -156,7 +156,7 @@ TwipSize RDGridGroup::getMargins() const
 {
     TwipSize margins {RDGridCell::defaultMargin, RDGridCell::defaultMargin};
     if (const RDGridCell* cell = findMarginCell()) {
-        for (RDGridAxis axis : bothAxes)
+        for (const RDGridAxis axis : bothAxes)
             setAlong(axis, margins, along(axis, cell->margins) + along(axis, cell->content.gaps));
     }
     return margins;
@@ -183,7 +183,7 @@ RDGridLength RDGridGroup::getSummaryLabelRoom() const
 
 TwipSize RDGridGroup::getSpan() const
 {
-    RDGridLength labels = m_grid.getDefinition().getHeaderContentExtent(m_axis) - getSummaryLabelRoom();
+    const RDGridLength labels = m_grid.getDefinition().getHeaderContentExtent(m_axis) - getSummaryLabelRoom();
     return makeOnAxis<TwipSize>(m_axis, along(m_axis, size), labels);
 }
 
@@ -222,8 +222,8 @@ void RDGridGroup::normalizeInnerGaps()
     RDGridLength before = 0;
     RDGridLength after = 0;
     for (const RDReportObject* object : objects) {
-        TwipRect inner = object->getRect();
-        TwipRect outer = object->getRectWithBorder();
+        const TwipRect inner = object->getRect();
+        const TwipRect outer = object->getRectWithBorder();
         before = std::max(before,
             along(m_axis, TwipPoint {inner.left, inner.top}) - along(m_axis, TwipPoint {outer.left, outer.top}));
         after = std::max(after,
@@ -259,7 +259,7 @@ void RDGridGroup::recomputeSize()
 
 void RDGridGroup::fitHeaderObjects(RDGridLength ofHeaderField)
 {
-    RDGridLength margins = 2 * along(m_axis, getMargins());
+    const RDGridLength margins = 2 * along(m_axis, getMargins());
     if (m_totalLabel)
         setLengthAlong(m_axis, *m_totalLabel, along(m_axis, size) - margins);
     if (m_headerField)
@@ -279,8 +279,8 @@ void RDGridGroup::placeObject(RDReportObject* object, RDGridLength placeAlong, R
 {
     if (!object)
         return;
-    TwipPoint grid = m_grid.getPosition();
-    TwipSize margins = getMargins();
+    const TwipPoint grid = m_grid.getPosition();
+    const TwipSize margins = getMargins();
     object->setPosition(makeOnAxis<TwipPoint>(m_axis, placeAlong + along(m_axis, margins) - along(m_axis, grid),
         placeAcross + across(m_axis, margins) - across(m_axis, grid)));
 }
@@ -299,8 +299,8 @@ RDGridLength RDGridGroup::positionSummaryLabels(RDGridLength labelEdge)
 
 void RDGridGroup::positionHeaderObjects(RDGridLength labelEdge, RDGridLength start)
 {
-    RDGridLength extent = m_totalLabel || m_axis == RDGridAxis::rows ? getHeaderExtent() : 0;
-    RDGridLength ofLabel = positionSummaryLabels(labelEdge) - extent;
+    const RDGridLength extent = m_totalLabel || m_axis == RDGridAxis::rows ? getHeaderExtent() : 0;
+    const RDGridLength ofLabel = positionSummaryLabels(labelEdge) - extent;
     RDGridLength ofField = ofLabel;
     if (!m_grid.style.indentLabels[m_axis]) {
         ofField -= getHeaderFieldExtent();

@@ -7,7 +7,7 @@
 
 inline void setLengthAlong(RDGridAxis axis, RDReportObject& object, RDGridLength length)
 {
-    Twips twips = toTwips(std::max<RDGridLength>(length, 0));
+    const Twips twips = toTwips(std::max<RDGridLength>(length, 0));
     axis == RDGridAxis::rows ? object.setHeight(twips) : object.setWidth(twips);
 }
 

@@ -153,7 +153,7 @@ KTCode RDGridLineStyles::store(KTRecordArchive& archive) const
 KTCode RDGridLineStyles::load(KTRecordArchive& archive, KTRecordType stopType)
 {
     ListRecord list;
-    if (KTCode code = loadRecord(archive, ListRecord::getLayout(stopType), &list); code.failed())
+    if (const KTCode code = loadRecord(archive, ListRecord::getLayout(stopType), &list); code.failed())
         return code == codes::recordNotFound ? success : code;
 
     KTRecordLayout layout = RDGridLineStyle::layout();

@@ -3,9 +3,9 @@
 
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -23,7 +23,7 @@ bool RDGridObject::getShowCellMargins() const
 
 void RDGridObject::setShowCellMargins(bool show)
 {
-    bool needsRoomForButtons = isA<RDOlapGridObject>(*this) && !style.disableOlapHeaderExtras;
+    const bool needsRoomForButtons = isA<RDOlapGridObject>(*this) && !style.disableOlapHeaderExtras;
     for (const auto& cell : getDefinition().getCells())
         cell->margins = {
             show || needsRoomForButtons ? RDGridCell::defaultMargin : 0, show ? RDGridCell::defaultMargin : 0};
@@ -84,9 +84,9 @@ RDReportObject* RDGridObject::getContainedObjectAt(const RDObjectPath& path) con
 {
     const RDGridObjectDefinition& definition = getDefinition();
     if (path.inner[headerKind] != RDObjectPath::none) {
-        bool isOfColumn = path.inner[columnLevel] != RDObjectPath::none;
+        const bool isOfColumn = path.inner[columnLevel] != RDObjectPath::none;
         auto groups = definition.getGroups(isOfColumn ? RDGridAxis::columns : RDGridAxis::rows);
-        std::size_t level = path.inner[isOfColumn ? columnLevel : rowLevel];
+        const std::size_t level = path.inner[isOfColumn ? columnLevel : rowLevel];
         return level < groups.size() ? groups[level]->getHeaderObjectAt(path.inner[headerKind]) : nullptr;
     }
     const RDGridCell* cell = definition.getCell(path.inner[rowLevel], path.inner[columnLevel]);
@@ -234,16 +234,17 @@ void RDGridObject::dumpComponents(KTString& out) const
 KTCode RDGridObject::storePageValues(KTRecordArchive& archive) const
 {
     const RDGridCell* body = getDefinition().getBodyCell();
-    bool isSideBySide =
+    const bool isSideBySide =
         isA<RDCrossTabObject>(*this) && body && body->content.orientation == RDSummaryOrientation::sideBySide;
     std::uint8_t flags = 0;
     for (int bit = 0;
-         bool flag : {style.showGrid, style.hasLineStyles, true, isA<RDOlapGridObject>(*this), isSideBySide})
+         const bool flag : {style.showGrid, style.hasLineStyles, true, isA<RDOlapGridObject>(*this), isSideBySide})
         flags |= static_cast<std::uint8_t>(flag << bit++);
     TRY(archive.store(flags));
     TRY(archive.store(style.styleWord));
-    for (RDGridAxis axis : bothAxes) {
-        std::size_t levels = getDefinition().getNHeaderLevels(axis, RDGridObjectDefinition::SummaryLabels::included);
+    for (const RDGridAxis axis : bothAxes) {
+        const std::size_t levels =
+            getDefinition().getNHeaderLevels(axis, RDGridObjectDefinition::SummaryLabels::included);
         TRY(archive.storeCompressed(static_cast<std::uint16_t>(levels)));
     }
     return success;

@@ -11,6 +11,7 @@ public:
     bool isCompositeQuery() const override { return true; }
 
     virtual RDGridObjectDefinition& getDefinition() const = 0;
+    std::uint8_t getGridId() const { return m_gridId; } // unique among the grids of its kind in the report
     std::uint16_t getGroupLevel() const; // of the report's group whose records it shows; 0 for the whole report
 
     RDGridStyle style;

@@ -1,10 +1,9 @@
 #include "reportdef/grid/RDGridObjectDefinition.h"
-#include "reportdef/grid/RDCrossTabObject.h"
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
-#include "reportdef/report/RDGrid.h"
 
 RDGridObjectDefinition::RDGridObjectDefinition(RDGridObject& grid)
     : m_grid(grid)
@@ -18,7 +17,7 @@ RDGridObjectDefinition::~RDGridObjectDefinition() = default;
 std::vector<RDGridGroup*> RDGridObjectDefinition::getAllGroups() const
 {
     std::vector<RDGridGroup*> groups;
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         std::ranges::transform(m_groups[axis], std::back_inserter(groups), [](auto& group) { return group.get(); });
     return groups;
 }
@@ -41,7 +40,7 @@ std::size_t RDGridObjectDefinition::getActiveIndex(const RDGridGroup& group) con
 RDGridGroup* RDGridObjectDefinition::findGroup(std::u16string_view name, KTCase letterCase) const
 {
     for (RDGridGroup* group : getAllGroups()) {
-        KTString own = group->getName();
+        const KTString own = group->getName();
         if (group->getConditionField() && (letterCase == KTCase::exact ? own.view() == name : own.equalsNoCase(name)))
             return group;
     }
@@ -72,7 +71,7 @@ bool RDGridObjectDefinition::anyGroupUsesSpecifiedOrder() const
 
 void RDGridObjectDefinition::renumberGroups()
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (std::size_t i = 0; i < m_groups[axis].size(); ++i) {
             m_groups[axis][i]->m_axis = axis;
             m_groups[axis][i]->m_index = static_cast<std::uint8_t>(i);
@@ -88,7 +87,7 @@ void RDGridObjectDefinition::linkCells()
     for (RDGridGroup* group : getAllGroups())
         group->m_cells.clear();
     for (const auto& cell : m_cells) {
-        for (RDGridAxis axis : bothAxes)
+        for (const RDGridAxis axis : bothAxes)
             cell->groups[axis]->m_cells.push_back(cell.get());
     }
     for (RDGridGroup* group : getAllGroups()) {
@@ -197,7 +196,7 @@ KTCode RDGridObjectDefinition::pivot()
 
 std::size_t RDGridObjectDefinition::getNHeaderLevels(RDGridAxis axis, SummaryLabels summaryLabels) const
 {
-    bool indentsGrandTotal =
+    const bool indentsGrandTotal =
         isA<RDCrossTabObject>(m_grid) && m_grid.style.indentLabels[axis] && !m_grid.style.hidesGrandTotal(axis);
     return getNLabelLevels(axis) + (summaryLabels == SummaryLabels::included && hasSummaryLabels(axis))
         + indentsGrandTotal;
@@ -205,7 +204,7 @@ std::size_t RDGridObjectDefinition::getNHeaderLevels(RDGridAxis axis, SummaryLab
 
 RDGridLength RDGridObjectDefinition::getHeaderContentExtent(RDGridAxis axis) const
 {
-    std::size_t level = getFirstLevelOfLastDimension(axis);
+    const std::size_t level = getFirstLevelOfLastDimension(axis);
     if (level >= getNLevels(axis))
         return 0;
     return getGroup(axis, level).getHeaderExtent() + getGroup(axis, level).getSummaryLabelRoom();
@@ -254,7 +253,7 @@ void RDGridObjectDefinition::removeFromCells(std::size_t index)
 
 KTCode RDGridObjectDefinition::addSummarizedField(RDFieldDefinition& field)
 {
-    std::size_t index = getNSummarizedFields();
+    const std::size_t index = getNSummarizedFields();
     for (const auto& cell : m_cells) {
         if (KTCode code = cell->addSummary(field); code.failed()) {
             removeFromCells(index);
@@ -281,7 +280,7 @@ KTCode RDGridObjectDefinition::changeSummarizedField(std::size_t index, RDFieldD
         return KTRStoreError(codes::notSupported);
     KTCode result; // a formula that no longer compiles doesn't keep the other cells from following
     for (const auto& cell : m_cells) {
-        if (KTCode code = cell->content[index].setFieldDefinition(&field); code.failed())
+        if (const KTCode code = cell->content[index].setFieldDefinition(&field); code.failed())
             result = code;
     }
     m_grid.changed(SummarizedFieldChanged {static_cast<std::uint16_t>(index)});
@@ -294,7 +293,7 @@ constexpr RDGridAxis storedOrder[] = {RDGridAxis::columns, RDGridAxis::rows};
 
 KTCode RDGridObjectDefinition::store(KTRecordArchive& archive) const
 {
-    for (RDGridAxis axis : storedOrder) {
+    for (const RDGridAxis axis : storedOrder) {
         for (const auto& group : m_groups[axis])
             TRY(group->store(archive));
     }
@@ -323,7 +322,7 @@ bool RDGridObjectDefinition::areCellsComplete() const
 KTCode RDGridObjectDefinition::load(
     KTRecordArchive& archive, RDPerAxis<std::uint16_t> groupCounts, std::uint16_t cellCount)
 {
-    for (RDGridAxis axis : storedOrder) {
+    for (const RDGridAxis axis : storedOrder) {
         if (groupCounts[axis] > maxGroups)
             return KTRStoreError(codes::invalidTaggedRecord);
         for (std::size_t i = 0; i < groupCounts[axis]; ++i) {

@@ -3,6 +3,12 @@
 #include "reportdef/grid/RDGridCell.h"
 #include "reportdef/grid/RDGridGroup.h"
 
+// What a cross-tab sends when one of its summarised fields was removed or replaced.
+struct SummarizedFieldChanged {
+    static constexpr auto changeCode = KTChange::summarizedFieldChanged;
+    std::uint16_t index;
+};
+
 // The rows, columns and cells of a grid. Every active row meets every active column in exactly one cell, and all cells
 // show the same summarised fields in the same order. Each change ends with a new layout of the grid.
 class RDGridObjectDefinition {

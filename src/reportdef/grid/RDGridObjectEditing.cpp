@@ -13,10 +13,10 @@ bool RDGridObject::resizeObject(RDReportObject& object, TwipSize size)
     if (size.width < leastObjectLength || size.height < leastObjectLength)
         return true;
     if (RDGridCell* cell = getDefinition().findCellOfObject(object)) {
-        for (RDGridAxis axis : bothAxes)
+        for (const RDGridAxis axis : bothAxes)
             cell->groups[axis]->resizeObjectInCells(*cell->content.indexOf(object), along(axis, size));
     } else if (RDGridGroup* group = findGroupOfObject(object)) {
-        std::size_t kind = *group->getHeaderObjectLocation(object);
+        const std::size_t kind = *group->getHeaderObjectLocation(object);
         if (kind >= RDGridGroup::firstSummaryLabel)
             resizeSummaryLabel(*group, kind - RDGridGroup::firstSummaryLabel, size);
         else
@@ -43,13 +43,14 @@ using Groups = std::span<const std::unique_ptr<RDGridGroup>>;
 static void shareAmongCells(Groups groups, RDGridLength growth)
 {
     const RDGridGroup& first = *groups.front();
-    std::size_t count = first.getCells().empty() ? 0 : first.getCells().front()->content.size();
+    const std::size_t count = first.getCells().empty() ? 0 : first.getCells().front()->content.size();
     if (count == 0 || growth == 0)
         return;
-    RDGridLength share = growth / static_cast<RDGridLength>(groups.size() * count);
+    const RDGridLength share = growth / static_cast<RDGridLength>(groups.size() * count);
     for (const auto& group : groups) {
         for (std::size_t i = 0; i < count && !group->getCells().empty(); ++i) {
-            RDGridLength length = along(group->getAxis(), group->getCells().front()->content[i].getSize()) + share;
+            const RDGridLength length =
+                along(group->getAxis(), group->getCells().front()->content[i].getSize()) + share;
             if (length >= leastObjectLength)
                 group->resizeObjectInCells(i, length);
         }
@@ -60,7 +61,8 @@ static void shareAmongHeaderFields(Groups groups, RDGridLength growth)
 {
     for (const auto& group : groups) {
         RDReportObject* field = group->getHeaderFieldObject();
-        RDGridLength length = field ? across(group->getAxis(), field->getSize()) + growth / std::ssize(groups) : 0;
+        const RDGridLength length =
+            field ? across(group->getAxis(), field->getSize()) + growth / std::ssize(groups) : 0;
         if (length >= leastObjectLength)
             setLengthAcross(group->getAxis(), *field, length);
     }
@@ -72,7 +74,7 @@ void RDGridObject::resizeHeaderObject(RDGridGroup& group, RDReportObject& object
     const RDGridAxis axis = group.getAxis();
     const bool isTotalLabel = &object == group.getTotalLabel();
     const TwipSize old = object.getSize();
-    Groups inwards = getDefinition().getGroups(axis).subspan(group.getIndex());
+    const Groups inwards = getDefinition().getGroups(axis).subspan(group.getIndex());
 
     if (style.indentLabels[axis]) {
         setLengthAcross(axis, object, across(axis, size));
@@ -98,7 +100,7 @@ Twips RDGridObject::findResizeLimit(const RDReportObject& object) const
     Twips limit = 0;
     for (const RDGridCell* cell : own->groups.rows->getCells()) {
         for (std::size_t i = 0; i < cell->content.size(); ++i) {
-            bool isInLine = i == index || cell->content.orientation == RDSummaryOrientation::sideBySide;
+            const bool isInLine = i == index || cell->content.orientation == RDSummaryOrientation::sideBySide;
             if (isInLine && &cell->content[i] != &object)
                 limit = std::max(limit, cell->content[i].getPreferredSize().value_or(TwipSize()).height);
         }
@@ -128,9 +130,9 @@ RDGridObject::Hit RDGridObject::hitTest(TwipPoint point) const
             return along(one, point) - along(one, getPosition()) + along(one, m_arrangedPosition)
                 - along(one, group->position);
         };
-        RDGridLength depth = offsetIn(axis);
-        RDGridLength side = offsetIn(otherAxis(axis));
-        bool isAtEnd = depth == along(axis, group->size);
+        const RDGridLength depth = offsetIn(axis);
+        const RDGridLength side = offsetIn(otherAxis(axis));
+        const bool isAtEnd = depth == along(axis, group->size);
         if (depth > 0 && depth <= along(axis, group->size) && side >= isAtEnd && side < across(axis, group->size)) {
             hit.level[axis] = group->getIndex();
             isOnBorder[axis] = isAtEnd;

@@ -35,20 +35,20 @@ void RDGridObject::layout()
     std::ranges::for_each(groups, &RDGridGroup::recomputeSize);
 
     TwipSize size;
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         setAcross(axis, m_headerSize, measureLabels(axis));
-        RDGridLength cells = across(axis, definition.getGroups(axis).back()->size);
+        const RDGridLength cells = across(axis, definition.getGroups(axis).back()->size);
         setAcross(axis, size, across(axis, m_headerSize) + cells + getLineWidth(forAxis(axis, cellsRight)));
     }
     RDReportObject::setSize(size);
 
     m_arrangedPosition = getPosition();
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         positionGroups(axis);
     for (const auto& cell : definition.getCells()) {
         TwipPoint offset;
-        for (RDGridAxis axis : bothAxes) {
-            RDGridLength place = along(axis, cell->groups[axis]->position);
+        for (const RDGridAxis axis : bothAxes) {
+            const RDGridLength place = along(axis, cell->groups[axis]->position);
             setAlong(axis, cell->position, place);
             setAlong(axis, offset, place + along(axis, cell->margins) - along(axis, m_arrangedPosition));
         }
@@ -61,7 +61,7 @@ void RDGridObject::layout()
 RDGridLength RDGridObject::measureLabels(RDGridAxis axis)
 {
     RDGridGroup& first = getDefinition().getGroup(axis, 0);
-    bool isIndented = style.indentLabels[axis];
+    const bool isIndented = style.indentLabels[axis];
     RDGridLength extent = isIndented ? measureIndentedLabels(axis) : measurePlainLabels(axis);
     if (extent == 0 && first.getTotalLabel() && (!isIndented || axis == RDGridAxis::columns)) {
         extent = first.getTotalLabelExtent();
@@ -87,14 +87,14 @@ RDGridLength RDGridObject::measurePlainLabels(RDGridAxis axis)
         if (level > firstWithCells)
             spanned += getLineWidth(forAxis(axis, cellsHorizontal));
 
-        bool isTotal = group.isTotalGroup();
+        const bool isTotal = group.isTotalGroup();
         if (!isTotal)
             inner = 0;
         if (!isTotal || groups.size() > 1) {
             group.setTotalLabelExtent(inner);
             group.setHeaderExtent(extent);
         }
-        bool hasLine = level + 1 < groups.size() && !(level == 0 && isA<RDCrossTabObject>(*this));
+        const bool hasLine = level + 1 < groups.size() && !(level == 0 && isA<RDCrossTabObject>(*this));
         extent += group.getHeaderFieldExtent() + (hasLine ? betweenLevels : 0);
         inner += group.getHeaderFieldExtent() + (isTotal ? betweenLevels : 0);
     }
@@ -103,10 +103,10 @@ RDGridLength RDGridObject::measurePlainLabels(RDGridAxis axis)
 
 RDGridLength RDGridObject::measureIndentedLabel(RDGridGroup& group)
 {
-    if (RDGridLength extent = group.getHeaderFieldExtent())
+    if (const RDGridLength extent = group.getHeaderFieldExtent())
         return extent;
     if (RDTextObject* label = group.getTotalLabel(); label && group.getAxis() == RDGridAxis::rows) {
-        Twips width = style.indentedLabelWidth > 0 ? style.indentedLabelWidth : RDGridGroup::defaultLabelWidth;
+        const Twips width = style.indentedLabelWidth > 0 ? style.indentedLabelWidth : RDGridGroup::defaultLabelWidth;
         label->setWidth(width);
         if (isA<RDCrossTabObject>(*this))
             style.indentedLabelWidth = width;
@@ -162,10 +162,10 @@ void RDGridObject::positionGroups(RDGridAxis axis)
     for (std::size_t i = 0; i < groups.size(); ++i) {
         RDGridGroup& group = *groups[totalsFirst ? i : groups.size() - 1 - i];
         group.position = makeOnAxis<TwipPoint>(axis, next, cellEdge);
-        bool isIndented = style.indentLabels[axis]
+        const bool isIndented = style.indentLabels[axis]
             && (axis == RDGridAxis::columns || group.getIndex() >= getDefinition().getFirstLevelOfLastDimension(axis));
         group.positionHeaderObjects(labelEdge, totalsFirst || isIndented ? next : start);
-        if (RDGridLength length = along(axis, group.size))
+        if (const RDGridLength length = along(axis, group.size))
             next += length + getLineWidth(forAxis(axis, cellsHorizontal));
     }
 }

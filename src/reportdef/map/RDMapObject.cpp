@@ -59,7 +59,7 @@ KTCode RDMapDefinition::load(KTRecordArchive& archive)
         TRY(m_style->load(archive));
         return loadRecord(archive, endOfMapDefinition, nullptr);
     };
-    KTCode code = loadRest();
+    const KTCode code = loadRest();
     return code == codes::recordNotFound ? KTRStoreError(codes::notSupported, KTRStoreError(code)) : code;
 }
 
@@ -119,7 +119,7 @@ KTCode RDMapObject::loadComponents(KTRecordArchive& archive)
     if (!getReport())
         return KTRStoreError(codes::notSupported);
     auto definition = std::make_shared<RDMapDefinition>(*getReport());
-    KTCode code = definition->load(archive);
+    const KTCode code = definition->load(archive);
     if (code.succeeded())
         setDefinition(std::move(definition));
     return code == codes::recordNotFound ? success : code;

@@ -39,7 +39,6 @@ public:
     // Null for a map that was stored without one. Such a map shows nothing.
     RDMapDefinition* getMapDefinition() const { return castTo<RDMapDefinition>(getDefinition().get()); }
     std::optional<TwipSize> getPreferredSize() const override { return m_mapSize; }
-    void setMapSize(TwipSize size) { m_mapSize = size; }
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     static const KTRecordLayout& layout();

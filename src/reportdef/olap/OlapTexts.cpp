@@ -13,7 +13,7 @@ static constexpr std::u16string_view pathSeparator = u"\\\\";
 
 KTString makeOlapIdentifier(KTString name)
 {
-    for (std::u16string_view sign : {u" ", u"!", u"(", u")", u"."})
+    for (const std::u16string_view sign : {u" ", u"!", u"(", u")", u"."})
         name.replace(sign, u"_");
     return name;
 }
@@ -115,7 +115,7 @@ KTResult<OlapConnectionParts> getConnectionParts(const KTString& stored)
     parts.user = text.get(OlapConnectionText::userKey);
     parts.cube =
         TRY(getConnectionProperty(text, text.find(u"SI_DATABASE") ? u"SI_DATABASE" : OlapConnectionText::cubeKey));
-    for (std::u16string_view key : {u"SERVER", u"OCASERVER", u"ASHOST", u"DATABASE"}) {
+    for (const std::u16string_view key : {u"SERVER", u"OCASERVER", u"ASHOST", u"DATABASE"}) {
         if (const KTString* server = text.find(key)) {
             parts.server = *server;
             break;

@@ -160,7 +160,7 @@ void copySubtotalSettings(const OlapView& source, OlapView& target)
 {
     std::vector<OlapAxisNumber> axes;
     auto placement = OlapSubtotal::Placement::last;
-    for (OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
+    for (const OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
         if (const auto& subtotals = source.getAxis(axis).subtotals; !subtotals.empty()) {
             axes.push_back(axis);
             if (subtotals.front().placement == OlapSubtotal::Placement::first)
@@ -168,6 +168,6 @@ void copySubtotalSettings(const OlapView& source, OlapView& target)
         }
         target.getAxis(axis).subtotals.clear();
     }
-    for (OlapAxisNumber axis : axes)
+    for (const OlapAxisNumber axis : axes)
         addSubtotalsToAxis(target, axis, placement);
 }

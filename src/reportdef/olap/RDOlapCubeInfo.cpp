@@ -194,7 +194,7 @@ struct WaitCursor {
 
 static KTResult<std::shared_ptr<OlapSession>> openSession(const KTString& text, const KTString& folder)
 {
-    WaitCursor cursor;
+    const WaitCursor cursor;
     return OlapSession::open(text, folder);
 }
 
@@ -315,7 +315,7 @@ void RDOlapCubeInfo::convertLoadedText()
     }
     KTString text = m_connectionText;
     constexpr std::u16string_view uriStart = u"URI=\"";
-    if (std::int32_t start = text.find(uriStart.substr(0, 4)); start != KTString::notFound) {
+    if (const std::int32_t start = text.find(uriStart.substr(0, 4)); start != KTString::notFound) {
         text = text.mid(start + std::ssize(uriStart));
         const std::int32_t user = text.find(u";USR=");
         text = text.left((user > 0 ? user : text.getCharCount()) - 1); // without the closing quote

@@ -2,7 +2,9 @@
 
 #include "reportdef/grid/Forward.h"
 
+struct RDOlapDimension;
 struct RDOlapDimensionSelection;
+struct RDOlapGridConditions;
 class RDOlapGridDefinition;
 class RDOlapGridFieldLink;
 class RDOlapGridGroup;

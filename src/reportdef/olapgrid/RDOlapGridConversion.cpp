@@ -296,7 +296,7 @@ KTCode applyOlapGridDefinitionToView(RDOlapGridDefinition& definition)
     for (RDOlapValueGridDefinition* values : fedValues)
         TRY(refreshAnalysisObjectConditions(*values, cube));
     OlapView view = *definition.view;
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         TRY(arrangeAxis(definition, axis, view));
     TRY(arrangePages(definition, view));
     if (report && cube.isOleDbForOlap()) {
@@ -309,7 +309,7 @@ KTCode applyOlapGridDefinitionToView(RDOlapGridDefinition& definition)
     *definition.view = std::move(view);
     for (RDOlapValueGridDefinition* values : fedValues)
         values->takeChangedFlag();
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (std::size_t level = 0; level < definition.getNLevels(axis); ++level)
             definition.getGroup(axis, level).selection.reset();
         grid.style.totalsFirst[axis] = true;

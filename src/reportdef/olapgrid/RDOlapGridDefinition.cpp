@@ -156,7 +156,7 @@ std::optional<OlapLevels> RDOlapGridDefinition::findLevelRange(RDGridAxis axis, 
 
 bool RDOlapGridDefinition::hasLevelRanges() const
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (const Dimension& dimension : getDimensions(axis)) {
             const auto& range = getGroup(axis, dimension.firstGroup).levelRange;
             for (std::size_t i = 0; i < dimension.groupCount; ++i) {
@@ -174,7 +174,7 @@ KTCode RDOlapGridDefinition::buildLevelRanges()
     if (hasLevelRanges())
         return success;
     std::vector<std::shared_ptr<RDOlapLevelRange>> ranges; // by group
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (const Dimension& dimension : getDimensions(axis)) {
             if (!dimension.field || !view->findDimension(dimension.field->getKey()))
                 continue;
@@ -221,7 +221,7 @@ KTCode RDOlapGridDefinition::addDimension(RDGridAxis axis, const OlapDimension& 
 
 KTCode RDOlapGridDefinition::addDimensionsOfView(Levels levels)
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (const OlapDimension& dimension : std::views::reverse(view->getAxis(toAxisNumber(axis)).dimensions))
             TRY(addDimension(axis, dimension, levels));
     }
@@ -251,7 +251,7 @@ KTResult<RDOlapVerification> RDOlapGridDefinition::verifyAgainstView()
     };
     const bool hasNewConditions = TRY(addMissingConditions());
     RDOlapVerification result;
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (const Dimension& dimension : getDimensions(axis))
             result.lacksDimension |= !isOn(toAxisNumber(axis), dimension.field);
     }

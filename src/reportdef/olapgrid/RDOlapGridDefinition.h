@@ -42,6 +42,12 @@ private:
 
 // The rows, columns and cells of an OLAP grid, and the query behind them. The view decides which members are shown; the
 // groups say how they look. A cell has at most one object.
+// What a grid has found when it was compared with its cube.
+struct RDOlapVerification {
+    bool lacksDimension = false; // of its rows or columns
+    bool lostPageDimension = false; // which the grid has dropped
+};
+
 class RDOlapGridDefinition final : public RDGridObjectDefinition {
 public:
     using RDGridObjectDefinition::RDGridObjectDefinition;

@@ -10,6 +10,7 @@
 #include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/olapgrid/RDOlapGridConversion.h"
 #include "reportdef/report/RDObjectPath.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 #include <ranges>
 
@@ -39,7 +40,7 @@ KTResult<std::unique_ptr<RDOlapGridObject>> RDOlapGridObject::createEmpty(RDSect
     auto grid = std::make_unique<RDOlapGridObject>(&section);
     RDReportDefinition* report = grid->getReport();
     int id = 1;
-    while (report && std::ranges::count(report->olapGrids, id, &RDOlapGrid::getGridId) > 0)
+    while (report && std::ranges::count(report->olapGrids, id, &RDOlapGridObject::getGridId) > 0)
         ++id;
     if (!report || id > UINT8_MAX)
         return KTRStoreError(codes::notSupported);
@@ -101,7 +102,7 @@ void RDOlapGridObject::completeDimensionNames()
         if (const OlapDimension* dimension = m_definition->view->findDimension(field->getKey()))
             field->setNames(dimension->name, dimension->getUniqueName());
     };
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         std::ranges::for_each(m_definition->getDimensions(axis), complete, &RDOlapGridDefinition::Dimension::field);
     std::ranges::for_each(m_definition->qualifyConditions, complete, &RDOlapGridQualifyDimCondition::getDimensionField);
 }

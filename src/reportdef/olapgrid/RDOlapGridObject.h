@@ -4,9 +4,16 @@
 #include "reportdef/olapgrid/RDOlapGridDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridSectionHeadingObject.h"
 
+// A named dimension of a cube, and the range of values that can be selected in it.
+struct RDOlapDimension {
+    KTString name;
+    std::uint16_t lowest = 0;
+    std::uint16_t highest = 0;
+};
+
 // Shows a view of a cube. It has no grand totals and no total labels; the row of a member holds its total. The object's
 // rectangle includes the labels of the page dimensions.
-class RDOlapGridObject final : public RDGridObject, public RDOlapGrid {
+class RDOlapGridObject final : public RDGridObject {
 public:
     // Returns a grid with the dimensions of the view, and a label for each page dimension. The caller inserts it into
     // the section. It fails when the cube can't be opened, and when the report has 255 OLAP grids.
@@ -14,7 +21,7 @@ public:
     static KTResult<std::unique_ptr<RDOlapGridObject>> create(
         RDSection&, const RDOlapCubeInfo&, std::shared_ptr<OlapView>, Levels = Levels::shown);
     static KTResult<std::unique_ptr<RDOlapGridObject>> createEmpty(RDSection&); // without cube, view and groups
-    static void registerMaker(); // lets reports load OLAP grids, and the conditions of charts on them
+    static void registerMaker(); // lets reports load OLAP grids
 
     explicit RDOlapGridObject(RDSection* = nullptr); // for loading
     ~RDOlapGridObject() override;
@@ -53,27 +60,20 @@ public:
     KTCode store(KTRecordArchive&) override;
     KTCode finishLoading() override;
 
-    // --- RDOlapGrid
-    KTObjectWithDependencies& asObject() override { return *this; }
-    std::uint8_t getGridId() const override { return m_gridId; }
-    std::vector<RDOlapDimension> getRowDimensions() const override { return describeDimensions(RDGridAxis::rows); }
-    std::vector<RDOlapDimension> getColumnDimensions() const override
-    {
-        return describeDimensions(RDGridAxis::columns);
-    }
-    bool isInOlderForm() const override { return m_definition->isInOlderForm(); }
-    bool qualifiesDimensions() const override { return m_definition->qualifiesDimensions; }
-    void chooseChartDimensions(RDOlapGridConditions&) const override;
-    KTResult<std::shared_ptr<OlapView>> getBoundView() override;
-    KTResult<RDOlapVerification> verifyAgainstCube() override;
-    RDFieldDefinition* getValueField() const override { return m_definition->getSummarizedField(0); }
-    void visitFields(RDFieldVisit& visit) override { visitConditionFormulas(visit); }
-    bool hasDataDependentContent() const override { return m_definition->usesReportFields(); }
+    // --- As charts see it. Its dependents are notified when it is destroyed and when its dimensions or axes change.
+    // The innermost is first. Consecutive levels of one dimension count once.
+    std::vector<RDOlapDimension> describeDimensions(RDGridAxis) const;
+    bool isInOlderForm() const { return m_definition->isInOlderForm(); } // until its cube is first opened
+    void chooseChartDimensions(RDOlapGridConditions&) const; // only for the older form
+    RDFieldDefinition* getValueField() const { return m_definition->getSummarizedField(0); } // null: no values
+    bool hasDataDependentContent() const { return m_definition->usesReportFields(); }
+    // These open the cube.
+    KTResult<std::shared_ptr<OlapView>> getBoundView();
+    KTResult<RDOlapVerification> verifyAgainstCube();
 
 private:
     struct StoredValues;
 
-    std::vector<RDOlapDimension> describeDimensions(RDGridAxis) const;
     void enterReport();
     void completeDimensionNames();
 

@@ -52,7 +52,7 @@ struct SharedByGroups {
 RDPerAxis<SharedByGroups<RDOlapDimensionSelection>> collectSelections(const RDOlapGridDefinition& definition)
 {
     RDPerAxis<SharedByGroups<RDOlapDimensionSelection>> selections;
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         selections[axis].collect(definition, axis, &RDOlapGridGroup::selection);
     return selections;
 }
@@ -63,11 +63,11 @@ KTCode storeLevelRanges(KTRecordArchive& archive, const RDOlapGridDefinition& de
     if (!definition.hasLevelRanges())
         return success;
     RDPerAxis<SharedByGroups<RDOlapLevelRange>> ranges;
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         ranges[axis].collect(definition, axis, &RDOlapGridGroup::levelRange);
         TRY(storeValue<std::uint16_t>(archive, ranges[axis].values));
     }
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         TRY(storeValue<std::uint16_t>(archive, ranges[axis].indexes));
     return success;
 }
@@ -78,9 +78,9 @@ KTCode loadLevelRanges(KTRecordArchive& archive, RDPerAxis<SharedByGroups<RDOlap
     TRY(archive.load(areStored));
     if (!areStored)
         return success;
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         TRY(loadValue<std::uint16_t>(archive, ranges[axis].values));
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         TRY(loadValue<std::uint16_t>(archive, ranges[axis].indexes));
     return success;
 }
@@ -108,9 +108,6 @@ void RDOlapGridObject::registerMaker()
     make.operator()<RecordType::olapGrid>();
     make.operator()<RecordType::olapGridOfVersion8>();
     make.operator()<RecordType::olapGridWithoutView>();
-    registerOlapQualificationLoader([](KTRecordArchive& archive) -> KTResult<std::unique_ptr<RDOlapQualification>> {
-        return std::unique_ptr<RDOlapQualification>(TRY(RDOlapGridQualifyDimCondition::createFromArchive(archive)));
-    });
 }
 
 KTRecordType RDOlapGridObject::getColumnRecordType() const { return RecordType::olapColumn; }
@@ -149,9 +146,9 @@ KTCode RDOlapGridObject::storeValues(KTRecordArchive& archive) const
     TRY(storeCount(archive, definition.qualifyConditions.size(), UINT16_MAX));
     TRY(archive.store(getReport()->getCubeManager().getIndexOf(definition.cubeInfo.get())));
     const auto selections = collectSelections(definition);
-    for (RDGridAxis axis : selectionOrder)
+    for (const RDGridAxis axis : selectionOrder)
         TRY(storeCount(archive, selections[axis].values.size(), UINT16_MAX));
-    for (RDGridAxis axis : selectionOrder)
+    for (const RDGridAxis axis : selectionOrder)
         TRY(storeValue<std::uint16_t>(archive, selections[axis].indexes));
     TRY(archive.store(m_gridSize));
     TRY(storeValue<std::uint16_t>(archive, saveViewChain(*definition.view)));
@@ -162,7 +159,7 @@ KTCode RDOlapGridObject::storeValues(KTRecordArchive& archive) const
 KTCode RDOlapGridObject::storeComponents(KTRecordArchive& archive) const
 {
     const auto selections = collectSelections(*m_definition);
-    for (RDGridAxis axis : selectionOrder) {
+    for (const RDGridAxis axis : selectionOrder) {
         for (const RDOlapDimensionSelection& selection : selections[axis].values)
             TRY(storeRecord(archive, selection));
     }
@@ -186,7 +183,7 @@ KTCode RDOlapGridObject::storeEnd(KTRecordArchive& archive) const
 KTCode RDOlapGridObject::loadEnd(KTRecordArchive& archive)
 {
     RecordType end = RecordType::endOfOlapGrid;
-    for (RecordType older : {RecordType::endOfOlapGridOfVersion8, RecordType::endOfOlapGridWithoutView}) {
+    for (const RecordType older : {RecordType::endOfOlapGridOfVersion8, RecordType::endOfOlapGridWithoutView}) {
         if (archive.isTSLVRecordOfType(older))
             end = older;
     }
@@ -203,9 +200,9 @@ KTCode RDOlapGridObject::loadValues(KTRecordArchive& archive)
     TRY(archive.loadCountOfRecords(m_loaded->conditionCount));
     TRY(archive.load(cubeIndex));
     m_definition->cubeInfo = getReport()->getCubeManager().getCube(cubeIndex);
-    for (RDGridAxis axis : selectionOrder)
+    for (const RDGridAxis axis : selectionOrder)
         TRY(archive.loadCountOfRecords(m_loaded->selectionCount[axis]));
-    for (RDGridAxis axis : selectionOrder)
+    for (const RDGridAxis axis : selectionOrder)
         TRY(loadValue<std::uint16_t>(archive, m_loaded->selections[axis].indexes));
 
     // An older record ends before any of the following.
@@ -227,15 +224,15 @@ KTCode RDOlapGridObject::loadValues(KTRecordArchive& archive)
 KTCode RDOlapGridObject::loadComponents(KTRecordArchive& archive)
 {
     const std::shared_ptr<StoredValues> loaded = std::move(m_loaded);
-    if (!loaded || std::ranges::count(getReport()->olapGrids, m_gridId, &RDOlapGrid::getGridId) > 0)
+    if (!loaded || std::ranges::count(getReport()->olapGrids, m_gridId, &RDOlapGridObject::getGridId) > 0)
         return KTRStoreError(codes::invalidTaggedRecord);
     enterReport();
-    for (RDGridAxis axis : selectionOrder) {
+    for (const RDGridAxis axis : selectionOrder) {
         for (std::size_t i = 0; i < loaded->selectionCount[axis]; ++i)
             TRY(loadRecord(archive, loaded->selections[axis].values.emplace_back()));
     }
     TRY(RDGridObject::loadComponents(archive));
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         TRY(loaded->selections[axis].distribute(*m_definition, axis, &RDOlapGridGroup::selection));
         TRY(loaded->ranges[axis].distribute(*m_definition, axis, &RDOlapGridGroup::levelRange));
     }

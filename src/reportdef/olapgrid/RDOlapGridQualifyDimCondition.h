@@ -2,11 +2,10 @@
 
 #include "reportdef/fieldmgr/RDOlapFieldDefinitions.h"
 #include "reportdef/olapgrid/Forward.h"
-#include "reportdef/report/RDGrid.h"
 
 // Says for which member of a page dimension a grid or chart shows its cube: the one that a field of the record names,
 // else the one that a parameter names, else a fixed one.
-class RDOlapGridQualifyDimCondition final : public KTObject, public RDOlapQualification {
+class RDOlapGridQualifyDimCondition final : public KTObject {
 public:
     RDOlapGridQualifyDimCondition();
     explicit RDOlapGridQualifyDimCondition(RDOlapDimensionFieldDefinition&, KTString memberName = {});
@@ -17,16 +16,15 @@ public:
     static KTResult<std::unique_ptr<RDOlapGridQualifyDimCondition>> createFromArchive(KTRecordArchive&);
 
     std::unique_ptr<RDOlapGridQualifyDimCondition> copy() const; // the selection is copied only with member fields
-    std::unique_ptr<RDOlapQualification> clone() const override { return copy(); }
 
     // --- The dimension. The names are empty without its field.
     RDOlapDimensionFieldDefinition* getDimensionField() const { return m_dimensionField.get(); }
-    KTString getDimensionName() const override;
+    KTString getDimensionName() const;
     KTString getLookupName() const; // the unique name, if there is one
     bool isOfDimension(const KTString& eitherName) const;
 
     // --- The member
-    KTString getMemberName() const override { return m_memberName; }
+    const KTString& getMemberName() const { return m_memberName; }
     void setMember(const KTString& name); // in place of the member fields
     std::span<const RDFieldUse<>> getMemberFields() const { return m_memberFields; }
     bool usesMemberFields() const { return !m_memberFields.empty(); }
@@ -40,7 +38,7 @@ public:
 
     void visitFields(RDFieldVisit&) const; // without the parameter
     void dependeeChanged(KTObject& sender, const KTChange&) override;
-    KTCode store(KTRecordArchive&) const override;
+    KTCode store(KTRecordArchive&) const;
     KTCode store(KTRecordArchive& archive) override { return std::as_const(*this).store(archive); }
 
 private:

@@ -211,7 +211,7 @@ KTCode RDOlapGridSectionHeadingObject::takeStoredLabel(
         return success;
     }
     TRY(createLabel(element, element.caption.isEmpty() ? element.condition->getDimensionName() : element.caption));
-    RDSectHeadDimFmtInfo look {
+    const RDSectHeadDimFmtInfo look {
         {}, stored->getSize(), stored->getObjectFormat(), *stored->getFontColour(), stored->getAdornment()};
     look.applyTo(*element.label);
     return success;

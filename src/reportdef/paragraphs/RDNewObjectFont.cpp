@@ -66,16 +66,16 @@ static NewObjectFont readFont(RDNewObjectFont kind, std::u16string_view name)
     auto readNumber = [&](const char16_t* key, std::int32_t number) {
         return plat::getProfileInt(section, nameOf(key), number);
     };
-    KTString face = KTString(plat::getProfileText(section, nameOf(u"Face"), u"")).left(32);
+    const KTString face = KTString(plat::getProfileText(section, nameOf(u"Face"), u"")).left(32);
     if (face.isEmpty())
         return result;
     font.face = face;
 
     constexpr std::int32_t twipsInPoint = 20, largestSize = 20 * 1440;
-    std::int32_t points = readNumber(u"PointSize", 0);
+    const std::int32_t points = readNumber(u"PointSize", 0);
     if (points > 0 && points <= largestSize / twipsInPoint)
         font.size = points * twipsInPoint;
-    std::int32_t size = readNumber(u"TwipSize", font.size);
+    const std::int32_t size = readNumber(u"TwipSize", font.size);
     if (size > 0 && size <= largestSize)
         font.size = size;
 
@@ -85,16 +85,16 @@ static NewObjectFont readFont(RDNewObjectFont kind, std::u16string_view name)
         const char16_t* key;
         std::uint32_t bit;
     };
-    for (Style style : {Style {u"Italic", KTFontDesc::italic}, Style {u"Underline", KTFontDesc::underline},
+    for (const Style style : {Style {u"Italic", KTFontDesc::italic}, Style {u"Underline", KTFontDesc::underline},
              Style {u"StrikeOut", KTFontDesc::strikeOut}}) {
-        std::u16string text = plat::getProfileText(section, nameOf(style.key), u"");
+        const std::u16string text = plat::getProfileText(section, nameOf(style.key), u"");
         if (text == u"Yes")
             font.style |= style.bit;
         else if (text == u"No")
             font.style &= ~style.bit;
     }
-    std::int32_t pitch = readNumber(u"Pitch", font.pitchAndFamily & 0x0F);
-    std::int32_t family = readNumber(u"Family", font.pitchAndFamily >> 4);
+    const std::int32_t pitch = readNumber(u"Pitch", font.pitchAndFamily & 0x0F);
+    const std::int32_t family = readNumber(u"Family", font.pitchAndFamily >> 4);
     font.pitchAndFamily = static_cast<std::uint8_t>((family & 0x0F) << 4 | (pitch & 0x0F));
     font.characterSet = static_cast<std::uint8_t>(readNumber(u"CharSet", font.characterSet));
     result.colour = static_cast<std::uint32_t>(readNumber(u"Color", 0));

@@ -20,7 +20,7 @@ std::optional<RDTabStop> RDParagraphFormat::getNextTabStop(Twips x, Twips limit)
     auto found = std::ranges::upper_bound(tabStops, x, {}, &RDTabStop::position);
     if (found != tabStops.end() && found->position <= limit)
         return *found;
-    std::int64_t position = (std::int64_t {x} / defaultTabWidth + 1) * defaultTabWidth;
+    const std::int64_t position = (std::int64_t {x} / defaultTabWidth + 1) * defaultTabWidth;
     return position <= limit ? std::optional(RDTabStop {static_cast<Twips>(position)}) : std::nullopt;
 }
 
@@ -165,7 +165,7 @@ void RDParagraph::dependeeChanged(KTObject& sender, const KTChange& change)
 RDParagraph::Place RDParagraph::getElementAtCharOffset(std::int32_t offset) const
 {
     for (const std::unique_ptr<RDParagraphElement>& element : m_elements) {
-        std::int32_t count = element->getCharCount();
+        const std::int32_t count = element->getCharCount();
         if (offset < count)
             return {element.get(), offset};
         offset -= count;
@@ -178,7 +178,7 @@ void RDParagraph::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> field,
 {
     std::size_t index = 0;
     for (; index < m_elements.size(); ++index) {
-        std::int32_t count = m_elements[index]->getCharCount();
+        const std::int32_t count = m_elements[index]->getCharCount();
         if (offset <= count || index + 1 == m_elements.size())
             break;
         offset -= count;
@@ -222,18 +222,18 @@ KTCode RDParagraph::applyFontColourToRange(
         element.fontColour = fontColour;
         return success;
     }
-    std::size_t index = indexOfElement(element);
+    const std::size_t index = indexOfElement(element);
     auto* run = castTo<RDTextElement>(&element);
     if (!run || index == m_elements.size())
         return KTRStoreError(codes::notSupported);
 
     KTString& text = run->text;
-    std::int32_t count = CSGetCodePointCount(text.view());
+    const std::int32_t count = CSGetCodePointCount(text.view());
     first = std::clamp(first, 0, count);
-    std::int32_t end = last < 0 || last >= count ? count : last + 1;
-    KTString head(CSCodePointLeft(text.view(), first));
-    KTString middle(CSCodePointMid(text.view(), first, std::max(end - first, 0)));
-    KTString tail(CSCodePointMid(text.view(), end));
+    const std::int32_t end = last < 0 || last >= count ? count : last + 1;
+    const KTString head(CSCodePointLeft(text.view(), first));
+    const KTString middle(CSCodePointMid(text.view(), first, std::max(end - first, 0)));
+    const KTString tail(CSCodePointMid(text.view(), end));
     if (middle.isEmpty())
         return success;
     if (head.isEmpty() && tail.isEmpty()) {

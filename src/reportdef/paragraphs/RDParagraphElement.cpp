@@ -4,11 +4,11 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "values/RDDefaultFieldFormats.h"
 
@@ -72,7 +72,7 @@ static bool isLineBreak(char16_t unit) { return unit == u'\r' || unit == u'\n'; 
 // Line breaks become blanks, but for a single character at the end.
 void RDTextElement::onLoaded()
 {
-    std::u16string_view stored = text.view();
+    const std::u16string_view stored = text.view();
     if (std::ranges::none_of(stored, &isLineBreak))
         return;
     std::u16string joined;
@@ -123,8 +123,8 @@ KTCode RDFieldElement::setField(RDFieldDefinition* field)
 
 KTCode RDFieldElement::attachFormulas()
 {
-    KTCode ofFont = fontColour.attachConditionFormulas(m_field.get());
-    KTCode ofFormat = fieldFormat.attachConditionFormulas(m_field.get());
+    const KTCode ofFont = fontColour.attachConditionFormulas(m_field.get());
+    const KTCode ofFormat = fieldFormat.attachConditionFormulas(m_field.get());
     return ofFormat.failed() ? ofFormat : ofFont;
 }
 
@@ -153,7 +153,7 @@ std::unique_ptr<RDParagraphElement> RDFieldElement::clone() const
 
 void RDFieldElement::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    bool hasOtherValues = change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged;
+    const bool hasOtherValues = change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged;
     if (change.code == KTChange::goingAway && &sender == m_field.get()) {
         m_field.set(nullptr);
     } else if (hasOtherValues) {
@@ -166,7 +166,7 @@ void RDFieldElement::dependeeChanged(KTObject& sender, const KTChange& change)
 KTResult<RDFieldDefinition*> findFieldForAreaPair(RDFieldDefinition& field, RDAreaPair& pair)
 {
     auto* summary = castTo<RDSummaryFieldDefinition>(&field);
-    bool isOfGroup = summary && summary->getGroup() && summary->getSettings().field;
+    const bool isOfGroup = summary && summary->getGroup() && summary->getSettings().field;
     if (!isOfGroup || pair.getGroupLevel() == RDAreaPair::noLevel)
         return &field;
     RDReportDefinition* report = &pair.getReport();
@@ -254,7 +254,7 @@ const KTRecordLayout* RDFieldElement::getLayout() const
 KTCode storeTrueFieldPlace(KTRecordArchive& archive, const RDFieldDefinition* field)
 {
     const RDFieldManager* manager = field ? field->getFieldManager() : nullptr;
-    bool isExtended = field && RDFieldManager::isExtendedSpecialVarField(*field);
+    const bool isExtended = field && RDFieldManager::isExtendedSpecialVarField(*field);
     std::uint16_t index = RDFieldManager::noIndex;
     if (manager) {
         // The file counts no such fields; every reader that knows them has them all, in the same order.
@@ -326,7 +326,7 @@ void RDParagraphElement::finishLoading(RDReportDefinition* report)
 void RDParagraphElement::fitFontToFile(RDReportDefinition* report)
 {
     LogicalFont* font = fontColour.getFont();
-    std::int32_t percent = report ? report->getFontSizePercent() : 100;
+    const std::int32_t percent = report ? report->getFontSizePercent() : 100;
     if (!font || percent == 100)
         return;
     KTFontDesc description = font->getFontDesc();

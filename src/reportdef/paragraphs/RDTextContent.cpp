@@ -92,7 +92,7 @@ KTCode RDTextContent::moveToAreaPair(RDAreaPair& pair)
 bool RDTextContent::findText(
     std::u16string_view pattern, std::int32_t& position, KTCase letterCase, bool wholeWord) const
 {
-    std::int32_t found = getText(false).search(pattern, position, letterCase, wholeWord);
+    const std::int32_t found = getText(false).search(pattern, position, letterCase, wholeWord);
     if (found == KTString::notFound)
         return false;
     position = found;
@@ -112,10 +112,10 @@ KTCode RDTextContent::appendText(
 {
     if (m_paragraphs.empty())
         return KTRStoreError(codes::notSupported);
-    RDFontColour ownFontColour = fontColour; // that of an element here may change on the way
+    const RDFontColour ownFontColour = fontColour; // that of an element here may change on the way
     std::u16string_view rest = text.view();
     for (;;) {
-        std::size_t lineEnd = std::min(rest.find_first_of(u"\r\n"), rest.size());
+        const std::size_t lineEnd = std::min(rest.find_first_of(u"\r\n"), rest.size());
         m_paragraphs.back()->addElement(
             std::make_unique<RDTextElement>(KTString(rest.substr(0, lineEnd)), ownFontColour, characterSpacing));
         if (lineEnd == rest.size())
@@ -163,16 +163,16 @@ KTCode RDTextContent::appendRange(const RDTextContent& source, std::int32_t from
             insertParagraph(std::move(next));
         }
         for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
-            std::int32_t start = end;
+            const std::int32_t start = end;
             end += element->getCharCount();
             if (!hasBegun && end <= from)
                 continue;
             hasBegun = true;
-            bool isCutField = !isA<RDTextElement>(*element) && start < from;
+            const bool isCutField = !isA<RDTextElement>(*element) && start < from;
             if (!isCutField) {
                 std::unique_ptr<RDParagraphElement> copy = element->clone();
                 if (auto* run = castTo<RDTextElement>(copy.get()); run && (start < from || end > to)) {
-                    std::int32_t first = std::max(from - start, 0);
+                    const std::int32_t first = std::max(from - start, 0);
                     run->text = run->text.mid(first, std::min(to, end) - start - first);
                 }
                 m_paragraphs.back()->addElement(std::move(copy));
@@ -190,8 +190,8 @@ KTResult<RDTextContent::Place> RDTextContent::findPlace(std::int32_t offset) con
 {
     for (std::size_t i = 0; i < m_paragraphs.size(); ++i) {
         const RDParagraph& paragraph = *m_paragraphs[i];
-        std::int32_t count = paragraph.getCharCount();
-        bool isLast = i + 1 == m_paragraphs.size();
+        const std::int32_t count = paragraph.getCharCount();
+        const bool isLast = i + 1 == m_paragraphs.size();
         if (offset >= count && !isLast) {
             offset -= count;
             continue;
@@ -206,8 +206,8 @@ KTResult<RDTextContent::Place> RDTextContent::findPlace(std::int32_t offset) con
 KTResult<std::pair<RDTextContent::Place, RDTextContent::Place>> RDTextContent::findRange(
     std::int32_t from, std::int32_t to) const
 {
-    Place first = TRY(findPlace(std::max(std::min(from, to), 0)));
-    Place last = TRY(findPlace(std::max({from, to, 0})));
+    const Place first = TRY(findPlace(std::max(std::min(from, to), 0)));
+    const Place last = TRY(findPlace(std::max({from, to, 0})));
     return std::pair(first, last);
 }
 
@@ -223,7 +223,7 @@ void RDTextContent::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> fiel
     if (m_paragraphs.empty())
         insertParagraph(std::make_unique<RDParagraph>());
     for (const std::unique_ptr<RDParagraph>& paragraph : m_paragraphs) {
-        std::int32_t count = paragraph->getCharCount();
+        const std::int32_t count = paragraph->getCharCount();
         if (offset <= count || paragraph == m_paragraphs.back()) {
             paragraph->insertFieldAtCharOffset(std::move(field), offset);
             return;
@@ -249,7 +249,7 @@ KTCode RDTextContent::deleteRange(std::int32_t from, std::int32_t to)
         while (!next->getElements().empty())
             paragraph.appendElement(next->detachElement(*next->getElements().front()));
     }
-    for (std::size_t next = first.element + 1; paragraph.getElements()[next].get() != &lastElement;)
+    for (const std::size_t next = first.element + 1; paragraph.getElements()[next].get() != &lastElement;)
         paragraph.removeElement(*paragraph.getElements()[next]);
     paragraph.deleteCharRange(firstElement, first.offset, RDParagraph::open);
     paragraph.deleteCharRange(lastElement, RDParagraph::open, last.offset);
@@ -259,7 +259,7 @@ KTCode RDTextContent::deleteRange(std::int32_t from, std::int32_t to)
 KTCode RDTextContent::applyFontColourToRange(const RDFontColour& fontColour, std::int32_t from, std::int32_t to)
 {
     auto [first, last] = TRY(findRange(from, to));
-    RDFontColour newFontColour = fontColour; // which may be that of an element here
+    const RDFontColour newFontColour = fontColour; // which may be that of an element here
     RDParagraphElement& firstElement = getElement(first);
     RDParagraphElement& lastElement = getElement(last);
     if (&firstElement == &lastElement)
@@ -268,8 +268,8 @@ KTCode RDTextContent::applyFontColourToRange(const RDFontColour& fontColour, std
 
     for (std::size_t i = first.paragraph; i <= last.paragraph; ++i) {
         auto elements = m_paragraphs[i]->getElements();
-        std::size_t begin = i == first.paragraph ? first.element + 1 : 0;
-        std::size_t end = i == last.paragraph ? last.element : elements.size();
+        const std::size_t begin = i == first.paragraph ? first.element + 1 : 0;
+        const std::size_t end = i == last.paragraph ? last.element : elements.size();
         for (std::size_t element = begin; element < end; ++element)
             elements[element]->fontColour = newFontColour;
     }

@@ -23,14 +23,14 @@ static ProxyMakers& getProxyMakers()
 void registerProxyMaker(KTClassTest isOfClass, RDProxyMaker maker)
 {
     ProxyMakers& makers = getProxyMakers();
-    std::unique_lock lock(makers.mutex);
+    const std::unique_lock lock(makers.mutex);
     makers.list.emplace_back(isOfClass, maker);
 }
 
 static RDProxyMaker findProxyMaker(const KTObjectWithProxy& object)
 {
     ProxyMakers& makers = getProxyMakers();
-    std::shared_lock lock(makers.mutex);
+    const std::shared_lock lock(makers.mutex);
     for (const auto& [isOfClass, maker] : makers.list | std::views::reverse) {
         if (isOfClass(object))
             return maker;

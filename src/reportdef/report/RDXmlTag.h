@@ -36,8 +36,7 @@ public:
     static const KTRecordLayout& layout(); // of a tag with a name
 
     void addAttribute(RDXmlAttribute); // replaces an attribute of the same name
-    // Finds the objects that supply the attributes' values. An attribute without such an object becomes a text. It is
-    // defined in the reportobj library, which knows the objects.
+    // Finds the objects that supply the attributes' values. An attribute without such an object becomes a text.
     void resolveAttributes(RDReportDefinition&);
 };
 

@@ -18,7 +18,7 @@ KTRecordType RDGridContainerRef::getRecordType() const
 
 TwipPoint RDGridContainerRef::getPosition() const
 {
-    TwipPoint grid = m_grid ? m_grid->getPosition() : TwipPoint();
+    const TwipPoint grid = m_grid ? m_grid->getPosition() : TwipPoint();
     return {toTwips(std::int64_t {grid.x} + getOffset().x), toTwips(std::int64_t {grid.y} + getOffset().y)};
 }
 
@@ -38,8 +38,8 @@ KTResult<std::unique_ptr<RDContainerRef>> RDContainerRef::loadNext(KTRecordArchi
     std::uint32_t length = 0;
     TRY(archive.loadTSLVHeader(type, version, length));
     using Container = RDGridContainerRef::Container;
-    Container container = type == RecordType::gridContainer ? Container::grid : Container::sectionHeading;
-    bool isInGrid = type == RecordType::gridContainer || type == RecordType::gridHeadingContainer;
+    const Container container = type == RecordType::gridContainer ? Container::grid : Container::sectionHeading;
+    const bool isInGrid = type == RecordType::gridContainer || type == RecordType::gridHeadingContainer;
     if ((!isInGrid && type != RecordType::sectionContainer) || version > recordVersion)
         return KTRStoreError(codes::versionMismatch);
 

@@ -80,7 +80,7 @@ KTCode RDDrawingObject::resolveEndSection()
         return success;
     RDSection* end = own;
     if (RDReportDefinition* report = own->getReport(); report && m_endSectionIndex > 0) {
-        std::span<RDSection* const> sections = report->getSections();
+        const std::span<RDSection* const> sections = report->getSections();
         if (static_cast<std::size_t>(m_endSectionIndex) < sections.size())
             end = sections[static_cast<std::size_t>(m_endSectionIndex)];
     }
@@ -93,7 +93,7 @@ std::int16_t RDDrawingObject::getEndSectionIndex() const
     RDReportDefinition* report = m_endSection ? m_endSection->getReport() : nullptr;
     if (!report)
         return m_endSectionIndex;
-    std::span<RDSection* const> sections = report->getSections();
+    const std::span<RDSection* const> sections = report->getSections();
     auto found = std::ranges::find(sections, m_endSection);
     return found == sections.end() ? std::int16_t {-1} : static_cast<std::int16_t>(found - sections.begin());
 }
@@ -102,7 +102,7 @@ std::int16_t RDDrawingObject::getEndSectionIndex() const
 
 void RDDrawingObject::orderHorizontally()
 {
-    Twips left = getPosition().x;
+    const Twips left = getPosition().x;
     if (endPoint.x < left) {
         setLeft(endPoint.x);
         endPoint.x = left;
@@ -116,7 +116,7 @@ void RDDrawingObject::orderVertically()
         setTop(endPoint.y);
         std::swap(endPoint.y, top);
     }
-    Twips height = getSection()->getHeight();
+    const Twips height = getSection()->getHeight();
     if (endsInOwnSection() && top <= height)
         return; // the section may still grow to the end
     setTop(std::min(top, height));

@@ -33,7 +33,7 @@ RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, const
         m_fieldFormat = *fieldFormat;
     else
         applyDefaultFormat(field.getSourceValueType());
-    bool isCopy = objectFormat || adornment || fieldFormat;
+    const bool isCopy = objectFormat || adornment || fieldFormat;
     if (isCopy && isMemoType(field.getValueType()))
         m_objectFormat.change().canGrow = true;
     (void)attachAllFormulas(); // a formula that doesn't compile is kept
@@ -50,7 +50,7 @@ KTString RDFieldObject::getKindName() const { return makeNameFromField(m_field.g
 KTCode RDFieldObject::setFieldDefinition(RDFieldDefinition* field)
 {
     m_unresolved.reset();
-    bool isOther = field != m_field.get();
+    const bool isOther = field != m_field.get();
     m_field.set(field);
     if (!field)
         return success;
@@ -67,7 +67,7 @@ KTCode RDFieldObject::attachAllFormulas()
 {
     KTCode last;
     auto attach = [&](auto& format) {
-        if (KTCode code = attachFormulas(format); code.failed())
+        if (const KTCode code = attachFormulas(format); code.failed())
             last = code;
     };
     attach(m_fontColour);
@@ -112,8 +112,8 @@ void RDFieldObject::dependeeChanged(KTObject& sender, const KTChange& change)
     auto* field = castTo<RDFieldDefinition>(&sender);
     if (!field)
         return;
-    bool isShown = field == m_field.get();
-    bool hasOtherHighlighting = updateHighlighting(*field, change.code);
+    const bool isShown = field == m_field.get();
+    const bool hasOtherHighlighting = updateHighlighting(*field, change.code);
     if (isShown && (change.code == KTChange::goingAway || change.code == KTChange::fieldRemoved)) {
         m_field.set(nullptr);
         deleteWithField();
@@ -121,8 +121,8 @@ void RDFieldObject::dependeeChanged(KTObject& sender, const KTChange& change)
     }
 
     const auto* typeChange = change.as<ValueTypeChanged>();
-    bool isOfOtherType = isShown && typeChange;
-    bool looksOther = isOfOtherType
+    const bool isOfOtherType = isShown && typeChange;
+    const bool looksOther = isOfOtherType
         || (isShown && (change.code == KTChange::valueSizeChanged || change.code == KTChange::promptingChanged));
     if (isOfOtherType)
         fitFormatToType(typeChange->oldType);
@@ -134,7 +134,7 @@ void RDFieldObject::dependeeChanged(KTObject& sender, const KTChange& change)
     RDReportDefinition* report = getReport();
     if (!report)
         return;
-    LifeWatch watch(*this);
+    const LifeWatch watch(*this);
     if (hasOtherHighlighting)
         report->sendChangeHint(RDChange::conditionalFormats, {.object = this});
     if (looksOther && !watch.isGone())
@@ -146,7 +146,7 @@ void RDFieldObject::deleteWithField()
     RDReportDefinition* report = getReport();
     if (!report)
         return;
-    LifeWatch watch(*this);
+    const LifeWatch watch(*this);
     if (RDReportObject* heading = findHeadingFor(*report, isNamed({}) ? KTString() : getName()))
         report->deleteObject(*heading);
     if (!watch.isGone())
@@ -187,7 +187,7 @@ bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, KTChang
     bool isOther = false;
     std::vector<std::unique_ptr<HighlightingItem>> dropped; // this may release the last holds on fields
     std::erase_if(m_highlighting, [&](std::unique_ptr<HighlightingItem>& item) {
-        HighlightingItem::Reaction reaction = item->onFieldChanged(changed, code, m_field.get());
+        const HighlightingItem::Reaction reaction = item->onFieldChanged(changed, code, m_field.get());
         isOther |= reaction != HighlightingItem::Reaction::keep;
         if (reaction != HighlightingItem::Reaction::drop)
             return false;
@@ -224,8 +224,8 @@ void RDFieldObject::buildHighlighting()
     std::vector<std::unique_ptr<HighlightingItem>> items = cloneItems(m_highlighting); // as its own may change
     RDFieldManager& manager = report->getFieldManager();
     RDReportObject* owner = this;
-    KTCode font = m_fontColour.buildHighlightingFormulas(manager, items, owner, m_field.get());
-    KTCode border = m_adornment.buildHighlightingFormulas(manager, items, owner, m_field.get());
+    const KTCode font = m_fontColour.buildHighlightingFormulas(manager, items, owner, m_field.get());
+    const KTCode border = m_adornment.buildHighlightingFormulas(manager, items, owner, m_field.get());
     if (font.failed() || border.failed())
         report->reportError(font.failed() ? font : border);
 }
@@ -272,7 +272,7 @@ KTCode RDFieldObject::setFieldFormat(const RDFieldFormat& format)
 {
     if (!getSection())
         return KTRStoreError(codes::notSupported);
-    RDNumericFieldFormatInstance given = format.number.get();
+    const RDNumericFieldFormatInstance given = format.number.get();
     applyFormat(format, m_fieldFormat, m_formattingFieldFormat);
 
     // It may come from a field of another type. Hosts may give a number a symbol of their own all the same.
@@ -339,11 +339,11 @@ void RDFieldObject::fitFormatToType(RDValueType oldType)
 {
     if (m_field->isTemplateField())
         return;
-    RDValueType type = m_field->getSourceValueType();
+    const RDValueType type = m_field->getSourceValueType();
     if (oldType == type || (isTextType(oldType) && isTextType(type)))
         return;
     using enum RDValueType;
-    bool isCompatible = (isNumericType(oldType) && isNumericType(type))
+    const bool isCompatible = (isNumericType(oldType) && isNumericType(type))
         || ((oldType == date || oldType == time) && type == dateTime)
         || (oldType == dateTime && (type == date || type == time));
     if (!isCompatible || m_fieldFormat.adaptToValueTypeChange(oldType, type).failed())
@@ -357,7 +357,7 @@ bool RDFieldObject::followSystemFormat(RDFieldFormat& format) const
     if (!m_field || !format.common->useSystemDefaults)
         return false;
     const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
-    RDValueType type = m_field->getSourceValueType();
+    const RDValueType type = m_field->getSourceValueType();
     if (!defaults.getFieldFormatForValueType(type))
         return false;
     defaults.applyUserDefaultFormat(format.change(), type);
@@ -376,8 +376,8 @@ void RDFieldObject::applySystemDefaultFormats()
 {
     if (m_field && m_fieldFormat.common->useSystemDefaults) {
         const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
-        RDValueType type = m_field->getValueType();
-        RDValueType sourceType = m_field->getSourceValueType();
+        const RDValueType type = m_field->getValueType();
+        const RDValueType sourceType = m_field->getSourceValueType();
         defaults.applyUserDefaultFormat(m_fieldFormat.change(), type);
         if (sourceType != type)
             defaults.applyUserDefaultFormat(m_fieldFormat.change(), sourceType);
@@ -423,7 +423,7 @@ std::optional<TwipSize> RDFieldObject::getPreferredSize() const
     if (!font)
         return {};
     auto widthOf = [&](const char16_t* value) { return TwipSize {font->getWidth(value), font->getHeight()}; };
-    RDValueType type = m_field ? m_field->getValueType() : RDValueType::string;
+    const RDValueType type = m_field ? m_field->getValueType() : RDValueType::string;
     switch (type) {
     case RDValueType::int8s:
     case RDValueType::int8u:
@@ -449,7 +449,7 @@ std::optional<TwipSize> RDFieldObject::getPreferredSize() const
     default:
         break;
     }
-    std::uint32_t mostCharacters = isInCrossTab() ? 12 : 40;
+    const std::uint32_t mostCharacters = isInCrossTab() ? 12 : 40;
     std::uint32_t characters = mostCharacters;
     if (m_field && type == RDValueType::string)
         characters = std::min<std::uint32_t>(m_field->getValueSize() / sizeof(char16_t), mostCharacters);
@@ -467,7 +467,8 @@ void RDFieldObject::raiseMinimumExtent(Twips& width, Twips& height) const
     if (!supportsCanGrow())
         return;
     const RDStringFieldFormatInstance& format = getFieldFormat()->string.get();
-    std::int64_t indents = std::int64_t {format.firstLineIndent} + format.leftIndent + std::max(format.rightIndent, 0);
+    const std::int64_t indents =
+        std::int64_t {format.firstLineIndent} + format.leftIndent + std::max(format.rightIndent, 0);
     Twips& extent = getObjectFormat()->textRotation != 0 ? height : width;
     extent = std::max(extent, toTwips(indents));
 }
@@ -506,7 +507,7 @@ KTString RDFieldObject::getToolTipText() const
         name = m_field->getDisplayName();
     else
         name.loadString(codes::unknownFieldObject);
-    if (KTCode text = typeText(m_field ? m_field->getValueType() : RDValueType::string); text.failed())
+    if (const KTCode text = typeText(m_field ? m_field->getValueType() : RDValueType::string); text.failed())
         type.loadString(text);
     return name + u" (" + type + u")";
 }

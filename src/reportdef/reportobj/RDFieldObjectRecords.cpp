@@ -140,7 +140,7 @@ KTCode RDFieldObject::loadComponents(KTRecordArchive& archive)
     TRY(RDReportObject::loadComponents(archive));
     TRY(m_fontColour.load(archive));
     TRY(m_fieldFormat.load(archive));
-    RDValueType type = m_field ? m_field->getValueType() : RDValueType::string;
+    const RDValueType type = m_field ? m_field->getValueType() : RDValueType::string;
     if (m_field && m_fieldFormat.common->useSystemDefaults)
         RDDefaultFieldFormats::getInstance().applyUserDefaultFormat(m_fieldFormat.change(), type);
     (void)attachAllFormulas(); // a formula that doesn't compile is kept

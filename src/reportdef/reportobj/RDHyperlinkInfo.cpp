@@ -7,7 +7,7 @@
 RDHyperlinkInfo::RDHyperlinkInfo(RDReportObject& owner, const RDHyperlinkInfo& source)
     : RDHyperlinkInfo(owner)
 {
-    for (Part part : parts)
+    for (const Part part : parts)
         setText(part, source.getText(part));
 }
 
@@ -26,10 +26,10 @@ static bool isFormula(const KTString& text)
 // Tries both syntaxes. A failure is not an error: the text is then taken literally.
 bool RDHyperlinkInfo::compile(RDFormulaFieldDefinition& formula)
 {
-    KTErrorChain errors = GetKTErrorChain();
+    const KTErrorChain errors = GetKTErrorChain();
     bool compiles = formula.check().succeeded();
     if (!compiles) {
-        KTString text = formula.getText();
+        const KTString text = formula.getText();
         formula.setFormulaText(text, formula.getSyntax() == FLSyntax::vortane ? FLSyntax::basic : FLSyntax::vortane);
         compiles = formula.check().succeeded();
     }
@@ -49,7 +49,7 @@ void RDHyperlinkInfo::setText(Part part, const KTString& text)
     if (formula && formula->getText() == text)
         return;
 
-    RDFormulaPurpose purpose {.kind = FLFormulaKind::formatting,
+    const RDFormulaPurpose purpose {.kind = FLFormulaKind::formatting,
         .resultKind = RDResultKind::text,
         .formattedField = m_owner.getFieldDefinition(),
         .owner = &m_owner,
@@ -69,7 +69,7 @@ void RDHyperlinkInfo::attachFormulas()
 
 void RDHyperlinkInfo::recheckFormulas()
 {
-    for (Part part : parts) {
+    for (const Part part : parts) {
         RDFieldUse<RDFormulaFieldDefinition>& formula = m_formulas[part];
         if (!formula || formula->hasCode() || compile(*formula))
             continue;
@@ -80,7 +80,7 @@ void RDHyperlinkInfo::recheckFormulas()
 
 bool RDHyperlinkInfo::isEmpty(VXHyperlinkType type) const
 {
-    bool needsReport = type == hyperlinkToAbsoluteReport || type == hyperlinkToRelativeReport;
+    const bool needsReport = type == hyperlinkToAbsoluteReport || type == hyperlinkToRelativeReport;
     return getText(bookmark).isEmpty() || (needsReport && getText(reportURI).isEmpty());
 }
 

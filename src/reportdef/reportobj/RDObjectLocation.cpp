@@ -16,7 +16,7 @@ std::vector<RDReportObject*> getObjectsOf(std::span<RDSection* const> sections)
 
 RDReportObject* getObjectAtLocation(RDReportDefinition& report, const RDObjectPath& path)
 {
-    std::span<RDSection* const> sections = report.getSections();
+    const std::span<RDSection* const> sections = report.getSections();
     return path.section < sections.size() ? getObjectAtLocation(*sections[path.section], path) : nullptr;
 }
 
@@ -32,7 +32,7 @@ RDReportObject* getObjectAtLocation(RDSection& section, const RDObjectPath& path
 RDObjectPath getObjectLocation(RDReportDefinition& report, const RDReportObject& object)
 {
     RDObjectPath path;
-    std::span<RDSection* const> sections = report.getSections();
+    const std::span<RDSection* const> sections = report.getSections();
     auto section = std::ranges::find(sections, object.getSection());
     if (section == sections.end())
         return path;

@@ -12,8 +12,8 @@ KTString makeNameFromField(const RDFieldDefinition* field)
     }();
     KTString name;
     if (field && !isAlwaysField) {
-        KTString displayName = field->getDisplayName();
-        for (char16_t unit : displayName.view()) {
+        const KTString displayName = field->getDisplayName();
+        for (const char16_t unit : displayName.view()) {
             if (name.isEmpty() ? KTIsAlpha(unit) : KTIsAlphaDigit(unit))
                 name += unit;
         }

@@ -9,11 +9,11 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/format/RDFieldFormat.h"
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDSectionOptions.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
@@ -158,7 +158,7 @@ void RDReportObject::setTop(Twips top) { setPosition({getPositionToSet().x, top}
 
 TwipSize RDReportObject::getSize() const
 {
-    TwipSize forRun = m_overrides.size;
+    const TwipSize forRun = m_overrides.size;
     return forRun.width != Overrides::none && forRun.height != Overrides::none ? forRun : m_size;
 }
 
@@ -192,8 +192,8 @@ void RDReportObject::setHeight(Twips height)
 
 TwipRect RDReportObject::getRect() const
 {
-    TwipPoint position = getPosition();
-    TwipSize size = getSize();
+    const TwipPoint position = getPosition();
+    const TwipSize size = getSize();
     return TwipRect {0, 0, size.width, size.height}.offsetBy(position.x, position.y);
 }
 
@@ -434,7 +434,7 @@ static VXHyperlinkType typeOfText(
     }
     if (!formula || !field || field->getValueType() != RDValueType::string)
         return vxHyperlinkWebsite;
-    KTString name = field->getFormulaForm();
+    const KTString name = field->getFormulaForm();
     if (name.isEmpty() || !formula->getText().view().ends_with(name.view()))
         return vxHyperlinkWebsite;
     return formula->getText().mid(1).startsWith(mail, KTCase::exact) ? vxHyperlinkEmailFieldValue
@@ -527,7 +527,7 @@ KTCode RDReportObject::assignDefaultXmlTag()
         m_xmlTag.name = getFormattedTypeName();
     }
     report->xmlTagNames.add(m_xmlTag.name);
-    bool isOnEveryPage = getSection()->getAreaPair().getKind() == RDAreaPairKind::page;
+    const bool isOnEveryPage = getSection()->getAreaPair().getKind() == RDAreaPairKind::page;
     if (isOnEveryPage || isA<RDDrawingObject>(*this) || isA<RDOleObject>(*this) || isA<RDAnalysisObject>(*this))
         m_xmlTag.flag = 1;
     return success;

@@ -220,8 +220,8 @@ protected:
     KTCode attachFormulas(Format& format)
     {
         RDFieldDefinition* field = getFieldDefinition();
-        KTCode detached = field ? success : format.attachConditionFormulas(nullptr);
-        KTCode attached = format.attachConditionFormulasToObject(this, field);
+        const KTCode detached = field ? success : format.attachConditionFormulas(nullptr);
+        const KTCode attached = format.attachConditionFormulasToObject(this, field);
         return attached.failed() ? attached : detached;
     }
     // Creates the overriding format of that family, so that a single property can be set without changing the design.

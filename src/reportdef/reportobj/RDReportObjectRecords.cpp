@@ -130,8 +130,8 @@ void RDReportObject::dumpBelow(KTString& out) const
 // What sticks out above the section is cut off. The design counts, also while the section is being formatted.
 KTCode RDReportObject::storeBounds(KTRecordArchive& archive) const
 {
-    TwipPoint position = m_container ? m_container->getPosition() : TwipPoint();
-    std::int64_t height = std::int64_t {m_size.height} + std::min(position.y, 0);
+    const TwipPoint position = m_container ? m_container->getPosition() : TwipPoint();
+    const std::int64_t height = std::int64_t {m_size.height} + std::min(position.y, 0);
     TRY(archive.storeCompressed(position.x));
     TRY(archive.storeCompressed(std::max(position.y, 0)));
     TRY(archive.store(TwipSize {m_size.width, toTwips(std::max<std::int64_t>(height, 0))}));
@@ -220,14 +220,14 @@ static Makers& getMakers()
 void registerReportObjectMaker(RecordType recordType, RDReportObjectMaker maker)
 {
     Makers& makers = getMakers();
-    std::unique_lock lock(makers.mutex);
+    const std::unique_lock lock(makers.mutex);
     makers.byRecord.insert_or_assign(recordType, maker);
 }
 
 static RDReportObjectMaker findMaker(RecordType recordType) // null when there is none
 {
     Makers& makers = getMakers();
-    std::shared_lock lock(makers.mutex);
+    const std::shared_lock lock(makers.mutex);
     auto found = makers.byRecord.find(recordType);
     return found == makers.byRecord.end() ? nullptr : found->second;
 }

@@ -66,8 +66,8 @@ KTCode RDTextObject::setText(const KTString& text)
         return success;
     }
     RDParagraphElement* first = m_content.getFirstElement();
-    RDFontColour fontColour = first ? first->fontColour : getDefaultFontColour();
-    Twips characterSpacing = first ? first->characterSpacing : 0;
+    const RDFontColour fontColour = first ? first->fontColour : getDefaultFontColour();
+    const Twips characterSpacing = first ? first->characterSpacing : 0;
 
     while (m_content.getParagraphs().size() > 1)
         m_content.removeParagraph(m_content.getParagraphs().size() - 1);
@@ -111,7 +111,7 @@ std::optional<RDTextObject::Range> RDTextObject::getFieldElementPosition(const R
 {
     std::int32_t start = 0;
     for (const RDParagraphElement* element : m_content.getElements()) {
-        std::int32_t end = start + element->getCharCount();
+        const std::int32_t end = start + element->getCharCount();
         if (element == &field)
             return Range {start, end};
         start = end;
@@ -212,7 +212,7 @@ std::optional<RDCommonFont> RDTextObject::getCommonFont() const
     std::optional<RDCommonFont> common;
     for (const RDParagraphElement* element : m_content.getElements()) {
         LogicalFont* font = element->fontColour.getFont();
-        KTFontDesc description = font ? font->getFontDesc() : KTFontDesc();
+        const KTFontDesc description = font ? font->getFontDesc() : KTFontDesc();
         if (!common) {
             common = {description, element->fontColour.getColour(), element->characterSpacing};
             continue;
@@ -233,7 +233,7 @@ VXAlignment RDTextObject::getHorizontalAlignment() const
     if (m_forRun.horizontalAlignment)
         return *m_forRun.horizontalAlignment;
     auto paragraphs = m_content.getParagraphs();
-    VXAlignment alignment = paragraphs.empty() ? vxLeftAlign : paragraphs.front()->format.alignment;
+    const VXAlignment alignment = paragraphs.empty() ? vxLeftAlign : paragraphs.front()->format.alignment;
     return alignment == vxDefaultAlign ? vxLeftAlign : alignment;
 }
 
@@ -249,7 +249,7 @@ RDParagraphProperties RDTextObject::getCommonProperties() const
 {
     RDParagraphProperties common;
     for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
-        RDParagraphProperties own = RDParagraphProperties::of(paragraph->format);
+        const RDParagraphProperties own = RDParagraphProperties::of(paragraph->format);
         if (paragraph == m_content.getParagraphs().front())
             common = own;
         else
@@ -303,7 +303,7 @@ std::optional<TwipSize> RDTextObject::getPreferredSize() const
     LogicalFont* font = getDefaultFontColour().getFont();
     if (!font)
         return {};
-    std::int64_t width = std::int64_t {getText().getCharCount()} * font->getAverageWidth();
+    const std::int64_t width = std::int64_t {getText().getCharCount()} * font->getAverageWidth();
     return TwipSize {toTwips(width), font->getHeight()};
 }
 
@@ -358,7 +358,7 @@ void RDTextObject::dependeeChanged(KTObject& sender, const KTChange& change)
     const auto* changed = change.as<ElementChanged>();
     if (!changed || !getSection())
         return;
-    KTChange::Code code = changed->change.code;
+    const KTChange::Code code = changed->change.code;
     if (code == KTChange::goingAway || code == KTChange::fieldRemoved)
         m_content.removeElement(changed->element);
     else if (code != KTChange::renamed)

@@ -28,7 +28,7 @@ KTCode RDTextObject::loadHeadedField(KTRecordArchive& archive)
 {
     std::uint16_t storedVersion = version;
     std::uint32_t length = 0;
-    KTCode code =
+    const KTCode code =
         archive.loadNextRecordHeader(RecordType::headedField, storedVersion, RecordType::endOfTextObject, length);
     m_isLoadedHeading = code.succeeded();
     if (code.failed())
@@ -111,7 +111,7 @@ KTCode RDTextObject::loadComponents(KTRecordArchive& archive)
 {
     TRY(RDReportObject::loadComponents(archive));
     RDReportDefinition* report = RDReportDefinition::of(archive);
-    bool isOldFile = report && report->getFileVersion() <= 0x0800;
+    const bool isOldFile = report && report->getFileVersion() <= 0x0800;
     for (; m_paragraphsToLoad > 0; --m_paragraphsToLoad) {
         RDParagraph& paragraph = m_content.insertParagraph(TRY(RDParagraph::loadNext(archive)));
         if (isOldFile && m_objectFormat->canGrow && showsTotalPageCount(paragraph))

@@ -358,7 +358,7 @@ KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
 KTCode interpretHtmlText(FontManager& fonts, RDTextContent& content, std::u16string_view html, LogicalFont* baseFont)
 {
     static std::mutex htmlParseLock; // The parser has global state.
-    std::scoped_lock lock(htmlParseLock);
+    const std::scoped_lock lock(htmlParseLock);
     HtmlDocument document;
     const TidyNode body = document.parse(html);
     if (!body)

@@ -243,7 +243,7 @@ Twips RDLineBreaker::getWidthBefore(const Layout::Segment& segment, std::int32_t
         std::ranges::reverse(order);
 
     Twips width = 0;
-    for (std::int32_t index : order) {
+    for (const std::int32_t index : order) {
         const Layout::Run& run = runs[index];
         if (position >= run.start && (position < run.end || &run == &runs.back())) {
             const bool isReversed = run.analysis.rightToLeft != m_paragraph.isRightToLeft();

@@ -145,7 +145,7 @@ KTCode RDLineWriter::storeSegment(const Layout::Segment& segment)
     TRY(m_archive.storeCompressed(decimalRun));
     TRY(m_archive.storeCompressed(decimalOffset));
     TRY(m_archive.storeCompressed(static_cast<std::uint16_t>(runs.size())));
-    for (std::int32_t index : Layout::getVisualOrder(runs))
+    for (const std::int32_t index : Layout::getVisualOrder(runs))
         TRY(m_archive.storeCompressed(static_cast<std::uint16_t>(index)));
     TRY(storeCompressed({segment.totalWidth, segment.textWidth}));
     return m_archive.endRecord();
@@ -199,7 +199,7 @@ KTCode RDLineWriter::storeFontIndex(const Layout::Run& run)
 
 KTCode RDLineWriter::storeCompressed(std::initializer_list<std::int32_t> values)
 {
-    for (std::int32_t value : values)
+    for (const std::int32_t value : values)
         TRY(m_archive.storeCompressed(value));
     return success;
 }

@@ -121,11 +121,11 @@ static std::size_t findRunLength(std::u16string_view text)
     if (text.front() == u'\t')
         return 1;
     const std::u16string_view longest = text.substr(0, plat::longestRun);
-    if (std::size_t tab = longest.find(u'\t'); tab != longest.npos)
+    if (const std::size_t tab = longest.find(u'\t'); tab != longest.npos)
         return tab;
     if (longest.size() == text.size())
         return text.size();
-    if (std::size_t blank = longest.rfind(u' '); blank != longest.npos)
+    if (const std::size_t blank = longest.rfind(u' '); blank != longest.npos)
         return blank + 1;
     return KTUTF16SafeLeft(text, plat::longestRun).size();
 }

@@ -20,7 +20,7 @@ bool isWhiteSpace(char16_t unit)
 // each line.
 std::u16string_view nextTextToken(std::u16string_view text)
 {
-    if (std::size_t length = KTPort::getLineBreakLength(text); length > 0)
+    if (const std::size_t length = KTPort::getLineBreakLength(text); length > 0)
         return text.substr(0, length);
     bool isBlank = !text.empty() && isWhiteSpace(text.front());
     auto isOther = [&](char16_t unit) { return unit == u'\r' || unit == u'\n' || isWhiteSpace(unit) != isBlank; };
@@ -46,7 +46,7 @@ std::u16string_view withoutTrailingBlanks(std::u16string_view text)
 // Returns at least one character, so that every line makes progress.
 std::size_t charactersFittingWidth(const LogicalFont& font, std::u16string_view word, std::int64_t width)
 {
-    std::size_t first = word.size() > 1 && plat::isHighSurrogate(word[0]) ? 2 : 1;
+    const std::size_t first = word.size() > 1 && plat::isHighSurrogate(word[0]) ? 2 : 1;
     if (width <= 0)
         return first;
     auto limit = static_cast<Twips>(std::min<std::int64_t>(width, INT32_MAX));
@@ -80,8 +80,8 @@ public:
         m_layout.continuationOffset = static_cast<std::uint32_t>(m_position);
         m_layout.hasOverflow = m_isPageFull && m_position < m_text.size();
 
-        Twips used = getHeight(m_value.runs.size());
-        bool isSmaller = m_layout.hasOverflow && used < m_size.height;
+        const Twips used = getHeight(m_value.runs.size());
+        const bool isSmaller = m_layout.hasOverflow && used < m_size.height;
         if ((m_layout.mayGrow && used > m_size.height) || isSmaller)
             m_size.height = used;
         return m_size;
@@ -117,13 +117,13 @@ private:
 
     bool isFull()
     {
-        std::size_t lines = m_value.runs.size();
+        const std::size_t lines = m_value.runs.size();
         if (m_mostLines != 0 && m_layout.mayGrow && m_layout.linesBefore + lines >= m_mostLines)
             return true;
         if (isFieldFull(lines))
             return true;
         // A field that doesn't grow and fits the page never continues on the next page.
-        bool mayGoOn = m_layout.mayGrow || m_size.height > m_availableHeight;
+        const bool mayGoOn = m_layout.mayGrow || m_size.height > m_availableHeight;
         m_isPageFull = mayGoOn && getHeight(lines + 1) > m_availableHeight;
         return m_isPageFull;
     }
@@ -133,7 +133,7 @@ private:
 
     bool takeToken()
     {
-        std::u16string_view token = nextTextToken(m_text.substr(m_position));
+        const std::u16string_view token = nextTextToken(m_text.substr(m_position));
         if (KTPort::getLineBreakLength(token) > 0) {
             endLine(m_position, true);
             m_position += token.size();
@@ -144,11 +144,11 @@ private:
             m_lineWidth += m_font.getWidth(withBlanksForTabs(token));
             return true;
         }
-        Twips width = m_font.getWidth(token);
-        std::int64_t room = std::int64_t {m_size.width} - m_layout.rightIndent - m_lineWidth;
+        const Twips width = m_font.getWidth(token);
+        const std::int64_t room = std::int64_t {m_size.width} - m_layout.rightIndent - m_lineWidth;
         std::size_t taken = token.size();
         if (width > room) { // a word is split when it is too wide for a whole line, or when no other line follows
-            bool isSplit = m_position == m_lineStart || (isFieldFull(m_value.runs.size() + 1) && room > 0);
+            const bool isSplit = m_position == m_lineStart || (isFieldFull(m_value.runs.size() + 1) && room > 0);
             taken = isSplit ? charactersFittingWidth(m_font, token, room) : 0;
         }
         m_position += taken;
@@ -188,7 +188,7 @@ void PFFormattedValue::breakText(std::u16string_view text, const RDStringFieldFo
     layout.leftIndent = format.leftIndent;
     layout.rightIndent = format.rightIndent;
 
-    std::int64_t lineHeight = std::int64_t {font->getHeight()} + font->getLineSpacing();
+    const std::int64_t lineHeight = std::int64_t {font->getHeight()} + font->getLineSpacing();
     if (!layout.mayGrow && std::int64_t {size.height} * 2 <= lineHeight * 3) {
         std::u16string_view line = text.substr(0, text.find_first_of(u"\r\n"));
         line = withoutTrailingBlanks(KTUTF16SafeLeft(line, longestLine));
@@ -203,13 +203,13 @@ void PFFormattedValue::breakText(std::u16string_view text, const RDStringFieldFo
 // Returns the number of characters that are visible at least in part.
 static std::size_t countVisible(const LogicalFont& font, std::u16string_view text, std::size_t fitting, Twips width)
 {
-    bool showsPartOfNext = fitting < text.size() && font.getWidth(text.substr(0, fitting)) < width;
+    const bool showsPartOfNext = fitting < text.size() && font.getWidth(text.substr(0, fitting)) < width;
     return fitting + (showsPartOfNext ? charactersFittingWidth(font, text.substr(fitting), 0) : 0);
 }
 
 void PFValueParts::clipToWidth(const LogicalFont& font, Twips width)
 {
-    std::size_t fitting = font.getMeasuringFont().getFittingCount(mainText, LogicalFont::toMeasured(width));
+    const std::size_t fitting = font.getMeasuringFont().getFittingCount(mainText, LogicalFont::toMeasured(width));
     mainText = mainText.substr(0, countVisible(font, mainText, fitting, width));
 }
 
@@ -229,8 +229,8 @@ void PFFormattedValue::clipToWidth(const LogicalFont& font, Twips width)
     if (layout.mayGrow)
         return;
     auto clip = [&](KTString& text) {
-        std::u16string_view whole = text;
-        std::size_t fitting = font.getMeasuringFont().getFittingCount(whole, LogicalFont::toMeasured(width));
+        const std::u16string_view whole = text;
+        const std::size_t fitting = font.getMeasuringFont().getFittingCount(whole, LogicalFont::toMeasured(width));
         if (fitting >= whole.size())
             return;
         fittingCount = static_cast<std::uint32_t>(fitting);

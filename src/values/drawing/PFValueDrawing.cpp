@@ -25,7 +25,7 @@ public:
     {
         if (!m_port || text.empty())
             return;
-        TwipRect limit = toPage(clip.intersectionWith(m_rect));
+        const TwipRect limit = toPage(clip.intersectionWith(m_rect));
         m_port->drawText(m_rotation.apply(TwipPoint {x, y}), text, &limit, align);
     }
     void drawFrom(Twips x, std::u16string_view text) const { draw(x, m_rect.top, text, plat::TextAlign::left, m_rect); }
@@ -67,7 +67,7 @@ private:
     bool drawFixedParts()
     {
         if (const PFValueParts::Side& part = m_value.fixedLeading; !part.layout.empty()) {
-            Twips end = m_left + m_font.getWidth(part.layout);
+            const Twips end = m_left + m_font.getWidth(part.layout);
             if (m_value.fixedLeadingIsInsideSign)
                 m_field.drawFrom(m_left, part.shown);
             else
@@ -75,7 +75,7 @@ private:
             m_left = end;
         }
         if (const PFValueParts::Side& part = m_value.fixedTrailing; !part.layout.empty() && m_left < m_right) {
-            Twips start = m_right - m_font.getWidth(part.layout);
+            const Twips start = m_right - m_font.getWidth(part.layout);
             if (m_value.fixedTrailingIsInsideSign)
                 m_field.drawUpTo(m_right, part.shown);
             else
@@ -123,12 +123,12 @@ private:
     void fill()
     {
         std::u16string signs(40, u'#');
-        Twips room = m_right - m_left;
-        Twips width = m_font.getWidth(signs);
+        const Twips room = m_right - m_left;
+        const Twips width = m_font.getWidth(signs);
         if (width > 0 && width < room)
             signs.resize(signs.size() * static_cast<std::size_t>(room / width + 1), u'#');
         const TwipRect& rect = m_field.getRect();
-        TwipRect clip {m_left, rect.top, m_right, rect.bottom};
+        const TwipRect clip {m_left, rect.top, m_right, rect.bottom};
         if (m_value.alignment == vxRightAlign)
             m_field.draw(m_right, rect.top, signs, plat::TextAlign::right, clip);
         else
@@ -147,15 +147,15 @@ private:
 void drawSpread(
     const TurnedField& field, const LogicalFont& font, std::u16string_view line, Twips x, Twips y, std::int64_t room)
 {
-    std::int64_t blanks = std::ranges::count(line, u' ');
+    const std::int64_t blanks = std::ranges::count(line, u' ');
     std::int64_t wordsWidth = 0;
     for (const auto word : std::views::split(line, u' '))
         wordsWidth += font.getWidth(std::u16string_view(word.begin(), word.end()));
-    std::int64_t shared = room - wordsWidth;
+    const std::int64_t shared = room - wordsWidth;
     std::int64_t passed = 0; // blanks
     std::int64_t drawn = 0;
     for (const auto part : std::views::split(line, u' ')) {
-        std::u16string_view word(part.begin(), part.end());
+        const std::u16string_view word(part.begin(), part.end());
         field.draw(
             static_cast<Twips>(x + drawn + shared * passed / blanks), y, word, plat::TextAlign::left, field.getRect());
         drawn += font.getWidth(word);
@@ -175,10 +175,10 @@ void drawRuns(const PFFormattedValue& value, const LogicalFont& font, const Turn
     for (const PFTextRun& run : value.runs) {
         if (y >= rect.bottom)
             break;
-        Twips indent = layout.getIndent(run.start);
-        std::u16string_view text = run.text.view().substr(0, mostCharacters);
-        Twips top = static_cast<Twips>(y);
-        std::int64_t room = std::int64_t {rect.width()} - indent - layout.rightIndent;
+        const Twips indent = layout.getIndent(run.start);
+        const std::u16string_view text = run.text.view().substr(0, mostCharacters);
+        const Twips top = static_cast<Twips>(y);
+        const std::int64_t room = std::int64_t {rect.width()} - indent - layout.rightIndent;
         y += lineHeight;
         if (layout.alignment == vxJustified && !run.endsParagraph && font.getWidth(text) < room
             && text.find(u' ') != text.npos) {
@@ -188,7 +188,7 @@ void drawRuns(const PFFormattedValue& value, const LogicalFont& font, const Turn
         } else if (layout.alignment == vxRightAlign) {
             field.draw(rect.right - layout.rightIndent, top, text, plat::TextAlign::right, rect);
         } else {
-            Twips start = rect.left + (rect.width() - font.getWidth(text)) / 2;
+            const Twips start = rect.left + (rect.width() - font.getWidth(text)) / 2;
             field.draw(start, top, text, plat::TextAlign::left, rect);
         }
     }
@@ -201,9 +201,9 @@ void PFValueParts::draw(
 {
     port.setTextColor(colour);
     port.selectFont(&font, rotation);
-    TurnedField field(&port, rect, rotation);
-    bool isPlain = fixedLeading.layout.empty() && floatingLeading.layout.empty() && floatingTrailing.layout.empty()
-        && fixedTrailing.layout.empty();
+    const TurnedField field(&port, rect, rotation);
+    const bool isPlain = fixedLeading.layout.empty() && floatingLeading.layout.empty()
+        && floatingTrailing.layout.empty() && fixedTrailing.layout.empty();
     if (isPlain && allowsClipping && alignment == vxLeftAlign) // needs no measuring
         field.drawFrom(field.getRect().left, mainText);
     else
@@ -212,7 +212,7 @@ void PFValueParts::draw(
 
 TwipRect PFValueParts::getUsedRect(const LogicalFont& font, const TwipRect& rect, std::int32_t rotation) const
 {
-    TurnedField field(nullptr, rect, rotation);
+    const TurnedField field(nullptr, rect, rotation);
     return field.toPage(PartsDrawing(*this, font, field).draw());
 }
 
@@ -224,7 +224,7 @@ TwipRect PFFormattedValue::draw(KTPort& port, LogicalFont& font, std::uint32_t c
     port.getSurface().setBackground(false, port.getSurface().getState().background);
     port.setTextColor(colour);
     port.selectFont(&font, layout.rotation);
-    TurnedField field(&port, rect, layout.rotation);
+    const TurnedField field(&port, rect, layout.rotation);
     TwipRect used = field.getRect();
     if (runs.empty())
         used = PartsDrawing(getParts(), font, field).draw();
@@ -236,14 +236,14 @@ TwipRect PFFormattedValue::draw(KTPort& port, LogicalFont& font, std::uint32_t c
 
 TwipRect PFFormattedValue::getUsedRect(const LogicalFont& font, const TwipRect& rect) const
 {
-    TurnedField field(nullptr, rect, layout.rotation);
+    const TurnedField field(nullptr, rect, layout.rotation);
     PFValueParts parts = getParts();
     if (!runs.empty())
         parts.mainText =
             std::ranges::max_element(runs, {}, [](const PFTextRun& run) { return run.text.getCharCount(); })->text;
     TwipRect used = PartsDrawing(parts, font, field).draw();
     if (!runs.empty()) {
-        std::int64_t height = static_cast<std::int64_t>(runs.size()) * (font.getHeight() + font.getLineSpacing());
+        const std::int64_t height = static_cast<std::int64_t>(runs.size()) * (font.getHeight() + font.getLineSpacing());
         used.bottom = static_cast<Twips>(std::min<std::int64_t>(used.top + height, INT32_MAX));
     }
     return field.toPage(used);

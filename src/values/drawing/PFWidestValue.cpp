@@ -30,7 +30,7 @@ Twips measureWidestValue(
         measure(sample.formatBoolean(false, format.boolean));
         break;
     case RDValueType::date:
-        for (KTDate date : getWideDates(format.date))
+        for (const KTDate date : getWideDates(format.date))
             measure(sample.formatDate(date, format.date));
         break;
     case RDValueType::time:
@@ -38,8 +38,8 @@ Twips measureWidestValue(
             measure(sample.format(type, &time, format));
         break;
     case RDValueType::dateTime:
-        for (KTDate date : getWideDates(format.date)) {
-            for (KTTime time : times)
+        for (const KTDate date : getWideDates(format.date)) {
+            for (const KTTime time : times)
                 measure(sample.formatDateTime(date, time, format));
         }
         break;

@@ -9,7 +9,7 @@ KTString CPromptValueData::getDisplayText() const
 
 void CPickList::setSortMethod(std::int32_t method)
 {
-    bool isKnown = method >= 0 && method <= static_cast<std::int32_t>(SortMethod::unordered);
+    const bool isKnown = method >= 0 && method <= static_cast<std::int32_t>(SortMethod::unordered);
     m_sortMethod = isKnown ? static_cast<SortMethod>(method) : SortMethod::none;
 }
 
@@ -24,7 +24,7 @@ bool CPickList::addValue(std::span<const std::byte> value, KTString description)
 
 void CPickList::removeAll()
 {
-    SortMethod method = m_sortMethod;
+    const SortMethod method = m_sortMethod;
     *this = {};
     m_sortMethod = method;
 }
@@ -38,7 +38,7 @@ std::optional<double> CPickList::getSortNumber(const CPromptValueData& entry) co
     if (!bytes || bytes->empty())
         return std::nullopt;
     if (m_sortMethod == SortMethod::numberAscending || m_sortMethod == SortMethod::numberDescending) {
-        bool isNumber = valueType == RDValueType::number || valueType == RDValueType::currency;
+        const bool isNumber = valueType == RDValueType::number || valueType == RDValueType::currency;
         return isNumber ? std::optional(readValue<double>(bytes->data())) : std::nullopt;
     }
     if (valueType == RDValueType::date || valueType == RDValueType::time)
@@ -72,7 +72,7 @@ std::vector<CPromptValueData> CPickList::getEntries() const
     std::ranges::sort(items, [&](const Item& a, const Item& b) {
         if (a.number.has_value() != b.number.has_value()) // entries without a number come last
             return a.number.has_value();
-        std::weak_ordering order = isDescending ? compare(b, a) : compare(a, b);
+        const std::weak_ordering order = isDescending ? compare(b, a) : compare(a, b);
         return order == 0 ? a.entry->age < b.entry->age : order < 0;
     });
     std::vector<CPromptValueData> entries;

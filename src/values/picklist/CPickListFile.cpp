@@ -118,7 +118,7 @@ KTCode CPickList::saveToPath(const KTString& path) const
         text += u"\r\n";
     }
     std::string bytes;
-    for (char16_t unit : text.view())
+    for (const char16_t unit : text.view())
         bytes += {static_cast<char>(unit & 0xFF), static_cast<char>(unit >> 8)};
     return checkFile(plat::replaceFile(path, bytes), path);
 }

@@ -201,7 +201,7 @@ TEST_P(ListsInAFile, aFailedLogonIsShownOnceAndReturned)
 {
     addTable({.location = u"items"});
     addList(u"Item", {{{u"items", u"id"}}}, {numberPrompt});
-    DBDatabaseDefinition::of(run.report.definition).logOffConnections();
+    DBDatabaseDefinition::of(run.report.definition).logon.logOffConnections();
     std::remove(file.getPath().c_str());
     PromptUser user;
     const KTCode code = ask();

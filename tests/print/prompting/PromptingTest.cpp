@@ -126,7 +126,7 @@ TEST_F(Prompting, listsFollowTheirTables)
 TEST_F(Prompting, aFailedLogonKeepsItsError)
 {
     addCityList();
-    database.logOffConnections();
+    database.logon.logOffConnections();
     std::remove(data.getPath().c_str());
     PromptUser user;
     KTCode code = ask(run);
@@ -248,7 +248,7 @@ TEST_F(Prompting, groupsReturnTheirAnswersAndSetParameters)
 
 TEST_F(Prompting, logonGroupsHoldAHandleAndNoPassword)
 {
-    database.getFirstTableConnectionInfo()->setAttributeValue(db::password, KTString(u"secret"));
+    database.logon.getFirstTableConnectionInfo()->setAttributeValue(db::password, KTString(u"secret"));
     DBHandleTable& handles = DBHandleTable::of(database);
     {
         PromptValueGroups known(report.document);

@@ -1,4 +1,5 @@
 #include "messages/formulas.h"
+#include "reportdef/TestCrossTab.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
@@ -172,9 +173,8 @@ TEST_F(SummaryField, comesBackToItsPlace)
 
 TEST_F(SummaryField, belongsToItsCrossTab)
 {
-    auto crossTab = std::make_unique<TestCrossTab>(std::uint8_t {3}, date, city);
-    report.definition.crossTabs = {crossTab.get()};
-    FieldUser user(summary({.crossTab = crossTab.get(), .field = &amount, .percentageLevel = 0, .crossTabAxis = 1}));
+    RDCrossTabObject& crossTab = addCrossTab(report, report.reportHeader(), {u"Orders.Date"}, {u"Orders.City"});
+    FieldUser user(summary({.crossTab = &crossTab, .field = &amount, .percentageLevel = 0, .crossTabAxis = 1}));
     auto& field = static_cast<RDSummaryFieldDefinition&>(*user.use);
     EXPECT_EQ(field.getFormulaForm(), u"");
     EXPECT_EQ(field.getDisplayName(), u"Percentage of Sum of Orders.Amount");
@@ -185,14 +185,13 @@ TEST_F(SummaryField, belongsToItsCrossTab)
     ASSERT_TRUE(loaded.resolveLocation().succeeded());
     EXPECT_TRUE(loaded.isEqual(field));
 
-    RDGroupNameFieldDefinition name(&fields, RDGroupKind::crossTabColumn, 0x0300);
+    RDGroupNameFieldDefinition name(&fields, RDGroupKind::crossTabColumn, 0x0100);
     EXPECT_EQ(name.getDisplayName(), u"Column #1 Name");
     EXPECT_EQ(name.getConditionField(), &city);
-    EXPECT_EQ(name.getGridGroupName(), u"column");
+    EXPECT_EQ(name.getGridGroupName(), u"Orders.City");
     EXPECT_EQ(name.getFormulaForm(), u"");
 
-    report.definition.crossTabs.clear();
-    crossTab.reset();
+    report.reportHeader().removeObject(crossTab);
     EXPECT_FALSE(user.use);
     EXPECT_EQ(loaded.getCrossTab(), nullptr);
     EXPECT_EQ(name.getConditionField(), nullptr);

@@ -40,7 +40,7 @@ TEST_F(OlapGridDesign, onlyTheInnermostDimensionHasCells)
     EXPECT_EQ(describe(RDGridAxis::columns), "Place, Level 0 total cells; Place, Level 1 cells; ");
     ASSERT_EQ(grid.pivot(), success);
     EXPECT_EQ(describe(RDGridAxis::columns), twoDimensions);
-    EXPECT_EQ(grid.getColumnDimensions().back().highest, 2);
+    EXPECT_EQ(grid.describeDimensions(RDGridAxis::columns).back().highest, 2);
 }
 
 TEST_F(OlapGridDesign, labelsFlowIntoLines)

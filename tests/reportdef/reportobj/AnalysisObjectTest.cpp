@@ -1,80 +1,12 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/TestCrossTab.h"
+#include "reportdef/TestOlapGrid.h"
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
 #include "reportdef/reportobj/TestChart.h"
 
 namespace {
-
-class ShownCrossTab final : public KTObjectWithDependencies, public RDCrossTab {
-public:
-    ShownCrossTab(std::uint8_t id, std::vector<RDGroupOptions*> rows, std::vector<RDGroupOptions*> columns)
-        : rows(std::move(rows))
-        , columns(std::move(columns))
-        , m_id(id)
-    {
-    }
-    KTObjectWithDependencies& asObject() override { return *this; }
-    std::uint8_t getGridId() const override { return m_id; }
-    std::size_t getNSummarizedFields() const override { return summaries.size(); }
-    RDFieldDefinition* getSummarizedField(std::size_t index) const override
-    {
-        return index < summaries.size() ? summaries[index] : nullptr;
-    }
-    std::span<RDGroupOptions* const> getRowGroups() const override { return rows; }
-    std::span<RDGroupOptions* const> getColumnGroups() const override { return columns; }
-    KTString getGroupName(bool, std::size_t) const override { return {}; }
-    void visitFields(RDFieldVisit&) override { }
-    bool canComputeWhileReading() const override { return true; }
-    bool needsSectionFields() const override { return false; }
-
-    std::vector<RDFieldDefinition*> summaries;
-    std::vector<RDGroupOptions*> rows;
-    std::vector<RDGroupOptions*> columns;
-
-private:
-    std::uint8_t m_id;
-};
-
-class TestQualification final : public RDOlapQualification {
-public:
-    std::unique_ptr<RDOlapQualification> clone() const override { return std::make_unique<TestQualification>(); }
-    KTCode store(KTRecordArchive& archive) const override
-    {
-        TRY(archive.startRecord(RecordType {900}, 0x0700, 4));
-        return archive.endRecord();
-    }
-    KTString getDimensionName() const override { return u"Year"; }
-    KTString getMemberName() const override { return u"2001"; }
-
-    static KTResult<std::unique_ptr<RDOlapQualification>> load(KTRecordArchive& archive)
-    {
-        std::uint16_t version = 0x0700;
-        std::uint32_t length = 0;
-        TRY(archive.loadNextRecordHeader(RecordType {900}, version, RecordType {293}, length));
-        TRY(archive.skipRestOfRecord());
-        return std::unique_ptr<RDOlapQualification>(std::make_unique<TestQualification>());
-    }
-};
-
-class TestOlapGrid final : public KTObjectWithDependencies, public RDOlapGrid {
-public:
-    KTObjectWithDependencies& asObject() override { return *this; }
-    std::uint8_t getGridId() const override { return 3; }
-    std::vector<RDOlapDimension> getRowDimensions() const override { return rows; }
-    std::vector<RDOlapDimension> getColumnDimensions() const override { return columns; }
-    bool isInOlderForm() const override { return false; }
-    void chooseChartDimensions(RDOlapGridConditions&) const override { }
-    bool qualifiesDimensions() const override { return true; }
-    RDFieldDefinition* getValueField() const override { return nullptr; }
-    KTResult<std::shared_ptr<OlapView>> getBoundView() override { return codes::olapCubeUnavailable; }
-    KTResult<RDOlapVerification> verifyAgainstCube() override { return codes::olapCubeUnavailable; }
-    void visitFields(RDFieldVisit&) override { }
-    bool hasDataDependentContent() const override { return true; }
-
-    std::vector<RDOlapDimension> rows;
-    std::vector<RDOlapDimension> columns;
-};
 
 class AnalysisObject : public GroupedReport {
 protected:
@@ -246,51 +178,49 @@ TEST_F(AnalysisObject, upgradesChartsOfOlderFiles)
 
 TEST_F(AnalysisObject, takesItsConditionsFromACrossTab)
 {
-    RDGroupOptions *month = &monthOptions, *place = &cityOptions;
+    const KTString month = u"Orders.Date", place = u"Orders.City";
     struct {
-        std::vector<RDGroupOptions*> rows, columns;
+        std::vector<KTString> rows, columns;
         std::int32_t layout;
         bool second;
         std::int32_t effective;
-        std::array<RDGroupOptions*, 2> conditions;
+        std::array<RDFieldDefinition*, 2> fields; // of the conditions
     } const cases[] = {
-        {{month, place}, {}, 0, true, 0, {month, place}},
-        {{month, place}, {}, 3, true, 0, {month, place}},
+        {{month, place}, {}, 0, true, 0, {&date, &city}},
+        {{month, place}, {}, 3, true, 0, {&date, &city}},
         {{}, {}, 2, true, 1, {}},
-        {{month}, {place}, 0, true, 2, {month, place}},
-        {{month}, {place}, 0, false, 0, {month}},
-        {{month}, {place}, 1, true, 3, {place, month}},
-        {{}, {place}, 0, false, 1, {place}},
+        {{month}, {place}, 0, true, 2, {&date, &city}},
+        {{month}, {place}, 0, false, 0, {&date}},
+        {{month}, {place}, 1, true, 3, {&city, &date}},
+        {{}, {place}, 0, false, 1, {&city}},
         {{month}, {place}, 77, true, 77, {}},
     };
     for (const auto& one : cases) {
-        ShownCrossTab crossTab(7, one.rows, one.columns);
-        RDCrossTabValueGridDefinition grid(report, &crossTab, 0, one.layout, one.second);
+        RDCrossTabObject& crossTab = addCrossTab(report, header, one.rows, one.columns);
+        const RDCrossTabValueGridDefinition grid(report, &crossTab, 0, one.layout, one.second);
         EXPECT_EQ(grid.getLayoutKind(), one.effective);
-        EXPECT_EQ(grid.getConditions(), one.conditions);
+        for (std::size_t i = 0; i < one.fields.size(); ++i) {
+            const RDGroupOptions* condition = grid.getConditions()[i];
+            EXPECT_EQ(condition ? condition->getConditionField() : nullptr, one.fields[i]);
+        }
     }
+    removeObjects(header);
 
-    ShownCrossTab other(8, {}, {});
-    auto crossTab = std::make_unique<ShownCrossTab>(7, std::vector {month}, std::vector {place});
-    crossTab->summaries = {&amount, &pieces, &city};
-    report.definition.crossTabs = {crossTab.get(), &other};
+    RDCrossTabObject& crossTab = addCrossTab(report, header, {month}, {place}, {u"Orders.Amount"});
+    addCrossTab(report, header);
+    RDSummaryFieldDefinition& second = addSummary(crossTab, pieces);
+    RDSummaryFieldDefinition& third = addSummary(crossTab, amount, RDSummaryOperation::maximum);
     RDCrossTabValueGridDefinition* grid = nullptr;
-    auto definition = show(grid, crossTab.get(), 1, 2, true);
+    auto definition = show(grid, &crossTab, 1, 2, true);
     auto loaded = saveAndCompare(*definition);
-    EXPECT_EQ(static_cast<RDCrossTabValueGridDefinition*>(loaded->getValueGridDefinition())->getSummary(), &pieces);
+    EXPECT_EQ(static_cast<RDCrossTabValueGridDefinition*>(loaded->getValueGridDefinition())->getSummary(), &second);
     loaded.reset();
 
-    auto removeFirst = [&] {
-        crossTab->summaries.erase(crossTab->summaries.begin());
-        std::uint16_t index = 0;
-        crossTab->changed(SummarizedFieldChanged {index});
-    };
-    removeFirst();
-    EXPECT_EQ(grid->getSummary(), &pieces);
-    removeFirst();
-    EXPECT_EQ(grid->getSummary(), &city);
-    report.definition.crossTabs = {&other};
-    crossTab.reset();
+    crossTab.getDefinition().deleteSummarizedField(0);
+    EXPECT_EQ(grid->getSummary(), &second);
+    crossTab.getDefinition().deleteSummarizedField(0);
+    EXPECT_EQ(grid->getSummary(), &third);
+    removeObjects(header);
     EXPECT_EQ(grid->getGridObject(), nullptr);
     EXPECT_FALSE(grid->isComplete());
 }
@@ -298,33 +228,35 @@ TEST_F(AnalysisObject, takesItsConditionsFromACrossTab)
 TEST_F(AnalysisObject, followsAnOlapGrid)
 {
     using Selection = RDOlapValueGridDefinition::Selection;
-    registerOlapQualificationLoader(&TestQualification::load);
-    TestOlapGrid cube;
-    cube.rows = {{u"City", 1, 4}};
-    cube.columns = {{u"Product", 2, 5}, {u"Year", 1, 1}};
-    report.definition.olapGrids = {&cube};
+    const TestCube cube;
+    auto addGrid = [&](const std::vector<KTString>& rows, const std::vector<KTString>& columns) -> RDOlapGridObject& {
+        const auto view = TestCube::makeView(cube.open(), rows, columns);
+        return addOlapGrid(report, header, cube, view, RDOlapGridObject::Levels::all);
+    };
+    RDOlapGridObject& shown = addGrid({u"Place"}, {u"Product", u"Time"});
     RDOlapValueGridDefinition* grid = nullptr;
     auto definition = show(grid);
-    grid->setGridObject(&cube);
+    grid->setGridObject(&shown);
     grid->storedNames = {u"a", u"b"};
     grid->usesSecondCondition = true;
-    grid->qualifications.push_back(std::make_unique<TestQualification>());
-    grid->conditions = {{{u"Product", 7, Selection::onColumn}, {u"City", 0, Selection::allRows}}};
+    grid->qualifications.push_back(shown.getDefinition().qualifyConditions.at(0)->copy());
+    grid->conditions = {{{u"Time", 7, Selection::onColumn}, {u"Place", 0, Selection::allRows}}};
     saveAndCompare(*definition);
 
     // Values stay in the range of their dimension; what left the grid makes way for its first column.
-    cube.changed(KTChange::dimensionsChanged);
-    EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Product", 5, Selection::onColumn}));
-    EXPECT_EQ(grid->conditions[1], (RDOlapValueGridDefinition::Condition {u"City", 0, Selection::onRow}));
-    EXPECT_EQ(grid->matchGridDimensions(1).take(), 4);
+    shown.changed(KTChange::dimensionsChanged);
+    EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Time", 2, Selection::onColumn}));
+    EXPECT_EQ(grid->conditions[1], (RDOlapValueGridDefinition::Condition {u"Place", 0, Selection::onRow}));
+    EXPECT_EQ(grid->matchGridDimensions(1).take(), 2);
 
-    cube.columns = {{u"Store", 3, 3}};
-    cube.changed(KTChange::dimensionsChanged);
-    EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Store", 3, Selection::onColumn}));
+    RDOlapGridObject& other = addGrid({u"Place"}, {u"Product"});
+    grid->setGridObject(&other);
+    other.changed(KTChange::dimensionsChanged);
+    EXPECT_EQ(grid->conditions[0], (RDOlapValueGridDefinition::Condition {u"Product", 1, Selection::onColumn}));
     EXPECT_EQ(grid->conditions[1], RDOlapValueGridDefinition::Condition());
 
-    grid->conditions = {{{u"Store", 0, Selection::allColumns}, {u"City", 0, Selection::onRow}}};
-    cube.changed(KTChange::axesExchanged);
+    grid->conditions = {{{u"Product", 0, Selection::allColumns}, {u"Place", 0, Selection::onRow}}};
+    other.changed(KTChange::axesExchanged);
     EXPECT_EQ(grid->conditions[0].selection, Selection::allRows);
 }
 
@@ -336,7 +268,7 @@ TEST_F(AnalysisObject, readsOlderSelectionsOfACube)
     (void)archive.archive.startRecord(RecordType {292}, 0x0700, 4);
     storeAll(std::uint8_t {3}, std::int32_t {1}, std::int32_t {0}, true, std::uint16_t {0}, std::uint16_t {0}, true);
     storeAll(std::uint16_t {2}, std::uint32_t {4}, std::uint32_t {2});
-    storeAll(std::uint16_t {2}, u"Product", u"City", true);
+    storeAll(std::uint16_t {2}, u"Product", u"Place", true);
     (void)archive.archive.endRecord();
     (void)archive.archive.startRecord(RecordType {293}, 0x0700, 4);
     EXPECT_TRUE(archive.archive.endRecord().succeeded()); // as all before it
@@ -356,11 +288,11 @@ TEST_F(AnalysisObject, readsOlderSelectionsOfACube)
     };
     expectAlsoWhenReloaded(Selection::allColumns, Selection::allRows);
 
-    TestOlapGrid cube;
-    cube.rows = {{u"City", 1, 4}};
-    cube.columns = {{u"Product", 2, 5}};
-    grid.setGridObject(&cube);
-    cube.changed(KTChange::axesExchanged);
+    const TestCube cube;
+    RDOlapGridObject& shown =
+        addOlapGrid(report, header, cube, TestCube::makeView(cube.open(), {u"Place"}, {u"Product"}));
+    grid.setGridObject(&shown);
+    shown.changed(KTChange::axesExchanged);
     expectAlsoWhenReloaded(Selection::onColumn, Selection::onRow);
 }
 

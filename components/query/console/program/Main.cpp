@@ -6,7 +6,7 @@
 
 int main(int count, char** words)
 {
-    QEConsoleAnswer answer = QERunConsole(std::vector<std::string_view>(words + 1, words + count));
+    const QEConsoleAnswer answer = QERunConsole(std::vector<std::string_view>(words + 1, words + count));
     std::fputs(answer.text.c_str(), answer.isFailure ? stderr : stdout);
     return answer.isFailure ? 1 : 0;
 }

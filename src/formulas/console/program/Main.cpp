@@ -25,8 +25,8 @@ static std::string unescape(std::string_view text)
 {
     std::string out;
     for (std::size_t i = 0; i < text.size(); ++i) {
-        char next = text[i] == '\\' && i + 1 < text.size() ? text[i + 1] : '\0';
-        char meant = next == 'n' ? '\n' : next == 't' ? '\t' : next == '\\' ? '\\' : '\0';
+        const char next = text[i] == '\\' && i + 1 < text.size() ? text[i + 1] : '\0';
+        const char meant = next == 'n' ? '\n' : next == 't' ? '\t' : next == '\\' ? '\\' : '\0';
         out += meant ? meant : text[i];
         i += meant ? 1 : 0;
     }
@@ -36,7 +36,7 @@ static std::string unescape(std::string_view text)
 static std::string escape(std::string_view text)
 {
     std::string out;
-    for (char c : text) {
+    for (const char c : text) {
         if (c == '\n')
             out += "\\n";
         else if (c == '\t')
@@ -53,7 +53,7 @@ static std::vector<std::string> split(std::string_view line)
 {
     std::vector<std::string> parts;
     for (std::size_t start = 0; start <= line.size();) {
-        std::size_t end = std::min(line.find('\t', start), line.size());
+        const std::size_t end = std::min(line.find('\t', start), line.size());
         parts.push_back(unescape(line.substr(start, end - start)));
         start = end + 1;
     }
@@ -86,7 +86,7 @@ static bool readFields(const char* path, FLTableInterface& table)
 static KTDate readDate(const char* text)
 {
     int year = 0, month = 0, day = 0, length = 0;
-    bool isComplete = std::sscanf(text, "%d-%d-%d%n", &year, &month, &day, &length) == 3 && !text[length];
+    const bool isComplete = std::sscanf(text, "%d-%d-%d%n", &year, &month, &day, &length) == 3 && !text[length];
     return isComplete ? YearMonthDayToDate(year, month, day) : noDate;
 }
 
@@ -99,7 +99,7 @@ static void show(std::string_view title, const KTString& text)
 
 static void evaluate(std::string_view line, FLTableInterface& table, bool showsInside)
 {
-    bool isBasic = line.starts_with("B\t");
+    const bool isBasic = line.starts_with("B\t");
     if (!isBasic && !line.starts_with("V\t")) {
         std::cout << "error: A line begins with V or B and a tab.\t0\t0\n";
         return;
@@ -109,11 +109,11 @@ static void evaluate(std::string_view line, FLTableInterface& table, bool showsI
         if (auto tree = FLFormulaChecker::checkedTree(table, formula); tree.succeeded() && *tree)
             show("tree", dump(**tree));
     }
-    FLFormulaOutcome outcome = table.run(formula);
+    const FLFormulaOutcome outcome = table.run(formula);
     if (showsInside && formula.getCompiled())
         show("code", dump(formula.getCompiled()->code));
 
-    std::string text = escape(outcome.text.toUtf8());
+    const std::string text = escape(outcome.text.toUtf8());
     if (outcome.isError)
         std::cout << "error: " << text << '\t' << outcome.textStart << '\t' << outcome.textEnd << '\n';
     else
@@ -126,7 +126,7 @@ int main(int argumentCount, char** arguments)
     FLTableInterface table;
     bool showsInside = false;
     for (int i = 1; i < argumentCount; ++i) {
-        std::string_view option = arguments[i];
+        const std::string_view option = arguments[i];
         const char* value = i + 1 < argumentCount ? arguments[i + 1] : nullptr;
         if (option == "--dump") {
             showsInside = true;
@@ -138,7 +138,7 @@ int main(int argumentCount, char** arguments)
                 return 2;
             ++i;
         } else if (option == "--print-date" && value) {
-            KTDate date = readDate(value);
+            const KTDate date = readDate(value);
             if (date == noDate) {
                 std::cerr << "formula: " << value << " is no date\n";
                 return 2;

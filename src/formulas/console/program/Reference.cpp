@@ -208,7 +208,7 @@ int main(int argumentCount, char** arguments)
     Updater updater;
     const std::string updated = updater.update(document);
     const std::set<std::u16string_view> missing = updater.getFunctionsWithoutRow();
-    for (std::u16string_view name : missing)
+    for (const std::u16string_view name : missing)
         std::cerr << path << " needs a row: | " << quote(name) << " | | what it returns |\n";
     if (updated != document.str()) {
         if (onlyChecks) {

@@ -59,14 +59,14 @@ public:
 std::vector<PrintQueue> CupsQueues::getQueues()
 {
     std::vector<PrintQueue> queues;
-    Connection connection = connect();
+    const Connection connection = connect();
     if (!connection)
         return queues;
     static constexpr const char* wanted[] = {"printer-name", "printer-uri-supported", "copies-supported"};
     ipp_t* request = ippNewRequest(IPP_OP_CUPS_GET_PRINTERS);
     ippAddStrings(request, IPP_TAG_OPERATION, IPP_CONST_TAG(IPP_TAG_KEYWORD), "requested-attributes",
         static_cast<int>(std::size(wanted)), nullptr, wanted);
-    Answer answer(cupsDoRequest(connection.get(), request, "/"));
+    const Answer answer(cupsDoRequest(connection.get(), request, "/"));
     const char* defaultName = cupsGetDefault2(connection.get());
 
     // Each printer has a group of attributes; the groups are separated by an attribute without a name.
@@ -83,7 +83,7 @@ std::vector<PrintQueue> CupsQueues::getQueues()
             finish();
             continue;
         }
-        std::string_view attributeName = name;
+        const std::string_view attributeName = name;
         if (attributeName == "printer-name") {
             const char* text = ippGetString(attribute, 0, nullptr);
             queue.name = fromUtf8(text ? text : "");
@@ -103,7 +103,7 @@ std::vector<PrintQueue> CupsQueues::getQueues()
 
 std::optional<Size> CupsQueues::getDefaultSheet(std::u16string_view name)
 {
-    Queue queue(name);
+    const Queue queue(name);
     cups_size_t size {};
     if (!queue.isThere()
         || !cupsGetDestMediaDefault(
@@ -114,7 +114,7 @@ std::optional<Size> CupsQueues::getDefaultSheet(std::u16string_view name)
 
 std::optional<SheetMargins> CupsQueues::getMargins(std::u16string_view name, Size sheet)
 {
-    Queue queue(name);
+    const Queue queue(name);
     cups_size_t size {};
     if (!queue.isThere() || !queue.findMedia(sheet, size))
         return std::nullopt;
@@ -123,7 +123,7 @@ std::optional<SheetMargins> CupsQueues::getMargins(std::u16string_view name, Siz
 
 bool CupsQueues::hasSource(std::u16string_view name, std::string_view source)
 {
-    Queue queue(name);
+    const Queue queue(name);
     return queue.isThere()
         && cupsCheckDestSupported(queue.connection.get(), queue.destination.get(), queue.info.get(), CUPS_MEDIA_SOURCE,
             std::string(source).c_str());
@@ -153,7 +153,7 @@ bool sendDocument(const Queue& queue, int job, const std::string& title, const F
 
 bool CupsQueues::print(std::u16string_view name, const PrintJob& job, const File& document)
 {
-    Queue queue(name);
+    const Queue queue(name);
     if (!queue.isThere())
         return false;
 
@@ -174,8 +174,8 @@ bool CupsQueues::print(std::u16string_view name, const PrintJob& job, const File
         count = cupsAddOption(option.name.c_str(), option.value.c_str(), count, &options);
 
     int id = 0;
-    std::string title = toUtf8(job.title);
-    ipp_status_t status = cupsCreateDestJob(
+    const std::string title = toUtf8(job.title);
+    const ipp_status_t status = cupsCreateDestJob(
         queue.connection.get(), queue.destination.get(), queue.info.get(), &id, title.c_str(), count, options);
     cupsFreeOptions(count, options);
     if (status > IPP_STATUS_OK_CONFLICTING)
@@ -183,7 +183,7 @@ bool CupsQueues::print(std::u16string_view name, const PrintJob& job, const File
     if (sendDocument(queue, id, title, document))
         return true;
     // The connection may be in the middle of the document.
-    Connection other = connect();
+    const Connection other = connect();
     cupsCancelDestJob(other.get(), queue.destination.get(), id);
     return false;
 }

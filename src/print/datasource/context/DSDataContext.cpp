@@ -201,7 +201,7 @@ KTCode DSDataContext::step(DSStatusSink* sink, LastLevel lastLevel)
 KTCode DSDataContext::readNext(DSStatusSink* sink, LastLevel lastLevel)
 {
     std::uint32_t number = m_current->recordNumber + 1;
-    bool skips = lastLevel && opensGroup(*m_current, *lastLevel);
+    const bool skips = lastLevel && opensGroup(*m_current, *lastLevel);
     if (lastLevel)
         m_recordCounter = m_current->recordNumber;
     if (skips) {
@@ -230,7 +230,7 @@ KTCode DSDataContext::readRecord(SRRecord& record, std::uint32_t number, Selecti
 void DSDataContext::deriveGroupEnd()
 {
     if (m_next->isEndOfData) {
-        bool showsAll = m_dataSource->getDefinitionInterface().getDefinition().getShowAllHeadersOnDrillDown();
+        const bool showsAll = m_dataSource->getDefinitionInterface().getDefinition().getShowAllHeadersOnDrillDown();
         m_current->setGroupEndLevel(showsAll ? 0 : m_dataSource->getDrillDownLevel());
     } else if (m_next->isGroupStart && (!m_current->isGroupEnd || m_next->groupStartLevel < m_current->groupEndLevel)) {
         m_current->setGroupEndLevel(m_next->groupStartLevel);
@@ -249,7 +249,7 @@ KTResult<KTRef<DSRecordCursor>> DSDataContext::createLookAhead()
     // Without an owner, the copy keeps shared variables to itself.
     auto variables = FLFormulaVariableValueSet::create(*m_variables, FLFormulaVariableValueSet::Kind::printing);
     variables->setOwner(nullptr);
-    KTRef<DSDataContext> copy(new DSDataContext(*m_dataSource, std::move(variables)));
+    const KTRef<DSDataContext> copy(new DSDataContext(*m_dataSource, std::move(variables)));
     DSRecordPosition here;
     savePosition(here);
     TRY(copy->moveToKeepingVariables(here));
@@ -318,7 +318,7 @@ std::uint32_t DSDataContext::getGroupStartRecord(std::uint32_t recordNumber, std
     std::optional<DSGroupNodeRef> group = findGroup(level, recordNumber);
     if (!group)
         return recordNumber;
-    std::uint32_t base = m_dataSource->getFirstRecordNumber();
+    const std::uint32_t base = m_dataSource->getFirstRecordNumber();
     return std::max(group->getFirstRecordNumber(), base) - base;
 }
 
@@ -327,7 +327,8 @@ std::uint32_t DSDataContext::getGroupEndRecord(std::uint32_t recordNumber, std::
     std::optional<DSGroupNodeRef> group = findGroup(level, recordNumber);
     if (!group)
         return recordNumber;
-    std::uint32_t end = group->getFirstRecordNumber() + group->getRecordCount() - m_dataSource->getFirstRecordNumber();
+    const std::uint32_t end =
+        group->getFirstRecordNumber() + group->getRecordCount() - m_dataSource->getFirstRecordNumber();
     return std::min(end, m_dataSource->getNRecordsTotalled()) - 1;
 }
 
@@ -353,7 +354,8 @@ DSDataContext::HierarchyDepth DSDataContext::getHierarchyDepth(std::uint16_t lev
         return {.isFound = false};
 
     auto depth = static_cast<std::int32_t>(*group->getHierarchyLevel());
-    std::int32_t base = level == m_dataSource->getDrillDownLevel() ? m_dataSource->getHierarchyLimit().value_or(0) : 0;
+    const std::int32_t base =
+        level == m_dataSource->getDrillDownLevel() ? m_dataSource->getHierarchyLimit().value_or(0) : 0;
     std::int32_t remaining = base; // the depth at which the next record continues
     if (!isOnLastRecord()) {
         std::optional<DSGroupNodeRef> next = findGroup(level, m_next->recordNumber);
@@ -371,8 +373,8 @@ KTCode DSDataContext::selectHierarchyRecord(std::uint16_t level, std::int32_t po
     std::optional<DSGroupNodeRef> group = TRY(m_dataSource->getGroupIterator(level, m_current->recordNumber, position));
     if (!group)
         return success;
-    std::uint32_t base = m_dataSource->getFirstRecordNumber();
-    std::uint32_t first = std::max(group->getFirstRecordNumber(), base) - base;
+    const std::uint32_t base = m_dataSource->getFirstRecordNumber();
+    const std::uint32_t first = std::max(group->getFirstRecordNumber(), base) - base;
     std::uint32_t last = first + group->getRecordCount() - 1;
     if (first <= m_current->recordNumber && m_current->recordNumber <= last)
         return success; // the current record's own group

@@ -49,7 +49,6 @@ public:
     // --- The current record
     SRRecord* getCurrentRecord() override { return m_current.get(); }
     std::uint32_t getRecordNumber() const; // from 0, in report order
-    std::uint32_t getRecordCounter() const { return m_recordCounter; }
     bool isEndOfData() const { return !m_current || m_current->isEndOfData; }
     bool isLastRecordShown() const; // true only for a report without records
     bool isGroupStart() const { return m_current && m_current->isGroupStart; }

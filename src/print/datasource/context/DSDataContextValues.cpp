@@ -80,7 +80,7 @@ KTResult<bool> DSDataContext::isDuplicateOfPrevious(RDFieldDefinition& field)
         return false;
     const void* current = TRY_AS(codes::previousValueFailed, getValueBytes(field));
     const void* previous = TRY_AS(codes::previousValueFailed, getValueBytes(field, FLRecord::previous));
-    KTCase letterCase = m_dataSource->getDefinitionInterface().getDefinition().getStringCompare();
+    const KTCase letterCase = m_dataSource->getDefinitionInterface().getDefinition().getStringCompare();
     return compareValues(current, previous, field.getValueType(), letterCase) == 0;
 }
 
@@ -99,7 +99,7 @@ KTCode DSDataContext::getFieldValues(FLRecord which, FLField& formulaField, FLFi
         if (KTRef<FLDataValue> value = TRY(getFieldValue(field, which)))
             out.values.push_back(std::move(value));
     } else if (m_dataSource) {
-        std::uint16_t id = static_cast<RDPromptingVarFieldDefinition&>(field).getParameterId();
+        const std::uint16_t id = static_cast<RDPromptingVarFieldDefinition&>(field).getParameterId();
         if (const DSPromptingVarValue* value = m_dataSource->getParameters().findPromptingVarValue(id))
             out = value->getFieldValues();
     }

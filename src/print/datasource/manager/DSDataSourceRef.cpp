@@ -91,7 +91,7 @@ KTResult<DSDataSourceBase*> DSDataSourceRef::obtainDataSource()
     if (isBindingCurrent() || m_isResolving)
         return m_source.get();
     m_isResolving = true;
-    DSDataSourceParameters request = *findOwnParameters();
+    const DSDataSourceParameters request = *findOwnParameters();
     KTResult<DSDataSourceBase*> source = DataSourceManager::of(getReportDocument()).findOrCreateDataSource(request);
     m_isResolving = false;
     if (source.succeeded())

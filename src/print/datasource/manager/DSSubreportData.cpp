@@ -67,8 +67,8 @@ void passParameter(DSDataSourceParameters& parameters, RDPromptingVarFieldDefini
 KTCode passFieldValue(DSDataSourceParameters& parameters, RDPromptingVarFieldDefinition& parameter,
     RDFieldDefinition& linked, DSDataContext& main)
 {
-    RDValueType from = linked.getValueType();
-    RDValueType to = parameter.getValueType();
+    const RDValueType from = linked.getValueType();
+    const RDValueType to = parameter.getValueType();
     const void* value = TRY(main.getValueBytes(linked));
     double number = 0;
     std::array<std::int32_t, 2> dateAtMidnight {};
@@ -159,7 +159,7 @@ KTResult<bool> showsCubeInKnownRun(RDSubreportObject& object, DSDataSourceBase& 
     const RDReportDocument* subreport = RDReportDocument::of(object.getSubreportDocument());
     if (!subreport || subreport->getDefinition().olapGrids.empty() || object.hasLinkToField())
         return false;
-    KTRef<DSDataContext> context = DSDataContext::create(main);
+    const KTRef<DSDataContext> context = DSDataContext::create(main);
     TRY(context->moveTo({}));
     return readSubreportData(object, *context, DSMissingSource::leave);
 }
@@ -199,8 +199,8 @@ KTResult<DSDataSourceParameters> buildSubreportParameters(RDSubreportObject& obj
         return KTRStoreError(codes::subreportParametersFailed);
 
     DSDataSourceParameters parameters = *entry;
-    if (KTCode code = fillSubreportParameters(parameters, object, main); code.failed()) {
-        KTString place = KTString::fromMessage(codes::subreportPlace, {object.getSubreportName()});
+    if (const KTCode code = fillSubreportParameters(parameters, object, main); code.failed()) {
+        const KTString place = KTString::fromMessage(codes::subreportPlace, {object.getSubreportName()});
         return KTRStoreErrorAt(place, codes::subreportParametersFailed, code);
     }
     parameters.setSharedVariableValues(subreport->getFormulaVariableValueSet());
@@ -211,7 +211,7 @@ KTResult<DSDataSourceParameters> buildSubreportParameters(RDSubreportObject& obj
 KTResult<DSDataSourceBase*> getSubreportDataSource(
     RDSubreportObject& object, DSDataContext& main, DSMissingSource missing)
 {
-    DSDataSourceParameters parameters = TRY(buildSubreportParameters(object, main));
+    const DSDataSourceParameters parameters = TRY(buildSubreportParameters(object, main));
     RDReportDocument& subreport = *parameters.getReportDocument();
     subreport.getFormulaInterface().setEvaluationOwner(&main.getDataSource()->getFormulaVariables());
 
@@ -248,7 +248,7 @@ KTResult<bool> readDataForSubreports(DSDataSourceBase& main, DSMissingSource mis
     if (independent.empty() && placements.empty())
         return true;
 
-    KTRef<DSDataContext> context = DSDataContext::create(main);
+    const KTRef<DSDataContext> context = DSDataContext::create(main);
     TRY_AS(codes::readSubreportsFailed, context->moveTo({}));
     for (RDSubreportObject* object : independent) {
         if (!TRY_AS(codes::readSubreportsFailed, readSubreportData(*object, *context, missing)))

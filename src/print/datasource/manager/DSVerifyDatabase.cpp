@@ -15,7 +15,7 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 
 namespace {
 
@@ -85,12 +85,13 @@ KTCode Verification::compare(DBVerifyResult& result)
 {
     if (m_options.force)
         m_database.clearParameterValueSets();
-    bool wantsProcedures = m_definition.options.verifyStoredProcedures || m_definition.settings.loadedFromOldVersion;
+    const bool wantsProcedures =
+        m_definition.options.verifyStoredProcedures || m_definition.settings.loadedFromOldVersion;
     if (m_options.force || (m_options.isPrinting && wantsProcedures))
         note(m_database.openAndRefreshParameterFields().code());
 
     std::vector<const DSPromptingVarValue*> values = TRY(updateParameters());
-    DBVerifyOptions options {
+    const DBVerifyOptions options {
         .isQuiet = m_options.isQuiet,
         .isPrinting = m_options.isPrinting,
         .fixUp = m_options.fixUp,
@@ -105,8 +106,8 @@ KTCode Verification::run()
         return success;
     m_definition.beginChangingReportStructure();
     DBVerifyResult result;
-    KTCode code = compare(result);
-    KTErrorChain errors = GetKTErrorChain(code);
+    const KTCode code = compare(result);
+    const KTErrorChain errors = GetKTErrorChain(code);
     note(m_definition.getFieldManager().updateDatabaseFields(true));
     note(m_definition.endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
     note(code);
@@ -126,11 +127,12 @@ KTCode Verification::run()
 // A user who declined to log on isn't asked again for the same connection.
 static bool sharesRefusedConnection(const RDReportDefinition& subreport, const RDReportDefinition& main)
 {
-    std::vector<DBConnectionInfo> own = DBDatabaseDefinition::of(subreport).collectConnections();
-    return std::ranges::any_of(DBDatabaseDefinition::of(main).collectConnections(), [&](const DBConnectionInfo& other) {
-        return !other.isConnected()
-            && std::ranges::any_of(own, [&](const auto& connection) { return connection.isSameConnection(other); });
-    });
+    std::vector<DBConnectionInfo> own = DBDatabaseDefinition::of(subreport).logon.collectConnections();
+    return std::ranges::any_of(
+        DBDatabaseDefinition::of(main).logon.collectConnections(), [&](const DBConnectionInfo& other) {
+            return !other.isConnected()
+                && std::ranges::any_of(own, [&](const auto& connection) { return connection.isSameConnection(other); });
+        });
 }
 
 KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOptions& options)
@@ -144,7 +146,7 @@ KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOpti
     for (RDReportDefinition* subreport : definition.getSubreportDefinitions()) {
         if (wasCancelled && sharesRefusedConnection(*subreport, definition))
             continue;
-        if (KTCode code = verifyDatabase(*subreport, quiet).code(); code.failed())
+        if (const KTCode code = verifyDatabase(*subreport, quiet).code(); code.failed())
             definition.reportError(code);
     }
     return wasCancelled;
@@ -157,7 +159,7 @@ KTCode verifyOlapGrids(RDReportDefinition& definition)
         TRY(cube->verifyConnection());
 
     RDOlapVerification all;
-    for (RDOlapGrid* grid : definition.olapGrids) {
+    for (RDOlapGridObject* grid : definition.olapGrids) {
         const RDOlapVerification found = TRY(grid->verifyAgainstCube());
         all.lacksDimension |= found.lacksDimension;
         all.lostPageDimension |= found.lostPageDimension;
@@ -175,7 +177,7 @@ KTCode checkOnOpen(RDReportDefinition& definition)
     if (std::exchange(isDone, true) || definition.settings.creationKind != RDCreationKind::levelled
         || definition.getReportDocument().getVersion().major >= 8 || !definition.usesGeneratedLevelFormulas())
         return success;
-    plat::Answer answer = KTAlert(codes::verifyDatabaseTitle, codes::verifyDatabaseTitle, plat::Icon::question,
+    const plat::Answer answer = KTAlert(codes::verifyDatabaseTitle, codes::verifyDatabaseTitle, plat::Icon::question,
         plat::Buttons::yesNo, plat::Answer::yes);
     if (answer != plat::Answer::yes)
         return KTRStoreError(codes::userCancelled);

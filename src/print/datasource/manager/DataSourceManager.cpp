@@ -169,7 +169,7 @@ DSDataSourceBase* DataSourceManager::findRoot(const DSDataSourceParameters& para
         }
     };
     // Shared values count only when both sides compare them.
-    if (std::optional<std::size_t> sharedHash = parameters.getSharedValuesHash()) {
+    if (const std::optional<std::size_t> sharedHash = parameters.getSharedValuesHash()) {
         search(std::nullopt, std::nullopt);
         search(sharedHash, sharedHash);
     } else {
@@ -252,7 +252,7 @@ KTResult<DSDataSourceBase*> DataSourceManager::findOrCreateDataSource(const DSDa
         removeDataSource(*outdated); // and its root, if nothing else uses that; another root may then be the nearest
     if (DSDataSourceBase* source = findDataSource(request))
         return source;
-    DiagnosticLogger log(u"createNewDataSource");
+    const DiagnosticLogger log(u"createNewDataSource");
     KTResult<DSDataSourceBase*> source = createNewDataSource(request);
     if (source.failed() && source.code() != codes::drillDownWithoutRecords)
         return withCause(codes::createDataSourceFailed, source.code());
@@ -299,7 +299,7 @@ KTResult<DSDataSourceBase*> DataSourceManager::createDrillDown(
 {
     // The parent may have been found although it lacks the values of parameters that nothing uses yet.
     parameters.takeValuesFrom(parent.getParameters());
-    DSDataSourceUse use(&parent);
+    const DSDataSourceUse use(&parent);
     TRY(parent.m_dataSet->checkForChanges(&parent));
     TRY(parent.startBackgroundProcessing());
     if (!use || !parent.isDataValid())
@@ -307,7 +307,7 @@ KTResult<DSDataSourceBase*> DataSourceManager::createDrillDown(
     if (!parameters.getDrillDownParameters())
         parameters.setDrillDownParameters(TRY(describeGroup(parent, parameters.groupPath)));
 
-    std::uint16_t level = parameters.groupPath.getNLevels();
+    const std::uint16_t level = parameters.groupPath.getNLevels();
     if (level < parent.m_dataSet->getLevelRange().last) {
         auto view = std::make_unique<DSDrillDownDataSource>(*this, *parent.m_dataSet, parameters, &parent.getReader());
         return &addDataSource(std::move(view), *parent.m_dataSet, &parent);
@@ -346,7 +346,7 @@ void DataSourceManager::removeDataSource(DSDataSourceBase& source)
     std::vector<DSDataSourceBase*>& ofSet = source.m_dataSet->m_sources;
     ofSet.erase(findLast(ofSet, [&](const DSDataSourceBase* listed) { return listed == &source; }));
     auto place = findLast(m_sources, [&](const auto& listed) { return listed.get() == &source; });
-    std::unique_ptr<DSDataSourceBase> removed = std::move(*place);
+    const std::unique_ptr<DSDataSourceBase> removed = std::move(*place);
     m_sources.erase(place);
     source.changed(KTChange::goingAway);
 }
@@ -413,7 +413,7 @@ DSDataSet& DataSourceManager::findOrCreateDataSet(DSLevelRange range)
     auto found = std::ranges::find(m_dataSets, range, &DSDataSet::getLevelRange);
     if (found != m_dataSets.end())
         return **found;
-    bool hasEarlierSets = !m_readingRanges.empty() && range != m_readingRanges.front();
+    const bool hasEarlierSets = !m_readingRanges.empty() && range != m_readingRanges.front();
     return *m_dataSets.emplace_back(std::make_unique<DSDataSet>(*this, range, hasEarlierSets));
 }
 
@@ -443,7 +443,7 @@ void DataSourceManager::markDataSetsStale()
 
 std::uint16_t DataSourceManager::getFormattingLevel(const DSDataSourceBase& source) const
 {
-    for (DSLevelRange range : m_formattingRanges) {
+    for (const DSLevelRange range : m_formattingRanges) {
         if (range.contains(source.getDrillDownLevel() + 1U) || range == DSLevelRange {})
             return range.last;
     }

@@ -60,7 +60,6 @@ public:
     std::uint16_t getFormattingLevel(const DSDataSourceBase&) const;
 
     // --- Data sets
-    std::span<const std::unique_ptr<DSDataSet>> getDataSets() const { return m_dataSets; }
     DSDataSet& findOrCreateDataSet(DSLevelRange);
     KTResult<DSReportDefinitionInterface*> getDefinitionInterface(); // of the first data set
     void markDataSetsStale();

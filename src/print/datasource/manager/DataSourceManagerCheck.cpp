@@ -112,7 +112,7 @@ static KTCode findFault(RDFormulaFieldDefinitionBase& formula)
 KTCode DataSourceManager::checkFormulas()
 {
     RDReportDefinition& report = m_document.getDefinition();
-    FormulaSurroundings present {m_document.getPrintDate(), m_document.getPrintTime(), report.isCaseSensitive()};
+    const FormulaSurroundings present {m_document.getPrintDate(), m_document.getPrintTime(), report.isCaseSensitive()};
     bool isMomentChanged = present.date != m_compiledFor.date || present.time != m_compiledFor.time;
     bool isCaseChanged = present.isCaseSensitive != m_compiledFor.isCaseSensitive;
 
@@ -131,7 +131,7 @@ KTCode DataSourceManager::checkFormulas()
         return false;
     };
     RDFieldManager& fields = report.getFieldManager();
-    bool isDone = fields.forEachField(RDFieldKind::customFunction, RDFieldManager::Which::used, check)
+    const bool isDone = fields.forEachField(RDFieldKind::customFunction, RDFieldManager::Which::used, check)
         && check(report.getRecordSelectionFormula()) && check(report.getGroupSelectionFormula())
         && check(report.getExtraSelectionFormula())
         && fields.forEachField(RDFieldKind::formula, RDFieldManager::Which::used, check);
@@ -146,7 +146,7 @@ KTCode DataSourceManager::checkSQLExpressions()
     for (auto* expression : m_document.getDefinition().getFieldManager().getFields<RDSQLExpressionFieldDefinition>()) {
         if (!expression->isUsed() || expression->isValidated())
             continue;
-        if (KTCode code = expression->check(); code.failed())
+        if (const KTCode code = expression->check(); code.failed())
             return KTRStoreError(codes::changeCheckFailed, code);
     }
     return success;
@@ -183,7 +183,7 @@ KTCode DataSourceManager::prepareDocuments()
     for (DataSourceManager* manager : getAllManagers()) {
         manager->markDataSetsStale();
         manager->m_olapGrids->checkOlapGrids(manager->m_document.getDefinition());
-        if (KTCode code = manager->prepareDataSources(); code.failed() && manager->isSubreport()) {
+        if (const KTCode code = manager->prepareDataSources(); code.failed() && manager->isSubreport()) {
             const KTString& name = manager->m_document.getSubreportName();
             return KTRStoreErrorAt(
                 KTString::fromMessage(codes::subreportPlace, {name}), codes::changeCheckFailed, code);
@@ -200,7 +200,7 @@ KTCode DataSourceManager::prepareDocuments()
 static bool asksForVerification(const RDReportDocument* document)
 {
     const RDReportDefinition& report = document->getDefinition();
-    bool isAskedFor = report.options.verifyOnEveryPrint || report.options.verifyStoredProcedures
+    const bool isAskedFor = report.options.verifyOnEveryPrint || report.options.verifyStoredProcedures
         || (getDatabaseOptionGroup().verifyWhenDBDriverUpgraded && report.settings.loadedFromOldVersion);
     return isAskedFor && !report.getFieldManager().getFields(RDFieldKind::database).empty();
 }
@@ -237,7 +237,7 @@ KTCode DataSourceManager::checkForChanges(
 {
     if (!source)
         return success;
-    DiagnosticLogger log(u"Checking for data source changes");
+    const DiagnosticLogger log(u"Checking for data source changes");
     if (parameters)
         TRY(updateParameters(source, *parameters, options));
 
@@ -267,7 +267,7 @@ KTCode DataSourceManager::checkForChanges(
 
 KTCode DataSourceManager::checkForSavedDataChanges()
 {
-    DiagnosticLogger log(u"Checking for saved data changes");
+    const DiagnosticLogger log(u"Checking for saved data changes");
     TRY(prepareDocuments());
     for (DataSourceManager* manager : getAllManagers()) {
         for (std::size_t i = 0; i < manager->m_dataSets.size(); ++i)

@@ -19,7 +19,7 @@
 static std::vector<DSLevelRange> findRanges(RDReportDefinition& report, DSGroupByAnalysis::Purpose purpose)
 {
     std::vector<DSLevelRange> ranges;
-    for (std::uint16_t last : DSGroupByAnalysis(report, purpose).analyzeGroupBy())
+    for (const std::uint16_t last : DSGroupByAnalysis(report, purpose).analyzeGroupBy())
         ranges.push_back({0, last});
     return ranges;
 }
@@ -55,14 +55,14 @@ static bool canGroupOnServer(const RDReportDefinition& report, std::uint16_t lev
         return false;
     if (!database.hasMultipleLinkPaths())
         return true;
-    DiagnosticLogger log(u"Multiple link paths exist in tables in use, turn off group by");
+    const DiagnosticLogger log(u"Multiple link paths exist in tables in use, turn off group by");
     return false;
 }
 
 void DataSourceManager::analyzeGroupBy()
 {
     RDReportDefinition& report = m_document.getDefinition();
-    std::vector<DSLevelRange> details {{0, static_cast<std::uint16_t>(report.getNGroups() + 1)}};
+    const std::vector<DSLevelRange> details {{0, static_cast<std::uint16_t>(report.getNGroups() + 1)}};
     if (isUsingDummyValues()) {
         applyLevelRanges(details);
         m_formattingRanges = details;
@@ -74,7 +74,7 @@ void DataSourceManager::analyzeGroupBy()
         // Detail records that are at hand serve every level.
         auto atHand = std::ranges::find_if(
             m_sources, [](const auto& source) { return source->hasRecords() && !source->isDrillDown(); });
-        std::uint16_t groupedLevels = ranges[ranges.size() - 2].last; // The last range has the details.
+        const std::uint16_t groupedLevels = ranges[ranges.size() - 2].last; // The last range has the details.
         if (atHand != m_sources.end() ? (*atHand)->getDefinitionInterface().readsRecords()
                                       : !canGroupOnServer(report, groupedLevels))
             ranges = details;
@@ -92,13 +92,13 @@ KTResult<bool> DataSourceManager::overrideGroupBy(DSDataSourceBase& source)
         return false;
     if (m_readingRanges.size() == 1) {
         DBDatabaseDefinition& database = DBDatabaseDefinition::of(report);
-        if (!canGroupOnServer(report) && database.checkConnectionState())
+        if (!canGroupOnServer(report) && database.logon.checkConnectionState())
             report.setPerformGroupingOnServer(false, RDReportDefinition::Notify::no);
         return false;
     }
     if (TRY(source.getReader().canApplySelection()))
         return false;
-    DiagnosticLogger log(u"Override group-by flag is set");
+    const DiagnosticLogger log(u"Override group-by flag is set");
     m_isGroupByOverridden = m_needsAnalysis = true;
     return true;
 }
@@ -129,7 +129,7 @@ static KTResult<PFSelectionNode> makeGroupSelection(
     DSDataSource& reader, const DSGroupNodeRef& group, const RDGroupOptions& options)
 {
     PFSelectionNode values {PFSelectionNode::Kind::any};
-    KTRef<SRRecord> record = SRRecord::create(reader);
+    const KTRef<SRRecord> record = SRRecord::create(reader);
     for (std::uint32_t i = 0; i < (group.isOthersGroup() ? group.getRecordCount() : 1); ++i) {
         std::uint32_t number = group.getFirstRecordNumber() + i;
         DSRecordWalk walk {.testsGroupSelection = false};

@@ -66,7 +66,7 @@ KTResult<std::vector<std::uint32_t>> readStreamNumbers(KTArchive& archive, std::
 KTCode readDataSources(DataSourceManager& manager, std::span<const std::uint32_t> streamNumbers)
 {
     std::vector<DSOlderData>& sources = getPending(manager.getDocument()).sources;
-    for (std::uint32_t number : streamNumbers) {
+    for (const std::uint32_t number : streamNumbers) {
         const KTString name = KTString::fromUtf8("DataSource" + std::to_string(sources.size()));
         TRY(readOlderStream(manager.getDocument(), number, name, [&](KTArchive& archive) {
             sources.push_back(TRY(loadV60DataSource(archive, manager)));
@@ -203,13 +203,13 @@ bool DataSourceManager::endConversion(KTCode result)
 
 KTResult<bool> DataSourceManager::loadV60DataSources(KTArchive& archive, std::uint16_t schema, Wanted wanted)
 {
-    DiagnosticLogger log(u"Loading data sources for V60 report");
+    const DiagnosticLogger log(u"Loading data sources for V60 report");
     const std::vector<std::uint32_t> streamNumbers = TRY(readStreamNumbers(archive, schema));
     if (wanted == Wanted::no) {
         endConversion(success); // drops what the subreports have read
         return false;
     }
-    KTCode code = readDataSources(*this, streamNumbers);
+    const KTCode code = readDataSources(*this, streamNumbers);
     m_olapGrids->loadV60(archive, m_document.getDefinition(), m_streamPool);
     if (isSubreport()) {
         getPending(m_document).failure = code;

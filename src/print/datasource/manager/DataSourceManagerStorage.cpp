@@ -166,7 +166,7 @@ KTResult<bool> DataSourceManager::completeSavedData(Generate generate)
 
 KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Generate generate)
 {
-    DSDataSourceRefHold hold(reference);
+    const DSDataSourceRefHold hold(reference);
     if (generate == Generate::yes && !isSubreport()) { // whose parameters come from the main report's records
         TRY(reference.updateParameters(/*mayPrompt*/ false));
         TRY(reference.obtainDataSource());
@@ -230,7 +230,7 @@ KTCode DataSourceManager::storeWithoutSavedData()
 
 KTCode DataSourceManager::storeSavedData(KTRecordArchive& documentArchive, std::uint32_t streamID)
 {
-    DiagnosticLogger log(u"Storing data sources");
+    const DiagnosticLogger log(u"Storing data sources");
     TRY(writeStream(m_document, dataSourceStream, streamID, [&](KTRecordArchive& archive) { return store(archive); }));
     if (!isSubreport()) {
         auto write = [&](KTRecordArchive& archive) { return storeReportParameters(archive); };
@@ -351,7 +351,7 @@ KTCode DataSourceManager::loadDataSet(KTRecordArchive& archive)
     auto detailLevel = static_cast<std::uint16_t>(m_document.getDefinition().getNGroups() + 1);
     DataSetRecord record {.lastLevel = detailLevel};
     TRY(loadRecord(archive, record));
-    DSLevelRange range {record.firstLevel, record.lastLevel};
+    const DSLevelRange range {record.firstLevel, record.lastLevel};
     if (!range.contains(1) || range.last > detailLevel || std::ranges::count(m_readingRanges, range) > 0)
         return KTRStoreError(codes::savedDataFailed);
 

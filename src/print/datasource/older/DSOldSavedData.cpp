@@ -74,14 +74,14 @@ KTResult<std::vector<std::uint32_t>> readOldOrder(const RDOldSavedData& data)
 // The record has the position of the value, where its length comes first.
 KTResult<RDValueBytes> readOldMemo(KTFileBase* memos, std::span<const std::byte> record, const SRFieldSlot& slot)
 {
-    std::uint32_t length = 0;
+    constexpr std::size_t lengthSize = sizeof(std::uint32_t);
     if (!isPresentIn(record, slot))
         return RDValueBytes();
-    if (!memos || slot.size < sizeof length)
+    if (!memos || slot.size < lengthSize)
         return refuseDamagedData();
     const auto position = readValue<std::uint32_t>(record.subspan(slot.offset));
-    return readBytesAt(*memos, position + std::uint64_t {sizeof length},
-        readValue<std::uint32_t>(TRY(readBytesAt(*memos, position, sizeof length))));
+    return readBytesAt(*memos, position + std::uint64_t {lengthSize},
+        readValue<std::uint32_t>(TRY(readBytesAt(*memos, position, lengthSize))));
 }
 
 KTCode convertOldRows(RDOldSavedData& data, const OldLayout& layout, SRBatchManager& rows)

@@ -79,7 +79,7 @@ KTResult<Long> V60Reader::openObject(Long lastKind)
 KTCode V60Reader::readList(const std::function<KTCode(Long)>& readObject, Long lastKind)
 {
     for (Word count = TRY(read<Word>()); count > 0; --count) {
-        if (Long kind = TRY(openObject(lastKind)))
+        if (const Long kind = TRY(openObject(lastKind)))
             TRY(readObject(kind));
     }
     return success;
@@ -344,7 +344,7 @@ KTCode V60SourceReader::readReportState()
     for (int list = 0; list < leadingLists; ++list)
         TRY(readItems());
     for (int selection = 0; selection < selections; ++selection) {
-        if (Long kind = TRY(openObject(summaryItem)))
+        if (const Long kind = TRY(openObject(summaryItem)))
             TRY(readItem(kind));
     }
     for (int list = 0; list < trailingLists; ++list)

@@ -30,10 +30,10 @@ private:
 
 KTCode PieceWriter::store(const PFGridInfo& info)
 {
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         TRY(storeStrips(axis));
-    for (bool ofSummaries : {false, true}) {
-        for (RDGridAxis axis : bothAxes) {
+    for (const bool ofSummaries : {false, true}) {
+        for (const RDGridAxis axis : bothAxes) {
             for (const PFGridHeading& heading : m_piece.getHeadings(axis)) {
                 if (heading.isSummaryLabel() == ofSummaries)
                     TRY(storeHeading(axis, heading));

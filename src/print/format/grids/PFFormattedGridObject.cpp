@@ -166,7 +166,7 @@ std::vector<const PFFormattedReportObject*> PFFormattedGridObject::collectObject
             objects.push_back(object.get());
     };
     for (const PFGridPiece& piece : m_pieces) {
-        for (RDGridAxis axis : bothAxes)
+        for (const RDGridAxis axis : bothAxes)
             std::ranges::for_each(piece.getHeadings(axis), add, &PFGridHeading::object);
         std::ranges::for_each(piece.getCellObjects(), add, &PFGridPiece::CellObject::object);
     }
@@ -180,7 +180,7 @@ PFFormattedGridObject::Hit PFFormattedGridObject::hitTest(TwipPoint point) const
     for (const PFGridPiece& piece : m_pieces) {
         if (!piece.getRect().contains(point))
             continue;
-        for (RDGridAxis axis : bothAxes) {
+        for (const RDGridAxis axis : bothAxes) {
             for (const PFGridHeading& heading : std::views::reverse(piece.getHeadings(axis))) {
                 if (!heading.object || !heading.object->getRect().contains(point))
                     continue;

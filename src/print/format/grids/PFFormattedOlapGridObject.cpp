@@ -276,7 +276,7 @@ static void drawExpandButton(KTPort& port, const TwipRect& rect, DSGridHeaderNod
     const TwipPoint centre {(rect.left + rect.right) / 2, (rect.top + rect.bottom) / 2};
     auto drawLines = [&](std::initializer_list<TwipPoint> points) {
         port.moveTo(port.limitPoint(*points.begin()));
-        for (TwipPoint point : std::span(points).subspan(1))
+        for (const TwipPoint point : std::span(points).subspan(1))
             port.lineTo(port.limitPoint(point));
     };
     const plat::Pen before = port.selectPen({});
@@ -298,7 +298,7 @@ void PFFormattedOlapGridObject::draw(KTPort& port, const TwipRect& content) cons
     constexpr Twips size = PFGridPiece::expandButtonSize;
     const TwipPoint corner = getGridInfo().object.getShowCellMargins() ? TwipPoint {50, 110} : TwipPoint {25, 25};
     for (const PFGridPiece& piece : m_pieces) {
-        for (RDGridAxis axis : bothAxes) {
+        for (const RDGridAxis axis : bothAxes) {
             for (const PFGridHeading& heading : piece.getHeadings(axis)) {
                 if (!heading.object || !piece.hasExpandButton(heading))
                     continue;

@@ -48,7 +48,7 @@ static void placeIndentedLanes(Axis& axis, Twips indent, bool hidesGrandTotal)
 PFGridInfo::PFGridInfo(const RDGridObject& grid)
     : object(grid)
 {
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         describeAxis(axis);
     for (std::size_t row = 0; row < axes.rows.levels.size(); ++row) {
         for (std::size_t column = 0; column < axes.columns.levels.size(); ++column) {

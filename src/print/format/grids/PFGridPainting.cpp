@@ -148,7 +148,7 @@ std::vector<PFGridLine> PFGridPiece::collectLines() const
     std::vector<PFGridLine> lines;
     for (auto step : {&Collector::addGrandTotalLines, &Collector::addSeparators, &Collector::addHeadingLines,
              &Collector::addOutline}) {
-        for (RDGridAxis axis : bothAxes)
+        for (const RDGridAxis axis : bothAxes)
             (Collector(*this, axis, lines).*step)();
     }
     return lines;
@@ -239,8 +239,8 @@ void PFGridPiece::draw(KTPort& port, TwipPoint offset, const TwipRect& visible) 
     };
     if (!isVisible(getRect()))
         return;
-    for (bool ofGrandTotals : {false, true}) {
-        for (RDGridAxis axis : bothAxes) {
+    for (const bool ofGrandTotals : {false, true}) {
+        for (const RDGridAxis axis : bothAxes) {
             for (const PFGridStrip& strip : m_strips[axis]) {
                 if (!strip.level->group->getConditionField() == ofGrandTotals && isVisible(getRect(axis, strip)))
                     fillStrip(port, axis, strip, offset);
@@ -251,7 +251,7 @@ void PFGridPiece::draw(KTPort& port, TwipPoint offset, const TwipRect& visible) 
         if (isVisible(cell.object->getBorderRect()))
             cell.object->drawWithOffset(port, offset);
     }
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (const PFGridHeading& heading : m_headings[axis]) {
             if (!isVisible(getRect(axis, heading)))
                 continue;

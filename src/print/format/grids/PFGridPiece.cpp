@@ -21,7 +21,7 @@ PFGridPiece::PFGridPiece(const PFGridInfo& info, TwipPoint origin, Nodes nodes, 
     , m_origin(origin)
     , m_rowLabels(rowLabels)
 {
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         placeStrips(axis, nodes[axis]);
         if (!showsLabels(axis))
             continue;
@@ -162,7 +162,7 @@ KTCode PFGridPiece::formatObjects(const PFGridView& view, const PFObjectRequest&
     PFObjectRequest request = ofSection;
     request.showsDuplicates = true;
     TRY(formatCells(view, request));
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (PFGridHeading& heading : m_headings[axis]) {
             if (heading.shown)
                 TRY(formatHeading(heading, view, request));

@@ -36,7 +36,7 @@ PFGridView::PFGridView(std::shared_ptr<const DSValueGrid> grid)
         m_hidesEmpty = m_grid->getGridObject().style.suppressEmpty;
     if (m_hidesEmpty != RDPerAxis<bool>())
         findFilledNodes();
-    for (RDGridAxis axis : bothAxes) {
+    for (const RDGridAxis axis : bothAxes) {
         for (std::size_t position = 0; position < m_grid->getNNodes(axis); ++position) {
             const DSGridHeaderNode& node = m_grid->getNode(axis, position);
             if (!node.isSuppressed && getHiding(node) == Hiding::none)
@@ -71,11 +71,11 @@ void PFGridView::findFilledNodes()
 {
     constexpr auto inBuildOrder = DSValueGrid::Order::build;
     const std::span<const RDValueType> types = m_grid->getValueTypes();
-    for (RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes)
         m_isFilled[axis].resize(m_grid->getNNodes(axis));
     for (std::size_t row = 0; row < m_grid->getNRows(); ++row) {
         const DSGridHeaderNode& rowNode = m_grid->getNode(RDGridAxis::rows, row, inBuildOrder);
-        for (std::uint16_t column : m_grid->getFilledColumns(rowNode)) {
+        for (const std::uint16_t column : m_grid->getFilledColumns(rowNode)) {
             if (m_isFilled.rows[row] && m_isFilled.columns[column])
                 continue;
             const DSGridCell cell =

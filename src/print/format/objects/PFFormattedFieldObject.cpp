@@ -47,8 +47,8 @@ bool interpretMarkup(RDTextContent& content, std::u16string_view text, VXTextFor
 {
     if (format != vxRTFText && format != vxHTMLText)
         return false;
-    KTCode code = format == vxRTFText ? interpretRtfText(report.getFontManager(), content, text)
-                                      : interpretHtmlText(report.getFontManager(), content, text, font);
+    const KTCode code = format == vxRTFText ? interpretRtfText(report.getFontManager(), content, text)
+                                            : interpretHtmlText(report.getFontManager(), content, text, font);
     if (code.failed())
         KTRIgnoreError();
     return code.succeeded();

@@ -16,7 +16,7 @@ KTCode PFFormattedGraphicObject::format(PFObjectRequest& request)
         return success;
     if (m_info.kind == PFReportObjectInfo::Kind::ole)
         takeOlePicture();
-    else if (KTCode code = takeColumnPicture(request.context); code.failed())
+    else if (const KTCode code = takeColumnPicture(request.context); code.failed())
         return KTRStoreError(codes::blobFieldFormattingFailed, code);
     if (m_picture)
         fitPicture();

@@ -43,7 +43,7 @@ KTCode PFFormattedMapObject::prepare(DSDataContext&)
 
 void PFFormattedMapObject::drawAnalysis(KTPort& port, const TwipRect& rect) const
 {
-    if (BoundMapControl control {getMapInstance()}) {
+    if (const BoundMapControl control {getMapInstance()}) {
         control->createImage(getMapSize(rect));
         control->draw(port, rect, &getMapInstance());
     }
@@ -51,7 +51,7 @@ void PFFormattedMapObject::drawAnalysis(KTPort& port, const TwipRect& rect) cons
 
 KTString PFFormattedMapObject::findRegionName(TwipPoint point, const TwipRect& rect) const
 {
-    BoundMapControl control(getMapInstance());
+    const BoundMapControl control(getMapInstance());
     return control ? control->hitTest(toMapCorner(point, rect), getMapSize(rect)).value_or(KTString()) : KTString();
 }
 
@@ -59,7 +59,7 @@ PFFormattedMapObject::Group PFFormattedMapObject::findGroup(
     const DSGroupNodeRef& shown, TwipPoint point, const TwipRect& rect) const
 {
     std::optional<KTString> name;
-    if (BoundMapControl control {getMapInstance()})
+    if (const BoundMapControl control {getMapInstance()})
         name = control->getRegionNameAt(toMapCorner(point, rect), getMapSize(rect));
     if (name)
         name = getMapInstance().findGroupNameOfRegion(*name);

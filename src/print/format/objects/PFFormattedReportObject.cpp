@@ -174,7 +174,7 @@ bool PFFormattedReportObject::shiftsLaterObjects() const
 std::int32_t PFFormattedReportObject::findText(
     std::u16string_view text, std::int32_t start, KTCase letterCase, bool wholeWord) const
 {
-    KTString shown = isVisible() ? getDisplayText() : KTString();
+    const KTString shown = isVisible() ? getDisplayText() : KTString();
     if (text.empty() || start >= shown.getCharCount())
         return KTString::notFound;
     KTString sought = text;

@@ -70,8 +70,8 @@ KTResult<std::unique_ptr<DSDataSourceRef>> PFSubreportLink::createDataSourceRef(
 {
     if (!m_subreport.getSubreportDefinition())
         return KTRStoreError(codes::notSupported);
-    KTRef<DSDataContext> context = TRY(section.getDataContext());
-    SharedValuesScope scope(m_subreport, m_sharedValues);
+    const KTRef<DSDataContext> context = TRY(section.getDataContext());
+    const SharedValuesScope scope(m_subreport, m_sharedValues);
     TRY(getSubreportDataSource(m_subreport, *context, DSMissingSource::create));
     const DSDataSourceParameters parameters = TRY(buildSubreportParameters(m_subreport, *context));
     constexpr bool mayPrompt = false;
@@ -135,7 +135,7 @@ KTResult<DSDataSourceBase*> PFFormattedInPlaceSubReportObject::readData(PFObject
 {
     DSDataSourceBase* source = nullptr;
     {
-        SharedValuesScope scope(m_subreport, m_sharedValues);
+        const SharedValuesScope scope(m_subreport, m_sharedValues);
         source = TRY(getSubreportDataSource(m_subreport, request.context, DSMissingSource::create));
     }
     KTCode code = source->getDataSourceManager().checkForChanges(source, request.reportParameters);
@@ -249,7 +249,7 @@ std::int32_t PFFormattedInPlaceSubReportObject::findText(
     std::u16string_view text, std::int32_t start, KTCase letterCase, bool wholeWord) const
 {
     PFTextPosition position;
-    bool isFound = m_page && isVisible() && start == 0
+    const bool isFound = m_page && isVisible() && start == 0
         && m_page->searchText(text, position, PFFormattedPage::Direction::forward, letterCase, wholeWord);
     return isFound ? 0 : KTString::notFound;
 }

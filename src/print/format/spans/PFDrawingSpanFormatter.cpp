@@ -80,7 +80,7 @@ SpanPosition getStartPosition(const PFSpanningObject& object, std::int64_t recor
 
 SpanPosition getEndPosition(const PFSpanningObject& object, std::int64_t record, std::int32_t key)
 {
-    Twips y = object.extendsToBottom ? INT32_MAX : object.end.point.y;
+    const Twips y = object.extendsToBottom ? INT32_MAX : object.end.point.y;
     return {record, !object.end.isOuter(), object.end.order, key, getHierarchyKey(object), y};
 }
 
@@ -259,7 +259,7 @@ void PFDrawingSpanFormatter::openSpanThrough(
     if (isOpen(object, key))
         return;
     Twips indent = getSpanIndent(object, section);
-    if (std::int32_t levelsUp = getGroupKey(object, section) - key; levelsUp != 0)
+    if (const std::int32_t levelsUp = getGroupKey(object, section) - key; levelsUp != 0)
         indent -= levelsUp * m_definition.getGroupAreaPair(getSpanLevel(object) - 1u)->groupIndent;
     m_open.push_back({{&object, object.makeSpanThrough(section, indent)}, key, lastRecord, false});
 }
@@ -306,7 +306,8 @@ void PFDrawingSpanFormatter::closeSpanAtEnd(std::size_t sectionIndex, const PFSp
     const DSRecordPosition::Entry& record = section.recordPosition.current;
     for (std::size_t i = m_open.size(); i-- > 0;) {
         OpenSpan& open = m_open[i];
-        bool isDue = object.hasOuterEnd() || open.startedInRepeatedHeader || open.lastRecord == record.recordNumber;
+        const bool isDue =
+            object.hasOuterEnd() || open.startedInRepeatedHeader || open.lastRecord == record.recordNumber;
         if (open.object == &object && open.key == key && isDue) {
             open.span.isBottomOpen = leavesBottomOpen(object, sectionIndex);
             return close(i, object.getBottomIn(section));

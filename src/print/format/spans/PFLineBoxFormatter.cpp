@@ -62,7 +62,7 @@ std::vector<PFFormattedDrawingSpan> PFLineBoxFormatter::placeSpans()
 
 bool wasStartSuppressedBefore(const PFSpanningObject& object, const PFFormattedSection& section, std::size_t pageLevel)
 {
-    std::size_t level = object.start.kind == RDAreaPairKind::page ? pageLevel : object.start.level;
+    const std::size_t level = object.start.kind == RDAreaPairKind::page ? pageLevel : object.start.level;
     return level < 64 && (section.suppressedLevels >> level & 1) != 0;
 }
 
@@ -71,7 +71,7 @@ void PFLineBoxFormatter::openSpansThroughSection(
 {
     const std::pair here(section.getInfo().order, section.heightPrintedBefore);
     for (const PFSpanningObject& object : m_objects) {
-        bool isContinued =
+        const bool isContinued =
             reason == Reason::newColumn && !(object.start.kind == RDAreaPairKind::page && object.start.isHeader);
         if (object.isHorizontal
             || !(isContinued || wasStartSuppressedBefore(object, section, m_definition.getNGroupLevels() + 1u)))

@@ -7,7 +7,8 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
@@ -85,7 +86,7 @@ void DSReportDefinitionInterface::addReportFields()
 void DSReportDefinitionInterface::takeAreaPairs(PageArea page)
 {
     auto isInRange = [&](std::size_t level) { return level >= m_firstLevel && level <= m_lastLevel; };
-    std::size_t recordLevel = m_definition.getNGroups() + 1;
+    const std::size_t recordLevel = m_definition.getNGroups() + 1;
     m_pagePair = page == PageArea::included ? m_definition.getPageAreaPair() : nullptr;
     m_reportPair = isInRange(0) ? m_definition.getReportAreaPair() : nullptr;
     m_groups.clear();
@@ -112,19 +113,16 @@ void DSReportDefinitionInterface::takeAreaPairs(PageArea page)
 
 void DSReportDefinitionInterface::collectSpecialObjects()
 {
-    auto isCollected = [&](const KTObject& object) {
-        const RDSection* section = static_cast<const RDReportObject&>(object).getSection();
+    auto isCollected = [&](const RDReportObject* object) {
+        const RDSection* section = object->getSection();
         return section && getSectionIndex(*section);
     };
     m_subreports.clear();
-    std::ranges::copy_if(m_definition.getSubreportObjects(), std::back_inserter(m_subreports),
-        [&](auto* object) { return isCollected(*object); });
+    std::ranges::copy_if(m_definition.getSubreportObjects(), std::back_inserter(m_subreports), isCollected);
     m_crossTabs.clear();
-    std::ranges::copy_if(m_definition.crossTabs, std::back_inserter(m_crossTabs),
-        [&](auto* grid) { return isCollected(grid->asObject()); });
+    std::ranges::copy_if(m_definition.crossTabs, std::back_inserter(m_crossTabs), isCollected);
     m_olapGrids.clear();
-    std::ranges::copy_if(m_definition.olapGrids, std::back_inserter(m_olapGrids),
-        [&](auto* grid) { return isCollected(grid->asObject()); });
+    std::ranges::copy_if(m_definition.olapGrids, std::back_inserter(m_olapGrids), isCollected);
 }
 
 // --- Summaries
@@ -164,7 +162,7 @@ std::vector<RDSummaryFieldDefinition*> DSReportDefinitionInterface::findMissingS
     std::vector<RDSummaryFieldDefinition*> known = collectSummariesAtLevel(m_lastLevel);
     std::vector<RDSummaryFieldDefinition*> missing;
     for (auto* summary : m_fields.getFields<RDSummaryFieldDefinition>()) {
-        std::int16_t level = summary->getGroupLevel();
+        const std::int16_t level = summary->getGroupLevel();
         if (summary->getGroup() && level != m_lastLevel && level >= lowestLevelToKeep
             && !findMatchingSummary(*summary, known)) {
             known.push_back(summary);
@@ -204,7 +202,7 @@ void DSReportDefinitionInterface::collectAreaSummaryFields(
 {
     for (const auto& section : area.getSections()) {
         const RDFormulaFieldDefinition* formula = section->getConditionFormula(RDFormattingKind::suppressIfBlank);
-        bool mayBeBlank = section->isSuppressIfBlank() || (formula && formula->hasCode());
+        const bool mayBeBlank = section->isSuppressIfBlank() || (formula && formula->hasCode());
         for (const auto& object : section->getObjects()) {
             RDFieldVisit visit;
             if (const auto* text = castTo<RDTextObject>(object.get()))
@@ -220,7 +218,7 @@ void DSReportDefinitionInterface::collectAreaSummaryFields(
 std::vector<RDSummaryFieldDefinition*> DSReportDefinitionInterface::collectReferencedSummaries() const
 {
     RDFieldVisit visit;
-    for (RDFieldKind kind : {RDFieldKind::formula, RDFieldKind::runningTotal}) {
+    for (const RDFieldKind kind : {RDFieldKind::formula, RDFieldKind::runningTotal}) {
         for (RDFieldDefinition* field : m_fields.getFields(kind))
             field->visitFields(visit);
     }

@@ -48,8 +48,8 @@ public:
     std::optional<std::size_t> getSectionIndex(const RDSection&) const;
     RDSection* getSectionOfArea(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;
     std::span<RDSubreportObject* const> getSubreports() const { return m_subreports; }
-    std::span<RDCrossTab* const> getCrossTabs() const { return m_crossTabs; }
-    std::span<RDOlapGrid* const> getOlapGrids() const { return m_olapGrids; }
+    std::span<RDCrossTabObject* const> getCrossTabs() const { return m_crossTabs; }
+    std::span<RDOlapGridObject* const> getOlapGrids() const { return m_olapGrids; }
     std::span<RDSortField* const> getRecordSortFields() const { return m_recordSortFields; } // when records are read
     std::span<RDSortField* const> getGroupSortFields() const { return m_groupSortFields; }
 
@@ -91,8 +91,8 @@ private:
     RDDetailArea* m_detailPair = nullptr;
     std::vector<RDSection*> m_sections;
     std::vector<RDSubreportObject*> m_subreports;
-    std::vector<RDCrossTab*> m_crossTabs;
-    std::vector<RDOlapGrid*> m_olapGrids;
+    std::vector<RDCrossTabObject*> m_crossTabs;
+    std::vector<RDOlapGridObject*> m_olapGrids;
     std::vector<RDSortField*> m_recordSortFields;
     std::vector<RDSortField*> m_groupSortFields;
 };

@@ -12,8 +12,9 @@
 
 // --- All kinds
 
-RDAreaPairBase::RDAreaPairBase(RDReportDefinition& definition, RDAreaPairKind kind, Sections sections)
-    : RDAreaPair(definition, kind)
+RDAreaPair::RDAreaPair(RDReportDefinition& definition, RDAreaPairKind kind, Sections sections)
+    : m_report(definition)
+    , m_kind(kind)
     , m_header(std::make_unique<RDArea>(*this, RDAreaSide::header))
     , m_footer(std::make_unique<RDArea>(*this, RDAreaSide::footer))
 {
@@ -24,42 +25,54 @@ RDAreaPairBase::RDAreaPairBase(RDReportDefinition& definition, RDAreaPairKind ki
         m_footer->insertSection();
 }
 
-RDAreaPairBase::~RDAreaPairBase() { changed(KTChange::goingAway); }
+RDAreaPair::~RDAreaPair() { changed(KTChange::goingAway); }
 
-RDReportDefinition& RDAreaPairBase::getDefinition() const { return getReport(); }
+std::uint16_t RDAreaPair::getGroupLevel() const
+{
+    switch (getKind()) {
+    case RDAreaPairKind::report:
+        return 0;
+    case RDAreaPairKind::group:
+        return static_cast<std::uint16_t>(getGroupIndex() + 1);
+    case RDAreaPairKind::page:
+    case RDAreaPairKind::detail:
+        break;
+    }
+    return noLevel;
+}
 
-bool RDAreaPairBase::holdsForAreas(bool (RDArea::*test)() const) const
+bool RDAreaPair::holdsForAreas(bool (RDArea::*test)() const) const
 {
     return ((*m_header).*test)() && (getKind() == RDAreaPairKind::detail || ((*m_footer).*test)());
 }
 
-bool RDAreaPairBase::isSuppressed() const { return holdsForAreas(&RDArea::isSuppressed); }
+bool RDAreaPair::isSuppressed() const { return holdsForAreas(&RDArea::isSuppressed); }
 
-bool RDAreaPairBase::isHiddenForDrillDown() const { return holdsForAreas(&RDArea::isHiddenForDrillDown); }
+bool RDAreaPair::isHiddenForDrillDown() const { return holdsForAreas(&RDArea::isHiddenForDrillDown); }
 
-bool RDAreaPairBase::isNeverHiddenForDrillDown() const { return holdsForAreas(&RDArea::isNeverHiddenForDrillDown); }
+bool RDAreaPair::isNeverHiddenForDrillDown() const { return holdsForAreas(&RDArea::isNeverHiddenForDrillDown); }
 
-bool RDAreaPairBase::isHiddenOnlyForDrillDown() const
+bool RDAreaPair::isHiddenOnlyForDrillDown() const
 {
     return isHiddenForDrillDown() && (m_header->isHiddenOnlyForDrillDown() || m_footer->isHiddenOnlyForDrillDown());
 }
 
-Twips RDAreaPairBase::getWidth() const
+Twips RDAreaPair::getWidth() const
 {
-    const RDReportDefinition& definition = getDefinition();
+    const RDReportDefinition& definition = getReport();
     if (usesColumnLayout() && definition.reportInformation.detailWidth != 0)
         return definition.reportInformation.detailWidth;
-    PageMargins margins = definition.page.getMargins();
+    const PageMargins margins = definition.page.getMargins();
     return toTwips(std::int64_t {definition.page.getSize().width} - margins.left - margins.right);
 }
 
-void RDAreaPairBase::enumerateFormulas(RDFieldVisit& visit) const
+void RDAreaPair::enumerateFormulas(RDFieldVisit& visit) const
 {
     m_header->enumerateFormulas(visit, RDArea::WithSections::yes);
     m_footer->enumerateFormulas(visit, RDArea::WithSections::yes);
 }
 
-KTString RDAreaPairBase::getDefaultName() const
+KTString RDAreaPair::getDefaultName() const
 {
     KTString name;
     if (getKind() == RDAreaPairKind::detail)
@@ -69,14 +82,14 @@ KTString RDAreaPairBase::getDefaultName() const
     return name;
 }
 
-void RDAreaPairBase::ensureXmlTagName()
+void RDAreaPair::ensureXmlTagName()
 {
     if (::ensureXmlTagName(getReport(), xmlTag, u"FormattedAreaPair", getDisplayName())
         && getKind() == RDAreaPairKind::page)
         xmlTag.flag = 1;
 }
 
-KTCode RDAreaPairBase::storeAreas(KTRecordArchive& archive) const
+KTCode RDAreaPair::storeAreas(KTRecordArchive& archive) const
 {
     RDAreaId id = m_header->getAreaId();
     TRY(storeRecord(archive, RDAreaId::pairLayout(), &id));
@@ -85,7 +98,7 @@ KTCode RDAreaPairBase::storeAreas(KTRecordArchive& archive) const
 }
 
 // The type of the record and its place in the file decide what a pair is. Its stored identity is ignored.
-KTCode RDAreaPairBase::loadAreas(KTRecordArchive& archive)
+KTCode RDAreaPair::loadAreas(KTRecordArchive& archive)
 {
     RDAreaId id;
     TRY(loadRecord(archive, RDAreaId::pairLayout(), &id));
@@ -93,12 +106,12 @@ KTCode RDAreaPairBase::loadAreas(KTRecordArchive& archive)
     return m_footer->load(archive);
 }
 
-KTCode RDAreaPairBase::store(KTRecordArchive& archive) { return storeRecord(archive, getLayout(), this); }
+KTCode RDAreaPair::store(KTRecordArchive& archive) { return storeRecord(archive, getLayout(), this); }
 
-KTResult<std::unique_ptr<RDAreaPairBase>> RDAreaPairBase::load(
+KTResult<std::unique_ptr<RDAreaPair>> RDAreaPair::load(
     KTRecordArchive& archive, RDReportDefinition& definition, std::uint16_t groupIndex)
 {
-    std::unique_ptr<RDAreaPairBase> pair;
+    std::unique_ptr<RDAreaPair> pair;
     if (archive.isTSLVRecordOfType(RecordType::pageAreaPair))
         pair = std::make_unique<RDPageAreaPair>(definition, Sections::none);
     else if (archive.isTSLVRecordOfType(RecordType::reportAreaPair))
@@ -116,14 +129,14 @@ KTResult<std::unique_ptr<RDAreaPairBase>> RDAreaPairBase::load(
 // --- Page, report and details
 
 RDPageAreaPair::RDPageAreaPair(RDReportDefinition& definition, Sections sections)
-    : RDAreaPairBase(definition, RDAreaPairKind::page, sections)
+    : RDAreaPair(definition, RDAreaPairKind::page, sections)
 {
 }
 
 const KTRecordLayout& RDPageAreaPair::getLayout() const
 {
-    static constexpr KTRecordField fields[] = {stored<&RDAreaPairBase::xmlTag>("xmlTag")};
-    static constexpr KTRecordField parts[] = {areasField()};
+    static constexpr KTRecordField fields[] = {stored<&RDAreaPair::xmlTag>("xmlTag")};
+    static constexpr KTRecordField parts[] = {byHand<&RDPageAreaPair::storeAreas, &RDPageAreaPair::loadAreas>("areas")};
     static constexpr KTRecordLayout layout {.type = RecordType::pageAreaPair,
         .version = 0x0700,
         .level = 1,
@@ -134,14 +147,15 @@ const KTRecordLayout& RDPageAreaPair::getLayout() const
 }
 
 RDReportAreaPair::RDReportAreaPair(RDReportDefinition& definition, Sections sections)
-    : RDAreaPairBase(definition, RDAreaPairKind::report, sections)
+    : RDAreaPair(definition, RDAreaPairKind::report, sections)
 {
 }
 
 const KTRecordLayout& RDReportAreaPair::getLayout() const
 {
-    static constexpr KTRecordField fields[] = {stored<&RDAreaPairBase::xmlTag>("xmlTag")};
-    static constexpr KTRecordField parts[] = {areasField()};
+    static constexpr KTRecordField fields[] = {stored<&RDAreaPair::xmlTag>("xmlTag")};
+    static constexpr KTRecordField parts[] = {
+        byHand<&RDReportAreaPair::storeAreas, &RDReportAreaPair::loadAreas>("areas")};
     static constexpr KTRecordLayout layout {.type = RecordType::reportAreaPair,
         .version = 0x0700,
         .level = 1,
@@ -152,19 +166,19 @@ const KTRecordLayout& RDReportAreaPair::getLayout() const
 }
 
 RDDetailArea::RDDetailArea(RDReportDefinition& definition, Sections sections)
-    : RDAreaPairBase(definition, RDAreaPairKind::detail, sections)
+    : RDAreaPair(definition, RDAreaPairKind::detail, sections)
 {
 }
 
-bool RDDetailArea::usesColumnLayout() const { return getDefinition().getReportKind() != RDReportKind::columnar; }
+bool RDDetailArea::usesColumnLayout() const { return getReport().getReportKind() != RDReportKind::columnar; }
 
 const KTRecordLayout& RDDetailArea::getLayout() const
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDDetailArea::copiesToPrint>("copiesToPrint"),
-        stored<&RDAreaPairBase::xmlTag>("xmlTag"),
+        stored<&RDAreaPair::xmlTag>("xmlTag"),
     };
-    static constexpr KTRecordField parts[] = {areasField()};
+    static constexpr KTRecordField parts[] = {byHand<&RDDetailArea::storeAreas, &RDDetailArea::loadAreas>("areas")};
     static constexpr KTRecordLayout layout {.type = RecordType::detailAreaPair,
         .version = 0x0700,
         .level = 1,
@@ -177,7 +191,7 @@ const KTRecordLayout& RDDetailArea::getLayout() const
 // --- Groups
 
 RDGroupAreaPair::RDGroupAreaPair(RDReportDefinition& definition, std::uint16_t index, Sections sections)
-    : RDAreaPairBase(definition, RDAreaPairKind::group, sections)
+    : RDAreaPair(definition, RDAreaPairKind::group, sections)
 {
     m_groupIndex = index;
 }
@@ -200,7 +214,7 @@ void RDGroupAreaPair::setIndex(std::uint16_t index)
 
 bool RDGroupAreaPair::usesColumnLayout() const
 {
-    const RDReportDefinition& definition = getDefinition();
+    const RDReportDefinition& definition = getReport();
     return definition.getReportKind() == RDReportKind::multiColumn
         && definition.reportInformation.formatsGroupsInColumns;
 }
@@ -208,7 +222,7 @@ bool RDGroupAreaPair::usesColumnLayout() const
 void RDGroupAreaPair::enumerateFormulas(RDFieldVisit& visit) const
 {
     m_options.visitFields(visit, true);
-    RDAreaPairBase::enumerateFormulas(visit);
+    RDAreaPair::enumerateFormulas(visit);
 }
 
 std::vector<RDSummaryFieldDefinition*> RDGroupAreaPair::getShownSummaryFields() const
@@ -250,7 +264,7 @@ KTString RDGroupAreaPair::appendCondition(const KTString& name, ConditionForm fo
 {
     static constexpr KTCode letters[] = {
         codes::ascendingLetter, codes::descendingLetter, codes::originalOrderLetter, codes::specifiedOrderLetter};
-    VXSortDirection direction = m_options.getSortDirection();
+    const VXSortDirection direction = m_options.getSortDirection();
     KTString letter;
     if (static_cast<std::size_t>(direction) < std::size(letters))
         letter.loadString(letters[direction]);
@@ -264,8 +278,8 @@ KTString RDGroupAreaPair::appendCondition(const KTString& name, ConditionForm fo
     if (letter.isEmpty() || fieldText.isEmpty())
         return {};
 
-    RDValueType type = field ? field->getValueType() : RDValueType::string;
-    bool namesPeriod = (type == RDValueType::boolean && direction == vxOriginalOrder)
+    const RDValueType type = field ? field->getValueType() : RDValueType::string;
+    const bool namesPeriod = (type == RDValueType::boolean && direction == vxOriginalOrder)
         || (type == RDValueType::date && direction != vxSpecifiedOrder);
     KTString text;
     if (form != ConditionForm::plain && namesPeriod)
@@ -287,10 +301,10 @@ const KTRecordLayout& RDGroupAreaPair::getLayout() const
         stored<&Group::repeatGroupHeader>("repeatGroupHeader"),
         stored<&Group::keepGroupTogether>("keepGroupTogether"),
         exchanged<&Group::getStoredIndent, &Group::setStoredIndent>("groupIndent"),
-        stored<&RDAreaPairBase::xmlTag>("xmlTag"),
+        stored<&RDAreaPair::xmlTag>("xmlTag"),
     };
-    static constexpr KTRecordField parts[] = {
-        areasField(), byHand<&Group::storeOptions, &Group::loadOptions>("options")};
+    static constexpr KTRecordField parts[] = {byHand<&Group::storeAreas, &Group::loadAreas>("areas"),
+        byHand<&Group::storeOptions, &Group::loadOptions>("options")};
     static constexpr KTRecordLayout layout {.type = RecordType::groupAreaPair,
         .version = 0x0700,
         .level = 1,

@@ -1,55 +1,10 @@
 #pragma once
 
-#include "reportdef/containers/Forward.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-// What the four kinds of area pair share. A new pair has one section in each area, except for the details' footer.
-class RDAreaPairBase : public RDAreaPair {
-public:
-    enum class Sections : bool { none, first }; // a pair that will be loaded starts with none
-
-    ~RDAreaPairBase() override;
-    static RDAreaPairBase& of(RDAreaPair& pair) { return static_cast<RDAreaPairBase&>(pair); }
-
-    RDReportDefinition& getDefinition() const;
-    RDArea& getArea(RDAreaSide side) const final { return side == RDAreaSide::header ? *m_header : *m_footer; }
-    bool isSuppressed() const final;
-    bool isHiddenForDrillDown() const final;
-    bool isNeverHiddenForDrillDown() const final;
-    bool isHiddenOnlyForDrillDown() const final;
-    Twips getWidth() const final;
-    void enumerateFormulas(RDFieldVisit&) const override;
-    KTString getDisplayName() const override { return getDefaultName(); }
-    virtual KTString getDefaultName() const;
-
-    void ensureXmlTagName();
-    KTCode store(KTRecordArchive&) final;
-    // Loads the next pair of any kind. A group gets the given index, whatever the file says.
-    static KTResult<std::unique_ptr<RDAreaPairBase>> load(
-        KTRecordArchive&, RDReportDefinition&, std::uint16_t groupIndex);
-
-    RDXmlTag xmlTag;
-
-protected:
-    RDAreaPairBase(RDReportDefinition&, RDAreaPairKind, Sections);
-
-    virtual const KTRecordLayout& getLayout() const = 0;
-    static constexpr KTRecordField areasField() // a part of the layout
-    {
-        return byHand<&RDAreaPairBase::storeAreas, &RDAreaPairBase::loadAreas>("areas");
-    }
-
-private:
-    KTCode storeAreas(KTRecordArchive&) const;
-    KTCode loadAreas(KTRecordArchive&);
-    bool holdsForAreas(bool (RDArea::*test)() const) const;
-
-    std::unique_ptr<RDArea> m_header;
-    std::unique_ptr<RDArea> m_footer;
-};
-
-class RDPageAreaPair final : public RDAreaPairBase {
+class RDPageAreaPair final : public RDAreaPair {
 public:
     explicit RDPageAreaPair(RDReportDefinition&, Sections = Sections::first);
 
@@ -57,7 +12,7 @@ private:
     const KTRecordLayout& getLayout() const override;
 };
 
-class RDReportAreaPair final : public RDAreaPairBase {
+class RDReportAreaPair final : public RDAreaPair {
 public:
     explicit RDReportAreaPair(RDReportDefinition&, Sections = Sections::first);
 
@@ -66,7 +21,7 @@ private:
 };
 
 // The area pair of the details. Its sections lie in the header area.
-class RDDetailArea final : public RDAreaPairBase {
+class RDDetailArea final : public RDAreaPair {
 public:
     explicit RDDetailArea(RDReportDefinition&, Sections = Sections::first);
 
@@ -79,7 +34,7 @@ private:
 };
 
 // Groups are created by RDReportDefinition::addGroup.
-class RDGroupAreaPair final : public RDAreaPairBase {
+class RDGroupAreaPair final : public RDAreaPair {
 public:
     RDGroupAreaPair(RDReportDefinition&, std::uint16_t index, Sections = Sections::first);
     ~RDGroupAreaPair() override;

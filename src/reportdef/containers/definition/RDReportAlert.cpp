@@ -64,7 +64,7 @@ void RDReportAlert::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     KTObjectWithProxy::dependeeChanged(sender, change);
     if (change.code == KTChange::goingAway) {
-        KTRef<RDReportAlert> self(this); // the formula may hold the last reference
+        const KTRef<RDReportAlert> self(this); // the formula may hold the last reference
         for (auto* formula : {&m_condition, &m_message}) {
             if (formula->getField() == &sender)
                 formula->set(nullptr);

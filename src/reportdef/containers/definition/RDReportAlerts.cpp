@@ -54,7 +54,7 @@ bool RDReportAlerts::remove(RDReportAlert& alert)
 {
     if (std::erase(m_list, &alert) == 0)
         return false;
-    KTRef<RDReportAlert> removed(&alert); // released once the list is consistent
+    const KTRef<RDReportAlert> removed(&alert); // released once the list is consistent
     std::erase_if(m_alerts, [&](const auto& own) { return own.get() == &alert; });
     m_report.setModified();
     return true;

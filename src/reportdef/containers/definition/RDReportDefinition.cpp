@@ -155,7 +155,7 @@ bool RDReportDefinition::keepsParametersOpen() const { return m_document.getShar
 
 std::uint16_t RDReportDefinition::getFileVersion() const
 {
-    RDFileVersion version = m_document.getVersion();
+    const RDFileVersion version = m_document.getVersion();
     return static_cast<std::uint16_t>(
         std::min<int>(version.major, UINT8_MAX) << 8 | std::min<int>(version.minor, UINT8_MAX));
 }
@@ -261,7 +261,7 @@ RDOwnFormula& RDReportDefinition::createOwnFormula(FLFormulaKind kind)
 void RDReportDefinition::completeOwnFormulas()
 {
     using enum FLFormulaKind;
-    for (FLFormulaKind kind : {recordSelection, groupSelection, reportCondition, recordSearch, groupSearch}) {
+    for (const FLFormulaKind kind : {recordSelection, groupSelection, reportCondition, recordSearch, groupSearch}) {
         if (!getOwnFormula(kind))
             createOwnFormula(kind);
     }
@@ -284,10 +284,10 @@ RDFormulaFieldDefinition* RDReportDefinition::getOwnFormula(FLFormulaKind kind) 
 void RDReportDefinition::changeFormulaText(
     RDFormulaFieldDefinitionBase& formula, const KTString& text, FLSyntax syntax, std::optional<std::int32_t> option)
 {
-    RDChange change {.field = &formula, .oldText = formula.getText()};
+    const RDChange change {.field = &formula, .oldText = formula.getText()};
     formula.setFormulaOption(option.value_or(formula.getFormulaOption()));
     formula.setFormulaText(text, syntax);
-    FLFormulaKind kind = formula.getFormulaKind();
+    const FLFormulaKind kind = formula.getFormulaKind();
     if (isSubreport() && (kind == FLFormulaKind::groupSelection || kind == FLFormulaKind::reportCondition))
         m_document.notifyReportChanged();
     announce(RDChange::formulaText, change);
@@ -298,14 +298,14 @@ void RDReportDefinition::changeFormulaTextIfDifferent(
 {
     if (text == formula.getText() && syntax == formula.getSyntax())
         return;
-    RDChange change {.field = &formula, .oldText = formula.getText(), .oldSyntax = formula.getSyntax()};
+    const RDChange change {.field = &formula, .oldText = formula.getText(), .oldSyntax = formula.getSyntax()};
     formula.setFormulaText(text, syntax);
     announce(RDChange::formulaReplaced, change);
 }
 
 void RDReportDefinition::changeSqlExpressionText(RDSQLExpressionFieldDefinition& expression, const KTString& text)
 {
-    RDChange change {.field = &expression, .oldText = expression.getText()};
+    const RDChange change {.field = &expression, .oldText = expression.getText()};
     expression.setText(text);
     announce(RDChange::sqlExpressionText, change);
 }
@@ -340,13 +340,13 @@ KTCode RDReportDefinition::compileAllFormulas()
         if (!formula.isUsed() && field.getName() == u"Record_Selection") {
             formula.setFormulaText({}, FLSyntax::vortane);
         } else if (formula.isUsed() && !formula.isCompiled()) {
-            if (KTCode code = formula.check(); code.failed())
+            if (const KTCode code = formula.check(); code.failed())
                 lastError = code;
         }
         return true;
     };
     m_fieldManager->forEachField(RDFieldKind::customFunction, RDFieldManager::Which::all, compile);
-    for (FLFormulaKind kind :
+    for (const FLFormulaKind kind :
         {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection, FLFormulaKind::reportCondition})
         compile(*getOwnFormula(kind));
     m_fieldManager->forEachField(RDFieldKind::formula, RDFieldManager::Which::all, compile);
@@ -359,7 +359,7 @@ KTCode RDReportDefinition::checkAllSQLExpressions()
     m_fieldManager->forEachField(
         RDFieldKind::sqlExpression, RDFieldManager::Which::used, [&](RDFieldDefinition& field) {
             auto& expression = static_cast<RDSQLExpressionFieldDefinition&>(field);
-            if (KTCode code = expression.isValidated() ? success : expression.check(); code.failed())
+            if (const KTCode code = expression.isValidated() ? success : expression.check(); code.failed())
                 lastError = code;
             return true;
         });
@@ -376,12 +376,12 @@ KTCode RDReportDefinition::endChangingReportStructure(KeepPrinter keepPrinter)
     KTCode result = compileAllFormulas();
     if (result.succeeded())
         result = checkAllSQLExpressions();
-    KTErrorChain errors = GetKTErrorChain(result);
+    const KTErrorChain errors = GetKTErrorChain(result);
     for (RDReportObject* object : getObjects())
         object->recheckHyperlinkFormulas();
 
     if (keepPrinter == KeepPrinter::no) {
-        if (KTCode code = m_database ? m_fieldManager->updateDatabaseFields(false) : success; code.failed())
+        if (const KTCode code = m_database ? m_fieldManager->updateDatabaseFields(false) : success; code.failed())
             reportError(code);
         page.replaceMissingPrinter();
     }

@@ -6,12 +6,12 @@
 #include "ktlib/objects/KTRef.h"
 #include "reportdef/containers/Forward.h"
 #include "reportdef/containers/RDOwnedList.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/containers/definition/RDReportAlerts.h"
 #include "reportdef/containers/definition/RDReportPage.h"
 #include "reportdef/containers/definition/RDReportSorting.h"
 #include "reportdef/containers/definition/RDXmlTagNames.h"
 #include "reportdef/containers/document/RDReportOptions.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDChange.h"
 #include "reportdef/report/RDReportInformation.h"
 #include "reportdef/report/RDXmlTag.h"
@@ -278,9 +278,9 @@ public:
     KTString dump() const; // the sections with their objects, the selection and the sorting
 
     // --- Objects that enter and leave these lists themselves. Adding twice or removing an absent one does nothing.
-    std::vector<RDCrossTab*> crossTabs;
-    std::vector<RDOlapGrid*> olapGrids;
-    RDCrossTab* findCrossTab(int gridId) const;
+    std::vector<RDCrossTabObject*> crossTabs;
+    std::vector<RDOlapGridObject*> olapGrids;
+    RDCrossTabObject* findCrossTab(int gridId) const;
     void addSubreportObject(RDSubreportObject&);
     void removeSubreportObject(RDSubreportObject&);
     void addHyperlinkObject(RDReportObject&);
@@ -332,7 +332,7 @@ private:
     std::vector<std::unique_ptr<RDOwnFormula>> m_ownFormulas;
 
     std::unique_ptr<RDHorizontalRulerDefinition> m_ruler;
-    RDOwnedList<RDAreaPairBase, RDAreaPair> m_areaPairs;
+    RDOwnedList<RDAreaPair> m_areaPairs;
     std::vector<RDSection*> m_sections;
     std::vector<RDSubreportObject*> m_subreportObjects;
     std::vector<RDReportObject*> m_hyperlinkedObjects;

@@ -104,7 +104,7 @@ std::vector<RDSection*> getSectionsInReportOrder(std::span<RDAreaPair* const> pa
         for (const auto& section : area.getSections())
             sections.push_back(section.get());
     };
-    for (bool wantsReport : {true, false}) {
+    for (const bool wantsReport : {true, false}) {
         for (const RDAreaPair* pair : pairs) {
             if ((pair->getKind() == RDAreaPairKind::report) == wantsReport)
                 append(pair->getHeaderArea());
@@ -149,11 +149,11 @@ void RDReportDefinition::renumberGroups()
 KTResult<RDGroupAreaPair*> RDReportDefinition::addGroup(
     const RDGroupOptions& groupOptions, std::size_t index, Notify notify)
 {
-    std::size_t count = getNGroups();
+    const std::size_t count = getNGroups();
     if (count >= maxGroups)
         return KTRStoreError(codes::notSupported);
     index = std::min(index, count);
-    std::size_t firstGroup = m_areaPairs.size() - 1 - count;
+    const std::size_t firstGroup = m_areaPairs.size() - 1 - count;
     RDGroupAreaPair& group = m_areaPairs.insert(
         firstGroup + index, std::make_unique<RDGroupAreaPair>(*this, static_cast<std::uint16_t>(index)));
     rebuildSectionList();
@@ -176,7 +176,7 @@ void RDReportDefinition::destroyAreaPair(RDAreaPair& pair)
         std::erase(m_sections, section);
         tellSectionRemoved(*section);
     }
-    std::unique_ptr<RDAreaPairBase> removed = m_areaPairs.takeElement(pair);
+    const std::unique_ptr<RDAreaPair> removed = m_areaPairs.takeElement(pair);
     rebuildSectionList();
 }
 
@@ -201,7 +201,7 @@ void RDReportDefinition::reorderGroups(std::span<RDGroupAreaPair* const> groups)
 
 void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area)
 {
-    bool isApplicable = area.options.isOptionApplicable(RDFormattingKind::hideForDrillDown);
+    const bool isApplicable = area.options.isOptionApplicable(RDFormattingKind::hideForDrillDown);
     if (isApplicable)
         area.options.change().showArea = !area.options->showArea;
     sendChangeHint(RDChange::areaOptions, {.area = &area});
@@ -265,7 +265,7 @@ void RDReportDefinition::foldPageAreasIntoReportAreas()
     RDAreaPair* page = getPageAreaPair();
     if (!page)
         return;
-    for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
+    for (const RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
         for (const auto& source : page->getArea(side).getSections()) {
             RDSection& target = getReportAreaPair()->getArea(side).insertSection();
             moveSectionContents(target, *source);

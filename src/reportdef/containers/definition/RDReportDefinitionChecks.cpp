@@ -27,9 +27,9 @@ static KTCode checkPageAreas(const RDReportDefinition& definition)
     const RDAreaPair* page = definition.getPageAreaPair();
     if (!page)
         return success;
-    PageMargins margins = definition.page.getMargins();
-    std::int64_t space = std::int64_t {definition.page.getSize().height} - margins.top - margins.bottom;
-    std::int64_t needed =
+    const PageMargins margins = definition.page.getMargins();
+    const std::int64_t space = std::int64_t {definition.page.getSize().height} - margins.top - margins.bottom;
+    const std::int64_t needed =
         std::int64_t {page->getHeaderArea().getMinimumHeight()} + page->getFooterArea().getMinimumHeight();
     return needed >= space ? KTRStoreError(codes::pageAreasTooLarge) : success;
 }
@@ -56,7 +56,7 @@ static KTCode checkRunningTotal(RDRunningTotalFieldDefinition& total)
     RDFieldVisit visit;
     total.visitFields(visit);
     for (const RDFieldDefinition* field : visit.fields) {
-        bool isOwn = field == &total || field == total.getEvaluateCondition()->getFormula()
+        const bool isOwn = field == &total || field == total.getEvaluateCondition()->getFormula()
             || field == total.getResetCondition()->getFormula();
         if (!isOwn && !field->isRecurring() && !field->isSummaryField() && !field->isConstant()
             && !field->isCustomFunctionField())

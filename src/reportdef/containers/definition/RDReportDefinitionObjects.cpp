@@ -3,6 +3,7 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
@@ -22,7 +23,7 @@ std::vector<RDReportObject*> RDReportDefinition::getObjects() const { return get
 RDFieldObject* RDReportDefinition::findFieldObject(const RDFieldDefinition& field) const
 {
     for (const RDAreaPair* pair : getAreaPairs()) {
-        for (RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
+        for (const RDAreaSide side : {RDAreaSide::header, RDAreaSide::footer}) {
             if (RDFieldObject* object = pair->getArea(side).findFieldObjectForField(field))
                 return object;
         }
@@ -115,7 +116,8 @@ KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& sectio
     if (!rect || (oldSection == &section && object.getRect() == *rect))
         return success;
 
-    RDChange change {.section = oldSection, .object = &object, .oldBounds = object.getRectWithBorder(), .flag = true};
+    const RDChange change {
+        .section = oldSection, .object = &object, .oldBounds = object.getRectWithBorder(), .flag = true};
     if (oldSection != &section) {
         std::unique_ptr<RDReportObject> moved = oldSection->removeObject(object);
         if (!moved)
@@ -123,7 +125,8 @@ KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& sectio
         section.addObject(std::move(moved));
     }
     object.setRect(*rect);
-    if (Twips bottom = object.getRectWithBorder().bottom; !isA<RDDrawingObject>(object) && bottom > section.getHeight())
+    if (const Twips bottom = object.getRectWithBorder().bottom;
+        !isA<RDDrawingObject>(object) && bottom > section.getHeight())
         section.setHeightValue(bottom);
     if (section.isFormatting())
         return success;
@@ -143,7 +146,7 @@ KTCode RDReportDefinition::setObjectBounds(RDReportObject& object, const TwipRec
 
 KTCode RDReportDefinition::moveObject(RDReportObject& object, RDSection& section, TwipPoint position, std::size_t index)
 {
-    TwipRect rect = TwipRect {0, 0, object.getWidth(), object.getHeight()}.offsetBy(position.x, position.y);
+    const TwipRect rect = TwipRect {0, 0, object.getWidth(), object.getHeight()}.offsetBy(position.x, position.y);
     TRY(placeObject(object, section, rect));
     if (index != atEnd)
         section.moveObjectToIndex(object, index);
@@ -216,7 +219,7 @@ static void renameHeading(RDTextObject& heading, const KTString& oldText, const 
     if (content.getParagraphs().size() != 1 || content.hasFieldElement() || heading.getText() != oldText
         || oldText == newText)
         return;
-    if (KTCode code = heading.setText(newText); code.failed())
+    if (const KTCode code = heading.setText(newText); code.failed())
         heading.getReport()->reportError(code);
 }
 
@@ -245,7 +248,7 @@ KTCode RDReportDefinition::renameInItems(const RDRenaming& renaming)
     std::vector<RDGroupOptions*> groups = getDetailChartGroups();
     for (std::size_t i = 0; RDGroupOptions* group = getGroupOptions(i); ++i)
         groups.push_back(group);
-    for (const RDCrossTab* crossTab : crossTabs) {
+    for (const RDCrossTabObject* crossTab : crossTabs) {
         std::ranges::copy(crossTab->getRowGroups(), std::back_inserter(groups));
         std::ranges::copy(crossTab->getColumnGroups(), std::back_inserter(groups));
     }
@@ -341,8 +344,8 @@ std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkIte
     return items;
 }
 
-RDCrossTab* RDReportDefinition::findCrossTab(int gridId) const
+RDCrossTabObject* RDReportDefinition::findCrossTab(int gridId) const
 {
-    auto found = std::ranges::find(crossTabs, gridId, &RDCrossTab::getGridId);
+    auto found = std::ranges::find(crossTabs, gridId, &RDCrossTabObject::getGridId);
     return found == crossTabs.end() ? nullptr : *found;
 }

@@ -242,7 +242,7 @@ KTCode RDReportDefinition::loadFormulas(KTRecordArchive& archive, const StoredRe
         TRY(formula.load(archive));
         formula.setFormulaKind(kind);
     }
-    for (bool isStored : {record.hasRecordSearch, record.hasGroupSearch}) {
+    for (const bool isStored : {record.hasRecordSearch, record.hasGroupSearch}) {
         if (isStored)
             TRY(RDOwnFormula(*m_fieldManager, FLFormulaKind::recordSearch).formula.load(archive));
     }
@@ -254,8 +254,8 @@ KTCode RDReportDefinition::loadFormulas(KTRecordArchive& archive, const StoredRe
 KTCode RDReportDefinition::loadAreaPairs(KTRecordArchive& archive, std::uint16_t count)
 {
     for (; count > 0; --count) {
-        auto pair = TRY(RDAreaPairBase::load(archive, *this, static_cast<std::uint16_t>(getNGroups())));
-        bool isInOrder = m_areaPairs.size() == 0 || getAreaPairs().back()->getKind() < pair->getKind()
+        auto pair = TRY(RDAreaPair::load(archive, *this, static_cast<std::uint16_t>(getNGroups())));
+        const bool isInOrder = m_areaPairs.size() == 0 || getAreaPairs().back()->getKind() < pair->getKind()
             || (pair->isGroup() && getAreaPairs().back()->isGroup());
         m_areaPairs.insert(atEnd, std::move(pair));
         if (!isInOrder || getNGroups() > maxGroups)
@@ -335,8 +335,8 @@ static KTString addDecimalCounts(const KTString& text, const RDReportDefinition&
     KTString result;
     std::int32_t done = 0;
     for (std::size_t i = 0; const RDGroupOptions* group = report.getGroupOptions(i); ++i) {
-        std::int32_t start = text.find(u"{", done);
-        std::int32_t end = start == KTString::notFound ? start : text.find(u"}", start);
+        const std::int32_t start = text.find(u"{", done);
+        const std::int32_t end = start == KTString::notFound ? start : text.find(u"}", start);
         if (end == KTString::notFound)
             break;
         result += text.mid(done, end + 1 - done);
@@ -364,7 +364,7 @@ void RDReportDefinition::fixUpHyperlinks()
             continue;
         }
         bool isFormula = false;
-        KTString text = object->getHyperlinkText(isFormula);
+        const KTString text = object->getHyperlinkText(isFormula);
         const KTString rewritten = addDecimalCounts(text, *this);
         if (rewritten == text)
             continue;
@@ -384,7 +384,7 @@ KTString RDReportDefinition::dump() const
         out += group->getDefaultName() + u"\n";
     for (const RDSection* section : m_sections)
         out += section->dump();
-    for (FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection}) {
+    for (const FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection}) {
         if (const RDFormulaFieldDefinition* formula = getOwnFormula(kind); !formula->getText().isEmpty())
             out += getSelectionFormulaName(kind) + u": " + formula->getText() + u"\n";
     }

@@ -52,7 +52,7 @@ void RDReportPage::replaceMissingPrinter()
 {
     if (m_report.isSubreport() || m_printer->isValid())
         return;
-    std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(m_printer->getSettings());
+    const std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(m_printer->getSettings());
     setPrinter(printer ? printer : Printer::GetNoPrinter(m_printer->getSettings()), PrinterUse::forJob);
 }
 
@@ -63,8 +63,8 @@ TwipSize RDReportPage::getSize() const
     constexpr std::uint16_t maxHorizontalPages = 9;
     TwipSize size = getPrinter()->getPageSize();
     if (m_report.settings.horizontalPageCount > 1 && m_report.settings.horizontalPageCount <= maxHorizontalPages) {
-        PageMargins margins = getMargins();
-        std::int64_t sides = std::int64_t {margins.left} + margins.right;
+        const PageMargins margins = getMargins();
+        const std::int64_t sides = std::int64_t {margins.left} + margins.right;
         size.width = toTwips((size.width - sides) * m_report.settings.horizontalPageCount + sides);
     }
     return size;
@@ -103,8 +103,8 @@ void RDReportPage::setMargins(const PageMargins& margins)
 // Shares the growth of the paper between two opposite margins in their ratio. Returns false when one would be negative.
 static bool shareGrowth(Twips& first, Twips& second, std::int64_t growth)
 {
-    std::int64_t before = std::int64_t {first} + second;
-    std::int64_t total = toTwips(before + growth);
+    const std::int64_t before = std::int64_t {first} + second;
+    const std::int64_t total = toTwips(before + growth);
     first = toTwips(before != 0 ? first * total / before : total / 2);
     second = toTwips(total - first);
     return first >= 0 && second >= 0;
@@ -118,8 +118,8 @@ std::optional<PageMargins> RDReportPage::computeMarginsForPrinter(
     PageMargins least;
     if (!to.getMargins(least))
         least = {0, 0, 0, 0};
-    TwipSize oldSize = from.getPageSize();
-    TwipSize newSize = to.getPageSize();
+    const TwipSize oldSize = from.getPageSize();
+    const TwipSize newSize = to.getPageSize();
     PageMargins result = margins;
     if (!shareGrowth(result.left, result.right, newSize.width - oldSize.width))
         std::tie(result.left, result.right) = std::tie(least.left, least.right);

@@ -62,7 +62,7 @@ bool RDReportSorting::setEntry(RDOwnedList<T>& list, std::size_t index, std::uni
 {
     if (!entry || index > list.size())
         return false;
-    std::unique_ptr<T> replaced = list.take(index);
+    const std::unique_ptr<T> replaced = list.take(index);
     list.insert(index, std::move(entry)).addDependent(*this);
     m_report.setModified();
     return true;
@@ -111,7 +111,7 @@ static RDGroupAreaPair* getSortedGroup(const RDSortField* sortField)
 
 bool RDReportSorting::deleteGroupField(std::size_t index, ResetGroup reset)
 {
-    std::unique_ptr<RDSortField> removed = m_groupFields.take(index);
+    const std::unique_ptr<RDSortField> removed = m_groupFields.take(index);
     if (!removed)
         return false;
     RDGroupAreaPair* group = reset == ResetGroup::yes ? getSortedGroup(removed.get()) : nullptr;

@@ -34,8 +34,7 @@ std::vector<RDXmlTag*> RDXmlTagNames::getTags()
 {
     std::vector<RDXmlTag*> tags {&m_report.xmlTag};
     for (RDAreaPair* pair : m_report.getAreaPairs())
-        tags.insert(tags.end(),
-            {&RDAreaPairBase::of(*pair).xmlTag, &pair->getHeaderArea().xmlTag, &pair->getFooterArea().xmlTag});
+        tags.insert(tags.end(), {&pair->xmlTag, &pair->getHeaderArea().xmlTag, &pair->getFooterArea().xmlTag});
     for (RDSection* section : m_report.getSections())
         tags.push_back(&section->xmlTag);
     for (RDReportObject* object : m_report.getObjects())
@@ -76,7 +75,7 @@ void RDXmlTagNames::complete()
         own = u"FormattedReport";
 
     for (RDAreaPair* pair : m_report.getAreaPairs()) {
-        RDAreaPairBase::of(*pair).ensureXmlTagName();
+        pair->ensureXmlTagName();
         pair->getHeaderArea().ensureXmlTagName();
         if (!pair->getFooterArea().getSections().empty())
             pair->getFooterArea().ensureXmlTagName();
@@ -87,7 +86,7 @@ void RDXmlTagNames::complete()
             RDXmlTag& tag = object->getXmlTag();
             if (!tag.name.isEmpty())
                 add(tag.name);
-            else if (KTCode code = object->assignDefaultXmlTag(); code.failed())
+            else if (const KTCode code = object->assignDefaultXmlTag(); code.failed())
                 m_report.reportError(code);
             if (hasNoText(*object))
                 tag.flag = 1;

@@ -20,7 +20,7 @@ RDHistoryItem* RDHistoryGroup::findItem(const KTString& key)
 
 static KTString formatNow()
 {
-    std::time_t now = std::time(nullptr);
+    const std::time_t now = std::time(nullptr);
     std::tm local {};
     localtime_r(&now, &local);
     char text[64];
@@ -31,7 +31,7 @@ static KTString formatNow()
 static std::vector<RDHistoryItem> describeEnvironment()
 {
     utsname system {};
-    bool isKnown = uname(&system) == 0;
+    const bool isKnown = uname(&system) == 0;
     return {
         {u"Build Version", buildVersion},
         {u"Print Engine", u"VXVBR"},
@@ -137,6 +137,6 @@ KTCode RDDocumentSaveHistory::store(KTRecordArchive& archive) const
 KTCode RDDocumentSaveHistory::load(KTRecordArchive& archive)
 {
     groups.clear();
-    KTCode code = loadList(archive, groups, RecordType::saveHistory, RecordType::endOfSaveHistory);
+    const KTCode code = loadList(archive, groups, RecordType::saveHistory, RecordType::endOfSaveHistory);
     return code == codes::recordNotFound && groups.empty() ? success : code;
 }

@@ -54,7 +54,7 @@ void RDReportDocument::createDefinition()
 
 KTCode RDReportDocument::initializeFormulas(KTRecordArchive* storedVariables)
 {
-    bool isThreadSafe = getUpperLayers().isThreadSafe && getUpperLayers().isThreadSafe();
+    const bool isThreadSafe = getUpperLayers().isThreadSafe && getUpperLayers().isThreadSafe();
     return storedVariables ? m_formulaInterface->load(*storedVariables, isThreadSafe)
                            : m_formulaInterface->initialize(isThreadSafe);
 }
@@ -96,7 +96,7 @@ void RDReportDocument::releaseRunData()
 
 void RDReportDocument::destroyContents()
 {
-    bool wasClosing = std::exchange(m_isClosing, true);
+    const bool wasClosing = std::exchange(m_isClosing, true);
     releaseRunData();
     // A child leaves the list before it is destroyed, because its parts look at their siblings.
     while (KTDoc* child = getNthChild(0))
@@ -370,7 +370,7 @@ void RDReportDocument::prepareXmlTagsForExport()
 
 void RDReportDocument::SetTitle(const KTString& title)
 {
-    KTString own = getSummInfo() ? getSummInfo()->GetTitle() : KTString();
+    const KTString own = getSummInfo() ? getSummInfo()->GetTitle() : KTString();
     KTDoc::SetTitle(own.isEmpty() ? title : own);
 }
 

@@ -24,12 +24,12 @@ public:
     LoadSlot()
     {
         std::unique_lock lock(mutex);
-        std::uint64_t ticket = arrived++;
+        const std::uint64_t ticket = arrived++;
         slotFreed.wait(lock, [=] { return ticket < finished + slotCount; });
     }
     ~LoadSlot()
     {
-        std::lock_guard lock(mutex);
+        const std::lock_guard lock(mutex);
         ++finished;
         slotFreed.notify_all();
     }
@@ -69,7 +69,7 @@ static plat::HResult openRefusingWriters(const KTString& path, plat::Ref<plat::I
 {
     constexpr int maxTries = 10;
     for (int tries = 1;; ++tries) {
-        plat::HResult result = KTStgOpenStorage(path, transacted | denyWrite, storage);
+        const plat::HResult result = KTStgOpenStorage(path, transacted | denyWrite, storage);
         if (tries == maxTries || (result != plat::STG_E_ACCESSDENIED && result != plat::STG_E_LOCKVIOLATION))
             return result;
         std::this_thread::yield();
@@ -104,7 +104,7 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
     }
     if (!storage)
         TRY(codeOfOpening(KTStgOpenStorage(path, transacted | denyNone, storage)));
-    KTCode code = readStorage(std::move(storage));
+    const KTCode code = readStorage(std::move(storage));
     return code == codes::reportIsOlderThanVersion5 ? convertOldFile(path) : code;
 }
 
@@ -149,7 +149,7 @@ KTCode RDReportDocument::readOrForget(const std::function<KTCode()>& read)
     }
     if (code.succeeded())
         return success;
-    KTErrorChain errors = GetKTErrorChain(code);
+    const KTErrorChain errors = GetKTErrorChain(code);
     DeleteContents();
     setStorage(nullptr);
     SetKTErrorChain(errors);
@@ -174,7 +174,7 @@ KTCode RDReportDocument::open(const KTString& path, KTOpenMode mode, OpenMethod 
 
     initSummInfo();
     SetPathName(path);
-    if (LoadSlot slot; (m_lastError = openStorage(path, mode, method)).failed())
+    if (const LoadSlot slot; (m_lastError = openStorage(path, mode, method)).failed())
         return m_lastError;
     SetModifiedFlag(false, Children::included);
     if (m_definition->usesDataLayerDatabase(RDReportDefinition::Subreports::included))

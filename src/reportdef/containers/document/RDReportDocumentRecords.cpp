@@ -126,7 +126,7 @@ struct DocumentValue {
             exchanged<&DocumentValue::getKind, &DocumentValue::setKind>("kind"),
             stored<&DocumentValue::value>("value"),
         };
-        bool isVersion8 = version.major == 8;
+        const bool isVersion8 = version.major == 8;
         return {.type = isVersion8 ? RecordType::documentValueOfVersion8 : RecordType::documentValue,
             .version = recordVersion,
             .level = 2,
@@ -218,7 +218,7 @@ KTCode RDReportDocument::storeRecords(KTRecordArchive& archive)
     if (getSummInfo() && !(savePreviewPicture && storesPictures()))
         getSummInfo()->setThumbnail({});
 
-    StoredRecord record = TRY(makeStoredRecord());
+    const StoredRecord record = TRY(makeStoredRecord());
     logger.addInformation(u"Saved data stream ID", static_cast<std::int32_t>(record.savedDataStream));
     logger.addInformation(u"Saved data schema", record.savedDataSchema);
     logger.addInformation(u"Saved data format", record.savedDataFormat);
@@ -226,7 +226,7 @@ KTCode RDReportDocument::storeRecords(KTRecordArchive& archive)
     TRY(m_definition->store(archive));
     TRY(m_formulaInterface->store(archive));
     TRY(storeTrailingRecords(archive));
-    if (KTCode code = storeChildrenAndData(archive, record.savedDataStream); code.failed())
+    if (const KTCode code = storeChildrenAndData(archive, record.savedDataStream); code.failed())
         return KTRStoreError(codes::subreportsOrDataNotStored, code);
     resetPrintDateTime();
     return isSubreport() ? success : TRY(RDReportInfo::collect(*this)).storeToStorage(*getStorage());
@@ -248,10 +248,10 @@ KTCode RDReportDocument::storeContents(std::uint32_t)
         return KTRStoreError(codes::notSupported);
     if (markEnciphered)
         setIsEncrypted(true);
-    RDFileVersion oldVersion = std::exchange(m_version, {});
+    const RDFileVersion oldVersion = std::exchange(m_version, {});
     KTCode code = storeContentsStream();
     if (RDDatabase* database = m_definition->getDatabase()) {
-        if (KTCode ended = database->endSave(); code.succeeded())
+        if (const KTCode ended = database->endSave(); code.succeeded())
             code = ended;
     }
     if (code.succeeded())
@@ -270,7 +270,7 @@ KTCode RDReportDocument::loadContents(bool discardSavedData)
     if (stream.openStream(*getStorage(), contentsName, exclusive).failed() || stream.getLength() == 0)
         return isSubreport() ? KTRStoreError(codes::notSupported) : KTCode(codes::reportIsOlderThanVersion5);
     KTRecordArchive archive(stream, recordVersion, 0, this);
-    bool isCompressed = archive.isCompressed();
+    const bool isCompressed = archive.isCompressed();
     if (isCompressed) {
         TRY(archive.loadStreamHeader());
     } else if (!archive.isTSLVRecordOfType(RecordType::document)) {
@@ -300,10 +300,11 @@ void RDReportDocument::takeStoredRecord(const StoredRecord& record)
 
 KTCode RDReportDocument::loadTrailingRecords(KTRecordArchive& archive)
 {
-    if (KTCode code = loadRecord(archive, subreportSource); code != codes::recordNotFound)
+    if (const KTCode code = loadRecord(archive, subreportSource); code != codes::recordNotFound)
         TRY(code);
     DocumentValue value;
-    if (KTCode code = loadRecord(archive, DocumentValue::getLayout(m_version), &value); code != codes::recordNotFound)
+    if (const KTCode code = loadRecord(archive, DocumentValue::getLayout(m_version), &value);
+        code != codes::recordNotFound)
         TRY(code);
     m_record362Value = value.value;
     (void)loadDataItems(); // the report is usable without them
@@ -391,7 +392,7 @@ void RDReportDocument::checkMemberIDs()
         m_nextMemberID = firstMemberID;
     std::unordered_set<std::int32_t> taken;
     auto check = [&](RDNamedObjectWithProxy& object) {
-        std::int32_t id = object.getId();
+        const std::int32_t id = object.getId();
         if (id < firstMemberID || id >= lastMemberID || !taken.insert(id).second)
             object.setId(RDNamedObjectWithProxy::noId);
         else

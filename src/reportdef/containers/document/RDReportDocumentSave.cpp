@@ -117,7 +117,7 @@ KTCode RDReportDocument::saveCopyAs(const KTString& path, KeepData keep)
     auto before = std::tuple(remember, m_savesData, m_savesSummaries);
     remember = false;
     if (keep == KeepData::yes && !m_savesData && !isSubreport()) {
-        bool wasChecked = savedDataChecked;
+        const bool wasChecked = savedDataChecked;
         setSaveDataWithReport(true);
         savedDataChecked = wasChecked;
     }

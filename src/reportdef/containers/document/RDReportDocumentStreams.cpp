@@ -37,7 +37,7 @@ static KTCode copyToStream(KTDoc& document, KTFileBase& content, std::uint32_t n
 
 KTCode RDReportDocument::addPassThroughStream(const KTString& name, KTFileBase& content)
 {
-    std::uint32_t number = assignStreamID();
+    const std::uint32_t number = assignStreamID();
     TRY(copyToStream(*this, content, number, name));
     m_passThroughStreams.push_back({number, name});
     return success;
@@ -52,7 +52,7 @@ std::unique_ptr<KTOleStreamFile> RDReportDocument::openPassThroughStream(const K
 KTCode RDReportDocument::storePassThroughStreams(std::vector<PassThroughStream>& written)
 {
     plat::IStorage* source = getStorageBeforeSave();
-    bool keepsData = getSaveDataWithReport() && !getMainReport().m_omitsData;
+    const bool keepsData = getSaveDataWithReport() && !getMainReport().m_omitsData;
     for (const PassThroughStream& stream : m_passThroughStreams) {
         if (!source || (!keepsData && stream.name.find(u".data") != KTString::notFound))
             continue;
@@ -171,7 +171,7 @@ KTCode RDReportDocument::storeDataItems()
     std::unique_ptr<KTOleStreamFile> stream = openStream(0, create | exclusive | readWrite, itemStreamName);
     if (!stream)
         return KTRStoreError(codes::dataItemsNotStored);
-    KTCode code = DataItemList {m_dataItems}.storeTo(*stream, *this);
+    const KTCode code = DataItemList {m_dataItems}.storeTo(*stream, *this);
     return code.failed() ? KTRStoreError(codes::dataItemsNotStored, code) : success;
 }
 
@@ -181,7 +181,7 @@ KTCode RDReportDocument::loadDataItems()
     if (!stream)
         return success;
     DataItemList list;
-    KTCode code = list.loadFrom(*stream, *this);
+    const KTCode code = list.loadFrom(*stream, *this);
     stream.reset();
     (void)removeStream(0, itemStreamName);
     if (code.failed())

@@ -161,10 +161,10 @@ static void setObjectBorder(RDReportObject& object, const RDAdornmentTypeInstanc
     RDAdornmentType border;
     border.change() = values;
     object.setAdornment(border);
-    TwipRect outer = object.getRectWithBorder();
+    const TwipRect outer = object.getRectWithBorder();
     object.setRect(object.getRect().offsetBy(std::max(-outer.left, 0), std::max(-outer.top, 0)));
     RDSection& section = *object.getSection();
-    if (Twips bottom = object.getRectWithBorder().bottom; bottom > section.getHeight())
+    if (const Twips bottom = object.getRectWithBorder().bottom; bottom > section.getHeight())
         section.setHeight(bottom, RDSection::Force::yes);
 }
 
@@ -221,8 +221,8 @@ void Styler::styleTitle(RDReportObject& object, const KTString& title)
     setAlignment(object, isTable() ? vxHorCenterAlign : vxDefaultAlign);
 
     const LogicalFont& font = *getObjectFont(object);
-    TwipPoint position = object.getPosition();
-    TwipRect rect {0, 0, font.getWidth(title + u" "), font.getHeight()};
+    const TwipPoint position = object.getPosition();
+    const TwipRect rect {0, 0, font.getWidth(title + u" "), font.getHeight()};
     (void)m_definition.setObjectBounds(object, rect.offsetBy(position.x, position.y)); // it lies in a section
     if (RDGuideline* row = object.getBaselineGuideline())
         row->attachObject(object, true); // the larger font needs more space above the row
@@ -258,7 +258,7 @@ void Styler::setUpTitle(RDSection& header)
     setAlignment(date, isTable() ? vxHorCenterAlign : vxDefaultAlign);
 
     KTSummInfo* summary = m_definition.getReportDocument().getSummInfo();
-    KTString title = summary ? summary->GetTitle() : KTString();
+    const KTString title = summary ? summary->GetTitle() : KTString();
     RDFieldDefinition& field =
         m_definition.getFieldManager().getOrCreateSpecialVarField(RDSpecialVarFieldDefinition::reportTitle);
     if (!title.isEmpty()) {
@@ -290,7 +290,7 @@ void Styler::setUpGrandTotal(RDSection& footer)
     if (caption) {
         moveTo(*caption, *row, 0);
     } else {
-        RDFontColour font(findNewObjectFont(m_definition.getFontManager(), RDNewObjectFont::text), black);
+        const RDFontColour font(findNewObjectFont(m_definition.getFontManager(), RDNewObjectFont::text), black);
         caption = &placeNewObject(std::make_unique<RDTextObject>(footer, text, font), *row, 0);
     }
 
@@ -316,7 +316,7 @@ static RDGuideline* findRowAboveHeadings(RDSection& header)
     RDGuideline* above = header.getRuler()->getGuidelineBefore(headings->position);
     if (!above)
         return headings;
-    Twips top = headings->position - headings->getSpaceAbove();
+    const Twips top = headings->position - headings->getSpaceAbove();
     return top - above->position > headings->getDefaultSpaceBelow() ? &header.getRuler()->getOrAddGuidelineAt(top)
                                                                     : above;
 }
@@ -367,8 +367,8 @@ void Styler::spaceFieldRow(RDSection& header)
     if (bottom == 0)
         return;
     headings->adjustSpacing({}, {});
-    int gapCount = isOneOf({vxRFStandardStyle, vxRFDropTableStyle}) ? 1 : 2;
-    std::int64_t wanted =
+    const int gapCount = isOneOf({vxRFStandardStyle, vxRFDropTableStyle}) ? 1 : 2;
+    const std::int64_t wanted =
         std::int64_t {bottom} + gapCount * headings->getDefaultSpaceBelow() + headings->getSpaceAbove();
     if (headings->position < wanted)
         headings->setDistanceFromPrevious(toTwips(headings->getDistanceFromPrevious() + wanted - headings->position));
@@ -413,7 +413,7 @@ void Styler::placeGroupName(RDSection& section, Twips& position)
 // The lines of the styles that mark a break with lines above and below the objects.
 void Styler::addBreakLines(Look& look, Band band, bool isSummary) const
 {
-    bool isInnerGroup = !band.isOutermostGroup && !band.isReportFooter;
+    const bool isInnerGroup = !band.isOutermostGroup && !band.isReportFooter;
     bool hasTopLine = false;
     bool hasBottomLine = isSummary && band.isOutermostGroup;
     if (m_style == vxRFStandardStyle) {
@@ -436,7 +436,7 @@ Look Styler::getLook(Band band, bool isSummary) const
     Look look;
     if (isOneOf({vxRFStandardStyle, vxRFLeadingBreakStyle, vxRFTrailingBreakStyle, vxRFRedBlueBorderStyle}))
         addBreakLines(look, band, isSummary);
-    bool boxesBreaks = isOneOf({vxRFExecutiveLeadingBreakStyle, vxRFMartoonTealBoxStyle});
+    const bool boxesBreaks = isOneOf({vxRFExecutiveLeadingBreakStyle, vxRFMartoonTealBoxStyle});
     if (m_style == vxRFExecutiveTrailingBreakStyle
         || (boxesBreaks && (isSummary || band.isHeader || band.isReportFooter)))
         look.setShadowedBox(band.isReportFooter ? vxLSDoubleLine : vxLSSingleLine);
@@ -475,13 +475,14 @@ void Styler::styleGroup(RDGroupAreaPair& group, Twips& namePosition)
         if (footer.getSectionOptions()->visible != objects.empty())
             m_definition.toggleSectionSuppress(footer);
     } else {
-        bool holdsOnlyChart = objects.size() == 1 && objects.front()->getObjectTypeCode() == RDReportObjectType::chart;
+        const bool holdsOnlyChart =
+            objects.size() == 1 && objects.front()->getObjectTypeCode() == RDReportObjectType::chart;
         if (!isOneOf({vxRFTrailingBreakStyle, vxRFExecutiveTrailingBreakStyle}))
             placeGroupName(header, namePosition);
         if (!holdsOnlyChart)
             placeGroupName(footer, namePosition);
     }
-    bool isOutermost = group.getGroupIndex() == 0;
+    const bool isOutermost = group.getGroupIndex() == 0;
     styleSection(header, {.isOutermostGroup = isOutermost, .isHeader = true});
     styleSection(footer, {.isOutermostGroup = isOutermost});
 }
@@ -505,7 +506,7 @@ void Styler::drawHeadingLines(RDSection& header)
         extent = std::max(extent, std::int64_t {object->getHeight()} + object->getTopBorderExtent());
     if (extent == 0)
         return;
-    Twips above = std::max(toTwips(row->position - row->getDefaultSpaceBelow() / 2 - extent), 0);
+    const Twips above = std::max(toTwips(row->position - row->getDefaultSpaceBelow() / 2 - extent), 0);
     drawAcross(header, above, {.lineWidth = thickLine, .lineColour = pickColour(red, maroon)});
     drawAcross(
         header, row->position, {.lineColour = pickColour(darkestBlue, maroon), .extendsToBottomOfSection = true});
@@ -517,7 +518,7 @@ void Styler::drawGroupLines(const RDAreaPair& group)
     RDSection& footer = getFirstFooter(group);
     ensureGuidelines(header, 0);
     ensureGuidelines(footer, 0);
-    Colour colour = pickColour(black, maroon);
+    const Colour colour = pickColour(black, maroon);
     if (!isOneOf({vxRFLeadingBreakStyle, vxRFTrailingBreakStyle, vxRFRedBlueBorderStyle})) {
         if (const RDGuideline* last = getLastRow(footer))
             drawAcross(footer, last->position, {.lineColour = colour, .extendsToBottomOfSection = true});
@@ -577,7 +578,7 @@ void Styler::apply()
         styleGroup(*group, namePosition);
     styleSection(reportFooter, {.isReportFooter = true});
 
-    RDArrangementModes modes {
+    const RDArrangementModes modes {
         .pageHeader = isTable() ? RDArrangement::centred : RDArrangement::left,
         .pageFooter = RDArrangement::right,
         .columns = m_definition.isSubreport() ? RDArrangement::left : RDArrangement::asTheyAre,

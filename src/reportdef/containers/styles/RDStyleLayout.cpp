@@ -16,7 +16,7 @@
 
 bool acceptsFormatStyle(const RDReportDefinition& definition)
 {
-    RDCreationKind creation = definition.settings.creationKind;
+    const RDCreationKind creation = definition.settings.creationKind;
     return definition.getReportKind() == RDReportKind::columnar && creation != RDCreationKind::unstyled
         && creation != RDCreationKind::secondUnstyled;
 }
@@ -82,9 +82,9 @@ void attachToGuideline(RDReportObject& object, RDGuideline& guideline)
 RDReportObject& placeOnGuideline(std::unique_ptr<RDReportObject> object, RDGuideline& guideline, Twips left)
 {
     RDSection& section = *guideline.getSection();
-    TwipRect rect = TwipRect {0, 0, object->getWidth(), object->getHeight()}.offsetBy(
+    const TwipRect rect = TwipRect {0, 0, object->getWidth(), object->getHeight()}.offsetBy(
         left, guideline.position - object->getBaselineOrHeight());
-    if (Twips bottom = object->getAdornment()->getOuterBounds(rect).bottom; bottom > section.getHeight())
+    if (const Twips bottom = object->getAdornment()->getOuterBounds(rect).bottom; bottom > section.getHeight())
         section.setHeight(bottom);
     RDReportObject& inserted = section.getReport()->insertObject(std::move(object), section, rect);
     guideline.attachObject(inserted, true);
@@ -102,7 +102,7 @@ RDGuideline* findBestFieldRow(const RDSection& section)
     RDGuideline* best = nullptr;
     std::ptrdiff_t bestCount = 0;
     for (const auto& row : section.getGuidelines()) {
-        std::ptrdiff_t count = std::ranges::count_if(
+        const std::ptrdiff_t count = std::ranges::count_if(
             getAttachedObjects(*row), [](const RDReportObject* object) { return isA<RDTextObject>(*object); });
         if (count > bestCount || (best && count == bestCount && row->position > best->position)) {
             best = row.get();
@@ -129,7 +129,7 @@ static constexpr Twips boxGap = 120;
 
 static void insertDrawing(std::unique_ptr<RDDrawingObject> object, RDSection& section)
 {
-    TwipRect rect = object->getRect();
+    const TwipRect rect = object->getRect();
     section.getReport()->insertObject(std::move(object), section, rect);
 }
 
@@ -159,10 +159,10 @@ RDTableEdges drawTableGridForSection(const RDSection& rowSection, const RDVertic
     std::vector<RDReportObject*> objects = getAttachedObjects(*row);
     auto getLeft = [](const RDReportObject* object) { return object->getPosition().x; };
     auto [leftmost, rightmost] = std::ranges::minmax(objects, {}, getLeft);
-    bool extends = rowSection.getReport()->settings.reportFormatStyle == vxRFDropTableStyle;
+    const bool extends = rowSection.getReport()->settings.reportFormatStyle == vxRFDropTableStyle;
 
     for (const RDReportObject* object : objects) {
-        if (Twips x = std::max(getLeft(object) - lineGap, 0); object != leftmost)
+        if (const Twips x = std::max(getLeft(object) - lineGap, 0); object != leftmost)
             drawLine(span.section, makeShape(span, x, x, extends));
     }
     RDTableEdges edges {
@@ -177,7 +177,7 @@ void drawSummaryBoxesForSection(const RDSection& rowSection, const RDVerticalSpa
     if (!row)
         return;
     for (const RDReportObject* object : getAttachedObjects(*row)) {
-        if (TwipRect rect = object->getRect(); showsSummary(*object))
+        if (const TwipRect rect = object->getRect(); showsSummary(*object))
             drawBox(span.section,
                 makeShape(span, std::max(rect.left - lineGap, 0), toTwips(std::int64_t {rect.right} + boxGap), true));
     }
@@ -202,7 +202,7 @@ static std::optional<TwipSize> scaleToFont(const RDReportObject& object, const L
         return toTwips(std::int64_t {length} * to.getAverageWidth() / std::max(from.getAverageWidth(), 1));
     };
     TwipSize size = object.getSize();
-    Twips lineHeight = getLineHeight(to);
+    const Twips lineHeight = getLineHeight(to);
     if (object.isInCrossTab())
         return size.height >= lineHeight ? std::nullopt : std::optional<TwipSize>({size.width, lineHeight});
     if (object.isGrowable() && isA<RDTextObject>(object))
@@ -242,6 +242,6 @@ void setObjectFont(RDReportObject& object, LogicalFont& font)
             shift = 0;
         }
     }
-    TwipPoint position = object.getPosition();
+    const TwipPoint position = object.getPosition();
     object.setRect(TwipRect {0, 0, size->width, size->height}.offsetBy(position.x, position.y).offsetBy(0, shift));
 }

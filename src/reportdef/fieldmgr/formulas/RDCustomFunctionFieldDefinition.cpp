@@ -63,12 +63,12 @@ void RDCustomFunctionFieldDefinition::matchArguments()
     const std::vector<FLCustomFunctionArgument>& arguments = m_prototype->arguments;
     std::vector<RDCustomFunctionArgumentInfo> former = std::exchange(m_arguments, {});
     std::vector<RDCustomFunctionArgument> told = std::exchange(m_info.arguments, {});
-    bool isFirstCompile = former.empty() && told.size() == arguments.size();
+    const bool isFirstCompile = former.empty() && told.size() == arguments.size();
 
     for (std::size_t i = 0; i < arguments.size(); ++i) {
         const FLCustomFunctionArgument& argument = arguments[i];
         auto match = std::ranges::find_if(former, [&](auto& one) { return isSame(one, argument); });
-        bool wasRenamed = match == former.end() && i < former.size() && former[i].type == argument.type
+        const bool wasRenamed = match == former.end() && i < former.size() && former[i].type == argument.type
             && std::ranges::none_of(arguments, [&](auto& other) { return isSame(other, former[i]); });
         if (wasRenamed)
             match = former.begin() + static_cast<std::ptrdiff_t>(i);

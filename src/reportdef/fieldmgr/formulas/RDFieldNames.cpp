@@ -16,12 +16,14 @@ static std::u16string_view findNamePlace(std::u16string_view reference, RDRenami
     auto behind = [&](char16_t mark) {
         return reference.starts_with(mark) ? reference.substr(1) : std::u16string_view();
     };
-    bool isColumn = reference.size() > length + 1 && std::u16string_view(u"@?#%!").find(reference[0]) == reference.npos;
+    const bool isColumn =
+        reference.size() > length + 1 && std::u16string_view(u"@?#%!").find(reference[0]) == reference.npos;
     switch (what) {
     case RDRenaming::What::table:
         return isColumn && reference[length] == u'.' ? reference.substr(0, length) : std::u16string_view();
     case RDRenaming::What::column: {
-        std::u16string_view end = isColumn ? reference.substr(reference.size() - length - 1) : std::u16string_view();
+        const std::u16string_view end =
+            isColumn ? reference.substr(reference.size() - length - 1) : std::u16string_view();
         return end.starts_with(u'.') ? end.substr(1) : std::u16string_view();
     }
     case RDRenaming::What::columnInFormulas:
@@ -43,7 +45,7 @@ std::vector<std::u16string_view> findReferences(std::u16string_view text)
     std::vector<std::u16string_view> references;
     std::size_t done = 0;
     for (std::size_t end = text.find(u'}'); end != text.npos; end = text.find(u'}', end + 1)) {
-        std::size_t start = text.rfind(u'{', end); // braces of texts and comments may precede it
+        const std::size_t start = text.rfind(u'{', end); // braces of texts and comments may precede it
         if (start == text.npos || start < done)
             continue;
         references.push_back(plat::trim(text.substr(start + 1, end - start - 1), u" \t\r\n"));
@@ -56,11 +58,11 @@ std::optional<KTString> renameInText(const KTString& text, const RDRenaming& ren
 {
     if (renaming.oldName.isEmpty() || renaming.oldName == renaming.newName)
         return {};
-    std::u16string_view all = text;
+    const std::u16string_view all = text;
     KTString result;
     std::size_t done = 0;
-    for (std::u16string_view reference : findReferences(all)) {
-        std::u16string_view name = findNamePlace(reference, renaming.what, renaming.oldName.view().size());
+    for (const std::u16string_view reference : findReferences(all)) {
+        const std::u16string_view name = findNamePlace(reference, renaming.what, renaming.oldName.view().size());
         if (!renaming.oldName.equalsNoCase(name))
             continue;
         auto position = static_cast<std::size_t>(name.data() - all.data());
@@ -87,7 +89,7 @@ std::int32_t getVendorCode(const KTString& vendor) { return vendor.equalsNoCase(
 KTCode RDFieldManager::renameInFormulas(const RDRenaming& renaming)
 {
     if (renaming.what != RDRenaming::What::column) { // whose own name alone appears only in items of the definition
-        for (FLFormulaKind kind :
+        for (const FLFormulaKind kind :
             {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection, FLFormulaKind::reportCondition}) {
             if (RDFormulaFieldDefinition* formula = m_report.getOwnFormula(kind))
                 renameInFormulaText(*formula, renaming);

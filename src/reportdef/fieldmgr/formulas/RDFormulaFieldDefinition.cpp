@@ -63,7 +63,7 @@ static RDValueType typeOfResultKind(RDResultKind kind)
     using enum RDResultKind;
     if (kind == boolean || kind == fontStrikeOut || kind == fontUnderline)
         return RDValueType::boolean;
-    bool isListed = (kind >= colour && kind <= readingOrder) || kind == deltaX || kind == deltaWidth;
+    const bool isListed = (kind >= colour && kind <= readingOrder) || kind == deltaX || kind == deltaWidth;
     return isListed && kind != text && kind != fontName ? RDValueType::number : RDValueType::string;
 }
 
@@ -74,10 +74,10 @@ RDFormulaFieldDefinitionBase::RDFormulaFieldDefinitionBase(
 {
     if (m_purpose.formattedField)
         m_purpose.formattedField->addDependent(*this);
-    KTString nameOfKind =
+    const KTString nameOfKind =
         isFormattingFormula() ? KTString(describe(purpose.formattingKind).name) : getSelectionFormulaName(purpose.kind);
     storeName(nameOfKind.isEmpty() ? name : nameOfKind);
-    RDValueType type = isFormattingFormula() ? typeOfResultKind(purpose.resultKind) : rowOf(purpose.kind).type;
+    const RDValueType type = isFormattingFormula() ? typeOfResultKind(purpose.resultKind) : rowOf(purpose.kind).type;
     storeValueType(type, getParameterValueSize(type));
 }
 
@@ -88,7 +88,7 @@ bool RDFormulaFieldDefinitionBase::reportsUseChanges() const
 
 void RDFormulaFieldDefinitionBase::setNameFromFormattingFormulaKind(RDFormattingKind kind)
 {
-    if (KTString name = describe(kind).name; !name.isEmpty())
+    if (const KTString name = describe(kind).name; !name.isEmpty())
         setName(name);
 }
 
@@ -110,7 +110,7 @@ void RDFormulaFieldDefinitionBase::setFormulaText(const KTString& text, FLSyntax
 {
     if (text == m_text && syntax == m_syntax)
         return;
-    KTString oldText = std::exchange(m_text, text);
+    const KTString oldText = std::exchange(m_text, text);
     m_syntax = syntax;
     discardCompiledState();
     tellUsers(TextChanged {oldText});
@@ -231,7 +231,7 @@ KTCode RDFormulaFieldDefinitionBase::check()
         discardCompiledState();
         return success;
     }
-    Guard guard(*this); // fields that are compiled on the way may notify the owner, which then releases it
+    const Guard guard(*this); // fields that are compiled on the way may notify the owner, which then releases it
     m_mustBeChecked = false;
     KTCode code;
     KTErrorChain errors;
@@ -267,7 +267,7 @@ void RDFormulaFieldDefinitionBase::doWithCode(
     std::span<RDFormulaFieldDefinition* const> formulas, const std::function<void()>& action)
 {
     Compiling compiling;
-    KTErrorChain errors = GetKTErrorChain();
+    const KTErrorChain errors = GetKTErrorChain();
     for (RDFormulaFieldDefinition* formula : formulas) {
         if (!formula->getCompiled())
             (void)formula->check(); // an error stays with the formula
@@ -289,10 +289,10 @@ void RDFormulaFieldDefinitionBase::checkRunningTotalRings(RDFieldManager* manage
         || manager->isCheckDeferred() || manager->isClosing())
         return;
     Compiling compiling;
-    KTErrorChain errors = GetKTErrorChain();
+    const KTErrorChain errors = GetKTErrorChain();
     manager->forEachField(RDFieldKind::formula, RDFieldManager::Which::used, [](RDFieldDefinition& field) {
         auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
-        bool readsTotals = formula.m_hasFound ? formula.dependsOnRunningTotals() : formula.m_hasFailedByRing;
+        const bool readsTotals = formula.m_hasFound ? formula.dependsOnRunningTotals() : formula.m_hasFailedByRing;
         if (readsTotals && formula.isInRunningTotalRing() == formula.m_hasFound) {
             formula.discardCompiledState();
             formula.tellUsers(KTChange::codeLost);
@@ -307,7 +307,7 @@ void RDFormulaFieldDefinitionBase::checkRunningTotalRings(RDFieldManager* manage
 KTCode RDFormulaFieldDefinitionBase::compile()
 {
     FLReportInterface& formulaInterface = *getFormulaInterface();
-    RDPrintMoment moment = getReport()->getMainReport().getPrintMoment();
+    const RDPrintMoment moment = getReport()->getMainReport().getPrintMoment();
     formulaInterface.setPrintDateTime(moment.date, moment.time);
     alertFields.clear();
 
@@ -343,7 +343,7 @@ void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
     releaseHeldFields();
 
     setValueType(m_found.valueType, m_found.valueSize);
-    if (FLFieldTime oldTime = former.getEvaluationTime(); oldTime != getEvaluationTime())
+    if (const FLFieldTime oldTime = former.getEvaluationTime(); oldTime != getEvaluationTime())
         changed(EvaluationTimeChanged {oldTime});
     if (std::exchange(m_hasWaitingUsers, false))
         changed(KTChange::compiledAgain);
@@ -380,7 +380,7 @@ void RDFormulaFieldDefinitionBase::countUses(const FLCompiledFormula& compiled, 
     if (!formulaInterface)
         return;
     FLUserFunctionManager& functions = formulaInterface->getUserFunctions();
-    for (std::uint16_t function : compiled.userFunctions) {
+    for (const std::uint16_t function : compiled.userFunctions) {
         if (more)
             functions.useFunction(function);
         else
@@ -481,7 +481,7 @@ std::vector<RDFieldHold<>> RDFormulaFieldDefinitionBase::getFieldsOfText()
         return fields;
     }
     Compiling compiling; // parsing uses the fields for a moment
-    KTErrorChain errors = GetKTErrorChain();
+    const KTErrorChain errors = GetKTErrorChain();
     fields = parseFieldsOfText(*getFormulaInterface(), *this);
     compiling.checkWaiting();
     SetKTErrorChain(errors);
@@ -597,13 +597,14 @@ void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTCha
     if (change.code == KTChange::goingAway && field == m_purpose.formattedField)
         m_purpose.formattedField = nullptr;
     auto isSender = [&](const auto& reference) { return reference.get() == field; };
-    bool isReferenced = std::ranges::any_of(m_found.fields, isSender) || std::ranges::any_of(m_heldFields, isSender);
+    const bool isReferenced =
+        std::ranges::any_of(m_found.fields, isSender) || std::ranges::any_of(m_heldFields, isSender);
     if (!isReferenced)
         return;
 
     if (change.code == KTChange::goingAway)
         dropField(*field);
-    bool searches = m_purpose.kind == FLFormulaKind::recordSearch || m_purpose.kind == FLFormulaKind::groupSearch;
+    const bool searches = m_purpose.kind == FLFormulaKind::recordSearch || m_purpose.kind == FLFormulaKind::groupSearch;
     if (searches && (change.code == KTChange::goingAway || change.code == KTChange::fieldRemoved)) {
         setFormulaText({}, FLSyntax::vortane);
         return checkAgain();
@@ -611,14 +612,14 @@ void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTCha
     if (change.code == KTChange::goingAway)
         return;
 
-    bool hadCode = m_isCompiled; // its users are notified once, also when formulas refer to each other
+    const bool hadCode = m_isCompiled; // its users are notified once, also when formulas refer to each other
     if (isCheckDeferred()) {
         discardCompiledState();
         if (hadCode)
             changed(KTChange::invalidated);
     } else if (change.code == KTChange::textChanged || change.code == KTChange::codeLost) {
         // It gets its code back when the other formula has been compiled.
-        bool passesTextOn = isCustomFunctionField() || m_purpose.kind == FLFormulaKind::groupSortOrder;
+        const bool passesTextOn = isCustomFunctionField() || m_purpose.kind == FLFormulaKind::groupSortOrder;
         discardCompiledState();
         if (hadCode)
             tellUsers(passesTextOn ? change : KTChange::codeLost);

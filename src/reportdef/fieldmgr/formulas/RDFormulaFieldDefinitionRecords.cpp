@@ -9,7 +9,7 @@
 // The referenced fields are stored for readers of the file. The formula finds its own when it is compiled.
 KTCode RDFormulaFieldDefinitionBase::storeReferences(KTRecordArchive& archive) const
 {
-    std::vector<RDFieldDefinition*> fields = getReferencedFields();
+    const std::vector<RDFieldDefinition*> fields = getReferencedFields();
     TRY(storeCount(archive, fields.size(), UINT16_MAX));
     for (const RDFieldDefinition* field : fields)
         TRY(storeFieldRef(archive, field));

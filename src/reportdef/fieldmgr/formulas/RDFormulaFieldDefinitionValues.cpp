@@ -30,7 +30,7 @@ KTCode RDFormulaFieldDefinitionBase::evaluate(const RDEvaluation& evaluation, FL
     FLReportInterface* formulaInterface = getFormulaInterface();
     if (!m_isCompiled || !formulaInterface)
         return recordFormulaError(codes::badFormulaCode, this, 0, 0);
-    ContextOfRecord context(*formulaInterface, evaluation);
+    const ContextOfRecord context(*formulaInterface, evaluation);
     return formulaInterface->getEvaluator().evaluate(
         *this, getReport()->isCaseSensitive(), {defaultAttribute, evaluation.currentFieldValue, evaluation.grid});
 }
@@ -42,7 +42,7 @@ KTCode RDFormulaFieldDefinitionBase::evaluateCondition(
     FLReportInterface* formulaInterface = getFormulaInterface();
     if (!m_isCompiled || !formulaInterface)
         return recordFormulaError(codes::badFormulaCode, this, 0, 0);
-    ContextOfRecord context(*formulaInterface, evaluation);
+    const ContextOfRecord context(*formulaInterface, evaluation);
     FLFormula& formula = compiledForRun ? *compiledForRun : *this;
     return formulaInterface->getEvaluator().evaluateCondition(formula, getReport()->isCaseSensitive(), value);
 }
@@ -83,8 +83,8 @@ KTCode RDFormulaFieldDefinitionBase::evaluateWhole(
 {
     double hundredths = static_cast<double>(value) * 100;
     TRY(evaluateNumber(evaluation, hundredths));
-    double number = hundredths / 100;
-    bool isValid =
+    const double number = hundredths / 100;
+    const bool isValid =
         number >= static_cast<double>(lowest) && number <= static_cast<double>(highest) && number == std::floor(number);
     if (!isValid)
         return recordFormulaError(codes::badFormulaResult, this, 0, 0);
@@ -109,7 +109,7 @@ KTCode RDFormulaFieldDefinitionBase::evaluateOrderValue(
 {
     TRY(evaluateNumber(evaluation, value));
     m_fixedResult = value;
-    double number = value / 100;
+    const double number = value / 100;
 
     bool isValid = std::abs(number) < INT16_MAX && std::abs(number - std::trunc(number)) <= 1e-10;
     if (m_purpose.kind == FLFormulaKind::topNValue)

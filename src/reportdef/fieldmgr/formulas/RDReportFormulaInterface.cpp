@@ -1,13 +1,13 @@
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDAreaPair.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 RDReportFormulaInterface::RDReportFormulaInterface(RDReportDefinition& report)
     : m_report(report)
@@ -45,7 +45,7 @@ KTResult<FLField*> RDReportFormulaInterface::findFieldByName(std::u16string_view
 
 KTResult<FLField*> RDReportFormulaInterface::getSummaryField(const FLSummaryRequest& request)
 {
-    RDSummarySettings settings {
+    const RDSummarySettings settings {
         .group = request.group ? request.group : m_report.getReportAreaPair(),
         .field = static_cast<RDFieldDefinition*>(request.field),
         .operation = static_cast<RDSummaryOperation>(request.operation),
@@ -148,7 +148,7 @@ static bool doAllFit(std::vector<RDFieldDefinition*> open, const std::function<F
         open.pop_back();
         if (!visited.insert(field).second)
             continue;
-        Fit fit = test(*field);
+        const Fit fit = test(*field);
         if (fit == Fit::no)
             return false;
         if (fit == Fit::asItsFields)
@@ -169,14 +169,15 @@ bool RDReportFormulaInterface::fitsTo(RDFieldDefinition& field, const std::vecto
         if (part.isSpecialVarField())
             return Fit::no;
         if (part.isRecurring()) {
-            bool isConstant = std::ranges::all_of(ofGroups, [&](auto* other) { return isConstantOver(*other, part); });
+            const bool isConstant =
+                std::ranges::all_of(ofGroups, [&](auto* other) { return isConstantOver(*other, part); });
             if (!part.isFormulaField())
                 return isConstant ? Fit::yes : Fit::no;
             if (static_cast<const RDFormulaFieldDefinition&>(part).usesNonLocalVariables())
                 return Fit::no;
             return isConstant && !ofGroups.empty() ? Fit::yes : Fit::asItsFields;
         }
-        bool fits = isGroupValue(part) && doAllFit(others, [&](const RDFieldDefinition& other) {
+        const bool fits = isGroupValue(part) && doAllFit(others, [&](const RDFieldDefinition& other) {
             if (isGroupValue(other) || isConstantOver(part, other))
                 return Fit::yes;
             return other.isFormulaField() && other.isRecurring() ? Fit::asItsFields : Fit::no;
@@ -189,7 +190,7 @@ bool RDReportFormulaInterface::isEvaluatedWithin(FLField& checked, FLFormula& fo
 {
     auto& field = static_cast<RDFieldDefinition&>(checked);
     std::vector<RDFieldDefinition*>& former = static_cast<RDFormulaFieldDefinitionBase&>(formula).alertFields;
-    bool fits = fitsTo(field, former);
+    const bool fits = fitsTo(field, former);
     former.push_back(&field);
     return fits;
 }

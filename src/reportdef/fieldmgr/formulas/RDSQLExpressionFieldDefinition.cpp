@@ -20,7 +20,7 @@ void RDSQLExpressionFieldDefinition::setText(const KTString& text)
 {
     if (text == m_text)
         return;
-    KTString oldText = std::exchange(m_text, text);
+    const KTString oldText = std::exchange(m_text, text);
     m_isValidated = false;
     changed(TextChanged {oldText});
 }
@@ -63,9 +63,9 @@ static std::optional<std::vector<KTString>> splitWords(std::u16string_view text)
             words.push_back(std::exchange(word, {}));
     };
     for (std::size_t i = 0; i < text.size(); ++i) {
-        bool isText = text[i] == u'\'';
+        const bool isText = text[i] == u'\'';
         if (isText || identifierQuotes.find(text[i]) != text.npos) {
-            std::size_t end = isText ? text.find(u'\'', i + 1) : text.find_first_of(identifierQuotes, i + 1);
+            const std::size_t end = isText ? text.find(u'\'', i + 1) : text.find_first_of(identifierQuotes, i + 1);
             if (end == text.npos)
                 return {};
             if (isText) // a doubled quote begins the next one at once
@@ -100,8 +100,8 @@ static std::optional<std::vector<ColumnName>> findColumns(const KTString& text, 
         return {};
     std::vector<ColumnName> columns;
     for (const KTString& word : *words) {
-        std::int32_t dot = word.find(u".");
-        KTString column = word.mid(dot + 1);
+        const std::int32_t dot = word.find(u".");
+        const KTString column = word.mid(dot + 1);
         const RDColumnSource::Table* table = findTableWithColumn(tables, column);
         if (!table)
             continue;
@@ -123,7 +123,7 @@ KTCode RDSQLExpressionFieldDefinition::check()
     if (!getFieldManager() || getFieldManager()->isCheckDeferred())
         return success;
     m_isValidated = false;
-    KTCode code = findFieldsAndType();
+    const KTCode code = findFieldsAndType();
     if (code.failed())
         return KTRStoreError(codes::sqlExpressionInvalid, code, getName());
     m_isValidated = isUsed();
@@ -144,7 +144,7 @@ KTCode RDSQLExpressionFieldDefinition::findFieldsAndType()
         if (std::ranges::find(fields, field) == fields.end())
             fields.push_back(field);
     }
-    RDColumnSource::Expression expression = TRY(source->checkSQLExpression(m_text, fields));
+    const RDColumnSource::Expression expression = TRY(source->checkSQLExpression(m_text, fields));
 
     if (isUsed()) {
         std::vector<RDFieldUse<RDDatabaseFieldDefinition>> uses;

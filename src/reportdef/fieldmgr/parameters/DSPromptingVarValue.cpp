@@ -49,7 +49,7 @@ void DSPromptingVarValue::dependeeChanged(KTObject& sender, const KTChange& chan
 {
     if (&sender != m_field.get())
         return;
-    bool isRangeModeChanged =
+    const bool isRangeModeChanged =
         change.code == KTChange::promptingChanged && getPromptingVarField()->allowsRangeValues() != m_isRangeMode;
     if (change.code == KTChange::goingAway || change.code == KTChange::valueTypeChanged || isRangeModeChanged) {
         m_lostUnusedField = !m_field->isUsed();
@@ -88,7 +88,7 @@ bool DSPromptingVarValue::contains(const Range& wanted) const
 
     auto [first, last] = m_indexesByHash.equal_range(hashOf(wanted.start));
     return std::any_of(first, last, [&](const auto& candidate) {
-        Range entry = entryAt(candidate.second);
+        const Range entry = entryAt(candidate.second);
         return entry.bounds == wanted.bounds && std::ranges::equal(entry.start, wanted.start)
             && std::ranges::equal(entry.end, wanted.end);
     });
@@ -120,7 +120,7 @@ void DSPromptingVarValue::makeRoomForValue()
 // Returns a copy. Of a text it keeps only the characters, so that equal texts have equal bytes.
 static RDValueBytes copyValue(const RDFieldDefinition* field, DSPromptingVarValue::Bytes bytes)
 {
-    bool isText = field && field->getValueType() == RDValueType::string && !bytes.empty();
+    const bool isText = field && field->getValueType() == RDValueType::string && !bytes.empty();
     return isText ? textToValueBytes(readText(bytes)) : RDValueBytes(bytes.begin(), bytes.end());
 }
 
@@ -256,7 +256,7 @@ KTCode DSPromptingVarValue::store(KTRecordArchive& archive)
 
 KTCode DSPromptingVarValue::loadValues(KTRecordArchive& archive)
 {
-    std::uint16_t version = archive.getRecordVersion();
+    const std::uint16_t version = archive.getRecordVersion();
     std::uint16_t count = 1;
     if (version > singleValueVersion) {
         TRY(archive.load(m_isRangeMode));

@@ -20,7 +20,7 @@ static PromptValue::Bound flagsToPromptBound(std::uint8_t flags, std::uint8_t in
 
 KTResult<RDPromptRange> promptRangeToEngine(RDValueType type, const PromptValue& range)
 {
-    std::uint8_t bounds = promptBoundToFlags(range.startBound, rangeFlags::lowIncluded, rangeFlags::noLow)
+    const std::uint8_t bounds = promptBoundToFlags(range.startBound, rangeFlags::lowIncluded, rangeFlags::noLow)
         | promptBoundToFlags(range.endBound, rangeFlags::highIncluded, rangeFlags::noHigh);
     RDValueBytes start = TRY(promptTextToEngineValue(type, bounds & rangeFlags::noLow ? range.end : range.start));
     RDValueBytes end = TRY(promptTextToEngineValue(type, bounds & rangeFlags::noHigh ? range.start : range.end));
@@ -36,7 +36,7 @@ KTResult<std::vector<PromptValue>> fillValueList(const DSPromptingVarValue& valu
     for (std::size_t i = 0; i < value.getNValues(); ++i)
         list.push_back({.start = TRY(engineValueToPromptText(field.getValueType(), value.getValue(i)))});
     for (std::size_t i = 0; i < value.getNRanges(); ++i) {
-        DSPromptingVarValue::Range range = value.getRange(i);
+        const DSPromptingVarValue::Range range = value.getRange(i);
         PromptValue& item = list.emplace_back();
         item.start = TRY(engineValueToPromptText(field.getValueType(), range.start));
         item.end = TRY(engineValueToPromptText(field.getValueType(), range.end));
@@ -86,7 +86,7 @@ KTString promptTextToDisplayText(PromptValueKind kind, const KTString& text)
     // Whole numbers are mostly keys and years, which read badly with separators and decimals.
     if (kind == PromptValueKind::number && text.view().find_first_of(u".e") == std::u16string::npos)
         return text;
-    RDValueType type = promptValueKindToValueType(kind);
+    const RDValueType type = promptValueKindToValueType(kind);
     KTResult<RDValueBytes> value = promptTextToEngineValue(type, text);
     if (value.failed())
         KTRIgnoreError();

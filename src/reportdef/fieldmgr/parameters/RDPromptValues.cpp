@@ -37,16 +37,16 @@ RDValueType promptValueKindToValueType(PromptValueKind kind)
 // 0.07 times 100 is a little more than 7. What has at most 15 digits comes back as it was.
 static double toHundredths(double number)
 {
-    double product = number * 100;
-    double rounded = NormalizeNumber(product);
+    const double product = number * 100;
+    const double rounded = NormalizeNumber(product);
     return rounded / 100 == number ? rounded : product;
 }
 
 // Prefers the number of 15 digits that leads to these hundredths: 0.007 times 100 and divided by 100 isn't 0.007.
 static double hundredthsToNumber(double hundredths)
 {
-    double quotient = hundredths / 100;
-    double rounded = NormalizeNumber(quotient);
+    const double quotient = hundredths / 100;
+    const double rounded = NormalizeNumber(quotient);
     return rounded * 100 == hundredths || NormalizeNumber(rounded * 100) == hundredths ? rounded : quotient;
 }
 
@@ -54,7 +54,7 @@ KTResult<Variant> engineValueToVariant(RDValueType type, std::span<const std::by
 {
     if (bytes.empty())
         return Variant();
-    std::size_t least = getFixedValueSize(type);
+    const std::size_t least = getFixedValueSize(type);
     if (getParameterValueSize(type) == 0 || bytes.size() < least || bytes.size() > getParameterValueSize(type))
         return KTRStoreError(codes::notSupported);
     switch (type) {

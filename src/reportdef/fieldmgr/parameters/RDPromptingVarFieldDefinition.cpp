@@ -41,7 +41,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(
 {
     storeName(name);
     if (const PromptParameter* parameter = getParameterObject()) {
-        RDValueType type = promptValueKindToValueType(parameter->kind);
+        const RDValueType type = promptValueKindToValueType(parameter->kind);
         storeValueType(type, getParameterValueSize(type));
     }
 }
@@ -113,7 +113,7 @@ KTCode RDPromptingVarFieldDefinition::registerParameter(const RDParameterSetting
     PromptManager* prompts = getPromptingModelOfReport();
     if (!prompts)
         return KTRStoreError(codes::parameterComponentFailed);
-    PromptValueKind kind = valueTypeToPromptValueKind(settings.valueType);
+    const PromptValueKind kind = valueTypeToPromptValueKind(settings.valueType);
     PromptGroup group {.uri = {},
         .name = prompts->makeUniqueName<PromptGroup>(getName() + u" Prompt Group"),
         .prompts = {Prompt {.name = getName() + u" Prompt", .text = settings.promptText, .kind = kind}},
@@ -148,7 +148,7 @@ KTCode RDPromptingVarFieldDefinition::applyValues(const RDParameterSettings& set
     setRangeLimitEnabled(settings.hasRangeLimit);
     if (settings.pickList)
         TRY(setDefaultValueList(*settings.pickList));
-    RDValueType limitType = limitTypeOf(settings.valueType);
+    const RDValueType limitType = limitTypeOf(settings.valueType);
     if (!settings.minimum.empty())
         TRY(setMinimumValue(TRY(engineValueToVariant(limitType, settings.minimum))));
     if (!settings.maximum.empty())
@@ -185,7 +185,7 @@ KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefi
 KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefinition::createFromPromptingParameter(
     RDFieldManager& manager, const KTString& promptManagerKey)
 {
-    KTString name = TRY(getNameOfKey(manager, promptManagerKey));
+    const KTString name = TRY(getNameOfKey(manager, promptManagerKey));
     return std::make_unique<RDPromptingVarFieldDefinition>(&manager, name, promptManagerKey);
 }
 
@@ -200,7 +200,7 @@ KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefi
     RDFieldManager& manager, const RDDatabaseParameter& asked)
 {
     // What no parameter can hold, such as a memo, is asked for as a text.
-    RDValueType type = promptValueKindToValueType(valueTypeToPromptValueKind(asked.valueType));
+    const RDValueType type = promptValueKindToValueType(valueTypeToPromptValueKind(asked.valueType));
     RDParameterSettings settings {.promptText = asked.promptText, .valueType = type};
     settings.allowsNull = asked.allowsNull;
     settings.allowsMultipleValues = asked.allowsMultipleValues;
@@ -252,7 +252,7 @@ KTCode RDPromptingVarFieldDefinition::copyPromptSettingsTo(RDPromptingVarFieldDe
     PromptManager& targetPrompts = *target.getPromptingModelOfReport();
     const PromptValueSource* valueSource = getValueListSource();
     if (valueSource && !targetPrompts.find<PromptValueSource>(sourceUri)) { // of another report
-        KTString name = targetPrompts.makeUniqueName<PromptValueSource>(valueSource->name);
+        const KTString name = targetPrompts.makeUniqueName<PromptValueSource>(valueSource->name);
         sourceUri =
             TRY(targetPrompts.addObject(PromptValueSource {.uri = {}, .name = name, .levels = valueSource->levels}))
                 ->uri;

@@ -118,7 +118,7 @@ void RDPromptingVarFieldDefinition::dropUnreadableValues()
     Prompt* prompt = getPromptObject();
     if (!prompt)
         return;
-    KTErrorChain errors = GetKTErrorChain();
+    const KTErrorChain errors = GetKTErrorChain();
     std::erase_if(prompt->rows, [&](auto& row) { return promptTextToValue(prompt->kind, row.value).failed(); });
     for (KTString* limit : {&prompt->minimum, &prompt->maximum}) {
         if (promptTextToValue(valueTypeToPromptValueKind(limitTypeOf(getValueType())), *limit).failed())
@@ -129,13 +129,13 @@ void RDPromptingVarFieldDefinition::dropUnreadableValues()
 
 KTCode RDPromptingVarFieldDefinition::setValueType(RDValueType type)
 {
-    RDValueType oldType = getValueType();
+    const RDValueType oldType = getValueType();
     PromptParameter* parameter = getParameterObject();
     Prompt* prompt = getPromptObject();
-    PromptValueKind kind = valueTypeToPromptValueKind(type);
+    const PromptValueKind kind = valueTypeToPromptValueKind(type);
     if (type == oldType && (!prompt || prompt->kind == kind))
         return success;
-    std::uint32_t size = getParameterValueSize(type);
+    const std::uint32_t size = getParameterValueSize(type);
     if (size == 0)
         return KTRStoreError(codes::fieldWithoutSize);
 
@@ -183,7 +183,7 @@ static Variant getLimit(const RDPromptingVarFieldDefinition& field)
 template <auto limit>
 static KTCode setLimit(const RDPromptingVarFieldDefinition& field, const Variant& value)
 {
-    KTString text = TRY(promptValueToText(getLimitKind(field), value));
+    const KTString text = TRY(promptValueToText(getLimitKind(field), value));
     return set<limit>(field, text) ? success : KTRStoreError(codes::parameterComponentFailed);
 }
 
@@ -203,11 +203,11 @@ RDParameterLimits RDPromptingVarFieldDefinition::getLimits() const
     RDParameterLimits limits;
     if (!getPromptObject())
         return limits;
-    RDValueType type = getValueType();
+    const RDValueType type = getValueType();
     Variant minimum = getMinimumValue();
     Variant maximum = getMaximumValue();
-    bool hasMinimum = minimum.getType() != plat::vt::empty;
-    bool hasMaximum = maximum.getType() != plat::vt::empty;
+    const bool hasMinimum = minimum.getType() != plat::vt::empty;
+    const bool hasMaximum = maximum.getType() != plat::vt::empty;
 
     if (type == RDValueType::string) {
         limits.minimum = variantToDouble(minimum);
@@ -316,7 +316,7 @@ KTCode RDPromptingVarFieldDefinition::setDefaultValueList(const RDPickList& list
         return KTRStoreError(codes::parameterCreationFailed);
     std::vector<PromptRow> former = std::exchange(prompt->rows, {});
     for (const RDDefaultValue& value : list.values) {
-        if (KTCode code = addDefaultValue(value, false); code.failed()) {
+        if (const KTCode code = addDefaultValue(value, false); code.failed()) {
             prompt->rows = std::move(former);
             return KTRStoreError(codes::parameterCreationFailed, code);
         }
@@ -330,7 +330,7 @@ void RDPromptingVarFieldDefinition::clearDefaultValues() { set<&Prompt::rows>(*t
 
 VXParameterPicklistSortMethod RDPromptingVarFieldDefinition::getSortMethod() const
 {
-    std::int32_t method = get<&Prompt::sortMethod>(*this);
+    const std::int32_t method = get<&Prompt::sortMethod>(*this);
     constexpr int datesDescending = 6;
     return method >= vxNoSort && method <= datesDescending ? static_cast<VXParameterPicklistSortMethod>(method)
                                                            : vxNoSort;
@@ -361,7 +361,7 @@ bool RDPromptingVarFieldDefinition::usesExternalValueList() const
 
 PromptValueSource* RDPromptingVarFieldDefinition::getValueListSource() const
 {
-    KTString uri = getValueListSourceId();
+    const KTString uri = getValueListSourceId();
     return uri.isEmpty() ? nullptr : getPromptingModelOfReport()->find<PromptValueSource>(uri);
 }
 
@@ -374,7 +374,7 @@ KTString RDPromptingVarFieldDefinition::getValueListSourceId() const
 void RDPromptingVarFieldDefinition::setValueListSourceId(const KTString& uri)
 {
     if (PromptGroup* group = getPromptGroupObject()) {
-        KTString former = std::exchange(group->sourceUri, uri);
+        const KTString former = std::exchange(group->sourceUri, uri);
         getPromptingModelOfReport()->cleanupLOVDataSource(former);
     }
 }

@@ -80,7 +80,7 @@ KTCode RDPromptingVarFieldDefinition::Stored::storeDefaultValues(KTRecordArchive
 
 KTCode RDPromptingVarFieldDefinition::Stored::loadDefaultValues(KTRecordArchive& archive)
 {
-    bool hasShortLengths = archive.getRecordVersion() < layout().version;
+    const bool hasShortLengths = archive.getRecordVersion() < layout().version;
     std::uint16_t count = 0;
     TRY(archive.loadCount(count, hasShortLengths ? sizeof(std::uint16_t) : sizeof(std::uint32_t)));
     for (; count > 0; --count)
@@ -195,7 +195,7 @@ KTCode RDPromptingVarFieldDefinition::loadPrompt(KTRecordArchive& archive)
     Stored stored;
     stored.creationName = getName();
     stored.linkedSlot = &m_linkedField;
-    std::span<const KTRecordField> fields = Stored::layout().fields;
+    const std::span<const KTRecordField> fields = Stored::layout().fields;
     for (std::size_t i = 0; i < fields.size(); ++i) {
         if (i >= leastStoredFields && archive.getNBytesLeftInRecord() == 0)
             break;
@@ -221,7 +221,7 @@ const KTRecordKind RDPromptingVarFieldDefinition::storedPromptKind {
         },
     .dump =
         [](KTString& out, const void* object) {
-            KTErrorChain errors = GetKTErrorChain();
+            const KTErrorChain errors = GetKTErrorChain();
             KTResult<Stored> stored = static_cast<const RDPromptingVarFieldDefinition*>(object)->getStored();
             if (stored.succeeded())
                 dumpInnerRecord(out, Stored::layout(), &*stored);
@@ -260,8 +260,8 @@ KTResult<RDPromptingVarFieldDefinition::Stored> RDPromptingVarFieldDefinition::g
     const Prompt* prompt = getPromptObject();
     if (!prompt)
         return KTRStoreError(codes::parameterComponentFailed);
-    RDParameterLimits limits = getLimits();
-    RDValueType type = getValueType();
+    const RDParameterLimits limits = getLimits();
+    const RDValueType type = getValueType();
 
     Stored stored;
     stored.parameterId = m_parameterId;
@@ -337,7 +337,7 @@ void RDPromptingVarFieldDefinition::Stored::correct(const RDFieldManager& manage
         editMask.clear();
 
     if (valueType == RDValueType::boolean && defaultValues.size() < 2) {
-        bool isTrue = !defaultValues.empty() && !defaultValues[0].value.empty()
+        const bool isTrue = !defaultValues.empty() && !defaultValues[0].value.empty()
             && readValue<std::int16_t>(defaultValues[0].value) != 0;
         defaultValues.resize(1);
         defaultValues[0].value = toValueBytes(static_cast<std::int16_t>(isTrue));
@@ -349,7 +349,7 @@ void RDPromptingVarFieldDefinition::Stored::correct(const RDFieldManager& manage
 template <typename T>
 static RDValueBytes getSetLimit(const std::array<T, 2>& limits, const std::array<T, 2>& outermost, bool isMaximum)
 {
-    bool isSet = limits[isMaximum] != outermost[isMaximum] || limits[!isMaximum] == outermost[!isMaximum];
+    const bool isSet = limits[isMaximum] != outermost[isMaximum] || limits[!isMaximum] == outermost[!isMaximum];
     return isSet ? toValueBytes(limits[isMaximum]) : RDValueBytes();
 }
 
@@ -359,7 +359,7 @@ RDValueBytes RDPromptingVarFieldDefinition::Stored::getLimit(bool isMaximum) con
     using Moment = std::array<std::int32_t, 2>;
     if (!hasRangeLimit)
         return {};
-    double number = isMaximum ? maximum : minimum;
+    const double number = isMaximum ? maximum : minimum;
     switch (valueType) {
     case RDValueType::number:
     case RDValueType::currency:
@@ -443,7 +443,7 @@ KTCode RDPromptingVarFieldDefinition::takeStored(const Stored& stored)
     parameterType = stored.parameterType;
     secondKind = stored.secondKind;
     thirdKind = stored.thirdKind;
-    std::uint32_t size = getParameterValueSize(stored.valueType);
+    const std::uint32_t size = getParameterValueSize(stored.valueType);
     if (size == 0)
         return KTRStoreError(codes::fieldWithoutSize);
     storeValueType(stored.valueType, size);

@@ -3,10 +3,10 @@
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "messages/definition.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
-#include "reportdef/report/RDAreaPair.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDRecordFields.h"
 
 RDGroupNameFieldDefinition::RDGroupNameFieldDefinition(
@@ -26,9 +26,9 @@ void RDGroupNameFieldDefinition::setGroup(RDGroupKind kind, std::uint16_t number
     m_groupNumber = number;
 }
 
-RDCrossTab* RDGroupNameFieldDefinition::getCrossTab() const
+RDCrossTabObject* RDGroupNameFieldDefinition::getCrossTab() const
 {
-    bool isInCrossTab = m_groupKind == RDGroupKind::crossTabColumn || m_groupKind == RDGroupKind::crossTabRow;
+    const bool isInCrossTab = m_groupKind == RDGroupKind::crossTabColumn || m_groupKind == RDGroupKind::crossTabRow;
     return isInCrossTab && getReport() ? getReport()->findCrossTab(m_groupNumber >> 8) : nullptr;
 }
 
@@ -36,11 +36,11 @@ RDGroupOptions* RDGroupNameFieldDefinition::getGroupOptions() const
 {
     if (m_groupKind == RDGroupKind::report)
         return getReport() ? getReport()->getGroupOptions(m_groupNumber) : nullptr;
-    RDCrossTab* crossTab = getCrossTab();
+    RDCrossTabObject* crossTab = getCrossTab();
     if (!crossTab)
         return nullptr;
     auto groups = m_groupKind == RDGroupKind::crossTabColumn ? crossTab->getColumnGroups() : crossTab->getRowGroups();
-    std::size_t index = m_groupNumber & 0xFF;
+    const std::size_t index = m_groupNumber & 0xFF;
     return index < groups.size() ? groups[index] : nullptr;
 }
 
@@ -52,7 +52,7 @@ RDFieldDefinition* RDGroupNameFieldDefinition::getConditionField() const
 
 KTString RDGroupNameFieldDefinition::getGridGroupName() const
 {
-    RDCrossTab* crossTab = getCrossTab();
+    RDCrossTabObject* crossTab = getCrossTab();
     return crossTab ? crossTab->getGroupName(m_groupKind == RDGroupKind::crossTabRow, m_groupNumber & 0xFF)
                     : KTString();
 }
@@ -96,7 +96,7 @@ KTString RDGroupNameFieldDefinition::getDisplayName() const
 {
     KTString name;
     if (m_groupKind >= RDGroupKind::report && m_groupKind <= RDGroupKind::crossTabRow) {
-        KTCode id(codes::groupName.value() + static_cast<std::uint32_t>(m_groupKind));
+        const KTCode id(codes::groupName.value() + static_cast<std::uint32_t>(m_groupKind));
         name.loadMessage(id, {std::int64_t {(m_groupNumber & 0xFF) + 1}});
     }
     return name;
@@ -128,7 +128,7 @@ KTString RDGroupNameFieldDefinition::getLookupFormulaForm() const
 KTString RDGroupNameFieldDefinition::getGroupDescription() const
 {
     RDFieldDefinition* field = m_groupKind == RDGroupKind::report ? getConditionField() : nullptr;
-    KTString name = field ? field->getFormulaName() : KTString();
+    const KTString name = field ? field->getFormulaName() : KTString();
     return name.isEmpty() ? name : getDisplayName() + u": " + name;
 }
 

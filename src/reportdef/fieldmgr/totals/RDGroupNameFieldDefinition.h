@@ -55,7 +55,7 @@ protected:
     bool livesByUsers() const override { return true; }
 
 private:
-    RDCrossTab* getCrossTab() const;
+    RDCrossTabObject* getCrossTab() const;
     KTString makeFormulaForm(KTString (RDFieldDefinition::*getFieldText)() const) const;
 
     RDGroupKind m_groupKind;

@@ -6,6 +6,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFieldNames.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 
 static const KTString& getDefaultOthersName()
 {
@@ -84,8 +85,8 @@ void RDGroupOptions::setConditionField(RDFieldDefinition* field)
     RDFieldDefinition* oldField = m_conditionField.get();
     if (field == oldField)
         return;
-    RDValueType oldType = oldField ? oldField->getValueType() : RDValueType::string;
-    bool isOther = field && oldField;
+    const RDValueType oldType = oldField ? oldField->getValueType() : RDValueType::string;
+    const bool isOther = field && oldField;
     m_conditionField.set(field);
     // Only dates and date-times number their periods alike.
     auto hasDates = [](RDValueType type) { return type == RDValueType::date || type == RDValueType::dateTime; };
@@ -125,8 +126,8 @@ KTString RDGroupOptions::getConditionForm(KTString (RDFieldDefinition::*getField
 {
     if (!m_conditionField || restsOnGroups(*m_conditionField))
         return {};
-    KTString form = (*m_conditionField.*getFieldText)();
-    KTString name = getConditionName();
+    const KTString form = (*m_conditionField.*getFieldText)();
+    const KTString name = getConditionName();
     return form.isEmpty() || name.isEmpty() ? form : form + u", \"" + name + u"\"";
 }
 
@@ -172,7 +173,7 @@ KTCode RDGroupOptions::checkSpecifiedOrder() const
 {
     if (m_sortDirection != vxSpecifiedOrder || m_valueRanges)
         return success;
-    KTString name = m_groupNameField ? m_groupNameField->getFormulaName() : KTString();
+    const KTString name = m_groupNameField ? m_groupNameField->getFormulaName() : KTString();
     return KTRStoreError(codes::specifiedOrderWithoutRanges, {}, name);
 }
 
@@ -180,7 +181,8 @@ bool RDGroupOptions::hasSyntheticGroups() const
 {
     if (m_sortDirection == vxSpecifiedOrder || hasOthersGroup())
         return true;
-    return m_orderFormula && m_report && std::ranges::any_of(m_report->crossTabs, &RDCrossTab::needsSectionFields);
+    return m_orderFormula && m_report
+        && std::ranges::any_of(m_report->crossTabs, &RDCrossTabObject::needsSectionFields);
 }
 
 void RDGroupOptions::renameInRanges(const RDRenaming& renaming)
@@ -235,7 +237,7 @@ bool RDGroupOptions::hasOthersGroup() const { return (m_topN != 0 || m_topPercen
 
 bool RDGroupOptions::isPlainGroup() const
 {
-    NameKind kind = getGroupNameKind();
+    const NameKind kind = getGroupNameKind();
     return kind != NameKind::formula && kind != NameKind::formulaOrOthers && !m_nFormula && !m_directionFormula;
 }
 
@@ -260,14 +262,14 @@ void RDGroupOptions::setGroupNameFormula(RDFormulaFieldDefinition* formula)
 
 RDGroupOptions::NameKind RDGroupOptions::getGroupNameKind() const
 {
-    bool isSpecified = m_sortDirection == vxSpecifiedOrder;
+    const bool isSpecified = m_sortDirection == vxSpecifiedOrder;
     if (isSpecified && !keepsOtherValuesInOwnGroups())
         return NameKind::range;
     if (isSpecified || hasOthersGroup())
         return groupNameMode != 0 ? NameKind::formulaOrOthers : NameKind::valueOrOthers;
     if (groupNameMode != 0)
         return NameKind::formula;
-    bool isText = m_conditionField && m_conditionField->getValueType() == RDValueType::string;
+    const bool isText = m_conditionField && m_conditionField->getValueType() == RDValueType::string;
     return isText ? NameKind::text : NameKind::formattedValue;
 }
 
@@ -291,7 +293,8 @@ void RDGroupOptions::setHierarchy(bool on, RDFieldDefinition* instanceID, RDFiel
 void RDGroupOptions::takePlace(RDGroupKind kind, std::int16_t number)
 {
     RDGroupNameFieldDefinition* name = m_groupNameField.get();
-    bool isOwn = name && name->getGroupKind() == kind && name->getGroupNumber() == static_cast<std::uint16_t>(number);
+    const bool isOwn =
+        name && name->getGroupKind() == kind && name->getGroupNumber() == static_cast<std::uint16_t>(number);
     if (!m_isActive && !isOwn)
         dropDerivedFields();
     m_groupKind = kind;
@@ -353,7 +356,7 @@ void RDGroupOptions::growNameField()
     std::uint32_t size = m_conditionField ? m_conditionField->getValueSize() : 0;
     for (const KTString* name : {&m_specifiedOrderOthersName, &m_groupSortOthersName})
         size = std::max(size, static_cast<std::uint32_t>((name->view().size() + 1) * sizeof(char16_t)));
-    RDValueType type = m_groupNameField->getValueType();
+    const RDValueType type = m_groupNameField->getValueType();
     size = correctValueSize(type, size);
     if (size > m_groupNameField->getValueSize())
         m_groupNameField->setValueType(type, size);
@@ -378,11 +381,11 @@ void RDGroupOptions::updateOrderFormula()
         m_orderFormula.set(formula);
     }
 
-    KTString text = makeOrderFormulaText();
+    const KTString text = makeOrderFormulaText();
     if (text == m_orderFormula->getText())
         return;
     m_orderFormula->setFormulaText(text, m_orderFormula->getSyntax());
-    if (KTCode code = m_orderFormula->check(); code.failed())
+    if (const KTCode code = m_orderFormula->check(); code.failed())
         m_report->reportError(code);
 }
 
@@ -461,7 +464,7 @@ void RDGroupOptions::visitFields(RDFieldVisit& visit, bool withGroupNameFormula)
 void RDGroupOptions::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     KTObject::dependeeChanged(sender, change);
-    bool isConditionField = &sender == m_conditionField.get();
+    const bool isConditionField = &sender == m_conditionField.get();
 
     if (m_areaPair.is(sender)) {
         if (change.code == KTChange::goingAway) {

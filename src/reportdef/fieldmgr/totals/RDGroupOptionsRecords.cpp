@@ -118,8 +118,8 @@ KTCode RDGroupOptions::load(KTRecordArchive& archive, RDAreaPair* pair)
     if (m_valueRanges && m_valueRanges->ranges.empty())
         m_valueRanges.reset();
     if (m_conditionField) {
-        RDValueType type = m_conditionField->getValueType();
-        bool needsOriginalOrder = type == RDValueType::boolean;
+        const RDValueType type = m_conditionField->getValueType();
+        const bool needsOriginalOrder = type == RDValueType::boolean;
         if (!hasGroupCondition(type, m_condition) || (needsOriginalOrder && m_sortDirection != vxOriginalOrder))
             m_condition = 0;
     }
@@ -146,7 +146,7 @@ KTCode RDGroupOptions::finishLoading()
     const KTErrorChain errors = GetKTErrorChain();
     const KTString table = static_cast<RDDatabaseFieldDefinition&>(*m_conditionField).getTableName() + u".";
     for (const KTString reference : findReferences(condition)) {
-        FLFieldNameParser parser(m_report->getFormulaInterface());
+        const FLFieldNameParser parser(m_report->getFormulaInterface());
         if (reference.startsWith(table, KTCase::ignore) && parser.parseFieldName(u"{" + reference + u"}").failed()) {
             renameInRanges({RDRenaming::What::column, reference.mid(static_cast<std::int32_t>(table.view().size())),
                 m_conditionField->getName()});

@@ -36,6 +36,6 @@ KTString getNameOfGroupCode(const RDGroupOptions& options, std::int32_t code)
     if (code == RDGroupOptions::othersOfSpecifiedOrder)
         return options.getSpecifiedOrderOthersName();
     const RDValueRangeList* list = options.getValueRanges();
-    std::int64_t index = list && code < 0 ? std::ssize(list->ranges) + code + 1 : -1;
+    const std::int64_t index = list && code < 0 ? std::ssize(list->ranges) + code + 1 : -1;
     return index >= 0 ? list->ranges[static_cast<std::size_t>(index)].name : KTString();
 }

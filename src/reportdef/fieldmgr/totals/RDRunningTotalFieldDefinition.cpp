@@ -75,7 +75,7 @@ void RDRunningTotalFieldDefinition::setSummarizedField(RDFieldDefinition* field)
 
 void RDRunningTotalFieldDefinition::setOperation(RDSummaryOperation operation, bool recompute)
 {
-    bool isOther = operation != getOperation();
+    const bool isOther = operation != getOperation();
     RDSummaryFieldDefinitionBase::setOperation(operation, recompute);
     if (isOther)
         changed(KTChange::renamed);
@@ -83,7 +83,7 @@ void RDRunningTotalFieldDefinition::setOperation(RDSummaryOperation operation, b
 
 void RDRunningTotalFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    bool losesField = change.code == KTChange::goingAway && isSummarized(sender);
+    const bool losesField = change.code == KTChange::goingAway && isSummarized(sender);
     RDSummaryFieldDefinitionBase::dependeeChanged(sender, change);
     if (losesField && !isUsed() && getFieldManager())
         getFieldManager()->removeField(*this);
@@ -93,7 +93,7 @@ void RDRunningTotalFieldDefinition::visitFields(RDFieldVisit& visit)
 {
     if (!visit.enter(*this))
         return;
-    bool isThrough = std::exchange(visit.throughSummaries, true);
+    const bool isThrough = std::exchange(visit.throughSummaries, true);
     visitSummarizedFields(visit);
     visit.throughSummaries = isThrough;
     m_resetCondition->visitFields(visit);
@@ -171,7 +171,7 @@ KTString RDRunningTotalFieldDefinition::getFormulaForm() const { return u"{#" + 
 KTString RDRunningTotalFieldDefinition::getTypedDescription(RDValueType& type) const
 {
     type = getValueType();
-    KTString text = makeSummaryText(getSummarizedField() ? getSummarizedField()->getFormulaName() : KTString(),
+    const KTString text = makeSummaryText(getSummarizedField() ? getSummarizedField()->getFormulaName() : KTString(),
         getSecondField() ? getSecondField()->getFormulaName() : KTString());
     return text.isEmpty() ? text : getFormulaName() + u": " + text;
 }

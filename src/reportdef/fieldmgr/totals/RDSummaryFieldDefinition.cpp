@@ -8,6 +8,7 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDRecordFields.h"
 
 RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManager* manager, const RDSummarySettings& settings)
@@ -145,7 +146,7 @@ KTString RDSummaryFieldDefinition::getDescriptiveName(bool onlyField) const
 
 KTString RDSummaryFieldDefinition::getQualifiedName() const
 {
-    KTString group = m_group ? m_group->getDisplayName() : KTString();
+    const KTString group = m_group ? m_group->getDisplayName() : KTString();
     return (group.isEmpty() ? group : group + u":") + getFormulaName();
 }
 
@@ -159,8 +160,8 @@ KTString RDSummaryFieldDefinition::getFormulaForm() const
         return {};
     std::vector<KTString> parts; // an empty one leaves the whole form empty
     if (isPercentage()) {
-        KTString start = makePercentageStart();
-        KTString field = getSummarizedField() ? getSummarizedField()->getFormulaForm() : KTString();
+        const KTString start = makePercentageStart();
+        const KTString field = getSummarizedField() ? getSummarizedField()->getFormulaForm() : KTString();
         parts.push_back(start.isEmpty() || field.isEmpty() ? KTString() : start + field);
     } else {
         parts.push_back(RDSummaryFieldDefinitionBase::getFormulaForm());
@@ -184,11 +185,11 @@ std::vector<RDFieldDefinition*> RDSummaryFieldDefinition::getConditionFields(boo
 {
     std::vector<RDFieldDefinition*> fields;
     if (m_owner) {
-        std::size_t count = m_owner->getConditionCount();
+        const std::size_t count = m_owner->getConditionCount();
         for (std::size_t i = 0; i < (ofWhole ? count : std::min<std::size_t>(count, 2)); ++i)
             fields.push_back(m_owner->getConditionField(i));
     } else if (m_crossTab) {
-        bool ofColumns = (getCrossTabAxis() == 1) != ofWhole;
+        const bool ofColumns = (getCrossTabAxis() == 1) != ofWhole;
         for (RDGroupOptions* group : ofColumns ? m_crossTab->getColumnGroups() : m_crossTab->getRowGroups())
             fields.push_back(group->getConditionField());
     } else if (m_group && m_group->isGroup() && getReport()) {
@@ -219,7 +220,7 @@ KTString RDSummaryFieldDefinition::getPercentageNumeratorForm() const
 KTString RDSummaryFieldDefinition::getPercentageDenominatorForm() const
 {
     auto fields = getConditionFields(true);
-    std::size_t level = getPercentageLevel();
+    const std::size_t level = getPercentageLevel();
     if (!isShownAsPercentage() || level >= fields.size())
         return {};
     return makeTotalForm(level > 0 ? fields[level - 1] : nullptr);

@@ -99,7 +99,7 @@ public:
 
     Location getLocation() const { return m_location; }
     RDAreaPair* getGroup() const { return m_group.get(); }
-    RDCrossTab* getCrossTab() const { return m_crossTab.get(); }
+    RDCrossTabObject* getCrossTab() const { return m_crossTab.get(); }
     RDSummaryOwner* getOwner() const { return m_owner; }
     void setOwner(RDSummaryOwner*); // after a chart was loaded
     RDSummarySettings getSettings() const override;
@@ -139,7 +139,7 @@ private:
     void setStoredLocationIndex(std::uint16_t index) { m_locationIndex = index; }
 
     RDFollowed<RDAreaPair> m_group {*this};
-    RDFollowed<RDCrossTab> m_crossTab {*this};
+    RDFollowed<RDCrossTabObject> m_crossTab {*this};
     RDSummaryOwner* m_owner = nullptr;
     Location m_location = Location::group;
     std::uint16_t m_locationIndex = 0; // as stored, until the location is resolved

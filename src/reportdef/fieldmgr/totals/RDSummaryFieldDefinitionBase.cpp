@@ -82,7 +82,7 @@ void RDSummaryFieldDefinitionBase::onUse(bool isUsed)
 
 void RDSummaryFieldDefinitionBase::tellUsersOfEnd()
 {
-    RDFieldHold<> self(this); // they give up the last use
+    const RDFieldHold<> self(this); // they give up the last use
     changed(KTChange::goingAway);
 }
 
@@ -97,7 +97,7 @@ void RDSummaryFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTCha
         m_secondField.set(nullptr);
         tellUsersOfEnd();
     } else if (change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged) {
-        RDValueType type = static_cast<RDFieldDefinition&>(sender).getValueType();
+        const RDValueType type = static_cast<RDFieldDefinition&>(sender).getValueType();
         if (isMemoType(type) || (rowOf(m_operation).needsNumbers() && !isNumericType(type))) {
             m_operation = RDSummaryOperation::count;
             m_parameter = 0;
@@ -116,7 +116,7 @@ std::pair<RDValueType, std::uint32_t> RDSummaryFieldDefinitionBase::getResultTyp
         return {RDValueType::string, mostTextBytes};
 
     RDValueType type = m_field->getValueType();
-    bool isOwnType =
+    const bool isOwnType =
         row.result == RDSummaryResult::asField || (row.result == RDSummaryResult::value && !isNumericType(type));
     if (row.hasPercentage() && isShownAsPercentage())
         type = RDValueType::number;
@@ -137,8 +137,8 @@ void RDSummaryFieldDefinitionBase::recomputeValueType()
 
 void RDSummaryFieldDefinitionBase::updateValueType()
 {
-    RDValueType oldType = getValueType();
-    std::uint32_t oldSize = getValueSize();
+    const RDValueType oldType = getValueType();
+    const std::uint32_t oldSize = getValueSize();
     recomputeValueType();
     if (oldType != getValueType())
         changed(ValueTypeChanged {oldType});
@@ -193,7 +193,7 @@ KTString RDSummaryFieldDefinitionBase::getFormulaForm() const
     const RDSummaryOperationRow* row = findSummaryOperationRow(m_operation);
     if (!row)
         InternalError(u"RDSummaryFieldDefinition::getFormulaForm", u"Unknown summary operation");
-    KTString field = getSummarizedField() ? getSummarizedField()->getFormulaForm() : KTString();
+    const KTString field = getSummarizedField() ? getSummarizedField()->getFormulaForm() : KTString();
     if (!row || row->function.empty() || field.isEmpty())
         return {};
 

@@ -9,7 +9,7 @@
 struct RDSummarySettings {
     // Where it is computed. At most one of the two is set; running totals have neither.
     RDAreaPair* group = nullptr; // or the whole report
-    RDCrossTab* crossTab = nullptr;
+    RDCrossTabObject* crossTab = nullptr;
 
     RDFieldDefinition* field = nullptr;
     RDSummaryOperation operation = RDSummaryOperation::sum;

@@ -70,8 +70,8 @@ const void* getDefaultFieldValue(RDValueType type)
 
 int compareBooleans(std::int16_t a, std::int16_t b, DSBooleanCondition condition)
 {
-    bool isA = a >= 1;
-    bool isB = b >= 1;
+    const bool isA = a >= 1;
+    const bool isB = b >= 1;
     switch (condition) {
     case DSBooleanCondition::anyChange:
         break;
@@ -126,7 +126,7 @@ double toOrderedNumber(RDValueType type, const void* value)
     if (type == RDValueType::date || type == RDValueType::time)
         return read<std::int32_t>(value);
     if (type == RDValueType::dateTime) {
-        KTTime time = std::clamp<KTTime>(read<KTTime>(value, 1), noTime, dateTimeFactor - 2);
+        const KTTime time = std::clamp<KTTime>(read<KTTime>(value, 1), noTime, dateTimeFactor - 2);
         return static_cast<double>(read<KTDate>(value)) * dateTimeFactor + (time + 1);
     }
     return valueToDouble(type, value);
@@ -153,7 +153,7 @@ void fromOrderedNumber(RDValueType type, double number, RDValueBytes& value)
     case RDValueType::time:
         return write(value, toInteger<std::int32_t>(number));
     case RDValueType::dateTime: {
-        double date = std::floor(number / dateTimeFactor);
+        const double date = std::floor(number / dateTimeFactor);
         return write(
             value, std::array {toInteger<KTDate>(date), toInteger<KTTime>(number - date * dateTimeFactor - 1)});
     }

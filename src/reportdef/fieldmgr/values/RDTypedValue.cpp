@@ -25,11 +25,11 @@ KTString readText(std::span<const std::byte> bytes)
 
 KTCode storeValueOfType(KTRecordArchive& archive, RDValueType type, std::span<const std::byte> bytes)
 {
-    std::uint32_t size = getFixedValueSize(type);
+    const std::uint32_t size = getFixedValueSize(type);
     if (bytes.empty() || (size == 0 && type != RDValueType::string))
         return archive.store(std::uint32_t {0});
     if (type == RDValueType::string) {
-        KTString text = readText(bytes);
+        const KTString text = readText(bytes);
         TRY(archive.store(static_cast<std::uint32_t>(text.getCharCount() + 1)));
         return archive.store(text);
     }
@@ -44,7 +44,7 @@ static KTResult<RDValueBytes> loadValueWithLength(Archive& archive, RDValueType 
 {
     Length length = 0;
     TRY(archive.load(length));
-    std::uint32_t size = getFixedValueSize(type);
+    const std::uint32_t size = getFixedValueSize(type);
     if (length == 0 || (size == 0 && type != RDValueType::string))
         return RDValueBytes();
     if (type == RDValueType::string) {

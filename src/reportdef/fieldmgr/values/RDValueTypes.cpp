@@ -33,7 +33,7 @@ std::uint32_t getParameterValueSize(RDValueType type)
 
 std::uint32_t correctValueSize(RDValueType type, std::uint32_t size)
 {
-    if (std::uint32_t fixed = getFixedValueSize(type))
+    if (const std::uint32_t fixed = getFixedValueSize(type))
         return fixed;
     if (!isTextType(type))
         return size;

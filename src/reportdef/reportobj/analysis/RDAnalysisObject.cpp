@@ -23,7 +23,7 @@ class SerialNumbers {
 public:
     std::uint16_t draw()
     {
-        std::lock_guard guard(m_lock);
+        const std::lock_guard guard(m_lock);
         for (std::uint16_t tries = 0; tries < last; ++tries) {
             if (m_next == 0 || m_next > last)
                 m_next = 1;
@@ -36,7 +36,7 @@ public:
     }
     void exchange(std::uint16_t old, std::uint16_t loaded)
     {
-        std::lock_guard guard(m_lock);
+        const std::lock_guard guard(m_lock);
         release(old);
         ++m_used[loaded];
         if (loaded >= m_next)
@@ -44,7 +44,7 @@ public:
     }
     void giveBack(std::uint16_t number)
     {
-        std::lock_guard guard(m_lock);
+        const std::lock_guard guard(m_lock);
         release(number);
     }
 
@@ -222,7 +222,7 @@ std::optional<RDValueGridKind> RDAnalysisObject::getValueGridKind() const
 
 void RDAnalysisObject::setAreaPair(RDAreaPair* pair)
 {
-    bool canHoldCharts = !pair || pair->getKind() == RDAreaPairKind::report || pair->isGroup();
+    const bool canHoldCharts = !pair || pair->getKind() == RDAreaPairKind::report || pair->isGroup();
     if (!canHoldCharts || pair == m_areaPair.get())
         return;
     m_areaPair.set(pair);

@@ -2,10 +2,11 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
-RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(RDReportDefinition& report, RDCrossTab* grid,
+RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(RDReportDefinition& report, RDCrossTabObject* grid,
     std::uint16_t summaryIndex, std::int32_t layoutKind, bool usesSecondCondition)
     : RDValueGridDefinitionBase(report)
     , m_summaryIndex(summaryIndex)
@@ -17,7 +18,7 @@ RDCrossTabValueGridDefinition::RDCrossTabValueGridDefinition(RDReportDefinition&
 
 // --- The cross-tab
 
-void RDCrossTabValueGridDefinition::setGridObject(RDCrossTab* grid)
+void RDCrossTabValueGridDefinition::setGridObject(RDCrossTabObject* grid)
 {
     m_grid.set(grid);
     takeSummary();
@@ -60,8 +61,8 @@ std::int32_t RDCrossTabValueGridDefinition::getLayoutKind() const
 {
     if (!m_grid)
         return m_layoutKind;
-    std::size_t rowCount = m_grid->getRowGroups().size();
-    std::size_t columnCount = m_grid->getColumnGroups().size();
+    const std::size_t rowCount = m_grid->getRowGroups().size();
+    const std::size_t columnCount = m_grid->getColumnGroups().size();
     switch (m_layoutKind) {
     case rows:
         if (columnCount > 0 && rowCount == 0)
@@ -122,18 +123,20 @@ std::array<RDGroupOptions*, 2> RDCrossTabValueGridDefinition::getConditions() co
 void RDCrossTabValueGridDefinition::visitFields(RDFieldVisit& visit) const
 {
     if (m_grid)
-        m_grid->visitFields(visit);
+        m_grid->visitConditionFormulas(visit);
 }
 
 // --- Records
 
+std::uint8_t RDCrossTabValueGridDefinition::getGridId() const { return m_grid ? m_grid->getGridId() : 0; }
+
 KTCode RDCrossTabValueGridDefinition::resolveAfterLoad()
 {
     if (!m_grid && m_hasGridObject) {
-        std::span<RDCrossTab* const> grids = m_report.crossTabs;
+        const std::span<RDCrossTabObject* const> grids = m_report.crossTabs;
         if (grids.empty())
             return KTRStoreError(codes::notSupported);
-        auto found = std::ranges::find(grids, m_gridId, &RDCrossTab::getGridId);
+        auto found = std::ranges::find(grids, m_gridId, &RDCrossTabObject::getGridId);
         m_grid.set(found == grids.end() ? grids.back() : *found);
     }
     takeSummary();

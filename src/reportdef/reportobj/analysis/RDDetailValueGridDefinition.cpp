@@ -313,11 +313,11 @@ KTCode RDDetailValueGridDefinition::loadSortFields(KTRecordArchive& archive, Sor
 {
     sortFields.clear();
     SortPlaces places;
-    KTCode code = loadRecord(archive, places);
+    const KTCode code = loadRecord(archive, places);
     if (code == codes::recordNotFound)
         return success;
     TRY(code);
-    for (std::int16_t place : places.places) {
+    for (const std::int16_t place : places.places) {
         RDFieldDefinition* field = place < 0 ? nullptr : getValueField(static_cast<std::size_t>(place));
         if (!field)
             return KTRStoreError(codes::notSupported);

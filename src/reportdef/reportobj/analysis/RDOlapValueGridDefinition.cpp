@@ -4,10 +4,9 @@
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olap/OlapMembers.h"
+#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
-
-#include <atomic>
 
 using Selection = RDOlapValueGridDefinition::Selection;
 
@@ -18,7 +17,7 @@ static bool selectsOneDimension(const RDOlapValueGridDefinition::Condition& cond
 
 // --- The grid
 
-void RDOlapValueGridDefinition::setGridObject(RDOlapGrid* grid) { m_grid.set(grid); }
+void RDOlapValueGridDefinition::setGridObject(RDOlapGridObject* grid) { m_grid.set(grid); }
 
 void RDOlapValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
@@ -46,7 +45,7 @@ bool RDOlapValueGridDefinition::hasDataDependentContent() const { return m_grid 
 void RDOlapValueGridDefinition::visitFields(RDFieldVisit& visit) const
 {
     if (m_grid)
-        m_grid->visitFields(visit);
+        m_grid->visitConditionFormulas(visit);
 }
 
 KTCode RDOlapValueGridDefinition::refreshFromGrid()
@@ -95,7 +94,7 @@ void RDOlapValueGridDefinition::updateFromGridChange(KTChange::Code code)
     }
 
     std::array<bool, 2> isFound {};
-    std::vector<RDOlapDimension> columns = m_grid->getColumnDimensions();
+    std::vector<RDOlapDimension> columns = m_grid->describeDimensions(RDGridAxis::columns);
     auto follow = [&](const std::vector<RDOlapDimension>& dimensions, bool onRow) {
         for (const RDOlapDimension& dimension : dimensions) {
             for (std::size_t i = 0; i < conditions.size(); ++i)
@@ -103,7 +102,7 @@ void RDOlapValueGridDefinition::updateFromGridChange(KTChange::Code code)
         }
     };
     follow(columns, false);
-    follow(m_grid->getRowDimensions(), true);
+    follow(m_grid->describeDimensions(RDGridAxis::rows), true);
 
     auto& [first, second] = conditions;
     if (selectsOneDimension(first) && !isFound[0]) {
@@ -112,7 +111,7 @@ void RDOlapValueGridDefinition::updateFromGridChange(KTChange::Code code)
         first = {columns.front().name, columns.front().lowest, Selection::onColumn};
         second = {};
     }
-    bool isSame = first.dimensionName == second.dimensionName && first.value == second.value;
+    const bool isSame = first.dimensionName == second.dimensionName && first.value == second.value;
     if (selectsOneDimension(second) && (!isFound[1] || isSame))
         second = {};
 }
@@ -122,8 +121,8 @@ KTResult<std::uint16_t> RDOlapValueGridDefinition::matchGridDimensions(std::size
     if (!m_grid || conditionIndex >= conditions.size())
         return KTRStoreError(codes::notSupported);
     const KTString& name = conditions[conditionIndex].dimensionName;
-    for (auto getDimensions : {&RDOlapGrid::getColumnDimensions, &RDOlapGrid::getRowDimensions}) {
-        std::vector<RDOlapDimension> dimensions = (m_grid.get()->*getDimensions)();
+    for (const RDGridAxis axis : {RDGridAxis::columns, RDGridAxis::rows}) {
+        const std::vector<RDOlapDimension> dimensions = m_grid->describeDimensions(axis);
         auto found = std::ranges::find(dimensions, name, &RDOlapDimension::name);
         if (found != dimensions.end())
             return found->highest;
@@ -149,7 +148,7 @@ KTResult<OlapView> RDOlapValueGridDefinition::buildQuery() const
         if (!query.findDimension(qualification->getDimensionName()))
             return KTRStoreError(codes::olapMetaDataFailed, {}, qualification->getDimensionName());
     }
-    for (OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
+    for (const OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
         if (hasSelection(axis == OlapAxisNumber::rows ? Selection::allRows : Selection::allColumns))
             continue;
         for (std::size_t place = query.getAxis(axis).dimensions.size(); place-- > 0;) // dimensions may leave the axis
@@ -202,7 +201,7 @@ KTCode RDOlapValueGridDefinition::arrangeQueryAxes(OlapView& query) const
     }
 
     // Both conditions lie on one axis. Its outer dimension takes the place of what the other axis has.
-    for (OlapAxisNumber axis : {rows, columns}) {
+    for (const OlapAxisNumber axis : {rows, columns}) {
         if (query.getAxis(axis).dimensions.size() != 2 || query.getAxis(otherAxis(axis)).dimensions.empty())
             continue;
         TRY(query.moveDimension(getNameAt(axis, 1), otherAxis(axis), 1));
@@ -225,7 +224,7 @@ KTResult<std::vector<KTString>> RDOlapValueGridDefinition::getChildMemberNames(
     const OlapDimension* shown = view->findDimension(dimension);
     if (!shown)
         return KTRStoreError(codes::olapMetaDataFailed, {}, dimension);
-    const OlapDisplayKind kind = getMemberDisplayKind(*shown, m_grid->qualifiesDimensions());
+    const OlapDisplayKind kind = getMemberDisplayKind(*shown, m_grid->getDefinition().qualifiesDimensions);
     std::vector<KTString> names;
     for (const OlapMember& member : hierarchy->getMembers()) {
         const OlapMember* ancestor = member.getAncestor(static_cast<std::uint16_t>(conditions[0].value));
@@ -237,9 +236,7 @@ KTResult<std::vector<KTString>> RDOlapValueGridDefinition::getChildMemberNames(
 
 // --- Records
 
-static std::atomic<RDOlapQualificationLoader> qualificationLoader = nullptr;
-
-void registerOlapQualificationLoader(RDOlapQualificationLoader loader) { qualificationLoader = loader; }
+std::uint8_t RDOlapValueGridDefinition::getGridId() const { return m_grid ? m_grid->getGridId() : 0; }
 
 KTCode RDOlapValueGridDefinition::store(KTRecordArchive& archive)
 {
@@ -252,10 +249,10 @@ KTCode RDOlapValueGridDefinition::resolveAfterLoad()
 {
     if (m_grid || !m_hasGridObject)
         return success;
-    std::span<RDOlapGrid* const> grids = m_report.olapGrids;
+    const std::span<RDOlapGridObject* const> grids = m_report.olapGrids;
     if (grids.empty())
         return KTRStoreError(codes::notSupported);
-    auto found = std::ranges::find(grids, m_gridId, &RDOlapGrid::getGridId);
+    auto found = std::ranges::find(grids, m_gridId, &RDOlapGridObject::getGridId);
     setGridObject(found == grids.end() ? grids.back() : *found);
     return m_grid->isInOlderForm() ? refreshFromGrid() : success;
 }
@@ -331,11 +328,8 @@ KTCode RDOlapValueGridDefinition::storeQualifications(KTRecordArchive& archive) 
 
 KTCode RDOlapValueGridDefinition::loadQualifications(KTRecordArchive& archive)
 {
-    RDOlapQualificationLoader loader = qualificationLoader;
-    if (!loader && !qualifications.empty())
-        return KTRStoreError(codes::notSupported);
     for (auto& qualification : qualifications)
-        qualification = TRY(loader(archive));
+        qualification = TRY(RDOlapGridQualifyDimCondition::createFromArchive(archive));
     return success;
 }
 

@@ -43,13 +43,13 @@ void RDStandardValueGridDefinition::removeValueField(std::size_t index)
 {
     if (index >= m_valueFields.size())
         return;
-    RDFieldUse<> removed = std::move(m_valueFields[index]); // released once the list is consistent
+    const RDFieldUse<> removed = std::move(m_valueFields[index]); // released once the list is consistent
     m_valueFields.erase(m_valueFields.begin() + static_cast<std::ptrdiff_t>(index));
 }
 
 void RDStandardValueGridDefinition::removeAllValueFields()
 {
-    std::vector<RDFieldUse<>> removed = std::exchange(m_valueFields, {});
+    const std::vector<RDFieldUse<>> removed = std::exchange(m_valueFields, {});
 }
 
 void RDStandardValueGridDefinition::removeLeavingField(const KTObject& field)
@@ -172,7 +172,7 @@ void RDGroupValueGridDefinition::removeAllValueFields()
 
 void RDGroupValueGridDefinition::setAreaPair(RDAreaPair* pair)
 {
-    std::uint16_t oldLevel = m_groupLevel;
+    const std::uint16_t oldLevel = m_groupLevel;
     RDStandardValueGridDefinition::setAreaPair(pair);
     if (!pair) {
         removeAllConditions();
@@ -241,7 +241,7 @@ void RDGroupValueGridDefinition::rebuildValueFields()
 
 void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    bool isLeaving = change.code == KTChange::goingAway;
+    const bool isLeaving = change.code == KTChange::goingAway;
     if (!isLeaving && change.code != KTChange::groupsRenumbered && change.code != KTChange::groupOptionsReplaced)
         return;
     if (m_report.isClosing()) {

@@ -6,7 +6,7 @@
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/report/RDGrid.h"
+#include "reportdef/olapgrid/RDOlapGridQualifyDimCondition.h"
 
 #include <array>
 #include <memory>
@@ -211,8 +211,8 @@ private:
 class RDCrossTabValueGridDefinition final : public RDValueGridDefinitionBase {
 public:
     using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
-    RDCrossTabValueGridDefinition(RDReportDefinition&, RDCrossTab*, std::uint16_t summaryIndex, std::int32_t layoutKind,
-        bool usesSecondCondition);
+    RDCrossTabValueGridDefinition(RDReportDefinition&, RDCrossTabObject*, std::uint16_t summaryIndex,
+        std::int32_t layoutKind, bool usesSecondCondition);
 
     RDValueGridKind getKind() const override { return RDValueGridKind::crossTab; }
     std::int32_t getLayoutKind() const override; // as far as the cross-tab has rows and columns for it
@@ -223,8 +223,8 @@ public:
         m_layoutKind = layout;
         m_usesSecondCondition = count > 1;
     }
-    RDCrossTab* getGridObject() const { return m_grid.get(); }
-    void setGridObject(RDCrossTab*);
+    RDCrossTabObject* getGridObject() const { return m_grid.get(); }
+    void setGridObject(RDCrossTabObject*);
     RDFieldDefinition* getSummary() const { return m_summary; }
     bool isSecondConditionInUse() const;
     std::size_t getConditionCount() const override { return m_usesSecondCondition ? 2 : 1; }
@@ -239,7 +239,7 @@ public:
     static const KTRecordLayout& layout();
 
 private:
-    std::uint8_t getGridId() const { return m_grid ? m_grid->getGridId() : 0; }
+    std::uint8_t getGridId() const;
     void setGridId(std::uint8_t id) { m_gridId = id; }
     std::uint16_t findSummaryIndex() const;
     void setSummaryIndex(std::uint16_t index) { m_summaryIndex = index; }
@@ -249,15 +249,23 @@ private:
 
     std::uint8_t m_gridId = 0; // as stored, until the grids are loaded
     bool m_hasGridObject = true; // likewise
-    RDFollowed<RDCrossTab> m_grid {*this};
+    RDFollowed<RDCrossTabObject> m_grid {*this};
     std::uint16_t m_summaryIndex = 0;
     RDFieldDefinition* m_summary = nullptr;
     bool m_usesSecondCondition = false;
 };
 
-// Loads the selection in a further dimension of a cube. The OLAP library registers it.
-using RDOlapQualificationLoader = KTResult<std::unique_ptr<RDOlapQualification>> (*)(KTRecordArchive&);
-void registerOlapQualificationLoader(RDOlapQualificationLoader);
+// The settings of an older chart, from which the grid that it shows works out its conditions.
+struct RDOlapGridConditions {
+    enum Layout : std::int32_t { rows, columns, rowsThenColumns, columnsThenRows };
+    static constexpr std::int32_t asShown = 1; // the value kind of a chart that takes the members as the grid has them
+
+    std::int32_t layout = columns;
+    std::int32_t valueKind = 0;
+    bool usesSecondCondition = false;
+    std::array<KTString, 2> dimensionNames;
+    std::array<std::uint32_t, 2> values {};
+};
 
 // Values of an OLAP grid.
 class RDOlapValueGridDefinition final : public RDValueGridDefinitionBase {
@@ -274,10 +282,10 @@ public:
     using RDValueGridDefinitionBase::RDValueGridDefinitionBase;
 
     RDValueGridKind getKind() const override { return RDValueGridKind::olap; }
-    RDOlapGrid* getGridObject() const { return m_grid.get(); }
-    void setGridObject(RDOlapGrid*);
+    RDOlapGridObject* getGridObject() const { return m_grid.get(); }
+    void setGridObject(RDOlapGridObject*);
     std::array<Condition, 2> conditions;
-    std::vector<std::unique_ptr<RDOlapQualification>> qualifications;
+    RDOlapQualifyConditions qualifications; // of dimensions that aren't on the axes
     std::vector<KTString> storedNames; // only kept for the definition's creator
     std::int32_t valueKind = 0;
     bool usesSecondCondition = false;
@@ -313,7 +321,7 @@ private:
     KTCode applySelectionToDimension(OlapView&, const KTString& dimension) const;
     KTCode arrangeQueryAxes(OlapView&) const;
 
-    std::uint8_t getGridId() const { return m_grid ? m_grid->getGridId() : 0; }
+    std::uint8_t getGridId() const;
     void setGridId(std::uint8_t id) { m_gridId = id; }
     bool hasGridObject() const { return static_cast<bool>(m_grid); }
     void setHasGridObject(bool has) { m_hasGridObject = has; }
@@ -326,7 +334,7 @@ private:
 
     std::uint8_t m_gridId = 0; // as stored, until the grids are loaded
     bool m_hasGridObject = true; // likewise
-    RDFollowed<RDOlapGrid> m_grid {*this};
+    RDFollowed<RDOlapGridObject> m_grid {*this};
     bool m_olderSelection = false; // of older files: the selections are allColumns and allRows
     bool m_hasChanged = false;
     std::uint32_t m_gridChangeCount = 0;

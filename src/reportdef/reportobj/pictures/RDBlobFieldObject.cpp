@@ -101,10 +101,10 @@ bool RDBlobFieldObject::prepareForRemoval()
     if (!document)
         return false;
     auto remove = [&](std::uint32_t number, const char16_t* name) {
-        KTCode code = document->removeStream(number, name);
+        const KTCode code = document->removeStream(number, name);
         return code.succeeded() || code == codes::fileNotFound; // it was never saved
     };
-    bool isOlderRemoved = remove(m_blobStreamId, implodedStreamName);
+    const bool isOlderRemoved = remove(m_blobStreamId, implodedStreamName);
     return remove(m_zlibStreamId, zlibStreamName) && isOlderRemoved;
 }
 
@@ -166,7 +166,7 @@ KTCode RDBlobFieldObject::loadBlobStreams(KTDoc& document)
         return success;
     KTMemFile content(4096);
     std::uint64_t length = 0;
-    KTCode code = m_hasZlibBlob
+    const KTCode code = m_hasZlibBlob
         ? KTZCompressor().decompress(*stream, 0, stream->getLength(), content, length, getEncipheringKey())
         : KTCompressor::uncompress(*stream, content);
     if (code.failed()) {

@@ -57,8 +57,8 @@ void RDGraphicObject::setSize(TwipSize size)
 
 void RDGraphicObject::setPictureFormat(const KTPictureFormat& format)
 {
-    TwipSize oldSize = getSize();
-    RDChange change {.object = this, .oldBounds = getRectWithBorder(), .wasSizeVariable = isSizeVariable()};
+    const TwipSize oldSize = getSize();
+    const RDChange change {.object = this, .oldBounds = getRectWithBorder(), .wasSizeVariable = isSizeVariable()};
     std::optional<TwipSize> natural = getPreferredSize();
     TwipSize size = natural ? *natural : scaledExtent(oldSize, getPictureFormat());
     format.apply(size);

@@ -112,12 +112,12 @@ void RDOleObject::onItemChanged()
         report->sendChangeHint(RDChange::objectChanged, {.object = this});
         return;
     }
-    TwipPoint position = getPosition();
-    TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(position.x, position.y);
+    const TwipPoint position = getPosition();
+    const TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(position.x, position.y);
     RDSection& section = *getSection();
     if (rect.bottom > section.getHeight())
         section.setHeight(rect.bottom);
-    if (KTCode code = report->setObjectBounds(*this, rect); code.failed())
+    if (const KTCode code = report->setObjectBounds(*this, rect); code.failed())
         report->reportError(code);
 }
 
@@ -126,7 +126,7 @@ void RDOleObject::drawItem(KTPort& port, const TwipRect& rect) const
     if (!m_item)
         return;
     const KTPictureFormat& format = getPictureFormat();
-    TwipSize natural = getPreferredSize().value_or(scaledExtent({rect.width(), rect.height()}, format));
+    const TwipSize natural = getPreferredSize().value_or(scaledExtent({rect.width(), rect.height()}, format));
     auto scaled = [](std::int64_t length, std::int32_t scale) {
         constexpr std::int64_t whole = KTPictureFormat::naturalScale;
         return static_cast<Twips>(
@@ -136,7 +136,7 @@ void RDOleObject::drawItem(KTPort& port, const TwipRect& rect) const
     whole = whole.offsetBy(rect.left, rect.top)
                 .offsetBy(-scaled(format.cropLeft, format.scaleX), -scaled(format.cropTop, format.scaleY));
 
-    plat::Region clip = port.getClipRgn();
+    const plat::Region clip = port.getClipRgn();
     port.intersectClipRect(rect);
     m_item->draw(port, whole);
     port.setClipRgn(clip);
@@ -158,7 +158,7 @@ HResult RDOleObject::setFormattingPicture(IUnknown* picture)
     if (!isFormatting() || !picture)
         return plat::E_FAIL;
     Ref<plat::IPicture> found;
-    HResult result = picture->queryInterface(plat::IPicture::iid, found.outUntyped());
+    const HResult result = picture->queryInterface(plat::IPicture::iid, found.outUntyped());
     if (!plat::failed(result))
         m_formattingPicture = std::move(found);
     return result;

@@ -55,7 +55,6 @@ public:
     bool isInPageArea() const override;
     KTString getToolTipText() const override;
     plat::IPicture* getFormattingPicture() const { return m_formattingPicture.get(); } // null without an override
-    IUnknown* getFormattingObject() const { return m_formattingObject.get(); }
     bool hasRuntimeState() const override;
     bool prepareForRemoval() override;
 

@@ -20,7 +20,7 @@ RDArea::~RDArea()
 {
     changed(KTChange::goingAway);
     while (!m_sections.empty()) {
-        std::unique_ptr<RDSection> last = std::move(m_sections.back());
+        const std::unique_ptr<RDSection> last = std::move(m_sections.back());
         m_sections.pop_back();
     }
 }
@@ -68,7 +68,7 @@ KTString RDArea::getDisplayName() const
 bool ensureXmlTagName(
     RDReportDefinition& report, RDXmlTag& tag, const KTString& sharedName, const KTString& displayName)
 {
-    bool isUnnamed = tag.name.isEmpty();
+    const bool isUnnamed = tag.name.isEmpty();
     if (isUnnamed)
         tag.name = report.settings.usesUniqueTagNames ? report.xmlTagNames.makeUnique(displayName, true) : sharedName;
     report.xmlTagNames.add(tag.name);
@@ -353,7 +353,7 @@ KTCode RDArea::load(KTRecordArchive& archive)
     values.isHeader = isHeader();
     values.isSection = false;
 
-    bool hasSections = isHeader() || getKind() != RDAreaPairKind::detail;
+    const bool hasSections = isHeader() || getKind() != RDAreaPairKind::detail;
     if (hasSections != (m_sectionsToLoad > 0))
         return KTRStoreError(codes::invalidTaggedRecord);
     for (; m_sectionsToLoad > 0; --m_sectionsToLoad) {

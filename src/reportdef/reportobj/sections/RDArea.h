@@ -1,7 +1,7 @@
 #pragma once
 
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/format/RDSectionOptions.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/report/RDNamedObjectWithProxy.h"
 #include "reportdef/report/RDXmlTag.h"
 

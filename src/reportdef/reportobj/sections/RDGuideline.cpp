@@ -68,8 +68,8 @@ bool RDGuideline::attachObject(RDReportObject& object, bool makeRoom)
 {
     if (object.isInCrossTab() || !(isA<RDFieldObject>(object) || isA<RDTextObject>(object)))
         return false;
-    Twips baseline = object.getBaselineOrHeight();
-    Twips needed = toTwips(std::int64_t {object.getTopBorderExtent()} + baseline);
+    const Twips baseline = object.getBaselineOrHeight();
+    const Twips needed = toTwips(std::int64_t {object.getTopBorderExtent()} + baseline);
     if (makeRoom && getDistanceFromPrevious() < needed)
         setDistanceFromPrevious(needed);
     object.setTop(toTwips(std::int64_t {position} - baseline));
@@ -160,11 +160,11 @@ Twips RDGuideline::getRequiredDistance() const
 void RDGuideline::setDistanceFromPrevious(Twips distance, const RDNewBaseline& newBaseline)
 {
     RDSection* section = getSection();
-    Twips change = toTwips(std::int64_t {distance} - getDistanceFromPrevious());
+    const Twips change = toTwips(std::int64_t {distance} - getDistanceFromPrevious());
     if (change == 0 || !section)
         return;
-    Twips height = section->getHeight();
-    Twips line = toTwips(std::int64_t {position} - 1);
+    const Twips height = section->getHeight();
+    const Twips line = toTwips(std::int64_t {position} - 1);
     shiftObjectsBelow(*section, line, change, RDMoving::baselineObjects, newBaseline);
     shiftGuidelinesBelow(*section, line, change);
     if (change < 0)
@@ -175,11 +175,11 @@ bool RDGuideline::adjustSpacing(
     std::optional<Twips> above, std::optional<Twips> below, const RDNewBaseline& newBaseline)
 {
     const RDGuideline* previous = getPrevious();
-    Twips current = getDistanceFromPrevious();
-    Twips minimum = getMinimumDistance();
-    Twips spaceAbove = above ? *above : getSpaceAbove();
-    Twips spaceBelow = below ? *below : previous ? previous->getSpaceBelow() : 0;
-    Twips needed = toTwips(std::int64_t {spaceAbove} + spaceBelow);
+    const Twips current = getDistanceFromPrevious();
+    const Twips minimum = getMinimumDistance();
+    const Twips spaceAbove = above ? *above : getSpaceAbove();
+    const Twips spaceBelow = below ? *below : previous ? previous->getSpaceBelow() : 0;
+    const Twips needed = toTwips(std::int64_t {spaceAbove} + spaceBelow);
     if (needed > 0 && needed != current)
         setDistanceFromPrevious(needed, newBaseline);
     else if (needed == 0 && current < minimum)
@@ -271,7 +271,8 @@ KTCode RDGuideline::loadConnection(KTRecordArchive& archive)
 {
     StoredConnection stored;
     TRY(loadRecord(archive, stored));
-    RDObjectPath path {stored.section, stored.object, {stored.inner1, stored.inner2, stored.inner3, stored.inner4}};
+    const RDObjectPath path {
+        stored.section, stored.object, {stored.inner1, stored.inner2, stored.inner3, stored.inner4}};
     if (path.section == RDObjectPath::none && path.object == RDObjectPath::none)
         return success; // of an object that had no place
     RDSection* section = getSection();

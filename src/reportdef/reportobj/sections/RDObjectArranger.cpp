@@ -2,10 +2,10 @@
 #include "reportdef/reportobj/RDFieldObject.h"
 
 #include "ktlib/drawing/LogicalFont.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/format/RDFontColour.h"
-#include "reportdef/report/RDAreaPair.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
@@ -110,21 +110,21 @@ void Arranger::collectObjects()
 {
     std::size_t mostObjects = 0;
     for (RDSection* section : m_report.getSections()) {
-        RDAreaPairKind area = section->getAreaPair().getKind();
+        const RDAreaPairKind area = section->getAreaPair().getKind();
         if (area == RDAreaPairKind::report && section->isHeader())
             continue;
         for (const std::unique_ptr<RDGuideline>& row : getRows(*section)) {
             auto connections = row->getConnections();
             if (connections.empty() || (area == RDAreaPairKind::page && isAlignedAlone(*row)))
                 continue;
-            bool canBeMain = area == RDAreaPairKind::group || area == RDAreaPairKind::detail;
+            const bool canBeMain = area == RDAreaPairKind::group || area == RDAreaPairKind::detail;
             if (canBeMain && connections.size() > mostObjects) {
                 mostObjects = connections.size();
                 m_mainRow = row.get();
             }
             for (const std::unique_ptr<RDGuidelineConnection>& connection : connections) {
                 RDReportObject& object = connection->object;
-                Twips centre = toTwips(std::int64_t {object.getPosition().x} + object.getWidth() / 2);
+                const Twips centre = toTwips(std::int64_t {object.getPosition().x} + object.getWidth() / 2);
                 m_items.push_back(
                     {.object = &object, .row = row.get(), .centre = centre, .targetWidth = getPreferredWidth(object)});
             }
@@ -134,11 +134,11 @@ void Arranger::collectObjects()
 
 void Arranger::collectEnds()
 {
-    for (bool lines : {true, false}) {
+    for (const bool lines : {true, false}) {
         for (RDReportObject* object : getObjectsOf(m_report.getSections())) {
             if (!(lines ? isA<RDLineObject>(*object) : isA<RDBoxObject>(*object)))
                 continue;
-            Twips end = static_cast<const RDDrawingObject*>(object)->endPoint.x;
+            const Twips end = static_cast<const RDDrawingObject*>(object)->endPoint.x;
             m_items.push_back({.object = object, .kind = Item::Kind::start, .centre = object->getPosition().x});
             m_items.push_back({.object = object, .kind = Item::Kind::end, .centre = end});
         }
@@ -157,7 +157,7 @@ void Arranger::makeColumns()
         Column* nearest = nullptr;
         std::int64_t leastDistance = 0;
         for (Column& column : m_columns) {
-            std::int64_t distance = std::abs(std::int64_t {column.anchor->centre} - item.centre);
+            const std::int64_t distance = std::abs(std::int64_t {column.anchor->centre} - item.centre);
             if ((!nearest || distance < leastDistance) && column.accepts(item)) {
                 nearest = &column;
                 leastDistance = distance;
@@ -180,14 +180,14 @@ static std::int64_t getTotalWidth(const std::vector<Column>& columns)
 void Arranger::scaleColumns(std::int64_t room)
 {
     constexpr double filled = 0.8, mostGrowth = 1.5;
-    std::int64_t gaps = static_cast<std::int64_t>(m_columns.size()) * gap;
-    std::int64_t widths = getTotalWidth(m_columns);
+    const std::int64_t gaps = static_cast<std::int64_t>(m_columns.size()) * gap;
+    const std::int64_t widths = getTotalWidth(m_columns);
     double factor = 1;
     if (gaps + widths < room)
         factor = std::min(filled * static_cast<double>(room) / static_cast<double>(gaps + widths), mostGrowth);
     else // with more columns than there is space for gaps, they run over the margin
         factor = static_cast<double>(room > gaps ? room - gaps : gaps) / static_cast<double>(widths);
-    bool isTooWide = gaps + widths > room;
+    const bool isTooWide = gaps + widths > room;
     if (!isTooWide && factor <= 1)
         return;
     for (Column& column : m_columns)
@@ -204,7 +204,7 @@ bool Arranger::layOutColumns(RDArrangement arrangement)
     if (!details || getTotalWidth(m_columns) == 0)
         return false;
     constexpr std::int64_t widePage = 17280, smallestMargin = 60;
-    std::int64_t room = std::int64_t {details->getWidth()} - gap;
+    const std::int64_t room = std::int64_t {details->getWidth()} - gap;
     scaleColumns(room);
 
     std::int64_t left = 0;
@@ -246,8 +246,8 @@ void Arranger::alignLoneObjects(bool inHeader, RDArrangement arrangement)
     }
     if (!nearest)
         return;
-    std::int64_t left = m_columns.front().left;
-    std::int64_t width = m_columns.back().left + m_columns.back().width - left;
+    const std::int64_t left = m_columns.front().left;
+    const std::int64_t width = m_columns.back().left + m_columns.back().width - left;
     for (const std::unique_ptr<RDGuideline>& row : getRows(*nearest)) {
         if (!isAlignedAlone(*row))
             continue;
@@ -266,7 +266,7 @@ void Arranger::alignLoneObjects(bool inHeader, RDArrangement arrangement)
 // What lies wholly beside the middle of its column gets one place for both ends, and keeps its width.
 static void moveEnds(RDDrawingObject& object, Twips left, Twips right)
 {
-    std::int64_t width = std::int64_t {object.endPoint.x} - object.getPosition().x;
+    const std::int64_t width = std::int64_t {object.endPoint.x} - object.getPosition().x;
     object.setLeft(left);
     object.endPoint.x = left == right ? toTwips(left + width) : right;
     object.setWidth(toTwips(std::int64_t {object.endPoint.x} - left));

@@ -112,8 +112,8 @@ RDGuideline& RDVerticalRulerDefinition::addGuidelineAt(Twips position, bool adju
 
 static bool movesWithLine(const RDReportObject& object, Twips line, RDMoving moving, const RDNewBaseline& newBaseline)
 {
-    bool hasBaseline = isA<RDFieldObject>(object) || isA<RDTextObject>(object);
-    std::int64_t top = object.getPosition().y;
+    const bool hasBaseline = isA<RDFieldObject>(object) || isA<RDTextObject>(object);
+    const std::int64_t top = object.getPosition().y;
     if (moving == RDMoving::everything)
         return top > line;
     if (!hasBaseline || !object.getBaselineGuideline())

@@ -105,7 +105,7 @@ KTString RDSection::getLetters(std::size_t index, char16_t base)
 
 KTString RDSection::makeName(KTCode message, const std::optional<KTString>& suffix) const
 {
-    KTString letters = suffix.value_or(m_area.getSections().size() == 1 ? KTString() : getLetters(m_index));
+    const KTString letters = suffix.value_or(m_area.getSections().size() == 1 ? KTString() : getLetters(m_index));
     KTString name;
     if (getAreaPair().isGroup())
         name.loadMessage(message, {std::int64_t {getGroupLevel()}, letters.view()});
@@ -136,7 +136,7 @@ KTString RDSection::getShortName() const { return makeName(getSectionKind(m_area
 
 void RDSection::ensureXmlTagName()
 {
-    bool wasUnnamed = ::ensureXmlTagName(*getReport(), xmlTag, u"FormattedSection", getLongName());
+    const bool wasUnnamed = ::ensureXmlTagName(*getReport(), xmlTag, u"FormattedSection", getLongName());
     if (wasUnnamed && (getKind() == RDAreaPairKind::page || m_area.flagsSectionTags != 0))
         xmlTag.flag = 1;
 }
@@ -189,7 +189,7 @@ void RDSection::setHeight(Twips height, Force force)
 {
     if (force == Force::no)
         height = std::max(height, getMinimumHeight());
-    Twips oldHeight = getHeight();
+    const Twips oldHeight = getHeight();
     if (height == oldHeight)
         return;
     setHeightValue(height);
@@ -220,7 +220,8 @@ Twips RDSection::getMinimumHeight(Guidelines which) const
 void RDSection::growToObjects()
 {
     for (const auto& object : m_objects) {
-        if (Twips bottom = object->getRectWithBorder().bottom; !isA<RDDrawingObject>(*object) && bottom > getHeight())
+        if (const Twips bottom = object->getRectWithBorder().bottom;
+            !isA<RDDrawingObject>(*object) && bottom > getHeight())
             setHeightValue(bottom);
     }
 }
@@ -263,7 +264,7 @@ std::optional<std::size_t> RDSection::indexOfObject(const RDReportObject& object
 RDReportObject& RDSection::addObject(std::unique_ptr<RDReportObject> object, std::size_t index)
 {
     if (object->getSection() != this) {
-        if (KTCode code = object->setSection(this); code.failed())
+        if (const KTCode code = object->setSection(this); code.failed())
             getReport()->reportError(code);
     }
     auto place = m_objects.begin() + static_cast<std::ptrdiff_t>(std::min(index, m_objects.size()));
@@ -458,7 +459,7 @@ KTCode RDSection::store(KTRecordArchive& archive) { return storeRecord(archive, 
 
 KTCode RDSection::load(KTRecordArchive& archive)
 {
-    KTRecordLayout own = getLayout();
+    const KTRecordLayout own = getLayout();
     return archive.isTSLVRecordOfType(own.type) ? loadRecord(archive, own, this) : KTRStoreError(codes::notSupported);
 }
 

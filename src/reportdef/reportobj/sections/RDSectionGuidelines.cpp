@@ -68,8 +68,8 @@ static std::int64_t getBaselinePosition(const RDReportObject& object)
 // Adds as many empty lines between two guidelines as fit above the objects of the lower one.
 static void fillGap(RDVerticalRulerDefinition& ruler, const RDGuideline& upper, const RDGuideline& lower)
 {
-    std::int64_t spacing = std::max(upper.getMinimumDistance(), 1);
-    std::int64_t last = std::int64_t {lower.position} - lower.getSpaceAbove() - upper.getDefaultSpaceBelow();
+    const std::int64_t spacing = std::max(upper.getMinimumDistance(), 1);
+    const std::int64_t last = std::int64_t {lower.position} - lower.getSpaceAbove() - upper.getDefaultSpaceBelow();
     for (std::int64_t position = upper.position + spacing;
          position <= last && ruler.getGuidelines().size() < maxFilledGuidelines; position += spacing)
         ruler.newGuideline(toTwips(position));

@@ -45,7 +45,7 @@ KTCode RDPromptingVarLinkItem::storeFields(KTRecordArchive& archive) const
     TRY(archive.store(!m_subreportField));
     if (!m_subreportField)
         return success;
-    std::uint16_t index =
+    const std::uint16_t index =
         TRY(m_subreportField->getFieldManager()->getFieldIndex(*m_subreportField, RDFieldManager::Indexing::stored));
     if (index == RDFieldManager::noIndex)
         return KTRStoreError(codes::fieldReferenceInvalid);
@@ -83,12 +83,12 @@ RDFieldDefinition* RDPromptingVarLinkItem::deriveSubreportField(RDFieldManager& 
         return nullptr;
     name = name.view().substr(prefix.size(), name.view().find(u"??") - prefix.size());
 
-    if (std::int32_t dot = name.find(u"."); dot != KTString::notFound) {
+    if (const std::int32_t dot = name.find(u"."); dot != KTString::notFound) {
         auto column = fields.getOrCreateDatabaseField(name.left(dot), name.mid(dot + 1));
         if (column.succeeded() && *column)
             return *column;
     }
-    for (RDFieldKind kind : {RDFieldKind::summary, RDFieldKind::formula, RDFieldKind::groupName}) {
+    for (const RDFieldKind kind : {RDFieldKind::summary, RDFieldKind::formula, RDFieldKind::groupName}) {
         auto candidates = fields.getFields(kind);
         if (auto found = std::ranges::find(candidates, name, &RDFieldDefinition::getFormulaName);
             found != candidates.end())
@@ -128,7 +128,7 @@ void RDSubreportPromptingVarLinkObject::detachItem(RDPromptingVarLinkItem& item)
     auto found = std::ranges::find(m_items, &item, &std::unique_ptr<RDPromptingVarLinkItem>::get);
     if (found == m_items.end())
         return;
-    std::unique_ptr<RDPromptingVarLinkItem> removed = std::move(*found); // destroyed once the list is consistent
+    const std::unique_ptr<RDPromptingVarLinkItem> removed = std::move(*found); // destroyed once the list is consistent
     m_items.erase(found);
 }
 
@@ -192,8 +192,8 @@ KTCode RDSubreportPromptingVarLinkObject::store(KTRecordArchive& archive)
 
 KTCode RDSubreportPromptingVarLinkObject::load(KTRecordArchive& archive)
 {
-    KTCode code = loadRecord(archive, *this);
+    const KTCode code = loadRecord(archive, *this);
     // An item stays null when its record is missing.
-    bool isIncomplete = std::erase(m_items, nullptr) > 0;
+    const bool isIncomplete = std::erase(m_items, nullptr) > 0;
     return code.succeeded() && isIncomplete ? KTRStoreError(codes::invalidTaggedRecord) : code;
 }

@@ -75,7 +75,7 @@ private:
 // Comments and the other terms stay as they were written. A formula that doesn't parse stays as it is.
 static void dropTerms(RDReportDefinition& report, RDFormulaFieldDefinition& formula, const FLField& parameter)
 {
-    KTErrorChain errors = GetKTErrorChain();
+    const KTErrorChain errors = GetKTErrorChain();
     auto tree = parseFormula(report.getFormulaInterface(), formula);
     SetKTErrorChain(errors);
     if (tree.failed() || !*tree)
@@ -137,7 +137,7 @@ static void dropTerms(RDReportDefinition& report, RDFormulaFieldDefinition& form
             || !TermScanner(report.getFormulaInterface(), formula, rest).isAtEnd()))
         rest.clear();
     formula.setFormulaText(rest, formula.getSyntax());
-    if (KTCode code = formula.check(); code.failed())
+    if (const KTCode code = formula.check(); code.failed())
         report.reportError(code);
 }
 
@@ -150,7 +150,7 @@ KTCode RDSubreportObject::removeLink(std::size_t index)
     if (parameter && !parameter->isMadeForLink())
         parameter = nullptr; // the user's own, which stays
     if (parameter) {
-        for (FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection}) {
+        for (const FLFormulaKind kind : {FLFormulaKind::recordSelection, FLFormulaKind::groupSelection}) {
             if (RDFormulaFieldDefinition* formula = definition->getOwnFormula(kind))
                 dropTerms(*definition, *formula, *parameter);
         }

@@ -111,7 +111,7 @@ bool RDSubreportObject::prepareForRemoval()
     m_links.reset();
     // A listener may remove the object, and the document with it.
     KTDoc& document = *report->getDocument();
-    std::uint32_t childDocumentId = m_childDocumentId;
+    const std::uint32_t childDocumentId = m_childDocumentId;
     report->sendChangeHint(RDChange::subreportRemoved, {.object = this, .subreport = subreport});
     subreport = document.childFromID(childDocumentId);
     return !subreport || document.removeChild(*subreport).succeeded();
@@ -150,7 +150,7 @@ bool RDSubreportObject::isActiveForRecord(std::optional<bool> isRecordShown) con
     RDSection* section = getSection();
     if (!section)
         return false;
-    bool isHidden =
+    const bool isHidden =
         !section->getAreaOptions()->visible && !section->getSectionOptions()->visible && !m_objectFormat->visible;
     if (!isHidden && !isSuppressibleByFormula())
         return true;

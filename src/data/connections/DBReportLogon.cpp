@@ -1,0 +1,160 @@
+#include "data/connections/DBReportLogon.h"
+
+#include "data/DBDatabaseDefinition.h"
+#include "data/DBErrors.h"
+#include "ktlib/base/KTError.h"
+#include "ktlib/module/DiagnosticLogger.h"
+#include "messages/database.h"
+#include "query/stored/QEQueryDefinition.h"
+
+void addOnce(std::vector<DBConnectionInfo>& connections, QEConnectionInfo& connection)
+{
+    if (std::ranges::none_of(connections, [&](const auto& each) { return &each.getConnection() == &connection; }))
+        connections.emplace_back(&connection);
+}
+
+std::vector<DBConnectionInfo> DBReportLogon::collectConnections() const
+{
+    std::vector<DBConnectionInfo> connections;
+    for (const auto& table : m_owner.getTableList())
+        addOnce(connections, table->getEngineTable().getConnection());
+    return connections;
+}
+
+std::optional<DBConnectionInfo> DBReportLogon::getFirstTableConnectionInfo() const
+{
+    const DBDatabaseTable* table = m_owner.getTable(0);
+    return table ? std::optional(table->getConnectionInfo()) : std::nullopt;
+}
+
+// --- Logging on and off
+
+KTCode DBReportLogon::openConnections() const
+{
+    std::vector<DBConnectionInfo> connections;
+    for (const auto& table : m_owner.getTableList()) {
+        if (table->needsConnection())
+            addOnce(connections, table->getEngineTable().getConnection());
+    }
+    DiagnosticLogger log;
+    if (log.isLoggingEnabled()) {
+        log.InitDiagnosticLogger(u"Opening database connections");
+        log.addInformation(u"Number of tables in report", static_cast<std::int32_t>(m_owner.getNTables()));
+        log.addInformation(u"Number of connections in report", static_cast<std::int32_t>(connections.size()));
+    }
+    for (const DBConnectionInfo& connection : connections)
+        TRY(connection.logOn(&m_owner));
+    return success;
+}
+
+// A driver may notice that only when a statement has failed.
+bool DBReportLogon::hasLostConnection() const
+{
+    return std::ranges::any_of(collectConnections(), [](const DBConnectionInfo& connection) {
+        QESession* const session = connection.getConnection().getSession();
+        return session && !session->isAlive();
+    });
+}
+
+void DBReportLogon::logOffConnections() const
+{
+    for (const DBConnectionInfo& connection : collectConnections())
+        connection.logOff();
+}
+
+// Returns whether two connections name the same database and user. One of them may lack the password.
+static bool isSameLogon(const QEConnectionInfo& a, const QEConnectionInfo& b)
+{
+    QELogon first = a.getLogon();
+    QELogon second = b.getLogon();
+    if (first.password.isEmpty() || second.password.isEmpty())
+        first.password = second.password = {};
+    return a.getDriverName().equalsNoCase(b.getDriverName()) && first.matches(second, true)
+        && second.matches(first, true);
+}
+
+KTResult<DBConnectionInfo> DBReportLogon::openNewConnection(const DBConnectionInfo& connection) const
+{
+    connection.chooseDriverForProvider();
+    TRY(connection.logOn(&m_owner));
+
+    // What it took over from a host's logon is recorded, so that the saved report can log on by itself.
+    QELogon own = connection.getConnection().getLogon();
+    const QELogon& opened = connection.getConnection().getSession()->getLogon();
+    if (own.database.isEmpty() && !opened.database.isEmpty())
+        connection.setAttributeValue(db::databaseName, opened.database);
+    if (own.user.isEmpty() && !opened.user.isEmpty())
+        connection.setAttributeValue(db::userId, opened.user);
+    for (const auto& [name, value] : opened.options) {
+        if (std::ranges::none_of(own.options, [&](const auto& option) { return option.first.equalsNoCase(name); }))
+            connection.setAttributeValue(name, value);
+    }
+
+    for (const DBConnectionInfo& existing : collectConnections()) {
+        if (!isSameLogon(existing.getConnection(), connection.getConnection()))
+            continue;
+        if (!own.password.isEmpty() && existing.getConnection().getLogon().password.isEmpty())
+            existing.setAttributeValue(db::password, own.password);
+        TRY(existing.logOn(&m_owner));
+        return existing;
+    }
+    return connection;
+}
+
+KTResult<DBConnectionInfo> DBReportLogon::getTableConnection(std::size_t index) const
+{
+    if (const DBDatabaseTable* table = m_owner.getTable(index))
+        return table->getConnectionInfo();
+    return KTRStoreError(codes::tableNotFound);
+}
+
+KTResult<DBReportLogon::LogOnInfo> DBReportLogon::getTableLogOnInfo(std::size_t index) const
+{
+    const DBConnectionInfo connection = TRY(getTableConnection(index));
+    if (!connection.usesDriver(db::queryDriver))
+        return LogOnInfo {connection.getDllName(), connection.getServerAndDatabaseName()};
+
+    // A stored query reports the database that it reads, with the values that the host has replaced.
+    const DBConnectionInfo root(&TRY(connection.getQueryDefinition()).tables.front()->getConnection());
+    root.setLogOnInfo({connection.getAttributeValue(db::serverName), connection.getAttributeValue(db::databaseName),
+                          connection.getAttributeValue(db::userId)},
+        {});
+    return LogOnInfo {connection.getDllName(), root.getServerAndDatabaseName()};
+}
+
+KTCode DBReportLogon::setTableLogOnInfo(
+    std::size_t index, const DBConnectionInfo::Names& names, const KTString& password) const
+{
+    TRY(getTableConnection(index)).setLogOnInfo(names, password);
+    return success;
+}
+
+KTResult<KTString> DBReportLogon::getSessionUserId(std::size_t index) const
+{
+    return TRY(getTableConnection(index)).getSessionUserId();
+}
+
+KTCode DBReportLogon::setSessionInfo(std::size_t index, const KTString& user, const KTString& password) const
+{
+    TRY(getTableConnection(index)).setSessionInfo(user, password);
+    return success;
+}
+
+KTCode DBReportLogon::testConnectivity(std::size_t index) const
+{
+    const DBConnectionInfo connection = TRY(getTableConnection(index));
+    return m_owner.getTable(index)->needsConnection() ? connection.logOn(&m_owner) : success;
+}
+
+bool DBReportLogon::checkConnectionState() const
+{
+    const DBDatabaseTable* table = m_owner.getTable(0);
+    return !table || table->getConnectionInfo().isActive();
+}
+
+bool DBReportLogon::usesRepositoryQueries() const
+{
+    return std::ranges::any_of(collectConnections(), [](const DBConnectionInfo& each) {
+        return each.usesDriver(db::queryDriver) && !each.getAttributeValue(db::repositoryUri).isEmpty();
+    });
+}

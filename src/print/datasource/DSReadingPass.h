@@ -1,0 +1,60 @@
+#pragma once
+
+#include "formulas/base/FLFormulaVariable.h"
+#include "ktlib/base/KTResult.h"
+#include "print/selection/PFSimplifiedSelection.h"
+
+#include <memory>
+#include <span>
+#include <vector>
+
+class DSDataSource;
+class RDFormulaFieldDefinition;
+class RDReportAlert;
+class RDReportDefinition;
+class SRRecord;
+struct DSFieldPlace;
+
+// One walk of a data source over its rows or its saved records: the formulas, conditions and alerts of each record,
+// looked up once.
+class DSReadingPass {
+public:
+    enum class Selection : bool { doneByDatabase, needed };
+    DSReadingPass(DSDataSource&, Selection);
+
+    std::span<RDReportAlert* const> getAlerts() const { return m_alerts; }
+    bool isSelecting() const { return !m_conditions.empty() || !m_discardingOrders.empty(); }
+    KTResult<bool> examine(SRRecord&); // evaluates the formulas, and returns whether the record is selected
+    KTCode evaluateFormulas(SRRecord&);
+    KTResult<bool> isSelected(SRRecord&); // after its formulas were evaluated
+    // Returns the variables' values if the record may have to be taken out of them again, else null.
+    KTResult<KTRef<FLFormulaVariableValueSet>> captureCounts();
+    // The compiled lists count as uses of their parameters, which the host may by now have taken out of the selection.
+    void releaseParameterLists();
+
+private:
+    struct Formula {
+        RDFormulaFieldDefinition* field;
+        const DSFieldPlace* place;
+        const void* constant; // its result, if it needn't be evaluated
+    };
+    struct Condition {
+        RDFormulaFieldDefinition* formula;
+        std::unique_ptr<PFSimplifiedSelection> forRun; // with long lists of parameter values compiled in, or null
+    };
+
+    KTResult<bool> testConditions();
+    KTResult<bool> testOrders(SRRecord&);
+
+    DSDataSource& m_source;
+    std::vector<Formula> m_formulas;
+    std::vector<Condition> m_conditions; // all must be true
+    bool m_selectsFirst = false; // the conditions need none of the formulas
+    bool m_countsSelected = false; // the formulas have variables, in which records that aren't selected don't count
+    std::vector<const DSFieldPlace*> m_discardingOrders; // of specified orders that drop their other values
+    std::vector<RDReportAlert*> m_alerts;
+};
+
+KTResult<bool> testCondition(RDFormulaFieldDefinition&, FLRecordContext&, PFSimplifiedSelection* forRun = nullptr);
+RDFormulaFieldDefinition* getAlertCondition(const RDReportAlert&); // null when it has none
+std::vector<RDReportAlert*> getActiveAlerts(const RDReportDefinition&);
