@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 // A length of 1/1440 inch.
@@ -27,12 +28,40 @@ struct TwipRect {
     Twips bottom = 0;
     bool operator==(const TwipRect&) const = default;
 
-    Twips width() const;
-    Twips height() const;
-    bool isEmpty() const { return right <= left || bottom <= top; }
-    bool contains(TwipPoint) const;
+    // Lengths and places that don't fit stay at the limit.
+    Twips width() const { return saturate(std::int64_t {right} - left); }
+    Twips height() const { return saturate(std::int64_t {bottom} - top); }
+    TwipRect offsetBy(Twips x, Twips y) const
+    {
+        return {saturate(std::int64_t {left} + x), saturate(std::int64_t {top} + y), saturate(std::int64_t {right} + x),
+            saturate(std::int64_t {bottom} + y)};
+    }
 
-    TwipRect unionWith(const TwipRect&) const; // an empty rectangle adds nothing
-    TwipRect intersectionWith(const TwipRect&) const;
-    TwipRect offsetBy(Twips x, Twips y) const; // sums that don't fit stay at the limit
+    bool isEmpty() const { return right <= left || bottom <= top; }
+    bool contains(TwipPoint point) const
+    {
+        return point.x >= left && point.x < right && point.y >= top && point.y < bottom;
+    }
+    TwipRect intersectionWith(const TwipRect& other) const
+    {
+        const TwipRect common {std::max(left, other.left), std::max(top, other.top), std::min(right, other.right),
+            std::min(bottom, other.bottom)};
+        return common.isEmpty() ? TwipRect() : common;
+    }
+    // An empty rectangle adds nothing.
+    TwipRect unionWith(const TwipRect& other) const
+    {
+        if (isEmpty())
+            return other;
+        if (other.isEmpty())
+            return *this;
+        return {std::min(left, other.left), std::min(top, other.top), std::max(right, other.right),
+            std::max(bottom, other.bottom)};
+    }
+
+private:
+    static Twips saturate(std::int64_t value)
+    {
+        return static_cast<Twips>(std::clamp<std::int64_t>(value, INT32_MIN, INT32_MAX));
+    }
 };

@@ -258,10 +258,20 @@ const FontDirectory& FontDirectory::get()
     return directory;
 }
 
+// Returns a configuration of our own, so that nobody else's calls of fontconfig meet ours.
+static FcConfig* loadFontConfiguration()
+{
+    // FcInitLoadConfigAndFonts also reads the descriptions of all rules, which takes as long as the rules themselves.
+    FcConfig* config = FcConfigCreate();
+    if (FcConfigParseAndLoad(config, nullptr, FcTrue) && FcConfigBuildFonts(config))
+        return config;
+    FcConfigDestroy(config);
+    return FcInitLoadConfigAndFonts(); // It knows what to do on a machine without settings.
+}
+
 FontDirectory::FontDirectory()
 {
-    // A configuration of our own, so that nobody else's calls of fontconfig meet ours.
-    FcConfig* config = FcInitLoadConfigAndFonts();
+    FcConfig* config = loadFontConfiguration();
     if (!config)
         return;
     if (FcFontSet* fonts = FcConfigGetFonts(config, FcSetSystem)) {

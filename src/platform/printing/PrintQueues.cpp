@@ -3,6 +3,12 @@
 #include "platform/system/Library.h"
 #include "platform/system/System.h"
 
+#include <cstdlib>
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
 namespace plat {
 
 namespace {
@@ -16,11 +22,32 @@ public:
     bool print(std::u16string_view, const PrintJob&, const File&) override { return false; }
 };
 
+NoQueues none;
+
 std::unique_ptr<PrintQueues> replacement;
+
+bool answersOnThisMachine(std::uint16_t port)
+{
+    sockaddr_in address {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const bool answers = connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    close(connection);
+    return answers;
+}
+
+// Looks where CUPS itself would look, without loading it.
+bool mayHavePrintService()
+{
+    const char* home = std::getenv("HOME");
+    const std::string settings = std::string(home ? home : "") + "/.cups/client.conf";
+    constexpr std::uint16_t printingPort = 631;
+    return std::getenv("CUPS_SERVER") || std::getenv("IPP_PORT") || access("/etc/cups/client.conf", F_OK) == 0
+        || access(settings.c_str(), F_OK) == 0 || access("/run/cups/cups.sock", F_OK) == 0
+        || answersOnThisMachine(printingPort);
+}
 
 PrintQueues& loadSystemQueues()
 {
-    static NoQueues none;
     static Library library;
     if (!library.load(moduleFolder() + u"mobelux-print.so"))
         return none;
@@ -34,7 +61,11 @@ PrintQueues& getPrintQueues()
 {
     if (replacement)
         return *replacement;
+    static std::atomic<bool> isLoaded = false;
+    if (!isLoaded && !mayHavePrintService())
+        return none; // The service may start later.
     static PrintQueues& system = loadSystemQueues();
+    isLoaded = true;
     return system;
 }
 
