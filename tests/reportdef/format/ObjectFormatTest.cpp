@@ -178,8 +178,12 @@ protected:
     static std::string getApplicable(const RDSectionOptions& options)
     {
         std::string letters;
-        for (char letter = 'a'; const RDFormatProperty& option : RDSectionOptionsInstance::getProperties())
-            letters += options.isOptionApplicable(option.formula.kind) ? letter++ : (++letter, '.');
+        char letter = 'a';
+        for (const RDFormatProperty& option : RDSectionOptionsInstance::getProperties()) {
+            if (options.isOptionApplicable(option.formula.kind))
+                letters += letter;
+            ++letter;
+        }
         return letters;
     }
 
@@ -196,14 +200,14 @@ TEST_F(SectionOptions, beginByTheirPlace)
         const char* isOn; // newPageBefore, newPageAfter, keepTogether, printAtBottomOfPage
         const char* applicable; // a letter for each option
     } cases[] = {
-        {page, true, false, "0010", "a.....g...k."},
-        {page, false, false, "0111", "a.....g...k."},
-        {page, false, true, "0010", "a....fg.ij.l"},
-        {report, true, false, "1000", "ab.de.gh..k."},
-        {report, false, false, "0100", "abc.e.gh..k."},
-        {report, true, true, "0010", "a.cdefghij.l"},
-        {group, true, false, "0000", "abcde.gh..k."},
-        {detail, true, true, "0010", "a.cdefghij.l"},
+        {page, true, false, "0010", "agk"},
+        {page, false, false, "0111", "agk"},
+        {page, false, true, "0010", "afgijl"},
+        {report, true, false, "1000", "abdeghk"},
+        {report, false, false, "0100", "abceghk"},
+        {report, true, true, "0010", "acdefghijl"},
+        {group, true, false, "0000", "abcdeghk"},
+        {detail, true, true, "0010", "acdefghijl"},
     };
     for (const auto& test : cases) {
         RDSectionOptions options(test.kind, test.isHeader, test.isSection);
@@ -219,9 +223,9 @@ TEST_F(SectionOptions, beginByTheirPlace)
 
     RDSectionOptions restricted(group, true, false);
     restricted.change().areaRestriction = true;
-    EXPECT_EQ(getApplicable(restricted), "ab..........");
-    EXPECT_EQ(getApplicable(RDSectionOptions(group, true, true, true)), "............");
-    EXPECT_EQ(getApplicable(RDMergedSectionOptions(report, true, true)), "ab.defghijkl");
+    EXPECT_EQ(getApplicable(restricted), "ab");
+    EXPECT_EQ(getApplicable(RDSectionOptions(group, true, true, true)), "");
+    EXPECT_EQ(getApplicable(RDMergedSectionOptions(report, true, true)), "abdefghijkl");
 }
 
 TEST_F(SectionOptions, comeBackFromTheirRecord)
