@@ -163,11 +163,14 @@ KTResult<Drawing> PageReader::readDrawing(PageRecordType type, TwipPoint origin)
     Record record;
     TRY(m_reader.load(record, isBox ? Record::boxLayout() : Record::lineLayout()));
     const TwipSize size {limit(record.end.x) - limit(record.start.x), limit(record.end.y) - limit(record.start.y)};
+    const auto* object = TRY(getEntry(m_designedObjects, record.objectIndex));
+    const auto* format = TRY(getEntry(m_tables.objectFormats, record.formatIndex));
+    const auto* border = TRY(getEntry(m_tables.borders, record.borderIndex));
     Drawing drawing {.kind = isBox ? Drawing::Kind::box : Drawing::Kind::line,
-        .name = TRY(getEntry(m_designedObjects, record.objectIndex))->name,
-        .cssClass = TRY(getEntry(m_tables.objectFormats, record.formatIndex))->cssClass,
+        .name = object->name,
+        .cssClass = format->cssClass,
         .rect = makeRect(origin, record.start, size),
-        .border = *TRY(getEntry(m_tables.borders, record.borderIndex))};
+        .border = *border};
     if (!(record.flags & Record::hasTop))
         drawing.border.top = vxLSNoLine;
     if (!(record.flags & Record::hasBottom))

@@ -37,6 +37,10 @@ private:
     QESQLWriter makeWriter() const { return QESQLWriter(m_session->getDatabase().getDialect(), m_values); }
     QECode writeRest(QESQLWriter&, QESelectWriter&);
     QECode addLastStep(QESQLWriter&);
+    QERunStep& addStep(QEStatementText text)
+    {
+        return m_plan.steps.emplace_back(QERunStep {.session = m_session, .text = std::move(text)});
+    }
     void leaveToCaller(); // the sorts and the selection
     void addLoaded(QERunStep&, const QERef<QEField>&);
 
@@ -92,7 +96,7 @@ QECode Planner::addCommand(const QETable& command)
 {
     QESQLWriter out = makeWriter();
     TRY(QEWriteCommand(out, command, &m_query.getParameterValues()));
-    QERunStep& step = m_plan.steps.emplace_back(QERunStep {.session = m_session, .text = TRY(out.take())});
+    QERunStep& step = addStep(TRY(out.take()));
     const std::span<QETableField* const> columns = command.getFields();
     for (const auto& field : m_query.getResultFields()) {
         auto place = std::ranges::find_if(columns, [&](const auto& column) { return QEIsSameField(*column, *field); });
@@ -127,7 +131,7 @@ QECode Planner::writeRest(QESQLWriter& out, QESelectWriter& select)
 
 QECode Planner::addLastStep(QESQLWriter& out)
 {
-    QERunStep& step = m_plan.steps.emplace_back(QERunStep {.session = m_session, .text = TRY(out.take())});
+    QERunStep& step = addStep(TRY(out.take()));
     for (const auto& field : m_query.getResultFields())
         step.types.push_back(field->getType());
     return {};
@@ -283,11 +287,10 @@ QECode Planner::loadPairs(const QETableLink& link)
     const KTString name =
         KTString::fromUtf8("{Pairs " + std::to_string(m_loadedLinks.size()) + "}"); // No table is named so.
     m_loadedLinks.push_back({&link, name});
-    m_plan.steps.push_back({.session = m_session,
-        .text = TRY(out.take()),
-        .types = {QEType::string, QEType::string},
-        .target = name,
-        .targetColumns = {{QELoadedLink::from, QEType::string}, {QELoadedLink::to, QEType::string}}});
+    QERunStep& step = addStep(TRY(out.take()));
+    step.types = {QEType::string, QEType::string};
+    step.target = name;
+    step.targetColumns = {{QELoadedLink::from, QEType::string}, {QELoadedLink::to, QEType::string}};
     return {};
 }
 

@@ -56,12 +56,11 @@ static QEResult<QEStoredTerm> toStored(const QEField& field, const QESessionWrit
 static QEResult<QEStoredOperand> toStored(const plat::Variant& value, const QESessionWriter& session)
 {
     if (const auto* range = QEObjectIn<QERange>(value)) {
-        return QEStoredOperand {
-            .isRange = true,
-            .includesLow = range->includesLow(),
-            .includesHigh = range->includesHigh(),
-            .bounds = {TRY(toStored(range->getLow(), session)), TRY(toStored(range->getHigh(), session))},
-        };
+        QEStoredOperand stored {
+            .isRange = true, .includesLow = range->includesLow(), .includesHigh = range->includesHigh()};
+        for (const plat::Variant& bound : {range->getLow(), range->getHigh()})
+            stored.bounds.push_back(TRY(toStored(bound, session)));
+        return stored;
     }
     if (const auto* field = QEObjectIn<QEField>(value))
         return QEStoredOperand {.field = {TRY(toStored(*field, session))}};

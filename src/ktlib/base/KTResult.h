@@ -76,6 +76,9 @@ private:
 };
 
 // Yields the expression's value. When the expression failed, the enclosing function returns its code.
+//
+// Don't use it in braces after something that owns memory, as in `Step {.name = name, .text = TRY(write())}`: compilers
+// destroy the arguments of a call on the way out, but not the finished members of an aggregate.
 #define TRY(expression)                                                                                                \
     __extension__({                                                                                                    \
         auto result_ = (expression);                                                                                   \

@@ -165,7 +165,8 @@ KTResult<SRStreamInfo> DSReportStreamPool::append(
     if (!stream)
         return KTRStoreError(codes::missingSavedStream);
 
-    SRStreamInfo info {.number = number, .name = name, .version = version, .start = TRY(stream->seekToEnd())};
+    const auto start = TRY(stream->seekToEnd());
+    SRStreamInfo info {.number = number, .name = name, .version = version, .start = start};
     TRY(write(*stream));
     info.length = stream->getLength() - info.start;
     TRY(stream->close());

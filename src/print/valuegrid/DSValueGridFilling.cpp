@@ -149,7 +149,10 @@ public:
     }
     KTResult<DSGridHeading> getHeading(RDFieldDefinition* conditionField) const override
     {
-        return DSGridHeading {conditionField, TRY(m_node.getGroupValue()), TRY(m_node.getGroupName())};
+        DSGridHeading heading {conditionField};
+        heading.value = TRY(m_node.getGroupValue());
+        heading.name = TRY(m_node.getGroupName());
+        return heading;
     }
     KTResult<RDValueBytes> getTotal(const RDFieldDefinition& total) const override
     {

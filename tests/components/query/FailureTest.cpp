@@ -69,3 +69,26 @@ TEST(Query, survivesTheFailureOfAnyCall)
     }
     EXPECT_GT(failures, 20);
 }
+
+TEST(Query, leavesNothingOpenWhenItsStatementCantBeWritten)
+{
+    DataFile customers("create table customers (id integer primary key)");
+    FailingDriver driver(INT_MAX);
+    {
+        const QEDriver* const drivers[] = {&driver};
+        auto root = plat::makeObject<QERoot>(drivers);
+        auto connection = root->makeConnectionInfo();
+        connection->setDriverName(u"vxdb_sqlite.dll");
+        connection->setConnectionText(customers.getConnectionText());
+        ASSERT_TRUE(connection->logOn().succeeded());
+        const QERef<QETable> table = *connection->findTable(u"customers");
+        ASSERT_TRUE(table->verify().succeeded());
+        table->forceName(KTString(std::u16string_view(u"a\0b", 3)));
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(table->findField(u"id"));
+        std::int32_t id = 0;
+        const QEBinding bindings[] = {{&id, 4, QEType::int32, u"id"}};
+        EXPECT_EQ(query->execute(bindings).code(), plat::E_INVALIDARG);
+    }
+    EXPECT_EQ(driver.getLiveObjects(), 0);
+}
