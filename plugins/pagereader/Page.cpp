@@ -12,6 +12,14 @@ KTString Line::getText() const
     return text;
 }
 
+bool Text::isEmpty() const
+{
+    auto hasText = [](const Line& line) {
+        return std::ranges::any_of(line.runs, [](const Run& run) { return !run.text.isEmpty(); });
+    };
+    return paragraphs.size() < 2 && (paragraphs.empty() || std::ranges::none_of(paragraphs.front().lines, hasText));
+}
+
 KTString Text::getText() const
 {
     KTString text;

@@ -175,6 +175,7 @@ struct Text {
     bool isLaidOut = false;
     std::vector<Paragraph> paragraphs;
 
+    bool isEmpty() const;
     KTString getText() const; // with "\n" between paragraphs
 };
 

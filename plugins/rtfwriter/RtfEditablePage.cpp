@@ -52,7 +52,7 @@ void collectObjects(const Section& section, Colour shading, Items& items)
             collectLines(*object.subreport, items);
             for (const Section& inner : object.subreport->sections)
                 collectObjects(inner, shading, items);
-        } else if (object.isVisible && (object.picture || object.grid || !object.text.getText().isEmpty())) {
+        } else if (object.isVisible && (object.picture || object.grid || !object.text.isEmpty())) {
             items.push_back({object.contentRect, &object, getBox(object), shading});
         }
     }

@@ -3,27 +3,41 @@
 #include "platform/drawing/Font.h"
 #include "platform/pictures/Picture.h"
 
+#include <charconv>
+
 using namespace pages;
 
 namespace rtf {
 
 static long toHalfPoints(Twips size) { return std::max((size + 5L) / 10, 2L); }
 
-std::string word(std::string_view name, long value) { return "\\" + std::string(name) + std::to_string(value); }
+std::string word(std::string_view name, long value)
+{
+    std::array<char, 24> digits;
+    char* const end = std::to_chars(digits.begin(), digits.end(), value).ptr;
+    std::string result = "\\";
+    result += name;
+    return result.append(digits.begin(), end);
+}
+
+static void appendEscaped(std::string& out, std::u16string_view text)
+{
+    for (const char16_t unit : text) {
+        if (unit == u'\\' || unit == u'{' || unit == u'}')
+            out += {'\\', static_cast<char>(unit)};
+        else if (unit == u'\t')
+            out += "\\tab ";
+        else if (unit > u'~')
+            out += word("u", static_cast<std::int16_t>(unit)) + "?";
+        else if (unit >= u' ')
+            out += static_cast<char>(unit);
+    }
+}
 
 std::string escape(std::u16string_view text)
 {
     std::string result;
-    for (const char16_t unit : text) {
-        if (unit == u'\\' || unit == u'{' || unit == u'}')
-            result += {'\\', static_cast<char>(unit)};
-        else if (unit == u'\t')
-            result += "\\tab ";
-        else if (unit > u'~')
-            result += word("u", static_cast<std::int16_t>(unit)) + "?";
-        else if (unit >= u' ')
-            result += static_cast<char>(unit);
-    }
+    appendEscaped(result, text);
     return result;
 }
 
@@ -96,23 +110,35 @@ int Tables::numberOf(const Font& font)
     return static_cast<int>(number);
 }
 
-std::string Tables::writeRun(const Run& run, std::u16string_view text)
+const std::string& Tables::getLook(const Run& run, bool isComplex)
 {
-    if (text.empty())
-        return {};
     const Font& font = *run.font;
+    for (const Look& known : m_looks) {
+        if (known.isRightToLeft == run.isRightToLeft && known.isComplex == isComplex && known.font == font)
+            return known.words;
+    }
     std::string look = word("f", numberOf(font)) + word("fs", toHalfPoints(font.size)) + (font.isBold ? "\\b" : "")
         + (font.isItalic ? "\\i" : "");
 
-    // Hebrew and the scripts after it take the "associated" font. The direction that is named last is the run's.
-    constexpr char16_t firstHebrew = 0x0590;
-    if (run.isRightToLeft || std::ranges::max(text) >= firstHebrew) {
+    // The direction that is named last is the run's.
+    if (isComplex) {
         const std::string associated = "\\rtlch" + word("af", numberOf(font)) + word("afs", toHalfPoints(font.size))
             + (font.isBold ? "\\ab" : "") + (font.isItalic ? "\\ai" : "");
         look = run.isRightToLeft ? "\\ltrch" + look + associated : associated + "\\ltrch" + look;
     }
-    return "{" + word("cf", numberOf(font.colour)) + (font.isUnderlined ? "\\ul" : "")
-        + (font.isStruckOut ? "\\strike" : "") + look + " " + escape(text) + "}";
+    look = "{" + word("cf", numberOf(font.colour)) + (font.isUnderlined ? "\\ul" : "")
+        + (font.isStruckOut ? "\\strike" : "") + look + " ";
+    return m_looks.emplace_back(Look {font, run.isRightToLeft, isComplex, std::move(look)}).words;
+}
+
+void Tables::writeRun(std::string& out, const Run& run, std::u16string_view text)
+{
+    if (text.empty())
+        return;
+    constexpr char16_t firstHebrew = 0x0590; // It and the scripts after it take the "associated" font.
+    out += getLook(run, run.isRightToLeft || std::ranges::max(text) >= firstHebrew);
+    appendEscaped(out, text);
+    out += '}';
 }
 
 std::string Tables::writeFont(const Line& line)
@@ -133,7 +159,7 @@ std::string Tables::writeRuns(const Paragraph& paragraph, LineBreaks breaks)
             std::u16string_view text = run.text;
             if (breaks == LineBreaks::kept && &run == &line.runs.back())
                 text = text.substr(0, text.find_last_not_of(u' ') + 1);
-            result += writeRun(run, text);
+            writeRun(result, run, text);
         }
     }
     return result;

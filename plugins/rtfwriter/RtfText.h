@@ -30,8 +30,17 @@ public:
 
 private:
     int numberOf(const pages::Font&);
-    std::string writeRun(const pages::Run&, std::u16string_view text);
+    const std::string& getLook(const pages::Run&, bool isComplex);
+    void writeRun(std::string& out, const pages::Run&, std::u16string_view text);
 
+    // What comes before a run's text.
+    struct Look {
+        pages::Font font;
+        bool isRightToLeft;
+        bool isComplex;
+        std::string words;
+    };
+    std::vector<Look> m_looks;
     std::vector<pages::Font> m_fonts; // one of each face
     std::unordered_map<pages::Colour, int> m_colourNumbers;
     std::vector<pages::Colour> m_colours;

@@ -124,7 +124,7 @@ Status ExportServices::getObjectFormat(
 {
     const ExportSource& source = sourceOf(*record);
     *result = record;
-    auto* subreport = castTo<RDSubreportObject>(source.object);
+    auto* subreport = source.field ? nullptr : castTo<RDSubreportObject>(source.object);
     const bool hasCaption = subreport && subreport->isOnDemand;
     if (source.object->getObjectFormat().getFormulas().isEmpty() && !source.object->hasRuntimeState()
         && !source.object->getSection()->hasFormatListeners() && !hasCaption)
@@ -186,7 +186,8 @@ Status ExportServices::readValue(const ExportSource& source, const void*& value,
 {
     value = nullptr;
     flags = 0;
-    if (auto* text = castTo<RDTextObject>(source.object); text && !source.element) {
+    const bool isWholeObject = !source.field && !source.element;
+    if (auto* text = isWholeObject ? castTo<RDTextObject>(source.object) : nullptr) {
         m_plainText = TRY(buildShownText(*text, m_context))->getText(true);
         value = m_plainText.c_str();
         return QPStatus::ok;

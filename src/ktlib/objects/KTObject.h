@@ -7,6 +7,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <type_traits>
+#include <typeinfo>
 
 // The senders that an object is registered with, so that it leaves their lists when it is destroyed. A copy of the
 // object has no registrations.
@@ -48,15 +50,14 @@ private:
 };
 
 // Returns the object as T if it is one, else null.
-template <typename T>
-T* castTo(KTObject* object)
+template <typename T, typename Object>
+auto castTo(Object* object)
 {
-    return dynamic_cast<T*>(object);
-}
-template <typename T>
-const T* castTo(const KTObject* object)
-{
-    return dynamic_cast<const T*>(object);
+    using Result = std::conditional_t<std::is_const_v<Object>, const T, T>;
+    if constexpr (std::is_final_v<T>) // A dynamic_cast that fails looks at all bases of the object, by name.
+        return object && typeid(*object) == typeid(T) ? static_cast<Result*>(object) : nullptr;
+    else
+        return dynamic_cast<Result*>(object);
 }
 
 // For functions that are told at run time which class is wanted.

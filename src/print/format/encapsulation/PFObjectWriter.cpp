@@ -56,8 +56,8 @@ private:
     PageRecordType chooseType(PageRecordType plain, PageRecordType inGrid) const { return m_isInGrid ? inGrid : plain; }
     void describeHeader();
     void describeLinks();
-    bool takeRawValue();
-    void describeFieldPart();
+    bool takeRawValue(const PFFormattedFieldObject&);
+    void describeFieldPart(const PFFormattedFieldObject&);
     KTCode storeOtherField(const PFFormattedOtherFieldObject&);
     KTCode storeStringField(const PFFormattedStringFieldObject&);
     bool fitsPlainRecord(const PFFormattedStringFieldObject&) const;
@@ -97,8 +97,8 @@ KTCode ObjectWriter::store(std::int16_t embeddedPageIndex)
     describeCommonMembers();
     switch (m_object.getInfo().kind) {
     case Kind::field:
-        if (const auto* string = dynamic_cast<const PFFormattedStringFieldObject*>(&m_object))
-            return storeStringField(*string);
+        if (typeid(m_object) == typeid(PFFormattedStringFieldObject))
+            return storeStringField(static_cast<const PFFormattedStringFieldObject&>(m_object));
         return storeOtherField(static_cast<const PFFormattedOtherFieldObject&>(m_object));
     case Kind::text:
         return storeText(static_cast<const PFFormattedTextObject&>(m_object));
@@ -158,25 +158,25 @@ void ObjectWriter::describeLinks()
 // --- Fields
 
 // Returns whether the record has a value.
-bool ObjectWriter::takeRawValue()
+bool ObjectWriter::takeRawValue(const PFFormattedFieldObject& field)
 {
-    const void* bytes = PFFormattedFieldObject::of(m_object)->getValue();
+    const void* bytes = field.getValue();
     if (!bytes || !m_archive.properties.has(Properties::fieldValues))
         return false;
     m_record.value = toPageValue(m_object.getInfo().valueType, bytes);
     return true;
 }
 
-void ObjectWriter::describeFieldPart()
+void ObjectWriter::describeFieldPart(const PFFormattedFieldObject& field)
 {
     m_record.fieldFormatIndex = m_archive.getIndex(*m_look.fieldFormat);
     m_record.fontIndex = m_archive.getFontColourIndex(*m_look.fontColour);
-    m_record.valueFlags = flagIf(takeRawValue(), Record::withValue);
+    m_record.valueFlags = flagIf(takeRawValue(field), Record::withValue);
 }
 
 KTCode ObjectWriter::storeOtherField(const PFFormattedOtherFieldObject& field)
 {
-    describeFieldPart();
+    describeFieldPart(field);
     PFValueParts parts = field.getParts();
     const bool isNumber = isNumericType(field.getInfo().valueType);
     KTString filling;
@@ -232,10 +232,10 @@ KTString getShownText(const PFFormattedLinesObject& object)
 KTCode ObjectWriter::storeStringField(const PFFormattedStringFieldObject& field)
 {
     if (!fitsPlainRecord(field)) {
-        m_record.linesFlags = flagIf(takeRawValue(), Record::linesWithValue);
+        m_record.linesFlags = flagIf(takeRawValue(field), Record::linesWithValue);
         return storeWithLines(field, 1);
     }
-    describeFieldPart();
+    describeFieldPart(field);
     m_record.lineCount = toLineNumber(field.getLineCount());
     // A format that asks for the formats of values wants the values whole, also where their frame cuts them.
     const bool isWhole = m_archive.properties.includesTypedFormats && field.getLayout()

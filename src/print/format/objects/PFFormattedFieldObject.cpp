@@ -54,11 +54,6 @@ bool interpretMarkup(RDTextContent& content, std::u16string_view text, VXTextFor
     return code.succeeded();
 }
 
-const PFFormattedFieldObject* PFFormattedFieldObject::of(const PFFormattedReportObject& object)
-{
-    return dynamic_cast<const PFFormattedFieldObject*>(&object);
-}
-
 static bool showsDisplayString(const PFReportObjectInfo& info)
 {
     return info.hasConditionFormulas && info.reportObject.getObjectFormat().hasFormula(RDFormattingKind::displayString);

@@ -6,8 +6,6 @@
 // What both kinds of formatted field have: the raw value.
 class PFFormattedFieldObject {
 public:
-    static const PFFormattedFieldObject* of(const PFFormattedReportObject&); // null for other objects
-
     // Returns the value's bytes if the page was asked to include field values, and otherwise null.
     const void* getValue() const { return m_value; }
 
