@@ -190,7 +190,7 @@ Status ExportServices::exportSubreport(const QPFSubreportRecord* record, QPFJob*
     DSDataSourceBase* source = TRY(std::move(found));
 
     TRY(source->getDataSourceManager().checkForChanges(source, &m_router.getReportParameters()));
-    if (subreport.secondFlag) { // without records it counts as blank
+    if (subreport.isBlankWithoutRecords) {
         TRY(source->startBackgroundProcessing());
         if (source->getNRecordsTotalled() == 0)
             return QPStatus::ok;

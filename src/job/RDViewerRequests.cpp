@@ -7,6 +7,7 @@
 #include "messages/output.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/route/PFViewerRoute.h"
+#include "print/status/DSStatusSink.h"
 #include "print/totaller/DSGroupTree.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/definition/RDViewerSelection.h"
@@ -76,6 +77,8 @@ KTResult<Bytes> RDViewerRequests::renderTotaller(const PFViewRequest& request, c
     std::ranges::copy(limits.first(std::min(limits.size(), wanted.limits.size())), wanted.limits.begin());
 
     Bytes bytes = TRY(run<Bytes>(request, [&](PFViewerRoute& route) -> KTResult<Bytes> {
+        if (DSStatusSink* sink = route.getStatusSink())
+            sink->showGeneratingGroupTree();
         KTMemFile file;
         KTRecordArchive archive(file, pageFormatVersion);
         TRY(route.getDataSource()->exportTotaller(archive, wanted));

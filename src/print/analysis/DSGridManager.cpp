@@ -5,6 +5,7 @@
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/context/DSDataContext.h"
+#include "print/status/DSStatusSink.h"
 #include "print/valuegrid/DSValueGridFilling.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/map/RDMapObject.h"
@@ -32,6 +33,8 @@ KTResult<DSGridManager::Grid> DSGridManager::getGrid(DSDataContext& context, RDA
         found->second->refreshLabelsForLocale();
         return found->second;
     }
+    if (DSStatusSink* sink = reader.getStatusSink())
+        sink->showCalculatingAdvancedChart();
     Grid grid = createGrid(object);
     grid->key = ownKey;
     TRY(fillValueGrid(*grid, context));

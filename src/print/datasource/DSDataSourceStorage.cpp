@@ -14,6 +14,7 @@
 #include "print/saveddata/SRRowConverter.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
+#include "print/status/DSStatusSink.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDBurstingField.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
@@ -588,6 +589,8 @@ KTCode DSDataSource::loadConstants(const StoredRecord& record)
 KTCode DSDataSource::loadSavedData(DSStatusSink* sink)
 {
     DiagnosticLogger log(u"Load saved data");
+    if (sink)
+        sink->showLoadingSavedRecords();
     m_needsLoading = false;
     if (const KTCode code = m_view.prepareForReading(m_savedRecords->getBatchDivision(*m_layout)); code.failed()) {
         log.addInformation(u"Error occurred, invalidating data source");

@@ -2,6 +2,7 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFPageFormatter.h"
 #include "print/route/PFViewerRoute.h"
+#include "print/status/DSStatusSink.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -88,6 +89,8 @@ KTResult<std::uint32_t> PFViewerRoute::checkNeighbours(
 KTResult<std::optional<Place>> PFViewerRoute::findText(std::u16string_view text, Place from, Direction direction)
 {
     constexpr bool wholeWord = false;
+    if (DSStatusSink* sink = getStatusSink())
+        sink->showSearchingReport();
     const bool isForward = direction == Direction::forward;
     pageOptions.wantPlaceholders = true;
     for (Place place = from;; place = {isForward ? place.pageNumber + 1 : place.pageNumber - 1, -1}) {

@@ -30,7 +30,8 @@ public:
     virtual void showSavingSubreportData(std::uint32_t /*index*/, std::uint32_t /*count*/) { }
     virtual void showOlapCellProgress(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
 
-    // The events that consist of a message alone.
+    // The events that consist of a message alone. Formulas, memos and the order are loaded and saved with the records
+    // here, so nothing sends the messages that are meant for them.
     void showCountOf(std::uint32_t count, std::uint32_t total);
     void showRange(std::uint32_t from, std::uint32_t to);
     void showCrossTabSummaries();
@@ -133,7 +134,6 @@ private:
 // Keeps the message about the current page, for runs that have no window of their own.
 class DSStatusBarStatusSink final : public DSStatusSink {
 public:
-
     void showGeneratingPage(std::uint32_t page) override;
     void showFormattingPage(std::uint32_t page) override;
 

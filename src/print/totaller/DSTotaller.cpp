@@ -167,6 +167,8 @@ KTResult<SRStreamInfo> DSTotaller::storeTotaller(DSReportStreamPool& pool, DSSta
         SRTempStream spill(m_storage);
         if (!TRY(m_groups->store(spill, getName, m_storage)))
             return SRStreamInfo {};
+        if (sink)
+            sink->showCompressingSummaries();
         return pool.writeRange(u"TotallerStream", storedVersion,
             [&](SRStreamCompressor& compressor) { return compressor.compress(spill, 0, spill.getLength()).code(); });
     };

@@ -106,6 +106,8 @@ public:
     KTCode updateDatabaseFields(bool revalidateLinks); // parameters that the database asks for, too
     bool isLinkedToParameter(const RDColumn&) const;
     void clearParameterLinksToField(const RDColumn&);
+
+    // --- For designers
     void setLinkedDatabaseFieldsUsed(bool used); // those that give parameters their values
 
 private:

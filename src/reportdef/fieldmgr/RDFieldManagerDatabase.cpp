@@ -148,18 +148,6 @@ void RDFieldManager::clearParameterLinksToField(const RDColumn& column)
     }
 }
 
-void RDFieldManager::setLinkedDatabaseFieldsUsed(bool isUsed)
-{
-    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
-        const KTString name = parameter->getLinkedFieldName();
-        RDDatabaseFieldDefinition* field = name.isEmpty() ? nullptr : findDatabaseFieldByName(name);
-        if (field && isUsed)
-            field->addUse();
-        else if (field)
-            field->removeUse();
-    }
-}
-
 // Parameters name the column as formulas do.
 void RDFieldManager::renameLinkedFields(const RDRenaming& renaming)
 {

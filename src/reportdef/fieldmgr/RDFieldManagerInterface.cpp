@@ -202,19 +202,6 @@ std::vector<FLFormulaVariable*> RDFieldManagerInterface::getSharedVariables() co
 
 // --- Lists and names
 
-void RDFieldManagerInterface::setUniqueNamesMode(bool isOn)
-{
-    m_hasUniqueNames = isOn;
-    if (isOn)
-        return;
-    for (auto& fields : m_fields) {
-        for (RDFieldDefinition* field : fields)
-            field->forgetFormulaName();
-    }
-    for (Names& names : m_names)
-        names.clear();
-}
-
 void RDFieldManagerInterface::nameChanged(const RDFieldDefinition& field)
 {
     getNames(field.getFieldKindCode()).clear();

@@ -57,7 +57,6 @@ public:
     RDPromptingVarFieldDefinition* findPromptingVarFieldByName(const KTString&) const; // likewise
     RDSQLExpressionFieldDefinition* findSQLExpressionFieldByName(const KTString&) const; // likewise
     RDRunningTotalFieldDefinition* findRunningTotalFieldByName(const KTString&) const; // exactly
-    bool isNameOfKind(const KTString&, RDFieldKind) const; // without regard to case, running totals too
 
     // --- By what they represent
     RDSpecialVarFieldDefinition* findSpecialVarField(std::int32_t kind) const;
@@ -68,9 +67,12 @@ public:
     std::vector<FLFormulaVariable*> getSharedVariables() const; // of formulas in use that users see, each once
 
     // --- Names as keys. A field calls nameChanged after it was renamed.
-    void setUniqueNamesMode(bool);
     bool getUniqueNamesMode() const { return m_hasUniqueNames; }
     void nameChanged(const RDFieldDefinition&);
+
+    // --- For designers
+    bool isNameOfKind(const KTString&, RDFieldKind) const; // without regard to case, running totals too
+    void setUniqueNamesMode(bool);
 
 protected:
     void addToList(RDFieldDefinition&);

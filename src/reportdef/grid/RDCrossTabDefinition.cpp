@@ -181,18 +181,6 @@ RDSummaryOrientation RDCrossTabDefinition::getSummaryOrientation() const
     return getCells().empty() ? RDSummaryOrientation::stacked : getCells().front()->content.orientation;
 }
 
-KTCode RDCrossTabDefinition::setSummaryOrientation(RDSummaryOrientation orientation)
-{
-    if (orientation != RDSummaryOrientation::stacked && orientation != RDSummaryOrientation::sideBySide)
-        return KTRStoreError(codes::notSupported);
-    if (orientation == getSummaryOrientation())
-        return success;
-    for (const auto& cell : getCells())
-        cell->content.orientation = orientation;
-    evenOutCells();
-    return finishChange();
-}
-
 KTCode RDCrossTabDefinition::showSummaryLabels(bool show)
 {
     m_grid.style.showSummaryLabels = show;
@@ -215,12 +203,6 @@ std::vector<RDFieldDefinition*> RDCrossTabDefinition::getSummarizedSources() con
     }
     std::erase(fields, nullptr);
     return fields;
-}
-
-bool RDCrossTabDefinition::isFieldUsed(const RDFieldDefinition& field) const
-{
-    return std::ranges::count(getAllOptions(), &field, &RDGroupOptions::getConditionField) > 0
-        || std::ranges::count(getSummarizedSources(), &field) > 0;
 }
 
 // Every group has an order formula, but evaluating it for each record serves only a specified order.

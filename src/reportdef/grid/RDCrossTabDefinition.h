@@ -57,15 +57,17 @@ public:
     bool isPlaceholder(std::size_t index) const; // "Insert Summarized Field Here"
 
     RDSummaryOrientation getSummaryOrientation() const;
-    KTCode setSummaryOrientation(RDSummaryOrientation);
     KTCode showSummaryLabels(bool);
     bool hasSummaryLabels(RDGridAxis) const override;
 
     // --- Fields
-    bool isFieldUsed(const RDFieldDefinition&) const; // directly, by a group or a summary
     void visitGroupFields(RDFieldVisit&) const;
     void visitDataFields(RDFieldVisit&) const; // all that the results are computed from
     bool isComputableWhileReadingRecords() const;
+
+    // --- For designers
+    KTCode setSummaryOrientation(RDSummaryOrientation);
+    bool isFieldUsed(const RDFieldDefinition&) const; // directly, by a group or a summary
 
 private:
     std::unique_ptr<RDGridGroup> createGroup(RDGridAxis) override;

@@ -76,26 +76,6 @@ KTString RDCrossTabObject::getGroupName(bool ofRow, std::size_t index) const
     return index < m_definition->getNGroups(axis) ? m_definition->getGroup(axis, index + 1).getName() : KTString();
 }
 
-bool RDCrossTabObject::isPlaceholderOnly() const
-{
-    return getRowGroups().empty() && getColumnGroups().empty() && getNSummarizedFields() == 1
-        && m_definition->isPlaceholder(0);
-}
-
-RDCrossTabObject::LabelKind RDCrossTabObject::classifyObject(RDGridAxis axis, const RDReportObject& object) const
-{
-    const RDGridGroup* group = findGroupOfObject(object);
-    if (!group || group->getAxis() != axis)
-        return LabelKind::none;
-    const std::size_t kind = *group->getHeaderObjectLocation(object);
-    if (kind >= RDGridGroup::firstSummaryLabel)
-        return m_definition->isPlaceholder(kind - RDGridGroup::firstSummaryLabel) ? LabelKind::placeholderSummary
-                                                                                  : LabelKind::summary;
-    if (group->getIndex() == 0)
-        return LabelKind::grandTotal;
-    return kind == RDGridGroup::headerField ? LabelKind::groupHeader : LabelKind::groupTotal;
-}
-
 void RDCrossTabObject::visitConditionFormulas(RDFieldVisit& visit) const
 {
     RDGridObject::visitConditionFormulas(visit);

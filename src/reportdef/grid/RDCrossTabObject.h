@@ -19,9 +19,7 @@ public:
     KTString getToolTipText() const override;
 
     RDCrossTabDefinition& getDefinition() const override { return *m_definition; }
-    bool isPlaceholderOnly() const; // it has no groups, and no summary but the placeholder
     enum class LabelKind { none, groupHeader, groupTotal, grandTotal, summary, placeholderSummary };
-    LabelKind classifyObject(RDGridAxis, const RDReportObject&) const;
 
     Twips getLineWidth(RDGridLine) const override;
     RDGridLength getLabelExtent(RDGridAxis) const override;
@@ -42,6 +40,10 @@ public:
     KTString getGroupName(bool ofRow, std::size_t index) const; // as formulas write it; empty past the end
     bool canComputeWhileReading() const { return m_definition->isComputableWhileReadingRecords(); }
     bool needsSectionFields() const { return !canComputeWhileReading(); } // true also in runs of computed values only
+
+    // --- For designers
+    bool isPlaceholderOnly() const; // it has no groups, and no summary but the placeholder
+    LabelKind classifyObject(RDGridAxis, const RDReportObject&) const;
 
 private:
     KTRecordType getColumnRecordType() const override;

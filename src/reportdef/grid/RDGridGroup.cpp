@@ -181,12 +181,6 @@ RDGridLength RDGridGroup::getSummaryLabelRoom() const
     return getSummaryLabelExtent() + m_grid.getLineWidth(forAxis(m_axis, RDGridLine::rowLabelsVertical));
 }
 
-TwipSize RDGridGroup::getSpan() const
-{
-    const RDGridLength labels = m_grid.getDefinition().getHeaderContentExtent(m_axis) - getSummaryLabelRoom();
-    return makeOnAxis<TwipSize>(m_axis, along(m_axis, size), labels);
-}
-
 static TwipRect addMargins(TwipPoint position, TwipSize size, TwipSize margins)
 {
     auto sum = [](RDGridLength a, RDGridLength b, RDGridLength c = 0) { return toTwips(a + b + c); };

@@ -60,7 +60,6 @@ public:
     RDGridLength getTotalLabelExtent() const { return getExtentOf(m_totalLabel.get()); }
     RDGridLength getSummaryLabelExtent() const; // all have the same
     RDGridLength getSummaryLabelRoom() const; // the same with the line beside them
-    TwipSize getSpan() const; // its own size along the axis, and that of the labels of all levels across it
     TwipRect getHeaderFieldRect() const;
     TwipRect getTotalLabelRect() const;
 
@@ -77,6 +76,9 @@ public:
     // --- Storage
     virtual KTCode store(KTRecordArchive&) const = 0;
     virtual KTCode load(KTRecordArchive&) = 0;
+
+    // --- For designers
+    TwipSize getSpan() const; // its own size along the axis, and that of the labels of all levels across it
 
 protected:
     // Called when the group has got another index or axis.

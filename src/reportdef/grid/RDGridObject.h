@@ -27,11 +27,9 @@ public:
     TwipSize getHeaderSize() const { return m_headerSize; }
     virtual RDGridLength getLabelExtent(RDGridAxis axis) const { return across(axis, m_headerSize); } // as printed
     TwipPoint getArrangedPosition() const { return m_arrangedPosition; } // where it was at the last layout
-    Twips getMinimumRowHeight() const;
 
     // --- Editing (RDGridObjectEditing.cpp)
     bool resizeObject(RDReportObject& contained, TwipSize) override;
-    Twips findResizeLimit(const RDReportObject& contained) const; // the height that the objects beside it need
     struct Hit {
         enum Code {
             outside = -1,
@@ -52,7 +50,6 @@ public:
     Hit hitTest(TwipPoint) const;
     void validateGroupReferences() override;
     std::optional<RDValueType> findGroupValueType(std::u16string_view name) const override;
-    void renameGroup(RDGridGroup&, const KTString& name); // highlighting that names the group follows
 
     // --- The objects inside. The inner numbers of their paths are the row level, the column level, the index in the
     // cell and an RDGridGroup::HeaderKind.
@@ -75,6 +72,11 @@ public:
     KTCode finishLoading() override;
 
     const KTRecordLayout* getPageLayout() const override;
+
+    // --- For designers
+    Twips getMinimumRowHeight() const;
+    Twips findResizeLimit(const RDReportObject& contained) const; // the height that the objects beside it need
+    void renameGroup(RDGridGroup&, const KTString& name); // highlighting that names the group follows
 
 protected:
     using RDReportObject::RDReportObject;

@@ -47,24 +47,12 @@ RDGridGroup* RDGridObjectDefinition::findGroup(std::u16string_view name, KTCase 
     return nullptr;
 }
 
-RDGridGroup* RDGridObjectDefinition::findGroupByField(const RDFieldDefinition& groupNameField) const
-{
-    std::vector<RDGridGroup*> groups = getAllGroups();
-    auto found = std::ranges::find(groups, &groupNameField, &RDGridGroup::getGroupNameField);
-    return found == groups.end() ? nullptr : *found;
-}
-
 std::optional<RDValueType> RDGridObjectDefinition::findGroupValueType(std::u16string_view name) const
 {
     const RDGridGroup* group = findGroup(name, KTCase::ignore);
     if (!group)
         return {};
     return group->usesSpecifiedOrder() ? RDValueType::string : group->getConditionField()->getValueType();
-}
-
-bool RDGridObjectDefinition::anyGroupUsesSpecifiedOrder() const
-{
-    return std::ranges::any_of(getAllGroups(), &RDGridGroup::usesSpecifiedOrder);
 }
 
 // --- Changing groups
@@ -272,19 +260,6 @@ void RDGridObjectDefinition::deleteSummarizedField(std::size_t index)
     removeFromCells(index);
     m_grid.layout();
     m_grid.changed(SummarizedFieldChanged {static_cast<std::uint16_t>(index)});
-}
-
-KTCode RDGridObjectDefinition::changeSummarizedField(std::size_t index, RDFieldDefinition& field)
-{
-    if (index >= getNSummarizedFields())
-        return KTRStoreError(codes::notSupported);
-    KTCode result; // a formula that no longer compiles doesn't keep the other cells from following
-    for (const auto& cell : m_cells) {
-        if (const KTCode code = cell->content[index].setFieldDefinition(&field); code.failed())
-            result = code;
-    }
-    m_grid.changed(SummarizedFieldChanged {static_cast<std::uint16_t>(index)});
-    return result;
 }
 
 // --- Storage

@@ -27,9 +27,7 @@ public:
     RDGridGroup* getActiveGroup(RDGridAxis, std::size_t activeIndex) const; // null when there is none
     std::size_t getActiveIndex(const RDGridGroup&) const;
     RDGridGroup* findGroup(std::u16string_view name, KTCase) const; // rows first; null when there is none
-    RDGridGroup* findGroupByField(const RDFieldDefinition& groupNameField) const;
     std::optional<RDValueType> findGroupValueType(std::u16string_view name) const;
-    bool anyGroupUsesSpecifiedOrder() const;
 
     KTCode insertGroup(std::unique_ptr<RDGridGroup>, std::size_t level = atEnd);
     void deleteGroup(RDGridAxis, std::size_t level);
@@ -56,11 +54,15 @@ public:
     RDFieldDefinition* getSummarizedField(std::size_t index) const; // null past the end
     KTCode addSummarizedField(RDFieldDefinition&);
     virtual void deleteSummarizedField(std::size_t index);
-    KTCode changeSummarizedField(std::size_t index, RDFieldDefinition&);
 
     // --- Storage: the columns, the rows and the cells. Loading fails if the cells don't fit the groups.
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&, RDPerAxis<std::uint16_t> groupCounts, std::uint16_t cellCount);
+
+    // --- For designers
+    RDGridGroup* findGroupByField(const RDFieldDefinition& groupNameField) const;
+    bool anyGroupUsesSpecifiedOrder() const;
+    KTCode changeSummarizedField(std::size_t index, RDFieldDefinition&);
 
 protected:
     virtual std::unique_ptr<RDGridGroup> createGroup(RDGridAxis) = 0; // for loading

@@ -91,23 +91,6 @@ void RDGridObject::resizeHeaderObject(RDGridGroup& group, RDReportObject& object
     }
 }
 
-Twips RDGridObject::findResizeLimit(const RDReportObject& object) const
-{
-    const RDGridCell* own = getDefinition().findCellOfObject(object);
-    if (!own)
-        return findGroupOfObject(object) ? INT32_MAX : 0;
-    const std::size_t index = *own->content.indexOf(object);
-    Twips limit = 0;
-    for (const RDGridCell* cell : own->groups.rows->getCells()) {
-        for (std::size_t i = 0; i < cell->content.size(); ++i) {
-            const bool isInLine = i == index || cell->content.orientation == RDSummaryOrientation::sideBySide;
-            if (isInLine && &cell->content[i] != &object)
-                limit = std::max(limit, cell->content[i].getPreferredSize().value_or(TwipSize()).height);
-        }
-    }
-    return limit;
-}
-
 // --- Finding
 
 static RDReportObject* hitTestHeaderObjects(const RDGridGroup& group, TwipPoint point)

@@ -10,14 +10,6 @@ Twips RDGridObject::getLineWidth(RDGridLine kind) const
     return style.hasLineStyles ? style.lineStyles.getEffectiveWidth(kind) : 0;
 }
 
-Twips RDGridObject::getMinimumRowHeight() const
-{
-    Twips least = INT32_MAX;
-    for (const auto& row : getDefinition().getGroups(RDGridAxis::rows))
-        least = row->size.height != 0 ? std::min(least, row->size.height) : least;
-    return least;
-}
-
 void RDGridObject::setRect(const TwipRect& rect)
 {
     RDReportObject::setRect(rect);

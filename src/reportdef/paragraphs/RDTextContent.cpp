@@ -130,14 +130,6 @@ KTCode RDTextContent::appendText(
     }
 }
 
-KTCode RDTextContent::appendTextWithLastFont(const KTString& text, LastBreak lastBreak)
-{
-    const RDParagraphElement* last = getLastElement();
-    if (!last)
-        return KTRStoreError(codes::notSupported);
-    return appendText(text, last->fontColour, last->characterSpacing, lastBreak);
-}
-
 KTCode RDTextContent::appendElement(std::unique_ptr<RDParagraphElement> element)
 {
     if (m_paragraphs.empty())
@@ -230,30 +222,6 @@ void RDTextContent::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> fiel
         }
         offset -= count;
     }
-}
-
-KTCode RDTextContent::deleteRange(std::int32_t from, std::int32_t to)
-{
-    auto [first, last] = TRY(findRange(from, to));
-    RDParagraph& paragraph = *m_paragraphs[first.paragraph];
-    RDParagraphElement& firstElement = getElement(first);
-    RDParagraphElement& lastElement = getElement(last);
-    if (&firstElement == &lastElement) {
-        paragraph.deleteCharRange(firstElement, first.offset, last.offset);
-        return success;
-    }
-
-    // All paragraphs of the range become one.
-    for (std::size_t i = first.paragraph; i < last.paragraph; ++i) {
-        std::unique_ptr<RDParagraph> next = removeParagraph(first.paragraph + 1);
-        while (!next->getElements().empty())
-            paragraph.appendElement(next->detachElement(*next->getElements().front()));
-    }
-    for (const std::size_t next = first.element + 1; paragraph.getElements()[next].get() != &lastElement;)
-        paragraph.removeElement(*paragraph.getElements()[next]);
-    paragraph.deleteCharRange(firstElement, first.offset, RDParagraph::open);
-    paragraph.deleteCharRange(lastElement, RDParagraph::open, last.offset);
-    return success;
 }
 
 KTCode RDTextContent::applyFontColourToRange(const RDFontColour& fontColour, std::int32_t from, std::int32_t to)

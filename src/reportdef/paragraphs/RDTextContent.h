@@ -29,18 +29,20 @@ public:
     enum class LastBreak { beginsParagraph, isIgnored };
     KTCode appendText(
         const KTString&, const RDFontColour&, Twips characterSpacing = 0, LastBreak = LastBreak::beginsParagraph);
-    KTCode appendTextWithLastFont(const KTString&, LastBreak);
     KTCode appendElement(std::unique_ptr<RDParagraphElement>);
     // Appends a range of another text. A field is copied whole if its end is in the range.
     KTCode appendRange(const RDTextContent&, std::int32_t from, std::int32_t to);
 
     // --- Editing. Both ends of a range are included, and may come in any order.
     void insertFieldAtCharOffset(std::unique_ptr<RDFieldElement>, std::int32_t offset);
-    KTCode deleteRange(std::int32_t from, std::int32_t to);
     KTCode applyFontColourToRange(const RDFontColour&, std::int32_t from, std::int32_t to);
     bool removeElement(const RDParagraphElement&); // false when it isn't in this text
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+    // --- For designers
+    KTCode appendTextWithLastFont(const KTString&, LastBreak);
+    KTCode deleteRange(std::int32_t from, std::int32_t to);
 
 private:
     struct Place {

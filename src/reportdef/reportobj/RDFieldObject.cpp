@@ -239,15 +239,6 @@ void RDFieldObject::setHighlightingItems(std::span<const std::unique_ptr<Highlig
     rebuildHighlighting();
 }
 
-bool RDFieldObject::swapHighlightingItems(std::size_t first, std::size_t second)
-{
-    if (first >= m_highlighting.size() || second >= m_highlighting.size())
-        return false;
-    m_highlighting[first].swap(m_highlighting[second]);
-    rebuildHighlighting();
-    return true;
-}
-
 // --- Formats
 
 const RDFontColour* RDFieldObject::getFontColour() const

@@ -30,7 +30,6 @@ public:
     std::span<const std::unique_ptr<HighlightingItem>> getHighlightingItems() const { return m_highlighting; }
     // Copies the items; the object's own list may be passed.
     void setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>>);
-    bool swapHighlightingItems(std::size_t, std::size_t);
 
     // --- Formats in effect
     const RDFontColour* getFontColour() const override;
@@ -61,6 +60,9 @@ public:
     const KTRecordLayout* getPageLayout() const override;
     KTCode finishLoading() override;
     static const KTRecordLayout& layout();
+
+    // --- For designers
+    bool swapHighlightingItems(std::size_t, std::size_t);
 
 protected:
     KTCode storeComponents(KTRecordArchive&) const override;

@@ -359,12 +359,6 @@ bool RDReportObject::isSuppressibleByFormula() const
         || m_objectFormat.getFormulas().get(RDFormattingKind::suppressObject);
 }
 
-bool RDReportObject::isSuppressibleInShownArea() const
-{
-    RDSection* section = getSection();
-    return section && section->getAreaOptions()->showArea && isSuppressibleByFormula();
-}
-
 // --- Hyperlinks
 
 void RDReportObject::setHyperlinkType(VXHyperlinkType type)

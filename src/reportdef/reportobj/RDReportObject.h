@@ -117,7 +117,6 @@ public:
     virtual void visitConditionFormulas(RDFieldVisit&) const; // also visits the fields that it shows
     bool hasConditionFormulas() const;
     bool isSuppressibleByFormula() const;
-    bool isSuppressibleInShownArea() const;
 
     // --- Hyperlinks
     VXHyperlinkType getHyperlinkType() const { return getObjectFormat()->hyperlinkType; }
@@ -176,6 +175,9 @@ public:
     KTString dump() const; // lists the class and everything that is stored
 
     static const KTRecordLayout& layout(); // the inner record that all kinds share
+
+    // --- For designers
+    bool isSuppressibleInShownArea() const;
 
 protected:
     // Copies position, appearance and hyperlink. The copy isn't added to the section.

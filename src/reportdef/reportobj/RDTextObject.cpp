@@ -119,17 +119,6 @@ std::optional<RDTextObject::Range> RDTextObject::getFieldElementPosition(const R
     return {};
 }
 
-std::optional<RDTextObject::Range> RDTextObject::getParagraphRange(std::size_t index) const
-{
-    auto paragraphs = m_content.getParagraphs();
-    if (index >= paragraphs.size())
-        return {};
-    Range range {0, 0};
-    for (std::size_t i = 0; i <= index; ++i)
-        range = {range.end, range.end + paragraphs[i]->getCharCount()};
-    return range;
-}
-
 void RDTextObject::addFieldElement(RDFieldDefinition& field, const RDFontColour& fontColour, std::int32_t offset)
 {
     m_content.insertFieldAtCharOffset(std::make_unique<RDFieldElement>(&field, fontColour), offset);
@@ -207,25 +196,6 @@ void RDTextObject::setCharacterSpacing(Twips spacing)
         element->characterSpacing = spacing;
 }
 
-std::optional<RDCommonFont> RDTextObject::getCommonFont() const
-{
-    std::optional<RDCommonFont> common;
-    for (const RDParagraphElement* element : m_content.getElements()) {
-        LogicalFont* font = element->fontColour.getFont();
-        const KTFontDesc description = font ? font->getFontDesc() : KTFontDesc();
-        if (!common) {
-            common = {description, element->fontColour.getColour(), element->characterSpacing};
-            continue;
-        }
-        common->font.intersectWith(description);
-        if (common->colour != element->fontColour.getColour())
-            common->colour.reset();
-        if (common->characterSpacing != element->characterSpacing)
-            common->characterSpacing.reset();
-    }
-    return common;
-}
-
 // --- Paragraphs
 
 VXAlignment RDTextObject::getHorizontalAlignment() const
@@ -243,19 +213,6 @@ void RDTextObject::setHorizontalAlignment(VXAlignment alignment)
         m_forRun.horizontalAlignment = alignment;
     else
         setProperties({.alignment = alignment});
-}
-
-RDParagraphProperties RDTextObject::getCommonProperties() const
-{
-    RDParagraphProperties common;
-    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
-        const RDParagraphProperties own = RDParagraphProperties::of(paragraph->format);
-        if (paragraph == m_content.getParagraphs().front())
-            common = own;
-        else
-            common.keepCommon(own);
-    }
-    return common;
 }
 
 bool RDTextObject::setProperties(const RDParagraphProperties& properties)

@@ -49,7 +49,6 @@ public:
         std::int32_t end; // exclusive
     };
     std::optional<Range> getFieldElementPosition(const RDFieldElement&) const;
-    std::optional<Range> getParagraphRange(std::size_t index) const;
     void addFieldElement(RDFieldDefinition&, const RDFontColour&, std::int32_t offset);
     bool removeFieldElementAt(std::size_t index); // false when there is none
 
@@ -60,12 +59,10 @@ public:
     void setTextColour(std::uint32_t);
     Twips getCharacterSpacing() const;
     void setCharacterSpacing(Twips);
-    std::optional<RDCommonFont> getCommonFont() const; // nothing without text
 
     // --- Paragraphs
     VXAlignment getHorizontalAlignment() const;
     void setHorizontalAlignment(VXAlignment);
-    RDParagraphProperties getCommonProperties() const; // of all paragraphs
     bool setProperties(const RDParagraphProperties&); // of all paragraphs; returns whether anything changed
 
     // --- Options
@@ -90,6 +87,11 @@ public:
     const KTRecordLayout* getPageLayout() const override;
     std::unique_ptr<RDReportObject> replaceAfterLoading() override; // returns a heading if it was stored as one
     static const KTRecordLayout& layout();
+
+    // --- For designers
+    std::optional<Range> getParagraphRange(std::size_t index) const;
+    std::optional<RDCommonFont> getCommonFont() const; // nothing without text
+    RDParagraphProperties getCommonProperties() const; // of all paragraphs
 
 protected:
     KTCode storeComponents(KTRecordArchive&) const override;

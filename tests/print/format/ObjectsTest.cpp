@@ -223,7 +223,7 @@ TEST(Subreports, withoutRecordsMayCountAsBlank)
     TestBuilder& inner = run.inner.builder;
     inner.addField(run.use(inner.reportHeader()), run.formula(inner, u"'#'"), {0, 0, 700, run.line});
     EXPECT_EQ(std::ranges::count(run.texts(), '#'), 3);
-    run.inner.object.secondFlag = true;
+    run.inner.object.isBlankWithoutRecords = true;
     run.startAnew();
     EXPECT_EQ(std::ranges::count(run.texts(), '#'), 2) << run.texts(); // B has no items
 }

@@ -18,7 +18,7 @@ TEST_F(SubreportObject, comesBackFromItsRecords)
 {
     RDSubreportObject& object = place();
     object.isOnDemand = true;
-    object.secondFlag = true;
+    object.isBlankWithoutRecords = true;
     object.setConditionFormula(RDFormattingKind::onDemandCaption,
         &report.condition(RDFormattingKind::onDemandCaption, RDResultKind::boolean, u"true"));
     EXPECT_TRUE(object.setConditionFormulaText(vxDrillDownTabTextConditionFormulaType, u"\"Tab\"", FLSyntax::vortane)

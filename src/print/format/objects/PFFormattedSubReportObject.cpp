@@ -193,7 +193,7 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     if (!built.next)
         source->endReading();
     const bool hasSections = m_page && m_page->getContentHeight() > 0;
-    if (m_subreport.secondFlag && !built.next && (source->getNRecordsTotalled() == 0 || !hasSections))
+    if (m_subreport.isBlankWithoutRecords && !built.next && (source->getNRecordsTotalled() == 0 || !hasSections))
         m_hasContent = false;
     if (!m_page)
         return success;

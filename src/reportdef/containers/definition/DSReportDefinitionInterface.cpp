@@ -245,13 +245,6 @@ std::optional<std::size_t> DSReportDefinitionInterface::getSectionIndex(const RD
     return findIndex(getSections(), section);
 }
 
-RDSection* DSReportDefinitionInterface::getSectionOfArea(
-    RDAreaPairKind kind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide side) const
-{
-    RDSection* section = m_definition.getSectionByKind(kind, sectionIndex, groupIndex, side);
-    return section && getSectionIndex(*section) ? section : nullptr;
-}
-
 std::vector<RDFieldDefinition*> DSReportDefinitionInterface::collectGroupConditionFields(
     std::uint16_t first, std::uint16_t last) const
 {

@@ -46,7 +46,6 @@ public:
     std::uint16_t getNGroupLevels() const { return static_cast<std::uint16_t>(m_groups.size() + 1); }
     std::span<RDSection* const> getSections() const { return m_sections; } // in report order
     std::optional<std::size_t> getSectionIndex(const RDSection&) const;
-    RDSection* getSectionOfArea(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;
     std::span<RDSubreportObject* const> getSubreports() const { return m_subreports; }
     std::span<RDCrossTabObject* const> getCrossTabs() const { return m_crossTabs; }
     std::span<RDOlapGridObject* const> getOlapGrids() const { return m_olapGrids; }
@@ -70,6 +69,9 @@ public:
     std::vector<RDSummaryFieldDefinition*> collectReferencedSummaries() const;
     bool hasObject(KTClassTest) const; // in the collected sections; &isA<RDAnalysisObject>, for example
     bool needsTotalPageCount() const;
+
+    // --- For designers
+    RDSection* getSectionOfArea(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;
 
 private:
     explicit DSReportDefinitionInterface(RDReportDefinition&);

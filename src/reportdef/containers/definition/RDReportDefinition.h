@@ -225,16 +225,12 @@ public:
     }
     // Takes the object out of its section and destroys it. The caller may be the object itself or a part of it.
     void deleteObject(RDReportObject&);
-    KTCode moveObject(RDReportObject&, RDSection&, TwipPoint, std::size_t index = atEnd);
     // Moves and resizes an object; the section grows with it. In columns, an object that can't fit is left unchanged.
     KTCode placeObject(RDReportObject&, RDSection&, const TwipRect&);
     KTCode setObjectBounds(RDReportObject&, const TwipRect&); // within its section
-    KTCode setFieldObjectFormat(RDFieldObject&, const RDFieldFormat&);
     bool renameObject(RDReportObject&, const KTString& name); // its heading follows; false when the name is taken
     RDFieldObject* findFieldObject(const RDFieldDefinition&) const;
-    RDTextObject* findHeadingByGuideline(RDFieldObject&) const;
     void renameHeadingTexts(const KTString& oldText, const KTString& newText);
-    void renameFieldHeadings(const RDFieldDefinition&, const KTString& oldText, const KTString& newText);
     Twips getMaximumSectionRight() const;
     RDHorizontalRulerDefinition& getRuler();
     void removeRuler();
@@ -247,9 +243,7 @@ public:
     // Adds or changes the link of the parameter. Without a main report field the link is removed.
     KTCode setSubreportLink(RDSubreportObject&, RDPromptingVarFieldDefinition& parameter,
         RDFieldDefinition* mainReportField, RDFieldDefinition* subreportField, std::size_t index = atEnd);
-    bool checkSubreportLinks() const; // all links are complete
     KTCode updateSubreportParameterLinks(); // drops the links that lack a field
-    std::vector<RDPromptingVarLinkItem*> collectSubreportLinkItems() const; // those that pass a summary in use
 
     // --- The report's own formulas. They always exist, and may be empty.
     RDFormulaFieldDefinition* getOwnFormula(FLFormulaKind) const;
@@ -289,6 +283,14 @@ public:
     std::vector<RDGroupOptions*> getDetailChartGroups() const; // of charts and maps on detail records
     // Returns the type of a row or column group's values in the grid that contains the object which a formula formats.
     std::optional<RDValueType> findGridValueType(const KTObject* formulaOwner, std::u16string_view groupName) const;
+
+    // --- For designers
+    KTCode moveObject(RDReportObject&, RDSection&, TwipPoint, std::size_t index = atEnd);
+    KTCode setFieldObjectFormat(RDFieldObject&, const RDFieldFormat&);
+    RDTextObject* findHeadingByGuideline(RDFieldObject&) const;
+    void renameFieldHeadings(const RDFieldDefinition&, const KTString& oldText, const KTString& newText);
+    bool checkSubreportLinks() const; // all links are complete
+    std::vector<RDPromptingVarLinkItem*> collectSubreportLinkItems() const; // those that pass a summary in use
 
 private:
     struct StoredRecord;

@@ -144,25 +144,6 @@ KTCode RDReportDefinition::setObjectBounds(RDReportObject& object, const TwipRec
     return section ? placeObject(object, *section, rect) : KTRStoreError(codes::notSupported);
 }
 
-KTCode RDReportDefinition::moveObject(RDReportObject& object, RDSection& section, TwipPoint position, std::size_t index)
-{
-    const TwipRect rect = TwipRect {0, 0, object.getWidth(), object.getHeight()}.offsetBy(position.x, position.y);
-    TRY(placeObject(object, section, rect));
-    if (index != atEnd)
-        section.moveObjectToIndex(object, index);
-    object.propagateRefresh();
-    announce(RDChange::objectInserted, {.section = &section, .object = &object, .oldBounds = rect, .flag = true});
-    return success;
-}
-
-KTCode RDReportDefinition::setFieldObjectFormat(RDFieldObject& object, const RDFieldFormat& format)
-{
-    TRY(object.setFieldFormat(format));
-    if (!object.isFormatting())
-        announce(RDChange::fieldFormat, {.object = &object});
-    return success;
-}
-
 // --- Vertical guidelines
 
 RDHorizontalRulerDefinition& RDReportDefinition::getRuler()
@@ -316,32 +297,11 @@ KTCode RDReportDefinition::setSubreportLink(RDSubreportObject& object, RDPrompti
     return success;
 }
 
-bool RDReportDefinition::checkSubreportLinks() const
-{
-    return std::ranges::all_of(m_subreportObjects, [](const RDSubreportObject* object) {
-        return !object->getPromptingVarLinks() || object->getPromptingVarLinks()->isValid();
-    });
-}
-
 KTCode RDReportDefinition::updateSubreportParameterLinks()
 {
     for (RDSubreportObject* object : getMainReport().m_subreportObjects)
         TRY(object->dropInvalidLinks());
     return success;
-}
-
-std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkItems() const
-{
-    std::vector<RDPromptingVarLinkItem*> items;
-    for (const RDSubreportObject* object : getMainReport().m_subreportObjects) {
-        const RDSubreportPromptingVarLinkObject* links = object->getPromptingVarLinks();
-        for (std::size_t i = 0; links && i < links->getItems().size(); ++i) {
-            if (const RDFieldDefinition* field = links->getItems()[i]->getMainReportField();
-                field && field->isSummaryField())
-                items.push_back(links->getItems()[i].get());
-        }
-    }
-    return items;
 }
 
 RDCrossTabObject* RDReportDefinition::findCrossTab(int gridId) const

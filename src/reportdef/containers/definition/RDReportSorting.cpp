@@ -78,11 +78,6 @@ bool RDReportSorting::setGroupField(std::size_t index, std::unique_ptr<RDSortFie
     return setEntry(m_groupFields, index, std::move(field));
 }
 
-bool RDReportSorting::setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField> field)
-{
-    return setEntry(m_burstingFields, index, std::move(field));
-}
-
 RDSortField& RDReportSorting::addRecordField(RDFieldDefinition& field, VXSortDirection direction)
 {
     setRecordField(m_recordFields.size(), std::make_unique<RDSortField>(&field, direction));
@@ -125,20 +120,4 @@ bool RDReportSorting::deleteGroupField(std::size_t index, ResetGroup reset)
     }
     m_report.setModified();
     return true;
-}
-
-bool RDReportSorting::swapRecordFields(std::size_t a, std::size_t b)
-{
-    if (a == b)
-        return true;
-    if (std::max(a, b) >= m_recordFields.size())
-        return false;
-    m_recordFields.swap(a, b);
-    m_report.setModified();
-    return true;
-}
-
-bool RDReportSorting::isWithoutGroupSorting() const
-{
-    return m_groupFields.size() == 0 && std::ranges::none_of(m_report.getAreaPairs(), &RDAreaPair::isHierarchical);
 }

@@ -18,14 +18,11 @@ public:
     // A setter replaces the entry, or appends at the list's length; other indexes return false.
     bool setRecordField(std::size_t index, std::unique_ptr<RDSortField>);
     bool setGroupField(std::size_t index, std::unique_ptr<RDSortField>);
-    bool setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField>);
     RDSortField& addRecordField(RDFieldDefinition&, VXSortDirection);
     RDSortField& addGroupField(RDFieldDefinition&, VXSortDirection);
     bool deleteRecordField(std::size_t index);
     enum class ResetGroup : bool { no, yes }; // ends the top-N sorting of a group that loses its last sort field
     bool deleteGroupField(std::size_t index, ResetGroup);
-    bool swapRecordFields(std::size_t, std::size_t);
-    bool isWithoutGroupSorting() const;
     void clear();
 
     // --- Loading, in the order of the file
@@ -34,6 +31,11 @@ public:
     KTCode loadBurstingFields(KTRecordArchive&, std::uint16_t count);
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+    // --- For designers
+    bool setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField>);
+    bool swapRecordFields(std::size_t, std::size_t);
+    bool isWithoutGroupSorting() const;
 
 private:
     template <typename T>

@@ -25,16 +25,6 @@ void RDSQLExpressionFieldDefinition::setText(const KTString& text)
     changed(TextChanged {oldText});
 }
 
-RDSQLExpressionFieldDefinition* RDSQLExpressionFieldDefinition::copyToManager(RDFieldManager& manager) const
-{
-    RDSQLExpressionFieldDefinition* copy = manager.findSQLExpressionFieldByName(getName());
-    if (copy) {
-        copy->setText(m_text);
-        copy->setValueType(getValueType(), getValueSize());
-    }
-    return copy;
-}
-
 // --- Columns in the text
 
 namespace {

@@ -21,8 +21,6 @@ public:
     KTCode check();
     std::span<const RDFieldUse<RDDatabaseFieldDefinition>> getReferencedFields() const { return m_fields; }
     void clearReferences();
-    // Copies text and type to the expression of the same name in another report, and returns that one or null.
-    RDSQLExpressionFieldDefinition* copyToManager(RDFieldManager&) const;
 
     bool isRecurring() const override { return true; }
     KTString getDisplayName() const override;
@@ -33,6 +31,10 @@ public:
     KTCode finishLoading() override;
     const KTRecordLayout& getLayout() const override { return layout(); }
     static const KTRecordLayout& layout();
+
+    // --- For designers
+    // Copies text and type to the expression of the same name in another report, and returns that one or null.
+    RDSQLExpressionFieldDefinition* copyToManager(RDFieldManager&) const;
 
 protected:
     void onUse(bool isUsed) override; // it is checked, and refers to columns, only then

@@ -120,18 +120,6 @@ KTString RDGroupNameFieldDefinition::getFormulaForm() const
     return makeFormulaForm(&RDFieldDefinition::getFormulaForm);
 }
 
-KTString RDGroupNameFieldDefinition::getLookupFormulaForm() const
-{
-    return makeFormulaForm(&RDFieldDefinition::getLookupName);
-}
-
-KTString RDGroupNameFieldDefinition::getGroupDescription() const
-{
-    RDFieldDefinition* field = m_groupKind == RDGroupKind::report ? getConditionField() : nullptr;
-    const KTString name = field ? field->getFormulaName() : KTString();
-    return name.isEmpty() ? name : getDisplayName() + u": " + name;
-}
-
 KTString RDGroupNameFieldDefinition::getTypedDescription(RDValueType& type) const
 {
     RDFieldDefinition* field = getConditionField();

@@ -40,8 +40,6 @@ public:
     KTString getDisplayName() const override;
     KTString getLookupName() const override { return getFormulaName(); }
     KTString getFormulaForm() const override; // GroupName ({Orders.Date}, "monthly")
-    KTString getLookupFormulaForm() const; // the same with lookup names
-    KTString getGroupDescription() const; // Group #1 Name: Orders.City. Empty once the group is deleted
     KTString getTypedDescription(RDValueType&) const override;
     void visitFields(RDFieldVisit&) override;
     bool isTemplateField() const override;
@@ -50,6 +48,10 @@ public:
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
     static const KTRecordLayout& layout();
+
+    // --- For designers
+    KTString getLookupFormulaForm() const; // the same with lookup names
+    KTString getGroupDescription() const; // Group #1 Name: Orders.City. Empty once the group is deleted
 
 protected:
     bool livesByUsers() const override { return true; }

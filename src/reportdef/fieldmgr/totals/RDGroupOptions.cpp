@@ -201,11 +201,6 @@ void RDGroupOptions::renameInRanges(const RDRenaming& renaming)
 
 bool RDGroupOptions::usesGroupSorting() const { return m_topN != 0 || m_topPercent != 0 || !m_sortKeys.empty(); }
 
-bool RDGroupOptions::isSortedBySummary(std::uint32_t index) const
-{
-    return std::ranges::find(m_sortKeys, index, &SortKey::summaryIndex) != m_sortKeys.end();
-}
-
 void RDGroupOptions::setGroupSortLimits(std::int16_t n, bool discardOthers, bool includeTies)
 {
     m_topN = n;
@@ -230,8 +225,6 @@ void RDGroupOptions::setNFormula(RDFormulaFieldDefinition* formula, std::uint16_
     m_nFormulaOption = option;
     m_nFormula.set(formula);
 }
-
-void RDGroupOptions::setDirectionFormula(RDFormulaFieldDefinition* formula) { m_directionFormula.set(formula); }
 
 bool RDGroupOptions::hasOthersGroup() const { return (m_topN != 0 || m_topPercent != 0) && !m_discardOthers; }
 

@@ -95,7 +95,6 @@ public:
     bool usesGroupSorting() const; // the groups are sorted by totals, or only the first of them stay
     const std::vector<SortKey>& getSortKeys() const { return m_sortKeys; }
     void setSortKeys(std::vector<SortKey> keys) { m_sortKeys = std::move(keys); }
-    bool isSortedBySummary(std::uint32_t index) const;
     std::int16_t getTopN() const { return m_topN; } // 0: all groups
     double getTopPercent() const { return m_topPercent; }
     bool discardsOthers() const { return m_discardOthers; } // else they form one group
@@ -107,7 +106,6 @@ public:
     std::uint16_t getNFormulaOption() const { return m_nFormulaOption; }
     RDFormulaFieldDefinition* getDirectionFormula() const { return m_directionFormula.get(); }
     void setNFormula(RDFormulaFieldDefinition*, std::uint16_t option);
-    void setDirectionFormula(RDFormulaFieldDefinition*);
     // The values that were set explicitly, which the formulas override.
     std::int16_t getStoredTopN() const { return m_storedTopN; }
     double getStoredTopPercent() const { return m_storedTopPercent; }
@@ -156,6 +154,10 @@ public:
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&, RDAreaPair* = nullptr);
     KTCode finishLoading(); // names in the ranges follow the condition field
+
+    // --- For designers
+    bool isSortedBySummary(std::uint32_t index) const;
+    void setDirectionFormula(RDFormulaFieldDefinition*);
 
 private:
     std::array<RDFieldSlot*, 8> getFieldSlots(); // the derived fields first

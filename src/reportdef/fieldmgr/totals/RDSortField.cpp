@@ -24,12 +24,6 @@ void RDSortField::setField(RDFieldDefinition* field)
     m_heldField.set(nullptr);
 }
 
-void RDSortField::setFieldHeld(RDFieldDefinition* field)
-{
-    m_heldField.set(field);
-    m_field.set(nullptr);
-}
-
 void RDSortField::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     KTObjectWithProxy::dependeeChanged(sender, change);

@@ -14,7 +14,6 @@ public:
 
     RDFieldDefinition* getField() const;
     void setField(RDFieldDefinition*); // used
-    void setFieldHeld(RDFieldDefinition*); // only held
 
     VXSortDirection direction;
 
@@ -25,6 +24,9 @@ public:
     KTCode store(KTRecordArchive&) override;
     // Owners that store the place of the field by themselves leave it out.
     KTCode storeWithoutField(KTRecordArchive&) const;
+
+    // --- For designers
+    void setFieldHeld(RDFieldDefinition*); // only held
 
 protected:
     Ref<KTProxy> createProxy() override;

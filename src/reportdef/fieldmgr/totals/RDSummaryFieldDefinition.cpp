@@ -83,15 +83,6 @@ bool RDSummaryFieldDefinition::hasGroupCondition() const
     return !m_group || m_group->getKind() != RDAreaPairKind::report;
 }
 
-bool RDSummaryFieldDefinition::isAvailableAt(std::int32_t areaPairKind, std::uint16_t groupIndex, bool always) const
-{
-    if (always || m_location != Location::group)
-        return true;
-    if (!m_group || areaPairKind != static_cast<std::int32_t>(RDAreaPairKind::group))
-        return false;
-    return !hasGroupCondition() || (m_group->isGroup() && groupIndex > m_group->getGroupIndex());
-}
-
 void RDSummaryFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     if (!m_group.is(sender) && !m_crossTab.is(sender)) {
@@ -130,11 +121,6 @@ KTString RDSummaryFieldDefinition::getFormulaName() const
 }
 
 KTString RDSummaryFieldDefinition::getDisplayName() const { return getFormulaName(); }
-
-KTString RDSummaryFieldDefinition::getSummaryName() const
-{
-    return getSummarizedField() ? makeName(getSummarizedField()->getLookupName()) : KTString();
-}
 
 KTString RDSummaryFieldDefinition::getDescriptiveName(bool onlyField) const
 {
@@ -207,23 +193,6 @@ KTString RDSummaryFieldDefinition::makeTotalForm(const RDFieldDefinition* condit
     if (form.isEmpty())
         return form;
     return (conditionField ? form + u", " + conditionField->getFormulaForm() : form) + u")";
-}
-
-KTString RDSummaryFieldDefinition::getPercentageNumeratorForm() const
-{
-    if (!isShownAsPercentage())
-        return {};
-    auto fields = getConditionFields(false);
-    return makeTotalForm(fields.empty() ? nullptr : fields.back());
-}
-
-KTString RDSummaryFieldDefinition::getPercentageDenominatorForm() const
-{
-    auto fields = getConditionFields(true);
-    const std::size_t level = getPercentageLevel();
-    if (!isShownAsPercentage() || level >= fields.size())
-        return {};
-    return makeTotalForm(level > 0 ? fields[level - 1] : nullptr);
 }
 
 // --- Storage

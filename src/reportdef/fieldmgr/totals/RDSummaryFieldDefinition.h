@@ -106,25 +106,27 @@ public:
     KTCode resolveLocation(); // after the groups are loaded
     std::int16_t getGroupLevel() const; // -1 without a group
     bool hasGroupCondition() const;
-    // Returns whether its value is known at a place of the report.
-    bool isAvailableAt(std::int32_t areaPairKind, std::uint16_t groupIndex, bool always) const;
 
     bool isEqual(const KTObject&) const override;
     KTString getFormulaName() const override;
     KTString getDisplayName() const override;
     KTString getLookupName() const override { return getDisplayName(); }
-    KTString getSummaryName() const;
     KTString getFormulaForm() const override; // Sum ({Orders.Amount}, {Orders.Date}, "monthly")
     KTString getDescriptiveName() const override { return getDescriptiveName(false); }
     KTString getDescriptiveName(bool onlyField) const;
     KTString getQualifiedName() const override;
-    KTString getPercentageNumeratorForm() const;
-    KTString getPercentageDenominatorForm() const;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
     static const KTRecordLayout& layout();
+
+    // --- For designers
+    // Returns whether its value is known at a place of the report.
+    bool isAvailableAt(std::int32_t areaPairKind, std::uint16_t groupIndex, bool always) const;
+    KTString getSummaryName() const;
+    KTString getPercentageNumeratorForm() const;
+    KTString getPercentageDenominatorForm() const;
 
 protected:
     bool livesByUsers() const override { return true; }

@@ -63,8 +63,6 @@ public:
     // --- Run-time data of the object
     KTCode discardRuntimeInstances();
     KTCode invalidateRuntimeInstances(bool keepCurrent);
-    KTCode invalidateInstancesOnly(bool keepCurrent);
-    KTCode passToMapInstances(std::uint32_t value);
 
     virtual void definitionChanged() { }
     bool isCompositeQuery() const override { return true; }
@@ -79,6 +77,10 @@ public:
 
     const KTRecordLayout* getPageLayout() const override;
     static const KTRecordLayout& layout();
+
+    // --- For designers
+    KTCode invalidateInstancesOnly(bool keepCurrent);
+    KTCode passToMapInstances(std::uint32_t value);
 
 protected:
     void onLoaded() override;

@@ -3,7 +3,6 @@
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
-#include "ktlib/drawing/KTPort.h"
 #include "ktlib/files/KTMemFile.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/definition.h"
@@ -121,36 +120,6 @@ void RDOleObject::onItemChanged()
         report->reportError(code);
 }
 
-void RDOleObject::drawItem(KTPort& port, const TwipRect& rect) const
-{
-    if (!m_item)
-        return;
-    const KTPictureFormat& format = getPictureFormat();
-    const TwipSize natural = getPreferredSize().value_or(scaledExtent({rect.width(), rect.height()}, format));
-    auto scaled = [](std::int64_t length, std::int32_t scale) {
-        constexpr std::int64_t whole = KTPictureFormat::naturalScale;
-        return static_cast<Twips>(
-            std::clamp<std::int64_t>((length * scale + whole / 2) / whole, -INT32_MAX / 4, INT32_MAX / 4));
-    };
-    TwipRect whole {0, 0, scaled(natural.width, format.scaleX), scaled(natural.height, format.scaleY)};
-    whole = whole.offsetBy(rect.left, rect.top)
-                .offsetBy(-scaled(format.cropLeft, format.scaleX), -scaled(format.cropTop, format.scaleY));
-
-    const plat::Region clip = port.getClipRgn();
-    port.intersectClipRect(rect);
-    m_item->draw(port, whole);
-    port.setClipRgn(clip);
-}
-
-KTCode RDOleObject::storePresentation(KTRecordArchive& archive) const
-{
-    const plat::OleObject* object = m_item ? m_item->getObject() : nullptr;
-    std::vector<std::byte> bitmap = object ? object->getData(plat::DataFormat::packedBitmap) : std::vector<std::byte>();
-    if (bitmap.empty())
-        return KTRStoreError(codes::notSupported);
-    return archive.storeBlock(bitmap.data(), bitmap.size());
-}
-
 // --- In place of the item
 
 HResult RDOleObject::setFormattingPicture(IUnknown* picture)
@@ -162,14 +131,6 @@ HResult RDOleObject::setFormattingPicture(IUnknown* picture)
     if (!plat::failed(result))
         m_formattingPicture = std::move(found);
     return result;
-}
-
-HResult RDOleObject::setFormattingObject(IUnknown* object)
-{
-    if (!isFormatting())
-        return plat::E_FAIL;
-    m_formattingObject = object;
-    return plat::S_OK;
 }
 
 bool RDOleObject::hasRuntimeState() const

@@ -43,12 +43,9 @@ public:
     void setItem(std::unique_ptr<RDOleItem>);
     void onItemChanged();
     std::optional<TwipSize> getPreferredSize() const override;
-    void drawItem(KTPort&, const TwipRect&) const;
-    KTCode storePresentation(KTRecordArchive&) const; // writes a packed bitmap into the current record
 
     // These override the item while the host handles the section's format event. At other times they return E_FAIL.
     HResult setFormattingPicture(IUnknown*);
-    HResult setFormattingObject(IUnknown*);
 
     bool isCompositeQuery() const override;
     bool hasDataDependentContent() const override;
@@ -61,6 +58,11 @@ public:
     const KTRecordLayout& getLayout() const override { return layout(); }
     const KTRecordLayout* getPageLayout() const override;
     static const KTRecordLayout& layout();
+
+    // --- For designers
+    void drawItem(KTPort&, const TwipRect&) const;
+    KTCode storePresentation(KTRecordArchive&) const; // writes a packed bitmap into the current record
+    HResult setFormattingObject(IUnknown*);
 
 protected:
     KTCode storeComponents(KTRecordArchive&) const override;

@@ -89,15 +89,6 @@ RDSection* RDArea::getSection(std::size_t index) const
     return index < m_sections.size() ? m_sections[index].get() : nullptr;
 }
 
-RDSection* RDArea::getNthVisibleSection(std::size_t index) const
-{
-    for (const auto& section : m_sections) {
-        if (!section->getSectionOptions()->underlaySection && index-- == 0)
-            return section.get();
-    }
-    return nullptr;
-}
-
 void RDArea::renumberSections()
 {
     for (std::size_t i = 0; i < m_sections.size(); ++i)

@@ -35,7 +35,6 @@ public:
     // --- Sections. Edit them through the definition, which also keeps the list of all sections.
     std::span<const std::unique_ptr<RDSection>> getSections() const { return m_sections; }
     RDSection* getSection(std::size_t index) const; // null past the end
-    RDSection* getNthVisibleSection(std::size_t index) const; // underlaid sections don't count
     RDSection& insertSection(std::size_t index = SIZE_MAX); // creates one; an index past the end appends
     // When one section remains, its page-control options move to the area.
     std::unique_ptr<RDSection> removeSection(RDSection&);
@@ -68,6 +67,9 @@ public:
     Twips leastHeight = 0; // the least height that it takes on a page; 0 for none
     RDXmlTag xmlTag;
     std::int16_t flagsSectionTags = 0; // when not 0, the XML tags of its sections get their flag
+
+    // --- For designers
+    RDSection* getNthVisibleSection(std::size_t index) const; // underlaid sections don't count
 
 private:
     static const KTRecordLayout& layout();

@@ -71,7 +71,6 @@ public:
     virtual Twips getSpaceBelow() const;
     Twips getMinimumDistance() const; // of a line in the default font
     Twips getDistanceFromPrevious() const;
-    Twips getRequiredDistance() const;
     // Everything below the line moves with it.
     void setDistanceFromPrevious(Twips, const RDNewBaseline& = {});
     bool adjustSpacing(std::optional<Twips> above, std::optional<Twips> below, const RDNewBaseline& = {});
@@ -84,6 +83,9 @@ public:
     KTCode load(KTRecordArchive& archive) { return loadRecord(archive, getLayout(), this); }
     Twips getDefaultSpaceAbove() const; // for a line in the default font
     Twips getDefaultSpaceBelow() const;
+
+    // --- For designers
+    Twips getRequiredDistance() const;
 
 protected:
     static const KTRecordLayout& layout(); // the inner record that both kinds share

@@ -217,15 +217,6 @@ Twips RDSection::getMinimumHeight(Guidelines which) const
     return height;
 }
 
-void RDSection::growToObjects()
-{
-    for (const auto& object : m_objects) {
-        if (const Twips bottom = object->getRectWithBorder().bottom;
-            !isA<RDDrawingObject>(*object) && bottom > getHeight())
-            setHeightValue(bottom);
-    }
-}
-
 // --- Options
 
 RDSectionOptions& RDSection::getOptionsToChange()
@@ -294,29 +285,6 @@ void RDSection::moveObjectToIndex(RDReportObject& object, std::size_t index)
 {
     if (std::unique_ptr<RDReportObject> removed = removeObject(object))
         addObject(std::move(removed), index);
-}
-
-// Lines, boxes and all other objects are drawn in separate passes, so one step passes the next object of the same sort.
-std::optional<std::size_t> RDSection::moveObjectInDrawingOrder(RDReportObject& object, OrderMove move)
-{
-    std::optional<std::size_t> index = indexOfObject(object);
-    if (!index)
-        return {};
-    if (move == OrderMove::toFront || move == OrderMove::toBack) {
-        index = move == OrderMove::toFront ? m_objects.size() - 1 : 0;
-    } else {
-        auto isAlike = [&](const RDReportObject& other) {
-            return isA<RDLineObject>(other) == isA<RDLineObject>(object)
-                && isA<RDBoxObject>(other) == isA<RDBoxObject>(object);
-        };
-        do {
-            index = move == OrderMove::forward ? *index + 1 : *index - 1; // wraps around below 0
-            if (*index >= m_objects.size())
-                return {};
-        } while (!isAlike(*m_objects[*index]));
-    }
-    moveObjectToIndex(object, *index);
-    return index;
 }
 
 RDFieldObject* RDSection::findFieldObjectForField(const RDFieldDefinition& field) const

@@ -52,7 +52,6 @@ public:
     KTString getKindName() const override;
     KTString getLongName(const std::optional<KTString>& suffix = {}) const; // "Group Header #1a: Orders.City - A"
     KTString getNameWithFieldLabels(const std::optional<KTString>& suffix = {}) const;
-    KTString getPlainName() const;
     KTString getShortName() const; // "GH1a"
     static KTString getLetters(std::size_t index, char16_t base = u'a');
 
@@ -79,7 +78,6 @@ public:
     void setHeight(Twips, Force = Force::no);
     enum class Guidelines : bool { withObjects, all };
     Twips getMinimumHeight(Guidelines = Guidelines::all) const;
-    void growToObjects();
     Twips getWidth() const { return getAreaPair().getWidth(); }
 
     // --- Options
@@ -99,12 +97,10 @@ public:
     std::unique_ptr<RDReportObject> removeObject(RDReportObject&); // null when it isn't here
     void deleteObject(RDReportObject&);
     enum class OrderMove : std::uint8_t { forward = 0, toFront = 1, backward = 2, toBack = 3 };
-    std::optional<std::size_t> moveObjectInDrawingOrder(RDReportObject&, OrderMove); // returns the new index
     void moveObjectToIndex(RDReportObject&, std::size_t index);
 
     // These return the first match, or null.
     RDFieldObject* findFieldObjectForField(const RDFieldDefinition&) const;
-    RDFieldObject* findFieldObjectForSummary(const RDSummarySettings&) const;
     RDTextObject* findTextObjectByText(const KTString&) const;
     void collectSummaryFields(std::vector<RDSummaryFieldDefinition*>&) const; // appends those that field objects show
     bool hasObject(KTClassTest test) const;
@@ -136,6 +132,12 @@ public:
     KTString dump() const; // its name and height, and a line for each object
 
     RDXmlTag xmlTag;
+
+    // --- For designers
+    KTString getPlainName() const;
+    void growToObjects();
+    std::optional<std::size_t> moveObjectInDrawingOrder(RDReportObject&, OrderMove); // returns the new index
+    RDFieldObject* findFieldObjectForSummary(const RDSummarySettings&) const;
 
 private:
     friend class RDArea;

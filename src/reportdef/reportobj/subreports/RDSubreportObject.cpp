@@ -238,7 +238,7 @@ const KTRecordLayout& RDSubreportObject::layout()
         stored<&Object::isOnDemand>("isOnDemand"),
         fieldReference<&Object::m_onDemandFormula>("onDemandFormula"),
         fieldReference<&Object::m_tabTextFormula>("tabTextFormula"),
-        stored<&Object::secondFlag>("secondFlag"),
+        stored<&Object::isBlankWithoutRecords>("isBlankWithoutRecords"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
     static constexpr KTRecordLayout layout {.type = RecordType::subreportObject,

@@ -23,7 +23,7 @@ public:
     KTString getSubreportName() const;
     void setChildDocumentId(std::uint32_t id) { m_childDocumentId = id; }
     bool isOnDemand = false; // shown as a link
-    bool secondFlag = false; // a subreport without records or sections counts as blank
+    bool isBlankWithoutRecords = false; // or without sections
 
     // The texts that formulas give. Without a formula, or a result, the caption is the subreport's name.
     KTResult<KTString> evaluateText(const RDEvaluation&, RDFormattingKind, const KTString& fallback = {});

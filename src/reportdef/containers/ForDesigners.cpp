@@ -1,0 +1,78 @@
+// What waits for a designer of reports: nothing else calls these functions.
+
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDBurstingField.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/definition/RDReportSorting.h"
+#include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
+
+RDSection* DSReportDefinitionInterface::getSectionOfArea(
+    RDAreaPairKind kind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide side) const
+{
+    RDSection* section = m_definition.getSectionByKind(kind, sectionIndex, groupIndex, side);
+    return section && getSectionIndex(*section) ? section : nullptr;
+}
+
+KTCode RDReportDefinition::moveObject(RDReportObject& object, RDSection& section, TwipPoint position, std::size_t index)
+{
+    const TwipRect rect = TwipRect {0, 0, object.getWidth(), object.getHeight()}.offsetBy(position.x, position.y);
+    TRY(placeObject(object, section, rect));
+    if (index != atEnd)
+        section.moveObjectToIndex(object, index);
+    object.propagateRefresh();
+    announce(RDChange::objectInserted, {.section = &section, .object = &object, .oldBounds = rect, .flag = true});
+    return success;
+}
+
+KTCode RDReportDefinition::setFieldObjectFormat(RDFieldObject& object, const RDFieldFormat& format)
+{
+    TRY(object.setFieldFormat(format));
+    if (!object.isFormatting())
+        announce(RDChange::fieldFormat, {.object = &object});
+    return success;
+}
+
+bool RDReportDefinition::checkSubreportLinks() const
+{
+    return std::ranges::all_of(m_subreportObjects, [](const RDSubreportObject* object) {
+        return !object->getPromptingVarLinks() || object->getPromptingVarLinks()->isValid();
+    });
+}
+
+std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkItems() const
+{
+    std::vector<RDPromptingVarLinkItem*> items;
+    for (const RDSubreportObject* object : getMainReport().m_subreportObjects) {
+        const RDSubreportPromptingVarLinkObject* links = object->getPromptingVarLinks();
+        for (std::size_t i = 0; links && i < links->getItems().size(); ++i) {
+            if (const RDFieldDefinition* field = links->getItems()[i]->getMainReportField();
+                field && field->isSummaryField())
+                items.push_back(links->getItems()[i].get());
+        }
+    }
+    return items;
+}
+
+bool RDReportSorting::setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField> field)
+{
+    return setEntry(m_burstingFields, index, std::move(field));
+}
+
+bool RDReportSorting::swapRecordFields(std::size_t a, std::size_t b)
+{
+    if (a == b)
+        return true;
+    if (std::max(a, b) >= m_recordFields.size())
+        return false;
+    m_recordFields.swap(a, b);
+    m_report.setModified();
+    return true;
+}
+
+bool RDReportSorting::isWithoutGroupSorting() const
+{
+    return m_groupFields.size() == 0 && std::ranges::none_of(m_report.getAreaPairs(), &RDAreaPair::isHierarchical);
+}
