@@ -49,7 +49,12 @@ private:
     static KTResult<const RDConditionFormulaRow*> findConditionRow(const Variant& type);
     KTCode followFontObject();
 
-    const RDFieldFormat& getFormat() const override { return getElement().fieldFormat; }
+    const RDFieldFormat& getFormat() const override
+    {
+        if (getFieldDefinition())
+            updateFormulaType(*getFieldDefinition()); // which decides about the format
+        return getElement().fieldFormat;
+    }
     RDValueType getFormattedType() const override
     {
         return getFieldDefinition() ? getFieldDefinition()->getValueType() : RDValueType::string;

@@ -57,7 +57,12 @@ private:
     KTCode followFontObject();
     void storeFormula(const RDConditionFormulaRow&, const KTString& text) override;
 
-    const RDFieldFormat& getFormat() const override { return *getObject().getFieldFormat(); }
+    const RDFieldFormat& getFormat() const override
+    {
+        if (getField())
+            updateFormulaType(*getField()); // which decides about the format
+        return *getObject().getFieldFormat();
+    }
     RDValueType getFormattedType() const override
     {
         return getField() ? getField()->getValueType() : RDValueType::string;

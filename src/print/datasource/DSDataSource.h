@@ -60,6 +60,7 @@ public:
     KTResult<std::vector<KTString>> getSQLStatements();
     KTResult<KTString> getSQLQueryText();
     KTCode checkSQL(); // Returns what the database refuses in the query.
+    bool isFromFile() const { return m_isFromFile; }
 
     // --- Formulas (DSDataSourceFormulas.cpp)
     DSDataContext& getDataContext() { return *m_readingContext; } // knows the constants and the parameters

@@ -71,9 +71,11 @@ void DataSourceManager::analyzeGroupBy()
     std::vector<DSLevelRange> ranges =
         m_isGroupByOverridden ? details : findRanges(report, DSGroupByAnalysis::Purpose::reading);
     if (ranges.size() > 1) {
-        // Detail records that are at hand serve every level.
-        auto atHand = std::ranges::find_if(
-            m_sources, [](const auto& source) { return source->hasRecords() && !source->isDrillDown(); });
+        // Detail records that were saved with the report serve every level.
+        auto atHand = std::ranges::find_if(m_sources, [](const auto& source) {
+            return source->hasRecords() && !source->isDrillDown()
+                && (source->getReader().isFromFile() || !source->getDefinitionInterface().readsRecords());
+        });
         const std::uint16_t groupedLevels = ranges[ranges.size() - 2].last; // The last range has the details.
         if (atHand != m_sources.end() ? (*atHand)->getDefinitionInterface().readsRecords()
                                       : !canGroupOnServer(report, groupedLevels))
