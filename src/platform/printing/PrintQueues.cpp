@@ -7,6 +7,7 @@
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <unistd.h>
 
 namespace plat {
@@ -30,6 +31,8 @@ bool answersOnThisMachine(std::uint16_t port)
 {
     sockaddr_in address {.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
     const int connection = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const timeval patience {.tv_sec = 1}; // A firewall may swallow the question.
+    setsockopt(connection, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
     const bool answers = connect(connection, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
     close(connection);
     return answers;

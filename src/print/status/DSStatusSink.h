@@ -30,8 +30,7 @@ public:
     virtual void showSavingSubreportData(std::uint32_t /*index*/, std::uint32_t /*count*/) { }
     virtual void showOlapCellProgress(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
 
-    // The events that consist of a message alone. Formulas, memos and the order are loaded and saved with the records
-    // here, so nothing sends the messages that are meant for them.
+    // The events that consist of a message alone.
     void showCountOf(std::uint32_t count, std::uint32_t total);
     void showRange(std::uint32_t from, std::uint32_t to);
     void showCrossTabSummaries();
