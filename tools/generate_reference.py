@@ -27,6 +27,7 @@ a result is the last argument, and `{}` leaves an optional argument out. A text 
 
 - Collections count from 1, and show the report as it is at the time of each call.
 - Lengths are twips, 1440 to the inch. Arguments in [brackets] may be left out; the member changes those with a `*`.
+- A field that is given as a variant is its object, or its name as formulas write it: `{orders.amount}`, `{@Net}`.
 - An object whose part of the report was deleted, or whose report was closed, returns `E_POINTER`.
 - A member that is refused because the report is busy returns `E_ACCESSDENIED`. Reading is allowed unless it says so.
 - A message of the engine arrives as `0x80040200` plus its number, with its text in the error information.

@@ -167,6 +167,8 @@ public:
 
 KTCode KTRStoreErrorAt(const KTString& place, KTCode code, KTCode cause, std::source_location location)
 {
+    if (place.isEmpty() && code == cause)
+        return code; // an entry without a place would only hide the one that tells more
     std::shared_ptr<const KTErrorInfo> previous = cause.failed() ? findChain(cause).getNewest() : nullptr;
     return KTRStoreError(std::make_shared<PlacedErrorInfo>(code, std::move(previous), place, location));
 }

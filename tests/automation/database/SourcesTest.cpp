@@ -275,7 +275,7 @@ TEST_F(Sources, aHandleOfTheHostServesTablesWithoutADataObject)
     show({u"{customers.name}"});
     database()(u"SetDataSource", makeCursor(u"Dee"));
     reopen();
-    EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
+    EXPECT_THAT(exportPdf(report, folder / "x.pdf"), HasSubstr("There is no data object."));
 
     Ref<IModuleServices> services;
     ASSERT_EQ(getEngineClassObject(IModuleServices::classId, IModuleServices::iid, services.outUntyped()), S_OK);
