@@ -204,10 +204,3 @@ TwipRect DSChartInterface::getGroupLabelBounds(const TwipRect& rect) const
         axis = {axis.left, axis.top, std::max(axis.right, axis.left + 1), std::max(axis.bottom, axis.top + 1)};
     return axis.unionWith(findBounds(ChartObject::groupLabel, rect));
 }
-
-DSChartInterface::Region DSChartInterface::hitTestRegions(TwipPoint point, const TwipRect& rect) const
-{
-    if (getGroupLabelBounds(rect).contains(point))
-        return Region::groupLabels;
-    return getAreaBounds(rect).contains(point) ? Region::area : Region::none;
-}

@@ -90,7 +90,6 @@ public:
     std::int16_t getEngineValue() const;
     void colourByGroup();
     void setElementColour(ChartElement, plat::Colour, ChartGraph::Layer = ChartGraph::Layer::look);
-    plat::Colour getElementColour(ChartElement) const;
     static bool isTextElement(ChartElement);
 
     // --- Data
@@ -116,17 +115,20 @@ public:
     std::optional<DSChartCell> hitTestDataPoint(TwipPoint, const TwipRect&) const; // the cell to drill down on
     TwipRect getAreaBounds(const TwipRect&) const;
     TwipRect getGroupLabelBounds(const TwipRect&) const;
-    enum class Region : std::int32_t { none = 0, area = 1, groupLabels = 2 };
-    Region hitTestRegions(TwipPoint, const TwipRect&) const;
 
     // --- Storing. The graph lies in the document's stream "CHART" of that number.
     std::vector<std::byte> saveGraphToBytes() const;
-    KTCode loadGraphFromBytes(std::span<const std::byte>); // notSupported when they are no graph
     KTCode storeGraph(KTDoc&, std::uint32_t streamNumber, const KTCipherVector&) const;
     enum class Compression : bool { implode, zlib };
     // Returns false, records no error and leaves the graph as it was when the stream is missing or unreadable.
     bool loadGraph(KTDoc&, std::uint32_t streamNumber, Compression, const KTCipherVector&);
     KTCode loadGraphFromOldRecord(std::uint32_t length, TLVDescriptor&);
+
+    // --- For designers
+    plat::Colour getElementColour(ChartElement) const;
+    enum class Region : std::int32_t { none = 0, area = 1, groupLabels = 2 };
+    Region hitTestRegions(TwipPoint, const TwipRect&) const;
+    KTCode loadGraphFromBytes(std::span<const std::byte>); // notSupported when they are no graph
 
 private:
     friend class DSChartBinding;

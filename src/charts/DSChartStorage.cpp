@@ -26,11 +26,6 @@ std::vector<std::byte> DSChartInterface::saveGraphToBytes() const
     return {bytes.begin(), bytes.end()};
 }
 
-KTCode DSChartInterface::loadGraphFromBytes(std::span<const std::byte> bytes)
-{
-    return loadGraphFile(getGraph(), bytes) ? success : KTRStoreError(codes::notSupported);
-}
-
 KTCode DSChartInterface::storeGraph(KTDoc& document, std::uint32_t streamNumber, const KTCipherVector& vector) const
 {
     const std::unique_ptr<KTOleStreamFile> stream =

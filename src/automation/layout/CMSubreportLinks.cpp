@@ -43,7 +43,7 @@ static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
     }
     const RDValueType type = isNumericType(mainField.getValueType()) ? RDValueType::number : mainField.getValueType();
     auto parameter =
-        manager.addOrUpdatePromptingVarField(name, {.promptText = name, .valueType = type, .creationWord = 1});
+        manager.addOrUpdatePromptingVarField(name, {.promptText = name, .valueType = type, .madeForLink = 1});
     if (parameter.failed())
         return refusals::outOfMemory;
     return parameter;

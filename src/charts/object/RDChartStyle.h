@@ -33,7 +33,6 @@ public:
 
     // --- Highlighting. Items that don't fit the chart's fields are kept inactive, since those may change back.
     const ChartHighlightingList* getHighlightingItems() const; // null without items
-    bool hasActiveHighlighting() const;
     void copyHighlightingItems(const ChartHighlightingList*); // null removes them
     void refreshHighlighting(const RDValueGridDefinitionBase&);
     void resolveHighlightingFields(const RDValueGridDefinitionBase&);
@@ -43,6 +42,9 @@ public:
     KTCode store(KTRecordArchive&) const;
     static KTResult<std::shared_ptr<RDChartStyle>> loadNew(KTRecordArchive&, RDReportDefinition&);
     KTString dump() const;
+
+    // --- For designers
+    bool hasActiveHighlighting() const;
 
 private:
     struct Record;

@@ -62,7 +62,7 @@ QPFReportRecord& ExportJobContext::makeReportRecord(const View& view, const KTSt
     describeAreas(record, view);
 
     record.usesUniqueTagNames = definition.settings.usesUniqueTagNames;
-    record.xmlSetting = definition.settings.xmlSetting29;
+    record.xmlSetting = definition.settings.xmlExportSetting;
     record.xmlTag = makeXmlTagRecord(definition.xmlTag);
     record.xmlRootKind = static_cast<std::uint16_t>(definition.settings.xmlRootKind);
     record.xmlRootName = m_arena.copyText(definition.settings.xmlRootName);

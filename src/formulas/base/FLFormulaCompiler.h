@@ -38,6 +38,7 @@ public:
     // The result must be a Boolean.
     KTCode compileSelection(FLFormula&);
 
+    // --- For designers
     // Replaces a tree that is the call of a summary function by a reference to the summary field.
     KTCode createSummaryFromCall(FLFormula&, std::unique_ptr<FLNode>& root);
 };

@@ -46,5 +46,7 @@ KTCode recordFormulaError(KTCode, const FLFormula*, std::uint32_t textStart, std
 // Returns the newest error of the formula. If there is none, or no formula is given, returns the oldest formula error.
 std::shared_ptr<const FLFormulaErrorInfo> findFormulaErrorInfo(const KTErrorChain&, const FLFormula*);
 
+// --- For designers
+
 // Shows the formula's errors, each with the errors of the custom functions behind it, and clears the chain.
 void displayFormulaErrors(const KTErrorChain&, const FLFormula*);

@@ -64,7 +64,7 @@ KTCode Parameter::serialize(KTArchive& archive)
 {
     TRY(Field::serialize(archive));
     const std::uint16_t version = TRY(loadVersion(archive, fourthVersion));
-    TRY(loadValues(archive, id, settings.promptText, settings.creationWord, linkedField, settings.valueType));
+    TRY(loadValues(archive, id, settings.promptText, settings.madeForLink, linkedField, settings.valueType));
     std::uint16_t count = 1;
     if (version >= secondVersion)
         TRY(archive.loadCount(count, sizeof(std::uint16_t)));

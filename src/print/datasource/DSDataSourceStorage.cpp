@@ -462,6 +462,8 @@ KTCode DSDataSource::storeData(KTRecordArchive& archive, const StoredRecord& rec
         archive, pool, {*m_state->getRecordLayout(), m_keyLayout, m_view.hasOrder(), getStatusSink()}));
     if (record.hasFormulas && record.hasVariables)
         TRY(m_runVariables->store(archive));
+    if (DSStatusSink* const sink = getStatusSink(); sink && m_view.hasOrder())
+        sink->showSavingIndex();
     return m_view.store(archive, pool, m_savedRecords->getBatchDivision(*m_layout));
 }
 
@@ -589,9 +591,12 @@ KTCode DSDataSource::loadConstants(const StoredRecord& record)
 KTCode DSDataSource::loadSavedData(DSStatusSink* sink)
 {
     DiagnosticLogger log(u"Load saved data");
-    if (sink)
-        sink->showLoadingSavedRecords();
     m_needsLoading = false;
+    if (sink) {
+        sink->showLoadingSavedRecords();
+        if (m_view.hasOrder())
+            sink->showLoadingIndex();
+    }
     if (const KTCode code = m_view.prepareForReading(m_savedRecords->getBatchDivision(*m_layout)); code.failed()) {
         log.addInformation(u"Error occurred, invalidating data source");
         invalidateSavedRecords();

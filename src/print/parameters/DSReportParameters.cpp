@@ -115,7 +115,7 @@ static KTCode promptForValues(RDReportDocument& document, std::vector<DSPromptin
 {
     auto isNeverPrompted = [](const DSPromptingVarValue* value) {
         constexpr std::int32_t neverPrompted = 1;
-        return value->getPromptingVarField()->thirdKind == neverPrompted;
+        return value->getPromptingVarField()->promptingKind == neverPrompted;
     };
     const bool needsNoAnswer = std::ranges::all_of(missing, isNeverPrompted);
     if (isDatabaseOnly) {

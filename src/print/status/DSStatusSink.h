@@ -28,20 +28,15 @@ public:
     virtual void setProgress(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
     virtual void showNumberOfTotal(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
     virtual void showSavingSubreportData(std::uint32_t /*index*/, std::uint32_t /*count*/) { }
-    virtual void showOlapCellProgress(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
 
     // The events that consist of a message alone.
-    void showCountOf(std::uint32_t count, std::uint32_t total);
     void showRange(std::uint32_t from, std::uint32_t to);
     void showCrossTabSummaries();
     void showBuildingCrossTab();
     void showFillingCrossTab();
     void showAdjustingCrossTab();
-    void showLoadingOldSavedRecords();
     void showCalculatingAdvancedChart();
     void showLoadingSavedRecords();
-    void showLoadingFormulaRecords();
-    void showLoadingMemoValues();
     void showLoadingIndex();
     void showSavingDataRecords();
     void showSavingFormulaRecords();
@@ -54,6 +49,14 @@ public:
     void showGeneratingGroupTree();
     void showSearchingReport();
     void showAccessingDatabase();
+
+    // Nobody sends these: saved formulas and memos are read with their rows, the cells of a cube with their pages, and
+    // old data while a report is opened.
+    void showCountOf(std::uint32_t count, std::uint32_t total);
+    void showLoadingFormulaRecords();
+    void showLoadingMemoValues();
+    void showLoadingOldSavedRecords();
+    virtual void showOlapCellProgress(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
 
 protected:
     virtual void showMessage(KTCode, std::initializer_list<KTMessageArgument> = {}) { }

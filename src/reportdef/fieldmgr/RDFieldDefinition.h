@@ -111,7 +111,6 @@ public:
     KTString getFormulaForm() const override; // {@Total}; empty for a field without a formula name
     virtual KTString getDescriptiveName() const { return getLookupName(); }
     virtual KTString getQualifiedName() const { return getFormulaName(); } // with the group of a summary
-    virtual KTString getTypedDescription(RDValueType&) const; // for lists to choose from
 
     // The caption above a column. A default one follows the field's name.
     KTString getHeadingText() const;
@@ -153,6 +152,9 @@ public:
     static const KTRecordLayout& layout(); // of the record that all kinds have inside theirs
 
     std::uint32_t displayWidth = 0; // in characters, where known
+
+    // --- For designers
+    virtual KTString getTypedDescription(RDValueType&) const; // for lists to choose from
 
 protected:
     // Keeps the field alive during an operation, even if the manager removes it meanwhile.

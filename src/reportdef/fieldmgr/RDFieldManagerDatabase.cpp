@@ -223,7 +223,7 @@ static KTCode update(RDPromptingVarFieldDefinition& field, const RDDatabaseParam
     }
     if (!asked.promptText.isEmpty())
         field.setPromptText(asked.promptText);
-    field.secondKind = asked.vendorCode;
+    field.vendorCode = asked.vendorCode;
     return success;
 }
 
@@ -322,7 +322,7 @@ KTCode RDFieldManager::addAskedParameter(
     auto field = TRY(RDPromptingVarFieldDefinition::createFromDatabaseParameter(*this, asked));
     if (!asked.defaultValue.empty())
         TRY(field->addDefaultValue({.value = asked.defaultValue, .description = {}}, false));
-    field->secondKind = asked.vendorCode;
+    field->vendorCode = asked.vendorCode;
     field->setDisallowEditing(!asked.allowsEditing);
     if (std::ranges::any_of(kept, [&](auto* other) { return other->getName() == field->getName(); })) {
         KTString id;

@@ -100,6 +100,8 @@ public:
     std::vector<std::unique_ptr<ChartHighlightingItem>> items;
 
     void rebuildIndex(); // call this after changing the items
+
+    // --- For designers
     std::int32_t findFirstItemIndex(const RDFieldDefinition*) const; // -1: none
 
 private:

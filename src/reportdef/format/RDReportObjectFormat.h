@@ -51,7 +51,9 @@ public:
     void setFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
     bool hasConditionFormulas() const { return m_formulas.hasCode(); }
     bool hasFormula(RDFormattingKind formattingKind) const { return m_formulas.hasCode(formattingKind); }
-    bool hasValueDependentConditions() const; // true when a formula uses CurrentFieldValue
 
     KTResult<Values> evaluateConditionFormulas(const RDEvaluation&) const override;
+
+    // --- For designers
+    bool hasValueDependentConditions() const; // true when a formula uses CurrentFieldValue
 };

@@ -29,8 +29,6 @@ KTResult<OlapMemberTexts> getAncestorTexts(const OlapMember&, std::uint16_t leve
 
 // --- Selections
 
-// Adds all members of level 1 but the one at that place, which is counted from 1.
-KTCode addMembersToSelection(OlapView&, const KTString& dimension, std::size_t skipped = 0);
 void setSelectionMemberText(OlapDimension&, const KTString& member); // then it shows only that member
 
 // Makes the member current and returns its display text. A dimension that the view lacks is notSupported.
@@ -51,3 +49,8 @@ struct OlapDrillState {
 };
 // Closes all members of the dimension, then opens those of the state that lie on these levels.
 KTCode applyDrillState(OlapView&, const KTString& dimension, OlapLevels, const OlapDrillState&);
+
+// --- For designers
+
+// Adds all members of level 1 but the one at that place, which is counted from 1.
+KTCode addMembersToSelection(OlapView&, const KTString& dimension, std::size_t skipped = 0);

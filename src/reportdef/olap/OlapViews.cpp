@@ -155,19 +155,3 @@ void addSubtotalsToAxis(OlapView& view, OlapAxisNumber axis, OlapSubtotal::Place
     add(codes::olapTotalExcluded, excluded);
     add(codes::gridTotal, all);
 }
-
-void copySubtotalSettings(const OlapView& source, OlapView& target)
-{
-    std::vector<OlapAxisNumber> axes;
-    auto placement = OlapSubtotal::Placement::last;
-    for (const OlapAxisNumber axis : {OlapAxisNumber::rows, OlapAxisNumber::columns}) {
-        if (const auto& subtotals = source.getAxis(axis).subtotals; !subtotals.empty()) {
-            axes.push_back(axis);
-            if (subtotals.front().placement == OlapSubtotal::Placement::first)
-                placement = OlapSubtotal::Placement::first;
-        }
-        target.getAxis(axis).subtotals.clear();
-    }
-    for (const OlapAxisNumber axis : axes)
-        addSubtotalsToAxis(target, axis, placement);
-}

@@ -49,5 +49,8 @@ void toggleSortKind(OlapSortEntry&);
 
 // Appends the totals that fit the filters and sorts of the other axis, which act on this one.
 void addSubtotalsToAxis(OlapView&, OlapAxisNumber, OlapSubtotal::Placement);
+
+// --- For designers
+
 // The target gets subtotals on the axes on which the source has some, and on no other.
 void copySubtotalSettings(const OlapView& source, OlapView& target);

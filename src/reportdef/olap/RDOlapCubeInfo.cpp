@@ -68,13 +68,6 @@ bool RDOlapCubeInfo::isEssbase() const
     return provider.find(u"Hyperion Essbase") != KTString::notFound && provider.getCharCount() <= longestName;
 }
 
-bool RDOlapCubeInfo::isSap() const { return extractColonField(m_connectionText) == u"sap"; }
-
-bool RDOlapCubeInfo::isMsOlap2() const
-{
-    return isOleDbForOlap() && createConnectionProperties(m_connectionText).get(u"PROVIDER") == u"MSOLAP.2";
-}
-
 // --- Comparing
 
 bool RDOlapCubeInfo::equalsDriverName(KTString one, KTString other)
@@ -236,29 +229,12 @@ KTCode RDOlapCubeInfo::verifyConnection() const
     return OlapSession::open(getTextWithPassword(), getFolder()).code();
 }
 
-void RDOlapCubeInfo::appendLogonText(KTString& text) const
-{
-    for (auto [key, value] : {std::pair(u"USR=", &userName), std::pair(u"PWD=", &password)}) {
-        if (!value->isEmpty())
-            text += KTString(text.isEmpty() ? u"" : u";") + key + KTQuoteStringConverter::addQuotes(*value);
-    }
-}
-
-static std::optional<KTString> findSessionProperty(const OlapSession* session, const std::u16string& name)
-{
-    if (!session || !session->properties.contains(name))
-        return {};
-    return session->properties.at(name);
-}
-
-bool RDOlapCubeInfo::supportsExcludedDimensions() const
-{
-    return findSessionProperty(m_session.get(), u"SUPPORTS_EXCLUDED_DIMENSIONS") == KTString(u"true");
-}
-
 std::optional<KTString> RDOlapCubeInfo::getCaptionSet() const
 {
-    return findSessionProperty(m_session.get(), u"Caption set");
+    constexpr char16_t name[] = u"Caption set";
+    if (!m_session || !m_session->properties.contains(name))
+        return {};
+    return m_session->properties.at(name);
 }
 
 // --- Records

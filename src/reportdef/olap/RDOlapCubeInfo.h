@@ -38,8 +38,6 @@ public:
 
     bool isOleDbForOlap() const;
     bool isEssbase() const;
-    bool isSap() const;
-    bool isMsOlap2() const;
 
     // True when both have the same session, or texts that name the same cube.
     bool matches(const RDOlapCubeInfo&) const;
@@ -55,15 +53,19 @@ public:
     KTResult<std::shared_ptr<OlapSession>> openCube();
     const KTErrorChain& getOpenFailure() const { return m_openFailure; } // why the user had to be asked
     KTCode verifyConnection() const; // asks nobody, and leaves a closed cube closed
-    void appendLogonText(KTString&) const;
 
     // These are false or empty while the cube is closed.
-    bool supportsExcludedDimensions() const;
     std::optional<KTString> getCaptionSet() const;
     bool hasCaptionSetProperty() const { return getCaptionSet().has_value(); }
 
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&);
+
+    // --- For designers
+    bool isSap() const;
+    bool isMsOlap2() const;
+    void appendLogonText(KTString&) const;
+    bool supportsExcludedDimensions() const; // false while the cube is closed
 
 private:
     friend class RDOLAPCubeManager;

@@ -84,7 +84,6 @@ public:
     virtual std::optional<TwipSize> getPreferredSize() const { return {}; } // the size that its content needs
     virtual std::optional<Twips> getBaseline() const { return {}; } // measured from its top
     Twips getBaselineOrHeight() const { return getBaseline().value_or(getHeight()); }
-    virtual void raiseMinimumExtent(Twips& /*width*/, Twips& /*height*/) const { }
     virtual bool isInPageArea() const; // or is treated as if it were
     virtual bool isGrowable() const;
     bool hasSizeAffectingFormulas() const;
@@ -133,11 +132,8 @@ public:
     // --- Formatting
     virtual bool hasRuntimeState() const;
     virtual void endFormatting();
-    virtual KTCode prepareDataSource(DSDataContext&, bool& isReady);
 
     // --- Properties that determine when the object can be computed
-    virtual bool isCompositeQuery() const { return false; }
-    virtual bool isNotCompositeQuery() const { return true; }
     virtual bool hasDataDependentContent() const { return false; }
     virtual bool isSingleUseField() const { return true; }
     virtual bool hasPrintTimeSpecialDependency() const { return false; }
@@ -178,6 +174,10 @@ public:
 
     // --- For designers
     bool isSuppressibleInShownArea() const;
+    virtual void raiseMinimumExtent(Twips& /*width*/, Twips& /*height*/) const { }
+    virtual bool isCompositeQuery() const { return false; }
+    virtual bool isNotCompositeQuery() const { return true; }
+    virtual KTCode prepareDataSource(DSDataContext&, bool& isReady);
 
 protected:
     // Copies position, appearance and hyperlink. The copy isn't added to the section.

@@ -4,12 +4,18 @@
 #include "print/FullDisk.h"
 #include "print/datasource/Sales.h"
 #include "print/datasource/Subreport.h"
+#include "print/status/DSStatusSink.h"
 #include "reportdef/containers/definition/RDBurstingField.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 
 #include <filesystem>
+#include <set>
+
+#include <gmock/gmock.h>
 
 namespace {
+
+using testing::IsSupersetOf;
 
 class SavedData : public testing::Test {
 protected:
@@ -61,6 +67,28 @@ TEST_F(SavedData, servesWithoutTheDatabaseThroughFurtherSaves)
         EXPECT_EQ(opened.list(), records) << name;
         EXPECT_TRUE(opened.takeQueries().empty());
     }
+}
+
+TEST_F(SavedData, tellsWhichPartIsSavedOrLoaded)
+{
+    std::set<std::string> told;
+    KTRef<DSSyncStatusSink> sink;
+    sink = KTRef(new DSSyncStatusSink([&] {
+        told.insert(sink->getStatus().message.toUtf8());
+        return false;
+    }));
+    LinkedSubreport inner(run, run.report.details(), run, u"sales", u"id", u"customer", run.column(u"customer"));
+    run.list();
+    run.check().setStatusSink(sink.get());
+    require(run.getManager().completeSavedData(RDDataSources::Generate::yes));
+    EXPECT_TRUE(told.contains("Saving data for subreports: 6 of 6"));
+    require(run.report.document.saveAs(path("first.rpt")));
+    EXPECT_THAT(told, IsSupersetOf({"Saving Data Records", "Saving Formula Records", "Saving Index"}));
+
+    told.clear();
+    TestRun opened(path("first.rpt"));
+    require(opened.check().startBackgroundProcessing(sink.get()));
+    EXPECT_THAT(told, IsSupersetOf({"Loading Saved Records", "Loading Index", "Loading Summaries"}));
 }
 
 TEST_F(SavedData, outlastsAFullDisk)

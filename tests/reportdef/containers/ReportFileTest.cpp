@@ -64,7 +64,7 @@ protected:
         TestBuilder child(RDReportDocument::of(*object.getSubreportDocument()));
         if (auto& database = static_cast<TestDatabase&>(*child.definition.getDatabase()); database.columns.empty())
             addColumns(database);
-        auto& parameter = *child.fields().addOrUpdatePromptingVarField(u"Pm-" + columnName, {.creationWord = 1}).take();
+        auto& parameter = *child.fields().addOrUpdatePromptingVarField(u"Pm-" + columnName, {.madeForLink = 1}).take();
         ASSERT_EQ(definition.setSubreportLink(
                       object, parameter, &column(columnName), &child.databaseField(u"Orders." + columnName)),
             success);

@@ -55,8 +55,8 @@ TEST_F(ParameterField, comesBackWithAndWithoutTheComponent)
             .disallowsEditing = true,
             .hasRangeLimit = true,
             .maximum = number(12),
-            .creationWord = 3});
-    town.secondKind = 5;
+            .madeForLink = 3});
+    town.vendorCode = 5;
     parameter(u"Price", {.valueType = Type::currency, .hasRangeLimit = true, .minimum = number(0.07)});
     parameter(u"Since", {.valueType = Type::date, .hasRangeLimit = true, .minimum = toValueBytes(KTDate {2451544})});
     parameter(u"Any day", {.valueType = Type::date, .hasRangeLimit = true});
@@ -387,7 +387,7 @@ TEST_F(ParameterField, copiesWhatIsAsked)
 TEST_F(ParameterField, keepsItsValuesWhenItIsMadeAgain)
 {
     RDPromptingVarFieldDefinition& town = parameter(u"Town",
-        {.pickList = RDPickList {{text(u"Rome")}}, .hasRangeLimit = true, .maximum = number(12), .creationWord = 1});
+        {.pickList = RDPickList {{text(u"Rome")}}, .hasRangeLimit = true, .maximum = number(12), .madeForLink = 1});
     parameter(u"Town", {.promptText = u"Which?"});
     EXPECT_EQ(town.getPromptText(), u"Which?");
     EXPECT_EQ(town.getNDefaultValues(), 1);

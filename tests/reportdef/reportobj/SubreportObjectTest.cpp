@@ -80,7 +80,7 @@ TEST_F(SubreportObject, removedLinkLeavesTheSelectionFormula)
         static_cast<TestDatabase*>(child.getDatabase())->columns = report.database.columns;
         auto& parameter = *fields
                                .addOrUpdatePromptingVarField(
-                                   u"Link", {.valueType = RDValueType::number, .creationWord = isMadeForLink})
+                                   u"Link", {.valueType = RDValueType::number, .madeForLink = isMadeForLink})
                                .take();
         RDFormulaFieldDefinition& selection = child.getRecordSelectionFormula();
         selection.setFormulaText(text, FLSyntax::vortane);

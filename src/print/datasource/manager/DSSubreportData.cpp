@@ -8,6 +8,7 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSReportParameters.h"
+#include "print/status/DSStatusSink.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -176,7 +177,10 @@ KTResult<bool> readByFormatting(DSDataSourceBase& main, DSMissingSource missing)
 
 KTResult<bool> readByWalking(DSDataContext& context, std::span<const Placement> placements, DSMissingSource missing)
 {
+    DSDataSourceBase& main = *context.getDataSource();
     while (!context.isEndOfData()) {
+        if (DSStatusSink* const sink = main.getStatusSink())
+            sink->showSavingSubreportData(context.getRecordNumber() + 1, main.getNRecordsTotalled());
         for (const Placement& placement : placements) {
             if (placement.isDueAt(context) && !TRY(readSubreportData(*placement.object, context, missing)))
                 return false;

@@ -41,7 +41,7 @@ struct RDReportSettings {
     bool loadedFromOldVersion = false; // the database must be verified before the next run
     bool hyperlinkFixupPending = true;
     bool usesUniqueTagNames = false;
-    std::int16_t xmlSetting29 = 0; // passed on to XML exports
+    std::int16_t xmlExportSetting = 0; // passed on to XML exports
     std::int32_t xmlRootKind = 0;
     KTString xmlRootName;
     // These are only loaded and stored again.

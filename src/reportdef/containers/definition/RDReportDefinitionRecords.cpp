@@ -97,7 +97,7 @@ const KTRecordLayout& RDReportDefinition::StoredRecord::layout()
         stored<&Record::alwaysMoveKeptGroups>("alwaysMoveKeptGroups"),
         stored<&Record::horizontalPageCount>("horizontalPageCount"),
         stored<&Record::usesUniqueTagNames>("usesUniqueTagNames"),
-        stored<&Record::xmlSetting29>("xmlSetting29"),
+        stored<&Record::xmlExportSetting>("xmlExportSetting"),
         stored<&Record::xmlTag>("xmlTag"),
         stored<&Record::xmlRootKind>("xmlRootKind"),
         stored<&Record::xmlRootName>("xmlRootName"),

@@ -170,7 +170,7 @@ static RDParameterSettings getSettings(const RDPromptingVarFieldDefinition& para
         .allowsDiscreteValues = parameter.allowsDiscreteValues(),
         .allowsRangeValues = parameter.allowsRangeValues(),
         .disallowsEditing = parameter.isEditingDisallowed(),
-        .creationWord = parameter.isMadeForLink(),
+        .madeForLink = parameter.isMadeForLink(),
     };
 }
 

@@ -171,7 +171,7 @@ KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefi
     const KTString& name, const RDParameterSettings& settings, RDPromptingVarFieldDefinition* source)
 {
     auto field = std::make_unique<RDPromptingVarFieldDefinition>(&manager, name);
-    field->m_creationWord = settings.creationWord;
+    field->m_madeForLink = settings.madeForLink;
     TRY(field->registerParameter(settings));
     TRY(field->applyPrompt(settings));
     if (source) {
@@ -220,15 +220,15 @@ void RDPromptingVarFieldDefinition::copyDefinitionFrom(const RDPromptingVarField
 {
     if (&other == this)
         return;
-    thirdKind = other.thirdKind;
+    promptingKind = other.promptingKind;
     m_parameterId = other.m_parameterId;
     const Prompt* source = other.getPromptObject();
     if (Prompt* prompt = getPromptObject())
         prompt->rows = source ? source->rows : std::vector<PromptRow>();
     dropUnreadableValues(); // of another type
     parameterType = other.parameterType;
-    secondKind = other.secondKind;
-    m_creationWord = other.m_creationWord;
+    vendorCode = other.vendorCode;
+    m_madeForLink = other.m_madeForLink;
     m_creationName = other.m_creationName;
     setAllowMultipleValues(other.allowsMultipleValues());
     setPlacedInGroup(other.isPlacedInGroup());
@@ -266,8 +266,8 @@ KTCode RDPromptingVarFieldDefinition::copyPromptSettingsTo(RDPromptingVarFieldDe
     }
 
     target.parameterType = parameterType;
-    target.secondKind = secondKind;
-    target.thirdKind = thirdKind;
+    target.vendorCode = vendorCode;
+    target.promptingKind = promptingKind;
     TRY(target.setValueType(getValueType()));
     target.setBooleanGroupNumber(getBooleanGroupNumber());
     target.setPlacedInGroup(isPlacedInGroup());

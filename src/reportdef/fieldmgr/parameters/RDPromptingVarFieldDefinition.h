@@ -48,7 +48,7 @@ struct RDParameterSettings {
     bool isPlacedInGroup = false;
     std::uint16_t groupNumber = 0;
     bool isExclusiveGroup = false;
-    std::int16_t creationWord = 0; // not 0: created for a subreport link, and removed with it
+    std::int16_t madeForLink = 0; // not 0: created for a subreport link, and removed with it
 };
 
 // The limits of a parameter as plain numbers, for comparing and storing. Only those of the parameter's type are
@@ -105,15 +105,15 @@ public:
     std::uint16_t getParameterId() const { return m_parameterId; }
     void takeStoredId(std::uint16_t); // new parameters get higher ones
     const KTString& getCreationName() const { return m_creationName; }
-    bool isMadeForLink() const { return m_creationWord != 0; }
+    bool isMadeForLink() const { return m_madeForLink != 0; }
     static constexpr auto connectionParameter = static_cast<VXParameterFieldType>(3); // has no public name
     VXParameterFieldType parameterType = vxReportParameter;
     bool isAskedByDatabase() const
     {
         return parameterType == vxStoreProcedureParameter || parameterType == connectionParameter;
     }
-    std::int32_t secondKind = 0; // the vendor code of a database parameter
-    std::int32_t thirdKind = 0; // 1 for a database parameter whose value is never asked for
+    std::int32_t vendorCode = 0; // of a database parameter
+    std::int32_t promptingKind = 0; // 1 for a database parameter whose value is never asked for
 
     // --- The prompt. Setters notify the dependents only when the value changes.
     KTString getPromptText() const;
@@ -212,7 +212,7 @@ private:
 
     KTString m_key; // empty until the parameter is in the component
     std::uint16_t m_parameterId; // unique in the report, and in the process while the numbers last
-    std::int16_t m_creationWord = 0;
+    std::int16_t m_madeForLink = 0;
     KTString m_creationName;
     std::size_t m_databaseUses = 0;
     std::int16_t m_trailingWord = 0; // kept as stored

@@ -20,7 +20,7 @@
 struct RDPromptingVarFieldDefinition::Stored {
     std::uint16_t parameterId = 0;
     KTString promptText;
-    std::int16_t creationWord = 0;
+    std::int16_t madeForLink = 0;
     RDFieldDefinition* linkedField = nullptr; // written when it is in the file
     RDFieldSlot* linkedSlot = nullptr; // to be read into
     RDValueType valueType = RDValueType::string;
@@ -48,11 +48,11 @@ struct RDPromptingVarFieldDefinition::Stored {
     bool isExclusiveGroup = false;
     KTString creationName;
     bool allowsBothKinds = false; // discrete values and ranges
-    std::int32_t secondKind = 0;
+    std::int32_t vendorCode = 0;
     bool showsDescriptionOnly = false;
     VXParameterPicklistSortMethod sortMethod = vxNoSort;
     bool isSortedByDescription = false;
-    std::int32_t thirdKind = 0;
+    std::int32_t promptingKind = 0;
     KTString linkedFieldName;
     KTString key;
     std::int16_t trailingWord = 0;
@@ -138,7 +138,7 @@ const KTRecordLayout& RDPromptingVarFieldDefinition::Stored::layout()
     static constexpr KTRecordField fields[] = {
         stored<&Stored::parameterId>("parameterId"),
         stored<&Stored::promptText>("promptText"),
-        stored<&Stored::creationWord>("creationWord"),
+        stored<&Stored::madeForLink>("madeForLink"),
         {"linkedField", &linkedFieldKind, &findWhole},
         stored<&Stored::valueType>("valueType"),
         {"defaultValues", &defaultValuesKind, &findWhole},
@@ -165,12 +165,12 @@ const KTRecordLayout& RDPromptingVarFieldDefinition::Stored::layout()
         stored<&Stored::isExclusiveGroup>("isExclusiveGroup"),
         stored<&Stored::creationName>("creationName"),
         stored<&Stored::allowsBothKinds>("allowsBothKinds"),
-        stored<&Stored::secondKind>("secondKind"),
+        stored<&Stored::vendorCode>("vendorCode"),
         stored<&Stored::showsDescriptionOnly>("showsDescriptionOnly"),
         stored<&Stored::sortMethod>("sortMethod"),
         stored<&Stored::isSortedByDescription>("isSortedByDescription"),
         byHand<&Stored::storeDescriptions, &Stored::loadDescriptions>("descriptions"),
-        stored<&Stored::thirdKind>("thirdKind"),
+        stored<&Stored::promptingKind>("promptingKind"),
         stored<&Stored::linkedFieldName>("linkedFieldName"),
         stored<&Stored::key>("key"),
         stored<&Stored::trailingWord>("trailingWord"),
@@ -266,7 +266,7 @@ KTResult<RDPromptingVarFieldDefinition::Stored> RDPromptingVarFieldDefinition::g
     Stored stored;
     stored.parameterId = m_parameterId;
     stored.promptText = prompt->text;
-    stored.creationWord = m_creationWord;
+    stored.madeForLink = m_madeForLink;
     if (type != RDValueType::boolean)
         stored.linkedFieldName = prompt->linkedFieldName;
     RDFieldDefinition* linkedField = prompt->linkedFieldName.isEmpty()
@@ -305,11 +305,11 @@ KTResult<RDPromptingVarFieldDefinition::Stored> RDPromptingVarFieldDefinition::g
     stored.groupNumber = getBooleanGroupNumber();
     stored.isExclusiveGroup = isExclusiveGroup();
     stored.creationName = m_creationName;
-    stored.secondKind = secondKind;
+    stored.vendorCode = vendorCode;
     stored.showsDescriptionOnly = prompt->showsDescriptionOnly;
     stored.sortMethod = getSortMethod();
     stored.isSortedByDescription = prompt->isSortedByDescription;
-    stored.thirdKind = thirdKind;
+    stored.promptingKind = promptingKind;
     stored.key = m_key;
     stored.trailingWord = m_trailingWord;
     return stored;
@@ -409,7 +409,7 @@ RDParameterSettings RDPromptingVarFieldDefinition::Stored::getSettings() const
         .isPlacedInGroup = isPlacedInGroup,
         .groupNumber = groupNumber,
         .isExclusiveGroup = isExclusiveGroup,
-        .creationWord = creationWord};
+        .madeForLink = madeForLink};
 }
 
 bool RDPromptingVarFieldDefinition::bindToComponent()
@@ -437,12 +437,12 @@ bool RDPromptingVarFieldDefinition::bindToComponent()
 KTCode RDPromptingVarFieldDefinition::takeStored(const Stored& stored)
 {
     takeStoredId(stored.parameterId);
-    m_creationWord = stored.creationWord;
+    m_madeForLink = stored.madeForLink;
     m_creationName = stored.creationName;
     m_trailingWord = stored.trailingWord;
     parameterType = stored.parameterType;
-    secondKind = stored.secondKind;
-    thirdKind = stored.thirdKind;
+    vendorCode = stored.vendorCode;
+    promptingKind = stored.promptingKind;
     const std::uint32_t size = getParameterValueSize(stored.valueType);
     if (size == 0)
         return KTRStoreError(codes::fieldWithoutSize);

@@ -33,18 +33,20 @@ public:
     virtual std::array<RDGroupOptions*, 2> getConditions() const { return {}; } // the first two
     virtual bool isSingleSeries() const = 0;
     virtual bool isComplete() const { return true; }
-    virtual bool isNotCompositeQuery() const { return true; }
     virtual bool canComputeWhileReading() const { return false; }
-    virtual bool hasPrintTimeSource() const { return false; }
     virtual bool hasPercentageValue() const { return false; }
     virtual bool hasDataDependentContent() const { return false; }
     virtual void visitFields(RDFieldVisit&) const = 0;
-    virtual void visitConditionFields(std::vector<RDFieldDefinition*>&, bool /*sorted*/) const { }
 
     virtual const KTRecordLayout& getLayout() const = 0;
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&);
     virtual KTCode resolveAfterLoad() { return success; } // called when groups and grids are loaded
+
+    // --- For designers
+    virtual bool isNotCompositeQuery() const { return true; }
+    virtual bool hasPrintTimeSource() const { return false; }
+    virtual void visitConditionFields(std::vector<RDFieldDefinition*>&, bool /*sorted*/) const { }
 
 protected:
     // The empty record after a value grid. Unlike other closing records, it has a level.

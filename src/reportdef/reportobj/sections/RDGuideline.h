@@ -75,10 +75,6 @@ public:
     void setDistanceFromPrevious(Twips, const RDNewBaseline& = {});
     bool adjustSpacing(std::optional<Twips> above, std::optional<Twips> below, const RDNewBaseline& = {});
 
-    // Marks which edge of an object lies on this line. The table has entries for left, centre, (none), right, top,
-    // middle, baseline and bottom. An object without a baseline uses its bottom edge.
-    virtual void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const = 0;
-
     KTCode store(KTRecordArchive& archive) const { return storeRecord(archive, getLayout(), this); }
     KTCode load(KTRecordArchive& archive) { return loadRecord(archive, getLayout(), this); }
     Twips getDefaultSpaceAbove() const; // for a line in the default font
@@ -86,6 +82,9 @@ public:
 
     // --- For designers
     Twips getRequiredDistance() const;
+    // Marks which edge of an object lies on this line. The table has entries for left, centre, (none), right, top,
+    // middle, baseline and bottom. An object without a baseline uses its bottom edge.
+    virtual void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const = 0;
 
 protected:
     static const KTRecordLayout& layout(); // the inner record that both kinds share
