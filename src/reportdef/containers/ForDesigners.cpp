@@ -56,11 +56,6 @@ std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkIte
     return items;
 }
 
-bool RDReportSorting::setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField> field)
-{
-    return setEntry(m_burstingFields, index, std::move(field));
-}
-
 bool RDReportSorting::swapRecordFields(std::size_t a, std::size_t b)
 {
     if (a == b)

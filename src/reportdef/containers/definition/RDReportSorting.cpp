@@ -78,6 +78,11 @@ bool RDReportSorting::setGroupField(std::size_t index, std::unique_ptr<RDSortFie
     return setEntry(m_groupFields, index, std::move(field));
 }
 
+bool RDReportSorting::setBurstingField(std::size_t index, std::unique_ptr<RDBurstingField> field)
+{
+    return setEntry(m_burstingFields, index, std::move(field));
+}
+
 RDSortField& RDReportSorting::addRecordField(RDFieldDefinition& field, VXSortDirection direction)
 {
     setRecordField(m_recordFields.size(), std::make_unique<RDSortField>(&field, direction));
