@@ -34,24 +34,24 @@ double NormalizeNumber(double number)
     return isClear ? std::copysign(rounded / *power, number) : roundByText(number);
 }
 
+// Divides to the nearest, halves away from zero.
+static std::int64_t divide(std::int64_t number, std::int64_t by)
+{
+    const std::int64_t half = number < 0 ? -by / 2 : by / 2;
+    return number / by + (number % by + half) / by;
+}
+
 double HundredthsToNumber(double hundredths)
 {
     constexpr double exactBelow = 9007199254740992; // 2^53
     constexpr double limit = 9e18; // what the division below can hold
     const double magnitude = std::fabs(hundredths);
     if (magnitude >= exactBelow && magnitude < limit) {
-        const auto whole = static_cast<double>((static_cast<std::int64_t>(magnitude) + 50) / 100);
+        const auto whole = static_cast<double>(divide(static_cast<std::int64_t>(magnitude), 100));
         if (whole * 100 == magnitude)
             return std::copysign(whole, hundredths);
     }
     return hundredths / 100;
-}
-
-// Divides to the nearest, halves away from zero.
-static std::int64_t divide(std::int64_t number, std::int64_t by)
-{
-    const std::int64_t half = number < 0 ? -by / 2 : by / 2;
-    return number / by + (number % by + half) / by;
 }
 
 static constexpr std::int64_t currencyPerTwip = 10000 / 20;
