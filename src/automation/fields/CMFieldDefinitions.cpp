@@ -208,7 +208,8 @@ private:
     {
         getManager().checkUsedFormulas(); // which create the totals that their texts name
         auto summaries = getManager().getGroupSummaryFields();
-        std::erase_if(summaries, &RDFieldDefinition::isAbandoned);
+        std::erase_if(
+            summaries, [](const auto* summary) { return summary->isAbandoned() || summary->isOfRunsAlone(); });
         return toList(summaries);
     }
     KTResult<RDFieldDefinition*> findToRemove(const KTString& name) const override

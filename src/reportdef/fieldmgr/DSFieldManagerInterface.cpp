@@ -151,6 +151,7 @@ void DSFieldManagerInterface::orderLikeManager()
 void DSFieldManagerInterface::addHeldSummaryField(RDSummaryFieldDefinition& summary)
 {
     m_heldSummaryFields.emplace_back(*this, &summary);
+    ++summary.usesByRuns;
 }
 
 // They are removed with their group.
@@ -163,6 +164,8 @@ void DSFieldManagerInterface::dependeeChanged(KTObject& sender, const KTChange& 
 
 void DSFieldManagerInterface::releaseHeldSummaryFields()
 {
+    for (const auto& held : m_heldSummaryFields)
+        --held->usesByRuns;
     auto released = std::exchange(m_heldSummaryFields, {}); // so that they can't be found here while they are destroyed
 }
 

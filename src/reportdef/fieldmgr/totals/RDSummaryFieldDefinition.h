@@ -107,6 +107,10 @@ public:
     std::int16_t getGroupLevel() const; // -1 without a group
     bool hasGroupCondition() const;
 
+    // Runs whose rows the database has grouped add totals of their own. Hosts don't see them.
+    std::uint32_t usesByRuns = 0;
+    bool isOfRunsAlone() const { return usesByRuns > 0 && getUseCount() == usesByRuns; }
+
     bool isEqual(const KTObject&) const override;
     KTString getFormulaName() const override;
     KTString getDisplayName() const override;
