@@ -10,8 +10,6 @@ static std::u16string getForbiddenCharacters()
     return (list.empty() ? u" !\"#$%&()*+,-./:<>@\\^`{|}~" : list) + u"\t\n\r";
 }
 
-bool isValidAliasChar(char16_t unit) { return isValidAliasName({&unit, 1}); }
-
 bool isValidAliasName(std::u16string_view name)
 {
     return !name.empty() && name.find_first_of(getForbiddenCharacters()) == name.npos;

@@ -4,6 +4,5 @@
 
 // The rules for an alias, the name that a table has in a report. The setting "InvalidAliasCharList" replaces the list
 // of forbidden characters; tabs and line ends are always forbidden.
-bool isValidAliasChar(char16_t);
 bool isValidAliasName(std::u16string_view); // false for an empty one
 KTString makeValidAliasName(std::u16string_view); // with "_" for each character that isn't allowed

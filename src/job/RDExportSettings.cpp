@@ -10,6 +10,7 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/com/Connections.h"
+#include "platform/threads/TaskQueue.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/format/PFFormattedPage.h"
@@ -35,7 +36,7 @@ RDExportSettings& RDExportSettings::of(RDReportDocument& document)
 
 RDExportSettings::RDExportSettings(RDReportDocument& document)
     : m_document(document)
-    , m_statusSink(new DSSyncStatusSink([&document] { return document.isMessagePumping(); }))
+    , m_statusSink(new DSSyncStatusSink([] { plat::pumpOne(); }))
 {
 }
 

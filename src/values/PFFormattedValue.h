@@ -134,7 +134,6 @@ public:
     void breakText(std::u16string_view, const RDStringFieldFormatInstance&, const LogicalFont*, Twips availableHeight,
         TwipSize& size);
     void clipToWidth(const LogicalFont&, Twips width); // applies only to a single line that may not grow
-    Twips getTextWidth(const LogicalFont&) const; // of the longest line
     // Returns the part of the rectangle that the value covers.
     TwipRect draw(KTPort&, LogicalFont&, std::uint32_t colour, const TwipRect&) const;
     TwipRect getUsedRect(const LogicalFont&, const TwipRect&) const; // with the height of its lines

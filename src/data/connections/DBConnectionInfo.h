@@ -52,7 +52,6 @@ public:
     bool hasCapability(std::u16string_view name) const { return m_connection->getCapabilities().getFlag(name); }
     bool supportsExpressions() const { return hasCapability(u"Expressions Supported"); }
     bool supportsCustomQueryBuilder() const { return hasCapability(u"Can Support Customized Query Builder"); }
-    KTString getQuotePrefix() const { return m_connection->getCapabilities().getText(u"Quote Prefix"); }
 
     // --- Attributes, also called logon properties
     QEPropertyBag& getLogonProperties() const { return m_connection->getLogonProperties(); }

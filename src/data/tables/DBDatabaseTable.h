@@ -41,7 +41,6 @@ public:
     std::vector<DBDatabaseField> getAllFields() const; // in the table's own order
     std::vector<DBDatabaseField> getFields() const; // sorted by name if the setting "SortFieldNames" is on
     std::int32_t getFieldIndex(const DBDatabaseField&) const; // -1 for a field of another table
-    bool isTableOf(const DBDatabaseField& field) const { return getName().equalsNoCase(field.getTableName()); }
     // Returns the report's field definitions for columns of this table, used or not.
     std::vector<RDDatabaseFieldDefinition*> getReportFields() const;
     bool isUsed() const; // whether the report uses one of them

@@ -321,11 +321,6 @@ void FLFormulaVariableValueSet::removeIf(Condition condition)
     ++changeCount;
 }
 
-void FLFormulaVariableValueSet::removeValue(const FLFormulaVariable& removed)
-{
-    removeIf([&](const FLFormulaVariable& variable) { return &variable == &removed; });
-}
-
 void FLFormulaVariableValueSet::removeAllValues()
 {
     removeIf([](const FLFormulaVariable&) { return true; });

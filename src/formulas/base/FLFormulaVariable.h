@@ -130,7 +130,6 @@ public:
     // This count rises whenever, in any set, a value from getWritableValue may have been destroyed or become shared.
     static std::uint64_t getChangeCount() { return changeCount.load(std::memory_order_relaxed); }
 
-    void removeValue(const FLFormulaVariable&);
     void removeAllValues();
 
     bool hasValues() const { return !m_entries.empty(); }

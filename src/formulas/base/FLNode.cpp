@@ -231,15 +231,6 @@ bool unpackList(FLNode* list, std::span<FLNode*> items)
     return !list;
 }
 
-void fixListEnds(FLNode* list)
-{
-    const FLNode* last = list;
-    while (isCell(last))
-        last = last->second.get();
-    for (; isCell(list); list = list->second.get())
-        list->textEnd = last ? last->textEnd : list->first->textEnd;
-}
-
 // --- Queries
 
 bool isLiteral(const FLNode& node)
@@ -257,13 +248,6 @@ bool isLiteralList(const FLNode& list)
             return false;
     }
     return rest && isLiteral(*rest);
-}
-
-bool isLeaf(const FLNode& node)
-{
-    using enum FLNodeKind;
-    return isLiteral(node) || node.kind == fieldReference || node.kind == functionName || node.kind == unknownName
-        || node.kind == variable || node.kind == alertReference;
 }
 
 bool isConstantArray(const FLNode& node)

@@ -210,13 +210,11 @@ FLNode* listCell(FLNode*, std::uint32_t n); // the cell that begins with the n-t
 FLNode* listItem(FLNode*, std::uint32_t n);
 std::vector<FLNodePtr*> listSlots(FLNodePtr& list); // the pointers that own the items, so they can be replaced
 bool unpackList(FLNode*, std::span<FLNode*> items); // null for missing items; false when the list has more
-void fixListEnds(FLNode*); // every cell ends where its rest ends
 
 // --- Queries
 
 bool isLiteral(const FLNode&);
 bool isLiteralList(const FLNode&);
-bool isLeaf(const FLNode&);
 bool isConstantArray(const FLNode&);
 // Whether custom functions may call the function that the node names: its result depends on nothing but its arguments
 // and the run.

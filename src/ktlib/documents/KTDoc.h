@@ -70,7 +70,6 @@ public:
     using KTObject::serialize;
     virtual KTCode serialize(KTArchive&, bool discardSavedData);
     KTCode do_serialize(KTArchive& archive, bool discardSavedData) { return serialize(archive, discardSavedData); }
-    virtual bool isValidSlipStreamID(std::uint16_t) const { return false; }
 
     // --- Storage
     // The root storage; during a save the one that is being written. A document without a file has a temporary one.
@@ -140,7 +139,6 @@ public:
     void initSummInfo(); // of a main document
     KTSummInfo* getSummInfo() const { return m_summInfo.get(); }
 
-    bool isEncrypted() const { return m_encrypted; }
     void setIsEncrypted(bool encrypted) { m_encrypted = encrypted; } // only marks the document
     KTCipherKey getEncryptionKey() const { return getEncipheringKey(); }
 

@@ -12,9 +12,6 @@ public:
     KTCode openStream(plat::IStorage&, const KTString& name, std::uint32_t mode);
     KTCode createStream(plat::IStorage&, const KTString& name, std::uint32_t mode); // replaces an existing one
 
-    // For components that read or write the stream themselves. Null when it is closed.
-    const plat::Ref<plat::IStream>& getIStream() const { return m_stream; }
-
     using KTFileBase::read;
     KTCode read(void* buffer, std::size_t count, std::size_t& done) override;
     KTCode write(const void* bytes, std::size_t count) override;

@@ -78,7 +78,7 @@ TwipSize KTPort::viewSizeToDocSize(plat::Size size) const
 
 TwipSize KTPort::getPhysPageSize() const
 {
-    const plat::SurfaceInfo& info = (m_attributePort ? m_attributePort : this)->m_surface->getInfo();
+    const plat::SurfaceInfo& info = m_surface->getInfo();
     return {plat::mulDiv(info.physicalSize.width, 1440, info.horizontalDpi),
         plat::mulDiv(info.physicalSize.height, 1440, info.verticalDpi)};
 }

@@ -28,8 +28,6 @@ public:
     // Returns a surface for measuring without a window.
     static std::unique_ptr<plat::Surface> CreateDisplayIC() { return plat::createScreenInformation(); }
 
-    // Sets the port that provides the page size, such as the printer's while drawing a picture. Null selects this port.
-    void setAttributePort(const KTPort* port) { m_attributePort = port; }
     // Returns whether measured widths are already in this port's device units.
     bool isMeasuringDevice() const;
 
@@ -84,7 +82,6 @@ private:
     std::unique_ptr<plat::Surface> m_none; // for empty ports
     plat::Surface* m_surface;
     plat::Pages* m_pages = nullptr;
-    const KTPort* m_attributePort = nullptr;
     KTTransform m_transform;
     KTRatio m_magnification;
     LogicalFont* m_font = nullptr;

@@ -40,12 +40,3 @@ const std::shared_ptr<plat::Font>& LogicalFont::getDeviceFont(std::int32_t heigh
         m_deviceFonts.erase(m_deviceFonts.begin());
     return m_deviceFonts.emplace_back(plat::findFont(description));
 }
-
-void LogicalFont::SetFont(LogicalFont*& slot, LogicalFont* font)
-{
-    if (font)
-        ++font->m_users;
-    if (slot)
-        --slot->m_users;
-    slot = font;
-}

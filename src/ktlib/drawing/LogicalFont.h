@@ -41,13 +41,8 @@ public:
     // The reference is valid until the next call.
     const std::shared_ptr<plat::Font>& getDeviceFont(std::int32_t height, std::int32_t angle);
 
-    // Replaces the font in `slot`, which may be null, and updates the user counts of both fonts.
-    static void SetFont(LogicalFont*& slot, LogicalFont*);
-    std::uint32_t getUserCount() const { return m_users; }
-
 private:
     KTFontDesc m_description;
     std::shared_ptr<plat::Font> m_font;
     std::vector<std::shared_ptr<plat::Font>> m_deviceFonts; // the most recently used is last
-    std::uint32_t m_users = 0;
 };

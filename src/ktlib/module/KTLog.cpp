@@ -25,15 +25,6 @@ void KTLog::loadLoggingOptions(std::u16string_view settingsKey)
     m_categories = isSet(plat::fromUtf8(m_logName), false) ? ~0u : 0;
 }
 
-void KTLog::setLoggingEnabled(std::uint16_t category, bool enabled)
-{
-    const std::uint32_t bit = 1u << category;
-    if (enabled)
-        m_categories |= bit;
-    else
-        m_categories &= ~bit;
-}
-
 void KTLog::setLoggingDir(std::u16string_view folder)
 {
     m_file.setPlace(folder, std::string(m_moduleName) + '-' + m_logName, getHeader());

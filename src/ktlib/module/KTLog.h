@@ -37,7 +37,6 @@ public:
 
     // Categories range from 0 to 31.
     bool isLoggingEnabled(std::uint16_t category) const { return m_categories >> category & 1; }
-    void setLoggingEnabled(std::uint16_t category, bool);
     void setLoggingDir(std::u16string_view folder);
 
     bool logErrorsOnly() const { return m_errorsOnly; }

@@ -55,10 +55,6 @@ public:
     bool isSilent() const { return m_isSilent; }
     void SetSilent(bool silent) { m_isSilent = silent; }
 
-    // Handles one pending event of the calling thread. Returns false if there was none.
-    bool pumpOneMessage() { return plat::pumpOne(); }
-    void pumpWaitingMessages() { plat::pumpAll(); }
-
     // Every request to a library's own thread is run through this function, on that thread.
     virtual void runServerRequest(const std::function<void()>& request) { request(); }
 

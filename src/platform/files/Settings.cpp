@@ -81,7 +81,6 @@ public:
     const Line* find(std::u16string_view key, std::u16string_view name) const;
     void createKey(std::u16string_view key);
     void set(std::u16string_view key, std::u16string_view name, std::u16string_view text);
-    void remove(std::u16string_view key, std::u16string_view name);
     void removeTree(std::u16string_view key);
 
 private:
@@ -179,14 +178,6 @@ void SettingsFile::set(std::u16string_view key, std::u16string_view name, std::u
     auto last = std::find_if(m_lines.rbegin(), m_lines.rend(),
         [&](const Line& line) { return line.kind != Line::other && equalsIgnoreCase(line.key, key); });
     m_lines.insert(last.base(), {Line::value, std::u16string(key), std::u16string(name), std::u16string(text)});
-    index();
-}
-
-void SettingsFile::remove(std::u16string_view key, std::u16string_view name)
-{
-    std::erase_if(m_lines, [&](const Line& line) {
-        return line.kind == Line::value && equalsIgnoreCase(line.key, key) && equalsIgnoreCase(line.name, name);
-    });
     index();
 }
 
@@ -387,16 +378,6 @@ std::optional<std::u16string> readSetting(SettingsRoot root, std::u16string_view
 FileError writeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name, std::u16string_view text)
 {
     return changeSettings(root, [&](SettingsFile& file) { file.set(sectionOf(root, key), name, text); });
-}
-
-FileError removeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name)
-{
-    return changeSettings(root, [&](SettingsFile& file) { file.remove(sectionOf(root, key), name); });
-}
-
-FileError createSettingsKey(SettingsRoot root, std::u16string_view key)
-{
-    return changeSettings(root, [&](SettingsFile& file) { file.createKey(sectionOf(root, key)); });
 }
 
 FileError removeSettingsTree(SettingsRoot root, std::u16string_view key)

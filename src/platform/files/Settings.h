@@ -35,7 +35,6 @@ std::u16string getUserSettingsFolder(); // empty if the user has none
 // A key is a section; keys below it are named with "\" between. The text of a key itself has an empty name.
 std::optional<std::u16string> readSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name);
 FileError writeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name, std::u16string_view text);
-FileError removeSetting(SettingsRoot root, std::u16string_view key, std::u16string_view name);
 
 struct Setting {
     std::u16string name;
@@ -44,7 +43,6 @@ struct Setting {
 bool settingsKeyExists(SettingsRoot root, std::u16string_view key); // or one below it does
 std::vector<std::u16string> getSettingsKeys(SettingsRoot root, std::u16string_view key); // one level below
 std::vector<Setting> getSettings(SettingsRoot root, std::u16string_view key);
-FileError createSettingsKey(SettingsRoot root, std::u16string_view key);
 FileError removeSettingsTree(SettingsRoot root, std::u16string_view key); // with all keys below
 
 // The user's value, else the machine's. A value that doesn't fit into `capacity` units with its terminator counts as

@@ -30,13 +30,6 @@ LocalTime getLocalTime()
     return toLocalTime(std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now()));
 }
 
-std::u16string getLogTimeText()
-{
-    char text[64];
-    const std::tm local = breakDown(std::time(nullptr));
-    return fromUtf8({text, std::strftime(text, sizeof text, "%Y.%m.%d %H:%M:%S %z", &local)});
-}
-
 // --- The machine's zone
 
 static bool isZoneText(std::string_view text)

@@ -17,7 +17,6 @@ struct LocalTime {
 
 LocalTime getLocalTime();
 LocalTime toLocalTime(std::chrono::sys_time<std::chrono::milliseconds>);
-std::u16string getLogTimeText(); // "2024.01.31 16:05:09 +0100"
 
 // Returns the machine's time zone with its daylight saving rules, such as "EST5EDT,M3.2.0,M11.1.0". Reports store these
 // texts.

@@ -37,8 +37,6 @@ std::u16string modulePath()
 
 std::u16string moduleFolder() { return splitPath(modulePath()).folder; }
 
-std::u16string moduleVersion() { return MODULE_VERSION; }
-
 std::u16string userName()
 {
     passwd entry {};

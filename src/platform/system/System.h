@@ -9,7 +9,6 @@ namespace plat {
 // Returns the file that contains this code: the engine's library, or a program that was linked with it.
 std::u16string modulePath();
 std::u16string moduleFolder(); // ends with its separator
-std::u16string moduleVersion(); // "11.0.0.0"
 
 std::u16string userName(); // empty when the system has no name for the user
 

@@ -11,7 +11,6 @@ public:
     KTString groupName; // of the group that it is printed in, for the generated subtitle
 
     RDChartStyle& getStyle() const; // its own, or else that of the definition
-    void setChartStyle(std::shared_ptr<RDChartStyle>);
     bool hasStyle() const override { return m_style != nullptr; }
     void copyStyleFrom(const RDAnalysisObjectDefinition&) override;
 
@@ -32,6 +31,9 @@ public:
 
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&) override;
+
+    // --- For designers
+    void setChartStyle(std::shared_ptr<RDChartStyle>);
 
 private:
     struct Record;

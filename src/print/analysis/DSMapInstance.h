@@ -12,7 +12,6 @@ public:
     RDMapDefinition* getMapDefinition() const override;
     void setValueGrid(DSGridValueBase*) override; // other values discard the pictures
 
-    void setMapStyle(std::shared_ptr<RDMapStyle>);
     bool hasStyle() const override { return mapStyle != nullptr; }
     void copyStyleFrom(const RDAnalysisObjectDefinition&) override;
     std::size_t getCacheSize() const override { return getPictureBytes(); }
@@ -20,6 +19,9 @@ public:
 
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&) override;
+
+    // --- For designers
+    void setMapStyle(std::shared_ptr<RDMapStyle>);
 
 private:
     std::uint64_t m_gridRevision = 0; // that the pictures show

@@ -80,13 +80,6 @@ const RDGridGroup& DSValueGrid::getDefinitionGroup(const DSGridHeaderNode& node)
     return m_object.getDefinition().getGroup(node.axis, node.level);
 }
 
-std::size_t DSValueGrid::countVisibleLabelLevels(const DSGridHeaderNode& node) const
-{
-    auto outer = m_object.getDefinition().getGroups(node.axis).first(node.level);
-    return static_cast<std::size_t>(std::ranges::count_if(
-        outer, [](const auto& group) { return group->getConditionField() && !group->suppressesLabel(); }));
-}
-
 // --- Filling
 
 KTCode storeGridTooLarge()

@@ -71,7 +71,6 @@ public:
     std::size_t getNColumns() const { return m_nodes.columns.size(); }
     const DSGridHeaderNode& getNode(RDGridAxis, std::size_t position, Order = Order::display) const;
     const RDGridGroup& getDefinitionGroup(const DSGridHeaderNode&) const;
-    std::size_t countVisibleLabelLevels(const DSGridHeaderNode&) const; // of the groups outside its own
 
     // What a heading shows. A group that stands for one value of its condition field has that value; a range of a
     // specified order and the others have none. The name is the value as text, unless the group has one of its own.

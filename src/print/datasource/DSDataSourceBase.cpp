@@ -79,7 +79,6 @@ bool DSDataSourceBase::isBusy() const { return getReader().m_isBusy; }
 bool DSDataSourceBase::isHalted() const { return getReader().m_isHalted; }
 bool DSDataSourceBase::hasFailed() const { return getReader().m_failure.failed(); }
 KTDate DSDataSourceBase::getDataDate() const { return getReader().m_dataDate; }
-KTTime DSDataSourceBase::getDataTime() const { return getReader().m_dataTime; }
 FLFormulaVariableValueSet& DSDataSourceBase::getFormulaVariables() { return *getReader().m_printingVariables; }
 
 std::uint32_t DSDataSourceBase::getNRecords() const
@@ -195,7 +194,7 @@ bool DSDataSourceBase::checkForInterruption(Poll poll)
         auto now = std::chrono::steady_clock::now();
         if (poll == Poll::now || now - m_lastPump > pumpInterval) {
             m_lastPump = now;
-            while (getReportDocument().isMessagePumping() && !getReader().isStopped() && plat::pumpOne()) { }
+            while (!getReader().isStopped() && plat::pumpOne()) { }
         }
     }
     return isCancelled() && handleCancel();

@@ -90,7 +90,6 @@ public:
     virtual std::uint32_t getNRecordsTotalled() = 0; // those that passed the record selection
     std::uint32_t getNRecords() const; // those that were read
     KTDate getDataDate() const;
-    KTTime getDataTime() const;
 
     // --- Reading
     virtual KTCode handleReportChanges(DSReportState&, const DSReportChanges&);
@@ -151,7 +150,6 @@ public:
     // --- Triggered alerts
     void addTriggeredAlert(RDReportAlert&);
     bool removeTriggeredAlert(const RDReportAlert&, Subreports);
-    bool hasTriggeredAlert(const RDReportAlert& alert, Subreports where) const { return getTriggerCount(alert, where); }
     std::uint32_t getTriggerCount(const RDReportAlert&, Subreports) const;
     std::vector<RDReportAlert*> getTriggeredAlerts(Subreports) const;
 

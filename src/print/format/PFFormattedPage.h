@@ -56,7 +56,6 @@ public:
         const PFFormattedReportObject* object = nullptr; // null when there is none at the point
     };
     Hit findObjectAt(TwipPoint) const;
-    std::optional<std::size_t> getSectionAt(TwipPoint) const; // its index
 
     // --- Searches
     enum class Direction : bool { backward, forward };
@@ -91,6 +90,9 @@ public:
     // --- For page generation
     Sections& changeSections() { return m_sections; }
     void finish(const DSReportDefinitionInterface&); // splits the page horizontally and lays out the spans
+
+    // --- For designers
+    std::optional<std::size_t> getSectionAt(TwipPoint) const; // the index of the topmost section there
 
 private:
     void widenSections();

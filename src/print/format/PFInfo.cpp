@@ -183,16 +183,6 @@ PFInfo& PFInfoList::addPFInfo(DSDataSourceBase& dataSource, DSReportParameters* 
     return *m_infos.emplace_back(std::make_unique<PFInfo>(m_document, dataSource, parameters));
 }
 
-void PFInfoList::removePFInfo(const DSDataSourceBase& dataSource, const DSReportParameters* parameters)
-{
-    std::erase_if(m_infos, [&](const auto& info) {
-        return !info->getDataSource()
-            || (info->getDataSource() == &dataSource && info->getReportParameters() == parameters);
-    });
-    if (m_infos.empty())
-        m_document.resetPrintDateTime();
-}
-
 void PFInfoList::clearAreaInfoCaches()
 {
     m_areaInfos.clear();
@@ -237,12 +227,6 @@ bool isInDrillWindow(const DSDataSourceBase& dataSource, const RDAreaPair& pair)
         ? dataSource.getDefinitionInterface().getNGroupLevels()
         : pair.getGroupLevel();
     return drillLevel > 0 && (level == drillLevel || level == drillLevel + 1);
-}
-
-bool areAllGroupHeadersHidden(const DSReportDefinitionInterface& definition)
-{
-    return std::ranges::all_of(definition.getGroupAreaPairs(),
-        [](const RDGroupAreaPair* group) { return group->getHeaderArea().isHiddenForDrillDown(); });
 }
 
 bool PFInfoList::areAllPagesKnown(const DSDataSourceBase& source) const

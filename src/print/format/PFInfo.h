@@ -94,7 +94,6 @@ public:
     // Report parameters match when they are the same object or equal.
     PFInfo* findPFInfo(const DSDataSourceBase&, const DSReportParameters*) const; // null when there is none
     PFInfo& addPFInfo(DSDataSourceBase&, DSReportParameters*); // returns the existing one, if any
-    void removePFInfo(const DSDataSourceBase&, const DSReportParameters*);
     PFAreaInfoCache& getAreaInfoCache() { return m_areaInfos; }
     void clearAreaInfoCaches(); // also those of the subreports
 
@@ -113,4 +112,3 @@ private:
 
 // Returns whether a drill-down view shows the area pair although it is hidden for drill-down.
 bool isInDrillWindow(const DSDataSourceBase&, const RDAreaPair&);
-bool areAllGroupHeadersHidden(const DSReportDefinitionInterface&);

@@ -75,10 +75,8 @@ public:
     std::vector<DSPromptingVarValue*> collectPromptingValues(DSParameterRules);
     void takeValuesFrom(const DSDataSourceParameters&); // of the same document
     void forgetDefaultAnswers(); // so that the next collecting finds them missing
-    // These two apply to subreports, whose parameters can be linked to parameters of the main report.
-    KTCode applySubreportLinks(const DSDataSourceParameters& main);
+    // Returns those of a subreport's database parameters that are linked to parameters of the main report.
     std::vector<DSPromptingVarValue> collectLinkedPromptingValues(const DSDataSourceParameters& main) const;
-    KTCode setDefaultValues();
 
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&); // replaces the content

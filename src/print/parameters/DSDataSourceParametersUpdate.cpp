@@ -136,18 +136,6 @@ std::vector<DSPromptingVarValue*> DSDataSourceParameters::collectPromptingValues
     return toAskFor;
 }
 
-KTCode DSDataSourceParameters::applySubreportLinks(const DSDataSourceParameters& main)
-{
-    if (!m_document || !m_document->isSubreport())
-        return KTRStoreError(codes::notSupported);
-    for (const Link& link : getLinks(*m_document)) {
-        DSPromptingVarValue* own = findPromptingVarValue(link.parameter->getParameterId());
-        if (const DSPromptingVarValue* value = findMainValue(link, main); value && own)
-            own->copyValuesFrom(*value);
-    }
-    return success;
-}
-
 std::vector<DSPromptingVarValue> DSDataSourceParameters::collectLinkedPromptingValues(
     const DSDataSourceParameters& main) const
 {
@@ -158,13 +146,4 @@ std::vector<DSPromptingVarValue> DSDataSourceParameters::collectLinkedPromptingV
             values.emplace_back(link.parameter).copyValuesFrom(*value);
     }
     return values;
-}
-
-KTCode DSDataSourceParameters::setDefaultValues()
-{
-    for (const auto& value : m_values) {
-        if (const RDPromptingVarFieldDefinition* field = value->getPromptingVarField())
-            value->setValue(TRY(field->getNthDefaultValue(0)).value);
-    }
-    return success;
 }

@@ -355,11 +355,3 @@ void SRRecord::restoreValues(const SRRecordValueSnapshot& snapshot)
             setGroup(level, groups[level]);
     }
 }
-
-void SRRecord::releaseValues()
-{
-    m_hasStoredParts = false;
-    forgetPrintTimeValues(0, m_layout->getFirstPrintTimePlace(Origin::specialVariable));
-    forgetPrintTimeValues(
-        m_layout->getLevels().front().firstPrintTimePlace, static_cast<std::uint32_t>(m_printTime.m_states.size()));
-}

@@ -142,7 +142,6 @@ public:
     void clearComputedValues(); // the formulas on demand
     const SRRecordValueSnapshot& saveValues() const { return m_printTime; }
     void restoreValues(const SRRecordValueSnapshot&); // ignores one of another layout
-    void releaseValues(); // all but the special variables
 
 private:
     using State = SRRecordValueSnapshot::State;

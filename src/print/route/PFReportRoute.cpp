@@ -1,5 +1,6 @@
 #include "print/route/PFReportRoute.h"
 
+#include "platform/threads/TaskQueue.h"
 #include "print/status/DSStatusSink.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
@@ -28,7 +29,7 @@ bool PFReportRoute::isCancelled() const
 bool PFReportRoute::pollForCancel()
 {
     if (showsProgress)
-        m_document.pumpWaitingMessages();
+        plat::pumpAll();
     return isCancelled();
 }
 

@@ -141,18 +141,3 @@ bool PFSelectionTree::dropNullTests()
 {
     return dropConditions([](const auto& test) { return test.getTest() == PFFieldValueCondition::Test::isNull; });
 }
-
-static void addFields(const PFSelectionNode& node, std::vector<RDFieldDefinition*>& fields)
-{
-    if (node.condition && std::ranges::count(fields, &node.condition->getField()) == 0)
-        fields.push_back(&node.condition->getField());
-    for (const PFSelectionNode& child : node.children)
-        addFields(child, fields);
-}
-
-std::vector<RDFieldDefinition*> PFSelectionTree::collectFields() const
-{
-    std::vector<RDFieldDefinition*> fields;
-    addFields(m_root, fields);
-    return fields;
-}

@@ -46,7 +46,6 @@ public:
     bool dropNullTests();
     bool dropConditions(const std::function<bool(const PFFieldValueCondition&)>&);
 
-    std::vector<RDFieldDefinition*> collectFields() const; // each once, depth first
     KTString dump() const { return m_root.dump(); }
 
 private:

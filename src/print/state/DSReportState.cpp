@@ -237,11 +237,6 @@ DSReportState::Formulas DSReportState::getSectionFormulas(const RDSection& secti
     return found == m_sectionFormulas.end() ? Formulas() : found->formulas;
 }
 
-bool DSReportState::getSectionFormulaFlag(const RDSection& section) const
-{
-    return !std::ranges::all_of(getSectionFormulas(section), &RDFormulaFieldDefinition::hasNoSpecialDependencies);
-}
-
 bool DSReportState::constantFormulasUseSelectionText() const
 {
     auto isSelectionText = [](RDFieldDefinition& field) {

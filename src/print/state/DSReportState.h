@@ -71,7 +71,6 @@ public:
     Formulas getConstantFormulas() const { return m_constantFormulas; }
     Formulas getRecurringFormulas() const { return m_recurringFormulas; }
     Formulas getSectionFormulas(const RDSection&) const; // to be evaluated each time that the section is formatted
-    bool getSectionFormulaFlag(const RDSection&) const; // one of them has special dependencies, such as variables
     Formulas getPreEvaluatedFormulas() const { return m_preEvaluatedFormulas; } // of objects that suppress duplicates
 
     bool readsMemoFirst() const { return m_readsMemoFirst; } // the selection or a recurring formula reads a memo

@@ -2,7 +2,6 @@
 
 #include "messages/datasource.h"
 #include "platform/system/UserInterface.h"
-#include "platform/threads/TaskQueue.h"
 
 #include <algorithm>
 
@@ -66,12 +65,12 @@ void DSStatusSink::showAccessingDatabase() { showMessage(codes::statusAccessingD
 
 // --- Synchronous runs
 
-DSSyncStatusSink::DSSyncStatusSink(std::function<bool()> pumpsMessages)
-    : m_pumpsMessages(std::move(pumpsMessages))
+DSSyncStatusSink::DSSyncStatusSink(std::function<void()> afterEvent)
+    : m_afterEvent(std::move(afterEvent))
 {
 }
 
-// The host's handler runs after the lock is released, because it may wait for a thread that reads the status.
+// What follows an event runs after the lock is released, because it may wait for a thread that reads the status.
 template <typename Change>
 void DSSyncStatusSink::update(Change change)
 {
@@ -79,8 +78,8 @@ void DSSyncStatusSink::update(Change change)
         const std::lock_guard lock(m_lock);
         change(m_status);
     }
-    if (m_pumpsMessages && m_pumpsMessages())
-        plat::pumpOne();
+    if (m_afterEvent)
+        m_afterEvent();
 }
 
 DSSyncStatusSink::Status DSSyncStatusSink::getStatus() const

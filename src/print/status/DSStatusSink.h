@@ -71,8 +71,7 @@ public:
         std::uint32_t total = 0;
     };
 
-    // After each event one pending message of the host is handled, if `pumpsMessages` returns true at that moment.
-    explicit DSSyncStatusSink(std::function<bool()> pumpsMessages = {});
+    explicit DSSyncStatusSink(std::function<void()> afterEvent = {}); // called after each one
 
     Status getStatus() const;
 
@@ -92,7 +91,7 @@ private:
     template <typename Change>
     void update(Change);
 
-    std::function<bool()> m_pumpsMessages;
+    std::function<void()> m_afterEvent;
     mutable std::mutex m_lock; // guards m_status
     Status m_status;
 };

@@ -37,11 +37,6 @@ bool DSGroupNodeRef::isOthersGroup() const
     return (getSpillLevel().getNodes()[m_index].flags & DSSpillLevel::othersGroup) != 0;
 }
 
-bool DSGroupNodeRef::isMarkedByOrderFormula() const
-{
-    return (getSpillLevel().getNodes()[m_index].flags & DSSpillLevel::markedByOrderFormula) != 0;
-}
-
 // --- Records
 
 std::uint32_t DSGroupNodeRef::getFirstRecordNumber() const { return getSpillLevel().getNodes()[m_index].firstRecord; }

@@ -43,7 +43,6 @@ public:
     DSGroupPath getGroupPath() const;
     bool isComplete() const;
     bool isOthersGroup() const; // it holds the groups that top N left over
-    bool isMarkedByOrderFormula() const; // it holds the other values of a specified order, and its level marks them
 
     // --- Records, numbered in the order in which the report presents them
     std::uint32_t getFirstRecordNumber() const;

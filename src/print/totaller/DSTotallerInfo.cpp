@@ -103,19 +103,4 @@ KTResult<std::shared_ptr<const DSTotallerInfo>> DSTotallerInfo::create(const DST
     return info;
 }
 
-std::size_t DSTotallerInfo::getNSummaries() const
-{
-    std::size_t count = 0;
-    for (const DSSubtotalInfo& level : m_levels)
-        count += static_cast<std::size_t>(std::ranges::count(level.summaries, false, &DSSummaryInfo::isPrivateCopy));
-    return count;
-}
-
 bool DSTotallerInfo::reordersGroups() const { return std::ranges::any_of(m_levels, &DSSubtotalInfo::reordersGroups); }
-
-bool DSTotallerInfo::hasUnusedSummaries() const
-{
-    auto isUnused = [](const DSSummaryInfo& info) { return !info.summaryField || !info.summaryField->isUsed(); };
-    return std::ranges::any_of(
-        m_levels, [&](const DSSubtotalInfo& level) { return std::ranges::any_of(level.summaries, isUnused); });
-}

@@ -69,9 +69,7 @@ public:
     // One for each group, and one for the report.
     std::uint16_t getNLevels() const { return static_cast<std::uint16_t>(m_levels.size()); }
     const DSSubtotalInfo& getSubtotalInfo(std::size_t level) const { return m_levels[level]; }
-    std::size_t getNSummaries() const;
     bool reordersGroups() const; // then no group is known before the last record is
-    bool hasUnusedSummaries() const;
 
 private:
     KTCode addSummary(RDSummaryFieldDefinition&, DSSubtotalInfo&, const DSTotallerDefinition&);

@@ -126,14 +126,6 @@ void DSFieldManagerInterface::addGroupingFields()
     }
 }
 
-void DSFieldManagerInterface::removeSectionFields(std::span<RDFieldDefinition* const> fields)
-{
-    if (std::ranges::any_of(m_report.crossTabs, &RDCrossTabObject::needsSectionFields))
-        return;
-    for (RDFieldDefinition* field : fields)
-        removeUsedField(field, With::nothing);
-}
-
 void DSFieldManagerInterface::orderLikeManager()
 {
     for (std::size_t i = 0; i < fieldKindCount; ++i) {

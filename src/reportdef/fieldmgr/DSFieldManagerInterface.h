@@ -15,8 +15,6 @@ public:
     void addUsedField(RDFieldDefinition*, With);
     void removeUsedField(RDFieldDefinition*, With);
     void addGroupingFields(); // of groups, cross-tabs and charts on detail records
-    // Removes the fields that only show what others computed, unless a cross-tab needs them.
-    void removeSectionFields(std::span<RDFieldDefinition* const>);
     void orderLikeManager();
     void clearUsedFields();
     bool isTaken(const RDFieldDefinition& field) const { return m_usedFields.contains(&field); }

@@ -240,9 +240,3 @@ void PFFormattedValue::clipToWidth(const LogicalFont& font, Twips width)
         clip(runs.front().text);
     clip(mainText);
 }
-
-Twips PFFormattedValue::getTextWidth(const LogicalFont& font) const
-{
-    auto getLength = [](const PFTextRun& run) { return run.text.getCharCount(); };
-    return font.getWidth(runs.empty() ? mainText : std::ranges::max_element(runs, {}, getLength)->text);
-}

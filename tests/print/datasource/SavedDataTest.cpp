@@ -73,10 +73,7 @@ TEST_F(SavedData, tellsWhichPartIsSavedOrLoaded)
 {
     std::set<std::string> told;
     KTRef<DSSyncStatusSink> sink;
-    sink = KTRef(new DSSyncStatusSink([&] {
-        told.insert(sink->getStatus().message.toUtf8());
-        return false;
-    }));
+    sink = KTRef(new DSSyncStatusSink([&] { told.insert(sink->getStatus().message.toUtf8()); }));
     LinkedSubreport inner(run, run.report.details(), run, u"sales", u"id", u"customer", run.column(u"customer"));
     run.list();
     run.check().setStatusSink(sink.get());

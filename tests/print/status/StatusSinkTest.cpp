@@ -37,10 +37,7 @@ TEST(SyncStatusSink, keepsMessageAndProgress)
 TEST(SyncStatusSink, isNotLockedWhileTheHostRuns)
 {
     std::string seen;
-    DSSyncStatusSink sink([&] {
-        seen = describe(sink);
-        return false;
-    });
+    DSSyncStatusSink sink([&] { seen = describe(sink); });
     sink.showFormattingPage(3);
     EXPECT_EQ(seen, "Formatting Page 3|0/0");
 }

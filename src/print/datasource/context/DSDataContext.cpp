@@ -313,15 +313,6 @@ std::optional<DSGroupNodeRef> DSDataContext::findGroup(std::uint16_t level, std:
 }
 
 // In a drill-down view, an outer group reaches beyond the records that the view shows.
-std::uint32_t DSDataContext::getGroupStartRecord(std::uint32_t recordNumber, std::uint16_t level)
-{
-    std::optional<DSGroupNodeRef> group = findGroup(level, recordNumber);
-    if (!group)
-        return recordNumber;
-    const std::uint32_t base = m_dataSource->getFirstRecordNumber();
-    return std::max(group->getFirstRecordNumber(), base) - base;
-}
-
 std::uint32_t DSDataContext::getGroupEndRecord(std::uint32_t recordNumber, std::uint16_t level)
 {
     std::optional<DSGroupNodeRef> group = findGroup(level, recordNumber);

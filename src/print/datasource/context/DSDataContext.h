@@ -63,7 +63,6 @@ public:
     KTResult<DSGroupPath> getGroupPath(std::uint16_t level);
     KTResult<KTString> getGroupName(std::uint16_t level);
     // These return `recordNumber` itself when its group can't be found.
-    std::uint32_t getGroupStartRecord(std::uint32_t recordNumber, std::uint16_t level);
     std::uint32_t getGroupEndRecord(std::uint32_t recordNumber, std::uint16_t level);
 
     // Returns the cross-tab's result for the group around the current record, and reads that group to its end if need
@@ -98,7 +97,6 @@ public:
     KTResult<std::span<const std::byte>> getPictureBytes(RDFieldDefinition&); // empty for null
     // Returns a copy that can be kept, or null.
     KTResult<KTRef<FLDataValue>> getFieldValue(RDFieldDefinition&, FLRecord = FLRecord::current);
-    KTResult<KTString> getFieldValueAsText(RDFieldDefinition&);
     KTResult<bool> isDuplicateOfPrevious(RDFieldDefinition&);
     void setFieldValue(const RDFieldDefinition&, const void* bytes); // of a print-time field in the current record
 
@@ -117,7 +115,6 @@ public:
     // Returns a copy of their current values, optionally of the listed variables only.
     KTResult<KTRef<FLFormulaVariableValueSet>> createFormulaVariable(
         FLFormulaVariableValueSet::Kind, const std::vector<FLFormulaVariable*>* only = nullptr);
-    void setFormulaVariableValues(const FLFormulaVariableValueSet*);
 
     // --- Running totals
     // The observer is notified after each move to the next record, but not by moveTo.

@@ -66,14 +66,6 @@ KTResult<KTRef<FLDataValue>> DSDataContext::getFieldValue(RDFieldDefinition& fie
     return makeDataValue(field, TRY_AS(codes::fieldValueFailed, getValueBytes(field, which)));
 }
 
-KTResult<KTString> DSDataContext::getFieldValueAsText(RDFieldDefinition& field)
-{
-    const void* value = TRY_AS(codes::fieldValueFailed, getValueBytes(field));
-    if (value && isTextType(field.getValueType()))
-        return KTString(textOfValue(value));
-    return formatValueText(field.getValueType(), value).value_or(KTString());
-}
-
 KTResult<bool> DSDataContext::isDuplicateOfPrevious(RDFieldDefinition& field)
 {
     if (!m_previous || isBinaryType(field.getValueType()))
@@ -192,12 +184,6 @@ KTResult<KTRef<FLFormulaVariableValueSet>> DSDataContext::createFormulaVariable(
     if (!m_reader)
         return KTRStoreError(codes::notSupported);
     return m_reader->captureVariables(*m_variables, kind, only);
-}
-
-void DSDataContext::setFormulaVariableValues(const FLFormulaVariableValueSet* values)
-{
-    if (values)
-        m_variables->refreshFrom(values);
 }
 
 // A report and its subreports are one job for user-function libraries.

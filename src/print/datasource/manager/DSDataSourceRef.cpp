@@ -128,11 +128,6 @@ DSDataSourceRef* DSDataSourceRefList::findByParameters(const DSReportParameters&
     return findIf([&](DSDataSourceRef& reference) { return reference.getParameters().isEqual(parameters); });
 }
 
-DSDataSourceRef* DSDataSourceRefList::findByDataSource(const DSDataSourceBase& source) const
-{
-    return findIf([&](DSDataSourceRef& reference) { return reference.getDataSource() == &source; });
-}
-
 DSDataSourceRef* DSDataSourceRefList::findById(std::uint16_t id) const
 {
     return findIf([&](DSDataSourceRef& reference) { return reference.getParameters().id == id; });
@@ -161,14 +156,6 @@ void DSDataSourceRefList::removeIf(const std::function<bool(DSDataSourceRef&)>& 
 void DSDataSourceRefList::removeRef(DSDataSourceRef& reference)
 {
     removeIf([&](DSDataSourceRef& listed) { return &listed == &reference; });
-}
-
-void DSDataSourceRefList::unbindDataSource(const DSDataSourceBase& source)
-{
-    for (const auto& reference : m_references) {
-        if (reference->getBoundDataSource() == &source)
-            reference->bindDataSource(nullptr);
-    }
 }
 
 void DSDataSourceRefList::purgeUnused(const DSDataSourceRef* kept)

@@ -76,14 +76,12 @@ public:
     // These return null when nothing matches.
     DSDataSourceRef* findRef(const RDReportDocument&, Which = Which::plain) const;
     DSDataSourceRef* findByParameters(const DSReportParameters&) const;
-    DSDataSourceRef* findByDataSource(const DSDataSourceBase&) const;
     DSDataSourceRef* findById(std::uint16_t) const;
 
     // Returns the listed reference that equals the given one, which is then destroyed, or else adds it.
     DSDataSourceRef& addOrReplace(std::unique_ptr<DSDataSourceRef>);
     void removeRef(DSDataSourceRef&); // destroys it unless it is held
     void removeIf(const std::function<bool(DSDataSourceRef&)>&); // likewise
-    void unbindDataSource(const DSDataSourceBase&);
     void purgeUnused(const DSDataSourceRef* kept = nullptr); // destroys all others that are not held
 
     // Each set of report parameters has a number that is unique in the list.

@@ -23,6 +23,8 @@ public:
     // --- Points, which are relative to the section
     bool hasDrillDownGroup(const PFFormattedSection&) const override;
     Group getDrillDownGroup(const PFFormattedSection&, TwipPoint) const; // empty when the point shows no group
+
+    // --- For designers
     // Returns the tool tip of what lies at the point, and whether that differs from the one returned before.
     struct Region {
         KTString name;

@@ -14,6 +14,7 @@ public:
         return makeFormattedObject<PFFormattedChartObject>(memory, *this);
     }
 
+    // --- For designers
     // The plot and the labels of the groups, relative to the section. Both are empty without data.
     struct Bounds {
         TwipRect area;

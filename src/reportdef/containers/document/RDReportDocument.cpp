@@ -7,7 +7,6 @@
 #include "ktlib/module/KTAlert.h"
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
-#include "platform/threads/TaskQueue.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDDestroy.h"
 #include "reportdef/containers/RDUpperLayers.h"
@@ -258,18 +257,6 @@ FLFormulaVariableValueSet* RDReportDocument::getFormulaVariableValueSet() const
 void RDReportDocument::setFormulaVariableValueSet(KTRef<FLFormulaVariableValueSet> values)
 {
     m_formulaVariableValues = std::move(values);
-}
-
-void RDReportDocument::setMessagePumping(bool isOn)
-{
-    for (RDReportDocument* document : getAllDocuments())
-        document->m_isMessagePumping = isOn;
-}
-
-void RDReportDocument::pumpWaitingMessages()
-{
-    if (isMessagePumping())
-        plat::pumpAll();
 }
 
 // --- Print date and time

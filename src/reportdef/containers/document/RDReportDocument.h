@@ -115,9 +115,6 @@ public:
     void resetPrintDateTime(); // unless they are fixed
     FLFormulaVariableValueSet* getFormulaVariableValueSet() const;
     void setFormulaVariableValueSet(KTRef<FLFormulaVariableValueSet>);
-    bool isMessagePumping() const { return m_isMessagePumping && getMainReport().m_isMessagePumping; }
-    void setMessagePumping(bool); // also of the subreports
-    void pumpWaitingMessages();
     // While one exists, the host's handlers of format events get the values of this context's record. That of the main
     // report stays set while a subreport is formatted.
     class DataContextScope {
@@ -162,7 +159,6 @@ public:
     const KTString& getTimeZoneText() const { return getMainReport().m_timeZoneText; }
     void setTimeZoneText(const KTString& text) { getMainReport().m_timeZoneText = text; }
     const KTString& getDataLocaleText(); // the current locale's when none is set
-    void setDataLocaleText(const KTString& text) { m_dataLocaleText = text; }
 
     // --- Saved data. The two options apply to the whole report.
     bool getSaveDataWithReport() const { return getMainReport().m_savesData; }
@@ -290,5 +286,4 @@ private:
     bool m_isClosing = false;
     bool m_isRunning = false;
     bool m_isSavingData = false;
-    bool m_isMessagePumping = true;
 };

@@ -82,8 +82,6 @@ static void renameInFormulaText(RDFormulaFieldDefinitionBase& formula, const RDR
         formula.setFormulaText(*text, formula.getSyntax());
 }
 
-std::int32_t getVendorCode(const KTString& vendor) { return vendor.equalsNoCase(u"PeopleSoft ODBC") ? 1 : 0; }
-
 // --- In the formulas of a report
 
 KTCode RDFieldManager::renameInFormulas(const RDRenaming& renaming)

@@ -10,4 +10,3 @@ std::optional<KTString> renameInText(const KTString& text, const RDRenaming&);
 std::vector<std::u16string_view> findReferences(std::u16string_view text);
 
 // Returns the code of a database vendor whose parameters need special handling, and 0 for all others.
-std::int32_t getVendorCode(const KTString& vendor);

@@ -132,8 +132,6 @@ void RDSubreportPromptingVarLinkObject::detachItem(RDPromptingVarLinkItem& item)
     m_items.erase(found);
 }
 
-void RDSubreportPromptingVarLinkObject::removeAllItems() { auto removed = std::exchange(m_items, {}); }
-
 void RDSubreportPromptingVarLinkObject::removeIncompleteItems()
 {
     for (std::size_t i = m_items.size(); i-- > 0;) {

@@ -50,7 +50,6 @@ public:
     RDPromptingVarLinkItem& addItem(RDPromptingVarFieldDefinition& parameter, RDFieldDefinition& mainReportField,
         RDFieldDefinition* subreportField, std::size_t index = SIZE_MAX);
     void detachItem(RDPromptingVarLinkItem&); // destroys it
-    void removeAllItems();
     void removeIncompleteItems();
     bool isValid() const; // all links are complete
 
