@@ -55,6 +55,7 @@ const std::vector<RandomReport::Operation>& RandomReport::getOperations()
         {"add a group", design, 5, &R::addGroup},
         {"remove a group", design, 2, &R::removeGroup},
         {"change an area", design, 5, &R::changeArea},
+        {"hide an area", design, 3, &R::hideArea},
         {"add a field", design, 8, &R::addField},
         {"add a summary", design, 6, &R::addSummary},
         {"add a text", design, 2, &R::addText},
@@ -344,6 +345,11 @@ void RandomReport::changeArea(Draw& draw)
         return m_report(u"GroupNameFields")[area(u"GroupNumber")].put(
             u"GroupNameConditionFormula", draw.pick<std::u16string>({u"", u"'Group ' & {orders.id}"}));
     }
+}
+
+void RandomReport::hideArea(Draw& draw)
+{
+    pickFrom(draw, m_report(u"Areas")).put(draw.chance(75) ? u"HideForDrillDown" : u"Suppress", draw.chance(75));
 }
 
 void RandomReport::addField(Draw& draw)

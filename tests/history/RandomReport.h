@@ -75,6 +75,7 @@ private:
     void addGroup(Draw&);
     void removeGroup(Draw&);
     void changeArea(Draw&);
+    void hideArea(Draw&);
     void addField(Draw&);
     void addSummary(Draw&);
     void addText(Draw&);

@@ -12,9 +12,8 @@
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 
-DSGroupByAnalysis::DSGroupByAnalysis(RDReportDefinition& report, Purpose purpose)
+DSGroupByAnalysis::DSGroupByAnalysis(RDReportDefinition& report)
     : m_report(report)
-    , m_isForReading(purpose == Purpose::reading)
     , m_detailLevel(static_cast<std::uint16_t>(report.getNGroups() + 1))
 {
 }
@@ -61,18 +60,15 @@ std::vector<std::uint16_t> DSGroupByAnalysis::analyzeGroupBy()
 {
     const bool showsDetails = !m_report.getDetailAreaPair()->isHiddenForDrillDown();
     requireLevel(getFirstVisibleLevel());
-    requireDetailsIf(!needsDetails() && (m_isForReading ? !isServerUsable() || printsDetails() : showsDetails));
+    requireDetailsIf(!needsDetails() && (!isServerUsable() || printsDetails()));
     DiagnosticLogger log;
     if (log.isLoggingEnabled()) {
         log.InitDiagnosticLogger(u"Analyzing report for group by");
-        log.addInformation(u"Analyzing for formatting", !m_isForReading);
         log.addInformation(u"First visible level", getFirstVisibleLevel());
-        if (m_isForReading && !m_report.getPerformGroupingOnServer())
+        if (!m_report.getPerformGroupingOnServer())
             log.addInformation(u"User selected not to group on server");
-        if (m_isForReading && m_report.options.convertNullFieldToDefault)
+        if (m_report.options.convertNullFieldToDefault)
             log.addInformation(u"Converting null to default prevents group-by");
-        if (!m_isForReading && showsDetails)
-            log.addInformation(u"Details section is visible (require all levels)");
     }
     if (!needsDetails()) {
         collectLevelUsage();
@@ -156,7 +152,7 @@ void DSGroupByAnalysis::analyzeReportWideFields()
 void DSGroupByAnalysis::analyzeLevels(std::uint16_t first)
 {
     for (std::uint16_t level = first; level <= m_level && !needsDetails(); ++level) {
-        if (m_isForReading && level > 0)
+        if (level > 0)
             analyzeGroup(level);
         analyzeFields(m_fieldsOfLevel[level]);
     }
@@ -214,9 +210,9 @@ void DSGroupByAnalysis::analyzeField(RDFieldDefinition& field)
     } else if (field.getSpecialVariableKind() == RDSpecialVarFieldDefinition::recordNumber) {
         requireLevel(m_detailLevel);
     } else if (const auto* name = castTo<RDGroupNameFieldDefinition>(&field)) {
-        if (m_isForReading && name->getGroupKind() == RDGroupKind::report)
+        if (name->getGroupKind() == RDGroupKind::report)
             requireLevel(name->getGroupNumber() + 1);
-    } else if (m_isForReading && field.isRecurring()) {
+    } else if (field.isRecurring()) {
         analyzeColumn(field);
     }
 }
@@ -229,16 +225,10 @@ static bool isServerSummaryOperation(RDSummaryOperation operation)
 
 void DSGroupByAnalysis::analyzeSummary(const RDSummaryFieldDefinition& summary)
 {
-    RDFieldDefinition* field = summary.getSummarizedField();
-    if (m_isForReading) {
-        requireDetailsIf(!summary.getGroup() || !field || !(field->isDatabaseField() || field->isSQLExpressionField())
-            || field->getValueType() == RDValueType::boolean || !isServerSummaryOperation(summary.getOperation()));
-        requireLevel(summary.getGroupLevel());
-    } else if (field && !summary.getGroup()) {
-        if (const auto* total = castTo<RDRunningTotalFieldDefinition>(field))
-            analyzeRunningTotal(*total);
-        requireDetailsIf(field->isFormulaField() && field->isPrintTime());
-    }
+    const RDFieldDefinition* field = summary.getSummarizedField();
+    requireDetailsIf(!summary.getGroup() || !field || !(field->isDatabaseField() || field->isSQLExpressionField())
+        || field->getValueType() == RDValueType::boolean || !isServerSummaryOperation(summary.getOperation()));
+    requireLevel(summary.getGroupLevel());
 }
 
 void DSGroupByAnalysis::analyzeFormula(const RDFormulaFieldDefinition& formula)

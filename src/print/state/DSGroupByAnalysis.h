@@ -12,9 +12,7 @@ class RDReportDefinition;
 // grouped; deeper levels are then read when someone drills down.
 class DSGroupByAnalysis {
 public:
-    enum class Purpose : bool { reading, formatting };
-
-    DSGroupByAnalysis(RDReportDefinition&, Purpose);
+    explicit DSGroupByAnalysis(RDReportDefinition&);
 
     // Returns the deepest level of each query, in ascending order. The last one is the level of the details.
     std::vector<std::uint16_t> analyzeGroupBy();
@@ -42,7 +40,6 @@ private:
     void analyzeRunningTotal(const RDRunningTotalFieldDefinition&);
 
     RDReportDefinition& m_report;
-    bool m_isForReading;
     std::uint16_t m_detailLevel;
     std::uint16_t m_level = 1; // records are needed at least down to this one
 

@@ -198,49 +198,42 @@ TEST(GroupByAnalysis, readsDetailsOnlyWhereTheyAreNeeded)
     struct {
         const char* name;
         void (*edit)(Sales&);
-        Levels reading;
-        Levels formatting;
+        Levels expected;
     } const cases[] = {
-        {"totals", [](Sales&) {}, {2, 3}, {2, 3}},
-        {"outer totals", [](Sales& s) { s.hide(s.cities); }, {1, 2, 3}, {1, 2, 3}},
-        {"option off", [](Sales& s) { s.report.definition.setPerformGroupingOnServer(false); }, {3}, {2, 3}},
-        {"no help from the database", [](Sales& s) { s.report.definition.options.useIndexForSpeed = false; }, {3},
-            {2, 3}},
+        {"totals", [](Sales&) {}, {2, 3}},
+        {"outer totals", [](Sales& s) { s.hide(s.cities); }, {1, 2, 3}},
+        {"option off", [](Sales& s) { s.report.definition.setPerformGroupingOnServer(false); }, {3}},
+        {"no help from the database", [](Sales& s) { s.report.definition.options.useIndexForSpeed = false; }, {3}},
         {"a hierarchy",
             [](Sales& s) {
                 RDGroupOptions& options = *s.cities.getGroupOptions();
                 options.setHierarchy(true, options.getConditionField(), &s.report.databaseField(u"t.note"));
             },
-            {3}, {2, 3}},
+            {3}},
         {"an average",
             [](Sales& s) {
                 s.report.addField(
                     s.report.reportFooter(), s.report.summary(s.amount, nullptr, RDSummaryOperation::average));
             },
-            {3}, {2, 3}},
-        {"a column", [](Sales& s) { s.report.addField(s.report.header(s.regions), s.amount); }, {3}, {2, 3}},
-        {"a simple selection", [](Sales& s) { require(s.report.select(u"{t.amount} > 1")); }, {2, 3}, {2, 3}},
-        {"another selection", [](Sales& s) { require(s.report.select(u"Abs({t.amount}) > 1")); }, {3}, {2, 3}},
-        {"original order", [](Sales& s) { s.cities.getGroupOptions()->setSortDirection(vxOriginalOrder); }, {3},
-            {2, 3}},
+            {3}},
+        {"a column", [](Sales& s) { s.report.addField(s.report.header(s.regions), s.amount); }, {3}},
+        {"a simple selection", [](Sales& s) { require(s.report.select(u"{t.amount} > 1")); }, {2, 3}},
+        {"another selection", [](Sales& s) { require(s.report.select(u"Abs({t.amount}) > 1")); }, {3}},
+        {"original order", [](Sales& s) { s.cities.getGroupOptions()->setSortDirection(vxOriginalOrder); }, {3}},
         {"a hidden counter",
             [](Sales& s) {
                 s.show(u"WhilePrintingRecords; NumberVar n := n + 1");
                 s.report.addField(
                     s.report.reportFooter(), s.report.formula(u"n", u"WhilePrintingRecords; NumberVar n"));
             },
-            {3}, {3}},
+            {3}},
     };
-    for (const auto& [name, edit, reading, formatting] : cases) {
+    for (const auto& [name, edit, expected] : cases) {
         Sales s(data);
         s.hide(*s.report.definition.getDetailAreaPair());
         s.report.definition.setPerformGroupingOnServer(true);
         edit(s);
-        EXPECT_EQ(DSGroupByAnalysis(s.report.definition, DSGroupByAnalysis::Purpose::reading).analyzeGroupBy(), reading)
-            << name;
-        EXPECT_EQ(
-            DSGroupByAnalysis(s.report.definition, DSGroupByAnalysis::Purpose::formatting).analyzeGroupBy(), formatting)
-            << name;
+        EXPECT_EQ(DSGroupByAnalysis(s.report.definition).analyzeGroupBy(), expected) << name;
     }
 }
 

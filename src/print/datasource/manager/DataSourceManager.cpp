@@ -441,15 +441,6 @@ void DataSourceManager::markDataSetsStale()
         dataSet->markStale();
 }
 
-std::uint16_t DataSourceManager::getFormattingLevel(const DSDataSourceBase& source) const
-{
-    for (const DSLevelRange range : m_formattingRanges) {
-        if (range.contains(source.getDrillDownLevel() + 1U) || range == DSLevelRange {})
-            return range.last;
-    }
-    return static_cast<std::uint16_t>(m_document.getDefinition().getNGroups() + 1);
-}
-
 // --- Flags and notifications
 
 void DataSourceManager::requestRefresh(Subreports subreports)

@@ -56,8 +56,6 @@ public:
     void removeUnusedDataSources();
     void deleteAllDataSources();
     void discardSavedData(Subreports);
-    // The deepest level that is formatted for the data source; the number of groups plus 1 when details are shown.
-    std::uint16_t getFormattingLevel(const DSDataSourceBase&) const;
 
     // --- Data sets
     DSDataSet& findOrCreateDataSet(DSLevelRange);
@@ -172,7 +170,6 @@ private:
     std::vector<std::unique_ptr<DSDataSourceBase>> m_sources; // in the order of creation
     std::vector<std::unique_ptr<DSDataSet>> m_dataSets;
     std::vector<DSLevelRange> m_readingRanges;
-    std::vector<DSLevelRange> m_formattingRanges;
     DSDataSourceRefList m_references; // of a main report
     bool m_isRefreshRequested = false;
     bool m_needsAnalysis = true;

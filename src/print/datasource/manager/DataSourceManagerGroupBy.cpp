@@ -16,10 +16,10 @@
 
 // --- Level ranges
 
-static std::vector<DSLevelRange> findRanges(RDReportDefinition& report, DSGroupByAnalysis::Purpose purpose)
+static std::vector<DSLevelRange> findRanges(RDReportDefinition& report)
 {
     std::vector<DSLevelRange> ranges;
-    for (const std::uint16_t last : DSGroupByAnalysis(report, purpose).analyzeGroupBy())
+    for (const std::uint16_t last : DSGroupByAnalysis(report).analyzeGroupBy())
         ranges.push_back({0, last});
     return ranges;
 }
@@ -63,13 +63,9 @@ void DataSourceManager::analyzeGroupBy()
 {
     RDReportDefinition& report = m_document.getDefinition();
     const std::vector<DSLevelRange> details {{0, static_cast<std::uint16_t>(report.getNGroups() + 1)}};
-    if (isUsingDummyValues()) {
-        applyLevelRanges(details);
-        m_formattingRanges = details;
-        return;
-    }
-    std::vector<DSLevelRange> ranges =
-        m_isGroupByOverridden ? details : findRanges(report, DSGroupByAnalysis::Purpose::reading);
+    if (isUsingDummyValues())
+        return applyLevelRanges(details);
+    std::vector<DSLevelRange> ranges = m_isGroupByOverridden ? details : findRanges(report);
     if (ranges.size() > 1) {
         // Detail records that were saved with the report serve every level.
         auto atHand = std::ranges::find_if(m_sources, [](const auto& source) {
@@ -82,7 +78,6 @@ void DataSourceManager::analyzeGroupBy()
             ranges = details;
     }
     applyLevelRanges(std::move(ranges));
-    m_formattingRanges = findRanges(report, DSGroupByAnalysis::Purpose::formatting);
 }
 
 // Whether the database applies a selection exactly can depend on the parameter values, which the analysis doesn't know.
