@@ -11,7 +11,6 @@ endfunction()
 
 system_package(icu icu-uc icu-i18n)
 system_package(zlib zlib)
-system_package(openssl libcrypto)
 system_package(cairo cairo cairo-ft)
 system_package(pdf harfbuzz-subset)
 system_package(deflate libdeflate)
@@ -23,8 +22,9 @@ system_package(tidy tidy)
 system_package(json nlohmann_json)
 system_package(pugixml pugixml)
 
-# Only its header is needed for building. The library is loaded when a picture is first fetched.
+# Only their headers are needed for building. They are loaded when they are first used.
 pkg_check_modules(curl REQUIRED libcurl)
+pkg_check_modules(openssl REQUIRED libcrypto>=3)
 
 find_package(Cups REQUIRED)
 find_package(GIF REQUIRED)

@@ -6,9 +6,8 @@
 #include "platform/files/Path.h"
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
+#include "platform/system/Crypto.h"
 
-#include <openssl/evp.h>
-#include <openssl/rand.h>
 #include <unistd.h>
 
 using CipherBytes = std::vector<unsigned char>;
@@ -31,7 +30,8 @@ static KTString toText(const CipherBytes& bytes)
 static KTString toBase64(const CipherBytes& bytes)
 {
     std::string text((bytes.size() + 2) / 3 * 4, '\0');
-    EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()), bytes.data(), static_cast<int>(bytes.size()));
+    plat::getCrypto().encodeBase64(
+        reinterpret_cast<unsigned char*>(text.data()), bytes.data(), static_cast<int>(bytes.size()));
     return KTString::fromUtf8(text);
 }
 
@@ -39,7 +39,7 @@ static std::optional<CipherBytes> fromBase64(std::u16string_view stored)
 {
     const std::string text = plat::toUtf8(stored);
     CipherBytes bytes(text.size());
-    int size = EVP_DecodeBlock(
+    int size = plat::getCrypto().decodeBase64(
         bytes.data(), reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
     size -= text.ends_with("==") ? 2 : text.ends_with('=') ? 1 : 0;
     if (size < 0)
@@ -74,7 +74,7 @@ static void createKey()
     const std::u16string folder = plat::splitPath(path).folder;
     unsigned char key[keySize];
     plat::File file;
-    if (folder.empty() || RAND_bytes(key, keySize) != 1 || plat::createFolders(folder).failed()
+    if (folder.empty() || plat::getCrypto().fillRandomly(key, keySize) != 1 || plat::createFolders(folder).failed()
         || file.openTemporary(folder, u"key", plat::access::write).failed())
         return;
     if (!file.write(key, keySize).failed() && !file.flush().failed())
@@ -90,17 +90,19 @@ enum class Direction { decipher = 0, encipher = 1 };
 // it.
 static bool applyCipher(Direction direction, const CipherBytes& key, CipherBytes& message)
 {
-    const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> owner(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    const plat::CryptoLibrary& crypto = plat::getCrypto();
+    const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX*)> owner(crypto.newCipher(), crypto.freeCipher);
     EVP_CIPHER_CTX* cipher = owner.get();
     unsigned char* text = message.data() + vectorSize;
     unsigned char* tag = message.data() + message.size() - tagSize;
     const bool enciphers = direction == Direction::encipher;
     int written = 0;
-    return cipher && EVP_CipherInit_ex(cipher, EVP_aes_256_gcm(), nullptr, key.data(), message.data(), enciphers) == 1
-        && EVP_CipherUpdate(cipher, text, &written, text, static_cast<int>(tag - text)) == 1
-        && (enciphers || EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_GCM_SET_TAG, tagSize, tag) == 1)
-        && EVP_CipherFinal_ex(cipher, tag, &written) == 1
-        && (!enciphers || EVP_CIPHER_CTX_ctrl(cipher, EVP_CTRL_GCM_GET_TAG, tagSize, tag) == 1);
+    return cipher
+        && crypto.initCipher(cipher, crypto.getAes256Gcm(), nullptr, key.data(), message.data(), enciphers) == 1
+        && crypto.updateCipher(cipher, text, &written, text, static_cast<int>(tag - text)) == 1
+        && (enciphers || crypto.controlCipher(cipher, EVP_CTRL_GCM_SET_TAG, tagSize, tag) == 1)
+        && crypto.finishCipher(cipher, tag, &written) == 1
+        && (!enciphers || crypto.controlCipher(cipher, EVP_CTRL_GCM_GET_TAG, tagSize, tag) == 1);
 }
 
 KTString encodeLogonText(std::u16string_view text)
@@ -113,7 +115,8 @@ KTString encodeLogonText(std::u16string_view text)
     CipherBytes message = toBytes(text);
     message.insert(message.begin(), vectorSize, 0);
     message.insert(message.end(), tagSize, 0);
-    if (!key || RAND_bytes(message.data(), vectorSize) != 1 || !applyCipher(Direction::encipher, *key, message))
+    if (!key || plat::getCrypto().fillRandomly(message.data(), vectorSize) != 1
+        || !applyCipher(Direction::encipher, *key, message))
         return {};
     return KTString(encipheredMarker) + toBase64(message);
 }

@@ -139,13 +139,9 @@ KTCode CurlLibrary::load()
 {
     if (!library.loadFromSystem("libcurl.so.4") && !library.loadFromSystem("libcurl-gnutls.so.4"))
         return KTRStoreError(codes::curlNotFound);
-    auto bind = [&]<typename Function>(Function& function, const char* name) {
-        function = reinterpret_cast<Function>(library.symbol(name));
-        return function != nullptr;
-    };
-    const bool isBound = bind(globalInit, "curl_global_init") && bind(init, "curl_easy_init")
-        && bind(setOption, "curl_easy_setopt") && bind(perform, "curl_easy_perform")
-        && bind(cleanUp, "curl_easy_cleanup");
+    const bool isBound = library.bind(globalInit, "curl_global_init") && library.bind(init, "curl_easy_init")
+        && library.bind(setOption, "curl_easy_setopt") && library.bind(perform, "curl_easy_perform")
+        && library.bind(cleanUp, "curl_easy_cleanup");
     return isBound ? curlCodeToEngineError(globalInit(CURL_GLOBAL_ALL)) : KTRStoreError(codes::curlLoadFailed);
 }
 

@@ -4,9 +4,7 @@
 #include "ktlib/files/KTSettings.h"
 #include "messages/ktlib.h"
 #include "platform/files/Text.h"
-
-#include <openssl/evp.h>
-#include <openssl/rand.h>
+#include "platform/system/Crypto.h"
 
 static constexpr std::u16string_view shippedKey = u"db22986a07064a13d40ee79928dc8b2b";
 
@@ -33,20 +31,21 @@ KTCipherKey getEncipheringKey()
 KTCode drawCipherVector(KTCipherVector& vector)
 {
     const int count = static_cast<int>(vector.size());
-    return RAND_bytes(reinterpret_cast<unsigned char*>(vector.data()), count) == 1
+    return plat::getCrypto().fillRandomly(reinterpret_cast<unsigned char*>(vector.data()), count) == 1
         ? success
         : KTRStoreError(codes::systemResourcesLow);
 }
 
 struct KTCipher::Context {
-    EVP_CIPHER_CTX* state = EVP_CIPHER_CTX_new();
-    ~Context() { EVP_CIPHER_CTX_free(state); }
+    EVP_CIPHER_CTX* state = plat::getCrypto().newCipher();
+    ~Context() { plat::getCrypto().freeCipher(state); }
 };
 
 KTCipher::KTCipher(Direction direction, const KTCipherKey& key, const KTCipherVector& vector)
     : m_context(std::make_unique<Context>())
 {
-    const int isReady = EVP_CipherInit_ex(m_context->state, EVP_aes_128_cfb128(), nullptr,
+    const plat::CryptoLibrary& crypto = plat::getCrypto();
+    const int isReady = crypto.initCipher(m_context->state, crypto.getAes128Cfb(), nullptr,
         reinterpret_cast<const unsigned char*>(key.data()), reinterpret_cast<const unsigned char*>(vector.data()),
         direction == Direction::encipher);
     if (isReady != 1)
@@ -59,6 +58,7 @@ KTCode KTCipher::apply(std::span<std::byte> bytes)
 {
     auto place = reinterpret_cast<unsigned char*>(bytes.data());
     int written = 0;
-    const bool isDone = EVP_CipherUpdate(m_context->state, place, &written, place, static_cast<int>(bytes.size())) == 1;
-    return isDone ? success : KTRStoreError(codes::systemResourcesLow);
+    const int isDone =
+        plat::getCrypto().updateCipher(m_context->state, place, &written, place, static_cast<int>(bytes.size()));
+    return isDone == 1 ? success : KTRStoreError(codes::systemResourcesLow);
 }

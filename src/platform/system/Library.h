@@ -32,6 +32,12 @@ public:
 
     bool isLoaded() const { return m_handle != nullptr; }
     void* symbol(const char* name) const; // null when it isn't there
+    template <typename Function>
+    bool bind(Function*& function, const char* name) const // returns false when it isn't there
+    {
+        function = reinterpret_cast<Function*>(symbol(name));
+        return function != nullptr;
+    }
 
 private:
     void* m_handle = nullptr;

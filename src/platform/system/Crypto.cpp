@@ -1,0 +1,34 @@
+#include "platform/system/Crypto.h"
+
+#include <new>
+
+namespace plat {
+
+static const CryptoLibrary* loadCrypto()
+{
+    auto crypto = std::make_unique<CryptoLibrary>();
+    const Library& library = crypto->library;
+    const bool isBound = crypto->library.loadFromSystem("libcrypto.so.3")
+        && library.bind(crypto->newCipher, "EVP_CIPHER_CTX_new")
+        && library.bind(crypto->freeCipher, "EVP_CIPHER_CTX_free")
+        && library.bind(crypto->initCipher, "EVP_CipherInit_ex")
+        && library.bind(crypto->updateCipher, "EVP_CipherUpdate")
+        && library.bind(crypto->finishCipher, "EVP_CipherFinal_ex")
+        && library.bind(crypto->controlCipher, "EVP_CIPHER_CTX_ctrl")
+        && library.bind(crypto->getAes128Cfb, "EVP_aes_128_cfb128")
+        && library.bind(crypto->getAes256Gcm, "EVP_aes_256_gcm")
+        && library.bind(crypto->encodeBase64, "EVP_EncodeBlock")
+        && library.bind(crypto->decodeBase64, "EVP_DecodeBlock") && library.bind(crypto->fillRandomly, "RAND_bytes")
+        && library.bind(crypto->computeMd5, "MD5");
+    if (!isBound)
+        throw std::bad_alloc();
+    return crypto.release(); // never unloaded, since it registers a handler for the end of the process
+}
+
+const CryptoLibrary& getCrypto()
+{
+    static const CryptoLibrary& crypto = *loadCrypto();
+    return crypto;
+}
+
+} // namespace plat
