@@ -11,14 +11,16 @@ using testing::Not;
 
 class Hostile : public HostTest {
 protected:
-    // Returns what `render` says, and its result. It is interrupted after two seconds, as a host would cancel a run,
-    // and killed a minute later, which gives 137.
+    int patience = 2; // seconds
+
+    // Returns what `render` says, and its result. After that time it is interrupted, as a host would cancel a run, and
+    // killed a minute later, which gives 137.
     std::string render(const std::string& variables = "") const
     {
         report(u"SaveAs", text(path), +vxDefaultFileFormat);
         const std::string limits = std::string(HOST_FLAGS).empty() ? "ulimit -v 4000000; " : ""; // sanitizers map more
-        return outputOf("{ " + limits + variables + " timeout -s INT -k 60 2 " BUILD_FOLDER "/bin/render " + path + " "
-            + (folder / "out.pdf") + "; echo ended with $?; } 2>&1");
+        return outputOf("{ " + limits + variables + " timeout -s INT -k 60 " + std::to_string(patience) + " "
+            + BUILD_FOLDER "/bin/render " + path + " " + (folder / "out.pdf") + "; echo ended with $?; } 2>&1");
     }
     std::string renderOn(const KTString& driver, const std::string& connection, const std::string& variables = "")
     {
@@ -38,6 +40,7 @@ protected:
 
 TEST_F(Hostile, connectionsAreRefused)
 {
+    patience = 60; // a refusal comes by itself
     const std::string maria = DatabaseServer::mariaDb().getConnectionText();
     EXPECT_THAT(renderOn(u"odbc", maria + ";InitStmt={load data local infile '/etc/passwd' into table t}"),
         refusedWith("can't load files"));
