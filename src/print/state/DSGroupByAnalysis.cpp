@@ -43,7 +43,7 @@ static bool mayBeShown(const RDSectionOptions& options)
     return options->visible || options.getConditionFormula(RDFormattingKind::suppressSection);
 }
 
-// A section takes room for each record, even if it shows no field, and breaks pages even if it isn't shown.
+// A section takes room for each record, even if it has no object, and breaks pages even if it isn't shown.
 bool DSGroupByAnalysis::printsDetails() const
 {
     const RDAreaPair& pair = *m_report.getDetailAreaPair();
@@ -51,8 +51,7 @@ bool DSGroupByAnalysis::printsDetails() const
     const bool isHidden = pair.isHiddenForDrillDown();
     return mayBreakPages(details.options) || std::ranges::any_of(details.getSections(), [&](const auto& section) {
         const RDSectionOptions& options = section->getDesignedOptions();
-        const bool isEmpty = section->isSuppressIfBlank() && section->getObjects().empty();
-        return mayBreakPages(options) || (!isHidden && !isEmpty && mayBeShown(details.options) && mayBeShown(options));
+        return mayBreakPages(options) || (!isHidden && mayBeShown(details.options) && mayBeShown(options));
     });
 }
 
@@ -80,6 +79,7 @@ std::vector<std::uint16_t> DSGroupByAnalysis::analyzeGroupBy()
         if (showsDetails)
             analyzeFields(m_fieldsOfLevel[m_detailLevel]);
         analyzeLevels(first);
+        analyzeTotalsForDrillDown();
         if (m_report.isSubreport())
             analyzeSharedVariables();
         if (!needsDetails())
@@ -172,6 +172,18 @@ void DSGroupByAnalysis::analyzeGroup(std::uint16_t level)
     }
 }
 
+// Hidden levels may show totals of what is around them. These are computed with the visible levels.
+void DSGroupByAnalysis::analyzeTotalsForDrillDown()
+{
+    for (std::size_t level = m_level + 1U; level <= m_detailLevel; ++level) {
+        for (const RDFieldDefinition* field : m_fieldsOfLevel[level]) {
+            const auto* summary = castTo<RDSummaryFieldDefinition>(field);
+            if (summary && summary->isUsed() && summary->getGroup() && summary->getGroupLevel() <= m_level)
+                analyzeSummary(*summary);
+        }
+    }
+}
+
 // The main report expects the values that the subreport's hidden levels assign.
 void DSGroupByAnalysis::analyzeSharedVariables()
 {
@@ -236,6 +248,7 @@ void DSGroupByAnalysis::analyzeFormula(const RDFormulaFieldDefinition& formula)
     const FLCompiledFormula* compiled = formula.getCompiled();
     if (!compiled || formula.isConstant())
         return;
+    requireDetailsIf(formula.has(FLDependency::adjacentRecords));
     for (const FLFormulaVariable* variable : compiled->variables) {
         if (auto found = m_variableLevels.find(variable); found != m_variableLevels.end())
             requireLevel(found->second);

@@ -30,6 +30,7 @@ private:
     void analyzeReportWideFields();
     void analyzeLevels(std::uint16_t first);
     void analyzeGroup(std::uint16_t level);
+    void analyzeTotalsForDrillDown();
     void analyzeSharedVariables();
     void analyzeFields(std::span<RDFieldDefinition* const>);
     void analyzeWithDependencies(RDFieldDefinition*);

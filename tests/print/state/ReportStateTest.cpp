@@ -217,6 +217,13 @@ TEST(GroupByAnalysis, readsDetailsOnlyWhereTheyAreNeeded)
             },
             {3}},
         {"a column", [](Sales& s) { s.report.addField(s.report.header(s.regions), s.amount); }, {3}},
+        {"an average that a drill-down shows",
+            [](Sales& s) { s.show(s.report.summary(s.amount, nullptr, RDSummaryOperation::average)); }, {3}},
+        {"the record before",
+            [](Sales& s) {
+                s.report.addField(s.report.header(s.regions), s.report.formula(u"f", u"Previous({t.region})"));
+            },
+            {3}},
         {"a simple selection", [](Sales& s) { require(s.report.select(u"{t.amount} > 1")); }, {2, 3}},
         {"another selection", [](Sales& s) { require(s.report.select(u"Abs({t.amount}) > 1")); }, {3}},
         {"original order", [](Sales& s) { s.cities.getGroupOptions()->setSortDirection(vxOriginalOrder); }, {3}},
@@ -246,6 +253,8 @@ TEST(GroupByAnalysis, serverComputesTheTotalsAndDrillDownsReadTheirGroup)
     s.hide(s.cities);
     s.report.definition.setPerformGroupingOnServer(true);
     s.report.addField(s.report.reportHeader(), s.report.summary(s.amount));
+    RDSummaryFieldDefinition& greatest = s.report.summary(s.amount, nullptr, RDSummaryOperation::maximum);
+    s.show(greatest);
     require(s.report.select(u"{t.amount} > 1"));
     auto drill = [&](std::vector<std::uint32_t> path) {
         return s.list(s.check(s.getManager().getReferences().addOrReplace(
@@ -259,8 +268,8 @@ TEST(GroupByAnalysis, serverComputesTheTotalsAndDrillDownsReadTheirGroup)
     s.shown = {&s.report.databaseField(u"t.city"), &s.report.summary(s.amount, &s.cities)};
     EXPECT_EQ(drill({0}), "Nice 8");
     EXPECT_EQ(drill({2}), "Bari 16|Rome 2");
-    s.shown = {&s.amount};
-    EXPECT_EQ(drill({1, 0}), "4");
+    s.shown = {&s.amount, &greatest};
+    EXPECT_EQ(drill({1, 0}), "4 32");
 }
 
 TEST(GroupByAnalysis, detailsAreReadWhenAParameterValueMakesTheSelectionInexact)

@@ -109,6 +109,21 @@ void DSReportDefinitionInterface::takeAreaPairs(PageArea page)
         pair->enumerateFormulas(visit);
     for (RDFieldDefinition* field : visit.fields)
         m_fields.addUsedField(field, With::nothing);
+    if (readsRecords())
+        return;
+
+    // A drill-down reads its own group only, and takes the totals of all that is around it from this run.
+    RDFieldVisit below;
+    below.withFormattingFormulas = true;
+    for (const RDAreaPair* pair : m_definition.getAreaPairs()) {
+        if (std::ranges::count(m_areaPairs, pair) == 0)
+            pair->enumerateFormulas(below);
+    }
+    for (RDFieldDefinition* field : below.fields) {
+        auto* summary = castTo<RDSummaryFieldDefinition>(field);
+        if (summary && summary->getGroup() && summary->getGroupLevel() <= m_lastLevel)
+            m_fields.addUsedField(summary, With::nothing);
+    }
 }
 
 void DSReportDefinitionInterface::collectSpecialObjects()
