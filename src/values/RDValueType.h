@@ -31,6 +31,10 @@ enum class RDValueType : std::int32_t {
 
 constexpr bool isNumericType(RDValueType type) { return type >= RDValueType::int8s && type <= RDValueType::currency; }
 constexpr bool isIntegerType(RDValueType type) { return type >= RDValueType::int8s && type <= RDValueType::int32u; }
+constexpr bool isDateOrTimeType(RDValueType type)
+{
+    return type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime;
+}
 constexpr bool isMemoType(RDValueType type)
 {
     return type == RDValueType::transientMemo || type == RDValueType::persistentMemo;

@@ -1,10 +1,12 @@
-// Whatever was called before, a run gives what a fresh report of the same design gives.
+// Whatever was called before, a run gives what a fresh report of the same design gives, and one that was saved and
+// opened.
 //
 //   HISTORIES=100000 FIRST_HISTORY=500 build/bin/test-history     tries more sequences than ./check does
 
 #include "history/RandomReport.h"
 
 #include <cstdlib>
+#include <ranges>
 
 namespace {
 
@@ -43,14 +45,12 @@ public:
                           << "\n";
             calls += "  " + kept.log + "\n";
             RandomReport fresh(m_shop, makeFolder("fresh"));
-            for (std::size_t earlier = 0; earlier < index; ++earlier) {
-                if (steps[earlier].kind == Step::Kind::design)
-                    fresh.change(steps[earlier]);
-            }
+            design(fresh, std::span(steps).first(index));
             if (const std::string expected = fresh.run(step); shown != expected)
                 return calls + describe(shown, expected);
         }
-        return {};
+        auto last = std::ranges::find(std::views::reverse(steps), Step::Kind::output, &Step::kind).base();
+        return last == steps.begin() ? std::string() : compareWithFile(std::span(steps.begin(), last));
     }
 
     // Leaves out steps for as long as there is a difference.
@@ -70,6 +70,31 @@ public:
     }
 
 private:
+    static std::string design(RandomReport& report, std::span<const Step> steps)
+    {
+        std::string calls;
+        for (const Step& step : steps) {
+            if (step.kind == Step::Kind::design) {
+                report.change(step);
+                calls += "  " + report.log + "\n";
+            }
+        }
+        return calls;
+    }
+
+    // The last step is a run.
+    std::string compareWithFile(std::span<const Step> steps) const
+    {
+        RandomReport report(m_shop, makeFolder("filed"));
+        const std::string calls = design(report, steps.first(steps.size() - 1));
+        if (!report.prepareForFile())
+            return {};
+        const std::string expected = report.run(steps.back());
+        report.reopen();
+        const std::string shown = report.run(steps.back());
+        return shown == expected ? std::string() : calls + "  opened again\n" + describe(shown, expected);
+    }
+
     std::string makeFolder(const char* name) const
     {
         std::filesystem::create_directories(m_folder / name);

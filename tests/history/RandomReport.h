@@ -64,6 +64,10 @@ public:
     void change(const Step&); // a step of the kind design
     std::string run(const Step&); // a step of the kind output. Returns what the report shows, or the error.
     void disturb(const Step&);
+    // Gives the report what isn't saved, or follows the file's name. Returns false if the host listens to it, since the
+    // handlers go with the object.
+    bool prepareForFile();
+    void reopen(); // from a file without data
 
     std::string log; // the calls of the last step
 

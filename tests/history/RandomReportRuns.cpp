@@ -130,6 +130,21 @@ void RandomReport::saveAndOpen(Draw& draw)
     giveParameters(); // which are saved only with data
 }
 
+bool RandomReport::prepareForFile()
+{
+    m_report.put(u"ReportTitle", u"Title");
+    m_report.put(u"EnableParameterPrompting", true);
+    giveParameters();
+    return m_handlers.empty();
+}
+
+void RandomReport::reopen()
+{
+    Draw draw(0);
+    m_report(u"DiscardSavedData");
+    saveAndOpen(draw);
+}
+
 void RandomReport::lookAround(Draw&)
 {
     std::string* const kept = std::exchange(Late::log, nullptr);

@@ -91,7 +91,8 @@ KTCode RDFieldObjectProxy::setDateWindowsDefaultType(VXDateWindowsDefaultType ty
         ofLocale.change(), RDValueType::date);
 
     RDFieldFormat format = getFormat();
-    format.common.change().useSystemDefaults = true;
+    if (isDateOrTimeType(getFormattedType())) // or else a number would lose its own format when the report is opened
+        format.common.change().useSystemDefaults = true;
     format.date.assign(ofLocale.date);
     format.time.assign(ofLocale.time);
     format.dateTime.assign(ofLocale.dateTime);

@@ -198,7 +198,7 @@ void visitDisplay(auto& record, auto& format, RDValueType type, auto visit)
         visit(record.number, type == RDValueType::currency ? format.currency : format.number);
     else if (type == RDValueType::boolean)
         visit(record.boolean, format.boolean);
-    else if (type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime)
+    else if (isDateOrTimeType(type))
         visit(record.dateTime, format.date);
 }
 

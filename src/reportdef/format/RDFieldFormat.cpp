@@ -141,7 +141,7 @@ RDFieldFormatInstance& RDFieldFormat::change()
 void RDFieldFormat::markCustomised(RDValueType type)
 {
     common.change().useSystemDefaults = false;
-    if (type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime)
+    if (isDateOrTimeType(type))
         date.change().windowsDefaultType = vxNotUsingWindowsDefaults;
 }
 

@@ -107,7 +107,10 @@ KTCode RDReportObject::loadComponents(KTRecordArchive& archive)
 {
     m_container = TRY(RDContainerRef::loadNext(archive, getSection()));
     TRY(m_objectFormat.load(archive));
-    return m_adornment.load(archive);
+    TRY(m_adornment.load(archive));
+    (void)attachFormulas(m_objectFormat); // so that they know their object; one that doesn't compile is kept
+    (void)attachFormulas(m_adornment);
+    return success;
 }
 
 void RDReportObject::dumpComponents(KTString& out) const

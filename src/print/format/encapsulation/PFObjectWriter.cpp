@@ -29,7 +29,7 @@ PageValue toPageValue(RDValueType type, const void* bytes)
         value.number = HundredthsToNumber(valueToDouble(type, bytes));
     } else if (type == RDValueType::boolean) {
         value.number = readValue<std::int16_t>(bytes);
-    } else if (type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime) {
+    } else if (isDateOrTimeType(type)) {
         value.number = readValue<std::int32_t>(bytes);
         if (type == RDValueType::dateTime)
             value.seconds = readValue<std::array<std::int32_t, 2>>(bytes)[1];

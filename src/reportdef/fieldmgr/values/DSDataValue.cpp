@@ -63,7 +63,7 @@ const void* getDefaultFieldValue(RDValueType type)
 {
     alignas(double) static constexpr std::int32_t zero[] = {0, 0};
     static constexpr std::int32_t noMoment[] = {noDate, noTime};
-    if (type == RDValueType::date || type == RDValueType::time || type == RDValueType::dateTime)
+    if (isDateOrTimeType(type))
         return noMoment;
     return isNumericType(type) || type == RDValueType::boolean || isTextType(type) ? zero : nullptr;
 }
