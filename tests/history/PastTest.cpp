@@ -388,6 +388,29 @@ TEST_F(Past, aCurrencySignSurvivesSaving)
     EXPECT_THAT(print(), testing::HasSubstr("£10.00"));
 }
 
+TEST_F(Past, aNumberKeepsItsFormatWhenTheDatesFollowTheSystem)
+{
+    const Late object = details()(u"AddFieldObject", u"{orders.amount}", 3000, 0);
+    object.put(u"CurrencySymbolType", +vxCSTFloatingSymbol);
+    object.put(u"DateWindowsDefaultType", +vxUseWindowsShortDate);
+    const std::string printed = print();
+    reopen();
+    EXPECT_EQ(print(), printed);
+}
+
+TEST_F(Past, aFaultyConditionNamesItsObjectAfterOpeningToo)
+{
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[1], +vxGCAnyValue, +vxAscendingOrder);
+    const Late words = details()(u"AddTextObject", u"Words", 3000, 0);
+    (void)words.invoke(u"ConditionFormula", CallKind::put, {u"Suppress", u"Sum({orders.amount}, {orders.id}) > 1"});
+    report(u"DeleteGroup", 1);
+    for (const char* when : {"new", "opened"}) {
+        EXPECT_THAT(report.invoke(u"ReadRecords", CallKind::method, {}).error, testing::HasSubstr("Object 'Text1'"))
+            << when;
+        reopen();
+    }
+}
+
 TEST_F(Past, aReportFromAMachineWithoutAPrinterUsesTheDefaultOne)
 {
     reopen();

@@ -23,8 +23,8 @@ const char* const tables = R"(
     insert into orders
     select n, 1 + n * 7 % 5, case when n % 9 = 0 then null else n * n * 37 % 2000 - 300.5 end,
         case n * 11 % 6 when 0 then null when 1 then 'Oslo' when 2 then 'oslo' when 3 then 'Rome' else 'Évry' end,
-        case when n % 7 = 0 then null else date('2024-01-15', n * 13 % 400 || ' days') end,
-        case when n % 8 = 0 then null else n % 3 = 0 end, datetime('2024-02-01', n * 97 || ' minutes'),
+        case when n % 7 = 0 then null else date('2024-01-15', (n * 13 % 400) || ' days') end,
+        case when n % 8 = 0 then null else n % 3 = 0 end, datetime('2024-02-01', (n * 97) || ' minutes'),
         'Note ' || n || substr(' about a rather long matter that takes more than one line', 1, n * 5 % 60)
     from numbers;)";
 
