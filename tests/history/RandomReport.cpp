@@ -177,7 +177,7 @@ Late RandomReport::pickFrom(Draw& draw, const Late& collection) const
 
 Late RandomReport::pickSection(Draw& draw) const { return pickFrom(draw, m_report(u"Sections")); }
 
-Late RandomReport::pickObject(Draw& draw, std::int32_t kind) const
+std::vector<Late> RandomReport::listObjects(std::int32_t kind) const
 {
     std::vector<Late> found;
     const Late sections = m_report(u"Sections");
@@ -188,9 +188,15 @@ Late RandomReport::pickObject(Draw& draw, std::int32_t kind) const
                 found.push_back(objects[index]);
         }
     }
-    if (found.empty())
+    return found;
+}
+
+Late RandomReport::pickObject(Draw& draw, std::int32_t kind) const
+{
+    const std::vector<Late> objects = listObjects(kind);
+    if (objects.empty())
         throw std::runtime_error("no such object");
-    return draw.pick(found);
+    return draw.pick(objects);
 }
 
 Variant RandomReport::pickField(Draw& draw) const

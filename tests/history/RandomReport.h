@@ -130,6 +130,7 @@ private:
     Late pickFrom(Draw&, const Late& collection) const; // empty when the collection is
     Late pickSection(Draw&) const;
     Late pickSummary(Draw&) const;
+    std::vector<Late> listObjects(std::int32_t kind) const; // 0 for all kinds
     Late pickObject(Draw&, std::int32_t kind) const;
     Variant pickField(Draw&) const; // as formulas write it
     std::u16string makeName(const char16_t* prefix) const;

@@ -134,6 +134,8 @@ bool RandomReport::prepareForFile()
 {
     m_report.put(u"ReportTitle", u"Title");
     m_report.put(u"EnableParameterPrompting", true);
+    for (const Late& crossTab : listObjects(vxCrossTabObject))
+        crossTab.put(u"KeepTogether", false); // as opening does
     giveParameters();
     return m_handlers.empty();
 }
