@@ -6,7 +6,7 @@
 #include "values/RDValueType.h"
 
 // Copies texts and formats into and out of an outside object model of report definitions: a component that is no part
-// of the engine. RDModelObject.h lists its classes.
+// of the engine. RDModelObject.h lists its classes. Only designers use this folder.
 //
 // Each function returns the result of the first call that failed. What was copied before that stays.
 

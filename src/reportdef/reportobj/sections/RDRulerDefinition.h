@@ -79,6 +79,8 @@ public:
     // Inserts a line at an index counted by position, and moves everything below it down. An index past the end
     // appends.
     RDGuideline& insertGuidelineAt(std::size_t index = SIZE_MAX);
+
+    // --- For designers
     RDGuideline& addGuidelineAt(Twips position, bool adjustsSpacing);
 
 protected:
