@@ -48,9 +48,9 @@ std::string writePicture(const Object& object, TwipSize size)
     PictureFile file = makePictureFile(*object.picture);
     if (file.bytes.empty())
         return {};
-    const plat::Bitmap& bitmap = *object.picture->getBitmap();
+    const plat::Size pixels = object.picture->getSizeInPixels();
     std::string result = std::string("{\\pict") + (file.format == PictureFile::Format::png ? "\\pngblip" : "\\jpegblip")
-        + word("picw", bitmap.width) + word("pich", bitmap.height) + word("picwgoal", size.width)
+        + word("picw", pixels.width) + word("pich", pixels.height) + word("picwgoal", size.width)
         + word("pichgoal", size.height);
     for (std::size_t i = 0; i < file.bytes.size(); ++i) {
         auto byte = std::to_integer<std::size_t>(file.bytes[i]);

@@ -99,8 +99,6 @@ Picture::Picture(std::unique_ptr<Content> content)
 
 Picture::~Picture() = default;
 
-std::int64_t Picture::countPixels() const { return std::int64_t {m_content->size.width} * m_content->size.height; }
-
 // A small picture is often a logo, which comes with each report, record and page anew and would be decoded each time.
 std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
 {
@@ -112,8 +110,11 @@ std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
     if (auto known = logos.find(bytes))
         return known;
     std::shared_ptr<const Picture> loaded = loadAnew(bytes);
-    if (loaded && !loaded->getMetafile() && loaded->countPixels() <= mostPixels)
-        logos.add(bytes, {}, loaded, static_cast<std::size_t>(loaded->countPixels()) * sizeof(std::uint32_t));
+    if (loaded && !loaded->getMetafile()) {
+        const std::int64_t pixels = std::int64_t {loaded->m_content->size.width} * loaded->m_content->size.height;
+        if (pixels <= mostPixels)
+            logos.add(bytes, {}, loaded, static_cast<std::size_t>(pixels) * sizeof(std::uint32_t));
+    }
     return loaded;
 }
 
@@ -190,9 +191,9 @@ Size Picture::getSizeInMetric() const
 
 const Metafile* Picture::getMetafile() const { return m_content->metafile ? &*m_content->metafile : nullptr; }
 
-static Bitmap drawAsBitmap(const Metafile& metafile)
+// Returns a bitmap without pixels. A very large drawing gets fewer dots.
+static Bitmap measureAsBitmap(const Metafile& metafile)
 {
-    // A very large drawing gets fewer dots.
     constexpr double mostPixels = 8'000'000;
     Bitmap bitmap;
     const Size size = metafile.getSizeInMetric();
@@ -205,9 +206,21 @@ static Bitmap drawAsBitmap(const Metafile& metafile)
     };
     bitmap.width = side(width);
     bitmap.height = side(height);
+    return bitmap;
+}
+
+static Bitmap drawAsBitmap(const Metafile& metafile)
+{
+    Bitmap bitmap = measureAsBitmap(metafile);
     bitmap.pixels.assign(static_cast<std::size_t>(bitmap.width) * static_cast<std::size_t>(bitmap.height), 0xFFFFFFFF);
     metafile.play(*createBitmapSurface(bitmap), {0, 0, bitmap.width, bitmap.height});
     return bitmap;
+}
+
+Size Picture::getSizeInPixels() const
+{
+    const Bitmap& size = m_content->metafile ? measureAsBitmap(*m_content->metafile) : m_content->size;
+    return {size.width, size.height};
 }
 
 const Bitmap* Picture::getBitmap() const

@@ -38,7 +38,7 @@ public:
     bool isPlainFile() const; // a PNG or JPEG that documents can hold as it is
     Size getSizeInTwips() const; // from its resolution, 96 dots an inch when it has none
     Size getSizeInMetric() const; // hundredths of a millimetre
-    std::int64_t countPixels() const; // 0 for a metafile
+    Size getSizeInPixels() const; // of a metafile, as it is rendered
 
     const Metafile* getMetafile() const; // null: made of pixels
     // Returns the pixels, or null when they are damaged. A metafile is rendered at 96 dots per inch.

@@ -44,6 +44,19 @@ TEST_F(Rtf, everyFormHasTheTextsPicturesAndLinks)
     }
 }
 
+TEST_F(Rtf, aPictureWithDamagedPixelsIsWrittenAsItIs)
+{
+    // Its check sums are right, but its pixels can't be inflated.
+    constexpr std::string_view damaged("\x89PNG\r\n\x1A\n"
+                                       "\0\0\0\x0DIHDR\0\0\0\2\0\0\0\1\x08\2\0\0\0\x7B\x40\xE8\xDD"
+                                       "\0\0\0\7IDATdamaged\x08\xF2\xAB\xB1"
+                                       "\0\0\0\0IEND\xAE\x42\x60\x82",
+        64);
+    std::ofstream(folder / "damaged.png") << damaged;
+    section(u"RH")(u"AddPictureObject", text(folder / "damaged.png"), 0, 0);
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), HasSubstr("\\pngblip\\picw2\\pich1\\"));
+}
+
 TEST_F(Rtf, theExactFormPlacesFramesAndShapes)
 {
     report.put(u"LeftMargin", 1000);
