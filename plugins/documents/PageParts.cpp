@@ -98,7 +98,7 @@ Twips getHeight(const Paragraph& paragraph)
 {
     Twips height = 0;
     for (const Line& line : paragraph.lines)
-        height += getHeight(line);
+        height = limit(std::int64_t {height} + getHeight(line));
     return height;
 }
 
@@ -106,7 +106,7 @@ Twips getHeight(const Text& text)
 {
     Twips height = 0;
     for (const Paragraph& paragraph : text.paragraphs)
-        height += getHeight(paragraph);
+        height = limit(std::int64_t {height} + getHeight(paragraph));
     return height;
 }
 

@@ -18,6 +18,13 @@ class Picture;
 // left corner inside the page's margins. Enumerations may hold unlisted numbers, since they come from a file.
 namespace pages {
 
+// Lengths from a file, and sums of many lengths, are kept so small that sums of a few of them can't overflow.
+inline Twips limit(std::int64_t length)
+{
+    constexpr std::int64_t largest = INT32_MAX / 8;
+    return static_cast<Twips>(std::clamp(length, -largest, largest));
+}
+
 using Colour = std::uint32_t; // 0x00BBGGRR
 inline constexpr Colour noColour = 0xFFFFFFFF;
 

@@ -99,11 +99,4 @@ auto getEntry(Table& table, std::int32_t index) -> KTResult<decltype(&table[0])>
     return storeDamageError();
 }
 
-// Lengths from a file are kept so small that sums of a few of them can't overflow.
-inline Twips limit(std::int64_t length)
-{
-    constexpr std::int64_t largest = INT32_MAX / 8;
-    return static_cast<Twips>(std::clamp(length, -largest, largest));
-}
-
 } // namespace pages

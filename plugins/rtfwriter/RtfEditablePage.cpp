@@ -140,6 +140,7 @@ public:
     std::string finish() const { return m_isParagraphOpen ? m_text + "\\par\n" : m_text; }
 
 private:
+    void moveOn(Twips top, Twips height) { m_top = limit(std::int64_t {std::max(m_top, top)} + height); }
     void startParagraph(const Item&, Twips height);
     void addLine(const Item&);
     void addObject(const Item&);
@@ -199,7 +200,7 @@ void Flow::startParagraph(const Item& item, Twips height)
         m_text += word("cbpat", m_tables.numberOf(item.shading));
     if (item.rect.top > m_top)
         m_text += word("sb", item.rect.top - m_top);
-    m_top = std::max(m_top, item.rect.top) + height;
+    moveOn(item.rect.top, height);
 }
 
 std::string Flow::writeBorder(const Box& box, std::string_view side, VXLineStyle style)
@@ -353,7 +354,7 @@ void Flow::addGridRow(const Grid& grid, const std::vector<const Grid::Cell*>& ce
         m_text += word("cellx", (i + 1 < cells.size() ? cells[i + 1]->rect.left : row.right) - m_area.left);
     }
     m_text += "\n" + texts + "\\row\n";
-    m_top = std::max(m_top, row.top) + row.height();
+    moveOn(row.top, row.height());
 }
 
 void Flow::addTableRow(const std::vector<Items>& columns, const TwipRect& bounds)
@@ -383,7 +384,7 @@ void Flow::addTableRow(const std::vector<Items>& columns, const TwipRect& bounds
     }
     m_text = finish() + definition + "\n" + cells + "\\row\n";
     m_isParagraphOpen = false;
-    m_top = std::max(m_top, bounds.top) + bottom - bounds.top;
+    moveOn(bounds.top, bottom - bounds.top);
 }
 
 } // namespace

@@ -9,6 +9,7 @@
 #include "query/drivers/QEValues.h"
 #include "reportdef/TestReport.h"
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 inline constexpr const char* shop[] = {
     "create table customers (id int primary key, name varchar(40), city varchar(20))",
@@ -119,9 +120,9 @@ private:
         std::vector<DBFieldPlace> places;
         for (const RDFieldDefinition* field : getShownFields()) {
             auto index = static_cast<std::uint32_t>(places.size());
-            places.push_back({field, index * DBFieldPlace::largestSlot, index});
+            places.push_back({field, index * largestSlotSize, index});
         }
-        std::vector<std::byte> record(places.size() * DBFieldPlace::largestSlot);
+        std::vector<std::byte> record(places.size() * largestSlotSize);
         DBRowset rowset(database);
         TRY(query.execute(places, record.data(), rowset, options));
         DBBoundFields fields = rowset.bindFieldColumns(places, record.data());

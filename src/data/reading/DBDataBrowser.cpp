@@ -6,11 +6,7 @@
 #include "ktlib/pictures/KTImage.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
-
-static std::uint32_t getSlotSize(const RDFieldDefinition& field)
-{
-    return std::min(field.getValueSize(), DBFieldPlace::largestSlot);
-}
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 DBDataBrowser::DBDataBrowser(DBDatabaseDefinition& database, Options options)
     : m_database(database)
@@ -25,7 +21,8 @@ KTCode DBDataBrowser::addField(const RDFieldDefinition& field)
     constexpr std::size_t alignment = alignof(double);
     m_places.push_back(
         {&field, static_cast<std::uint32_t>(m_record.size()), static_cast<std::uint32_t>(m_places.size())});
-    m_record.resize(m_record.size() + (getSlotSize(field) / alignment + 1) * alignment);
+    m_record.resize(
+        m_record.size() + (getSlotSize(field.getValueType(), field.getValueSize()) / alignment + 1) * alignment);
     m_presenceBits.resize(m_places.size() / 8 + 1);
     return success;
 }
@@ -79,7 +76,8 @@ std::span<const std::byte> DBDataBrowser::getValue(std::size_t column)
         return m_fields.readBlobValue(column);
     if (!(m_presenceBits[column / 8] >> column % 8 & 1))
         return {};
-    const std::span<const std::byte> slot = std::span(m_record).subspan(place.offset, getSlotSize(*place.field));
+    const std::span<const std::byte> slot = std::span(m_record).subspan(
+        place.offset, getSlotSize(place.field->getValueType(), place.field->getValueSize()));
     if (!isTextType(type))
         return slot;
     const bool fitsSlot = type == RDValueType::string && place.field->getValueSize() <= slot.size();

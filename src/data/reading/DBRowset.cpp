@@ -79,7 +79,7 @@ QEBinding makeBinding(const DBFieldPlace& place, std::byte* record)
     const RDFieldDefinition& field = *place.field;
     return {
         .place = record + place.offset,
-        .size = std::min(field.getValueSize(), DBFieldPlace::largestSlot),
+        .size = getSlotSize(field.getValueType(), field.getValueSize()),
         .type = valueTypeToEngineType(field.getValueType()),
         .name = field.getFormulaName(),
     };
@@ -183,11 +183,11 @@ std::size_t DBBoundFields::trimInPlace(const QEBinding& slot) const
 // Most texts of a wide column are short, so each is first copied to its slot, and again only if it may have been cut.
 bool DBBoundFields::readText(Item& item, std::vector<DBLongText>* longTexts)
 {
-    constexpr std::size_t slotUnits = DBFieldPlace::largestSlot / sizeof(char16_t);
+    constexpr std::size_t slotUnits = largestSlotSize / sizeof(char16_t);
     if (!item.column->copyTo(item.slot))
         return false;
     const bool mayBeCut = trimInPlace(item.slot) >= slotUnits - 2; // A cut keeps no half of a surrogate pair.
-    if (!mayBeCut || !longTexts || item.valueSize <= DBFieldPlace::largestSlot)
+    if (!mayBeCut || !longTexts || item.valueSize <= largestSlotSize)
         return true;
 
     item.longText = item.column->getText();

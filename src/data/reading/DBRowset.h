@@ -6,8 +6,6 @@
 
 // Where the value of a field lies in a record.
 struct DBFieldPlace {
-    static constexpr std::uint32_t largestSlot = 512; // bytes; a longer text is kept outside the record
-
     const RDFieldDefinition* field = nullptr; // a database field, an SQL expression or a summary
     std::uint32_t offset = 0;
     std::uint32_t presenceBit = 0; // bit n % 8 of byte n / 8; it is set if the field has a value

@@ -8,6 +8,7 @@
 #include "print/records/SRRecord.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 #include <random>
 
@@ -44,7 +45,7 @@ public:
         if (m_rowset.isAtEnd())
             return constants.setValue(field, nullptr);
         const DBFieldPlace place {&field};
-        RDValueBytes slot(DBFieldPlace::largestSlot);
+        RDValueBytes slot(largestSlotSize);
         std::uint8_t isPresent = 0;
         DBBoundFields column = m_rowset.bindFieldColumns({&place, 1}, slot.data());
         column.readFieldValues(&isPresent, &m_longTexts);

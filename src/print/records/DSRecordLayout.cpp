@@ -16,15 +16,12 @@ static DSFieldPlace makePlace(
     RDFieldDefinition& field, SRPart part, Origin origin = Origin::stored, std::size_t level = 0)
 {
     const RDValueType type = field.getValueType();
-    std::uint32_t size = getFixedValueSize(type);
-    if (type == RDValueType::string)
-        size = std::clamp<std::uint32_t>(field.getValueSize() & ~1u, sizeof(char16_t), DSFieldPlace::maxSlotSize);
     return {.field = &field,
         .type = type,
         .part = part,
         .origin = origin,
         .level = static_cast<std::uint16_t>(level),
-        .size = size};
+        .size = getSlotSize(type, field.getValueSize())};
 }
 
 DSRecordLayout::DSRecordLayout()

@@ -16,7 +16,6 @@ enum class SRPart : std::uint8_t { database, formula, printTime };
 
 // Where the value of one field lies in a record.
 struct DSFieldPlace {
-    static constexpr std::uint32_t maxSlotSize = 512; // a longer text is held outside the part
     static constexpr std::uint32_t noLongValue = UINT32_MAX;
 
     enum class Origin : std::uint8_t {
@@ -73,7 +72,10 @@ public:
     // Returns null for a field without a place. For a summary that the server computes it returns the print-time place.
     const DSFieldPlace* find(const RDFieldDefinition&) const;
     // The same for the field of a special variable.
-    const DSFieldPlace* find(FLSpecialField::Kind kind) const { return m_specialPlaces[static_cast<std::size_t>(kind)]; }
+    const DSFieldPlace* find(FLSpecialField::Kind kind) const
+    {
+        return m_specialPlaces[static_cast<std::size_t>(kind)];
+    }
     std::span<const DSFieldPlace> getPlaces(SRPart part) const { return m_places[static_cast<std::size_t>(part)]; }
     std::uint32_t getLength(SRPart part) const { return m_lengths[static_cast<std::size_t>(part)]; } // bytes
     std::uint32_t getLongValueCount() const { return m_longValueCount; }

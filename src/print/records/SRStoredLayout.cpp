@@ -8,9 +8,7 @@ std::uint32_t SRStoredPart::getSlotSize(const RDFieldDefinition& field)
 {
     constexpr std::uint32_t memoSlotSize = 4; // its bytes aren't used
     const RDValueType type = field.getValueType();
-    if (type == RDValueType::string)
-        return std::clamp<std::uint32_t>(field.getValueSize() & ~1u, sizeof(char16_t), DSFieldPlace::maxSlotSize);
-    return isMemoType(type) || isBinaryType(type) ? memoSlotSize : getFixedValueSize(type);
+    return isMemoType(type) || isBinaryType(type) ? memoSlotSize : ::getSlotSize(type, field.getValueSize());
 }
 
 SRFieldSlot& SRStoredPart::add(RDFieldDefinition* field, RDValueType type, std::uint32_t size)

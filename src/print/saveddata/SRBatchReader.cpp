@@ -2,6 +2,7 @@
 
 #include "ktlib/module/DiagnosticLogger.h"
 #include "print/records/SRRecordType.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 static KTResult<std::shared_ptr<SRStoredRange>> openIfThere(DSReportStreamPool& pool, const SRStreamInfo& info)
 {
@@ -40,7 +41,7 @@ KTResult<std::unique_ptr<SRBatchReader>> SRBatchReader::open(
 
 static SRCell readText(std::span<const std::byte> bytes, const SRFieldSlot& fullSlot, std::uint32_t batch)
 {
-    if (fullSlot.size >= DSFieldPlace::maxSlotSize && bytes.size() >= sizeof(SRSpilledValueReference)) {
+    if (fullSlot.size >= largestSlotSize && bytes.size() >= sizeof(SRSpilledValueReference)) {
         auto reference = readValue<SRSpilledValueReference>(bytes);
         if (reference.emptyText == 0 && reference.mark == SRSpilledValueReference().mark)
             return {{}, SRLongValueReference {batch, reference.length, reference.offset}};

@@ -5,6 +5,7 @@
 #include "messages/ktlib.h"
 #include "print/records/SRRecordType.h"
 #include "print/status/DSStatusSink.h"
+#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 template <typename T>
 static std::span<const std::byte> bytesOf(const T& value)
@@ -136,7 +137,7 @@ KTCode SRBatchWriter::writeRecord(std::span<std::byte> record, std::span<const S
             continue;
 
         const std::span<const std::byte> bytes = cell.bytes;
-        if (cell.longValue && m_part.columns[column].slot.size >= DSFieldPlace::maxSlotSize) {
+        if (cell.longValue && m_part.columns[column].slot.size >= largestSlotSize) {
             TRY(writeLongText(record.data() + slot.offset, *cell.longValue));
         } else if (!cell.longValue) {
             const std::size_t room = slot.type == RDValueType::string ? slot.size - sizeof(char16_t) : slot.size;

@@ -114,7 +114,7 @@ void SRRowPacker::bind(const DSRecordLayout& layout)
 // Returns where the first value goes.
 std::byte* SRRowPacker::beginRow()
 {
-    m_row.resize(getPresenceLength() + m_columns.size() * (sizeof(TextLength) + DSFieldPlace::maxSlotSize));
+    m_row.resize(getPresenceLength() + m_columns.size() * (sizeof(TextLength) + largestSlotSize));
     std::fill_n(m_row.begin(), getPresenceLength(), std::byte {});
     return m_row.data() + getPresenceLength();
 }
@@ -137,7 +137,7 @@ KTResult<std::span<const std::byte>> SRRowPacker::pack(SRRecord& record, const L
         SRMemoValue* holder = record.findLongValue(*place);
         const std::span<const std::byte> bytes =
             holder ? TRY(holder->load()) : std::span(part + place->offset, place->size);
-        if (isTextType(place->type) && bytes.size() <= DSFieldPlace::maxSlotSize)
+        if (isTextType(place->type) && bytes.size() <= largestSlotSize)
             putText(out, getTextInSlot(bytes));
         else
             putReference(out, TRY(writeLongValue(column, bytes)));

@@ -36,6 +36,16 @@ TEST(Reading, readsEverythingFirstWhenARecordNeedsTheGrandTotal)
     EXPECT_TRUE(source.isComplete());
 }
 
+TEST(Reading, writesNothingBesideTheRecordForAFieldOfNoKnownType)
+{
+    SalesRun run;
+    run.show(run.column(u"id"));
+    RDFieldDefinition& region = run.show(run.column(u"region"));
+    DSDataSourceBase& source = run.check();
+    region.setValueType(static_cast<RDValueType>(0x7900000B), 42); // as a damaged file may say
+    EXPECT_EQ(run.list(source), "1 null|2 null|3 null|4 null|5 null|6 null");
+}
+
 TEST(Reading, givesTheSameRecordsWhoeverSorts)
 {
     for (bool sortsLocally : {false, true}) {

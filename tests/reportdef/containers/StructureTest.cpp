@@ -284,6 +284,16 @@ TEST(Validation, namesWhatCannotBeComputed)
     }
 }
 
+TEST(Margins, ofADamagedFileCanBeSubtractedFromThePaper)
+{
+    TestReport report;
+    report.definition.page.initMargins({-INT32_MAX, INT32_MAX, -INT32_MAX, INT32_MAX});
+    const TwipSize paper = report.definition.page.getSize();
+    const PageMargins margins = report.definition.page.getMargins();
+    EXPECT_GT(paper.width - margins.left, paper.width);
+    EXPECT_LT(paper.height - margins.bottom, 0);
+}
+
 TEST(Margins, keepThePrintedAreaOnOtherPaper)
 {
     plat::DeviceMode mode;

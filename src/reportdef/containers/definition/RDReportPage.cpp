@@ -85,11 +85,13 @@ PageMargins RDReportPage::getPrinterMargins() const
 
 PageMargins RDReportPage::getMargins() const
 {
+    constexpr Twips largest = 1 << 24; // Files may be damaged, and sums with the paper's size must not overflow.
     const PageMargins& own = m_margins;
-    if (own.left != notSet && own.right != notSet && own.top != notSet && own.bottom != notSet)
-        return own;
-    PageMargins margins = getPrinterMargins();
+    const bool areComplete = own.left != notSet && own.right != notSet && own.top != notSet && own.bottom != notSet;
+    PageMargins margins = areComplete ? own : getPrinterMargins();
     margins.deferTo(own);
+    for (Twips* margin : {&margins.left, &margins.right, &margins.top, &margins.bottom})
+        *margin = std::clamp(*margin, -largest, largest);
     return margins;
 }
 

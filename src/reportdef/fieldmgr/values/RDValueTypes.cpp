@@ -24,6 +24,13 @@ std::uint32_t getFixedValueSize(RDValueType type)
     }
 }
 
+std::uint32_t getSlotSize(RDValueType type, std::uint32_t valueSize)
+{
+    if (type == RDValueType::string)
+        return std::clamp<std::uint32_t>(valueSize & ~1u, sizeof(char16_t), largestSlotSize);
+    return getFixedValueSize(type);
+}
+
 std::uint32_t getParameterValueSize(RDValueType type)
 {
     if (type == RDValueType::string)
