@@ -37,8 +37,9 @@ struct Folder {
     std::string path = std::filesystem::temp_directory_path() / "mobelux-fuzz-XXXXXX";
 };
 
-constexpr VXExportFormatType formats[] {vxEFTPortableDocFormat, vxEFTHTML40, vxEFTEditableRichText, vxEFTExcel97,
-    vxEFTCommaSeparatedValues, vxEFTXML, vxEFTText, vxEFTVortaneReport};
+constexpr VXExportFormatType formats[] {vxEFTPortableDocFormat, vxEFTHTML40, vxEFTEditableRichText, vxEFTExactRichText,
+    vxEFTExcel97, vxEFTExcelDataOnly, vxEFTCommaSeparatedValues, vxEFTXML, vxEFTText, vxEFTReportDefinition,
+    vxEFTVortaneReport};
 
 VXExportFormatType chooseFormat(std::string_view input)
 {
@@ -76,7 +77,7 @@ void readInput(std::span<const std::byte> input)
         || failed(report->get_ExportOptions(options)) || failed(options->put_FormatType(chooseFormat(bytes)))
         || failed(options->put_DestinationType(vxEDTDiskFile)) || failed(options->put_DiskFileName(output))
         || failed(options->put_HTMLFileName(output)) || failed(options->put_XMLFileName(output))
-        || failed(exportForSeconds(*report, std::chrono::seconds(5))));
+        || failed(exportForSeconds(*report, std::chrono::seconds(1))));
 }
 
 // --- Making new inputs

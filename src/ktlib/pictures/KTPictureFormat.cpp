@@ -13,12 +13,13 @@ Twips toTwips(std::int64_t value) { return static_cast<Twips>(std::clamp<std::in
 
 // At least this much of a picture stays visible.
 constexpr Twips leastRest = 10;
+constexpr Twips widestEdge = 1 << 24; // that a negative crop adds
 
 void correct(Twips& first, Twips& second, Twips length)
 {
     const Twips most = std::max(length, leastRest) - leastRest;
-    first = std::min(first, most);
-    second = std::min(second, most - std::max(first, 0));
+    first = std::clamp(first, -widestEdge, most);
+    second = std::clamp(second, -widestEdge, most - std::max(first, 0));
 }
 
 std::int64_t croppedLength(Twips length, Twips first, Twips second) { return std::int64_t {length} - first - second; }
@@ -46,6 +47,12 @@ void KTPictureFormat::correctCropping(TwipSize natural)
 {
     correct(cropLeft, cropRight, natural.width);
     correct(cropTop, cropBottom, natural.height);
+}
+
+TwipSize KTPictureFormat::crop(TwipSize natural) const
+{
+    return {toTwips(croppedLength(natural.width, cropLeft, cropRight)),
+        toTwips(croppedLength(natural.height, cropTop, cropBottom))};
 }
 
 void KTPictureFormat::calcScaling(TwipSize natural, TwipSize target)

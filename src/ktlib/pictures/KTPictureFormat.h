@@ -19,6 +19,7 @@ struct KTPictureFormat {
     bool operator==(const KTPictureFormat&) const = default;
 
     void correctCropping(TwipSize natural); // reduces the crops until some of the picture remains
+    TwipSize crop(TwipSize natural) const; // returns what is left
     void calcScaling(TwipSize natural, TwipSize target); // sets the scales so that the cropped picture fills the target
     void apply(TwipSize& size) const; // converts the natural size to the displayed size
 

@@ -25,6 +25,7 @@ TEST(KTPictureFormat, keepsSomethingOfThePicture)
         {900, 900, 1000, 900, 90},
         {5000, 10, 1000, 990, 0},
         {-100, 1200, 1000, -100, 990}, // white on the left
+        {INT32_MIN, 0, 1000, -(1 << 24), 0}, // in a damaged file
         {5, 5, 0, 0, 0},
     };
     for (const auto& [left, right, width, newLeft, newRight] : cases) {

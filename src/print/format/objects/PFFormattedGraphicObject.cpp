@@ -95,11 +95,12 @@ void PFFormattedGraphicObject::draw(KTPort& port, const TwipRect& content) const
     if (!m_picture)
         return;
     // The cropped picture fills the whole size exactly; the scales in thousandths would be too coarse for that.
-    const KTPictureFormat& crop = m_pictureFormat;
-    const KTRatio across {m_wholeSize.width, std::max(m_naturalSize.width - crop.cropLeft - crop.cropRight, 1)};
-    const KTRatio down {m_wholeSize.height, std::max(m_naturalSize.height - crop.cropTop - crop.cropBottom, 1)};
+    const KTPictureFormat& format = m_pictureFormat;
+    const TwipSize cropped = format.crop(m_naturalSize);
+    const KTRatio across {m_wholeSize.width, std::max(cropped.width, 1)};
+    const KTRatio down {m_wholeSize.height, std::max(cropped.height, 1)};
     const TwipRect picture = TwipRect {0, 0, across.apply(m_naturalSize.width), down.apply(m_naturalSize.height)}
-                                 .offsetBy(-across.apply(crop.cropLeft), -down.apply(crop.cropTop))
+                                 .offsetBy(across.apply(-format.cropLeft), down.apply(-format.cropTop))
                                  .offsetBy(content.left, content.top - m_consumedHeight);
     port.save();
     if (picture != content)
