@@ -8,8 +8,9 @@ inline constexpr std::uint32_t mostTextBytes = 0x1FFFE;
 
 // Returns the bytes of one value, or 0 for types whose values differ in length.
 std::uint32_t getFixedValueSize(RDValueType);
-// Returns the bytes that a value takes in a record. What is longer is kept elsewhere, and so are memos and pictures.
+// The most bytes that a value takes in a record. Longer texts, memos and pictures are kept elsewhere.
 inline constexpr std::uint32_t largestSlotSize = 512;
+// Returns the bytes that a field's values take in a record.
 std::uint32_t getSlotSize(RDValueType, std::uint32_t valueSize);
 // Returns the size of a parameter of the type, or 0 for types that no parameter has.
 std::uint32_t getParameterValueSize(RDValueType);
