@@ -581,7 +581,9 @@ KTCode DSDataSource::loadConstants(const StoredRecord& record)
 
     // The image can't tell a null from a formula that the report state evaluates itself.
     for (const SRStoredPart::Column& column : layout.constantFormulas.columns) {
-        const FLFormulaKind kind = static_cast<RDFormulaFieldDefinition*>(column.field)->getFormulaKind();
+        if (!column.field)
+            continue;
+        const FLFormulaKind kind = static_cast<RDFormulaFieldDefinition&>(*column.field).getFormulaKind();
         if (kind == FLFormulaKind::topNValue || kind == FLFormulaKind::groupSortOrder)
             m_constants.remove(*column.field);
     }

@@ -120,6 +120,7 @@ public:
 
     RDFieldDefinition* get() const { return m_field.get(); }
     RDFieldDefinition* operator->() const { return get(); }
+    RDFieldDefinition& operator*() const { return *get(); }
     explicit operator bool() const { return get() != nullptr; }
     bool operator==(const DSBoundField& other) const { return get() == other.get(); }
 

@@ -92,7 +92,8 @@ KTResult<std::size_t> SRDataSourceRecord::loadValue(
             return refuseDamagedData();
         value.assign(rest.begin(), rest.begin() + static_cast<std::ptrdiff_t>(length));
     }
-    setValue(*column.field, value.empty() ? nullptr : value.data());
+    if (column.field)
+        setValue(*column.field, value.empty() ? nullptr : value.data());
     return value.size();
 }
 

@@ -36,8 +36,9 @@ SRStoredPart SRStoredPart::of(const DSRecordLayout& layout, SRPart kind)
 
 const SRStoredPart::Column* SRStoredPart::find(const RDFieldDefinition* field, std::uint16_t originalOrderLevel) const
 {
-    auto found = std::ranges::find_if(columns,
-        [&](const Column& column) { return column.field == field && column.originalOrderLevel == originalOrderLevel; });
+    auto found = std::ranges::find_if(columns, [&](const Column& column) {
+        return column.field.get() == field && column.originalOrderLevel == originalOrderLevel;
+    });
     return found == columns.end() ? nullptr : &*found;
 }
 

@@ -19,13 +19,12 @@ struct SRFieldSlot {
     bool operator==(const SRFieldSlot&) const = default;
 };
 
-// One part of a record as the report file has it: presence bits, and then the values at their offsets. It doesn't hold
-// its fields, so it must not be kept beyond the save or the load that it was made for.
+// One part of a record as the report file has it: presence bits, and then the values at their offsets.
 struct SRStoredPart {
     static constexpr std::uint32_t recordNumberSize = 4; // at the end of a database part
 
     struct Column {
-        RDFieldDefinition* field = nullptr; // null for the key of a group in original order
+        DSBoundField field; // empty for the key of a group in original order, and for a formula that nothing uses now
         std::uint16_t originalOrderLevel = 0;
         SRFieldSlot slot;
     };

@@ -159,7 +159,8 @@ bool SRBatchManager::isStoredAs(const SRStoredPart& part, const SRBatchDivision&
         || division != m_division)
         return false;
     return std::ranges::all_of(part.columns, [&](const SRStoredPart::Column& column) {
-        std::optional<std::size_t> own = m_packer.findColumn(column.field, column.originalOrderLevel, column.slot.type);
+        std::optional<std::size_t> own =
+            m_packer.findColumn(column.field.get(), column.originalOrderLevel, column.slot.type);
         return own && m_reader->getSlots()[*own] == column.slot;
     });
 }

@@ -31,7 +31,8 @@ SRBatchWriter::SRBatchWriter(
     , m_lastMemos(part.memoCount)
 {
     for (const auto& [field, level, slot] : part.columns)
-        m_cellOfColumn.push_back(rows.getPacker().findColumn(field, level, slot.type).value_or(m_cells.size() - 1));
+        m_cellOfColumn.push_back(
+            rows.getPacker().findColumn(field.get(), level, slot.type).value_or(m_cells.size() - 1));
 }
 
 KTResult<SRStoredBatches> SRBatchWriter::write(

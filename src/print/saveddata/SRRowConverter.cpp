@@ -56,7 +56,7 @@ SRStoredPart withNarrowTexts(SRStoredPart part)
 
 KTCode loadNarrowConstants(SRDataSourceRecord& constants, std::span<const std::byte> image, const SRStoredPart& part)
 {
-    for (auto [field, level, slot] : part.columns) {
+    for (const auto& [field, level, slot] : part.columns) {
         RDValueBytes value;
         if (slot.offset >= image.size())
             return refuseDamagedData();
@@ -64,7 +64,8 @@ KTCode loadNarrowConstants(SRDataSourceRecord& constants, std::span<const std::b
             value = widenText(image.subspan(slot.offset));
         else if (isPresentIn(image, slot))
             std::ranges::copy(TRY(findSlot(image, slot)), std::back_inserter(value));
-        constants.setValue(*field, value.empty() ? nullptr : value.data());
+        if (field)
+            constants.setValue(*field, value.empty() ? nullptr : value.data());
     }
     return success;
 }

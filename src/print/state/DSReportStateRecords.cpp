@@ -186,7 +186,7 @@ KTCode StateWriter::storeHeader(const DSQueryPlan& plan)
         ++(isLong ? memoCount : item->time == FLFieldTime::constant ? constantCount : perRecordCount);
     }
     auto keyCount = static_cast<std::uint16_t>(
-        std::ranges::count(m_stored.formulas.columns, nullptr, &SRStoredPart::Column::field));
+        std::ranges::count_if(m_stored.formulas.columns, [](const auto& column) { return !column.field; }));
     const std::uint32_t lengths[] = {m_stored.constantColumns.length, m_stored.database.length,
         m_stored.constantFormulas.length, m_stored.formulas.length, m_stored.specialFields.length};
     const bool isWide = std::ranges::max(lengths) > UINT16_MAX;

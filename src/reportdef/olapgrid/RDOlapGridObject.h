@@ -66,7 +66,7 @@ public:
     bool isInOlderForm() const { return m_definition->isInOlderForm(); } // until its cube is first opened
     void chooseChartDimensions(RDOlapGridConditions&) const; // only for the older form
     RDFieldDefinition* getValueField() const { return m_definition->getSummarizedField(0); } // null: no values
-    bool hasDataDependentContent() const { return m_definition->usesReportFields(); }
+    bool hasDataDependentContent() const override { return m_definition->usesReportFields(); }
     // These open the cube.
     KTResult<std::shared_ptr<OlapView>> getBoundView();
     KTResult<RDOlapVerification> verifyAgainstCube();

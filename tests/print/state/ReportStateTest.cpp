@@ -174,7 +174,7 @@ TEST(ReportState, loadedStateKnowsWhatTheRecordsWereReadFor)
     for (const SRStoredPart* part : {&layout.database, &layout.formulas}) {
         std::uint32_t offset = 1; // the values follow the presence bits without gaps
         for (const SRStoredPart::Column& column : part->columns) {
-            EXPECT_EQ(loaded->getLoadedLayout().find(column.field)->slot, column.slot);
+            EXPECT_EQ(loaded->getLoadedLayout().find(column.field.get())->slot, column.slot);
             EXPECT_EQ(column.slot.offset, std::exchange(offset, offset + column.slot.size));
         }
     }
@@ -189,6 +189,16 @@ TEST(ReportState, loadedStateKnowsWhatTheRecordsWereReadFor)
     s.show(s.report.databaseField(u"t.note"));
     s.report.definition.sorting.deleteRecordField(0);
     EXPECT_EQ(listOf(s.compare(*loaded)), (std::vector {databaseFields, sorting}));
+
+    // The formula that puts the ranges in order is removed with its group.
+    require(loaded->load(stored.toRead()));
+    auto countLost = [&] {
+        return std::ranges::count_if(
+            loaded->getLoadedLayout().formulas.columns, [](const auto& column) { return !column.field; });
+    };
+    EXPECT_EQ(countLost(), 0);
+    s.report.definition.deleteGroupAreaPair(s.regions);
+    EXPECT_EQ(countLost(), 1);
 }
 
 TEST(GroupByAnalysis, readsDetailsOnlyWhereTheyAreNeeded)
