@@ -34,17 +34,25 @@ TEST_F(Layout, sectionsAreFoundByPositionNameAndCode)
     EXPECT_TRUE(failed(area(u"D")(u"Sections").tryCall(u"Delete", 1)));
 }
 
-TEST_F(Layout, aSectionGrowsWithItsObjectsAndDeletesOnlyItsOwn)
+TEST_F(Layout, aSectionGrowsWithItsObjects)
 {
     const Late objects = details()(u"ReportObjects");
     const Late field = addField(u"{orders.amount}");
     field.put(u"Top", 2000);
     EXPECT_EQ(details()(u"Height").number(), 2000 + field(u"Height").number());
     EXPECT_TRUE(objects[field(u"Name")].is(field));
+    field.put(u"Top", INT32_MAX);
+    EXPECT_EQ(field(u"Top").number(), 1 << 24); // a file can't have it farther below
+    reopen();
+    EXPECT_EQ(details()(u"Height").number(), 1 << 24);
+}
 
+TEST_F(Layout, aSectionDeletesOnlyItsOwnObjects)
+{
+    const Late field = addField(u"{orders.amount}");
     EXPECT_EQ(section(u"RH").tryCall(u"DeleteObject", field), E_INVALIDARG);
     details()(u"DeleteObject", field);
-    EXPECT_EQ(objects(u"Count").number(), 0);
+    EXPECT_EQ(details()(u"ReportObjects")(u"Count").number(), 0);
     EXPECT_EQ(field.tryCall(u"Top"), E_POINTER);
 }
 

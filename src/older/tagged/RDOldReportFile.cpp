@@ -42,6 +42,5 @@ KTCode convertOldReportContents(
         if (data && isWanted && document.getDataSources())
             document.getDataSources()->adoptOldSavedData(*data);
     }
-    document.finishLoading();
-    return success;
+    return document.finishLoading();
 }

@@ -183,6 +183,5 @@ KTCode loadVersion5Report(RDReportDocument& document, KTFileBase& contents, bool
     [[maybe_unused]] static const bool areClassesKnown = (v5::registerClasses(), true);
     TRY(contents.seek(0));
     TRY(v5::DocumentReader(document, contents).read(discardSavedData));
-    document.finishLoading();
-    return success;
+    return document.finishLoading();
 }

@@ -78,6 +78,7 @@ KTCode RDDrawingObject::resolveEndSection()
         return KTRStoreError(codes::notSupported);
     if (m_endSection)
         return success;
+    endPoint = {limitReach(endPoint.x), limitReach(endPoint.y)}; // from a file
     RDSection* end = own;
     if (RDReportDefinition* report = own->getReport(); report && m_endSectionIndex > 0) {
         const std::span<RDSection* const> sections = report->getSections();

@@ -15,6 +15,7 @@
 #include "reportdef/format/RDFontColour.h"
 #include "reportdef/format/RDSectionOptions.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDGuideline.h"
@@ -140,6 +141,7 @@ TwipPoint RDReportObject::getPosition() const
 
 void RDReportObject::setPosition(TwipPoint position)
 {
+    position = {limitReach(position.x), limitReach(position.y)};
     if (isFormatting())
         m_overrides.position = position;
     else if (m_container)
@@ -172,22 +174,20 @@ Twips RDReportObject::getHeight() const
     return m_overrides.size.height != Overrides::none ? m_overrides.size.height : m_size.height;
 }
 
-void RDReportObject::setSize(TwipSize size) { (isFormatting() ? m_overrides.size : m_size) = size; }
+void RDReportObject::setSize(TwipSize size)
+{
+    (isFormatting() ? m_overrides.size : m_size) = {limitReach(size.width), limitReach(size.height)};
+}
 
+// These two don't fit the content as setSize does in some classes.
 void RDReportObject::setWidth(Twips width)
 {
-    if (isFormatting())
-        m_overrides.size = {width, getSize().height};
-    else
-        m_size.width = width;
+    RDReportObject::setSize({width, isFormatting() ? getSize().height : m_size.height});
 }
 
 void RDReportObject::setHeight(Twips height)
 {
-    if (isFormatting())
-        m_overrides.size = {getSize().width, height};
-    else
-        m_size.height = height;
+    RDReportObject::setSize({isFormatting() ? getSize().width : m_size.width, height});
 }
 
 TwipRect RDReportObject::getRect() const

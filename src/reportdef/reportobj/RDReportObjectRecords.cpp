@@ -26,9 +26,8 @@ void RDReportObject::setStoredSize(TwipSize size)
 // Sums with them must not overflow, whatever a damaged file says.
 void RDReportObject::setInsets(const TwipRect& insets)
 {
-    static constexpr Twips widest = 1 << 24;
-    auto limit = [](Twips inset) { return std::clamp(inset, -widest, widest); };
-    m_extraRect = TwipRect(limit(insets.left), limit(insets.top), limit(insets.right), limit(insets.bottom));
+    m_extraRect = {
+        limitReach(insets.left), limitReach(insets.top), limitReach(insets.right), limitReach(insets.bottom)};
 }
 
 // A record of its own that holds the texts only when they lead somewhere.

@@ -284,6 +284,25 @@ TEST(Validation, namesWhatCannotBeComputed)
     }
 }
 
+TEST(Reach, farBelowTheSectionIsRefusedInAFile)
+{
+    TestReport report;
+    RDSection& details = report.details();
+    report.addText(details, u"far").setPosition({0, 0x123456});
+    TestArchive stored(report);
+    ASSERT_EQ(details.store(stored.toWrite()), success);
+    EXPECT_EQ(report.definition.checkReach(), success);
+
+    std::vector<std::byte> content = stored.getContent();
+    const std::array place {std::byte {0x56}, std::byte {0x34}, std::byte {0x12}, std::byte {0}};
+    auto found = std::ranges::search(content, place);
+    ASSERT_FALSE(found.empty());
+    found.back() = std::byte {0x4D}; // 1.3 billion twips
+    TestArchive damaged(report, content);
+    ASSERT_EQ(report.definition.addSection(details.getArea(), 1).load(damaged.toRead()), success);
+    EXPECT_EQ(report.definition.checkReach(), codes::invalidTaggedRecord);
+}
+
 TEST(Margins, ofADamagedFileCanBeSubtractedFromThePaper)
 {
     TestReport report;

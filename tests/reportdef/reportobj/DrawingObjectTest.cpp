@@ -47,7 +47,7 @@ TEST_F(DrawingObject, bringsEndsIntoOrder)
         {false, {100, 2000}, {100, 500}, true, "100,1000 0x0 to 100,500"},
         {true, {900, 700}, {100, 200}, false, "100,200 800x500 to 900,700"},
         {true, {100, 200}, {900, 5000}, true, "100,200 800x0 to 900,1000"},
-        {true, {INT32_MIN, 0}, {INT32_MAX, 10}, false, "0,0 2147483647x10 to 2147483647,10"},
+        {true, {INT32_MIN, 0}, {INT32_MAX, 10}, false, "0,0 16777216x10 to 16777216,10"},
     };
     for (const auto& [isBox, start, end, endsBelow, result] : cases) {
         RDDrawingObject::Shape shape {.start = start, .endSection = endsBelow ? &second : nullptr, .end = end};

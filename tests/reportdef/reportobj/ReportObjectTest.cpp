@@ -81,7 +81,7 @@ TEST_F(ReportObject, correctsWhatFilesMayHold)
     object.setInsets({10, 20, INT32_MIN, INT32_MAX});
     std::unique_ptr<RDReportObject> loaded = saveAndLoad(report, object);
     ASSERT_TRUE(loaded);
-    EXPECT_EQ(loaded->getSize(), (TwipSize {INT32_MAX, 300}));
+    EXPECT_EQ(loaded->getSize(), (TwipSize {1 << 24, 300}));
     EXPECT_EQ(loaded->getInsets(), (TwipRect {10, 20, -(1 << 24), 1 << 24}));
     EXPECT_EQ(loaded->getPosition(), (TwipPoint {0, 35}));
 }

@@ -173,6 +173,7 @@ public:
     bool isChangingStructure() const { return m_isChangingStructure; }
     KTCode compileAllFormulas();
     KTCode checkAllSQLExpressions();
+    KTCode checkReach() const; // refuses sections and objects from a file that reach too far; see RDTwips.h
     KTCode validateBeforeReading(); // checks that page areas, totals, groups and charts can be computed
     KTCode checkReportData(Subreports);
     bool usesDataLayerDatabase(Subreports);

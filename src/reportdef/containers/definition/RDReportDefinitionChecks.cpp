@@ -1,14 +1,30 @@
 #include "ktlib/base/KTError.h"
 #include "messages/document.h"
+#include "messages/ktlib.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
+#include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
-// The checks that precede the reading of data.
+KTCode RDReportDefinition::checkReach() const
+{
+    auto isObjectSound = [](const auto& object) {
+        const TwipPoint place = object->getPosition();
+        const TwipSize size = object->getSize();
+        return std::max({place.x, place.y, size.width, size.height}) <= farthestReach;
+    };
+    auto isSound = [&](const RDSection* section) {
+        return section->getHeight() <= farthestReach && std::ranges::all_of(section->getObjects(), isObjectSound);
+    };
+    return std::ranges::all_of(m_sections, isSound) ? success : KTRStoreError(codes::invalidTaggedRecord);
+}
+
+// --- The checks that precede the reading of data
 
 static KTCode refuse(KTCode code, const RDFieldDefinition& field)
 {

@@ -85,13 +85,12 @@ PageMargins RDReportPage::getPrinterMargins() const
 
 PageMargins RDReportPage::getMargins() const
 {
-    constexpr Twips largest = 1 << 24; // Files may be damaged, and sums with the paper's size must not overflow.
     const PageMargins& own = m_margins;
     const bool areComplete = own.left != notSet && own.right != notSet && own.top != notSet && own.bottom != notSet;
     PageMargins margins = areComplete ? own : getPrinterMargins();
     margins.deferTo(own);
     for (Twips* margin : {&margins.left, &margins.right, &margins.top, &margins.bottom})
-        *margin = std::clamp(*margin, -largest, largest);
+        *margin = limitReach(*margin); // Files may be damaged.
     return margins;
 }
 

@@ -60,7 +60,7 @@ public:
     // --- For the readers of older files
     KTCode beginConversion(); // creates a definition, which is empty until its initConverted
     void takeConvertedIdentity(const KTString& subreportName, std::int32_t nextMemberID);
-    void finishLoading(); // the last step of every load
+    KTCode finishLoading(); // the last step of every load
 
     // --- Saving. The file is written beside the target and renamed, so a failure leaves an existing file unchanged.
     KTCode saveAs(const KTString& path); // the document then lives in that file

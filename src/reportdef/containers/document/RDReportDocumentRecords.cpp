@@ -368,12 +368,12 @@ KTCode RDReportDocument::loadRecords(KTRecordArchive& archive, bool discardsData
         m_savesData = m_savesSummaries || (!discardsData && (record.savedDataOptions & StoredRecord::savesData) != 0);
     }
     TRY(loadSavedData(archive, record, isDataUsable));
-    finishLoading();
-    return success;
+    return finishLoading();
 }
 
-void RDReportDocument::finishLoading()
+KTCode RDReportDocument::finishLoading()
 {
+    TRY(m_definition->checkReach());
     resetPrintDateTime();
     m_definition->getFieldManager().removeUnusedFields();
     if (RDDatabase* database = m_definition->getDatabase())
@@ -382,6 +382,7 @@ void RDReportDocument::finishLoading()
     if (!isSubreport())
         checkMemberIDs();
     notifyReportChanged();
+    return success;
 }
 
 // An id from a file must not divert a member of the Report object, nor name two objects.

@@ -11,6 +11,7 @@
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 
 namespace {
@@ -179,6 +180,7 @@ void RDSection::beginFormatEvent()
 
 void RDSection::setHeightValue(Twips height)
 {
+    height = limitReach(height);
     if (isFormatting())
         m_overrideHeight = height;
     else
