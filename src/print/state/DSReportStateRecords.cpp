@@ -185,8 +185,8 @@ KTCode StateWriter::storeHeader(const DSQueryPlan& plan)
         const bool isLong = isMemoType(item->type) || isBinaryType(item->type);
         ++(isLong ? memoCount : item->time == FLFieldTime::constant ? constantCount : perRecordCount);
     }
-    auto keyCount = static_cast<std::uint16_t>(
-        std::ranges::count_if(m_stored.formulas.columns, [](const auto& column) { return !column.field; }));
+    auto keyCount = static_cast<std::uint16_t>(std::ranges::count_if(
+        m_stored.formulas.columns, [](const auto& column) { return column.originalOrderLevel > 0; }));
     const std::uint32_t lengths[] = {m_stored.constantColumns.length, m_stored.database.length,
         m_stored.constantFormulas.length, m_stored.formulas.length, m_stored.specialFields.length};
     const bool isWide = std::ranges::max(lengths) > UINT16_MAX;
