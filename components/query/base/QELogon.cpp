@@ -132,12 +132,12 @@ bool QELogon::matches(const QELogon& opened, bool withUser) const
         if (!isSame)
             return false;
     }
+    if (withUser)
+        return user == opened.user && password == opened.password;
     const bool isSameUser = user.isEmpty() || user == opened.user;
     if (!isSameUser && opened.password.isEmpty() && !opened.user.isEmpty())
         return false;
-    if (!withUser && password.isEmpty())
-        return true;
-    return isSameUser && ((password.isEmpty() && user.isEmpty()) || password == opened.password);
+    return password.isEmpty() || (isSameUser && password == opened.password);
 }
 
 // --- Connection texts

@@ -34,8 +34,8 @@ struct QELogon {
     static QELogon read(const QEPropertyBag&);
 
     // Whether a session opened with `opened` can serve this logon. Values that this logon leaves empty match anything.
-    // User and password are compared if this logon has a password, or if `withUser` is set. Then a named user without a
-    // password doesn't match one who gave it. A session that needed no password serves no other user.
+    // With `withUser`, user and password must be the same; without it they are compared if this logon has a password. A
+    // session of a named user that needed no password serves no other named user.
     bool matches(const QELogon& opened, bool withUser) const;
 };
 

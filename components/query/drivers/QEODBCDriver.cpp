@@ -147,7 +147,18 @@ private:
         std::unique_ptr<QEODBCDatabase> database = TRY(connect(text));
         if (database->hasWrongCharacterSet()) // Other drivers have this keyword too, with other values.
             database = TRY(connect(text + u"CHARSET=utf8mb4;"));
+        if (database->getServer().name == u"PostgreSQL" && text.find(u"CommLog=0;") != KTString::notFound)
+            keepDriverFromLogging(text);
         return database;
+    }
+
+    // PostgreSQL's driver writes no log while a connection that wants none is open. When the last one closes, it obeys
+    // the machine's setting again, which is on in Debian, and leaves a file for each process. An attempt that failed
+    // counts as open for good, so one is made where no server can be.
+    void keepDriverFromLogging(const KTString& text) const
+    {
+        static std::once_flag once;
+        std::call_once(once, [&] { (void)QEODBCConnection(m_environment.get()).open(text + u"Servername=/;"); });
     }
 
     QEResult<std::unique_ptr<QEODBCDatabase>> connect(const KTString& text) const

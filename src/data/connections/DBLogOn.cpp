@@ -126,12 +126,26 @@ KTCode logOnServerWithHandle(const KTString& driverName, std::uint32_t handle)
     return connection.logOn(nullptr, {.keep = true});
 }
 
+// A host that logs off gives no password, so only the user is compared.
+static QERef<QESession> findSessionOfUser(const QEConnectionInfo& wanted)
+{
+    const KTString user = wanted.getLogon().user;
+    for (const QERef<QEConnectionInfo>& kept : DBThreadState::getCurrent().getKept()) {
+        const QERef<QESession> session = kept->getSession();
+        if (session && wanted.isServedBy(*session, false) && (user.isEmpty() || user == session->getLogon().user))
+            return session;
+    }
+    return nullptr;
+}
+
 KTCode logOffServer(const DBServerLogon& logon)
 {
     const DBConnectionInfo wanted = TRY(makeConnection(logon));
     adoptHandleOfHost(wanted);
     QERoot& root = getQueryEngineRoot();
-    const QERef<QESession> session = root.findMatching(wanted.getConnection(), getMatchLogOnInfo())->getSession();
+    QEConnectionInfo& connection = wanted.getConnection();
+    const QERef<QESession> session =
+        getMatchLogOnInfo() ? findSessionOfUser(connection) : root.findMatching(connection, false)->getSession();
     if (session) {
         DBThreadState::getCurrent().forget(*session);
         root.closeSession(*session);

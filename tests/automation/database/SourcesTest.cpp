@@ -121,12 +121,23 @@ TEST_F(Sources, aHostsLogonServesTables)
 
     reopen();
     report(u"DiscardSavedData");
+    application(u"SetMatchLogOnInfo", true); // It isn't the report's own.
+    EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
+    database()(u"LogOffServer", u"odbc", u"127.0.0.1", u"postgres", u"somebody");
+    application(u"SetMatchLogOnInfo", false);
     EXPECT_EQ(print(), "Ada Bob Cy");
     database()(u"LogOffServer", u"odbc", u"127.0.0.1");
     EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
     tables()[1](u"SetLogOnInfo", u"", u"", u"", u"secret");
     EXPECT_TRUE(tables()[1](u"TestConnectivity").isTrue());
     database()(u"LogOffServer", u"odbc", u"127.0.0.1"); // whose password is forgotten, too
+    EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
+
+    database()(u"LogOnServerEx", u"odbc", u"127.0.0.1", u"postgres", u"tester", u"secret", u"", driver.view());
+    EXPECT_TRUE(tables()[1](u"TestConnectivity").isTrue());
+    application(u"SetMatchLogOnInfo", true);
+    database()(u"LogOffServer", u"odbc", u"127.0.0.1", u"postgres", u"tester");
+    application(u"SetMatchLogOnInfo", false);
     EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
 }
 

@@ -43,7 +43,8 @@ TEST(Logon, matchesWhatTheAskerBrings)
         bool matches;
         bool matchesWithUser;
     } const cases[] = {
-        {u"DSN=Sales", u"DSN=sales;UID=app;PWD=x", true, true},
+        {u"DSN=Sales", u"DSN=sales;UID=app;PWD=x", true, false},
+        {u"DSN=Sales", u"DSN=sales", true, true},
         {u"DSN=Sales;UID=joe", u"DSN=Sales;UID=app;PWD=x", true, false}, // the designer's name stays in the report
         {u"DSN=Sales;UID=app", u"DSN=Sales;UID=app;PWD=x", true, false}, // the password is missing
         {u"DSN=Sales;UID=joe", u"DSN=Sales;UID=app", false, false}, // each is who the server takes them for
