@@ -129,6 +129,13 @@ static KTCode catchExceptions(const std::function<KTCode()>& work)
     }
 }
 
+void RDExportSettings::setJobThread(std::uint32_t id)
+{
+    const std::scoped_lock lock(m_cancelLock);
+    m_jobThread = id;
+    m_serverLimit.reset();
+}
+
 KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
 {
     TRY(refuseWhileRunning());
@@ -144,6 +151,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     m_isPromptPending = true;
     m_isCancelled = m_document.getMainReport().isJobCancelled = false;
+    setJobThread(plat::currentThreadId());
     setState(vxPrintingInProgress);
     KTCode code = catchExceptions(work);
     if (code.failed() && !m_isCancelled && manager.hasDamagedData()) {
@@ -152,6 +160,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
         code = catchExceptions(work);
     }
     setCancelTarget(nullptr);
+    setJobThread(0);
     m_document.getMainReport().isJobCancelled = false;
     manager.keepsPartialData = false;
     if (m_hadListeners && kind != JobKind::pageRequest) // a file must not get their picture of the first page
@@ -180,6 +189,10 @@ void RDExportSettings::cancel()
 {
     const std::scoped_lock lock(m_cancelLock);
     m_isCancelled = m_document.getMainReport().isJobCancelled = true;
+    // A server that has gone silent answers neither the job nor the request to cancel.
+    constexpr std::chrono::seconds patience {10};
+    if (m_jobThread != 0 && !m_serverLimit)
+        m_serverLimit.emplace(std::vector {m_jobThread, plat::currentThreadId()}, patience);
     if (m_cancelTarget)
         m_cancelTarget->setCancelled(true, Subreports::included);
 }

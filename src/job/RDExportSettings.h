@@ -5,6 +5,7 @@
 #include "job/RDViewerRequests.h"
 #include "ktlib/base/KTResult.h"
 #include "platform/system/UserInterface.h"
+#include "platform/threads/ServerWait.h"
 #include "print/Forward.h"
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/format/encapsulation/PFEncapsulationProperties.h"
@@ -15,6 +16,7 @@
 
 #include <atomic>
 #include <mutex>
+#include <optional>
 
 class PFViewerRoute;
 namespace plat {
@@ -106,6 +108,7 @@ private:
     void renewPages(JobKind); // drops the pages of earlier jobs that may differ from those of the next one
     void setState(VXPrintingProgress);
     void setCancelTarget(DSDataSourceBase*);
+    void setJobThread(std::uint32_t id); // 0: no job runs
 
     bool mayPrompt() const { return enableParameterPrompting && m_isPromptPending; }
     KTCode bindReportParameters(Discard);
@@ -138,4 +141,6 @@ private:
     std::atomic<bool> m_isCancelled = false;
     std::mutex m_cancelLock; // held by cancel(), and by the job's thread while it changes the target
     DSDataSourceBase* m_cancelTarget = nullptr; // we are its dependent
+    std::uint32_t m_jobThread = 0;
+    std::optional<plat::ServerWaitLimit> m_serverLimit; // of a cancelled job
 };

@@ -19,7 +19,8 @@ using testing::Not;
 
 class Hostile : public HostTest {
 protected:
-    int patience = 2; // seconds
+    int patience = 2; // seconds until the run is interrupted, as a host would cancel it
+    int grace = 60; // seconds from then on until it is killed
 
     void save() const { report(u"SaveAs", text(path), +vxDefaultFileFormat); }
 
@@ -54,13 +55,13 @@ protected:
         save();
         return renderFile(variables);
     }
-    // Returns what `render` says, and its result. After that time it is interrupted, as a host would cancel a run, and
-    // killed a minute later, which gives 137.
+    // Returns what `render` says, and its result, which is 137 if it had to be killed.
     std::string renderFile(const std::string& variables = "") const
     {
         const std::string limits = std::string(HOST_FLAGS).empty() ? "ulimit -v 4000000; " : ""; // sanitizers map more
-        return outputOf("{ " + limits + variables + " timeout -s INT -k 60 " + std::to_string(patience)
-            + " " BUILD_FOLDER "/bin/render " + path + " " + (folder / "out.pdf") + "; echo ended with $?; } 2>&1");
+        return outputOf("{ " + limits + variables + " timeout -s INT -k " + std::to_string(grace) + " "
+            + std::to_string(patience) + " " BUILD_FOLDER "/bin/render " + path + " " + (folder / "out.pdf")
+            + "; echo ended with $?; } 2>&1");
     }
     void useServer(const KTString& driver, const std::string& connection)
     {
@@ -138,6 +139,7 @@ TEST_F(Hostile, commandsReadTheirDatabaseAndDoNothingElse)
 TEST_F(Hostile, serversThatStaySilentAreGivenUp)
 {
     const SilentServer server;
+    grace = 25; // the driver itself waits for half a minute
     EXPECT_THAT(
         renderOn(u"odbc", "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=" + server.getPort()),
         HasSubstr(cancelled));

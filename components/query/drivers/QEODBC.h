@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/threads/ServerWait.h"
 #include "query/base/QEDriver.h"
 #include "query/drivers/QEValues.h"
 

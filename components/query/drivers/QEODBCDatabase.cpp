@@ -201,6 +201,7 @@ QEResult<std::unique_ptr<QEStatement>> QEODBCDatabase::prepare(std::u16string_vi
 {
     if (m_server.isLikeMySQL)
         TRY(QEODBCCheckStatement(sql));
+    const plat::ServerWait wait;
     auto statement = std::make_unique<QEODBCStatement>(*this, TRY(makeHandle()), sql);
     TRY(statement->prepare());
     return statement;
@@ -208,6 +209,7 @@ QEResult<std::unique_ptr<QEStatement>> QEODBCDatabase::prepare(std::u16string_vi
 
 static QEResult<KTString> askOn(SQLHDBC connection, const KTString& sql)
 {
+    const plat::ServerWait wait;
     const QEODBCStatementHandle handle(connection);
     if (!handle)
         return QEODBCFail(SQL_HANDLE_DBC, connection);
@@ -227,6 +229,7 @@ QEResult<KTString> QEODBCDatabase::ask(const KTString& sql) const { return askOn
 
 void QEODBCDatabase::cancel(SQLHSTMT running) const
 {
+    const plat::ServerWait wait;
     if (m_connectionId.isEmpty())
         SQLCancel(running);
     else if (QEResult<QEODBCConnection> other = m_connection.openAnother(); other.succeeded())
@@ -256,6 +259,7 @@ bool QEODBCDatabase::releaseTransaction()
 QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::list(
     SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const
 {
+    const plat::ServerWait wait;
     const QEODBCStatementHandle handle = TRY(makeHandle());
     std::vector<std::vector<KTString>> rows;
     SQLRETURN result = call(handle.get());

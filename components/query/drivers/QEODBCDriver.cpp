@@ -61,8 +61,10 @@ QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE handle)
 
 QEODBCConnection::~QEODBCConnection()
 {
-    if (m_isOpen && m_handle)
+    if (m_isOpen && m_handle) {
+        const plat::ServerWait wait;
         SQLDisconnect(m_handle.get());
+    }
 }
 
 QECode QEODBCConnection::open(std::u16string_view connectionText)
@@ -70,6 +72,7 @@ QECode QEODBCConnection::open(std::u16string_view connectionText)
     if (!m_handle)
         return QEFail(plat::E_OUTOFMEMORY);
     SQLSetConnectAttrW(m_handle.get(), SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<SQLPOINTER>(logonSeconds), 0);
+    const plat::ServerWait wait;
     const SQLRETURN result = SQLDriverConnectW(m_handle.get(), nullptr, QEToODBC(connectionText.data()),
         static_cast<SQLSMALLINT>(connectionText.size()), nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);
     if (!SQL_SUCCEEDED(result))

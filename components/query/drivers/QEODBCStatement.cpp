@@ -525,6 +525,7 @@ QECode QEODBCStatement::describeColumns()
 
 QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types)
 {
+    const plat::ServerWait wait;
     close();
     m_parameters.clear();
     m_parameters.reserve(parameters.size()); // the driver keeps the places
@@ -566,6 +567,7 @@ QECode QEODBCStatement::executePlainly()
 
 void QEODBCStatement::close()
 {
+    const plat::ServerWait wait;
     if (m_reader)
         SQLFreeStmt(m_reader, SQL_CLOSE);
     m_reader = nullptr;
@@ -704,6 +706,7 @@ QECode QEODBCStatement::readUnbound(std::size_t index)
 
 QECode QEODBCStatement::fetch(QEBlock& block)
 {
+    const plat::ServerWait wait;
     block.rowCount = 0;
     if (m_nextRow == m_rowCount && m_reader)
         TRY(readRows());

@@ -268,7 +268,7 @@ KTResult<bool> PFPageBuilder::formatAndAddSection(AreaRun& area, SectionRun& run
     auto section = std::make_unique<PFFormattedSection>(run.info, *m_context);
     section->options = run.options;
     section->isRepeatedHeader = area.isRepeated;
-    section->xOffset = area.options->areaNumber;
+    section->xOffset = limitReach(area.options->areaNumber);
     if (section->isBodySection())
         section->xOffset += computeGroupIndent(m_definition, section->recordPosition, run.info->level);
 

@@ -139,8 +139,8 @@ std::vector<RDFormulaFieldDefinition*> orderByDependency(
 static KTString describeLink(const DBTableLink& link)
 {
     const DBJoin join = link.getJoin();
-    const char16_t kindAndOperator[] = {u' ', static_cast<char16_t>(u'A' + static_cast<int>(join.kind)),
-        static_cast<char16_t>(u'A' + static_cast<int>(join.linkOperator)), u' ', 0};
+    const char16_t kindAndOperator[] = {u' ', static_cast<char16_t>(u'A' + static_cast<std::uint32_t>(join.kind)),
+        static_cast<char16_t>(u'A' + static_cast<std::uint32_t>(join.linkOperator)), u' ', 0};
     return link.getSourceField().getFormulaName() + kindAndOperator + link.getDestinationField().getFormulaName();
 }
 

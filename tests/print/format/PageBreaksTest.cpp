@@ -230,6 +230,15 @@ TEST(PageBreaks, hierarchiesIndentAndCloseTheirFooters)
     EXPECT_EQ(placesOfDetails(run), "0,0 1,1 2,2 2,3 | 1,0 1,1 1,2 0,3 | 0,0 0,1 | ");
 }
 
+TEST(PageBreaks, anIndentOfADamagedFileStaysWithinReason)
+{
+    const DataFile data(sevenRecords);
+    TestPages run(data, {5000, 4 * line});
+    run.put(run.report.details(), run.field(u"name"));
+    run.report.details().getArea().options.change().areaNumber = INT32_MIN;
+    EXPECT_EQ(placesOfDetails(run).substr(0, 10), "-16777,0 -");
+}
+
 TEST(PageBreaks, aReportWithoutRecordsPrintsEveryAreaOnce)
 {
     const DataFile data(sevenRecords);

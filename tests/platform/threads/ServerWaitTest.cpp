@@ -1,0 +1,43 @@
+#include "platform/threads/ServerWait.h"
+
+#include <gtest/gtest.h>
+#include <optional>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+using namespace plat;
+
+// Waits for the other end of a socket, which says nothing, and returns whether that was still open afterwards.
+static bool waitForSilence(const std::function<void(int)>& wait, bool isMarked)
+{
+    int ends[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+    const ServerWaitLimit limit({currentThreadId()}, Milliseconds {20});
+    std::optional<ServerWait> mark;
+    if (isMarked)
+        mark.emplace();
+    wait(ends[0]);
+    const bool isOpen = write(ends[0], "x", 1) == 1;
+    close(ends[0]);
+    close(ends[1]);
+    return isOpen;
+}
+
+TEST(ServerWaitLimit, endsMarkedWaitsAndNoOthers)
+{
+    signal(SIGPIPE, SIG_IGN);
+    const auto read = [](int socket) {
+        char byte = 0;
+        EXPECT_EQ(recv(socket, &byte, 1, 0), 0);
+    };
+    const auto pollFor = [](int milliseconds) {
+        return [milliseconds](int socket) {
+            pollfd entry {.fd = socket, .events = POLLIN, .revents = 0};
+            poll(&entry, 1, milliseconds);
+        };
+    };
+    EXPECT_FALSE(waitForSilence(read, true));
+    EXPECT_FALSE(waitForSilence(pollFor(-1), true));
+    EXPECT_TRUE(waitForSilence(pollFor(300), false));
+}
