@@ -13,6 +13,7 @@
 
 #include <condition_variable>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <mutex>
@@ -107,11 +108,18 @@ void collectStreams(const Ref<plat::IStorage>& storage, std::vector<StreamPlace>
     }
 }
 
-// Keeps the length, on which the enclosing records rely.
+// Keeps the length, on which the enclosing records rely. Half of the inputs get a number at the end of its range, at
+// which sums and products overflow.
 void changeFewBytes(std::vector<std::byte>& content, Random& random)
 {
-    if (content.empty())
+    constexpr std::int32_t extremes[] {INT32_MIN, INT32_MAX, INT32_MIN / 2, INT32_MAX / 2};
+    if (content.size() < sizeof extremes[0])
         return;
+    if (random() % 2 == 0) {
+        const std::size_t place = random() % (content.size() - sizeof extremes[0] + 1);
+        std::memcpy(content.data() + place, &extremes[random() % std::size(extremes)], sizeof extremes[0]);
+        return;
+    }
     for (int changes = 1 << random() % 4; changes > 0; --changes) {
         const std::size_t start = random() % content.size();
         const std::size_t length = std::min<std::size_t>(1 << random() % 3, content.size() - start);

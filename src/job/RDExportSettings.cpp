@@ -133,7 +133,7 @@ void RDExportSettings::setJobThread(std::uint32_t id)
 {
     const std::scoped_lock lock(m_cancelLock);
     m_jobThread = id;
-    m_serverLimit.reset();
+    m_jobLimit.reset();
 }
 
 KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
@@ -191,8 +191,9 @@ void RDExportSettings::cancel()
     m_isCancelled = m_document.getMainReport().isJobCancelled = true;
     // A server that has gone silent answers neither the job nor the request to cancel.
     constexpr std::chrono::seconds patience {10};
-    if (m_jobThread != 0 && !m_serverLimit)
-        m_serverLimit.emplace(std::vector {m_jobThread, plat::currentThreadId()}, patience);
+    const plat::ServerWaitLimit ownLimit(plat::currentThreadId(), patience);
+    if (m_jobThread != 0 && !m_jobLimit)
+        m_jobLimit.emplace(m_jobThread, patience);
     if (m_cancelTarget)
         m_cancelTarget->setCancelled(true, Subreports::included);
 }

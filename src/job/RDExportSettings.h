@@ -142,5 +142,5 @@ private:
     std::mutex m_cancelLock; // held by cancel(), and by the job's thread while it changes the target
     DSDataSourceBase* m_cancelTarget = nullptr; // we are its dependent
     std::uint32_t m_jobThread = 0;
-    std::optional<plat::ServerWaitLimit> m_serverLimit; // of a cancelled job
+    std::optional<plat::ServerWaitLimit> m_jobLimit; // from a cancel until the job's end
 };

@@ -1,5 +1,6 @@
 #include "query/run/QERunRowset.h"
 
+#include "platform/threads/ServerWait.h"
 #include "query/QEFieldSet.h"
 
 // --- A column
@@ -121,7 +122,8 @@ QECode QERunRowset::start()
 void QERunRowset::startInBackground()
 {
     m_isBehind = true;
-    auto run = [this] {
+    auto run = [this, caller = plat::currentThreadId()] {
+        plat::ServerWait::workFor(caller);
         try {
             m_answer = m_run.start();
         } catch (const std::bad_alloc&) {

@@ -5,12 +5,14 @@
 #include <condition_variable>
 #include <fcntl.h>
 #include <fstream>
+#include <iterator>
 #include <mutex>
 #include <poll.h>
 #include <string>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <vector>
 
 namespace plat {
 
@@ -18,9 +20,16 @@ namespace plat {
 
 namespace {
 
+struct Wait {
+    std::uint32_t threadId;
+    std::uint32_t owner; // the thread whose wait it counts as
+
+    bool operator==(const Wait&) const = default;
+};
+
 struct Waits {
     std::mutex mutex;
-    std::vector<std::uint32_t> threadIds; // once for each wait
+    std::vector<Wait> all;
 };
 
 Waits& getWaits()
@@ -29,27 +38,40 @@ Waits& getWaits()
     return waits;
 }
 
+thread_local std::uint32_t worksFor = 0;
+
+Wait makeWait()
+{
+    const std::uint32_t own = currentThreadId();
+    return {own, worksFor != 0 ? worksFor : own};
+}
+
 } // namespace
+
+void ServerWait::workFor(std::uint32_t threadId) { worksFor = threadId; }
 
 ServerWait::ServerWait()
 {
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
-    waits.threadIds.push_back(currentThreadId());
+    waits.all.push_back(makeWait());
 }
 
 ServerWait::~ServerWait()
 {
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
-    waits.threadIds.erase(std::ranges::find(waits.threadIds, currentThreadId()));
+    waits.all.erase(std::ranges::find(waits.all, makeWait()));
 }
 
-static bool isWaiting(std::uint32_t threadId)
+static std::vector<Wait> findWaitsOf(std::uint32_t threadId)
 {
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
-    return std::ranges::count(waits.threadIds, threadId) > 0;
+    std::vector<Wait> found;
+    std::ranges::copy_if(
+        waits.all, std::back_inserter(found), [&](const Wait& wait) { return wait.owner == threadId; });
+    return found;
 }
 
 // --- Ending a wait. The library doesn't tell which socket it reads from, but the system does.
@@ -105,29 +127,29 @@ static int findAwaitedSocket(const SystemCall& call)
     }
 }
 
-static void endWait(std::uint32_t threadId)
+static void endWait(const Wait& wait)
 {
-    const std::optional<SystemCall> call = readSystemCall(threadId);
-    if (!call || !isWaiting(threadId))
+    const std::optional<SystemCall> call = readSystemCall(wait.threadId);
+    if (!call)
         return;
     // The copy stays the same socket, whatever the thread does next.
     const int copy = fcntl(findAwaitedSocket(*call), F_DUPFD_CLOEXEC, 0);
     if (copy < 0)
         return;
-    if (readSystemCall(threadId) == call && isWaiting(threadId))
+    if (readSystemCall(wait.threadId) == call && std::ranges::count(findWaitsOf(wait.owner), wait) > 0)
         shutdown(copy, SHUT_RDWR);
     close(copy);
 }
 
-ServerWaitLimit::ServerWaitLimit(std::vector<std::uint32_t> threadIds, Milliseconds patience)
-    : m_watch([threadIds = std::move(threadIds), patience](const std::stop_token& stop) {
+ServerWaitLimit::ServerWaitLimit(std::uint32_t threadId, Milliseconds patience)
+    : m_watch([threadId, patience](const std::stop_token& stop) {
         constexpr Milliseconds untilNextTry {100};
         std::mutex mutex;
         std::condition_variable_any woken;
         std::unique_lock lock(mutex);
         for (Milliseconds pause = patience; !stop.stop_requested(); pause = untilNextTry) {
             if (!woken.wait_for(lock, stop, pause, [&] { return stop.stop_requested(); }))
-                std::ranges::for_each(threadIds, endWait);
+                std::ranges::for_each(findWaitsOf(threadId), endWait);
         }
     })
 {

@@ -4,24 +4,26 @@
 
 #include <cstdint>
 #include <thread>
-#include <vector>
 
 namespace plat {
 
 // Stands around a call of a library that waits for a server, without an end if that stays silent.
 class ServerWait {
 public:
+    // From now on the waits of this thread count as waits of that other thread, for which it works.
+    static void workFor(std::uint32_t threadId);
+
     ServerWait();
     ~ServerWait();
     ServerWait(const ServerWait&) = delete;
     ServerWait& operator=(const ServerWait&) = delete;
 };
 
-// From `patience` on until it is destroyed, it shuts the connections for whose servers these threads wait. Their calls
-// then fail.
+// From `patience` on until it is destroyed, it shuts each connection on which that thread waits for a server. The
+// library's call then fails.
 class ServerWaitLimit {
 public:
-    ServerWaitLimit(std::vector<std::uint32_t> threadIds, Milliseconds patience);
+    ServerWaitLimit(std::uint32_t threadId, Milliseconds patience);
 
 private:
     std::jthread m_watch;

@@ -1,9 +1,12 @@
 #include "platform/threads/ServerWait.h"
 
+#include <csignal>
+#include <functional>
 #include <gtest/gtest.h>
 #include <optional>
 #include <poll.h>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace plat;
@@ -13,7 +16,7 @@ static bool waitForSilence(const std::function<void(int)>& wait, bool isMarked)
 {
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
-    const ServerWaitLimit limit({currentThreadId()}, Milliseconds {20});
+    const ServerWaitLimit limit(currentThreadId(), Milliseconds {20});
     std::optional<ServerWait> mark;
     if (isMarked)
         mark.emplace();
@@ -40,4 +43,12 @@ TEST(ServerWaitLimit, endsMarkedWaitsAndNoOthers)
     EXPECT_FALSE(waitForSilence(read, true));
     EXPECT_FALSE(waitForSilence(pollFor(-1), true));
     EXPECT_TRUE(waitForSilence(pollFor(300), false));
+    const auto readInBackground = [&](int socket) {
+        std::thread([&, caller = currentThreadId()] {
+            ServerWait::workFor(caller);
+            const ServerWait wait;
+            read(socket);
+        }).join();
+    };
+    EXPECT_FALSE(waitForSilence(readInBackground, false));
 }
