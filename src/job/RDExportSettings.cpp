@@ -189,7 +189,7 @@ void RDExportSettings::cancel()
 {
     const std::scoped_lock lock(m_cancelLock);
     m_isCancelled = m_document.getMainReport().isJobCancelled = true;
-    // A server that has gone silent answers neither the job nor the request to cancel.
+    // A server that has gone silent leaves the job waiting, and the request to cancel too.
     constexpr std::chrono::seconds patience {10};
     const plat::ServerWaitLimit ownLimit(plat::currentThreadId(), patience);
     if (m_jobThread != 0 && !m_jobLimit)
