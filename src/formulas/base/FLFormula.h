@@ -2,8 +2,8 @@
 
 #include "formulas/base/FLCode.h"
 #include "formulas/base/FLField.h"
-#include "ktlib/objects/Forward.h"
 #include "ktlib/base/KTCode.h"
+#include "ktlib/objects/Forward.h"
 #include "ktlib/objects/KTRef.h"
 
 #include <bitset>
@@ -77,6 +77,8 @@ public:
 
     // Returns null while the formula is not compiled. An unused formula may drop its code at once.
     virtual const FLCompiledFormula* getCompiled() const = 0;
+    // What other formulas need to know of this one: its type and its dependencies. These may be known without code.
+    virtual const FLCompiledFormula* getKnown() const { return getCompiled(); }
     virtual void setCompiled(FLCompiledFormula) = 0;
     virtual void discardCompiledState() = 0;
     virtual void setValueType(RDValueType, std::uint32_t size) = 0;

@@ -157,7 +157,7 @@ void FLFormulaChecker::compileReferences()
 
         FLFormula& next = *current.m_referencedFormulas.back();
         current.m_referencedFormulas.pop_back();
-        if (next.getCompiled() || !m_results.try_emplace(&next).second)
+        if (next.getKnown() || !m_results.try_emplace(&next).second)
             continue;
         std::unique_ptr<FLFormulaChecker> checker(new FLFormulaChecker(m_interface, &next, m_results));
         if (!checker->parse()) {

@@ -45,7 +45,7 @@ bool FLFormulaChecker::checkReferencedFormula(FLFormula& formula, const FLNode& 
 {
     auto result = m_results.find(&formula);
     if (result == m_results.end() || !result->second) {
-        if (!formula.getCompiled() || refersToWaitingFormula(formula))
+        if (!formula.getKnown() || refersToWaitingFormula(formula))
             return reportError(codes::formulaRefersToItself, &at);
         return true;
     }
@@ -67,7 +67,7 @@ bool FLFormulaChecker::refersToWaitingFormula(const FLFormula& formula)
         auto result = m_results.find(next);
         if (result != m_results.end() && !result->second)
             return true;
-        const FLCompiledFormula* compiled = next->getCompiled();
+        const FLCompiledFormula* compiled = next->getKnown();
         if (!compiled || !m_visitedFormulas.insert(next).second)
             continue;
         for (const FLFieldUse& field : compiled->fields) {
@@ -270,7 +270,7 @@ bool FLFormulaChecker::addSummarizedField(FLField& summary, const FLNode& at)
 // The formula is known only when all is known that the other one refers to.
 bool FLFormulaChecker::addDependenciesOf(FLFormula& other, const FLNode& at)
 {
-    const FLCompiledFormula* compiled = other.getCompiled();
+    const FLCompiledFormula* compiled = other.getKnown();
     if (!compiled)
         return true;
 

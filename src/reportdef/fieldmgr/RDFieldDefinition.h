@@ -90,6 +90,7 @@ public:
     RDValueType getValueType() const override { return m_valueType; }
     std::uint32_t getValueSize() const override { return m_valueSize; }
     void setValueType(RDValueType, std::uint32_t size); // notifies the dependents
+    void changed(const KTChange&); // notifies the dependents, and tells the manager
     virtual void recomputeValueType() { } // from what the field is built on, without notifying dependents
     virtual RDValueType getSourceValueType() const { return m_valueType; } // the type by which its values are formatted
 
@@ -185,16 +186,13 @@ protected:
 
     Ref<KTProxy> createProxy() override;
     virtual bool reportsUseChanges() const { return true; } // to the host
+    virtual bool isRememberedByFormulas() const { return isDatabaseField() || isPromptingVarField(); }
     // Called when the first use or hold is added and when the last one is removed.
     virtual void onUse([[maybe_unused]] bool isUsed) { }
     virtual void onHold([[maybe_unused]] bool isHeld) { }
     virtual bool livesByUsers() const { return false; } // true: it is destroyed with its last use or hold
     // These don't notify the dependents.
-    void storeValueType(RDValueType type, std::uint32_t size)
-    {
-        m_valueType = type;
-        m_valueSize = size;
-    }
+    void storeValueType(RDValueType, std::uint32_t size);
     void storeName(const KTString& name) { m_name = name; }
 
 private:
@@ -205,6 +203,7 @@ private:
     // that.
     static void remove(std::unique_ptr<RDFieldDefinition>);
     void sendUseChange(bool isUsed);
+    void noteChange();
     void removeUnlessNeeded();
     std::uint16_t getShortSize() const;
     void setShortSize(std::uint16_t);

@@ -105,6 +105,41 @@ TEST_F(FormulaField, followsThoseThatItRefersTo)
     EXPECT_TRUE(middle.getReferencedFields().empty());
 }
 
+// What is known of the formulas in a row makes the next one's check short. It must not outlive a change.
+TEST_F(FormulaField, unusedOnesFollowThoseThatTheyReferTo)
+{
+    RDFormulaFieldDefinition& first = report.formula(u"First", u"{Orders.Amount}");
+    RDFormulaFieldDefinition& second = report.formula(u"Second", u"{@First}");
+    RDFormulaFieldDefinition& third = report.formula(u"Third", u"{@Second}");
+    auto typeOfThird = [&] {
+        EXPECT_TRUE(second.check().succeeded());
+        EXPECT_TRUE(third.check().succeeded());
+        return third.getValueType();
+    };
+    EXPECT_EQ(typeOfThird(), RDValueType::number);
+    EXPECT_TRUE(third.isRecurring());
+
+    first.setFormulaText(u"PrintDate", FLSyntax::vortane);
+    EXPECT_TRUE(third.check().succeeded());
+    EXPECT_EQ(third.getValueType(), RDValueType::date);
+    EXPECT_TRUE(third.isConstant());
+
+    first.setFormulaText(u"{Orders.Amount}", FLSyntax::vortane);
+    EXPECT_EQ(typeOfThird(), RDValueType::number);
+    report.databaseField(u"Orders.Amount").setValueType(RDValueType::currency, 8);
+    EXPECT_TRUE(third.check().succeeded());
+    EXPECT_EQ(third.getValueType(), RDValueType::currency);
+
+    first.setFormulaText(u"{@Third}", FLSyntax::vortane);
+    EXPECT_EQ(third.check(), codes::formulaRefersToItself);
+
+    // It has code as soon as it is used, and so have the others.
+    first.setFormulaText(u"5", FLSyntax::vortane);
+    EXPECT_EQ(typeOfThird(), RDValueType::number);
+    const RDFieldUse<> use(&third);
+    EXPECT_EQ(valueOf(third), 5);
+}
+
 TEST_F(FormulaField, comesRightWithThoseThatItRefersTo)
 {
     RDFormulaFieldDefinition& inner = report.formula(u"Inner", u"\"text\"");

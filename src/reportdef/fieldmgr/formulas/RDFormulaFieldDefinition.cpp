@@ -188,6 +188,15 @@ public:
         }
     }
 
+    // An unused formula is only checked. It needs no code of others, and what is known of them is enough.
+    void beginCheck(const RDFormulaFieldDefinitionBase& formula)
+    {
+        if (m_isOutermost && !formula.isUsed())
+            m_checkedAt = formula.getFieldManager()->getFieldChangeCount();
+    }
+    bool endCheck() { return std::exchange(m_checkedAt, 0) != 0; }
+    static bool isKnownSince(std::uint64_t count) { return current && count != 0 && current->m_checkedAt == count; }
+
     static bool isActive() { return current != nullptr; }
     // False when nothing is compiled just now.
     static bool addWaiting(RDFormulaFieldDefinitionBase& formula)
@@ -213,6 +222,7 @@ private:
     static thread_local Compiling* current;
 
     bool m_isOutermost;
+    std::uint64_t m_checkedAt = 0; // the manager's count of changes; 0: code is needed
     std::unordered_map<const RDFormulaFieldDefinitionBase*, unsigned> m_checks;
     std::unordered_set<const RDFormulaFieldDefinitionBase*> m_failed;
     std::vector<RDFormulaFieldDefinitionBase*> m_waiting;
@@ -237,8 +247,11 @@ KTCode RDFormulaFieldDefinitionBase::check()
     KTErrorChain errors;
     {
         Compiling compiling;
+        compiling.beginCheck(*this);
         code = compile();
         errors = GetKTErrorChain();
+        if (compiling.endCheck() && code.succeeded())
+            releaseAll(); // now, or the formulas that it refers to would be compiled for it
         if (code.failed()) {
             holdFieldsOfText();
             // An error stays with its formula: the users compile without its code, as they do when a report is opened.
@@ -325,11 +338,29 @@ KTCode RDFormulaFieldDefinitionBase::compile()
     return compiler.compileSelection(*this);
 }
 
+const FLCompiledFormula* RDFormulaFieldDefinitionBase::getKnown() const
+{
+    return m_hasFound || Compiling::isKnownSince(m_knownSince) ? &m_found : nullptr;
+}
+
+// Then a change of one of these fields is all that can change its type and its dependencies.
+bool RDFormulaFieldDefinitionBase::dependsOnPlainFields() const
+{
+    auto isPlain = [](const RDFieldDefinition* field) {
+        if (!field->isFormulaField())
+            return field->isDatabaseField() || field->isPromptingVarField();
+        auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*field);
+        return formula.getKnown() && formula.m_knownSince != 0;
+    };
+    return hasNoSpecialDependencies() && m_found.alerts.empty() && std::ranges::all_of(getReferencedFields(), isPlain);
+}
+
 void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
 {
     if (!isUsed() && !Compiling::addWaiting(*this))
         return;
 
+    const Guard guard(*this);
     // What is used before and after never becomes unused meanwhile.
     for (const FLFieldUse& field : compiled.fields)
         static_cast<RDFieldDefinition&>(*field).addDependent(*this);
@@ -347,6 +378,7 @@ void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
         changed(EvaluationTimeChanged {oldTime});
     if (std::exchange(m_hasWaitingUsers, false))
         changed(KTChange::compiledAgain);
+    m_knownSince = getFieldManager() && dependsOnPlainFields() ? getFieldManager()->getFieldChangeCount() : 0;
 }
 
 void RDFormulaFieldDefinitionBase::discardCompiledState()

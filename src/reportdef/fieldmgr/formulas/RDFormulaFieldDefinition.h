@@ -108,6 +108,7 @@ public:
     bool convertsNulls() const override { return m_option == nullsAsDefaults; }
     bool keepsParametersOpen() const override { return m_hasNewParameters; }
     const FLCompiledFormula* getCompiled() const override { return m_hasFound ? &m_found : nullptr; }
+    const FLCompiledFormula* getKnown() const override;
     void setCompiled(FLCompiledFormula) override;
     void discardCompiledState() override;
     void setValueType(RDValueType type, std::uint32_t size) override { RDFieldDefinition::setValueType(type, size); }
@@ -117,6 +118,7 @@ public:
 
 protected:
     bool reportsUseChanges() const override; // formulas that users see
+    bool isRememberedByFormulas() const override { return isUsed() || m_knownSince != 0; }
     void onUse(bool isUsed) override;
     bool livesByUsers() const override;
     void checkAgain();
@@ -140,6 +142,7 @@ private:
     FLReportInterface* getFormulaInterface() const;
     bool isCheckDeferred() const;
     KTCode compile();
+    bool dependsOnPlainFields() const;
     void setFormattedField(RDFieldDefinition*);
     void tellUsers(const KTChange&); // notifies them that it has no code
     void countUses(const FLCompiledFormula&, bool more); // of variables and functions of users
@@ -173,6 +176,8 @@ private:
     bool m_hasWaitingUsers = false; // formulas that lost their code with the old text
     bool m_hasFailedByRing = false;
     bool m_mustBeChecked = false; // though it has code
+    // The manager's count of changes when it was compiled. Until the next change, others know it without its code.
+    std::uint64_t m_knownSince = 0; // 0: what it depends on isn't counted
     bool m_hasNewParameters = false; // while they make it compile again
     FLFormulaResult m_result;
     std::optional<double> m_fixedResult; // in place of the computed one; hundredths
