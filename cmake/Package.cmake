@@ -13,7 +13,7 @@ set(CPACK_DEBIAN_PACKAGE_SECTION libs)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_NAME mobelux)
 # Without any font, pages have no texts. What the engine loads itself isn't found by looking at its files.
-set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_DEPENDS "fonts-liberation, libssl3")
+set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_DEPENDS "fonts-liberation, libssl3, libtiff6")
 set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_RECOMMENDS
     "fonts-crosextra-carlito, fonts-dejavu-core, fonts-noto-core, fonts-noto-cjk, libcurl4 | libcurl3-gnutls")
 set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_SUGGESTS "mobelux-dialogs, odbc-postgresql, odbc-mariadb")

@@ -1,6 +1,7 @@
 #include "platform/files/Bytes.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/PictureLimits.h"
+#include "platform/system/Library.h"
 
 #include <tiffio.h>
 
@@ -8,10 +9,43 @@ namespace plat {
 
 namespace {
 
-struct CloseTiff {
-    void operator()(TIFF* file) const { TIFFClose(file); }
+// What is used of libtiff. It brings six more libraries along, and few reports show such a picture, so it is loaded
+// when one does.
+struct TiffLibrary {
+    Library library;
+    decltype(TIFFOpenOptionsAlloc)* newOptions = nullptr;
+    decltype(TIFFOpenOptionsFree)* freeOptions = nullptr;
+    decltype(TIFFOpenOptionsSetErrorHandlerExtR)* setErrorHandler = nullptr;
+    decltype(TIFFOpenOptionsSetWarningHandlerExtR)* setWarningHandler = nullptr;
+    decltype(TIFFOpenOptionsSetMaxSingleMemAlloc)* setLargestBlock = nullptr;
+    decltype(TIFFClientOpenExt)* open = nullptr;
+    decltype(TIFFClose)* close = nullptr;
+    decltype(TIFFGetField)* getField = nullptr;
+    decltype(TIFFGetFieldDefaulted)* getFieldOrDefault = nullptr;
+    decltype(TIFFIsTiled)* isTiled = nullptr;
+    decltype(TIFFNumberOfTiles)* countTiles = nullptr;
+    decltype(TIFFNumberOfStrips)* countStrips = nullptr;
+    decltype(TIFFGetStrileOffset)* getPartStart = nullptr;
+    decltype(TIFFGetStrileByteCount)* getPartSize = nullptr;
+    decltype(TIFFReadRGBAImageOriented)* readPixels = nullptr;
+
+    bool load()
+    {
+        return library.loadFromSystem("libtiff.so.6") && library.bind(newOptions, "TIFFOpenOptionsAlloc")
+            && library.bind(freeOptions, "TIFFOpenOptionsFree")
+            && library.bind(setErrorHandler, "TIFFOpenOptionsSetErrorHandlerExtR")
+            && library.bind(setWarningHandler, "TIFFOpenOptionsSetWarningHandlerExtR")
+            && library.bind(setLargestBlock, "TIFFOpenOptionsSetMaxSingleMemAlloc")
+            && library.bind(open, "TIFFClientOpenExt") && library.bind(close, "TIFFClose")
+            && library.bind(getField, "TIFFGetField") && library.bind(getFieldOrDefault, "TIFFGetFieldDefaulted")
+            && library.bind(isTiled, "TIFFIsTiled") && library.bind(countTiles, "TIFFNumberOfTiles")
+            && library.bind(countStrips, "TIFFNumberOfStrips") && library.bind(getPartStart, "TIFFGetStrileOffset")
+            && library.bind(getPartSize, "TIFFGetStrileByteCount")
+            && library.bind(readPixels, "TIFFReadRGBAImageOriented");
+    }
 };
-using TiffFile = std::unique_ptr<TIFF, CloseTiff>;
+
+using TiffFile = std::unique_ptr<TIFF, decltype(TIFFClose)*>;
 
 // libtiff reads through these functions, as if the bytes were a file.
 struct TiffSource {
@@ -45,37 +79,44 @@ struct TiffSource {
 
 } // namespace
 
-static TiffFile openTiff(TiffSource& source)
+static const TiffLibrary* loadTiff()
+{
+    auto tiff = std::make_unique<TiffLibrary>();
+    return tiff->load() ? tiff.release() : nullptr; // never unloaded
+}
+
+static TiffFile openTiff(const TiffLibrary& tiff, TiffSource& source)
 {
     auto dropMessage = [](TIFF*, void*, const char*, const char*, va_list) { return 1; };
     constexpr tmsize_t largestBlock = 1 << 29;
-    TIFFOpenOptions* options = TIFFOpenOptionsAlloc();
+    TIFFOpenOptions* options = tiff.newOptions();
     if (!options)
-        return nullptr;
-    TIFFOpenOptionsSetErrorHandlerExtR(options, dropMessage, nullptr);
-    TIFFOpenOptionsSetWarningHandlerExtR(options, dropMessage, nullptr);
-    TIFFOpenOptionsSetMaxSingleMemAlloc(options, largestBlock);
-    TiffFile file(TIFFClientOpenExt("picture", "rm", &source, TiffSource::read, TiffSource::write, TiffSource::seek,
-        TiffSource::close, TiffSource::size, nullptr, nullptr, options));
-    TIFFOpenOptionsFree(options);
+        return {nullptr, tiff.close};
+    tiff.setErrorHandler(options, dropMessage, nullptr);
+    tiff.setWarningHandler(options, dropMessage, nullptr);
+    tiff.setLargestBlock(options, largestBlock);
+    TiffFile file(tiff.open("picture", "rm", &source, TiffSource::read, TiffSource::write, TiffSource::seek,
+                      TiffSource::close, TiffSource::size, nullptr, nullptr, options),
+        tiff.close);
+    tiff.freeOptions(options);
     return file;
 }
 
-static bool holdsAllParts(TIFF* file, std::uint64_t size)
+static bool holdsAllParts(const TiffLibrary& tiff, TIFF* file, std::uint64_t size)
 {
-    const std::uint32_t count = TIFFIsTiled(file) ? TIFFNumberOfTiles(file) : TIFFNumberOfStrips(file);
+    const std::uint32_t count = tiff.isTiled(file) ? tiff.countTiles(file) : tiff.countStrips(file);
     for (std::uint32_t i = 0; i < count; ++i) {
-        const std::uint64_t start = TIFFGetStrileOffset(file, i);
-        if (start > size || TIFFGetStrileByteCount(file, i) > size - start)
+        const std::uint64_t start = tiff.getPartStart(file, i);
+        if (start > size || tiff.getPartSize(file, i) > size - start)
             return false;
     }
     return true;
 }
 
-static bool isFax(TIFF* file)
+static bool isFax(const TiffLibrary& tiff, TIFF* file)
 {
     std::uint16_t compression = COMPRESSION_NONE;
-    TIFFGetFieldDefaulted(file, TIFFTAG_COMPRESSION, &compression);
+    tiff.getFieldOrDefault(file, TIFFTAG_COMPRESSION, &compression);
     return compression >= COMPRESSION_CCITTRLE && compression <= COMPRESSION_CCITTFAX4;
 }
 
@@ -105,31 +146,35 @@ static void transpose(Bitmap& bitmap, std::uint16_t orientation)
 
 std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
 {
+    static const TiffLibrary* const library = loadTiff();
+    if (!library)
+        return std::nullopt;
+    const TiffLibrary& tiff = *library;
     TiffSource source {bytes};
-    const TiffFile file = openTiff(source);
+    const TiffFile file = openTiff(tiff, source);
     std::uint32_t width = 0;
     std::uint32_t height = 0;
-    if (!file || !TIFFGetField(file.get(), TIFFTAG_IMAGEWIDTH, &width)
-        || !TIFFGetField(file.get(), TIFFTAG_IMAGELENGTH, &height))
+    if (!file || !tiff.getField(file.get(), TIFFTAG_IMAGEWIDTH, &width)
+        || !tiff.getField(file.get(), TIFFTAG_IMAGELENGTH, &height))
         return std::nullopt;
     // A blank row of a fax takes one bit.
-    if (!canHoldPicture(bytes.size(), width, height, isFax(file.get()) ? 8 * std::size_t {width} : 8 * 1032)
-        || !holdsAllParts(file.get(), bytes.size()))
+    if (!canHoldPicture(bytes.size(), width, height, isFax(tiff, file.get()) ? 8 * std::size_t {width} : 8 * 1032)
+        || !holdsAllParts(tiff, file.get(), bytes.size()))
         return std::nullopt;
 
     Bitmap result {.width = static_cast<std::int32_t>(width), .height = static_cast<std::int32_t>(height)};
     std::uint16_t unit = RESUNIT_INCH;
     float horizontal = 0;
     float vertical = 0;
-    TIFFGetFieldDefaulted(file.get(), TIFFTAG_RESOLUTIONUNIT, &unit);
-    if (unit != RESUNIT_NONE && TIFFGetField(file.get(), TIFFTAG_XRESOLUTION, &horizontal)
-        && TIFFGetField(file.get(), TIFFTAG_YRESOLUTION, &vertical) && horizontal > 0 && vertical > 0) {
+    tiff.getFieldOrDefault(file.get(), TIFFTAG_RESOLUTIONUNIT, &unit);
+    if (unit != RESUNIT_NONE && tiff.getField(file.get(), TIFFTAG_XRESOLUTION, &horizontal)
+        && tiff.getField(file.get(), TIFFTAG_YRESOLUTION, &vertical) && horizontal > 0 && vertical > 0) {
         const double perInch = unit == RESUNIT_CENTIMETER ? 2.54 : 1;
         result.horizontalDpi = horizontal * perInch;
         result.verticalDpi = vertical * perInch;
     }
     std::uint16_t orientation = ORIENTATION_TOPLEFT;
-    TIFFGetFieldDefaulted(file.get(), TIFFTAG_ORIENTATION, &orientation);
+    tiff.getFieldOrDefault(file.get(), TIFFTAG_ORIENTATION, &orientation);
     if (isTransposed(orientation)) {
         std::swap(result.width, result.height);
         std::swap(result.horizontalDpi, result.verticalDpi);
@@ -139,7 +184,7 @@ std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
 
     result.pixels.resize(static_cast<std::size_t>(width) * height);
     const int wanted = isTransposed(orientation) ? orientation : ORIENTATION_TOPLEFT;
-    if (!TIFFReadRGBAImageOriented(file.get(), width, height, result.pixels.data(), wanted, 1))
+    if (!tiff.readPixels(file.get(), width, height, result.pixels.data(), wanted, 1))
         return std::nullopt;
     if (isTransposed(orientation))
         transpose(result, orientation);
