@@ -191,10 +191,11 @@ public:
     // An unused formula is only checked. It needs no code of others, and what is known of them is enough.
     void beginCheck(const RDFormulaFieldDefinitionBase& formula)
     {
-        if (m_isOutermost && !formula.isUsed())
-            m_checkedAt = formula.getFieldManager()->getFieldChangeCount();
+        const bool isOnlyCheck = m_isOutermost && !formula.isUsed();
+        m_outerCheck =
+            std::exchange(current->m_checkedAt, isOnlyCheck ? formula.getFieldManager()->getFieldChangeCount() : 0);
     }
-    bool endCheck() { return std::exchange(m_checkedAt, 0) != 0; }
+    bool endCheck() { return std::exchange(current->m_checkedAt, m_outerCheck) != 0; }
     static bool isKnownSince(std::uint64_t count) { return current && count != 0 && current->m_checkedAt == count; }
 
     static bool isActive() { return current != nullptr; }
@@ -223,6 +224,7 @@ private:
 
     bool m_isOutermost;
     std::uint64_t m_checkedAt = 0; // the manager's count of changes; 0: code is needed
+    std::uint64_t m_outerCheck = 0;
     std::unordered_map<const RDFormulaFieldDefinitionBase*, unsigned> m_checks;
     std::unordered_set<const RDFormulaFieldDefinitionBase*> m_failed;
     std::vector<RDFormulaFieldDefinitionBase*> m_waiting;
@@ -343,7 +345,7 @@ const FLCompiledFormula* RDFormulaFieldDefinitionBase::getKnown() const
     return m_hasFound || Compiling::isKnownSince(m_knownSince) ? &m_found : nullptr;
 }
 
-// Then a change of one of these fields is all that can change its type and its dependencies.
+// True when only a change of one of these fields can change the formula's type and dependencies.
 bool RDFormulaFieldDefinitionBase::dependsOnPlainFields() const
 {
     auto isPlain = [](const RDFieldDefinition* field) {
