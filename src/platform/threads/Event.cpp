@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include <pthread.h>
 #include <unistd.h>
 
 namespace plat {
@@ -76,6 +77,15 @@ std::optional<std::size_t> waitAny(std::initializer_list<Event*> events, Millise
     return ready;
 }
 
-std::uint32_t currentThreadId() { return static_cast<std::uint32_t>(gettid()); }
+static thread_local std::uint32_t ownThreadId = 0;
+
+// Asking the system each time would be a good part of a small query.
+std::uint32_t currentThreadId()
+{
+    [[maybe_unused]] static const int isForgottenByChild = pthread_atfork(nullptr, nullptr, [] { ownThreadId = 0; });
+    if (ownThreadId == 0)
+        ownThreadId = static_cast<std::uint32_t>(gettid());
+    return ownThreadId;
+}
 
 } // namespace plat
