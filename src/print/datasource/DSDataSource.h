@@ -151,6 +151,7 @@ private:
     void showRecyclingProgress(DSStatusSink*, std::uint32_t position, std::uint32_t total);
 
     // Formulas
+    DSDataContext& getVisitingContext(); // for formulas on records that no data context holds
     static KTResult<const void*> evaluateIn(FLRecordContext&, RDFormulaFieldDefinition&);
     KTCode totalRecord();
     KTCode evaluateAlert(RDReportAlert&, DSDataContext&);
@@ -212,7 +213,7 @@ private:
 
     // The pass in progress
     KTRef<DSDataContext> m_readingContext;
-    KTRef<DSDataContext> m_visitingContext; // for formulas on records that no data context holds
+    KTRef<DSDataContext> m_visitingContext; // made on first use
     KTRef<SRRecord> m_record; // the one that is being read
     std::unique_ptr<DSRowSource> m_rows;
     std::unique_ptr<DSReadingPass> m_pass;

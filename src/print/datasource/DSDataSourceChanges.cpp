@@ -38,7 +38,6 @@ DSDataSource::DSDataSource(
     , m_readingVariables(makeVariables(manager.getDocument()))
     , m_printingVariables(makeVariables(manager.getDocument()))
     , m_readingContext(new DSDataContext(*this, m_readingVariables))
-    , m_visitingContext(new DSDataContext(*this, m_printingVariables))
 {
 }
 

@@ -34,13 +34,20 @@ void DSDataSource::Visit::exchange()
     std::swap(m_next, m_context.m_next);
 }
 
+DSDataContext& DSDataSource::getVisitingContext()
+{
+    if (!m_visitingContext)
+        m_visitingContext = KTRef(new DSDataContext(*this, m_printingVariables));
+    return *m_visitingContext;
+}
+
 KTResult<const void*> DSDataSource::evaluateFormula(
     SRRecord& record, RDFormulaFieldDefinition& formula, FLRecordContext* context)
 {
     if (context)
         return evaluateIn(*context, formula);
-    const Visit visit(*m_visitingContext, &record);
-    return evaluateIn(*m_visitingContext, formula);
+    const Visit visit(getVisitingContext(), &record);
+    return evaluateIn(getVisitingContext(), formula);
 }
 
 KTResult<const void*> DSDataSource::evaluateIn(FLRecordContext& context, RDFormulaFieldDefinition& formula)
@@ -53,8 +60,8 @@ KTResult<const void*> DSDataSource::evaluateIn(FLRecordContext& context, RDFormu
 KTResult<bool> DSDataSource::evaluateWithNeighbours(
     RDFormulaFieldDefinition& condition, SRRecord& record, SRRecord* previous, SRRecord* next)
 {
-    const Visit visit(*m_visitingContext, &record, previous, next);
-    return TRY_AS(codes::groupSelectionFailed, testCondition(condition, *m_visitingContext));
+    const Visit visit(getVisitingContext(), &record, previous, next);
+    return TRY_AS(codes::groupSelectionFailed, testCondition(condition, getVisitingContext()));
 }
 
 // --- While records are read
@@ -139,9 +146,9 @@ KTCode DSDataSource::evaluateGroupAlerts()
             record = SRRecord::create(*this);
         for (auto group = TRY(m_totaller->getNodeForRecord(level, 0)); group; group = group->getNextInLevel()) {
             m_totaller->setRecordGroupFlags(group->getFirstRecordNumber() + group->getRecordCount() - 1, *record);
-            const Visit visit(*m_visitingContext, record.get());
+            const Visit visit(getVisitingContext(), record.get());
             if (TRY(testGroupSelection(*record)))
-                TRY(evaluateAlert(*alert, *m_visitingContext));
+                TRY(evaluateAlert(*alert, getVisitingContext()));
         }
     }
     return success;

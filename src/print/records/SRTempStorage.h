@@ -86,3 +86,25 @@ private:
     std::uint64_t m_lastEnd = 0;
     std::uint64_t m_position = 0;
 };
+
+// A stream that exists from its first byte on. The many small subreports of a report leave most of theirs empty.
+class SROptionalStream {
+public:
+    explicit SROptionalStream(std::shared_ptr<SRTempStorage> storage)
+        : m_storage(std::move(storage))
+    {
+    }
+
+    std::uint64_t getLength() const { return m_stream ? m_stream->getLength() : 0; }
+    KTCode append(std::span<const std::byte> bytes) { return bytes.empty() ? success : get().append(bytes); }
+    SRTempStream& get()
+    {
+        if (!m_stream)
+            m_stream = std::make_unique<SRTempStream>(m_storage);
+        return *m_stream;
+    }
+
+private:
+    std::shared_ptr<SRTempStorage> m_storage;
+    std::unique_ptr<SRTempStream> m_stream;
+};

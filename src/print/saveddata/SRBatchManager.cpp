@@ -105,7 +105,7 @@ KTResult<const std::byte*> SRBatchManager::findRow(SRRow row)
     if (rows.ends.empty()) [[unlikely]]
         TRY(noteDamage(expandRows(batch)));
     const std::uint32_t start = index > 0 ? rows.ends[index - 1] : 0;
-    return TRY(m_rows.view(rows.start + start, rows.ends[index] - start)).data();
+    return TRY(m_rows.get().view(rows.start + start, rows.ends[index] - start)).data();
 }
 
 KTCode SRBatchManager::readRecord(SRRow row, SRRecord& record)
@@ -125,14 +125,15 @@ KTCode SRBatchManager::readLongValue(const SRLongValueReference& reference, RDVa
     std::optional<Extent>& extent = m_blocks[reference.block];
     if (!extent) {
         const std::uint64_t start = m_longValues.getLength();
-        TRY(noteDamage(m_reader->expandLongValues(reference.block, m_longValues)));
+        TRY(noteDamage(m_reader->expandLongValues(reference.block, m_longValues.get())));
         extent = Extent {start, m_longValues.getLength() - start};
     }
     if (reference.offset > extent->length || reference.length > extent->length - reference.offset)
         return noteDamage(refuseDamagedData());
     bytes.resize(reference.length);
-    TRY(m_longValues.seek(extent->start + reference.offset));
-    return m_longValues.read(bytes.data(), bytes.size());
+    SRTempStream& values = m_longValues.get();
+    TRY(values.seek(extent->start + reference.offset));
+    return values.read(bytes.data(), bytes.size());
 }
 
 KTCode SRBatchManager::expandRows(std::uint32_t batch)

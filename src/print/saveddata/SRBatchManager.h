@@ -62,8 +62,8 @@ private:
     SRPart m_part;
     std::shared_ptr<SRTempStorage> m_storage;
     SRRowPacker m_packer;
-    SRTempStream m_rows;
-    SRTempStream m_longValues;
+    SROptionalStream m_rows;
+    SROptionalStream m_longValues;
     SRBatchDivision m_division;
     std::vector<Rows> m_batches;
     // Where the blocks of long values lie in their stream, once they are expanded. Rows that were added have one block.

@@ -61,74 +61,110 @@ std::span<const std::byte> getTextInSlot(std::span<const std::byte> slot)
 
 // --- Columns
 
+SRRowPacker::SRRowPacker(SRPart part)
+    : m_part(part)
+{
+    static const auto none = std::make_shared<const Columns>();
+    m_columns = none;
+}
+
 void SRRowPacker::setColumns(std::vector<SRFieldDescriptor> columns)
+{
+    setColumns(std::make_shared<const Columns>(std::move(columns)));
+}
+
+void SRRowPacker::setColumns(std::shared_ptr<const Columns> columns)
 {
     m_columns = std::move(columns);
     m_bindings.clear();
-    for (const SRFieldDescriptor& column : m_columns)
+    m_bindings.reserve(m_columns->size());
+    for (const SRFieldDescriptor& column : *m_columns)
         m_bindings.push_back({nullptr, getFixedValueSize(column.valueType)});
     m_boundLayout = 0;
 }
 
+// A report may have a subreport for each record, and all these have the same layout.
 void SRRowPacker::takeColumnsFrom(const DSRecordLayout& layout)
 {
-    std::vector<SRFieldDescriptor> columns;
+    struct Latest {
+        std::uint64_t layout = 0; // serial number
+        std::weak_ptr<const Columns> columns;
+    };
+    static thread_local std::array<Latest, 2> latestOfParts;
+    Latest& latest = latestOfParts[static_cast<std::size_t>(m_part)];
+    if (latest.layout == layout.getSerialNumber()) {
+        if (std::shared_ptr<const Columns> columns = latest.columns.lock())
+            return setColumns(std::move(columns));
+    }
+
+    Columns columns;
     columns.reserve(layout.getPlaces(m_part).size());
     for (const DSFieldPlace& place : layout.getPlaces(m_part))
         columns.push_back(
             {.field = place.field, .originalOrderLevel = place.level, .valueType = place.type, .part = m_part});
     setColumns(std::move(columns));
+    latest = {layout.getSerialNumber(), m_columns};
 }
 
 void SRRowPacker::releaseColumnsMissingFrom(const DSRecordLayout& layout)
 {
-    for (SRFieldDescriptor& column : m_columns) {
-        if (!column.findPlace(layout))
+    auto isMissing = [&](const SRFieldDescriptor& column) { return column.field && !column.findPlace(layout); };
+    if (std::ranges::none_of(*m_columns, isMissing))
+        return;
+    auto columns = std::make_shared<Columns>(*m_columns);
+    for (SRFieldDescriptor& column : *columns) {
+        if (isMissing(column))
             column.field = nullptr;
     }
+    m_columns = std::move(columns);
 }
 
 std::optional<std::size_t> SRRowPacker::findColumn(
     const RDFieldDefinition* field, std::uint16_t originalOrderLevel, RDValueType type) const
 {
-    auto found = std::ranges::find_if(m_columns, [&](const SRFieldDescriptor& column) {
+    auto found = std::ranges::find_if(*m_columns, [&](const SRFieldDescriptor& column) {
         return column.field.get() == field && column.originalOrderLevel == originalOrderLevel
             && column.valueType == type;
     });
-    return found == m_columns.end() ? std::nullopt : std::optional<std::size_t>(found - m_columns.begin());
+    return found == m_columns->end() ? std::nullopt : std::optional<std::size_t>(found - m_columns->begin());
 }
 
 void SRRowPacker::bind(const DSRecordLayout& layout)
 {
     if (m_boundLayout == layout.getSerialNumber())
         return;
-    for (std::size_t i = 0; i < m_columns.size(); ++i) {
-        const DSFieldPlace* place = m_columns[i].findPlace(layout);
-        m_bindings[i].place = place && place->part == m_part && place->type == m_columns[i].valueType ? place : nullptr;
+    for (std::size_t i = 0; i < m_bindings.size(); ++i) {
+        const SRFieldDescriptor& column = (*m_columns)[i];
+        const DSFieldPlace* place = column.findPlace(layout);
+        m_bindings[i].place = place && place->part == m_part && place->type == column.valueType ? place : nullptr;
     }
     m_boundLayout = layout.getSerialNumber();
 }
 
 // --- Rows
 
-// Returns where the first value goes.
-std::byte* SRRowPacker::beginRow()
+// Returns a row without values, as long as one can be. Each is copied before the next one begins.
+std::byte* SRRowPacker::beginRow() const
 {
-    m_row.resize(getPresenceLength() + m_columns.size() * (sizeof(TextLength) + largestSlotSize));
-    std::fill_n(m_row.begin(), getPresenceLength(), std::byte {});
-    return m_row.data() + getPresenceLength();
+    static thread_local std::vector<std::byte> row;
+    const std::size_t length = getPresenceLength() + m_bindings.size() * (sizeof(TextLength) + largestSlotSize);
+    if (row.size() < length)
+        row.resize(length);
+    std::fill_n(row.begin(), getPresenceLength(), std::byte {});
+    return row.data();
 }
 
 KTResult<std::span<const std::byte>> SRRowPacker::pack(SRRecord& record, const LongValueWriter& writeLongValue)
 {
     bind(record.getLayout());
-    std::byte* out = beginRow();
+    std::byte* const row = beginRow();
+    std::byte* out = row + getPresenceLength();
     const std::byte* part = record.getPart(m_part).data();
     for (std::size_t column = 0; column < m_bindings.size(); ++column) {
         auto [place, fixedSize] = m_bindings[column];
         if (!place || !isBitSet(part, place->number))
             continue;
-        setBit(m_row.data(), column);
+        setBit(row, column);
         if (fixedSize > 0) {
             copyFixed(out, part + place->offset, fixedSize);
             out += fixedSize;
@@ -142,17 +178,18 @@ KTResult<std::span<const std::byte>> SRRowPacker::pack(SRRecord& record, const L
         else
             putReference(out, TRY(writeLongValue(column, bytes)));
     }
-    return std::span<const std::byte>(m_row.data(), out);
+    return std::span<const std::byte>(row, out);
 }
 
 std::span<const std::byte> SRRowPacker::pack(std::span<const SRCell> cells)
 {
-    std::byte* out = beginRow();
+    std::byte* const row = beginRow();
+    std::byte* out = row + getPresenceLength();
     for (std::size_t column = 0; column < cells.size(); ++column) {
         const SRCell& cell = cells[column];
         if (!cell.isPresent())
             continue;
-        setBit(m_row.data(), column);
+        setBit(row, column);
         if (cell.longValue) {
             putReference(out, *cell.longValue);
         } else if (m_bindings[column].fixedSize == 0) {
@@ -162,7 +199,7 @@ std::span<const std::byte> SRRowPacker::pack(std::span<const SRCell> cells)
             out += cell.bytes.size();
         }
     }
-    return {m_row.data(), out};
+    return {row, out};
 }
 
 void SRRowPacker::unpack(const std::byte* presence, SRRecord& record, SRLongValueStore& store)

@@ -23,40 +23,37 @@ public:
     using LongValueWriter =
         std::function<KTResult<SRLongValueReference>(std::size_t column, std::span<const std::byte>)>;
 
-    explicit SRRowPacker(SRPart part)
-        : m_part(part)
-    {
-    }
+    explicit SRRowPacker(SRPart);
 
-    const std::vector<SRFieldDescriptor>& getColumns() const { return m_columns; }
+    const std::vector<SRFieldDescriptor>& getColumns() const { return *m_columns; }
     void setColumns(std::vector<SRFieldDescriptor>);
-    void takeColumnsFrom(const DSRecordLayout&);
+    void takeColumnsFrom(const DSRecordLayout&); // shares them with other packers that do
     void releaseColumnsMissingFrom(const DSRecordLayout&);
     std::optional<std::size_t> findColumn(
         const RDFieldDefinition*, std::uint16_t originalOrderLevel, RDValueType) const;
 
-    void releaseRow() { m_row = std::vector<std::byte>(); } // its memory, until the next one is packed
-    // A row is valid until the next one is packed.
+    // A row is valid until any packer of this thread packs the next one.
     KTResult<std::span<const std::byte>> pack(SRRecord&, const LongValueWriter&);
     std::span<const std::byte> pack(std::span<const SRCell>); // one for each column
     void unpack(const std::byte* row, SRRecord&, SRLongValueStore&); // the record's part must be clear
     void unpack(const std::byte* row, std::span<SRCell>) const; // the cells point into the row
 
 private:
+    using Columns = std::vector<SRFieldDescriptor>;
     struct Binding {
         const DSFieldPlace* place; // null when the layout lacks the column
         std::uint32_t fixedSize; // 0 for texts and pictures
     };
 
+    void setColumns(std::shared_ptr<const Columns>);
     void bind(const DSRecordLayout&);
-    std::byte* beginRow();
-    std::size_t getPresenceLength() const { return (m_columns.size() + 7) / 8; }
+    std::byte* beginRow() const;
+    std::size_t getPresenceLength() const { return (m_bindings.size() + 7) / 8; }
 
     SRPart m_part;
-    std::vector<SRFieldDescriptor> m_columns;
+    std::shared_ptr<const Columns> m_columns;
     std::uint64_t m_boundLayout = 0; // serial number
     std::vector<Binding> m_bindings; // by column
-    std::vector<std::byte> m_row; // as long as a row can be
 };
 
 // Returns the bytes of a text before its terminating 0, or before the last place of its slot if it has none.

@@ -25,13 +25,6 @@ KTCode SRSavedRecords::addRecord(SRRecord& record)
     return hadFormulas ? addFormulaRecord(record) : m_formulas->getFailure();
 }
 
-void SRSavedRecords::finishReading()
-{
-    m_isReadingComplete = true;
-    m_database->getPacker().releaseRow();
-    m_formulas->getPacker().releaseRow();
-}
-
 std::uint32_t SRSavedRecords::getRecordCount() const { return m_database->getRecordCount(); }
 
 std::uint64_t SRSavedRecords::getRowsSize() const { return m_database->getRowsSize() + m_formulas->getRowsSize(); }

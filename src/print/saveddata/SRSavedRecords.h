@@ -30,7 +30,7 @@ public:
 
     // --- Adding. The first record decides which fields are saved. After a failure all further additions fail.
     KTCode addRecord(SRRecord&); // both parts; memos that repeat those of the record before are kept once
-    void finishReading();
+    void finishReading() { m_isReadingComplete = true; }
     bool isReadingComplete() const { return m_isReadingComplete; }
     std::uint32_t getRecordCount() const;
     // The bytes that both parts take; those of loaded records are compressed.

@@ -58,7 +58,7 @@ private:
     std::vector<std::optional<KTString>> m_storedNames; // by node; the short ones of a loaded level 1
     std::uint32_t m_completeCount = 0;
     std::uint32_t m_lastFound = 0;
-    SRTempStream m_values;
+    SROptionalStream m_values;
     std::vector<std::byte> m_packed;
     std::vector<DSSummaryValue> m_unpacked;
     std::optional<std::uint32_t> m_unpackedNode;
