@@ -67,6 +67,24 @@ std::vector<std::byte> compressAtOnce(std::span<const std::byte> plain)
     return packed;
 }
 
+// Returns nothing unless the bytes hold exactly that many.
+std::optional<std::vector<std::byte>> decompressAtOnce(std::span<const std::byte> packed, std::size_t length)
+{
+    struct Free {
+        void operator()(libdeflate_decompressor* decompressor) const { libdeflate_free_decompressor(decompressor); }
+    };
+    thread_local const std::unique_ptr<libdeflate_decompressor, Free> decompressor(libdeflate_alloc_decompressor());
+    if (!decompressor)
+        throw std::bad_alloc();
+    std::vector<std::byte> plain(length);
+    std::size_t used = 0;
+    const libdeflate_result result = libdeflate_zlib_decompress_ex(
+        decompressor.get(), packed.data(), packed.size(), plain.data(), plain.size(), &used, nullptr);
+    return result == LIBDEFLATE_SUCCESS && used == packed.size() ? std::optional(std::move(plain)) : std::nullopt;
+}
+
+constexpr std::size_t mostAtOnce = 1 << 20;
+
 } // namespace
 
 KTCode KTZCompressor::readInput(std::span<std::byte> buffer, std::size_t& done)
@@ -114,7 +132,6 @@ KTCode KTZCompressor::compress(KTFileBase* input, std::uint64_t offset, std::uin
         return success;
     };
 
-    constexpr std::size_t mostAtOnce = 1 << 20;
     while (!isLast && plain.size() < mostAtOnce)
         TRY(readBlock());
     if (isLast) {
@@ -183,20 +200,33 @@ KTCode KTZCompressor::decompressPiece(
     if (header.length > getLargestExpansion())
         return KTRStoreError(codes::expandsTooFar);
 
-    Inflater inflater;
     KTCipher cipher(KTCipher::Direction::decipher, key, vector);
-    std::vector<std::byte> packed(std::min<std::size_t>(header.compressedLength, getBlockSize()));
+    auto read = [&](std::span<std::byte> next) -> KTCode {
+        if (const KTCode code = input.read(next.data(), next.size()); code.failed())
+            return code == codes::endOfFile ? KTRStoreError(code) : code;
+        return header.isEnciphered ? cipher.apply(next) : success;
+    };
+    const bool isSmall = header.compressedLength <= mostAtOnce && header.length <= mostAtOnce;
+    std::vector<std::byte> packed(isSmall ? header.compressedLength : getBlockSize());
+    if (isSmall) {
+        TRY(read(packed));
+        const std::optional<std::vector<std::byte>> plain = decompressAtOnce(packed, header.length);
+        if (!plain)
+            return KTRStoreError(codes::invalidFileHandle);
+        TRY(output.write(plain->data(), plain->size()));
+        showProgress(header.length, header.length);
+        return success;
+    }
+
+    Inflater inflater;
     std::vector<std::byte> plain(getBlockSize());
     std::uint64_t packedLeft = header.compressedLength;
     for (int status = Z_OK; status != Z_STREAM_END;) {
         if (inflater.avail_in == 0 && packedLeft > 0) {
             const std::span<std::byte> next =
                 std::span(packed).first(std::min<std::uint64_t>(packedLeft, packed.size()));
-            if (const KTCode code = input.read(next.data(), next.size()); code.failed())
-                return code == codes::endOfFile ? KTRStoreError(code) : code;
+            TRY(read(next));
             packedLeft -= next.size();
-            if (header.isEnciphered)
-                TRY(cipher.apply(next));
             setInput(inflater, next);
         }
         setOutput(inflater, plain);

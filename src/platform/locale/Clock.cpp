@@ -38,11 +38,9 @@ static bool isZoneText(std::string_view text)
     return utcOffset(fromUtf8(text), {2000, 1, 1}, {}, minutes) == ZoneStatus::ok;
 }
 
-std::u16string timeZoneText()
+// The zone is a text of that form itself, or names a file below the folder of zones.
+static std::u16string readZoneText(std::string zone)
 {
-    // TZ holds such a text itself, or names a file below the folder of zones.
-    const char* variable = std::getenv("TZ");
-    std::string zone = variable ? variable : "/etc/localtime";
     if (zone.starts_with(':'))
         zone.erase(0, 1);
     if (isZoneText(zone))
@@ -59,6 +57,21 @@ std::u16string timeZoneText()
             return fromUtf8(rules);
     }
     return u"UTC0";
+}
+
+// Local times, too, keep the rules that the process found first.
+std::u16string timeZoneText()
+{
+    struct Known {
+        std::string zone;
+        std::u16string text;
+    };
+    static thread_local Known known;
+    const char* variable = std::getenv("TZ");
+    std::string zone = variable ? variable : "/etc/localtime";
+    if (known.text.empty() || known.zone != zone)
+        known = {zone, readZoneText(zone)};
+    return known.text;
 }
 
 // --- Zone texts
