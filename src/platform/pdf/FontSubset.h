@@ -14,6 +14,7 @@ class InstalledFace;
 // A font file that holds only some glyphs of a face, in the form that a PDF embeds.
 struct FontSubset {
     std::string bytes; // a TrueType file, or the bare CFF table of a compact face
+    std::string compressed; // the same for a PDF
     std::vector<std::uint16_t> glyphs; // the new index of each glyph that was asked for; in a CFF table also its CID
 
     std::string name; // the PostScript name

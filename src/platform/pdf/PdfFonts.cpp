@@ -3,6 +3,7 @@
 #include "platform/drawing/SymbolFonts.h"
 #include "platform/drawing/Typeface.h"
 #include "platform/pdf/FontSubset.h"
+#include "platform/pictures/ConvertedPictures.h"
 
 namespace plat {
 
@@ -100,8 +101,28 @@ PdfObject writeDescriptor(PdfFile& file, const PdfFace& face, const FontSubset& 
         descriptor << edge;
     descriptor << "]/Ascent " << subset.ascent << "/Descent " << subset.descent << "/CapHeight " << subset.ascent
                << (face.isCompact ? "/FontFile3 " : "/FontFile2 ")
-               << file.addStream(entries, subset.bytes, PdfFile::Compression::fast) << ">>";
+               << file.addCompressedStream(entries, subset.compressed) << ">>";
     return file.add(descriptor.view());
+}
+
+// The headings of all invoices need the same glyphs. Returns null when the font can't be cut.
+std::shared_ptr<const FontSubset> cutFont(
+    PdfFile& file, const InstalledFace& face, std::span<const std::uint16_t> glyphs)
+{
+    static RecentResults<FontSubset> recent;
+    const auto source = std::as_bytes(glyphs);
+    const auto address = reinterpret_cast<std::uintptr_t>(&face); // faces stay as long as the process
+    const RecentResults<FontSubset>::Options options {
+        static_cast<std::int32_t>(address), static_cast<std::int32_t>(address >> 32)};
+    if (std::shared_ptr<const FontSubset> known = recent.find(source, options))
+        return known;
+    std::optional<FontSubset> made = FontSubset::create(face, glyphs);
+    if (!made)
+        return nullptr;
+    made->compressed = file.compress(made->bytes, PdfFile::Compression::fast);
+    auto subset = std::make_shared<const FontSubset>(*std::move(made));
+    recent.add(source, options, subset, subset->bytes.size() + subset->compressed.size());
+    return subset;
 }
 
 } // namespace
@@ -177,7 +198,7 @@ void PdfFonts::writeFace(const PdfFace& face)
     std::vector<std::uint16_t> glyphs;
     for (const auto& [key, code] : face.codes)
         glyphs.push_back(key.first);
-    std::optional<FontSubset> subset = FontSubset::create(*face.installed, glyphs);
+    const std::shared_ptr<const FontSubset> subset = cutFont(m_file, *face.installed, glyphs);
     if (!subset)
         return m_file.setFailed();
 

@@ -13,20 +13,20 @@
 
 namespace plat {
 
-// What was made of pictures, of which the recent results are kept in bounded memory. The same logo stands on many pages
-// and in many reports, and working on it takes far longer than comparing its bytes. All threads may share one.
+// What was made of pictures and the like, of which the recent results are kept in bounded memory. The same logo stands
+// on many pages and in many reports, and working on it takes far longer than comparing its bytes. All threads may share
+// one.
 template <typename Result>
-class RecentPictures {
+class RecentResults {
 public:
     using Options = std::array<std::int32_t, 5>; // what else the result depends on
 
-    std::shared_ptr<const Result> find(
-        std::span<const std::byte> picture, const Options& options = {}) // null: not kept
+    std::shared_ptr<const Result> find(std::span<const std::byte> source, const Options& options = {}) // null: not kept
     {
         const std::lock_guard lock(m_mutex);
         auto found = std::ranges::find_if(m_entries, [&](const Entry& entry) {
-            return entry.options == options && entry.picture.size() == picture.size()
-                && std::memcmp(entry.picture.data(), picture.data(), picture.size()) == 0;
+            return entry.options == options && entry.source.size() == source.size()
+                && std::memcmp(entry.source.data(), source.data(), source.size()) == 0;
         });
         if (found == m_entries.end())
             return nullptr;
@@ -34,22 +34,22 @@ public:
         return found->result;
     }
     // `resultSize` is the memory that the result takes, in bytes.
-    void add(std::span<const std::byte> picture, const Options& options, std::shared_ptr<const Result> result,
+    void add(std::span<const std::byte> source, const Options& options, std::shared_ptr<const Result> result,
         std::size_t resultSize)
     {
         constexpr std::size_t mostBytes = 16 << 20;
-        const std::size_t size = picture.size() + resultSize;
-        if (picture.empty() || size > mostBytes / 4)
+        const std::size_t size = source.size() + resultSize;
+        if (source.empty() || size > mostBytes / 4)
             return;
         const std::lock_guard lock(m_mutex);
-        m_entries.push_front({{picture.begin(), picture.end()}, options, std::move(result), size});
+        m_entries.push_front({{source.begin(), source.end()}, options, std::move(result), size});
         for (m_size += size; m_size > mostBytes; m_entries.pop_back())
             m_size -= m_entries.back().size;
     }
 
 private:
     struct Entry {
-        std::vector<std::byte> picture;
+        std::vector<std::byte> source;
         Options options;
         std::shared_ptr<const Result> result;
         std::size_t size;
@@ -61,14 +61,14 @@ private:
 };
 
 // Pictures in the form that a document needs.
-class ConvertedPictures : public RecentPictures<std::vector<std::byte>> {
+class ConvertedPictures : public RecentResults<std::vector<std::byte>> {
 public:
     using Bytes = std::vector<std::byte>;
 
-    std::shared_ptr<const Bytes> add(std::span<const std::byte> picture, const Options& options, Bytes&& result)
+    std::shared_ptr<const Bytes> add(std::span<const std::byte> source, const Options& options, Bytes&& result)
     {
         auto shared = std::make_shared<const Bytes>(std::move(result));
-        RecentPictures::add(picture, options, shared, shared->size());
+        RecentResults::add(source, options, shared, shared->size());
         return shared;
     }
 };

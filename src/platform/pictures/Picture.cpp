@@ -102,7 +102,7 @@ Picture::~Picture() = default;
 // A small picture is often a logo, which comes with each report, record and page anew and would be decoded each time.
 std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
 {
-    static RecentPictures<Picture> logos;
+    static RecentResults<Picture> logos;
     constexpr std::size_t longestFile = 64 << 10;
     constexpr std::int64_t mostPixels = 128 << 10;
     if (bytes.size() > longestFile)
