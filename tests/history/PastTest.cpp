@@ -245,6 +245,17 @@ TEST_F(Past, aBooleanGroupKeepsItsConditionInTheOnlyOrderThatHasOne)
     EXPECT_EQ(report(u"Areas")[u"GH"](u"GroupCondition").number(), vxGCAnyValue);
 }
 
+TEST_F(Past, aPeriodEndsWithTheDateOfItsGroup)
+{
+    const Late day = report(u"FormulaFields")(u"Add", u"Day", u"Date(2020, 1, {orders.id})");
+    const Late isLarge = report(u"FormulaFields")(u"Add", u"Large", u"{orders.amount} > 15");
+    report(u"AddGroup", 0, day, +vxGCMonthly, +vxAscendingOrder);
+    report(u"Areas")[u"GH"].put(u"GroupConditionField", isLarge);
+    EXPECT_EQ(report(u"Areas")[u"GH"](u"GroupCondition").number(), vxGCAnyValue);
+    section(u"GH")(u"AddFieldObject", report(u"GroupNameFields")[1], 0, 0);
+    EXPECT_THAT(print(), testing::AllOf(testing::HasSubstr("False"), testing::HasSubstr("True")));
+}
+
 TEST_F(Past, recordsReturnToTheirOriginalOrder)
 {
     const std::string original = print();
