@@ -63,7 +63,6 @@ public:
     bool isFromFile() const { return m_isFromFile; }
 
     // --- Formulas (DSDataSourceFormulas.cpp)
-    DSDataContext& getDataContext() { return *m_readingContext; } // knows the constants and the parameters
     KTResult<bool> testGroupSelection(SRRecord&);
     // Evaluates a condition, such as a search formula, for any record. The neighbours may be null.
     KTResult<bool> evaluateWithNeighbours(RDFormulaFieldDefinition&, SRRecord&, SRRecord* previous, SRRecord* next);
@@ -133,6 +132,7 @@ private:
     KTCode takeRow();
     KTCode finishReading(DSStatusSink*);
     void closeRows();
+    void releaseWorkspace();
     KTCode createTotaller(DSTotaller::Input);
     KTCode makeRecordAvailable(std::uint32_t number, DSStatusSink*);
     KTCode readUntilGroupIsComplete(std::uint16_t level, std::uint32_t number, DSStatusSink*);
@@ -151,6 +151,10 @@ private:
     void showRecyclingProgress(DSStatusSink*, std::uint32_t position, std::uint32_t total);
 
     // Formulas
+    DSDataContext& getReadingContext(); // knows the constants and the parameters
+    FLFormulaVariableValueSet& getReadingVariables();
+    KTRef<FLFormulaVariableValueSet> makeVariables() const;
+    KTResult<KTRef<FLFormulaVariableValueSet>> captureReadingVariables();
     DSDataContext& getVisitingContext(); // for formulas on records that no data context holds
     static KTResult<const void*> evaluateIn(FLRecordContext&, RDFormulaFieldDefinition&);
     KTCode totalRecord();
@@ -205,14 +209,13 @@ private:
     KTTime m_dataTime = noTime;
     KTString m_dataTimeZone;
 
-    // Reading and printing have variables of their own, because a one-pass run does both by turns.
-    KTRef<FLFormulaVariableValueSet> m_readingVariables;
+    // Reading, in its context, and printing have variables of their own, because a one-pass run does both by turns.
     KTRef<FLFormulaVariableValueSet> m_printingVariables;
     KTRef<FLFormulaVariableValueSet> m_constantVariables; // as the constant formulas left them
     KTRef<FLFormulaVariableValueSet> m_runVariables; // as the last record left them
 
     // The pass in progress
-    KTRef<DSDataContext> m_readingContext;
+    KTRef<DSDataContext> m_readingContext; // made on first use
     KTRef<DSDataContext> m_visitingContext; // made on first use
     KTRef<SRRecord> m_record; // the one that is being read
     std::unique_ptr<DSRowSource> m_rows;
@@ -236,7 +239,7 @@ private:
     bool m_hasNarrowSavedTexts = false; // from a file of an older version
     bool m_needsLoading = false; // their data view and totaller are still in the file
     bool m_lacksRejectedRows = false; // a selection was applied before the records were saved
-    PFAppliedSelection m_appliedSelection; // the one with which they were read
+    std::shared_ptr<const PFAppliedSelection> m_appliedSelection; // with which they were read; null before that
     bool m_isSelectionWider = false; // the present selection accepts records that it has rejected
     // Rises whenever the totals are discarded. A data source with a parent remembers the one that it was made from.
     std::uint32_t m_dataVersion = 0;

@@ -20,13 +20,6 @@
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
-static KTRef<FLFormulaVariableValueSet> makeVariables(RDReportDocument& document)
-{
-    KTRef<FLFormulaVariableValueSet> variables(new FLFormulaVariableValueSet(FLFormulaVariableValueSet::Kind::any));
-    variables->setOwner(&document.getFormulaInterface());
-    return variables;
-}
-
 static void logDecision(std::u16string_view decision, std::u16string_view reason)
 {
     DiagnosticLogger(decision).addInformation(reason);
@@ -35,9 +28,7 @@ static void logDecision(std::u16string_view decision, std::u16string_view reason
 DSDataSource::DSDataSource(
     DataSourceManager& manager, const DSDataSet& dataSet, const DSDataSourceParameters& parameters)
     : DSDataSourceBase(manager, dataSet, parameters)
-    , m_readingVariables(makeVariables(manager.getDocument()))
-    , m_printingVariables(makeVariables(manager.getDocument()))
-    , m_readingContext(new DSDataContext(*this, m_readingVariables))
+    , m_printingVariables(makeVariables())
 {
 }
 
@@ -101,6 +92,7 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
     if (!m_rows && !m_totaller)
         decideTwoPasses();
     m_areChangesChecked = true;
+    releaseWorkspace();
     return success;
 }
 
@@ -157,8 +149,9 @@ bool DSDataSource::needsOtherRows(const DSReportChanges& changes) const
 
 bool DSDataSource::isSelectionCovered() const
 {
-    return m_appliedSelection.covers(m_definition->getDefinition(),
-        {.parameters = m_parameters.get(), .convertsNulls = convertsNullFieldsToDefault()});
+    return !m_appliedSelection
+        || m_appliedSelection->covers(m_definition->getDefinition(),
+            {.parameters = m_parameters.get(), .convertsNulls = convertsNullFieldsToDefault()});
 }
 
 void DSDataSource::takeLayout()
@@ -218,7 +211,7 @@ bool DSDataSource::needsNewConstants(const DSReportChanges& changes) const
 // Formulas may give a group's N and its direction, so these can differ between the data sources of one report state.
 KTCode DSDataSource::refreshGroupSortValues()
 {
-    TRY(m_state->refreshGroupSortValues(*m_readingContext));
+    TRY(m_state->refreshGroupSortValues(getReadingContext()));
     takeLayout();
     std::shared_ptr<const DSTotallerInfo> totallerInfo = TRY(m_state->getTotallerInfo());
     const bool isOtherOrder = m_keyLayout != m_state->getKeyLayout();

@@ -75,7 +75,8 @@ KTResult<const void*> DSDataSource::getConstantValue(RDFieldDefinition& field)
             m_constants.setValue(field, bytes.empty() ? nullptr : bytes.data());
         } else if (field.isFormulaField()) {
             auto& formula = static_cast<RDFormulaFieldDefinition&>(field);
-            m_constants.setValue(field, TRY_AS(codes::constantFormulasFailed, evaluateIn(*m_readingContext, formula)));
+            const KTRef<DSDataContext> context(&getReadingContext()); // a pass that this completes releases it
+            m_constants.setValue(field, TRY_AS(codes::constantFormulasFailed, evaluateIn(*context, formula)));
         }
         value = m_constants.getValue(field);
     }
@@ -103,14 +104,14 @@ const void* DSDataSource::getParameterValue(RDPromptingVarFieldDefinition& param
 KTCode DSDataSource::evaluateConstantFormulas()
 {
     m_constants.removeIf([](const RDFieldDefinition& field) { return !field.isDatabaseField(); });
-    m_readingVariables->removeAllValues();
+    getReadingVariables().removeAllValues();
     for (RDFormulaFieldDefinition* formula : m_state->getConstantFormulas()) {
         // The report state evaluates those that give a group's N or direction, with their default values.
         const FLFormulaKind kind = formula->getFormulaKind();
         if (kind != FLFormulaKind::topNValue && kind != FLFormulaKind::groupSortOrder)
             TRY_AS(codes::constantRecordFailed, getConstantValue(*formula));
     }
-    m_constantVariables = TRY(captureVariables(*m_readingVariables, FLFormulaVariableValueSet::Kind::reading));
+    m_constantVariables = TRY(captureReadingVariables());
     return success;
 }
 

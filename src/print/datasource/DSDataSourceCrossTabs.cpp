@@ -42,7 +42,7 @@ CrossTabResult DSDataSource::getCrossTabGrid(const RDCrossTabObject& crossTab, s
     if (DSCrossTabGridManager::Grid known = grids.findGrid(key))
         return known;
 
-    TRY(DSReportState::refreshCrossTabSortValues(crossTab, *m_readingContext));
+    TRY(DSReportState::refreshCrossTabSortValues(crossTab, getReadingContext()));
     auto totaller = TRY(DSCrossTabTotaller::create(crossTab, m_definition->getDefinition().getStringCompare()));
     if (group && crossTab.canComputeWhileReading())
         TRY(addSavedRecords(*totaller, *group));

@@ -34,6 +34,13 @@ void DSDataSource::Visit::exchange()
     std::swap(m_next, m_context.m_next);
 }
 
+DSDataContext& DSDataSource::getReadingContext()
+{
+    if (!m_readingContext)
+        m_readingContext = KTRef(new DSDataContext(*this, makeVariables()));
+    return *m_readingContext;
+}
+
 DSDataContext& DSDataSource::getVisitingContext()
 {
     if (!m_visitingContext)
@@ -71,13 +78,13 @@ KTCode DSDataSource::totalRecord()
     TRY_AS(codes::totalRecordFailed, m_totaller->addRecord(*m_record));
     ++m_recordsTotalled;
     for (RDReportAlert* alert : m_pass->getAlerts())
-        TRY(evaluateAlert(*alert, *m_readingContext));
+        TRY(evaluateAlert(*alert, getReadingContext()));
     return success;
 }
 
 KTCode DSDataSource::finishFormulas()
 {
-    m_runVariables = TRY(captureVariables(*m_readingVariables, FLFormulaVariableValueSet::Kind::reading));
+    m_runVariables = TRY(captureReadingVariables());
     m_valid.formulas = true;
     return success;
 }
@@ -155,6 +162,20 @@ KTCode DSDataSource::evaluateGroupAlerts()
 }
 
 // --- Variables. The state of user-function libraries is saved and restored with them.
+
+KTRef<FLFormulaVariableValueSet> DSDataSource::makeVariables() const
+{
+    KTRef<FLFormulaVariableValueSet> variables(new FLFormulaVariableValueSet(FLFormulaVariableValueSet::Kind::any));
+    variables->setOwner(&getReportDocument().getFormulaInterface());
+    return variables;
+}
+
+FLFormulaVariableValueSet& DSDataSource::getReadingVariables() { return *getReadingContext().getVariableValueSet(); }
+
+KTResult<KTRef<FLFormulaVariableValueSet>> DSDataSource::captureReadingVariables()
+{
+    return m_manager.share(TRY(captureVariables(getReadingVariables(), FLFormulaVariableValueSet::Kind::reading)));
+}
 
 KTResult<KTRef<FLFormulaVariableValueSet>> DSDataSource::captureVariables(const FLFormulaVariableValueSet& variables,
     FLFormulaVariableValueSet::Kind kind, const std::vector<FLFormulaVariable*>* only)

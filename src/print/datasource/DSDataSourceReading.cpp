@@ -156,7 +156,7 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
     try {
         if (!m_record)
             m_record = SRRecord::create(*this);
-        const Visit visit(*m_readingContext, m_record.get());
+        const Visit visit(getReadingContext(), m_record.get());
         code = runPasses(sink, stopRecord);
     } catch (...) {
         code = KTRStoreException();
@@ -174,11 +174,19 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
         m_failure = isCancelled() ? KTRStoreError(codes::userCancelled) : withCause(codes::firstPassFailed, code);
     else if (m_valid.all())
         log.addInformation(u"Marking first pass as finished");
-    if (m_valid.all()) { // a report may hold a data source for each of many subreports
-        m_record = {};
-        m_pass.reset();
-    }
+    releaseWorkspace();
     return m_failure;
+}
+
+// A report may hold a data source for each of many subreports, so those that are complete keep only what is read.
+void DSDataSource::releaseWorkspace()
+{
+    if (!m_valid.all())
+        return;
+    m_record = {};
+    m_pass.reset();
+    if (m_readingContext && !getReadingVariables().hasValues() && getReadingVariables().libraryStates.empty())
+        m_readingContext = {};
 }
 
 KTCode DSDataSource::runPasses(DSStatusSink* sink, std::uint32_t stopRecord)
@@ -214,7 +222,7 @@ KTCode DSDataSource::runPasses(DSStatusSink* sink, std::uint32_t stopRecord)
 
 KTResult<DSQueryPlan> DSDataSource::setUpQuery(DBDatabaseQuery& query)
 {
-    DSQueryRequest request {*m_parameters, m_readingContext.get()};
+    DSQueryRequest request {*m_parameters, &getReadingContext()};
     if (isOwnDrillDownView())
         request.groupConditions = TRY(m_manager.buildGroupPathSelections(*this));
     return m_state->setUpQuery(query, std::move(request));
@@ -259,13 +267,13 @@ KTCode DSDataSource::beginReading(DSStatusSink* sink)
         m_rows = TRY(DSRowSource::openQuery(query, options, *m_record, constantFields, m_constants));
         m_lacksRejectedRows = plan.restrictsRows || query.nothingToRead;
         m_lacksOriginalOrder = plan.hasSortedRows;
-        m_appliedSelection = PFAppliedSelection::of(definition);
+        m_appliedSelection = m_manager.share(PFAppliedSelection::of(definition));
     }
 
     stampDataDate();
     if (!constantFields.empty())
         TRY(evaluateConstantFormulas());
-    TRY(restoreVariables(*m_readingVariables, m_constantVariables.get()));
+    TRY(restoreVariables(getReadingVariables(), m_constantVariables.get()));
     m_pass = std::make_unique<DSReadingPass>(
         *this, plan.isSelected ? DSReadingPass::Selection::doneByDatabase : DSReadingPass::Selection::needed);
 

@@ -53,7 +53,7 @@ KTCode DSDataSource::recycleRows(DSStatusSink* sink)
     const bool makesFilter = !before.filter && m_pass->isSelecting();
     if (makesFilter)
         m_view.createFilter(rowCount);
-    TRY(restoreVariables(*m_readingVariables, m_constantVariables.get()));
+    TRY(restoreVariables(getReadingVariables(), m_constantVariables.get()));
     if (!before.formulas)
         TRY(createTotaller(m_keyLayout.isEmpty() ? DSTotaller::Input::sorted : DSTotaller::Input::unsorted));
 
@@ -83,7 +83,7 @@ KTResult<std::vector<bool>> DSDataSource::applyBurstingFilter()
         return std::vector<bool>();
     const DiagnosticLogger log(u"Update filter from bursting index.");
     const PFSelectionOptions options {.parameters = m_parameters.get(),
-        .constants = m_readingContext.get(),
+        .constants = &getReadingContext(),
         .convertsNulls = convertsNullFieldsToDefault(),
         .keepsFormulaFields = true};
     PFSelectionTree selection;
@@ -112,7 +112,7 @@ KTCode DSDataSource::recycleRow(SRRow row, Formulas formulas)
     if (m_view.isSelected(row))
         TRY(totalRecord());
     else if (before)
-        TRY(restoreVariables(*m_readingVariables, before.get()));
+        TRY(restoreVariables(getReadingVariables(), before.get()));
     return m_savedRecords->addFormulaRecord(*m_record);
 }
 

@@ -357,13 +357,13 @@ DSDataSource::StoredRecord DSDataSource::makeStoredRecord()
     record.recordCount = getNSavedRecords();
     record.dataTimeZone = getDataTimeZone();
     record.knowsSelection = true;
-    if (m_lacksRejectedRows) {
-        record.selection = m_appliedSelection.ofReport.text;
-        record.selectionSyntax = m_appliedSelection.ofReport.syntax;
-        record.viewSelection = m_appliedSelection.ofView.text;
-        record.viewSyntax = m_appliedSelection.ofView.syntax;
-        record.selectionCase = m_appliedSelection.textCase;
-        record.formulasBehind = m_appliedSelection.formulasBehind;
+    if (m_lacksRejectedRows && m_appliedSelection) {
+        record.selection = m_appliedSelection->ofReport.text;
+        record.selectionSyntax = m_appliedSelection->ofReport.syntax;
+        record.viewSelection = m_appliedSelection->ofView.text;
+        record.viewSyntax = m_appliedSelection->ofView.syntax;
+        record.selectionCase = m_appliedSelection->textCase;
+        record.formulasBehind = m_appliedSelection->formulasBehind;
     }
     return record;
 }
@@ -505,8 +505,7 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
         return refuseDamagedData();
     bool lacksVariables = false;
     if (record.hasFormulas && record.hasVariables) {
-        m_runVariables = new FLFormulaVariableValueSet(FLFormulaVariableValueSet::Kind::any);
-        m_runVariables->setOwner(&getReportDocument().getFormulaInterface());
+        m_runVariables = makeVariables();
         TRY(m_runVariables->load(
             archive, getReportDocument().getFormulaInterface().getVariableManager(), lacksVariables));
     }
@@ -518,10 +517,11 @@ KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& reco
     const bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
     m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
     m_isFromFile = m_needsLoading = true;
-    m_appliedSelection = record.knowsSelection ? PFAppliedSelection {{record.selection, record.selectionSyntax},
-                             {record.viewSelection, record.viewSyntax}, record.selectionCase, record.formulasBehind}
-                                               : PFAppliedSelection::of(m_definition->getDefinition());
-    m_lacksRejectedRows = !m_appliedSelection.isEmpty();
+    m_appliedSelection =
+        m_manager.share(record.knowsSelection ? PFAppliedSelection {{record.selection, record.selectionSyntax},
+                            {record.viewSelection, record.viewSyntax}, record.selectionCase, record.formulasBehind}
+                                              : PFAppliedSelection::of(m_definition->getDefinition()));
+    m_lacksRejectedRows = !m_appliedSelection->isEmpty();
     // The totals of older versions have narrow texts, or a stream of their own. They are computed again.
     const bool areTotalsCurrent = record.base.isUnicode && record.base.isTotallerCurrent && record.totallerLength > 0;
     if (record.hasTotals && areTotalsCurrent && record.totallerVersion == DSTotaller::storedVersion) {

@@ -77,7 +77,7 @@ DSReadingPass::DSReadingPass(DSDataSource& source, Selection selection)
 
     auto addCondition = [&](RDFormulaFieldDefinition* condition) {
         if (condition && condition->hasCode())
-            m_conditions.push_back({condition, compileLists(*condition, *source.m_readingContext)});
+            m_conditions.push_back({condition, compileLists(*condition, source.getReadingContext())});
     };
     // Rows that the database has grouped lack the columns of the selection.
     const bool hasColumns = source.m_state->selectionFieldsAvailable();
@@ -116,7 +116,7 @@ KTCode DSReadingPass::evaluateFormulas(SRRecord& record)
     for (auto [formula, place, constant] : m_formulas) {
         const void* value = constant
             ? constant
-            : TRY_AS(codes::readingFormulasFailed, DSDataSource::evaluateIn(*m_source.m_readingContext, *formula));
+            : TRY_AS(codes::readingFormulasFailed, DSDataSource::evaluateIn(m_source.getReadingContext(), *formula));
         if (value)
             record.setValue(*place, value);
     }
@@ -127,13 +127,14 @@ KTResult<KTRef<FLFormulaVariableValueSet>> DSReadingPass::captureCounts()
 {
     if (!m_countsSelected)
         return KTRef<FLFormulaVariableValueSet>();
-    return m_source.captureVariables(*m_source.m_readingVariables, FLFormulaVariableValueSet::Kind::any);
+    return m_source.captureVariables(m_source.getReadingVariables(), FLFormulaVariableValueSet::Kind::any);
 }
 
 KTResult<bool> DSReadingPass::testConditions()
 {
     for (const auto& [condition, forRun] : m_conditions) {
-        if (!TRY_AS(codes::recordSelectionFailed, testCondition(*condition, *m_source.m_readingContext, forRun.get())))
+        if (!TRY_AS(
+                codes::recordSelectionFailed, testCondition(*condition, m_source.getReadingContext(), forRun.get())))
             return false;
     }
     return true;
@@ -165,6 +166,6 @@ KTResult<bool> DSReadingPass::examine(SRRecord& record)
     TRY(evaluateFormulas(record));
     const bool isWanted = isDecided || TRY(m_selectsFirst ? testOrders(record) : isSelected(record));
     if (!isWanted && before)
-        TRY(m_source.restoreVariables(*m_source.m_readingVariables, before.get()));
+        TRY(m_source.restoreVariables(m_source.getReadingVariables(), before.get()));
     return isWanted;
 }

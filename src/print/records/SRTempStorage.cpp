@@ -190,3 +190,26 @@ KTCode SRTempStream::setLength(std::uint64_t length)
     m_position = std::min(m_position, length);
     return success;
 }
+
+// --- Streams that begin as a buffer
+
+KTCode SROptionalStream::append(std::span<const std::byte> bytes)
+{
+    if (m_stream || m_bytes.size() + bytes.size() > mostBytes)
+        return get().append(bytes);
+    m_bytes.insert(m_bytes.end(), bytes.begin(), bytes.end());
+    return success;
+}
+
+KTResult<std::span<const std::byte>> SROptionalStream::view(std::uint64_t position, std::size_t length)
+{
+    const bool isInBuffer = !m_stream && position <= m_bytes.size() && length <= m_bytes.size() - position;
+    return isInBuffer ? std::span<const std::byte>(m_bytes).subspan(position, length) : get().view(position, length);
+}
+
+SRTempStream& SROptionalStream::get()
+{
+    if (!m_stream)
+        m_stream = std::make_unique<SRTempStream>(m_storage, std::exchange(m_bytes, {}));
+    return *m_stream;
+}

@@ -45,8 +45,10 @@ private:
 // memory, so later chunks come back from the file when a reader jumps to them.
 class SRTempStream final : public KTFileBase {
 public:
-    explicit SRTempStream(std::shared_ptr<SRTempStorage> storage)
+    // The content must be shorter than a chunk.
+    explicit SRTempStream(std::shared_ptr<SRTempStorage> storage, std::vector<std::byte> content = {})
         : m_storage(std::move(storage))
+        , m_tail(std::move(content))
     {
     }
     ~SRTempStream() override;
@@ -87,7 +89,7 @@ private:
     std::uint64_t m_position = 0;
 };
 
-// A stream that exists from its first byte on. The many small subreports of a report leave most of theirs empty.
+// A stream that is a plain buffer while it is small, as those of a report's many subreports are.
 class SROptionalStream {
 public:
     explicit SROptionalStream(std::shared_ptr<SRTempStorage> storage)
@@ -95,16 +97,16 @@ public:
     {
     }
 
-    std::uint64_t getLength() const { return m_stream ? m_stream->getLength() : 0; }
-    KTCode append(std::span<const std::byte> bytes) { return bytes.empty() ? success : get().append(bytes); }
-    SRTempStream& get()
-    {
-        if (!m_stream)
-            m_stream = std::make_unique<SRTempStream>(m_storage);
-        return *m_stream;
-    }
+    std::uint64_t getLength() const { return m_stream ? m_stream->getLength() : m_bytes.size(); }
+    KTCode append(std::span<const std::byte>);
+    // See SRTempStream::view.
+    KTResult<std::span<const std::byte>> view(std::uint64_t position, std::size_t length);
+    SRTempStream& get(); // the stream itself, which then exists
 
 private:
+    static constexpr std::size_t mostBytes = 4096;
+
     std::shared_ptr<SRTempStorage> m_storage;
+    std::vector<std::byte> m_bytes; // until there is a stream
     std::unique_ptr<SRTempStream> m_stream;
 };

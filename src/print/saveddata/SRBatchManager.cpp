@@ -105,7 +105,7 @@ KTResult<const std::byte*> SRBatchManager::findRow(SRRow row)
     if (rows.ends.empty()) [[unlikely]]
         TRY(noteDamage(expandRows(batch)));
     const std::uint32_t start = index > 0 ? rows.ends[index - 1] : 0;
-    return TRY(m_rows.get().view(rows.start + start, rows.ends[index] - start)).data();
+    return TRY(m_rows.view(rows.start + start, rows.ends[index] - start)).data();
 }
 
 KTCode SRBatchManager::readRecord(SRRow row, SRRecord& record)

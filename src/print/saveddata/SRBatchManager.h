@@ -35,7 +35,6 @@ public:
     // Loaded batches are copied as they are when they have that layout and division, and converted otherwise.
     KTResult<SRStoredBatches> store(DSReportStreamPool&, const SRStoredPart&, const SRBatchDivision&, DSStatusSink*);
     KTCode load(SRStoredBatches, DSReportStreamPool&, const SRStoredPart&);
-    void loadEmptyRows(const SRBatchDivision& division) { m_division = division; } // of a part without columns
 
 private:
     struct Rows {

@@ -207,8 +207,11 @@ KTCode SRSavedRecords::convertRows(const SROlderRecords& older, DSReportStreamPo
 // Formula values that are missing or don't match the rows are computed again.
 void SRSavedRecords::convertFormulas(const SROlderRecords& older, DSReportStreamPool& pool)
 {
-    if (older.part.length == 0)
-        return m_formulas->loadEmptyRows(m_division);
+    if (older.part.length == 0) {
+        m_emptyFormulaParts = getRecordCount();
+        return;
+    }
+    m_formulas = std::make_shared<SRBatchManager>(SRPart::formula, m_storage);
     KTResult<SRBatchDivision> division = older.convert(*m_formulas, pool, m_storage);
     if (division.failed())
         KTRIgnoreError();

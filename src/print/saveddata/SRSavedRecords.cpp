@@ -1,5 +1,6 @@
 #include "print/saveddata/SRSavedRecords.h"
 
+#include "messages/ktlib.h"
 #include "messages/totals.h"
 #include "print/saveddata/SRBatchManager.h"
 #include "print/saveddata/SRBurstingIndex.h"
@@ -9,9 +10,7 @@
 SRSavedRecords::SRSavedRecords(std::shared_ptr<SRTempStorage> storage)
     : m_storage(std::move(storage))
     , m_database(std::make_shared<SRBatchManager>(SRPart::database, m_storage))
-    , m_burstingIndexes(std::make_unique<SRBurstingIndexSet>(m_storage, m_division))
 {
-    resetFormulaRecords();
 }
 
 SRSavedRecords::~SRSavedRecords() = default;
@@ -22,53 +21,73 @@ KTCode SRSavedRecords::addRecord(SRRecord& record)
 {
     const bool hadFormulas = hasFormulaRecords();
     TRY(inContext(codes::addingDatabasePart, m_database->addRecord(record)));
-    return hadFormulas ? addFormulaRecord(record) : m_formulas->getFailure();
+    if (hadFormulas)
+        return addFormulaRecord(record);
+    return m_formulas ? m_formulas->getFailure() : success;
 }
 
 std::uint32_t SRSavedRecords::getRecordCount() const { return m_database->getRecordCount(); }
 
-std::uint64_t SRSavedRecords::getRowsSize() const { return m_database->getRowsSize() + m_formulas->getRowsSize(); }
+std::uint64_t SRSavedRecords::getRowsSize() const
+{
+    return m_database->getRowsSize() + (m_formulas ? m_formulas->getRowsSize() : 0);
+}
 
 std::uint64_t SRSavedRecords::getLongValuesSize() const
 {
-    return m_database->getLongValuesSize() + m_formulas->getLongValuesSize();
+    return m_database->getLongValuesSize() + (m_formulas ? m_formulas->getLongValuesSize() : 0);
 }
 
 void SRSavedRecords::resetFormulaRecords()
 {
-    m_formulas = std::make_shared<SRBatchManager>(SRPart::formula, m_storage);
-    m_burstingIndexes->release(SRPart::formula);
+    m_formulas.reset();
+    m_emptyFormulaParts = 0;
+    releaseBurstingIndexes(SRPart::formula);
 }
 
 KTCode SRSavedRecords::addFormulaRecord(SRRecord& record)
 {
+    if (!m_formulas) {
+        if (m_emptyFormulaParts > 0 || record.getLayout().getPlaces(SRPart::formula).empty()) {
+            ++m_emptyFormulaParts;
+            return success;
+        }
+        m_formulas = std::make_shared<SRBatchManager>(SRPart::formula, m_storage);
+    }
     return inContext(codes::addingFormulaPart, m_formulas->addRecord(record));
 }
 
-bool SRSavedRecords::hasFormulaRecords() const { return m_formulas->getRecordCount() == getRecordCount(); }
+std::uint32_t SRSavedRecords::getFormulaPartCount() const
+{
+    return m_formulas ? m_formulas->getRecordCount() : m_emptyFormulaParts;
+}
+
+bool SRSavedRecords::hasFormulaRecords() const { return getFormulaPartCount() == getRecordCount(); }
 
 void SRSavedRecords::setRecordLayout(const DSRecordLayout& layout)
 {
     m_database->getPacker().releaseColumnsMissingFrom(layout);
-    m_formulas->getPacker().releaseColumnsMissingFrom(layout);
-    m_burstingIndexes->releaseFieldsMissingFrom(layout);
+    if (m_formulas)
+        m_formulas->getPacker().releaseColumnsMissingFrom(layout);
+    if (m_burstingIndexes)
+        m_burstingIndexes->releaseFieldsMissingFrom(layout);
 }
 
 bool SRSavedRecords::holds(const RDFieldDefinition& field) const
 {
-    SRBatchManager& manager = field.isFormulaField() ? *m_formulas : *m_database;
-    return manager.getPacker().findColumn(&field, 0, field.getValueType()).has_value();
+    SRBatchManager* part = findPart(field.isFormulaField() ? SRPart::formula : SRPart::database);
+    return part && part->getPacker().findColumn(&field, 0, field.getValueType());
 }
 
 bool SRSavedRecords::holdsAllOf(const DSRecordLayout& layout, SRPart part) const
 {
-    const SRRowPacker& packer = (part == SRPart::database ? m_database : m_formulas)->getPacker();
+    SRBatchManager* rows = findPart(part);
     return getRecordCount() == 0 || std::ranges::all_of(layout.getPlaces(part), [&](const DSFieldPlace& place) {
-        return packer.findColumn(place.field, place.level, place.type).has_value();
+        return rows && rows->getPacker().findColumn(place.field, place.level, place.type);
     });
 }
 
-bool SRSavedRecords::isDamaged() const { return m_database->isDamaged() || m_formulas->isDamaged(); }
+bool SRSavedRecords::isDamaged() const { return m_database->isDamaged() || (m_formulas && m_formulas->isDamaged()); }
 
 // --- Reading
 
@@ -82,6 +101,10 @@ KTCode SRSavedRecords::readRecord(SRRow row, SRRecord& record, Parts parts)
     TRY(inContext(codes::readingDatabasePart, m_database->readRecord(row, record)));
     if (parts == Parts::database || record.getLayout().getPlaces(SRPart::formula).empty())
         return success;
+    if (!m_formulas)
+        return row.index < m_emptyFormulaParts
+            ? success
+            : inContext(codes::readingFormulaPart, KTRStoreError(codes::recordIndexOutOfRange));
     return inContext(codes::readingFormulaPart, m_formulas->readRecord(row, record));
 }
 
@@ -106,12 +129,26 @@ KTResult<std::vector<SRRow>> SRSavedRecords::sort(
 
 // --- Bursting indexes
 
-SRBurstingIndex* SRSavedRecords::findBurstingIndex(const RDFieldDefinition& field) const
+SRBurstingIndexSet& SRSavedRecords::getBurstingIndexes()
 {
-    return m_division.getRowCount() == getRecordCount() ? m_burstingIndexes->find(field) : nullptr;
+    if (!m_burstingIndexes)
+        m_burstingIndexes = std::make_unique<SRBurstingIndexSet>(m_storage, m_division);
+    return *m_burstingIndexes;
 }
 
-void SRSavedRecords::setLetterCase(KTCase letterCase) { m_burstingIndexes->setLetterCase(letterCase); }
+void SRSavedRecords::releaseBurstingIndexes(SRPart part)
+{
+    if (m_burstingIndexes)
+        m_burstingIndexes->release(part);
+}
+
+SRBurstingIndex* SRSavedRecords::findBurstingIndex(const RDFieldDefinition& field) const
+{
+    const bool coversAllRows = m_burstingIndexes && m_division.getRowCount() == getRecordCount();
+    return coversAllRows ? m_burstingIndexes->find(field) : nullptr;
+}
+
+void SRSavedRecords::setLetterCase(KTCase letterCase) { getBurstingIndexes().setLetterCase(letterCase); }
 
 KTCode SRSavedRecords::updateBurstingIndexes(std::span<RDFieldDefinition* const> fields, SRRecordSource& source)
 {
@@ -124,7 +161,7 @@ KTCode SRSavedRecords::updateBurstingIndexes(std::span<RDFieldDefinition* const>
                 && (part == SRPart::database || hasFormulaRecords()))
                 places.push_back(&place);
         }
-        TRY(m_burstingIndexes->update(part, places, *this, *record));
+        TRY(getBurstingIndexes().update(part, places, *this, *record));
     }
     return success;
 }

@@ -100,6 +100,10 @@ private:
         return result;
     }
 
+    SRBatchManager* findPart(SRPart part) const { return (part == SRPart::database ? m_database : m_formulas).get(); }
+    std::uint32_t getFormulaPartCount() const;
+    SRBurstingIndexSet& getBurstingIndexes();
+    void releaseBurstingIndexes(SRPart);
     void loadFormulas(SRStoredBatches, DSReportStreamPool&, const SRStoredPart&);
     KTCode convertRows(const SROlderRecords&, DSReportStreamPool&, std::uint32_t recordCount);
     void convertFormulas(const SROlderRecords&, DSReportStreamPool&);
@@ -107,8 +111,9 @@ private:
     std::shared_ptr<SRTempStorage> m_storage;
     // Records share these while they have long values that aren't read yet.
     std::shared_ptr<SRBatchManager> m_database;
-    std::shared_ptr<SRBatchManager> m_formulas;
+    std::shared_ptr<SRBatchManager> m_formulas; // null while no formula part holds a value
+    std::uint32_t m_emptyFormulaParts = 0; // their number in this case
     SRBatchDivision m_division; // out of date unless it covers all rows
-    std::unique_ptr<SRBurstingIndexSet> m_burstingIndexes;
+    std::unique_ptr<SRBurstingIndexSet> m_burstingIndexes; // made on first use
     bool m_isReadingComplete = false;
 };

@@ -209,8 +209,8 @@ const SRBatchDivision& SRSavedRecords::getBatchDivision(const DSRecordLayout& la
         std::max(SRStoredPart::of(layout, SRPart::database).length, SRStoredPart::of(layout, SRPart::formula).length);
     const std::uint32_t size =
         std::max(mostBatchBytes / length, getRecordCount() / SRBatchDivision::mostNamedBatches + 1);
-    m_burstingIndexes->release(SRPart::database);
-    m_burstingIndexes->release(SRPart::formula);
+    releaseBurstingIndexes(SRPart::database);
+    releaseBurstingIndexes(SRPart::formula);
     return m_division = {getRecordCount(), std::min(size, SRBatchDivision::recordsPerBatch)};
 }
 
@@ -228,8 +228,9 @@ KTCode SRSavedRecords::store(KTRecordArchive& archive, DSReportStreamPool& pool,
         sink->showSavingDataRecords();
     content.database =
         TRY(inContext(codes::savedRecordsStorage, m_database->store(pool, layout.database, division, sink)));
-    TRY(m_formulas->getFailure());
-    if (hasFormulaRecords() && layout.formulas.length > 0) {
+    if (m_formulas)
+        TRY(m_formulas->getFailure());
+    if (m_formulas && hasFormulaRecords() && layout.formulas.length > 0) {
         if (sink)
             sink->showSavingFormulaRecords();
         content.formulas =
@@ -243,7 +244,7 @@ KTCode SRSavedRecords::store(KTRecordArchive& archive, DSReportStreamPool& pool,
     TRY(content.store(archive));
     for (const SRFieldDescriptor& key : keys.descriptors)
         TRY(layout.storeDescriptor(archive, key));
-    TRY(inContext(codes::savedRecordsStorage, m_burstingIndexes->store(archive, pool)));
+    TRY(inContext(codes::savedRecordsStorage, getBurstingIndexes().store(archive, pool)));
     return storeRecordOf(archive, SRRecordType::endOfSavedRecords, narrowVersion, 0);
 }
 
@@ -282,11 +283,11 @@ KTResult<SRSavedRecords::Loaded> SRSavedRecords::load(KTRecordArchive& archive, 
             KTRIgnoreError(); // the rows are sorted again
     }
 
-    if (KTCode code = records.m_burstingIndexes->load(archive, pool); code.failed() && code != codes::recordNotFound)
+    if (KTCode code = records.getBurstingIndexes().load(archive, pool); code.failed() && code != codes::recordNotFound)
         return code;
     if (texts == SRTextForm::narrow) { // so are the texts of its indexes, which the next save makes anew
-        records.m_burstingIndexes->release(SRPart::database);
-        records.m_burstingIndexes->release(SRPart::formula);
+        records.releaseBurstingIndexes(SRPart::database);
+        records.releaseBurstingIndexes(SRPart::formula);
     }
     if (!records.hasFormulaRecords())
         records.resetFormulaRecords();
@@ -298,9 +299,10 @@ KTResult<SRSavedRecords::Loaded> SRSavedRecords::load(KTRecordArchive& archive, 
 void SRSavedRecords::loadFormulas(SRStoredBatches stored, DSReportStreamPool& pool, const SRStoredPart& part)
 {
     if (part.length == 0)
-        return m_formulas->loadEmptyRows(m_division);
-    if (stored.rows.number == 0)
+        m_emptyFormulaParts = getRecordCount();
+    if (part.length == 0 || stored.rows.number == 0)
         return;
+    m_formulas = std::make_shared<SRBatchManager>(SRPart::formula, m_storage);
     const KTCode code = m_formulas->load(std::move(stored), pool, part);
     if (code.succeeded() && m_formulas->getDivision() == m_division)
         return;

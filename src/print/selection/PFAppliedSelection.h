@@ -10,6 +10,7 @@ struct PFAppliedSelection {
     struct Formula {
         KTString text;
         FLSyntax syntax = FLSyntax::vortane;
+        bool operator==(const Formula&) const = default;
     };
 
     Formula ofReport;
@@ -19,6 +20,7 @@ struct PFAppliedSelection {
 
     static PFAppliedSelection of(const RDReportDefinition&); // its present selections
 
+    bool operator==(const PFAppliedSelection&) const = default;
     bool isEmpty() const { return ofReport.text.isEmpty() && ofView.text.isEmpty(); }
     // Returns whether all records that the report's present selections accept are there. It is false when that can't be
     // told from the formulas.

@@ -74,7 +74,7 @@ KTResult<std::span<const DSSummaryValue>> DSSpillLevel::readValues(std::uint32_t
         return m_unpacked;
     m_unpackedNode.reset();
     const std::uint64_t start = index > 0 ? m_nodes[index - 1].valuesEnd : 0;
-    const std::span<const std::byte> packed = TRY(m_values.get().view(start, m_nodes[index].valuesEnd - start));
+    const std::span<const std::byte> packed = TRY(m_values.view(start, m_nodes[index].valuesEnd - start));
     TRY(readPackedValues(m_info.summaries, packed, DSTextForm::counted, m_unpacked));
     m_unpackedNode = index;
     return m_unpacked;

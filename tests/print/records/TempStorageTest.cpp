@@ -75,3 +75,15 @@ TEST(TempStream, isUnchangedByAFailedWrite)
     EXPECT_TRUE(std::ranges::equal(*stream.view(0, first.size()), first));
     EXPECT_TRUE(std::ranges::equal(*stream.view(first.size(), second.size()), second));
 }
+
+TEST(TempStream, keepsItsContentWhenABufferIsNoLongerEnough)
+{
+    SROptionalStream stream(std::make_shared<SRTempStorage>());
+    for (std::uint8_t piece = 0; piece < 10; ++piece) {
+        ASSERT_TRUE(stream.append(std::vector<std::byte>(1000, std::byte {piece})).succeeded());
+        EXPECT_EQ(stream.getLength(), (piece + 1) * 1000u);
+        for (std::uint8_t known = 0; known <= piece; ++known)
+            EXPECT_EQ((*stream.view((known + 1) * 1000 - 1, 1))[0], std::byte {known});
+        EXPECT_TRUE(stream.view(stream.getLength(), 1).failed());
+    }
+}

@@ -13,6 +13,7 @@
 #include "print/olap/DSOlapGridManager.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/records/SRTempStorage.h"
+#include "print/selection/PFAppliedSelection.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
@@ -104,6 +105,22 @@ void DataSourceManager::restartUserFunctions()
     if (std::exchange(m_hasUserFunctionJob, true))
         functions.endJob(this);
     functions.startJob(this);
+}
+
+std::shared_ptr<const PFAppliedSelection> DataSourceManager::share(PFAppliedSelection selection)
+{
+    if (!m_sharedSelection || *m_sharedSelection != selection)
+        m_sharedSelection = std::make_shared<const PFAppliedSelection>(std::move(selection));
+    return m_sharedSelection;
+}
+
+KTRef<FLFormulaVariableValueSet> DataSourceManager::share(KTRef<FLFormulaVariableValueSet> variables)
+{
+    if (variables->hasValues() || !variables->libraryStates.empty())
+        return variables;
+    if (!m_emptyVariables)
+        m_emptyVariables = std::move(variables);
+    return m_emptyVariables;
 }
 
 // --- References

@@ -12,6 +12,7 @@
 
 class DSOlapGridManager;
 struct DSOlderData;
+struct PFAppliedSelection;
 struct PFSelectionNode;
 
 // The options of DataSourceManager::checkForChanges.
@@ -56,6 +57,10 @@ public:
     void removeUnusedDataSources();
     void deleteAllDataSources();
     void discardSavedData(Subreports);
+
+    // --- What the data sources of many subreports have in common is kept once. Nobody may change the results.
+    std::shared_ptr<const PFAppliedSelection> share(PFAppliedSelection);
+    KTRef<FLFormulaVariableValueSet> share(KTRef<FLFormulaVariableValueSet>); // only if it is empty
 
     // --- Data sets
     DSDataSet& findOrCreateDataSet(DSLevelRange);
@@ -162,6 +167,8 @@ private:
     std::unique_ptr<DSOlapGridManager> m_olapGrids;
     std::unique_ptr<DSObjectInstances> m_objectInstances; // null where no library for charts is linked
     std::shared_ptr<SRTempStorage> m_tempStorage; // of a main report; made on first use
+    std::shared_ptr<const PFAppliedSelection> m_sharedSelection;
+    KTRef<FLFormulaVariableValueSet> m_emptyVariables;
     std::map<DSDataSourceBase::IndexKey, DSDataSourceBase*> m_index; // of those that are no drill-downs
     bool m_isIndexStale = false;
     std::uint32_t m_lastSerialNumber = 0; // of a main report
