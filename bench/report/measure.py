@@ -106,7 +106,7 @@ def measure_first_page(programs, scratch):
 def measure_small_reports(programs, scratch):
     command = programs / "host-workloads", "small", get_sales(1000, scratch), scratch
     alone, growth_in_kib = numbers_from(*command, "1", "10000")
-    together = max(numbers_from(*command, "8", "1000")[0] for _ in range(3))
+    together = max(numbers_from(*command, "8", "1000")[0] for _ in range(6))
     return {"alone": alone, "together": together, "growth": growth_in_kib / 1024}
 
 

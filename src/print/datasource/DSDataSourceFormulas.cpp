@@ -37,14 +37,14 @@ void DSDataSource::Visit::exchange()
 DSDataContext& DSDataSource::getReadingContext()
 {
     if (!m_readingContext)
-        m_readingContext = KTRef(new DSDataContext(*this, makeVariables()));
+        m_readingContext = new DSDataContext(*this, makeVariables());
     return *m_readingContext;
 }
 
 DSDataContext& DSDataSource::getVisitingContext()
 {
     if (!m_visitingContext)
-        m_visitingContext = KTRef(new DSDataContext(*this, m_printingVariables));
+        m_visitingContext = new DSDataContext(*this, m_printingVariables);
     return *m_visitingContext;
 }
 
