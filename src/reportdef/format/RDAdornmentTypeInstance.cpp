@@ -3,6 +3,7 @@
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "reportdef/report/RDRecordFields.h"
+#include "reportdef/reportobj/RDTwips.h"
 #include "values/RDFormatProperty.h"
 
 using Kind = RDFormattingKind;
@@ -158,10 +159,12 @@ bool Border::isRounded() const
     return isAlike && leftLineStyle != neverRounded && cornerSize.width != 0 && cornerSize.height != 0;
 }
 
+// No border reaches farther than an object, so that sums with its extents fit, too.
 static TwipRect grownBy(const TwipRect& rect, Twips left, Twips top, Twips right, Twips bottom)
 {
-    return {cut(std::int64_t {rect.left} - left), cut(std::int64_t {rect.top} - top),
-        cut(std::int64_t {rect.right} + right), cut(std::int64_t {rect.bottom} + bottom)};
+    auto move = [](Twips edge, std::int64_t distance) { return cut(edge + distance); };
+    return {move(rect.left, -limitReach(left)), move(rect.top, -limitReach(top)), move(rect.right, limitReach(right)),
+        move(rect.bottom, limitReach(bottom))};
 }
 
 TwipRect Border::adjustRectForGap(const TwipRect& object) const

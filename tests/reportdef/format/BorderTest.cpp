@@ -59,6 +59,17 @@ TEST_F(BorderFormat, comesBackFromItsRecord)
     });
 }
 
+TEST(Border, reachesNoFartherThanAnObject)
+{
+    for (const Twips width : {INT32_MIN, INT32_MIN + 20, INT32_MAX}) {
+        RDAdornmentTypeInstance border {.lineWidth = width, .placement = RDAdornmentTypeInstance::Placement::outside};
+        border.leftLineStyle = border.topLineStyle = border.rightLineStyle = border.bottomLineStyle = vxLSDoubleLine;
+        const TwipRect bounds = border.getOuterBounds({0, 0, 100, 100});
+        for (const Twips edge : {bounds.left, bounds.top, bounds.right, bounds.bottom})
+            EXPECT_LE(std::abs(edge), 100 + 2 * (1 << 24)) << width;
+    }
+}
+
 // What older files lack keeps its default.
 TEST_F(BorderFormat, recordsOfOlderFilesAreShorter)
 {
