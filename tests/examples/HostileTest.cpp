@@ -58,10 +58,25 @@ protected:
     // Returns what `render` says, and its result, which is 137 if it had to be killed.
     std::string renderFile(const std::string& variables = "") const
     {
+        return runLimited(BUILD_FOLDER "/bin/render " + path + " " + (folder / "out.pdf"), variables);
+    }
+    std::string runLimited(const std::string& command, const std::string& variables) const
+    {
         const std::string limits = std::string(HOST_FLAGS).empty() ? "ulimit -v 4000000; " : ""; // sanitizers map more
         return outputOf("{ " + limits + variables + " timeout -s INT -k " + std::to_string(grace) + " "
-            + std::to_string(patience) + " " BUILD_FOLDER "/bin/render " + path + " " + (folder / "out.pdf")
-            + "; echo ended with $?; } 2>&1");
+            + std::to_string(patience) + " " + command + "; echo ended with $?; } 2>&1");
+    }
+    // For reports that need another one on the same thread. Returns false after running the test again in a process
+    // with limits, where it returns true.
+    bool isInLimitedProcess()
+    {
+        if (std::getenv("IS_LIMITED"))
+            return true;
+        patience = 60;
+        const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
+        EXPECT_THAT(runLimited(BUILD_FOLDER "/bin/test-examples --gtest_filter=Hostile." + test, "IS_LIMITED=1"),
+            AllOf(HasSubstr("PASSED  ] 1 test"), HasSubstr("ended with 0")));
+        return false;
     }
     void useServer(const KTString& driver, const std::string& connection)
     {
@@ -121,6 +136,44 @@ TEST_F(Hostile, connectionsAreRefused)
     std::ofstream(folder / "odbc.ini") << "[prod]\nDriver=PostgreSQL Unicode\nServername=localhost\nPort=1\n";
     EXPECT_THAT(renderOn(u"odbc", "DSN=prod;Servername=198.51.100.1", "ODBCINI=" + (folder / "odbc.ini")),
         refusedWith("\"localhost\""));
+}
+
+TEST_F(Hostile, logonsOfOtherReportsAreRefusedWhereTheHostWantsThat)
+{
+    if (!isInLimitedProcess())
+        return;
+    useServer(u"odbc", getServerShop().toUtf8());
+    const std::string amounts = print();
+    EXPECT_NE(amounts, "");
+    save(); // without the password
+    const Late stranger = application(u"OpenReport", text(path));
+    stranger(u"DiscardSavedData");
+    EXPECT_EQ(print(stranger), amounts);
+
+    application(u"SetMatchLogOnInfo", true);
+    stranger(u"DiscardSavedData");
+    EXPECT_THAT(exportPdf(stranger, folder / "stolen.pdf"), HasSubstr("Logon failed"));
+    application(u"SetMatchLogOnInfo", false);
+}
+
+TEST_F(Hostile, usersWhoNeedNoPasswordHaveTheirOwnRights)
+{
+    if (!isInLimitedProcess())
+        return;
+    runOn(getServerShop(),
+        {"create role guest login",
+            "do $$begin execute format('copy (select %L) to %L', 'host all all 127.0.0.1/32 trust',"
+            " current_setting('hba_file')); end$$",
+            "select pg_reload_conf()", "select pg_sleep(0.5)"});
+    KTString connection = getServerShop();
+    connection.replace(u";Pwd=secret", u"");
+    useServer(u"odbc", connection.toUtf8());
+    const Late owner = report;
+    EXPECT_NE(print(owner), "");
+
+    connection.replace(u"Uid=tester", u"Uid=guest");
+    useServer(u"odbc", connection.toUtf8());
+    EXPECT_THAT(exportPdf(report, folder / "stolen.pdf"), HasSubstr("permission denied"));
 }
 
 TEST_F(Hostile, commandsReadTheirDatabaseAndDoNothingElse)
