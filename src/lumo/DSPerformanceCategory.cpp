@@ -165,7 +165,7 @@ static Table describeDefinition(RDReportDocument& document)
 
 // --- The data
 
-static Table describeSavedData(const DataSourceManager& manager, DSDataSource* first)
+static Table describeSavedData(DataSourceManager& manager, DSDataSource* first)
 {
     Table table(manager.getDocument(), codes::perfSavedData);
     table.addCount(codes::perfDataSources, manager.getDataSources().size());
@@ -204,7 +204,7 @@ static void describeGroupTrees(Table& table, std::span<const std::unique_ptr<DSD
     table.addFlag(codes::perfGroupTreeInProgress, !sources.front()->needsTwoPasses());
 }
 
-static Table describeProcessing(const DataSourceManager& manager, const DSDataSource& first)
+static Table describeProcessing(DataSourceManager& manager, const DSDataSource& first)
 {
     const RDReportDocument& document = manager.getDocument();
     Table table(document, codes::perfProcessing);
@@ -306,8 +306,9 @@ std::vector<DSPerformanceCategory> getPerformanceInformation(RDReportDocument& r
 {
     std::vector<DSPerformanceCategory> categories;
     for (RDReportDocument* document : report.getAllDocuments()) {
-        const DataSourceManager& manager = DataSourceManager::of(*document);
-        DSDataSource* first = manager.hasDataSources() ? &manager.getDataSource(0)->getReader() : nullptr;
+        DataSourceManager& manager = DataSourceManager::of(*document);
+        const std::span sources = manager.getDataSources();
+        DSDataSource* first = sources.empty() ? nullptr : &sources.front()->getReader();
         categories.push_back(describeDefinition(*document));
         categories.push_back(describeSavedData(manager, first));
         if (first && first->getReportState()) {

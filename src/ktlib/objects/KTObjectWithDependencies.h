@@ -15,6 +15,7 @@ public:
     // Registrations are counted. A dependent is notified once per change, until it was removed as often as added.
     void addDependent(KTObject&);
     void removeDependent(KTObject&); // nothing happens when it isn't registered
+    std::size_t getDependentCount() const { return m_dependents.size(); }
 
     // Calls dependeeChanged of every dependent, in the order of registration. During the call dependents may register,
     // unregister, and destroy themselves, others or the sender. New dependents are not called.

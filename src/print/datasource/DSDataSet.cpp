@@ -82,6 +82,7 @@ KTCode DSDataSet::checkForChanges(DSDataSourceBase* current)
 
     // The state won't report these changes again, so a failure must not keep them from the other data sources.
     log.addInformation(u"Starting to check every data node's datasource for changes");
+    m_manager.unpackDataSources();
     KTCode firstError;
     for (DSDataSourceBase* source : m_sources) {
         const KTCode code = source->handleReportChanges(*m_state, changes);

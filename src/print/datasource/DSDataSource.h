@@ -14,6 +14,8 @@ class DSCrossTabTotaller;
 class DSReadingPass;
 class DSRowSource;
 struct DSOlderData;
+struct DSPackedDataSource;
+struct DSPackedForm;
 struct DSQueryPlan;
 
 // Reads the rows of a report, keeps them, and gives them out as records in the order of the report.
@@ -31,6 +33,7 @@ public:
     static constexpr std::uint32_t readAhead = 100; // records
 
     DSDataSource(DataSourceManager&, const DSDataSet&, const DSDataSourceParameters&);
+    DSDataSource(DataSourceManager&, DSPackedDataSource&); // whose content it takes
     ~DSDataSource() override;
 
     DSDataSource& getReader() override { return *this; }
@@ -51,6 +54,11 @@ public:
     // Takes the rows of an older report, after a first check. Fails if they lack a column (DataSourceManagerOlder.cpp).
     KTCode adoptOlderData(DSOlderData&);
     const DSReportChanges& getLatestChanges() const { return m_latestChanges; } // of the last check that found any
+
+    // --- Packing (DSDataSourcePacking.cpp). Only what is finished can be packed. The data source is then destroyed.
+    bool canPack() const;
+    std::unique_ptr<DSPackedDataSource> pack(std::shared_ptr<const DSPackedForm>& latestForm); // null if it can't
+    std::size_t getOwnContextCount() const; // they are among its dependents
 
     // --- Reading (DSDataSourceReading.cpp)
     KTCode getRecord(std::uint32_t& number, SRRecord&, DSStatusSink*, DSRecordWalk&) override;
@@ -178,6 +186,10 @@ private:
     RDValueBytes computeSpecialValue(int kind);
     const void* getParameterValue(RDPromptingVarFieldDefinition&);
 
+    // Packing
+    std::shared_ptr<const DSPackedForm> makePackedForm() const;
+    bool hasForm(const DSPackedForm&) const;
+
     // Storage (DSDataSourceStorage.cpp)
     Kind getKind() const override { return Kind::reading; }
     KTCode storeRecords(KTRecordArchive&) override;
@@ -237,7 +249,7 @@ private:
     bool m_areChangesChecked = false;
     bool m_isFromFile = false; // the saved records were loaded with the report
     bool m_hasNarrowSavedTexts = false; // from a file of an older version
-    bool m_needsLoading = false; // their data view and totaller are still in the file
+    bool m_needsLoading = false; // their data view and totaller are still in the file, or it was packed
     bool m_lacksRejectedRows = false; // a selection was applied before the records were saved
     std::shared_ptr<const PFAppliedSelection> m_appliedSelection; // with which they were read; null before that
     bool m_isSelectionWider = false; // the present selection accepts records that it has rejected

@@ -8,6 +8,7 @@
 #include "platform/threads/TaskQueue.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/DSPackedDataSource.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/saveddata/SRSavedRecords.h"
@@ -42,13 +43,19 @@ void DSDataSourceUse::dependeeChanged(KTObject&, const KTChange& change)
 
 DSDataSourceBase::DSDataSourceBase(
     DataSourceManager& manager, const DSDataSet& dataSet, const DSDataSourceParameters& parameters)
+    : DSDataSourceBase(manager, dataSet, parameters, ++manager.getMainManager().m_lastSerialNumber)
+{
+}
+
+DSDataSourceBase::DSDataSourceBase(DataSourceManager& manager, const DSDataSet& dataSet,
+    const DSDataSourceParameters& parameters, std::uint32_t serialNumber)
     : m_manager(manager)
     , m_definition(dataSet.getDefinitionInterface())
     , m_state(dataSet.getReportState())
     , m_parameters(std::make_unique<DSDataSourceParameters>(parameters))
     , m_mainManager(manager.getMainManager())
     , m_isInSubreport(manager.isSubreport())
-    , m_serialNumber(++manager.getMainManager().m_lastSerialNumber)
+    , m_serialNumber(serialNumber)
 {
 }
 
@@ -56,6 +63,7 @@ DSDataSourceBase::~DSDataSourceBase()
 {
     while (!m_attachments.empty())
         detach(*m_attachments.rbegin()->second.source);
+    dropPackedAttachments(Release::all, nullptr);
 }
 
 RDReportDocument& DSDataSourceBase::getReportDocument() const { return m_manager.getDocument(); }
@@ -222,10 +230,43 @@ bool DSDataSourceBase::handleCancel()
 
 void DSDataSourceBase::attachObject(DSDataSourceBase& source)
 {
-    auto [entry, isNew] = m_attachments.insert_or_assign(source.m_serialNumber, Attachment {&source, m_formattingRun});
+    attach(source, m_formattingRun);
+    if (m_attachmentsBeforePacking-- == 0)
+        packAttachments();
+}
+
+void DSDataSourceBase::attach(DSDataSourceBase& source, std::uint16_t formattingRun)
+{
+    auto [entry, isNew] =
+        m_attachments.insert_or_assign(source.m_serialNumber, Attachment {&source, ++m_lastAttachment, formattingRun});
     if (isNew) {
         source.addUse();
         source.addDependent(*this);
+    }
+}
+
+// The latest one is about to be read, and those before it may be needed again for the same section.
+void DSDataSourceBase::packAttachments()
+{
+    constexpr std::size_t latestCount = 8;
+    std::erase_if(m_attachments, [&](const auto& entry) {
+        const Attachment& attachment = entry.second;
+        return m_lastAttachment - attachment.number >= latestCount
+            && attachment.source->m_manager.pack(*attachment.source, *this, attachment.formattingRun);
+    });
+    m_attachmentsBeforePacking = latestCount + m_attachments.size() / 2; // some may not be ready for it
+}
+
+void DSDataSourceBase::dropPackedAttachments(Release which, const RDReportDocument* only)
+{
+    if (m_lastAttachment == 0)
+        return;
+    for (const RDReportDocument* subreport : getReportDocument().getSubreports()) {
+        if (!subreport->getDataSources() || (only && only != subreport))
+            continue;
+        DataSourceManager::of(*subreport).dropPackedDataSources([&](const DSPackedDataSource& packed) {
+            return packed.owner == this && (which == Release::all || packed.formattingRun != m_formattingRun);
+        });
     }
 }
 
@@ -256,6 +297,7 @@ void DSDataSourceBase::releaseSubreportDataSources(Release which, const RDReport
         if (auto entry = m_attachments.find(serialNumber); entry != m_attachments.end())
             detach(*entry->second.source);
     }
+    dropPackedAttachments(which, only);
     for (DataSourceManager* manager : m_manager.getSubreportManagers())
         manager->removeUnusedDataSources();
 }

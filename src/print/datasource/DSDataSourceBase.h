@@ -163,7 +163,9 @@ public:
 
 protected:
     DSDataSourceBase(DataSourceManager&, const DSDataSet&, const DSDataSourceParameters&);
+    DSDataSourceBase(DataSourceManager&, const DSDataSet&, const DSDataSourceParameters&, std::uint32_t serialNumber);
 
+    DSDataSet* getDataSet() const { return m_dataSet; }
     virtual Kind getKind() const = 0;
     virtual KTCode storeRecords(KTRecordArchive&) = 0;
     virtual KTCode loadRecords(KTRecordArchive&) = 0;
@@ -184,6 +186,7 @@ private:
 
     struct Attachment {
         DSDataSourceBase* source; // with one use
+        std::uint64_t number; // rises whenever a subreport's data source is asked for
         std::uint16_t formattingRun;
     };
     struct IndexKey {
@@ -198,7 +201,10 @@ private:
     };
 
     bool handleCancel();
+    void attach(DSDataSourceBase&, std::uint16_t formattingRun);
     void detach(DSDataSourceBase&);
+    void packAttachments();
+    void dropPackedAttachments(Release, const RDReportDocument* only);
 
     const DataSourceManager& m_mainManager;
     const bool m_isInSubreport;
@@ -210,7 +216,9 @@ private:
     DSDataSourceUse m_parent; // that of the next outer drill-down level, or the one whose records an alert view shows
     std::vector<DSDataSourceBase*> m_children; // those whose parent this is
     KTRef<DSStatusSink> m_sink;
-    std::map<std::uint32_t, Attachment> m_attachments; // by the serial number of their data source
+    std::map<std::uint32_t, Attachment> m_attachments; // by the serial number of their data source; not those packed
+    std::uint64_t m_lastAttachment = 0;
+    std::size_t m_attachmentsBeforePacking = 0;
     std::uint16_t m_formattingRun = 0;
     std::vector<TriggeredAlert> m_triggeredAlerts;
 

@@ -308,9 +308,10 @@ void DSDataSource::invalidateTotaller()
     m_manager.clearRefreshRequest();
     m_manager.getCrossTabGridManager().removeDataSourceGrids(*this);
     m_valid.totals = false;
+    const bool wasPacked = !m_isFromFile && std::exchange(m_needsLoading, false);
     m_recordsTotalled = 0;
     changed(KTChange::dataInvalidated);
-    if (m_totaller || m_storedTotaller) {
+    if (m_totaller || m_storedTotaller || wasPacked) {
         const DiagnosticLogger log(u"Invalidating totaller");
         m_totaller.reset();
         m_storedTotaller.reset();

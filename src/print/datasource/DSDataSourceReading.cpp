@@ -191,8 +191,13 @@ void DSDataSource::releaseWorkspace()
 
 KTCode DSDataSource::runPasses(DSStatusSink* sink, std::uint32_t stopRecord)
 {
-    if (m_needsLoading)
+    if (m_needsLoading && m_isFromFile) {
         TRY(loadSavedData(sink));
+    } else if (m_needsLoading) { // it was packed without its totals
+        m_needsLoading = m_valid.totals = false;
+        m_recordsTotalled = 0;
+        stopRecord = allRecords;
+    }
     if (!m_valid.records && !m_rows) {
         checkForInterruption(Poll::now);
         if (getParent() && !isStopped())

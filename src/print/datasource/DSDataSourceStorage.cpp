@@ -197,10 +197,10 @@ KTCode DSDataSourceBase::takeStoredBase(const DSStoredBase& record)
 {
     for (auto [documentID, index] : record.attachments) {
         RDReportDocument* document = RDReportDocument::of(getReportDocument().childFromID(documentID));
-        if (!document || index < 0)
-            continue;
-        if (DSDataSourceBase* source = DataSourceManager::of(*document).getDataSource(static_cast<std::size_t>(index)))
-            attachObject(*source);
+        const std::span sources = document ? DataSourceManager::of(*document).getDataSources()
+                                           : std::span<const std::unique_ptr<DSDataSourceBase>>();
+        if (index >= 0 && static_cast<std::size_t>(index) < sources.size())
+            attachObject(*sources[static_cast<std::size_t>(index)]);
     }
     for (std::size_t i = 0; i < record.alertNames.size(); ++i) {
         if (RDReportAlert* alert = getReportDocument().getDefinition().alerts.find(record.alertNames[i]))
@@ -437,6 +437,8 @@ KTCode DSDataSource::storeConstants(StoredRecord& record)
 
 KTCode DSDataSource::storeRecords(KTRecordArchive& archive)
 {
+    if (!m_isFromFile)
+        TRY(getTotaller()); // one that was packed has yet to make its totals
     StoredRecord record = makeStoredRecord();
     if (record.hasTotals)
         TRY_AS(codes::savedDataFailed, storeTotallerStream(record));

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "messages/state.h"
+#include "platform/files/Bytes.h"
 #include "print/parameters/DSParameterRecords.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -135,11 +136,15 @@ bool DSDataSourceParameters::hasSameDrillDown(const DSDataSourceParameters& othe
                                        : m_drillDown->groupPath == other.m_drillDown->groupPath;
 }
 
+static bool areEqual(const FLFormulaVariableValueSet* first, const FLFormulaVariableValueSet* second)
+{
+    return first == second || (first && second && first->hasEqualValues(*second));
+}
+
 bool DSDataSourceParameters::hasSameSharedValues(const DSDataSourceParameters& other) const
 {
-    if (sharedValuesNotCompared || other.sharedValuesNotCompared || m_sharedValues.get() == other.m_sharedValues.get())
-        return true;
-    return m_sharedValues && other.m_sharedValues && m_sharedValues->hasEqualValues(*other.m_sharedValues);
+    return sharedValuesNotCompared || other.sharedValuesNotCompared
+        || areEqual(m_sharedValues.get(), other.m_sharedValues.get());
 }
 
 bool DSDataSourceParameters::hasSameAlerts(const DSDataSourceParameters& other) const
@@ -184,6 +189,59 @@ std::optional<std::size_t> DSDataSourceParameters::getSharedValuesHash() const
             hash = hash * 31 + std::hash<std::u16string_view>()(value->toLiteral().view());
     }
     return hash;
+}
+
+// --- Packing
+
+static constexpr std::uint32_t sameAsPattern = UINT32_MAX; // in place of a length
+
+// Such a value can be put in the place of another one. It may be null.
+static bool isSingleValue(const DSPromptingVarValue& value)
+{
+    return value.hasValue() && !value.isRangeMode() && value.getNValues() <= 1 && !value.isAnsweredByDefault()
+        && value.getSelectedObjects().empty();
+}
+
+static bool isSame(const DSPromptingVarValue& value, const DSPromptingVarValue& other)
+{
+    return value.hasSameValues(other) && value.isAnsweredByDefault() == other.isAnsweredByDefault()
+        && value.getSelectedObjects() == other.getSelectedObjects();
+}
+
+bool DSDataSourceParameters::pack(plat::ByteWriter& bytes, const DSDataSourceParameters& pattern) const
+{
+    if (m_values.size() != pattern.m_values.size() || m_drillDown || groupPath != pattern.groupPath || m_hasAlerts
+        || !m_alerts.empty() || sharedValuesNotCompared != pattern.sharedValuesNotCompared
+        || !areEqual(m_sharedValues.get(), pattern.m_sharedValues.get()))
+        return false;
+    for (std::size_t i = 0; i < m_values.size(); ++i) {
+        const DSPromptingVarValue& value = *m_values[i];
+        const DSPromptingVarValue& other = *pattern.m_values[i];
+        if (value.getPromptingVarField() != other.getPromptingVarField()
+            || value.lostUnusedField() != other.lostUnusedField())
+            return false;
+        if (isSame(value, other)) {
+            bytes.write(sameAsPattern);
+        } else if (isSingleValue(value) && isSingleValue(other)) {
+            bytes.write(static_cast<std::uint32_t>(value.getValue(0).size()));
+            bytes.writeBytes(value.getValue(0));
+        } else {
+            return false;
+        }
+    }
+    return true;
+}
+
+void DSDataSourceParameters::unpack(plat::ByteReader& bytes)
+{
+    for (const auto& value : m_values) {
+        const auto length = bytes.read<std::uint32_t>();
+        if (length == sameAsPattern)
+            continue;
+        const std::span<const std::byte> packed = bytes.readBytes(length);
+        if (value->getPromptingVarField()) // else the pattern has lost its field and value, and so have the others
+            value->setValue(packed);
+    }
 }
 
 // --- Storage

@@ -4,6 +4,10 @@
 #include "print/parameters/DSDrillDownParameters.h"
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 
+namespace plat {
+class ByteReader;
+class ByteWriter;
+} // namespace plat
 class DSReportParameters;
 class RDReportAlert;
 class RDReportDocument;
@@ -77,6 +81,11 @@ public:
     void forgetDefaultAnswers(); // so that the next collecting finds them missing
     // Returns those of a subreport's database parameters that are linked to parameters of the main report.
     std::vector<DSPromptingVarValue> collectLinkedPromptingValues(const DSDataSourceParameters& main) const;
+
+    // --- Packing. The parameters of a subreport's data sources mostly differ in single values only.
+    // Writes these values, and returns false if something else differs.
+    bool pack(plat::ByteWriter&, const DSDataSourceParameters& pattern) const;
+    void unpack(plat::ByteReader&); // into a copy of the pattern
 
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&); // replaces the content

@@ -92,8 +92,9 @@ private:
 // A stream that is a plain buffer while it is small, as those of a report's many subreports are.
 class SROptionalStream {
 public:
-    explicit SROptionalStream(std::shared_ptr<SRTempStorage> storage)
+    explicit SROptionalStream(std::shared_ptr<SRTempStorage> storage, std::vector<std::byte> content = {})
         : m_storage(std::move(storage))
+        , m_bytes(std::move(content))
     {
     }
 
@@ -102,6 +103,7 @@ public:
     // See SRTempStream::view.
     KTResult<std::span<const std::byte>> view(std::uint64_t position, std::size_t length);
     SRTempStream& get(); // the stream itself, which then exists
+    const std::vector<std::byte>* getBuffer() const { return m_stream ? nullptr : &m_bytes; }
 
 private:
     static constexpr std::size_t mostBytes = 4096;

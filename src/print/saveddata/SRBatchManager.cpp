@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "messages/totals.h"
+#include "platform/files/Bytes.h"
 #include "print/records/SRRecordType.h"
 #include "print/saveddata/SRBatchReader.h"
 #include "print/saveddata/SRBatchWriter.h"
@@ -150,6 +151,39 @@ KTCode SRBatchManager::noteDamage(KTCode code)
 {
     m_isDamaged |= code.failed() && code != codes::diskFull;
     return code;
+}
+
+// --- Packing
+
+bool SRBatchManager::canPack() const
+{
+    return !m_reader && m_failure.succeeded() && m_batches.size() <= 1 && m_rows.getBuffer()
+        && m_longValues.getLength() == 0;
+}
+
+void SRBatchManager::pack(plat::ByteWriter& bytes) const
+{
+    bytes.write(static_cast<std::uint16_t>(getRecordCount()));
+    if (m_batches.empty())
+        return;
+    for (const std::uint32_t end : m_batches.front().ends)
+        bytes.write(static_cast<std::uint16_t>(end));
+    bytes.writeBytes(*m_rows.getBuffer());
+}
+
+void SRBatchManager::unpack(plat::ByteReader& bytes, std::shared_ptr<const SRRowPacker::Columns> columns)
+{
+    m_packer.setColumns(std::move(columns));
+    const auto count = bytes.read<std::uint16_t>();
+    if (count == 0)
+        return;
+    m_division = SRBatchDivision(count, count);
+    std::vector<std::uint32_t>& ends = m_batches.emplace_back().ends;
+    ends.reserve(count);
+    for (std::uint16_t i = 0; i < count; ++i)
+        ends.push_back(bytes.read<std::uint16_t>());
+    const std::span<const std::byte> rows = bytes.readBytes(ends.back());
+    m_rows = SROptionalStream(m_storage, {rows.begin(), rows.end()});
 }
 
 // --- Storage

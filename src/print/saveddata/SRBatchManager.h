@@ -4,6 +4,10 @@
 #include "print/saveddata/SRBatch.h"
 #include "print/saveddata/SRRowPacker.h"
 
+namespace plat {
+class ByteReader;
+class ByteWriter;
+} // namespace plat
 class DSStatusSink;
 class SRBatchReader;
 
@@ -31,6 +35,11 @@ public:
     void setColumns(const SRStoredPart&);
     KTResult<SRLongValueReference> writeLongValue(std::size_t column, std::span<const std::byte>);
     KTCode addCells(std::span<const SRCell> cells) { return appendPackedRow(m_packer.pack(cells)); }
+
+    // Few rows without long values can be packed with others' bytes, and unpacked into a new manager.
+    bool canPack() const;
+    void pack(plat::ByteWriter&) const;
+    void unpack(plat::ByteReader&, std::shared_ptr<const SRRowPacker::Columns>);
 
     // Loaded batches are copied as they are when they have that layout and division, and converted otherwise.
     KTResult<SRStoredBatches> store(DSReportStreamPool&, const SRStoredPart&, const SRBatchDivision&, DSStatusSink*);

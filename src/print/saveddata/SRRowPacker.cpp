@@ -68,10 +68,7 @@ SRRowPacker::SRRowPacker(SRPart part)
     m_columns = none;
 }
 
-void SRRowPacker::setColumns(std::vector<SRFieldDescriptor> columns)
-{
-    setColumns(std::make_shared<const Columns>(std::move(columns)));
-}
+void SRRowPacker::setColumns(Columns columns) { setColumns(std::make_shared<const Columns>(std::move(columns))); }
 
 void SRRowPacker::setColumns(std::shared_ptr<const Columns> columns)
 {

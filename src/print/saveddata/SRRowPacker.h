@@ -23,10 +23,14 @@ public:
     using LongValueWriter =
         std::function<KTResult<SRLongValueReference>(std::size_t column, std::span<const std::byte>)>;
 
+    using Columns = std::vector<SRFieldDescriptor>;
+
     explicit SRRowPacker(SRPart);
 
-    const std::vector<SRFieldDescriptor>& getColumns() const { return *m_columns; }
-    void setColumns(std::vector<SRFieldDescriptor>);
+    const Columns& getColumns() const { return *m_columns; }
+    const std::shared_ptr<const Columns>& shareColumns() const { return m_columns; }
+    void setColumns(Columns);
+    void setColumns(std::shared_ptr<const Columns>);
     void takeColumnsFrom(const DSRecordLayout&); // shares them with other packers that do
     void releaseColumnsMissingFrom(const DSRecordLayout&);
     std::optional<std::size_t> findColumn(
@@ -39,13 +43,11 @@ public:
     void unpack(const std::byte* row, std::span<SRCell>) const; // the cells point into the row
 
 private:
-    using Columns = std::vector<SRFieldDescriptor>;
     struct Binding {
         const DSFieldPlace* place; // null when the layout lacks the column
         std::uint32_t fixedSize; // 0 for texts and pictures
     };
 
-    void setColumns(std::shared_ptr<const Columns>);
     void bind(const DSRecordLayout&);
     std::byte* beginRow() const;
     std::size_t getPresenceLength() const { return (m_bindings.size() + 7) / 8; }

@@ -165,3 +165,36 @@ KTCode SRSavedRecords::updateBurstingIndexes(std::span<RDFieldDefinition* const>
     }
     return success;
 }
+
+// --- Packing
+
+bool SRSavedRecords::canPack() const
+{
+    return m_isReadingComplete && hasFormulaRecords() && m_database->canPack()
+        && (!m_formulas || m_formulas->canPack());
+}
+
+SRSavedRecords::PackedColumns SRSavedRecords::getPackedColumns() const
+{
+    return {m_database->getPacker().shareColumns(), m_formulas ? m_formulas->getPacker().shareColumns() : nullptr};
+}
+
+void SRSavedRecords::pack(plat::ByteWriter& bytes) const
+{
+    m_database->pack(bytes);
+    if (m_formulas)
+        m_formulas->pack(bytes);
+}
+
+void SRSavedRecords::unpack(plat::ByteReader& bytes, const PackedColumns& columns)
+{
+    const auto& [ofDatabase, ofFormulas] = columns;
+    m_database->unpack(bytes, ofDatabase);
+    if (ofFormulas) {
+        m_formulas = std::make_shared<SRBatchManager>(SRPart::formula, m_storage);
+        m_formulas->unpack(bytes, ofFormulas);
+    } else {
+        m_emptyFormulaParts = getRecordCount();
+    }
+    m_isReadingComplete = true;
+}

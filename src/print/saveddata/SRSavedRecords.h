@@ -6,6 +6,10 @@
 
 #include <functional>
 
+namespace plat {
+class ByteReader;
+class ByteWriter;
+} // namespace plat
 class DSReportStreamPool;
 class DSStatusSink;
 class KTArchive;
@@ -60,6 +64,13 @@ public:
     KTCode updateBurstingIndexes(std::span<RDFieldDefinition* const>, SRRecordSource&);
     SRBurstingIndex* findBurstingIndex(const RDFieldDefinition&) const; // null unless one covers all rows
     void setLetterCase(KTCase); // call it before indexes are made or used
+
+    // --- Packing. The few records of a subreport fit into some bytes, apart from their columns.
+    using PackedColumns = std::array<std::shared_ptr<const std::vector<SRFieldDescriptor>>, 2>; // by part
+    bool canPack() const;
+    PackedColumns getPackedColumns() const;
+    void pack(plat::ByteWriter&) const; // without the bursting indexes
+    void unpack(plat::ByteReader&, const PackedColumns&); // into a new object
 
     // --- Storage. Loading reads the description alone, and a batch is expanded when one of its rows is first read.
     // Storing changes nothing that can be read from this object.

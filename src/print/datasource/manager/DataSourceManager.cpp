@@ -9,6 +9,7 @@
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSDrillDownDataSource.h"
 #include "print/datasource/DSErrors.h"
+#include "print/datasource/DSPackedDataSource.h"
 #include "print/graphics/PFObjectInstanceManager.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "print/parameters/DSReportParameters.h"
@@ -21,11 +22,12 @@
 
 namespace {
 
-// The newest data sources are removed most often, so the search runs backwards.
+// The newest data sources are removed most often, so the search runs backwards. Returns the place behind the last one
+// that passes the test.
 template <typename List, typename Test>
-auto findLast(List& list, Test test)
+auto findEndOfLast(List& list, Test test)
 {
-    return std::prev(std::ranges::find_if(list | std::views::reverse, test).base());
+    return std::ranges::find_if(list | std::views::reverse, test).base();
 }
 
 KTResult<std::unique_ptr<DSDrillDownParameters>> describeGroup(DSDataSourceBase& source, const DSGroupPath& path)
@@ -161,28 +163,20 @@ void DataSourceManager::forgetSubreport(RDReportDocument& subreport)
 
 // --- Finding data sources. Those of drill-downs form a tree below the one of the whole report.
 
-DSDataSourceBase* DataSourceManager::getDataSource(std::size_t index) const
-{
-    return index < m_sources.size() ? m_sources[index].get() : nullptr;
-}
-
 DSDataSourceBase* DataSourceManager::findRoot(const DSDataSourceParameters& parameters)
 {
-    if (std::exchange(m_isIndexStale, false)) {
-        m_index.clear();
-        for (const auto& source : m_sources)
-            addToIndex(*source);
-    }
+    updateIndex();
     // The oldest of several equal ones is the one that others are bound to.
     DSDataSourceBase* root = nullptr;
     const std::size_t hash = parameters.getHash();
     auto search = [&](std::optional<std::size_t> lowest, std::optional<std::size_t> highest) {
         auto end = m_index.upper_bound({hash, highest, UINT32_MAX});
         for (auto entry = m_index.lower_bound({hash, lowest}); entry != end; ++entry) {
-            DSDataSourceBase* source = entry->second;
-            if ((!root || source->m_serialNumber < root->m_serialNumber)
-                && parameters.isEquivalentTo(source->getParameters(), {.ignoresDrillDown = true}))
-                root = source;
+            if (root && root->m_serialNumber < entry->first.serialNumber)
+                continue;
+            DSDataSourceBase& source = entry->second.packed ? unpack(*entry) : *entry->second.source;
+            if (parameters.isEquivalentTo(source.getParameters(), {.ignoresDrillDown = true}))
+                root = &source;
         }
     };
     // Shared values count only when both sides compare them.
@@ -201,7 +195,7 @@ void DataSourceManager::addToIndex(DSDataSourceBase& source)
         return;
     const DSDataSourceParameters& parameters = source.getParameters();
     source.m_indexKey = {parameters.getHash(), parameters.getSharedValuesHash(), source.m_serialNumber};
-    m_index.emplace(source.m_indexKey, &source);
+    m_index.emplace(source.m_indexKey, Indexed {&source, nullptr});
 }
 
 DSDataSourceBase* DataSourceManager::findChild(const DSDataSourceBase& source, const DSGroupPath& path)
@@ -336,13 +330,21 @@ KTResult<DSDataSourceBase*> DataSourceManager::createDrillDown(
 DSDataSourceBase& DataSourceManager::addDataSource(
     std::unique_ptr<DSDataSourceBase> created, DSDataSet& dataSet, DSDataSourceBase* parent)
 {
-    DSDataSourceBase& source = *m_sources.emplace_back(std::move(created));
-    source.m_dataSet = &dataSet;
-    dataSet.m_sources.push_back(&source);
+    DSDataSourceBase& source = enlist(std::move(created), dataSet);
     source.m_parent.set(parent);
     if (parent)
         parent->m_children.push_back(&source);
     addToIndex(source);
+    return source;
+}
+
+DSDataSourceBase& DataSourceManager::enlist(std::unique_ptr<DSDataSourceBase> created, DSDataSet& dataSet)
+{
+    DSDataSourceBase& source = *created;
+    const auto isOlder = [&](const auto& listed) { return listed->m_serialNumber < source.m_serialNumber; };
+    dataSet.m_sources.insert(findEndOfLast(dataSet.m_sources, isOlder), &source);
+    m_sources.insert(findEndOfLast(m_sources, isOlder), std::move(created));
+    source.m_dataSet = &dataSet;
     return source;
 }
 
@@ -357,15 +359,21 @@ void DataSourceManager::removeDataSource(DSDataSourceBase& source)
     if (source.m_parent)
         std::erase(source.m_parent->m_children, &source);
 
+    m_index.erase(source.m_indexKey);
+    const std::unique_ptr<DSDataSourceBase> removed = withdraw(source);
+    source.changed(KTChange::goingAway);
+}
+
+std::unique_ptr<DSDataSourceBase> DataSourceManager::withdraw(DSDataSourceBase& source)
+{
     if (m_objectInstances)
         m_objectInstances->removeDataSource(source);
-    m_index.erase(source.m_indexKey);
     std::vector<DSDataSourceBase*>& ofSet = source.m_dataSet->m_sources;
-    ofSet.erase(findLast(ofSet, [&](const DSDataSourceBase* listed) { return listed == &source; }));
-    auto place = findLast(m_sources, [&](const auto& listed) { return listed.get() == &source; });
-    const std::unique_ptr<DSDataSourceBase> removed = std::move(*place);
+    ofSet.erase(std::prev(findEndOfLast(ofSet, [&](const DSDataSourceBase* listed) { return listed == &source; })));
+    auto place = std::prev(findEndOfLast(m_sources, [&](const auto& listed) { return listed.get() == &source; }));
+    std::unique_ptr<DSDataSourceBase> withdrawn = std::move(*place);
     m_sources.erase(place);
-    source.changed(KTChange::goingAway);
+    return withdrawn;
 }
 
 void DataSourceManager::removeDataSources(const std::function<bool(DSDataSourceBase&)>& test)
@@ -382,11 +390,17 @@ void DataSourceManager::removeUnusedDataSources()
     removeDataSources([](DSDataSourceBase& source) { return source.getUseCount() == 0; });
 }
 
+void DataSourceManager::removeAllDataSources()
+{
+    dropPackedDataSources([](const DSPackedDataSource&) { return true; });
+    removeDataSources([](DSDataSourceBase&) { return true; });
+}
+
 void DataSourceManager::deleteAllDataSources()
 {
     for (DataSourceManager* manager : getAllManagers()) {
         manager->m_document.discardPFInfos(KTDoc::Children::excluded);
-        manager->removeDataSources([](DSDataSourceBase&) { return true; });
+        manager->removeAllDataSources();
         manager->markDataSetsStale();
         manager->m_isDatabaseVerified = manager->m_isGroupByOverridden = false;
     }
@@ -404,6 +418,7 @@ void DataSourceManager::discardSavedData(Subreports subreports)
 {
     m_document.discardPFInfos(KTDoc::Children::excluded);
     removeUnusedDataSources();
+    dropPackedDataSources([](const DSPackedDataSource&) { return true; });
     for (const auto& source : m_sources) {
         source->invalidateDataSource();
         source->releaseSubreportDataSources(DSDataSourceBase::Release::all);
@@ -496,7 +511,7 @@ bool DataSourceManager::hasDamagedData()
 
 bool DataSourceManager::hasSavedData() const
 {
-    if (!m_sources.empty())
+    if (hasDataSources()) // those that are packed have them
         return std::ranges::all_of(m_sources, [](const auto& source) { return source->hasAllRecords(); });
     // A subreport that was never reached needs no data.
     return isSubreport() && m_mainManager.hasDataSources() && m_mainManager.hasSavedData();

@@ -12,6 +12,8 @@
 
 class DSOlapGridManager;
 struct DSOlderData;
+struct DSPackedDataSource;
+struct DSPackedForm;
 struct PFAppliedSelection;
 struct PFSelectionNode;
 
@@ -48,15 +50,22 @@ public:
     KTResult<DSDataSourceRef*> obtainReference(bool mayPrompt);
 
     // --- Data sources
-    std::span<const std::unique_ptr<DSDataSourceBase>> getDataSources() const { return m_sources; }
-    DSDataSourceBase* getDataSource(std::size_t index) const; // null past the end
+    std::span<const std::unique_ptr<DSDataSourceBase>> getDataSources();
     DSDataSourceBase* findDataSource(const DSDataSourceParameters&); // null when there is none
     KTResult<DSDataSourceBase*> findOrCreateDataSource(const DSDataSourceParameters&);
     void removeDataSource(DSDataSourceBase&); // destroys it, even if it is in use
     void removeDataSources(const std::function<bool(DSDataSourceBase&)>&);
     void removeUnusedDataSources();
+    void removeAllDataSources(); // of this document
     void deleteAllDataSources();
     void discardSavedData(Subreports);
+
+    // --- Packed data sources (DataSourceManagerPacking.cpp). Each belongs to the one of the main report that it was
+    // attached to.
+    // Destroys the data source, and keeps what it has read. Returns false if it can't, or if something else uses it.
+    bool pack(DSDataSourceBase&, DSDataSourceBase& owner, std::uint16_t formattingRun);
+    void unpackDataSources();
+    void dropPackedDataSources(const std::function<bool(const DSPackedDataSource&)>&);
 
     // --- What the data sources of many subreports have in common is kept once. Nobody may change the results.
     std::shared_ptr<const PFAppliedSelection> share(PFAppliedSelection);
@@ -86,7 +95,7 @@ public:
     KTResult<std::vector<PFSelectionNode>> buildGroupPathSelections(DSDataSourceBase&);
 
     // --- RDDataSources
-    bool hasDataSources() const override { return !m_sources.empty(); }
+    bool hasDataSources() const override { return !m_sources.empty() || !m_index.empty(); }
     bool hasSavedData() const override;
     void notifyReportChanged() override;
     void refresh() override { requestRefresh(Subreports::included); }
@@ -108,7 +117,7 @@ public:
     KTCode storeWithoutSavedData() override;
     // Replaces all data sources by those of the records. Returns false, and leaves none, if these can't be used.
     bool loadDataSources(KTRecordArchive&);
-    std::vector<DSDataSourceBase*> getDataSourcesInStoredOrder() const;
+    std::vector<DSDataSourceBase*> getDataSourcesInStoredOrder();
 
 private:
     friend class DSDataSourceBase;
@@ -120,6 +129,12 @@ private:
         KTTime time = noTime;
         bool isCaseSensitive = false;
     };
+    struct Indexed { // one of the two
+        DSDataSourceBase* source = nullptr;
+        std::unique_ptr<DSPackedDataSource> packed;
+    };
+    using Index = std::map<DSDataSourceBase::IndexKey, Indexed>;
+    using IndexEntry = Index::value_type;
 
     DSDataSourceBase* findRoot(const DSDataSourceParameters&);
     DSDataSourceBase* findNearestDataSource(const DSDataSourceParameters&);
@@ -130,7 +145,11 @@ private:
     KTResult<DSDataSourceBase*> createDrillDown(DSDataSourceBase& parent, DSDataSourceParameters);
     KTResult<DSDataSet*> prepareDataSetOfLevel(std::uint32_t level);
     DSDataSourceBase& addDataSource(std::unique_ptr<DSDataSourceBase>, DSDataSet&, DSDataSourceBase* parent);
+    DSDataSourceBase& enlist(std::unique_ptr<DSDataSourceBase>, DSDataSet&);
+    std::unique_ptr<DSDataSourceBase> withdraw(DSDataSourceBase&); // from all lists but the index
     void addToIndex(DSDataSourceBase&);
+    void updateIndex();
+    DSDataSourceBase& unpack(IndexEntry&);
     void restartUserFunctions();
     // DataSourceManagerStorage.cpp
     KTCode store(KTRecordArchive&);
@@ -169,7 +188,8 @@ private:
     std::shared_ptr<SRTempStorage> m_tempStorage; // of a main report; made on first use
     std::shared_ptr<const PFAppliedSelection> m_sharedSelection;
     KTRef<FLFormulaVariableValueSet> m_emptyVariables;
-    std::map<DSDataSourceBase::IndexKey, DSDataSourceBase*> m_index; // of those that are no drill-downs
+    Index m_index; // of those that are no drill-downs
+    std::shared_ptr<const DSPackedForm> m_packedForm; // of the latest that was packed
     bool m_isIndexStale = false;
     std::uint32_t m_lastSerialNumber = 0; // of a main report
     std::atomic<bool> m_areSubreportsCancelled = false; // likewise

@@ -108,6 +108,7 @@ void DataSourceManager::applyLevelRanges(std::vector<DSLevelRange> ranges)
         if (m_dataSets.size() == 1)
             m_dataSets.front()->setLevelRange(ranges.front());
     } else {
+        unpackDataSources();
         auto firstOther = std::ranges::mismatch(m_readingRanges, ranges).in1;
         std::uint16_t firstLevel = firstOther == m_readingRanges.begin() ? 0 : std::prev(firstOther)->last;
         removeDataSources([&](DSDataSourceBase& source) { return source.getDrillDownLevel() >= firstLevel; });

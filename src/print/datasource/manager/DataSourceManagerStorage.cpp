@@ -157,7 +157,7 @@ KTResult<bool> DataSourceManager::completeSavedData(Generate generate)
     }
     cleanUpBeforeSaving();
     for (DataSourceManager* manager : getAllManagers()) {
-        if (manager->m_sources.size() > maxStoredDataSources)
+        if (std::max(manager->m_sources.size(), manager->m_index.size()) > maxStoredDataSources)
             return KTRStoreError(codes::tooManyDataSources);
         TRY(computeOlapResults(*manager));
     }
@@ -243,8 +243,9 @@ KTCode DataSourceManager::storeSavedData(KTRecordArchive& documentArchive, std::
         documentArchive, m_document.getDefinition(), m_streamPool, getDataSourcesInStoredOrder());
 }
 
-std::vector<DSDataSourceBase*> DataSourceManager::getDataSourcesInStoredOrder() const
+std::vector<DSDataSourceBase*> DataSourceManager::getDataSourcesInStoredOrder()
 {
+    unpackDataSources();
     std::vector<DSDataSourceBase*> sources;
     for (const auto& dataSet : m_dataSets | std::views::filter(isStored))
         std::ranges::copy(dataSet->getDataSources(), std::back_inserter(sources));
@@ -253,6 +254,7 @@ std::vector<DSDataSourceBase*> DataSourceManager::getDataSourcesInStoredOrder() 
 
 KTCode DataSourceManager::store(KTRecordArchive& archive)
 {
+    unpackDataSources();
     if (m_sources.size() > maxStoredDataSources)
         return KTRStoreError(codes::tooManyDataSources);
     PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(m_document);
@@ -329,7 +331,7 @@ bool DataSourceManager::loadDataSources(KTRecordArchive& archive)
 
 void DataSourceManager::deleteDataSets()
 {
-    removeDataSources([](DSDataSourceBase&) { return true; });
+    removeAllDataSources();
     m_dataSets.clear();
     m_readingRanges.clear();
     markDataSetsStale();
