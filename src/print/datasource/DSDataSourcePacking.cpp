@@ -4,6 +4,7 @@
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSPackedDataSource.h"
 #include "print/datasource/DSReadingPass.h"
+#include "print/datasource/DSRowSource.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"

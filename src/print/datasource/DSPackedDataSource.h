@@ -1,5 +1,6 @@
 #pragma once
 
+#include "print/Forward.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/records/DSFieldLayout.h"
 #include "print/records/SRDataSourceRecord.h"

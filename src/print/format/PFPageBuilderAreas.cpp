@@ -8,6 +8,7 @@
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/reportobj/RDTwips.h"
 
 #include <ranges>
 
