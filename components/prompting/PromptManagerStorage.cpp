@@ -7,7 +7,6 @@
 #include "ktlib/documents/KTDoc.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/files/KTMemFile.h"
-#include "messages/ktlib.h"
 #include "messages/prompting.h"
 #include "platform/files/Access.h"
 

@@ -2,7 +2,6 @@
 
 #include "ktlib/base/KTText.h"
 #include "platform/files/Path.h"
-#include "platform/files/Text.h"
 #include "query/QEAliasNames.h"
 #include "query/QERoot.h"
 #include "query/drivers/QELogonPage.h"

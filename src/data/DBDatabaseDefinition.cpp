@@ -1,7 +1,6 @@
 // The lists of tables and links, and the look-ups in them.
 #include "data/DBDatabaseDefinition.h"
 
-#include "data/DBErrors.h"
 #include "data/connections/DBThreadState.h"
 #include "data/tables/DBSmartLink.h"
 #include "data/tables/DBStructureChange.h"
@@ -16,7 +15,6 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
-#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/report/RDMakers.h"
 
 DBDatabaseDefinition::DBDatabaseDefinition(RDReportDefinition& owner)

@@ -1,6 +1,5 @@
 // What the report's connections can do, and their drivers.
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBErrors.h"
 #include "data/connections/DBLogOn.h"
 #include "data/reading/DBDatabaseQuery.h"
 #include "ktlib/base/KTError.h"

@@ -10,7 +10,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "messages/database.h"
-#include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "platform/locale/CodePages.h"
 #include "query/stored/QESessionFile.h"

@@ -1,6 +1,5 @@
 #include "data/DBValues.h"
 
-#include "data/DBErrors.h"
 #include "ktlib/base/KTNumber.h"
 #include "main/OptionGroups.h"
 #include "platform/com/SafeArray.h"

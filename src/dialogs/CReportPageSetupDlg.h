@@ -5,7 +5,6 @@
 
 #include <array>
 
-class Printer;
 
 // Lets the user choose the printer or none, the paper and, where the caller allows it, the margins. OK writes them into
 // the setup; margins that are adjusted automatically are left to the caller.

@@ -1,7 +1,6 @@
 #include "dialogs/ModalDialog.h"
 
 #include <charconv>
-#include <ranges>
 
 ModalDialog::ModalDialog(KTScreen& screen, std::u16string dialogTitle)
     : m_screen(screen)

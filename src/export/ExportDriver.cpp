@@ -2,7 +2,6 @@
 
 #include "export/ExportRouter.h"
 #include "export/ExportServices.h"
-#include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"

@@ -5,7 +5,6 @@
 #include "platform/system/UserInterface.h"
 #include "print/route/PFReportRoute.h"
 
-class ExportDriver;
 class ExportJobContext;
 
 // The plug-ins of an export, with their options. The options must outlive the export, and may be null.

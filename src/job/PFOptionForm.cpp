@@ -2,8 +2,6 @@
 
 #include "platform/files/Text.h"
 
-#include <ranges>
-
 using FormField = plat::OptionForm::Field;
 using Storage = QPFormField::Storage;
 

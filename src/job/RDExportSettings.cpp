@@ -13,7 +13,6 @@
 #include "platform/threads/TaskQueue.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/manager/DataSourceManager.h"
-#include "print/format/PFFormattedPage.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/route/PFPrinterRoute.h"
 #include "print/route/PFViewerRoute.h"
@@ -25,7 +24,6 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
-#include "reportdef/reportobj/sections/RDSection.h"
 
 using Subreports = DSDataSourceBase::Subreports;
 

@@ -1,5 +1,4 @@
 #include "job/RDExportSettings.h"
-#include "ktlib/automation/KTVariant.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "platform/com/SafeArray.h"

@@ -5,7 +5,6 @@
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
-#include "print/datasource/manager/DataSourceManager.h"
 #include "print/route/PFViewerRoute.h"
 #include "print/status/DSStatusSink.h"
 #include "print/totaller/DSGroupTree.h"

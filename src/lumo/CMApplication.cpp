@@ -4,7 +4,6 @@
 #include "data/connections/DBLogOn.h"
 #include "interfaces/IApplicationFront.h"
 #include "job/RDExportSettings.h"
-#include "ktlib/automation/KTVariant.h"
 #include "ktlib/files/KTFile.h"
 #include "lumo/RDEmbeddableReport.h"
 #include "main/CMMethodTrace.h"

@@ -17,7 +17,6 @@
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
-#include "reportdef/reportobj/RDReportObject.h"
 
 namespace {
 

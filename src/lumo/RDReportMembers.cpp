@@ -3,7 +3,6 @@
 
 #include "interfaces/IReport.h"
 #include "interfaces/Types.h"
-#include "platform/com/LateCall.h"
 #include "platform/com/MemberIndex.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"

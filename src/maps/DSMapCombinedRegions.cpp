@@ -1,7 +1,6 @@
 // When the groups of a map are named groups, each is drawn as one region that is combined from those of its members.
 
 #include "formulas/parser/FLScanner.h"
-#include "formulas/report/FLReportInterface.h"
 #include "maps/DSMapControl.h"
 #include "messages/ktlib.h"
 #include "messages/maps.h"

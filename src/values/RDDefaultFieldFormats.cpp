@@ -3,7 +3,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
 #include "messages/ktlib.h"
-#include "platform/files/Settings.h"
 #include "values/RDNewObjectFormats.h"
 
 using plat::LocaleItem;

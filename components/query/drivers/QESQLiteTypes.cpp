@@ -1,7 +1,5 @@
 #include "query/drivers/QESQLite.h"
 
-#include "ktlib/base/KTText.h"
-
 #include <charconv>
 
 // The first word that a declaration contains decides. The first row of a type is how this type is declared.

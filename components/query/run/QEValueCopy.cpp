@@ -1,7 +1,6 @@
 #include "query/run/QEValueCopy.h"
 
 #include "ktlib/base/KTNumber.h"
-#include "ktlib/base/KTText.h"
 #include "platform/files/Text.h"
 #include "query/sql/QESQLWriter.h"
 

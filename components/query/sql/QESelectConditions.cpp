@@ -3,7 +3,6 @@
 #include "ktlib/base/KTText.h"
 #include "platform/com/SafeArray.h"
 #include "platform/com/VariantConversion.h"
-#include "platform/files/Text.h"
 #include "query/QETable.h"
 
 #include <charconv>

@@ -1,7 +1,6 @@
 #include "automation/base/VCOMBases.h"
 
 #include "ktlib/automation/KTVariant.h"
-#include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 

@@ -8,7 +8,6 @@
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "values/PFFormattedValue.h"
 
 // The types in the order of VXFieldValueType, which counts from 1.
 static constexpr RDValueType valueTypes[] = {RDValueType::int8s, RDValueType::int8u, RDValueType::int16s,

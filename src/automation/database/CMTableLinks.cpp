@@ -4,7 +4,6 @@
 #include "interfaces/ITableLinkFront.h"
 #include "interfaces/ITableLinksFront.h"
 #include "ktlib/automation/KTVariant.h"
-#include "messages/database.h"
 #include "messages/host.h"
 #include "platform/com/SafeArray.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"

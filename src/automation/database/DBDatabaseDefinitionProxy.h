@@ -4,7 +4,6 @@
 #include "data/DBDatabaseDefinition.h"
 
 struct IApplication;
-struct IReport;
 class CMDatabaseTables;
 class CMTableLinks;
 

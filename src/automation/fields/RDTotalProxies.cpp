@@ -4,7 +4,6 @@
 #include "interfaces/IRunningTotalFieldDefinitionFront.h"
 #include "interfaces/ISummaryFieldDefinitionFront.h"
 #include "messages/automation.h"
-#include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"

@@ -2,7 +2,6 @@
 #include "automation/grids/ObjectFields.h"
 
 #include "automation/base/VCOMValues.h"
-#include "automation/grids/CMCrossTabGroups.h"
 #include "automation/layout/RDReportObjectProxy.h"
 #include "charts/object/RDChartObject.h"
 #include "interfaces/IFieldDefinitionsFront.h"

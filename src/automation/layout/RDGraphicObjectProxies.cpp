@@ -3,7 +3,6 @@
 #include "interfaces/IBlobFieldObjectFront.h"
 #include "interfaces/IVXOleObjectFront.h"
 #include "platform/pictures/StandardPicture.h"
-#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 

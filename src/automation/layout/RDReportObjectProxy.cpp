@@ -2,7 +2,6 @@
 
 #include "automation/layout/Layout.h"
 #include "charts/object/RDChartObject.h"
-#include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/grid/RDCrossTabObject.h"

@@ -1,7 +1,6 @@
 #include "automation/layout/CMSubreportLinks.h"
 #include "automation/layout/RDReportObjectProxy.h"
 #include "interfaces/ISubreportObjectFront.h"
-#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 

@@ -10,7 +10,6 @@
 #include "platform/locale/Locale.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/map/RDMapObject.h"
-#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 using Index = DSGridValueBase::Index;
 using Type = DSValueGridRecordType;

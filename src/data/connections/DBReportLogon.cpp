@@ -1,7 +1,6 @@
 #include "data/connections/DBReportLogon.h"
 
 #include "data/DBDatabaseDefinition.h"
-#include "data/DBErrors.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/database.h"

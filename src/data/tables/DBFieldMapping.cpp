@@ -3,8 +3,6 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBDialogs.h"
 #include "data/parameters/DBListOfValues.h"
-#include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"

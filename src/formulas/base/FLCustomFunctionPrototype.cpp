@@ -1,9 +1,6 @@
 #include "formulas/base/FLCustomFunctionPrototype.h"
 
 #include "formulas/base/FLTypes.h"
-#include "ktlib/base/KTError.h"
-#include "messages/formulas.h"
-#include "messages/ktlib.h"
 
 std::size_t FLCustomFunctionPrototype::getRequiredArgumentCount() const
 {

@@ -6,7 +6,6 @@
 #include "formulas/base/FLFunctionNames.h"
 #include "formulas/base/FLTypes.h"
 #include "formulas/parser/FLParser.h"
-#include "values/FLNumbers.h"
 
 FLTableInterface::~FLTableInterface()
 {

@@ -1,7 +1,6 @@
 // Operators and conversions on the evaluator's stack: b lies on top, a below it.
 #include "formulas/base/FLTypes.h"
 #include "formulas/evaluator/FLMachine.h"
-#include "ktlib/base/KTNumber.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
 #include "values/FLNumbers.h"

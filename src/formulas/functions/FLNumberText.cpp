@@ -2,7 +2,6 @@
 
 #include "ktlib/base/KTText.h"
 #include "platform/files/Text.h"
-#include "values/FLNumbers.h"
 
 namespace {
 

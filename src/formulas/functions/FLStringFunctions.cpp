@@ -5,7 +5,6 @@
 #include "ktlib/base/KTUrl.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
-#include "values/FLNumbers.h"
 
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>

@@ -1,7 +1,5 @@
 #include "ktlib/archive/KTMainArchive.h"
 
-#include "ktlib/base/KTError.h"
-
 namespace {
 
 #pragma pack(push, 1)

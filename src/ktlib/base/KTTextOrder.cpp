@@ -8,7 +8,6 @@
 
 #include <unicode/coll.h>
 #include <unicode/locid.h>
-#include <unicode/uchar.h>
 #include <unicode/ustring.h>
 #include <unicode/uversion.h>
 

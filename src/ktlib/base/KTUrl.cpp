@@ -1,6 +1,5 @@
 #include "ktlib/base/KTUrl.h"
 
-#include "ktlib/base/KTText.h"
 #include "platform/files/Text.h"
 #include "platform/locale/CodePages.h"
 

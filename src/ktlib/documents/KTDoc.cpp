@@ -6,7 +6,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/documents/KTSummInfo.h"
-#include "messages/ktlib.h"
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
 

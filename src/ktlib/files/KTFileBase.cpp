@@ -1,7 +1,5 @@
 #include "ktlib/files/KTFileBase.h"
 
-#include "messages/ktlib.h"
-
 KTResult<std::uint64_t> KTFileBase::seekToEnd()
 {
     std::uint64_t length = getLength();

@@ -2,7 +2,6 @@
 
 #include "platform/files/File.h"
 #include "platform/files/Path.h"
-#include "platform/system/Library.h"
 #include "platform/system/System.h"
 
 void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& name, KTString& extension)

@@ -1,7 +1,5 @@
 #include "ktlib/objects/KTObject.h"
 
-#include "ktlib/objects/KTAssociationItem.h"
-#include "ktlib/objects/KTSortableObject.h"
 #include "ktlib/objects/KTStatusSink.h"
 
 #include <cxxabi.h>

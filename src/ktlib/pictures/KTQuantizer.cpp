@@ -1,7 +1,5 @@
 #include "ktlib/pictures/KTQuantizer.h"
 
-#include <numeric>
-
 namespace {
 
 // All pixels whose colours are alike.

@@ -1,5 +1,3 @@
-#include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
 #include "older/RDConversion.h"
 #include "older/tagged/RDOldFormatConverter.h"
 #include "reportdef/reportobj/RDTwips.h"

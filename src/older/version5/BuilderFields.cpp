@@ -7,8 +7,6 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
-#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/RDFieldFormat.h"
 #include "reportdef/format/RDFontColour.h"
 

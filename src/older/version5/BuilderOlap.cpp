@@ -1,5 +1,4 @@
 #include "older/version5/Builder.h"
-#include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 

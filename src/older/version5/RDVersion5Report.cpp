@@ -5,7 +5,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "main/OptionGroups.h"
-#include "messages/ktlib.h"
 #include "messages/older.h"
 #include "older/RDConversion.h"
 #include "older/version5/Builder.h"

@@ -2,7 +2,6 @@
 
 #include "platform/com/TypeInfo.h"
 
-#include <algorithm>
 #include <vector>
 
 namespace plat {

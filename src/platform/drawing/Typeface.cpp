@@ -5,7 +5,6 @@
 #include "platform/drawing/SymbolFonts.h"
 #include "platform/locale/Locale.h"
 
-#include <hb-ot.h>
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>
 #include <unicode/utf16.h>

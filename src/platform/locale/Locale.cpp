@@ -11,8 +11,6 @@
 #include <unicode/decimfmt.h>
 #include <unicode/dtfmtsym.h>
 #include <unicode/smpdtfmt.h>
-#include <unicode/ucurr.h>
-#include <unicode/uloc.h>
 #include <unicode/ulocdata.h>
 
 #include <cstdlib>

@@ -1,12 +1,9 @@
 #include "platform/pictures/OleObject.h"
 
-#include "platform/files/Access.h"
 #include "platform/files/Bytes.h"
 #include "platform/files/File.h"
-#include "platform/files/Text.h"
 #include "platform/locale/CodePages.h"
 #include "platform/pictures/Metafile.h"
-#include "platform/pictures/PackedBitmap.h"
 #include "platform/storage/Storage.h"
 
 namespace plat {

@@ -1,6 +1,5 @@
 #include "platform/pictures/Picture.h"
 
-#include "platform/files/Bytes.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
 #include "platform/pictures/Metafile.h"

@@ -1,4 +1,3 @@
-#include "platform/files/Bytes.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/PictureLimits.h"
 #include "platform/system/Library.h"

@@ -1,5 +1,4 @@
 #include "platform/files/File.h"
-#include "platform/files/Text.h"
 #include "platform/pdf/PdfWriter.h"
 #include "platform/printing/Printer.h"
 

@@ -11,7 +11,6 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
-#include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"

@@ -8,7 +8,6 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/report/RDObjectPath.h"
-#include "reportdef/report/RDRecordFields.h"
 
 namespace {
 

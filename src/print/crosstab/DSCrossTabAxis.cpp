@@ -1,7 +1,5 @@
 #include "print/crosstab/DSCrossTabAxis.h"
 
-#include "ktlib/base/KTError.h"
-#include "messages/grids.h"
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/records/SRRecord.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"

@@ -1,6 +1,5 @@
 #include "print/crosstab/DSValueGrid.h"
 
-#include "formulas/base/FLFormulaValue.h"
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
 #include "reportdef/grid/RDCrossTabObject.h"

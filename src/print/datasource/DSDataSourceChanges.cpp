@@ -2,7 +2,6 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "ktlib/module/DiagnosticLogger.h"
-#include "messages/datasource.h"
 #include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
@@ -15,8 +14,6 @@
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 

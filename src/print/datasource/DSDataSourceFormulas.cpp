@@ -10,13 +10,10 @@
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
-#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
-#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 DSDataSource::Visit::Visit(DSDataContext& context, SRRecord* current, SRRecord* previous, SRRecord* next)
     : m_context(context)

@@ -1,12 +1,10 @@
 // Making formula values, filter, order and totals again from the saved records.
 
 #include "ktlib/module/DiagnosticLogger.h"
-#include "messages/datasource.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/DSReadingPass.h"
 #include "print/datasource/context/DSDataContext.h"
-#include "print/datasource/manager/DataSourceManager.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/selection/PFSelectionBuilder.h"
 #include "print/selection/PFSelectionTree.h"

@@ -1,9 +1,7 @@
 #include "print/datasource/DSOlapResults.h"
 
-#include "messages/datasource.h"
 #include "messages/definition.h"
 #include "print/datasource/DSErrors.h"
-#include "print/datasource/DSObjectInstances.h"
 #include "print/datasource/DSPlacement.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"

@@ -9,7 +9,6 @@
 #include "print/graphics/PFObjectInstanceManager.h"
 #include "print/parameters/DSReportParameters.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
-#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 // --- The page cache

@@ -2,7 +2,6 @@
 
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFAreaInfoCache.h"
-#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
 PFPageSections::PFPageSections(PFFormattedPage& page, PFPageCursor start, std::uint32_t firstRecordNumber)

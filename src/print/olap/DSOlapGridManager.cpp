@@ -11,7 +11,6 @@
 #include "reportdef/olap/RDOlapCubeInfo.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
-#include "reportdef/reportobj/sections/RDSection.h"
 
 static constexpr char16_t olapStreamName[] = u"OlapGridStream";
 

@@ -1,7 +1,6 @@
 #include "print/olap/DSOlapPlace.h"
 
 #include "formulas/base/FLFormulaInterface.h"
-#include "formulas/base/FLFormulaValue.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "values/PFValueText.h"

@@ -4,7 +4,6 @@
 #include "cube/OlapResult.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
-#include "messages/ktlib.h"
 #include "print/crosstab/DSValueGrid.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "print/olap/DSOlapPlace.h"

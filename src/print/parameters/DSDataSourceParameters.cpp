@@ -1,7 +1,6 @@
 #include "print/parameters/DSDataSourceParameters.h"
 
 #include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
 #include "messages/state.h"
 #include "platform/files/Bytes.h"
 #include "print/parameters/DSParameterRecords.h"

@@ -8,7 +8,6 @@ namespace plat {
 class ByteReader;
 class ByteWriter;
 } // namespace plat
-class DSReportParameters;
 class RDReportAlert;
 class RDReportDocument;
 

@@ -1,9 +1,6 @@
 #include "print/parameters/DSDataSourceParameters.h"
 
 #include "data/DBDatabaseDefinition.h"
-#include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
-#include "print/parameters/DSReportParameters.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"

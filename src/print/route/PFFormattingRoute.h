@@ -5,7 +5,6 @@
 #include "print/route/PFReportRoute.h"
 
 class KTPort;
-class PFPageFormatter;
 struct PFPageViewContext;
 
 PFPageOptions toPageOptions(const PFEncapsulationProperties&);

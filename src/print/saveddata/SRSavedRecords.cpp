@@ -1,6 +1,5 @@
 #include "print/saveddata/SRSavedRecords.h"
 
-#include "messages/ktlib.h"
 #include "messages/totals.h"
 #include "print/saveddata/SRBatchManager.h"
 #include "print/saveddata/SRBurstingIndex.h"

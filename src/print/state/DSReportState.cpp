@@ -4,7 +4,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
-#include "messages/ktlib.h"
 #include "messages/state.h"
 #include "print/state/DSLookAhead.h"
 #include "print/state/DSReportComparison.h"

@@ -5,7 +5,6 @@
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/fieldmgr/values/DSDataValue.h"
 
 static void deriveGroupSettings(DSSubtotalInfo& info, const RDGroupOptions& options, KTCase letterCase)
 {

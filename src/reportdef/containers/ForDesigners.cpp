@@ -1,7 +1,6 @@
 // What waits for a designer of reports: nothing else calls these functions.
 
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
-#include "reportdef/containers/definition/RDBurstingField.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/definition/RDReportSorting.h"
 #include "reportdef/reportobj/RDFieldObject.h"

@@ -1,7 +1,6 @@
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 
 #include "reportdef/containers/definition/RDAreaPair.h"
-#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"

@@ -2,7 +2,6 @@
 
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/KTAlert.h"
-#include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"

@@ -1,9 +1,5 @@
 // Finding fields by name, and making those that aren't there yet.
 #include "formulas/report/FLReportInterface.h"
-#include "ktlib/base/KTError.h"
-#include "messages/definition.h"
-#include "messages/ktlib.h"
-#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"

@@ -3,7 +3,6 @@
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/HighlightingItem.h"
-#include "reportdef/report/RDRecordFields.h"
 
 std::unique_ptr<ChartHighlightingItem> ChartHighlightingItem::clone() const
 {

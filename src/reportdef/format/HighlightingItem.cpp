@@ -4,7 +4,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
 #include "messages/ktlib.h"
-#include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/format/RDFontColour.h"

@@ -1,7 +1,5 @@
 #include "reportdef/format/RDConditionFormulas.h"
 
-#include "formulas/base/FLFormulaInterface.h"
-
 void RDFormatChanges::applyTo(void* values) const
 {
     // Backwards, so that of decimal places and rounding, which change each other, the places have the last word.

@@ -4,7 +4,6 @@
 #include "ktlib/archive/KTRecordArchive.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
-#include "ktlib/base/KTText.h"
 #include "ktlib/documents/KTDoc.h"
 #include "messages/olap.h"
 #include "platform/files/Path.h"

@@ -2,7 +2,6 @@
 
 #include "cube/OlapSession.h"
 #include "ktlib/archive/RecordType.h"
-#include "ktlib/base/KTError.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/olap/OlapMembers.h"

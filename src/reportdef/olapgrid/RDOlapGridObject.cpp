@@ -12,8 +12,6 @@
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
-#include <ranges>
-
 RDOlapGridObject::RDOlapGridObject(RDSection* section)
     : RDGridObject(section)
     , m_definition(std::make_unique<RDOlapGridDefinition>(*this))

@@ -8,7 +8,6 @@
 #include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
-#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 namespace {
 

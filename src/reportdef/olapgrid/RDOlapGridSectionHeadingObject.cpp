@@ -1,7 +1,6 @@
 #include "reportdef/olapgrid/RDOlapGridSectionHeadingObject.h"
 
 #include "ktlib/base/KTError.h"
-#include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "messages/olap.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"

@@ -1,7 +1,6 @@
 #include "reportdef/reportobj/RDTextObject.h"
 
 #include "ktlib/base/KTError.h"
-#include "ktlib/drawing/FontManager.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"

@@ -12,7 +12,6 @@
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
-#include "values/PFValueText.h"
 
 static constexpr const void* noValue = nullptr;
 

@@ -16,8 +16,6 @@
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
-#include "reportdef/reportobj/sections/RDArea.h"
-#include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 

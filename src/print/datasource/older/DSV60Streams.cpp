@@ -14,7 +14,6 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 namespace {
 

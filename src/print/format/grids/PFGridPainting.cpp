@@ -1,7 +1,6 @@
 // The lines and backgrounds of a piece of a grid. Kinds of lines are named as they are seen for rows.
 #include "ktlib/drawing/KTPort.h"
 #include "print/format/grids/PFGridPiece.h"
-#include "print/format/grids/PFGridView.h"
 #include "reportdef/grid/RDGridObject.h"
 
 // --- Where the lines are

@@ -1,10 +1,8 @@
 #include "print/format/grids/PFGridPiece.h"
 
-#include "ktlib/base/KTError.h"
 #include "messages/pages.h"
 #include "print/datasource/DSErrors.h"
 #include "print/format/grids/PFGridView.h"
-#include "reportdef/grid/RDGridObject.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
 using Role = PFGridHeading::Role;

@@ -1,7 +1,5 @@
 #include "print/format/grids/PFGridView.h"
 
-#include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"

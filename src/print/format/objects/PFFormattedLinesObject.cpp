@@ -2,7 +2,6 @@
 
 #include "main/OptionGroups.h"
 #include "print/format/PFPageStartInfo.h"
-#include "reportdef/format/RDAdornmentTypeInstance.h"
 #include "reportdef/text/RDScriptTextLayout.h"
 
 using Fit = RDScriptTextLayout::Fit;

@@ -7,7 +7,6 @@
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
 #include "platform/files/Path.h"
-#include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFPageStartInfo.h"
 #include "print/format/grids/PFFormattedGridObject.h"
 #include "print/format/grids/PFFormattedOlapGridObject.h"

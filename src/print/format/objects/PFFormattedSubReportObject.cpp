@@ -9,7 +9,6 @@
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/format/PFPageBuilder.h"
 #include "print/parameters/DSDataSourceParameters.h"
-#include "print/parameters/DSReportParameters.h"
 #include "reportdef/containers/document/DSPerformanceStatistics.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"

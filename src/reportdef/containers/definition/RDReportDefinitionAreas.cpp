@@ -2,7 +2,6 @@
 #include "messages/ktlib.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
-#include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/RDDrawingObject.h"

@@ -3,7 +3,6 @@
 #include "messages/document.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
-#include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDReportObject.h"

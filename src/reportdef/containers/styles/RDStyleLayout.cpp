@@ -1,8 +1,6 @@
 #include "reportdef/containers/styles/RDStyleLayout.h"
 
-#include "ktlib/drawing/FontManager.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
-#include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"

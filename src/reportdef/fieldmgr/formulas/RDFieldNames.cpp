@@ -1,8 +1,6 @@
 #include "reportdef/fieldmgr/formulas/RDFieldNames.h"
 
 #include "formulas/parser/FLRenaming.h"
-#include "ktlib/base/KTError.h"
-#include "messages/ktlib.h"
 #include "platform/files/Text.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"

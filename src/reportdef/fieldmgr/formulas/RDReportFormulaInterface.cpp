@@ -7,7 +7,6 @@
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
-#include "reportdef/grid/RDCrossTabObject.h"
 
 RDReportFormulaInterface::RDReportFormulaInterface(RDReportDefinition& report)
     : m_report(report)

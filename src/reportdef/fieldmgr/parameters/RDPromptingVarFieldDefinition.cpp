@@ -2,7 +2,6 @@
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 #include "ktlib/base/KTError.h"
-#include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "prompting/PromptManager.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"

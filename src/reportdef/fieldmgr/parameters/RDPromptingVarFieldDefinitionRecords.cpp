@@ -2,7 +2,6 @@
 // component has lost it.
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
-#include "ktlib/automation/KTVariant.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/definition.h"

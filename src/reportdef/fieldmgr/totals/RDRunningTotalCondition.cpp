@@ -1,4 +1,3 @@
-#include "ktlib/base/KTError.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"

@@ -5,7 +5,6 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/report/RDRecordFields.h"
 
 RDRunningTotalFieldDefinition::RDRunningTotalFieldDefinition(

@@ -4,7 +4,6 @@
 #include "reportdef/Forward.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
 
-struct RDFieldFormatInstance;
 
 // A value is passed around as the address of its bytes, in the layout of its type (see RDValueBytes). A null pointer is
 // a null value. Only a value that must outlive its record is copied, into RDValueBytes or a DSCachedDataValue.

@@ -2,8 +2,6 @@
 
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
-#include "ktlib/base/KTError.h"
-#include "messages/definition.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
 

@@ -6,7 +6,6 @@
 #include "ktlib/files/KTMemFile.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/definition.h"
-#include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/sections/RDSection.h"

@@ -4,7 +4,6 @@
 
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
-#include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"

@@ -2,10 +2,8 @@
 
 #include "reportdef/text/editing/CRichTextEditCtrl.h"
 
-#include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
 #include "ktlib/files/KTFile.h"
-#include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "reportdef/text/RDTextInterpretation.h"
 
