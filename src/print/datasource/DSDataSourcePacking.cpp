@@ -12,7 +12,7 @@
 #include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
-static bool hasContent(const FLFormulaVariableValueSet* variables)
+static bool hasContent(const KTRef<FLFormulaVariableValueSet>& variables)
 {
     return variables && (variables->hasValues() || !variables->libraryStates.empty());
 }
@@ -75,28 +75,29 @@ std::unique_ptr<DSPackedDataSource> DSDataSource::pack(std::shared_ptr<const DSP
     packed->dataTime = m_dataTime;
 
     forgetSpecialValues();
-    const FLFormulaVariableValueSet* const readingVariables =
-        m_readingContext ? m_readingContext->getVariableValueSet() : nullptr;
+    const KTRef<FLFormulaVariableValueSet> readingVariables(
+        m_readingContext ? m_readingContext->getVariableValueSet() : nullptr);
     const bool areRecordsPacked = m_savedRecords->canPack();
     if (areRecordsPacked)
         m_savedRecords->pack(bytes);
     packed->bytes = bytes.getBytes(); // a copy has no spare room
     if (!areRecordsPacked || m_view.hasOrder() || m_view.hasFilter() || !m_constants.isEmpty()
-        || hasContent(readingVariables) || hasContent(m_printingVariables.get())
-        || hasContent(m_constantVariables.get()) || hasContent(m_runVariables.get())) {
-        packed->extras = std::make_unique<DSPackedDataSource::Extras>(DSPackedDataSource::Extras {
-            .records = areRecordsPacked ? nullptr : std::move(m_savedRecords),
-            .view = std::move(m_view),
-            .constants = std::move(m_constants),
-            .printingVariables = std::move(m_printingVariables),
-            .readingVariables = m_readingContext ? KTRef(m_readingContext->getVariableValueSet()) : nullptr,
-            .constantVariables = std::move(m_constantVariables),
-            .runVariables = std::move(m_runVariables),
-        });
+        || hasContent(readingVariables) || hasContent(m_printingVariables) || hasContent(m_constantVariables)
+        || hasContent(m_runVariables)) {
+        packed->extras = std::make_unique<DSPackedDataSource::Extras>();
+        DSPackedDataSource::Extras& extras = *packed->extras;
+        extras.records = areRecordsPacked ? nullptr : m_savedRecords;
+        extras.printingVariables = m_printingVariables;
+        extras.readingVariables = readingVariables;
+        extras.constantVariables = m_constantVariables;
+        extras.runVariables = m_runVariables;
+        extras.view = std::move(m_view);
+        extras.constants = std::move(m_constants);
     }
     return packed;
 }
 
+// Takes the content last, so that a failure leaves it where it was.
 DSDataSource::DSDataSource(DataSourceManager& manager, DSPackedDataSource& packed)
     : DSDataSourceBase(manager, *packed.form->dataSet, packed.form->parameters, packed.serialNumber)
     , m_layout(packed.form->layout)
@@ -120,22 +121,24 @@ DSDataSource::DSDataSource(DataSourceManager& manager, DSPackedDataSource& packe
     m_state = packed.form->state;
     plat::ByteReader bytes(packed.bytes);
     m_parameters->unpack(bytes);
-    if (packed.extras) {
-        m_savedRecords = std::move(packed.extras->records);
-        m_view = std::move(packed.extras->view);
-        m_constants = std::move(packed.extras->constants);
-        m_printingVariables = std::move(packed.extras->printingVariables);
-        m_constantVariables = std::move(packed.extras->constantVariables);
-        m_runVariables = std::move(packed.extras->runVariables);
-        if (packed.extras->readingVariables)
-            m_readingContext = new DSDataContext(*this, std::move(packed.extras->readingVariables));
+    DSPackedDataSource::Extras* const extras = packed.extras.get();
+    if (extras && extras->records) {
+        m_savedRecords = extras->records;
+    } else {
+        m_savedRecords = std::make_shared<SRSavedRecords>(manager.getTempStorage());
+        m_savedRecords->unpack(bytes, packed.form->columns);
+    }
+    if (extras) {
+        m_printingVariables = extras->printingVariables;
+        m_constantVariables = extras->constantVariables;
+        m_runVariables = extras->runVariables;
+        if (extras->readingVariables)
+            m_readingContext = new DSDataContext(*this, extras->readingVariables);
+        m_view = std::move(extras->view);
+        m_constants = std::move(extras->constants);
     } else {
         m_printingVariables = makeVariables();
         m_constantVariables = m_runVariables = manager.share(makeVariables());
-    }
-    if (!m_savedRecords) {
-        m_savedRecords = std::make_shared<SRSavedRecords>(manager.getTempStorage());
-        m_savedRecords->unpack(bytes, packed.form->columns);
     }
     m_recordsTotalled = m_view.getRecordCount(getNSavedRecords());
 }

@@ -34,37 +34,41 @@ TEST(Subreport, hasOneDataSourceForEachLinkedValue)
 // Most data sources of subreports are packed between the two runs of each case.
 TEST(Subreport, isReadOnceHoweverManyThereAre)
 {
-    NumbersRun run(50);
-    run.DataFile::run(
-        "create table parts (owner integer, part integer); insert into parts select n, n * 10 + rest "
-        "from numbers union all select n, n * 10 + 9 from numbers union all select n, n * 10 from numbers");
-    LinkedSubreport inner(run, run.report.details(), run, u"parts", u"part", u"owner", run.n);
-    const auto lineOf12 = [&] {
-        const std::string list = listWithSubreport(run);
-        const std::size_t start = list.find("]12[") + 1;
-        return std::pair(list.substr(start, list.find(']', start) - start + 1), list);
-    };
-    const struct {
+    struct Case {
         const char16_t* formula;
         const char* inRecord12;
+        const char* sorted; // by the engine
         std::size_t queries = 0; // in the first run; a change reads the rows again where formulas count them
-    } cases[] = {
-        {u"{parts.part}", "12[125,129,120]", 51},
-        {u"{parts.part} + 1", "12[126,130,121]"},
-        {u"{?key} * 2", "12[24,24,24]"},
-        {u"Sum({parts.part})", "12[374,374,374]"},
-        {u"WhileReadingRecords; Global NumberVar x := x + 1", "12[1,2,3]", 50},
-        {u"WhilePrintingRecords; Global NumberVar y := y + {parts.part}", "12[125,254,374]", 50},
     };
-    for (int number = 0; const auto& [formula, inRecord12, queries] : cases) {
-        SCOPED_TRACE(inRecord12);
-        inner.builder.addField(
-            inner.builder.details(), inner.builder.formula(KTString::fromInteger(++number), formula));
-        const auto [line, list] = lineOf12();
-        EXPECT_EQ(line, inRecord12);
-        EXPECT_EQ(run.takeQueries().size(), queries);
-        EXPECT_EQ(lineOf12().second, list);
-        EXPECT_EQ(run.takeQueries().size(), 0U);
+    static constexpr Case cases[] = {
+        {u"{parts.part}", "12[125,129,120]", "12[129,125,120]", 51},
+        {u"{parts.part} + 1", "12[126,130,121]", "12[130,126,121]"},
+        {u"{?key} * 2", "12[24,24,24]", "12[24,24,24]"},
+        {u"Sum({parts.part})", "12[374,374,374]", "12[374,374,374]"},
+        {u"WhileReadingRecords; Global NumberVar x := x + 1", "12[1,2,3]", "12[2,1,3]", 50},
+        {u"WhilePrintingRecords; Global NumberVar y := y + {parts.part}", "12[125,254,374]", "12[129,254,374]", 50},
+    };
+    for (const bool isSorted : {false, true}) {
+        NumbersRun run(50);
+        run.DataFile::run("create table parts (owner integer, part integer); insert into parts select n, n * 10 + rest "
+                          "from numbers union all select n, n * 10 + 9 from numbers union all select n, n * 10 from "
+                          "numbers");
+        LinkedSubreport inner(run, run.report.details(), run, u"parts", u"part", u"owner", run.n);
+        if (isSorted)
+            inner.builder.definition.sorting.addRecordField(
+                inner.builder.formula(u"order", u"-{parts.part}"), vxAscendingOrder);
+        for (int number = 0; const Case& test : cases) {
+            const char* const expected = isSorted ? test.sorted : test.inRecord12;
+            SCOPED_TRACE(expected);
+            inner.builder.addField(
+                inner.builder.details(), inner.builder.formula(KTString::fromInteger(++number), test.formula));
+            const std::string list = listWithSubreport(run);
+            const std::size_t start = list.find("]12[") + 1;
+            EXPECT_EQ(list.substr(start, list.find(']', start) - start + 1), expected);
+            EXPECT_EQ(run.takeQueries().size(), test.queries);
+            EXPECT_EQ(listWithSubreport(run), list);
+            EXPECT_EQ(run.takeQueries().size(), 0U);
+        }
     }
 }
 

@@ -330,12 +330,23 @@ KTResult<DSDataSourceBase*> DataSourceManager::createDrillDown(
 DSDataSourceBase& DataSourceManager::addDataSource(
     std::unique_ptr<DSDataSourceBase> created, DSDataSet& dataSet, DSDataSourceBase* parent)
 {
+    makeRoom(dataSet);
     DSDataSourceBase& source = enlist(std::move(created), dataSet);
     source.m_parent.set(parent);
     if (parent)
         parent->m_children.push_back(&source);
     addToIndex(source);
     return source;
+}
+
+void DataSourceManager::makeRoom(DSDataSet& dataSet)
+{
+    const auto grow = [](auto& list) {
+        if (list.size() == list.capacity())
+            list.reserve(2 * list.size() + 1);
+    };
+    grow(m_sources);
+    grow(dataSet.m_sources);
 }
 
 DSDataSourceBase& DataSourceManager::enlist(std::unique_ptr<DSDataSourceBase> created, DSDataSet& dataSet)

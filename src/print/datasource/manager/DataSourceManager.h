@@ -145,6 +145,7 @@ private:
     KTResult<DSDataSourceBase*> createDrillDown(DSDataSourceBase& parent, DSDataSourceParameters);
     KTResult<DSDataSet*> prepareDataSetOfLevel(std::uint32_t level);
     DSDataSourceBase& addDataSource(std::unique_ptr<DSDataSourceBase>, DSDataSet&, DSDataSourceBase* parent);
+    void makeRoom(DSDataSet&); // so that the next enlist can't fail
     DSDataSourceBase& enlist(std::unique_ptr<DSDataSourceBase>, DSDataSet&);
     std::unique_ptr<DSDataSourceBase> withdraw(DSDataSourceBase&); // from all lists but the index
     void addToIndex(DSDataSourceBase&);

@@ -26,10 +26,12 @@ bool DataSourceManager::pack(DSDataSourceBase& source, DSDataSourceBase& owner, 
 
 DSDataSourceBase& DataSourceManager::unpack(IndexEntry& entry)
 {
-    const std::unique_ptr<DSPackedDataSource> packed = std::move(entry.second.packed);
-    DSDataSourceBase& source = enlist(std::make_unique<DSDataSource>(*this, *packed), *packed->form->dataSet);
+    DSDataSet& dataSet = *entry.second.packed->form->dataSet;
+    makeRoom(dataSet);
+    DSDataSourceBase& source = enlist(std::make_unique<DSDataSource>(*this, *entry.second.packed), dataSet);
     source.m_indexKey = entry.first;
     entry.second.source = &source;
+    const std::unique_ptr<DSPackedDataSource> packed = std::move(entry.second.packed);
     packed->owner->attach(source, packed->formattingRun);
     return source;
 }
