@@ -20,11 +20,6 @@ void readInput(std::span<const std::byte> input)
         __builtin_trap();
 
     // What is written must come back, whatever it is.
-    KTMemFile imploded;
-    KTMemFile back;
-    if (KTCompressor::compress(file, imploded).failed() || KTCompressor::uncompress(imploded, back).failed()
-        || !isSame(back, input))
-        __builtin_trap();
     KTMemFile piece;
     KTMemFile backAgain;
     std::uint32_t pieceLength = 0;

@@ -9,19 +9,15 @@ static void readRecords(TLVDescriptor& stream, int depth)
     std::uint16_t tag = 0;
     std::uint16_t length = 0;
     while (PeekTLV(stream, tag, length).succeeded()) {
-        std::uint16_t words[4];
         MemoryHandle value;
         KTMemFile output;
         TLVDescriptor inner;
-        switch (tag % 4) {
+        switch (tag % 3) {
         case 0:
             (void)explodeRecords(stream, tag, output);
             break;
         case 1:
             (void)SeekTLV(stream, static_cast<std::uint16_t>(tag + 1));
-            break;
-        case 2:
-            (void)ReadTLVRecord(stream, tag, words, sizeof words);
             break;
         }
         if (ReadTLV(stream, tag, value).succeeded() && depth < 5 && OpenTLVBlock(std::move(value), inner).succeeded())

@@ -4,6 +4,7 @@
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
+#include "platform/pictures/PictureFiles.h"
 
 #include <benchmark/benchmark.h>
 

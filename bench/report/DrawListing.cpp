@@ -5,6 +5,7 @@
 #include "PlainLoop.h"
 #include "ktlib/drawing/KTPort.h"
 #include "platform/pdf/PdfWriter.h"
+#include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
 
 #include <charconv>
@@ -123,7 +124,7 @@ std::shared_ptr<const plat::Picture> makeLogo()
     plat::Bitmap bitmap {.width = 400, .height = 200, .hasOpacity = true};
     for (std::uint32_t i = 0; i < 400 * 200; ++i)
         bitmap.pixels.push_back(0xC0000000 | (i % 400 / 2) << 16 | (i / 400) << 8 | (i * 7 % 13));
-    return plat::Picture::fromBitmap(std::move(bitmap));
+    return plat::Picture::load(plat::PackedBitmap::withOpacity(bitmap).toBytes());
 }
 
 } // namespace

@@ -82,7 +82,7 @@ try {
     const KTCode code = getDocument() ? work(getReportDocument()) : refusals::objectGone;
     return code.failed() ? toHostResult(IReport::iid, code) : S_OK;
 } catch (...) {
-    return toHostResultOfException(IReport::iid);
+    return plat::resultOfException();
 }
 
 static KTCode checkLoadable(const RDReportDocument& document, const IUnknown* source)

@@ -237,7 +237,7 @@ try {
         code = work();
     return code.failed() ? toHostResult(interfaceId, code) : S_OK;
 } catch (...) {
-    return toHostResultOfException(interfaceId);
+    return plat::resultOfException();
 }
 
 HResult ReportSource::refuse()

@@ -1,7 +1,7 @@
 #include "charts/DSChartEditor.h"
 #include "charts/DSChartFeed.h"
 #include "charts/TestChart.h"
-#include "ktlib/archive/KTImplode.h"
+#include "ktlib/archive/Imploded.h"
 #include "ktlib/archive/TLVDescriptor.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTMemFile.h"
@@ -267,11 +267,10 @@ TEST(ChartStorage, graphComesBackFromAnOldRecord)
 {
     constexpr std::uint16_t graphRecord = 4156;
     TestChart chart(Type::doughnut, twoSeries);
-    KTMemFile file(chart.bind()->saveGraphToBytes()), packed;
-    ASSERT_EQ(implode(file, packed), success);
-    const auto length = static_cast<std::uint32_t>(file.getLength());
-    const std::uint16_t header[] = {graphRecord, static_cast<std::uint16_t>(packed.getLength())};
-    MemoryHandle block = packed.detach();
+    const std::vector<std::byte> graph = chart.bind()->saveGraphToBytes();
+    const auto length = static_cast<std::uint32_t>(graph.size());
+    MemoryHandle block = implode(graph);
+    const std::uint16_t header[] = {graphRecord, static_cast<std::uint16_t>(block.size())};
     block.insert(block.begin(), std::as_bytes(std::span(header)).begin(), std::as_bytes(std::span(header)).end());
 
     for (const std::uint32_t claimed : {length - 1, length, UINT32_MAX}) {
@@ -294,7 +293,7 @@ protected:
     }
 
     TestChart chart {Type::sideBySideBar, {{4, 5, 6, 7, 8}, {1, 2, 3, 4, 5}}};
-    std::unique_ptr<plat::Surface> surface = plat::createScreenInformation();
+    std::unique_ptr<plat::Surface> surface = plat::createInformation({});
     KTPort port {*surface};
     DSChartEditor editor {chart.charts, chart, port, TestChart::rect};
 };

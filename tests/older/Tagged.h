@@ -1,7 +1,6 @@
 #pragma once
 
-#include "ktlib/archive/KTImplode.h"
-#include "ktlib/files/KTMemFile.h"
+#include "ktlib/archive/Imploded.h"
 #include "older/Seeds.h"
 #include "print/Bytes.h"
 
@@ -14,13 +13,7 @@ inline Bytes narrow(std::string text, std::size_t size = 0)
     return Bytes().add(std::as_bytes(std::span(text)));
 }
 
-inline Bytes imploded(std::span<const std::byte> bytes)
-{
-    KTMemFile input(std::vector(bytes.begin(), bytes.end()));
-    KTMemFile output;
-    EXPECT_EQ(implode(input, output), success);
-    return Bytes().add(output.getContent());
-}
+inline Bytes imploded(std::span<const std::byte> bytes) { return Bytes().add(implode(bytes)); }
 
 // A stream of tagged records.
 struct Tagged : Bytes {

@@ -36,17 +36,6 @@ HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
     return plain;
 }
 
-HResult toHostResultOfException(const plat::Guid& interfaceId)
-{
-    try {
-        throw;
-    } catch (const KTException&) {
-        return toHostResult(interfaceId, KTRStoreException());
-    } catch (...) {
-        return plat::resultOfException();
-    }
-}
-
 void tellArgumentFault(std::span<const plat::FunctionDescription> functions, std::int32_t id, plat::CallKind kind,
     std::uint32_t badArgument, plat::ExceptionInfo& exception)
 {

@@ -71,7 +71,6 @@ void giveToHost(Ref<Interface>& result, Ref<Object>&& object)
 // --- Fronts
 
 HResult toHostResult(const plat::Guid& interfaceId, KTCode);
-HResult toHostResultOfException(const plat::Guid& interfaceId);
 // Names the argument of a late-bound call that has a wrong type.
 void tellArgumentFault(std::span<const plat::FunctionDescription>, std::int32_t id, plat::CallKind,
     std::uint32_t badArgument, plat::ExceptionInfo&);
@@ -153,7 +152,7 @@ protected:
             }
             return code.failed() ? toHostResult(Interface::iid, code) : S_OK;
         } catch (...) {
-            return toHostResultOfException(Interface::iid);
+            return plat::resultOfException();
         }
     }
 

@@ -29,7 +29,7 @@ public:
             const KTCode code = held->m_onChange();
             return code.failed() ? toHostResult(held->m_interfaceId, code) : S_OK;
         } catch (...) {
-            return toHostResultOfException(held->m_interfaceId);
+            return plat::resultOfException();
         }
     }
 

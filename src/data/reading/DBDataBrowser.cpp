@@ -3,8 +3,8 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/reading/DBDatabaseQuery.h"
 #include "ktlib/base/KTError.h"
-#include "ktlib/pictures/KTImage.h"
 #include "messages/ktlib.h"
+#include "platform/pictures/Picture.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
@@ -91,7 +91,7 @@ static KTResult<RDValueBytes> readFirstPicture(DBDataBrowser& browser, const RDF
     TRY(browser.addField(field));
     TRY(browser.open());
     while (TRY(browser.fetchNext())) {
-        if (const std::span<const std::byte> value = browser.getValue(0); KTImage::IsImage(value))
+        if (const std::span<const std::byte> value = browser.getValue(0); plat::Picture::load(value))
             return RDValueBytes(value.begin(), value.end());
     }
     return RDValueBytes();

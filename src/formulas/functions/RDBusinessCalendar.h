@@ -1,7 +1,6 @@
 #pragma once
 
 #include "ktlib/calendar/KTCalendar.h"
-#include "ktlib/objects/KTArrays.h"
 #include "ktlib/objects/KTObject.h"
 
 #include <optional>
@@ -10,7 +9,7 @@
 class RDBusinessCalendar : public KTObject {
 public:
     RDBusinessCalendar() = default; // of no days at all
-    RDBusinessCalendar(KTDate firstDate, KTBitArray isBusinessDay)
+    RDBusinessCalendar(KTDate firstDate, std::vector<bool> isBusinessDay)
         : m_firstDate(firstDate)
         , m_days(std::move(isBusinessDay))
     {
@@ -19,12 +18,12 @@ public:
     std::optional<bool> isBusinessDay(KTDate) const; // none outside the span
     // Returns that many business days from the date on, or from it backwards when the count is negative; the date
     // itself counts. Fewer where the span ends, none from a date outside.
-    KTDateArray getBusinessDays(KTDate, std::int32_t count) const;
+    std::vector<KTDate> getBusinessDays(KTDate, std::int32_t count) const;
 
     virtual KTCode serializeToArchive(KTArchive&);
 
 private:
     std::uint32_t m_reserved = 0; // stored and copied, without a meaning
     KTDate m_firstDate = noDate;
-    KTBitArray m_days;
+    std::vector<bool> m_days;
 };

@@ -6,23 +6,18 @@
 #include "ktlib/objects/KTObject.h"
 
 #include <memory>
-#include <unordered_map>
 #include <vector>
 
 class KTDoc;
 struct KTArchivedClass;
-class KTObArray;
 
 // The typed stream of the oldest reports: values without names or lengths, and objects by the names of their classes.
 // Each class part begins with a version word, which its reader checks; see KTArchiveLayout.h.
 //
-// Objects share identity: a second reference gives the same object. A loaded object belongs to the archive until its
-// owner takes it, so that a failed load leaks nothing. An object that was taken must outlive the archive, so don't take
-// objects that are only skipped.
+// Objects share identity: a second reference gives the same object. Loaded objects belong to the archive.
 class KTArchive {
 public:
     enum class Mode { load, store };
-    enum class Elements { taken, shared };
     static constexpr int maxDepth = 300; // objects inside each other
 
     KTArchive(KTFileBase&, Mode, std::size_t bufferSize = 4096, KTDoc* = nullptr);
@@ -49,8 +44,6 @@ public:
         return store(static_cast<std::int32_t>(value));
     }
     KTCode storeBlock(const void* bytes, std::size_t length) { return m_file.write(bytes, length); }
-    KTCode storeObject(KTObject*); // null too
-    KTCode storeArray(const KTObArray&);
     KTCode flush() { return m_file.flush(); }
 
     // Beyond the end these return endOfFile and leave the value unchanged.
@@ -91,43 +84,21 @@ public:
         object = static_cast<T*>(loaded);
         return code;
     }
-    // The same for the owner of the object. An object has one owner; a second attempt returns notSupported.
-    template <typename T>
-    KTCode loadObject(std::unique_ptr<T>& owner)
-    {
-        T* object = nullptr;
-        KTCode code = loadObject(object);
-        if (code.succeeded() && object)
-            code = take(*object);
-        owner.reset(code.succeeded() ? object : nullptr);
-        return code;
-    }
-    // Adds the elements; those that are taken belong to the array from then on, also when a later one fails.
-    KTCode loadArray(KTObArray&, KTClassTest isElement = &isA<KTObject>, Elements = Elements::taken);
 
 protected:
     KTFileBuffer m_file;
     std::uint64_t m_end; // of what can be loaded
 
 private:
-    struct LoadedObject {
-        KTObject* object;
-        std::unique_ptr<KTObject> owned; // empty once it was taken
-        bool isWhole = false; // fully loaded; until then its own parts can't take it
-    };
-
     template <typename T>
     KTCode loadCheckedCount(T& count, std::size_t entrySize);
     KTCode loadObjectOfClass(KTObject*&, KTClassTest);
     KTCode loadClass(const KTArchivedClass*&);
-    KTCode take(KTObject&);
 
     Mode m_mode;
     KTDoc* m_document;
     int m_depth = 0;
     // Objects and classes are numbered from 1 as they first occur.
-    std::vector<LoadedObject> m_objects;
+    std::vector<std::unique_ptr<KTObject>> m_objects;
     std::vector<const KTArchivedClass*> m_classes;
-    std::unordered_map<const void*, std::uint32_t> m_objectNumbers;
-    std::unordered_map<const void*, std::uint32_t> m_classNumbers;
 };

@@ -32,13 +32,3 @@ const KTArchivedClass* findArchivedClass(std::string_view name)
     auto found = registry().classes.find(name);
     return found == registry().classes.end() ? nullptr : found->second;
 }
-
-const KTArchivedClass* findArchivedClass(const KTObject& object)
-{
-    const std::shared_lock guard(registry().lock);
-    for (const auto& [name, one] : registry().classes) {
-        if (one->getType() == typeid(object))
-            return one;
-    }
-    return nullptr;
-}

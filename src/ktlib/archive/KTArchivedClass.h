@@ -4,24 +4,19 @@
 
 #include <span>
 #include <string_view>
-#include <typeinfo>
 
 // A class whose objects older archives hold, and the name by which these know it.
 struct KTArchivedClass {
     std::string_view name;
     std::unique_ptr<KTObject> (*create)();
-    const std::type_info& (*getType)();
 
     template <typename T>
     static constexpr KTArchivedClass of(std::string_view name)
     {
-        return {name, []() -> std::unique_ptr<KTObject> { return std::make_unique<T>(); },
-            []() -> const std::type_info& { return typeid(T); }};
+        return {name, []() -> std::unique_ptr<KTObject> { return std::make_unique<T>(); }};
     }
 };
 
 // Each module calls this once at its start, with classes that last. A name that is known already is kept.
 void registerArchivedClasses(std::span<const KTArchivedClass>);
-// These return null for what no module has registered.
-const KTArchivedClass* findArchivedClass(std::string_view name);
-const KTArchivedClass* findArchivedClass(const KTObject&);
+const KTArchivedClass* findArchivedClass(std::string_view name); // null for what no module has registered

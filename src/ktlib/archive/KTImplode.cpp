@@ -9,8 +9,6 @@ namespace {
 
 constexpr std::size_t maxCodeLength = 13;
 constexpr std::size_t windowSize = 4096;
-constexpr std::size_t minMatch = 3; // shorter ones are allowed, but seldom worth their code
-constexpr std::size_t maxMatch = 518;
 constexpr std::size_t endMark = 519; // a length that means the end
 
 // Fixed codes. They are given by their lengths alone: shorter codes come first, and equal ones in the order of their
@@ -19,32 +17,27 @@ template <std::size_t symbolCount>
 struct Code {
     std::array<std::uint16_t, maxCodeLength + 1> count {}; // symbols with codes of each length
     std::array<std::uint8_t, symbolCount> symbols {}; // in the order of their codes
-    std::array<std::uint8_t, symbolCount> lengths {};
-    std::array<std::uint16_t, symbolCount> codes {};
     bool isComplete = false; // every run of bits is a code
 
     // A byte for each run of equal lengths: the length below, the number of further symbols above.
     template <std::size_t runCount>
     constexpr explicit Code(const std::uint8_t (&runs)[runCount])
     {
-        std::size_t symbol = 0;
-        for (const std::uint8_t run : runs) {
-            for (int i = 0; i <= run >> 4; ++i)
-                lengths[symbol++] = run & 15;
-        }
         std::size_t place = 0;
-        std::uint16_t code = 0;
-        for (std::uint8_t length = 1; length <= maxCodeLength; ++length) {
-            code = static_cast<std::uint16_t>(code << 1);
-            for (symbol = 0; symbol < symbolCount; ++symbol) {
-                if (lengths[symbol] != length)
-                    continue;
-                symbols[place++] = static_cast<std::uint8_t>(symbol);
-                codes[symbol] = code++;
-                ++count[length];
+        std::size_t freeCodes = 1; // of each length, behind those that shorter codes take
+        for (std::size_t length = 1; length <= maxCodeLength; ++length) {
+            const std::size_t first = place;
+            std::size_t symbol = 0;
+            for (const std::uint8_t run : runs) {
+                for (int i = 0; i <= run >> 4; ++i, ++symbol) {
+                    if ((run & 15U) == length)
+                        symbols[place++] = static_cast<std::uint8_t>(symbol);
+                }
             }
+            count[length] = static_cast<std::uint16_t>(place - first);
+            freeCodes = 2 * freeCodes - count[length];
         }
-        isComplete = code == 1 << maxCodeLength;
+        isComplete = freeCodes == 0;
     }
 };
 
@@ -117,150 +110,7 @@ private:
     KTCode m_code;
 };
 
-class BitWriter {
-public:
-    explicit BitWriter(KTFileBase& output)
-        : m_output(output)
-    {
-    }
-
-    void write(std::uint32_t value, int count)
-    {
-        m_bits |= value << m_count;
-        m_count += count;
-        for (; m_count >= 8; m_count -= 8, m_bits >>= 8) {
-            auto next = static_cast<std::uint8_t>(m_bits);
-            if (m_code.succeeded())
-                m_code = m_output.write(&next, 1);
-        }
-    }
-
-    template <std::size_t symbolCount>
-    void writeSymbol(const Code<symbolCount>& codes, std::size_t symbol)
-    {
-        for (int bit = codes.lengths[symbol]; bit-- > 0;)
-            write(((codes.codes[symbol] >> bit) & 1) ^ 1, 1);
-    }
-
-    KTCode finish()
-    {
-        write(0, (8 - m_count) % 8);
-        TRY(m_code);
-        return m_output.flush();
-    }
-
-private:
-    KTFileBuffer m_output;
-    std::uint32_t m_bits = 0;
-    int m_count = 0;
-    KTCode m_code;
-};
-
-void writeLength(BitWriter& writer, std::size_t length)
-{
-    std::size_t symbol = 0;
-    while (length < lengthBase[symbol] || length >= lengthBase[symbol] + (1U << lengthExtraBits[symbol]))
-        ++symbol;
-    writer.write(1, 1);
-    writer.writeSymbol(lengthCode, symbol);
-    writer.write(static_cast<std::uint32_t>(length - lengthBase[symbol]), lengthExtraBits[symbol]);
-}
-
-// Whether the codes for literals, made for text, are shorter than the bytes themselves.
-bool isCodingWorthIt(std::span<const std::byte> bytes)
-{
-    std::size_t bits = 0;
-    for (const std::byte value : bytes)
-        bits += literalCode.lengths[std::to_integer<std::size_t>(value)];
-    return bits < 8 * bytes.size();
-}
-
-// Finds repetitions: the last place of every three bytes is remembered.
-class Matcher {
-public:
-    // How many bytes at `position` match those at `found`.
-    std::size_t find(std::span<const std::byte> bytes, std::size_t position, std::size_t& found)
-    {
-        if (bytes.size() - position < minMatch)
-            return 0;
-        std::size_t& last = m_last[hash(bytes, position)];
-        found = std::exchange(last, m_base + position) - m_base;
-        if (found >= position || position - found > windowSize)
-            return 0; // a place that has left the window is a very large number
-        const std::size_t limit = std::min(maxMatch, bytes.size() - position);
-        std::size_t length = 0;
-        while (length < limit && bytes[found + length] == bytes[position + length])
-            ++length;
-        return length;
-    }
-    void add(std::span<const std::byte> bytes, std::size_t position)
-    {
-        if (bytes.size() - position >= minMatch)
-            m_last[hash(bytes, position)] = m_base + position;
-    }
-    void dropFront(std::size_t count) { m_base += count; }
-
-private:
-    static std::size_t hash(std::span<const std::byte> bytes, std::size_t position)
-    {
-        auto at = [&](std::size_t i) { return std::to_integer<std::size_t>(bytes[position + i]); };
-        return (at(0) * 0x9E5 ^ at(1) * 0x3B ^ at(2)) % std::tuple_size_v<decltype(m_last)>;
-    }
-
-    std::size_t m_base = 1; // the number of the first byte; 0 is nowhere
-    std::array<std::size_t, 8192> m_last {};
-};
-
 } // namespace
-
-KTCode implode(KTFileBase& input, KTFileBase& output)
-{
-    constexpr int distanceBits = 6;
-    BitWriter writer(output);
-    std::optional<bool> hasCodedLiterals; // chosen by the first part
-
-    // What was written stays in front of each new part, as far as it can be repeated.
-    std::vector<std::byte> bytes;
-    Matcher matcher;
-    for (KTCode code; code.succeeded();) {
-        std::size_t position = std::min(bytes.size(), windowSize);
-        matcher.dropFront(bytes.size() - position);
-        bytes.erase(bytes.begin(), bytes.end() - static_cast<std::ptrdiff_t>(position));
-        bytes.resize(position + KTFileBuffer::maxSize);
-        std::size_t done = 0;
-        code = input.read(bytes.data() + position, KTFileBuffer::maxSize, done);
-        if (code.failed() && code != codes::endOfFile)
-            return code;
-        bytes.resize(position + done);
-        if (!hasCodedLiterals) {
-            hasCodedLiterals = isCodingWorthIt(bytes);
-            writer.write(*hasCodedLiterals, 8);
-            writer.write(distanceBits, 8);
-        }
-
-        while (position < bytes.size()) {
-            std::size_t found = 0;
-            const std::size_t length = matcher.find(bytes, position, found);
-            if (length < minMatch) {
-                auto literal = std::to_integer<std::uint32_t>(bytes[position++]);
-                writer.write(0, 1);
-                if (*hasCodedLiterals)
-                    writer.writeSymbol(literalCode, literal);
-                else
-                    writer.write(literal, 8);
-                continue;
-            }
-            const std::size_t distance = position - found - 1;
-            writeLength(writer, length);
-            writer.writeSymbol(distanceCode, distance >> distanceBits);
-            writer.write(distance & ((1U << distanceBits) - 1), distanceBits);
-            for (const std::size_t end = position + length; ++position < end;)
-                matcher.add(bytes, position);
-        }
-    }
-    writeLength(writer, endMark);
-    return writer.finish();
-}
 
 std::uint64_t getLargestExpansion()
 {
@@ -311,12 +161,6 @@ KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength)
         return KTRStoreError(codes::invalidFileHandle);
     TRY(output.write(window.data(), total % windowSize));
     return reader.finish();
-}
-
-KTCode KTCompressor::compress(KTFileBase& input, KTFileBase& output)
-{
-    TRY(input.seek(0));
-    return implode(input, output);
 }
 
 KTCode KTCompressor::uncompress(KTFileBase& input, KTFileBase& output)

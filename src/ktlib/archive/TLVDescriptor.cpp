@@ -69,8 +69,6 @@ KTCode OpenTLVBlock(MemoryHandle block, TLVDescriptor& stream)
     return success;
 }
 
-void CloseTLV(TLVDescriptor& stream) { stream.close(); }
-
 KTCode PeekTLV(TLVDescriptor& stream, std::uint16_t& tag, std::uint16_t& length)
 {
     const std::uint64_t start = stream.getPosition();
@@ -85,26 +83,6 @@ KTCode ReadTLV(TLVDescriptor& stream, std::uint16_t& tag, MemoryHandle& value)
     TRY(stream.loadHeader(tag, length));
     value.resize(length);
     return stream.loadValue(value.data(), length);
-}
-
-KTCode ReadTLVRecord(TLVDescriptor& stream, std::uint16_t tag, void* buffer, std::uint16_t size)
-{
-    std::uint16_t length = size;
-    TRY(ReadTLVVariantRecord(stream, tag, buffer, length));
-    std::memset(static_cast<std::byte*>(buffer) + length, 0, size - length);
-    return success;
-}
-
-KTCode ReadTLVVariantRecord(TLVDescriptor& stream, std::uint16_t tag, void* buffer, std::uint16_t& length)
-{
-    std::uint16_t foundTag = 0;
-    std::uint16_t foundLength = 0;
-    TRY(PeekTLV(stream, foundTag, foundLength));
-    if (foundTag != tag || foundLength > length)
-        return KTRStoreError(codes::invalidTaggedRecord);
-    length = foundLength;
-    TRY(stream.seek(stream.getPosition() + TLVDescriptor::headerSize));
-    return stream.loadValue(buffer, length);
 }
 
 KTCode ReadBytesTLV(TLVDescriptor& stream, void* buffer, std::size_t count) { return stream.loadValue(buffer, count); }

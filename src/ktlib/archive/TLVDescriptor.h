@@ -46,16 +46,11 @@ KTCode OpenTLVFile(const KTString& path, std::uint32_t flags, TLVDescriptor&); /
 // Returns fileNotFound, without recording it, when the storage has no such stream.
 KTCode OpenTLVStream(plat::IStorage&, std::u16string_view name, TLVDescriptor&);
 KTCode OpenTLVBlock(MemoryHandle, TLVDescriptor&);
-void CloseTLV(TLVDescriptor&); // may be called twice
 
 // At the end of the stream all of these return endOfFile, which is ordinary and not recorded.
 KTCode PeekTLV(TLVDescriptor&, std::uint16_t& tag, std::uint16_t& length); // keeps the position
 KTCode ReadTLV(TLVDescriptor&, std::uint16_t& tag, MemoryHandle& value); // whatever the tag
-// Reads the next record, which must have the tag and fit the buffer; otherwise returns invalidTaggedRecord without
-// moving. A shorter record is padded with zeros.
-KTCode ReadTLVRecord(TLVDescriptor&, std::uint16_t tag, void* buffer, std::uint16_t size);
 // The same. On entry `length` is the size of the buffer, on return that of the record.
-KTCode ReadTLVVariantRecord(TLVDescriptor&, std::uint16_t tag, void* buffer, std::uint16_t& length);
 KTCode ReadBytesTLV(TLVDescriptor&, void* buffer, std::size_t count); // raw bytes from the position
 KTCode SkipTLV(TLVDescriptor&);
 // Moves forward to the next record of the tag, so that it is read next. When there is none the position stays.

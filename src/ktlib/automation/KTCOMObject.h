@@ -28,9 +28,7 @@ class KTCOMObject : public KTObject, public plat::Object {
 public:
     explicit KTCOMObject(KTDoc* document = nullptr);
 
-    // The document it was made for, and the automation object that represents that document.
-    virtual KTDoc* getDocument() const { return m_document; }
-    virtual KTCOMObject* getDocumentProxy() const { return nullptr; }
+    virtual KTDoc* getDocument() const { return m_document; } // the one it was made for
 
     template <typename Interface>
     Ref<Interface> getInterface()

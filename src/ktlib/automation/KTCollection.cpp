@@ -1,10 +1,5 @@
 #include "ktlib/automation/KTCollection.h"
 
-HResult KTCollection::newEnum(Ref<IUnknown>& result)
-{
-    return answer([&] { result = clone()->getIdentity(); });
-}
-
 HResult KTCollection::next(std::uint32_t count, Variant* items, std::uint32_t* fetched)
 {
     std::uint32_t done = 0;

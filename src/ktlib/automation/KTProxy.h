@@ -23,15 +23,6 @@ public:
     }
 
 protected:
-    // The frame of every member: `body` gets the object, which is a T. See KTDualObject::answer.
-    template <typename T, typename Body>
-    HResult answerWith(Body&& body) const
-    {
-        if (!m_object)
-            return E_POINTER;
-        return answer([&] { return body(static_cast<T&>(*m_object)); });
-    }
-
     void* findInterface(const plat::Guid& id) override;
     void onFinalRelease() override;
 

@@ -180,18 +180,6 @@ KTCode KTRStoreError(std::shared_ptr<const KTErrorInfo> entry)
     return code;
 }
 
-KTCode GetCOMError(
-    KTCode code, KTCode cause, plat::IUnknown* component, const plat::Guid& interfaceId, std::source_location location)
-{
-    // Taken in any case, so that nobody finds it after a later failure. A component that doesn't vouch for its
-    // interface may have left nothing, and then the description is somebody else's.
-    plat::Bstr description = plat::takeErrorDescription();
-    auto support = plat::query<plat::ISupportErrorInfo>(component);
-    if (!support || support->interfaceSupportsErrorInfo(interfaceId) != plat::S_OK)
-        description = {};
-    return KTRStoreError(code, cause, description.view(), location);
-}
-
 void KTRIgnoreError()
 {
     if (!chains().empty())
@@ -218,8 +206,6 @@ void SetKTErrorChain(const KTErrorChain& chain)
     std::erase_if(chains(), [&](const KTErrorChain& kept) { return kept.getNewest() == chain.getNewest(); });
     pushChain(chain);
 }
-
-void KTRThrowException(KTCode code) { throw KTException(code); }
 
 KTCode FileErrorFromCause(plat::FileCause cause)
 {
@@ -260,10 +246,6 @@ KTCode KTRStoreException(std::source_location location)
 {
     try {
         throw;
-    } catch (const KTException& exception) {
-        const KTCode code = exception.getCode().failed() ? exception.getCode() : codes::dosError;
-        // The thrower has often recorded it already.
-        return GetKTErrorChain().getFirstCode() == code ? code : KTRStoreError(code, {}, {}, location);
     } catch (const std::bad_alloc&) {
         return KTRStoreError(codes::memoryFull, {}, {}, location);
     } catch (const plat::FileException& exception) {

@@ -69,15 +69,6 @@ KTCode KTRStoreErrorAt(
     const KTString& place, KTCode, KTCode cause = {}, std::source_location = std::source_location::current());
 // The same for an entry of a derived kind.
 KTCode KTRStoreError(std::shared_ptr<const KTErrorInfo>);
-// For a failed call of an outside component: the argument is the description that it left for the thread, if any.
-KTCode GetCOMError(KTCode, KTCode cause, plat::IUnknown* component, const plat::Guid& interfaceId,
-    std::source_location = std::source_location::current());
-template <typename Interface>
-KTCode GetCOMError(
-    KTCode code, KTCode cause, Interface* component, std::source_location location = std::source_location::current())
-{
-    return GetCOMError(code, cause, component, Interface::iid, location);
-}
 
 // Drops the newest chain; the one before becomes current again.
 void KTRIgnoreError();
@@ -94,20 +85,5 @@ KTCode FileErrorFromCause(plat::FileCause);
 // Only codes from 14530 to 14543.
 KTCode FileErrorFromHRESULT(plat::HResult);
 
-// Carries a code through code that can't return one. It never leaves a library.
-class KTException : public std::exception {
-public:
-    explicit KTException(KTCode code)
-        : m_code(code)
-    {
-    }
-    KTCode getCode() const { return m_code; }
-    const char* what() const noexcept override { return "engine error"; }
-
-private:
-    KTCode m_code;
-};
-
-[[noreturn]] void KTRThrowException(KTCode);
 // Turns the exception being handled into a recorded code. It never returns 0.
 KTCode KTRStoreException(std::source_location = std::source_location::current());

@@ -157,10 +157,3 @@ bool KTString::formatNumber(double hundredths, bool& negative, int decimals)
     m_text = formatDouble(HundredthsToNumber(std::fabs(hundredths)), std::chars_format::fixed, decimals);
     return std::isfinite(hundredths);
 }
-
-bool KTString::formatScientificNumber(double hundredths, bool& negative, int decimals)
-{
-    negative = hundredths < 0;
-    m_text = formatDouble(HundredthsToNumber(std::fabs(hundredths)), std::chars_format::scientific, decimals);
-    return std::isfinite(hundredths);
-}

@@ -107,8 +107,6 @@ public:
     // The magnitude of a stored number (hundredths) with that many decimals, "." as point and no grouping.
     // False when the value is not finite.
     bool formatNumber(double hundredths, bool& negative, int decimals);
-    // The same as mantissa, "e" and exponent. A value that is not finite gives a text that begins with no digit.
-    bool formatScientificNumber(double hundredths, bool& negative, int decimals);
 
     // The text of the string table, or an empty one and false. Locale 0 is that of KTMessages.h.
     bool loadString(KTCode id, std::uint32_t localeId = 0);

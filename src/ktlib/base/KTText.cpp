@@ -107,33 +107,6 @@ bool KTIsAlphaDigit(char32_t character) { return u_isalnum(static_cast<UChar32>(
 
 // --- Buffers
 
-std::size_t KTTrimRight(char16_t* text, std::size_t length)
-{
-    const std::size_t end = length > 0 ? length : std::char_traits<char16_t>::length(text);
-    std::size_t kept = end;
-    while (kept > 0 && text[kept - 1] == u' ')
-        --kept;
-    if (kept < end)
-        text[kept] = u'\0';
-    return kept;
-}
-
-void LStrCpyN(char16_t* target, const char16_t* source, std::size_t size)
-{
-    if (size == 0)
-        return;
-    for (; size > 1 && *source != u'\0'; --size)
-        *target++ = *source++;
-    *target = u'\0';
-}
-
-char16_t* StrDup(std::u16string_view text)
-{
-    auto copy = std::make_unique<char16_t[]>(text.size() + 1);
-    std::ranges::copy(text, copy.get());
-    return copy.release();
-}
-
 // --- Numbers
 
 // The number at the beginning as the C++ library reads it, which takes no blanks, "+" or characters above ASCII.
@@ -225,22 +198,6 @@ char32_t CSGetNthCodePoint(std::u16string_view text, std::int32_t index)
     return found.empty() ? 0 : takeCodePoint(found, position);
 }
 
-bool CSSetNthCodePoint(KTString& text, std::int32_t index, char32_t character)
-{
-    const std::u16string_view before = CSCodePointLeft(text, index);
-    const std::u16string_view old = CSCodePointLeft(text.view().substr(before.size()), 1);
-    if (index < 0 || old.empty() || character > 0x10FFFF)
-        return false;
-    char16_t units[2];
-    std::int32_t length = 0;
-    U16_APPEND_UNSAFE(units, length, character);
-    std::u16string changed(before);
-    changed.append(units, static_cast<std::size_t>(length));
-    changed += text.view().substr(before.size() + old.size());
-    text = std::move(changed);
-    return true;
-}
-
 // --- ANSI code page
 
 std::string MakeMBCS(std::u16string_view text) { return plat::toNarrow(text); }
@@ -257,46 +214,4 @@ KTString KTQuoteStringConverter::addQuotes(std::u16string_view text, char16_t qu
     for (const char16_t unit : text)
         quoted.append(unit == quote ? 2 : 1, unit);
     return quoted + quote;
-}
-
-// Takes the text up to the mark, without blanks around it, and the mark itself.
-static KTString takeUntil(std::u16string_view marks, std::u16string_view& text)
-{
-    const std::size_t end = std::min(text.find_first_of(marks), text.size());
-    KTString taken(text.substr(0, end));
-    taken.trim();
-    text.remove_prefix(std::min(end + 1, text.size()));
-    return taken;
-}
-
-// Takes a value and the ";" behind it.
-static KTString takeValue(std::u16string_view& text)
-{
-    text.remove_prefix(std::min(text.find_first_not_of(u" \t"), text.size()));
-    KTString value;
-    if (text.starts_with(u'"') || text.starts_with(u'\'')) {
-        const char16_t quote = text.front();
-        std::size_t i = 1;
-        for (; i < text.size(); ++i) {
-            if (text[i] == quote && (++i == text.size() || text[i] != quote))
-                break;
-            value += text[i];
-        }
-        text.remove_prefix(i);
-    }
-    return value + takeUntil(u";", text).view();
-}
-
-std::unordered_map<KTString, KTString> KTQuoteStringConverter::parseParameters(std::u16string_view text)
-{
-    std::unordered_map<KTString, KTString> values;
-    while (!text.empty()) {
-        const std::size_t mark = text.find_first_of(u"=;");
-        const bool hasValue = mark != std::u16string_view::npos && text[mark] == u'=';
-        KTString name = takeUntil(u"=;", text);
-        KTString value = hasValue ? takeValue(text) : KTString();
-        if (!name.isEmpty())
-            values[std::move(name)] = std::move(value);
-    }
-    return values;
 }

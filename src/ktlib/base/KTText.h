@@ -33,9 +33,6 @@ bool KTIsAlpha(char32_t);
 bool KTIsAlphaDigit(char32_t);
 
 // --- Buffers of plug-ins and drivers
-std::size_t KTTrimRight(char16_t* text, std::size_t length = 0); // cuts trailing blanks; 0: the text ends at its zero
-void LStrCpyN(char16_t* target, const char16_t* source, std::size_t size); // at most size - 1 units and a zero
-char16_t* StrDup(std::u16string_view); // freed by the receiver with delete[]
 
 // --- Numbers: "." as point in every locale, leading blanks skipped, up to the first character that doesn't fit
 std::int16_t StrToInt(std::u16string_view);
@@ -49,7 +46,6 @@ std::u16string_view CSCodePointRight(std::u16string_view, std::int32_t count);
 std::u16string_view CSCodePointMid(std::u16string_view, std::int32_t start, std::int32_t count = INT32_MAX);
 KTString CSCodePointMakeReverse(std::u16string_view);
 char32_t CSGetNthCodePoint(std::u16string_view, std::int32_t index); // 0 outside
-bool CSSetNthCodePoint(KTString&, std::int32_t index, char32_t); // false outside
 // The first `index` units, one less when that would split a surrogate pair.
 std::u16string_view KTUTF16SafeLeft(std::u16string_view, std::size_t index);
 
@@ -63,6 +59,4 @@ bool IsMBCSLeadByte(std::uint8_t);
 // --- Quoted parameters: name=value pairs separated by ";", in which a quoted value may hold ";" and doubled quotes
 struct KTQuoteStringConverter {
     static KTString addQuotes(std::u16string_view text, char16_t quote = u'"');
-    // Reads back what addQuotes wrote. A later name replaces an earlier one.
-    static std::unordered_map<KTString, KTString> parseParameters(std::u16string_view text);
 };

@@ -69,7 +69,6 @@ public:
     // own part, which also loads the children.
     using KTObject::serialize;
     virtual KTCode serialize(KTArchive&, bool discardSavedData);
-    KTCode do_serialize(KTArchive& archive, bool discardSavedData) { return serialize(archive, discardSavedData); }
 
     // --- Storage
     // The root storage; during a save the one that is being written. A document without a file has a temporary one.
@@ -117,7 +116,6 @@ public:
 
     // --- Saving
     KTCode onSaveDocument(const KTString& path, std::uint32_t options = 0); // the document then lives in that file
-    KTCode doSaveCopyAs(const KTString& path, std::uint32_t options = 0); // the document is left unchanged
     KTCode SaveToStorage(plat::Ref<plat::IStorage>, std::uint32_t options = 0); // `remember` says whether it is a copy
 
     // For containers that own the storage. After SaveToStorage they name the storage that the document continues with.
@@ -134,7 +132,6 @@ public:
     virtual bool IsModified() const; // a child's change is one of its parent too
     enum class Children { excluded, included };
     virtual void SetModifiedFlag(bool modified = true, Children = Children::excluded);
-    void UpdateModifiedFlag() { } // No object server runs, so embedded objects never change by themselves.
 
     void initSummInfo(); // of a main document
     KTSummInfo* getSummInfo() const { return m_summInfo.get(); }

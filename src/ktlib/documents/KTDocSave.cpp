@@ -138,14 +138,6 @@ KTCode KTDoc::onSaveDocument(const KTString& path, std::uint32_t options)
     return SaveToStorage(std::move(target), options);
 }
 
-KTCode KTDoc::doSaveCopyAs(const KTString& path, std::uint32_t options)
-{
-    const bool before = std::exchange(remember, false);
-    KTCode code = onSaveDocument(path, options);
-    remember = before;
-    return code;
-}
-
 // --- For containers
 
 KTCode KTDoc::createEmpty(plat::Ref<plat::IStorage> storage)

@@ -76,13 +76,6 @@ TwipSize KTPort::viewSizeToDocSize(plat::Size size) const
     return {m_transform.unmapXNoOffset(size.width), m_transform.unmapYNoOffset(size.height)};
 }
 
-TwipSize KTPort::getPhysPageSize() const
-{
-    const plat::SurfaceInfo& info = m_surface->getInfo();
-    return {plat::mulDiv(info.physicalSize.width, 1440, info.horizontalDpi),
-        plat::mulDiv(info.physicalSize.height, 1440, info.verticalDpi)};
-}
-
 TwipPoint KTPort::limitPoint(TwipPoint point) const
 {
     const plat::Point unit = docPtToViewPt(point);
@@ -166,18 +159,6 @@ void KTPort::drawText(TwipPoint point, std::u16string_view text, const TwipRect*
         limit = limited(docRectToViewRect(*clip));
     m_surface->setTextAlign(align);
     m_surface->drawGlyphs(limited(docPtToViewPt(point)), line.asRun(text), clip ? &limit : nullptr);
-}
-
-TwipSize KTPort::getTextExtent(std::u16string_view text) const
-{
-    return m_font ? TwipSize {m_font->getWidth(text), m_font->getHeight()} : TwipSize();
-}
-
-std::size_t KTPort::getNumFittingCharacters(std::u16string_view text, Twips width) const
-{
-    if (!m_font)
-        return 0;
-    return m_font->getMeasuringFont().getFittingCount(text, LogicalFont::toMeasured(width));
 }
 
 std::size_t KTPort::getLineBreakLength(std::u16string_view text)

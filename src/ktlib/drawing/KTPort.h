@@ -25,9 +25,6 @@ public:
     void detach();
     plat::Surface& getSurface() const { return *m_surface; }
 
-    // Returns a surface for measuring without a window.
-    static std::unique_ptr<plat::Surface> CreateDisplayIC() { return plat::createScreenInformation(); }
-
     // Returns whether measured widths are already in this port's device units.
     bool isMeasuringDevice() const;
 
@@ -40,15 +37,12 @@ public:
     void setOffset(TwipPoint offset) { m_transform.setOffset(offset); }
     const KTTransform& getTransform() const { return m_transform; }
     KTRatio getMagnification() const { return m_magnification; }
-    TwipSize getPhysPageSize() const; // of the whole sheet
     TwipSize getTwipsPerPixel() const { return viewSizeToDocSize({1, 1}); }
 
     // --- Limits
     TwipPoint limitPoint(TwipPoint) const; // clamps it to the range that the surface can draw
     TwipRect limitRect(const TwipRect&) const;
     TwipRect getVisibleRect() const;
-    plat::Region getClipRgn() const { return m_surface->getClip(); }
-    void setClipRgn(const plat::Region& region) { m_surface->setClip(region); }
     void intersectClipRect(const TwipRect&);
     void intersectClipRect(Twips left, Twips top, Twips right, Twips bottom);
 
@@ -67,8 +61,6 @@ public:
         TwipPoint, std::u16string_view, const TwipRect* clip = nullptr, plat::TextAlign = plat::TextAlign::left);
 
     // --- Measuring with the selected font
-    TwipSize getTextExtent(std::u16string_view) const;
-    std::size_t getNumFittingCharacters(std::u16string_view, Twips width) const;
     // Returns the length of the line break at the start of the text: 0 for none, 2 for CR LF, otherwise 1.
     static std::size_t getLineBreakLength(std::u16string_view text);
 

@@ -15,14 +15,6 @@ static KTCode recorded(
 
 KTCode KTFile::open(const KTString& path, std::uint32_t flags) { return recorded(m_file.open(path, flags), path); }
 
-KTCode KTFile::open(plat::File&& file)
-{
-    if (!file.isOpen())
-        return KTRStoreError(codes::invalidFileHandle);
-    m_file = std::move(file);
-    return success;
-}
-
 KTCode KTFile::makeTempFile(const KTString& folder, std::uint32_t flags, const KTString& prefix)
 {
     const plat::FileError error = m_file.openTemporary(folder, prefix, flags);
@@ -80,26 +72,3 @@ KTString KTFile::GetAbsolutePathFromRelativePath(const KTString& path, const KTS
 {
     return plat::makeAbsolutePath(path, folder);
 }
-
-KTCode KTFile::BackupFile(const KTString& path, KTString& backupName)
-{
-    backupName.clear();
-    const std::u16string folder = plat::splitPath(plat::networkPath(path)).folder;
-    plat::File backup;
-    TRY(recorded(backup.openTemporary(folder, u"~", plat::access::readWrite), path));
-    if (const plat::FileError error = plat::copyFile(path, backup.getPath()); error.failed()) {
-        (void)plat::removeFile(backup.getPath());
-        return recorded(error, path);
-    }
-    backupName = backup.getPath();
-    return success;
-}
-
-KTCode KTFile::RestoreFile(const KTString& path, const KTString& backupName)
-{
-    return recorded(plat::renameFile(backupName, path), path);
-}
-
-KTCode KTFileInfo::getInfo(const KTString& path) { return recorded(plat::getFileStatus(path, m_status), path); }
-
-KTCode KTFileInfo::setInfo(const KTString& path) const { return recorded(plat::setFileStatus(path, m_status), path); }

@@ -11,7 +11,6 @@ struct VariantDate;
 class KTFile final : public KTFileBase {
 public:
     KTCode open(const KTString& path, std::uint32_t flags);
-    KTCode open(plat::File&&); // takes over an open file
     // Creates an empty file with a unique name, in the user's temporary folder unless one is given. The caller removes
     // it.
     KTCode makeTempFile(const KTString& folder, std::uint32_t flags, const KTString& prefix = {});
@@ -35,20 +34,6 @@ public:
         const KTString& path, plat::VariantDate& created, plat::VariantDate& accessed, plat::VariantDate& modified);
     static KTString GetAbsolutePathFromRelativePath(const KTString& path, const KTString& folder);
 
-    // Copies to a new name beside the file. An empty backup name means that there is no backup.
-    static KTCode BackupFile(const KTString& path, KTString& backupName);
-    static KTCode RestoreFile(const KTString& path, const KTString& backupName); // in one step; the backup is removed
-
 private:
     plat::File m_file;
-};
-
-// Times and permissions of a file, to be put back on a restored one.
-class KTFileInfo {
-public:
-    KTCode getInfo(const KTString& path);
-    KTCode setInfo(const KTString& path) const;
-
-private:
-    plat::FileStatus m_status;
 };

@@ -14,9 +14,3 @@ void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& 
 }
 
 KTString GetUNCPathName(const KTString& path) { return plat::networkPath(path); }
-
-bool EquivalentFilePaths(const KTString& a, const KTString& b) { return plat::sameFile(a, b); }
-
-KTString GetCurModuleDirectory() { return plat::moduleFolder(); }
-
-KTString GetPersonalFolder() { return plat::documentsFolder(); }

@@ -7,7 +7,3 @@
 void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& name, KTString& extension);
 
 KTString GetUNCPathName(const KTString& path); // absolute
-bool EquivalentFilePaths(const KTString& a, const KTString& b); // both name one file, which may be missing
-
-KTString GetCurModuleDirectory(); // the folder of the engine's library, with its last separator
-KTString GetPersonalFolder(); // the user's documents; empty when the user has no home folder

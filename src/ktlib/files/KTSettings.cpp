@@ -24,18 +24,3 @@ std::int32_t GetAppProfileInt(const KTString& section, const KTString& name, std
 {
     return readInt(SettingsRoot::user, section, name, fallback);
 }
-
-KTString GetAppProfileString(const KTString& section, const KTString& name, const KTString& fallback)
-{
-    return plat::readSetting(SettingsRoot::user, section, name).value_or(fallback.string());
-}
-
-bool WriteAppProfileInt(const KTString& section, const KTString& name, std::int32_t value)
-{
-    return !plat::putProfileInt(section, name, value).failed();
-}
-
-bool WriteAppProfileString(const KTString& section, const KTString& name, const KTString& text)
-{
-    return !plat::putProfileText(section, name, text).failed();
-}

@@ -9,8 +9,3 @@
 std::int32_t GetAppDefaultInt(const KTString& section, const KTString& name, std::int32_t fallback);
 KTString GetAppDefaultString(const KTString& section, const KTString& name, const KTString& fallback);
 std::int32_t GetAppProfileInt(const KTString& section, const KTString& name, std::int32_t fallback);
-KTString GetAppProfileString(const KTString& section, const KTString& name, const KTString& fallback);
-
-// Writes to the user's settings immediately. Returns false when they can't be written, as without a home folder.
-bool WriteAppProfileInt(const KTString& section, const KTString& name, std::int32_t value);
-bool WriteAppProfileString(const KTString& section, const KTString& name, const KTString& text);

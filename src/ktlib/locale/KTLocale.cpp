@@ -14,8 +14,6 @@ static std::atomic<plat::LocaleId> globalLanguage = 0;
 
 plat::LocaleId GetGlobalLangID() { return globalLanguage; }
 
-void SetGlobalLangID(plat::LocaleId language) { globalLanguage = language; }
-
 KTString GetLangName(plat::LocaleId locale)
 {
     const std::u16string name = plat::localeName(locale);

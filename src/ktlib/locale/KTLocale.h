@@ -12,7 +12,6 @@
 plat::LocaleId GetLocaleID();
 KTString GetLocaleString(plat::LocaleId); // the name and version of its collation, stored with saved data
 plat::LocaleId GetGlobalLangID(); // 0 if it was never set
-void SetGlobalLangID(plat::LocaleId);
 KTString GetLangName(plat::LocaleId); // "de"; empty when unknown
 
 // Returns false and an empty text if the item or the locale is unknown.

@@ -38,7 +38,6 @@ public:
 
     // An object that this one depends on has changed.
     virtual void dependeeChanged(KTObject& sender, const KTChange&);
-    virtual bool isSortable() const { return false; }
     virtual bool isEqual(const KTObject& other) const { return this == &other; }
     virtual KTCode serialize(KTArchive&);
     virtual KTCode store(KTRecordArchive&); // may allocate stream numbers and take over storages

@@ -1,6 +1,5 @@
 #pragma once
 
-class KTImage;
 class KTOleItem;
 class KTQuantizer;
 class Printer;

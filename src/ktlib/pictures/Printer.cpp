@@ -106,22 +106,6 @@ TwipPoint Printer::getPrintableOffset() const
     return {margins.left, margins.top};
 }
 
-plat::SurfaceInfo Printer::describePage() const
-{
-    return plat::describePage(getMode(), findMargins().value_or(plat::SheetMargins()));
-}
-
-KTPort& Printer::getICPort()
-{
-    std::call_once(m_informationMade, [this] {
-        m_information = createIC();
-        m_informationPort = std::make_unique<KTPort>(*m_information);
-    });
-    return *m_informationPort;
-}
-
-std::unique_ptr<plat::Surface> Printer::createIC() const { return plat::createInformation(describePage()); }
-
 std::unique_ptr<plat::Pages> Printer::createDC() const { return plat::createPages(m_names.device, getMode()); }
 
 std::int32_t Printer::getMaxCopies() const { return plat::getMostCopies(m_names.device); }

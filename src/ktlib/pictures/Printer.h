@@ -2,7 +2,6 @@
 
 #include "ktlib/archive/KTRecordArchive.h"
 #include "ktlib/base/KTResult.h"
-#include "ktlib/drawing/KTPort.h"
 #include "ktlib/drawing/PageMargins.h"
 #include "platform/printing/Printer.h"
 
@@ -41,9 +40,6 @@ public:
     bool getMargins(PageMargins&) const; // the unprintable edges; returns false when they are unknown
     TwipPoint getPrintableOffset() const;
 
-    // Returns a port that measures text as it will be printed. It also works without a printer.
-    KTPort& getICPort();
-    std::unique_ptr<plat::Surface> createIC() const;
     std::unique_ptr<plat::Pages> createDC() const;
 
     std::int32_t getMaxCopies() const; // at least 1
@@ -61,7 +57,6 @@ private:
     static std::shared_ptr<Printer> share(Kind, plat::PrinterNames, const Settings&);
     plat::DeviceMode getMode() const { return m_settings.value_or(plat::DeviceMode()); }
     const std::optional<plat::SheetMargins>& findMargins() const; // queries the printer only once
-    plat::SurfaceInfo describePage() const;
 
     const Kind m_kind;
     const plat::PrinterNames m_names;
@@ -69,7 +64,4 @@ private:
     bool m_isValid;
     mutable std::once_flag m_marginsFound;
     mutable std::optional<plat::SheetMargins> m_margins;
-    std::once_flag m_informationMade;
-    std::unique_ptr<plat::Surface> m_information;
-    std::unique_ptr<KTPort> m_informationPort;
 };

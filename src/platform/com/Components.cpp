@@ -91,15 +91,6 @@ void registerComponents(std::span<const Component> components)
         registry().components[component.classId] = component.create;
 }
 
-bool loadComponentLibrary(std::u16string_view path)
-{
-    auto registerWith = findInLibrary<RegisterComponentsFunction>(path, "registerComponents");
-    if (!registerWith)
-        return false;
-    registerWith(registerComponents);
-    return true;
-}
-
 HResult getClassObject(const Guid& classId, const Guid& interfaceId, void** out)
 {
     if (!out)

@@ -36,11 +36,6 @@ HResult createComponent(IUnknown* outer, const Guid& interfaceId, void** out)
 // Call this once when the module starts. A class that is already registered is replaced.
 void registerComponents(std::span<const Component> components);
 
-// A component library exports this function as "registerComponents". loadComponentLibrary returns false if the library
-// can't be loaded.
-using RegisterComponentsFunction = void (*)(void (*add)(std::span<const Component>));
-bool loadComponentLibrary(std::u16string_view path);
-
 // These implement the module's entry points DllGetClassObject and DllCanUnloadNow.
 HResult getClassObject(const Guid& classId, const Guid& interfaceId, void** out);
 HResult canUnloadModule();

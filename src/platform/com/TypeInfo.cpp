@@ -53,12 +53,6 @@ bool TypeInfo::deleteFunction(std::int32_t id, CallKind kind)
     return true;
 }
 
-const FunctionDescription* TypeInfo::findFunction(std::int32_t id, CallKind kind) const
-{
-    auto found = std::ranges::find_if(m_functions, isMember(id, kind));
-    return found == m_functions.end() ? nullptr : &*found;
-}
-
 void TypeInfo::addInterface(Ref<ITypeInfo> type, bool isSource) { m_interfaces.push_back({std::move(type), isSource}); }
 
 HResult TypeInfo::getAttributes(TypeAttributes& out)

@@ -98,7 +98,6 @@ public:
     // The name is copied; parameters must be constant.
     void addFunction(std::size_t index, FunctionDescription);
     bool deleteFunction(std::int32_t id, CallKind); // false when there is none
-    const FunctionDescription* findFunction(std::int32_t id, CallKind) const;
     void addInterface(Ref<ITypeInfo>, bool isSource);
 
     HResult getAttributes(TypeAttributes& out) override;

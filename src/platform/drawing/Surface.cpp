@@ -313,6 +313,4 @@ std::unique_ptr<Surface> createPrinterInformation()
     return createInformation({.horizontalDpi = 600, .verticalDpi = 600, .isPrinter = true});
 }
 
-std::unique_ptr<Surface> createScreenInformation() { return createInformation({}); }
-
 } // namespace plat

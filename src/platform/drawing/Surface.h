@@ -185,8 +185,6 @@ std::int32_t drawWrappedText(Surface&, const Rect&, std::u16string_view);
 std::unique_ptr<Surface> createInformation(const SurfaceInfo&);
 // Measures at 600 units an inch, as every printed page does, regardless of the installed printers.
 std::unique_ptr<Surface> createPrinterInformation();
-// Measures at 96 units an inch.
-std::unique_ptr<Surface> createScreenInformation();
 // Draws into the bitmap, which must outlive the surface and loses its opacity.
 std::unique_ptr<Surface> createBitmapSurface(Bitmap&);
 

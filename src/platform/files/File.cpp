@@ -190,12 +190,6 @@ static FileTime timeOf(const struct statx_timestamp& time)
     return FileTime(std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec));
 }
 
-static timespec toTimespec(FileTime time)
-{
-    auto seconds = std::chrono::floor<std::chrono::seconds>(time);
-    return {.tv_sec = seconds.time_since_epoch().count(), .tv_nsec = (time - seconds).count()};
-}
-
 FileError getFileStatus(std::u16string_view path, FileStatus& out)
 {
     std::string native;
@@ -210,17 +204,6 @@ FileError getFileStatus(std::u16string_view path, FileStatus& out)
     out.accessed = timeOf(status.stx_atime);
     out.modified = timeOf(status.stx_mtime);
     out.created = (status.stx_mask & STATX_BTIME) != 0 ? timeOf(status.stx_btime) : out.modified;
-    return {};
-}
-
-FileError setFileStatus(std::u16string_view path, const FileStatus& status)
-{
-    std::string native;
-    if (FileError error = nativePath(path, PathUse::write, native); error.failed())
-        return error;
-    const timespec times[] = {toTimespec(status.accessed), toTimespec(status.modified)};
-    if (chmod(native.c_str(), status.permissions) < 0 || utimensat(AT_FDCWD, native.c_str(), times, 0) < 0)
-        return lastSystemError();
     return {};
 }
 

@@ -77,8 +77,6 @@ struct FileStatus {
 bool fileExists(std::u16string_view path); // a folder is no file
 bool folderExists(std::u16string_view path);
 FileError getFileStatus(std::u16string_view path, FileStatus& out);
-// Sets the permissions and the times of access and modification; the rest can't be set.
-FileError setFileStatus(std::u16string_view path, const FileStatus& status);
 FileError removeFile(std::u16string_view path);
 FileError renameFile(std::u16string_view from, std::u16string_view to); // replaces an existing file
 FileError copyFile(std::u16string_view from, std::u16string_view to);

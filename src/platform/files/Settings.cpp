@@ -393,38 +393,6 @@ bool settingsKeyExists(SettingsRoot root, std::u16string_view key)
     });
 }
 
-std::vector<std::u16string> getSettingsKeys(SettingsRoot root, std::u16string_view key)
-{
-    const std::u16string section = sectionOf(root, key);
-    const std::size_t start = section.empty() ? 0 : section.size() + 1;
-    std::vector<std::u16string> names;
-    for (const auto& file : filesOf(root)) {
-        for (const auto& line : file->getLines()) {
-            if (line.kind != SettingsFile::Line::section || line.key.size() <= start || !isWithin(line.key, section))
-                continue;
-            std::u16string name = line.key.substr(start, line.key.find(u'\\', start) - start);
-            if (std::ranges::none_of(names, [&](const auto& known) { return equalsIgnoreCase(known, name); }))
-                names.push_back(std::move(name));
-        }
-    }
-    return names;
-}
-
-std::vector<Setting> getSettings(SettingsRoot root, std::u16string_view key)
-{
-    const std::u16string section = sectionOf(root, key);
-    std::vector<Setting> settings;
-    for (const auto& file : filesOf(root)) {
-        for (const auto& line : file->getLines()) {
-            if (line.kind == SettingsFile::Line::value && equalsIgnoreCase(line.key, section)
-                && std::ranges::none_of(
-                    settings, [&](const Setting& known) { return equalsIgnoreCase(known.name, line.name); }))
-                settings.push_back({line.name, line.text});
-        }
-    }
-    return settings;
-}
-
 std::optional<std::u16string> readUserThenMachine(
     std::u16string_view key, std::u16string_view name, std::size_t capacity)
 {
@@ -469,16 +437,6 @@ FileError putProfileText(std::u16string_view section, std::u16string_view name, 
 FileError putProfileInt(std::u16string_view section, std::u16string_view name, std::int32_t value)
 {
     return putProfileText(section, name, fromUtf8(std::to_string(value)));
-}
-
-std::optional<std::u16string> readOdbcSetting(std::u16string_view dataSource, std::u16string_view name)
-{
-    std::string bytes;
-    if (readFile(environment("ODBCINI", appendToPath(homeFolder(), u".odbc.ini")), bytes).failed())
-        return std::nullopt;
-    const SettingsFile file(bytes);
-    const SettingsFile::Line* line = file.find(dataSource, name);
-    return line ? std::optional(line->text) : std::nullopt;
 }
 
 } // namespace plat

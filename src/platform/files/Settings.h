@@ -41,8 +41,6 @@ struct Setting {
     std::u16string text;
 };
 bool settingsKeyExists(SettingsRoot root, std::u16string_view key); // or one below it does
-std::vector<std::u16string> getSettingsKeys(SettingsRoot root, std::u16string_view key); // one level below
-std::vector<Setting> getSettings(SettingsRoot root, std::u16string_view key);
 FileError removeSettingsTree(SettingsRoot root, std::u16string_view key); // with all keys below
 
 // The user's value, else the machine's. A value that doesn't fit into `capacity` units with its terminator counts as
@@ -57,8 +55,5 @@ FileError putProfileText(std::u16string_view section, std::u16string_view name, 
 FileError putProfileInt(std::u16string_view section, std::u16string_view name, std::int32_t value);
 
 std::optional<std::int32_t> settingToInt(std::u16string_view text);
-
-// A value of an ODBC data source of the user, from the file that $ODBCINI names or from ~/.odbc.ini.
-std::optional<std::u16string> readOdbcSetting(std::u16string_view dataSource, std::u16string_view name);
 
 } // namespace plat

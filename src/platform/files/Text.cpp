@@ -55,10 +55,6 @@ bool isDigit(char16_t unit) { return u_isdigit(unit); }
 
 bool isControl(char16_t unit) { return u_iscntrl(unit); }
 
-bool isUpper(char16_t unit) { return u_isupper(unit); }
-
-bool isLower(char16_t unit) { return u_islower(unit); }
-
 std::u16string_view trim(std::u16string_view text, std::u16string_view blanks)
 {
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));

@@ -27,8 +27,6 @@ std::u16string toLower(std::u16string_view text);
 bool isLetter(char16_t unit);
 bool isDigit(char16_t unit);
 bool isControl(char16_t unit);
-bool isUpper(char16_t unit);
-bool isLower(char16_t unit);
 constexpr bool isAsciiDigit(char32_t character) { return character >= U'0' && character <= U'9'; }
 constexpr bool isBlank(char16_t unit) { return unit == u' ' || unit == u'\t'; }
 

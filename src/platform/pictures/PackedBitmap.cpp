@@ -163,18 +163,6 @@ std::vector<std::byte> PackedBitmap::toBytes() const
     return writer.take();
 }
 
-std::vector<std::byte> PackedBitmap::toFile() const
-{
-    ByteWriter writer;
-    writer.write(fileMark);
-    writer.writeZeros(fileHeaderSize - sizeof fileMark);
-    write(writer, *this);
-    writer.writeAt(10, static_cast<std::uint32_t>(writer.getPosition()));
-    writer.writeBytes(bits);
-    writer.writeAt(2, static_cast<std::uint32_t>(writer.getPosition()));
-    return writer.take();
-}
-
 // --- Pixels
 
 // A channel of a pixel, stretched or cut to 8 bits.

@@ -35,7 +35,6 @@ struct PackedBitmap {
     static std::optional<PackedBitmap> fromBytes(std::span<const std::byte>);
     static std::optional<PackedBitmap> fromFile(std::span<const std::byte>); // begins with a file header
     std::vector<std::byte> toBytes() const;
-    std::vector<std::byte> toFile() const;
 
     // Returns a 24-bit bitmap, or an 8-bit one if colours are given; each pixel then takes the nearest colour.
     static PackedBitmap fromBitmap(const Bitmap&, std::vector<std::uint32_t> colours = {});

@@ -135,21 +135,6 @@ std::shared_ptr<const Picture> Picture::loadAnew(std::span<const std::byte> byte
     return std::shared_ptr<const Picture>(new Picture(std::move(content)));
 }
 
-std::shared_ptr<const Picture> Picture::fromBitmap(Bitmap bitmap)
-{
-    if (bitmap.isEmpty())
-        return nullptr;
-    auto content = std::make_unique<Content>();
-    content->format = PictureFormat::bitmap;
-    content->size = {.width = bitmap.width,
-        .height = bitmap.height,
-        .horizontalDpi = bitmap.horizontalDpi,
-        .verticalDpi = bitmap.verticalDpi};
-    content->bytes = std::make_shared<std::vector<std::byte>>(PackedBitmap::fromBitmap(bitmap).toBytes());
-    content->bitmap = std::move(bitmap);
-    return std::shared_ptr<const Picture>(new Picture(std::move(content)));
-}
-
 PictureFormat Picture::getFormat() const { return m_content->format; }
 
 std::span<const std::byte> Picture::getBytes() const
@@ -260,7 +245,5 @@ bool Picture::draw(Surface& surface, const Rect& target) const
         surface.drawBitmap(*bitmap, {0, 0, bitmap->width, bitmap->height}, target, Smooth::yes);
     return bitmap != nullptr;
 }
-
-std::vector<std::byte> saveAsBitmapFile(const Bitmap& bitmap) { return PackedBitmap::fromBitmap(bitmap).toFile(); }
 
 } // namespace plat

@@ -30,7 +30,6 @@ enum class PictureFormat : std::uint8_t {
 class Picture {
 public:
     static std::shared_ptr<const Picture> load(std::span<const std::byte>); // null: no picture
-    static std::shared_ptr<const Picture> fromBitmap(Bitmap);
     ~Picture();
 
     PictureFormat getFormat() const;
@@ -55,8 +54,5 @@ private:
     static std::shared_ptr<const Picture> loadAnew(std::span<const std::byte>);
     std::unique_ptr<Content> m_content;
 };
-
-std::vector<std::byte> saveAsBitmapFile(const Bitmap&);
-std::vector<std::byte> saveAsJpeg(const Bitmap&, int quality = 90); // empty when it can't be written
 
 } // namespace plat

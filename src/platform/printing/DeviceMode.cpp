@@ -201,30 +201,4 @@ static std::optional<PrinterNames> readNames(std::span<const std::byte> bytes)
     return PrinterNames {*names[0], *names[1], *names[2], isDefault};
 }
 
-std::optional<PrinterNames> PrinterNames::fromBytes(std::span<const std::byte> bytes)
-{
-    return readNames<char16_t>(bytes);
-}
-
-std::optional<PrinterNames> PrinterNames::fromNarrowBytes(std::span<const std::byte> bytes)
-{
-    return readNames<char>(bytes);
-}
-
-std::vector<std::byte> PrinterNames::toBytes() const
-{
-    ByteWriter writer;
-    std::size_t offset = namesHeaderSize / sizeof(char16_t);
-    for (const std::u16string* name : {&driver, &device, &port}) {
-        writer.write(static_cast<std::uint16_t>(offset));
-        offset += name->size() + 1;
-    }
-    writer.write<std::uint16_t>(isDefault);
-    for (const std::u16string* name : {&driver, &device, &port}) {
-        writer.writeUnits(*name);
-        writer.write(u'\0');
-    }
-    return writer.take();
-}
-
 } // namespace plat

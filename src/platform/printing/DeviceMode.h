@@ -95,10 +95,6 @@ struct PrinterNames {
     bool isDefault = false;
 
     bool operator==(const PrinterNames&) const = default;
-
-    static std::optional<PrinterNames> fromBytes(std::span<const std::byte>);
-    std::vector<std::byte> toBytes() const;
-    static std::optional<PrinterNames> fromNarrowBytes(std::span<const std::byte>);
 };
 
 } // namespace plat

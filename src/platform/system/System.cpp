@@ -37,27 +37,4 @@ std::u16string modulePath()
 
 std::u16string moduleFolder() { return splitPath(modulePath()).folder; }
 
-std::u16string userName()
-{
-    passwd entry {};
-    passwd* found = nullptr;
-    char texts[4096];
-    if (getpwuid_r(geteuid(), &entry, texts, sizeof texts, &found) == 0 && found)
-        return fromUtf8(found->pw_name);
-    return {};
-}
-
-std::uint64_t availableMemory()
-{
-    constexpr std::uint64_t plenty = std::uint64_t(1) << 40;
-
-    rlimit limit {};
-    if (getrlimit(RLIMIT_AS, &limit) != 0 || limit.rlim_cur == RLIM_INFINITY)
-        return plenty;
-    std::uint64_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    const std::uint64_t used = pages * static_cast<std::uint64_t>(sysconf(_SC_PAGESIZE));
-    return used < limit.rlim_cur ? limit.rlim_cur - used : 0;
-}
-
 } // namespace plat

@@ -10,9 +10,4 @@ namespace plat {
 std::u16string modulePath();
 std::u16string moduleFolder(); // ends with its separator
 
-std::u16string userName(); // empty when the system has no name for the user
-
-// Returns how many more bytes the process may allocate, or a large number if it has no limit.
-std::uint64_t availableMemory();
-
 } // namespace plat

@@ -16,8 +16,7 @@ class TaskQueue {
 public:
     static const std::shared_ptr<TaskQueue>& ofThisThread();
 
-    // Queues the task without waiting. Its outcome, including any exception, is discarded.
-    void post(std::function<void()> task);
+    void post(std::function<void()> task); // without waiting; its outcome is discarded
 
     // Runs the work on the queue's thread and waits for it, handling the calling thread's tasks meanwhile. On the
     // queue's own thread the work runs immediately. Its exceptions are rethrown here. Returns false if the thread ended

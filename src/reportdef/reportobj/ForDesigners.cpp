@@ -85,10 +85,10 @@ void RDOleObject::drawItem(KTPort& port, const TwipRect& rect) const
     whole = whole.offsetBy(rect.left, rect.top)
                 .offsetBy(-scaled(format.cropLeft, format.scaleX), -scaled(format.cropTop, format.scaleY));
 
-    const plat::Region clip = port.getClipRgn();
+    port.save();
     port.intersectClipRect(rect);
     m_item->draw(port, whole);
-    port.setClipRgn(clip);
+    port.restore();
 }
 
 KTCode RDOleObject::storePresentation(KTRecordArchive& archive) const

@@ -12,9 +12,9 @@ using testing::IsEmpty;
 // Fourteen days from Monday, 1 January 2024; weekends are off.
 static RDBusinessCalendar twoWeeks()
 {
-    KTBitArray days(14);
+    std::vector<bool> days(14);
     for (std::size_t day : {0, 1, 2, 3, 4, 7, 8, 9, 10, 11})
-        days.set(day);
+        days[day] = true;
     return {YearMonthDayToDate(2024, 1, 1), days};
 }
 

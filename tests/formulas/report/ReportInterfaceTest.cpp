@@ -74,10 +74,7 @@ TEST(ReportInterface, calendarAndMainReport)
     EXPECT_EQ(&inner.getUserFunctions(), &main.getUserFunctionManager());
 
     EXPECT_EQ(main.isBusinessDay(100).code(), KTCode(14598));
-    KTBitArray days;
-    for (std::size_t day : {0, 2, 3})
-        days.set(day);
-    RDBusinessCalendar calendar(100, days);
+    RDBusinessCalendar calendar(100, {true, false, true, true});
     main.calendar = &calendar;
     std::vector<std::int32_t> found;
     ASSERT_TRUE(main.getNextBusinessDays(100, 2, found).succeeded());

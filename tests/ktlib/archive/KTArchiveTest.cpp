@@ -2,37 +2,28 @@
 #include "ktlib/archive/KTArchivedClass.h"
 #include "ktlib/archive/KTMainArchive.h"
 #include "ktlib/base/KTError.h"
-#include "ktlib/objects/KTObArray.h"
 #include "messages/ktlib.h"
 
 namespace {
 
-// A node owns its children and knows its parent, whose loading isn't over when the node refers to it.
+// A node knows its parent, whose loading isn't over when the node refers to it.
 class Node final : public KTObject {
 public:
     KTCode serialize(KTArchive& archive) override
     {
-        if (archive.isLoading()) {
-            static constexpr KTArchiveField fields[] = {
-                archived<&Node::name>(),
-                passedOver<std::uint32_t>(),
-                archived<&Node::parent>(),
-                archived<&Node::child>(),
-                since(0x501, archived<&Node::level, std::int16_t>()),
-            };
-            return loadMembers(archive, {.oldest = 0x500, .newest = 0x501, .fields = fields}, this);
-        }
-        TRY(archive.store(std::uint16_t {0x501}));
-        TRY(archive.store(name));
-        TRY(archive.store(std::uint32_t {0}));
-        TRY(archive.storeObject(parent));
-        TRY(archive.storeObject(child.get()));
-        return archive.store(static_cast<std::int16_t>(level));
+        static constexpr KTArchiveField fields[] = {
+            archived<&Node::name>(),
+            passedOver<std::uint32_t>(),
+            archived<&Node::parent>(),
+            archived<&Node::child>(),
+            since(0x501, archived<&Node::level, std::int16_t>()),
+        };
+        return loadMembers(archive, {.oldest = 0x500, .newest = 0x501, .fields = fields}, this);
     }
 
     KTString name;
     Node* parent = nullptr;
-    std::unique_ptr<Node> child;
+    Node* child = nullptr;
     std::int32_t level = 0;
 };
 
@@ -43,20 +34,19 @@ protected:
         static constexpr KTArchivedClass classes[] = {KTArchivedClass::of<Node>("TestNode")};
         registerArchivedClasses(classes);
     }
-    std::vector<std::byte> storedTree()
+    // Two nodes, the first one again, and null. Objects and classes are numbered from 1.
+    static std::vector<std::byte> storedTree()
     {
-        Node root;
-        root.name = u"root";
-        root.child = std::make_unique<Node>();
-        root.child->name = u"child";
-        root.child->parent = &root;
-        root.child->level = -7;
         KTMemFile file;
-        KTArchive archive(file, KTArchive::Mode::store);
-        EXPECT_EQ(archive.storeObject(&root), success);
-        EXPECT_EQ(archive.storeObject(&root), success);
-        EXPECT_EQ(archive.storeObject(nullptr), success);
-        EXPECT_EQ(archive.flush(), success);
+        {
+            KTArchive archive(file, KTArchive::Mode::store);
+            auto store = [&](auto... values) { EXPECT_TRUE((archive.store(values).succeeded() && ...)); };
+            constexpr std::uint32_t none = 0, first = 1, second = 2;
+            constexpr std::uint16_t version = 0x501;
+            store(first, first, KTString(u"TestNode"), version, KTString(u"root"), none, none);
+            store(second, first, version, KTString(u"child"), none, first, none, std::int16_t {-7});
+            store(std::int16_t {0}, first, none);
+        }
         return file.detach();
     }
 };
@@ -67,42 +57,18 @@ TEST_F(KTArchiveTest, objectsShareIdentity)
 {
     KTMemFile file(storedTree());
     KTArchive archive(file, KTArchive::Mode::load);
-    std::unique_ptr<Node> root;
+    Node* root = nullptr;
     ASSERT_EQ(archive.loadObject(root), success);
     ASSERT_TRUE(root && root->child);
     EXPECT_EQ(root->child->name, u"child");
-    EXPECT_EQ(root->child->parent, root.get());
+    EXPECT_EQ(root->child->parent, root);
     EXPECT_EQ(root->child->level, -7);
     Node* again = nullptr;
     ASSERT_EQ(archive.loadObject(again), success);
-    EXPECT_EQ(again, root.get());
+    EXPECT_EQ(again, root);
     ASSERT_EQ(archive.loadObject(again), success);
     EXPECT_EQ(again, nullptr);
     EXPECT_EQ(archive.loadObject(again), codes::endOfFile);
-}
-
-TEST_F(KTArchiveTest, arraysTakeTheirElementsOnce)
-{
-    KTMemFile file;
-    {
-        Node node;
-        KTObArray nodes;
-        nodes.add(&node);
-        nodes.add(&node);
-        KTArchive archive(file, KTArchive::Mode::store);
-        ASSERT_EQ(archive.storeArray(nodes), success);
-    }
-    for (KTArchive::Elements elements : {KTArchive::Elements::shared, KTArchive::Elements::taken}) {
-        ASSERT_EQ(file.seek(0), success);
-        KTArchive archive(file, KTArchive::Mode::load);
-        KTObArray loaded;
-        bool isTaken = elements == KTArchive::Elements::taken;
-        EXPECT_EQ(archive.loadArray(loaded, &isA<Node>, elements), isTaken ? codes::notSupported : success);
-        EXPECT_EQ(loaded.getCount(), isTaken ? 1 : 2);
-        EXPECT_EQ(loaded.getAt(0), loaded.getAt(isTaken ? 0 : 1));
-        if (isTaken)
-            loaded.deleteAll();
-    }
 }
 
 TEST_F(KTArchiveTest, damagedObjectsGiveACode)
@@ -111,7 +77,7 @@ TEST_F(KTArchiveTest, damagedObjectsGiveACode)
     for (std::size_t length = 0; length < whole.size() - 8; ++length) {
         KTMemFile cut(std::vector(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length)));
         KTArchive archive(cut, KTArchive::Mode::load);
-        std::unique_ptr<Node> root;
+        Node* root = nullptr;
         EXPECT_TRUE(archive.loadObject(root).failed()) << length;
     }
     for (std::size_t i = 0; i < whole.size(); ++i) {
@@ -120,7 +86,7 @@ TEST_F(KTArchiveTest, damagedObjectsGiveACode)
             changed[i] ^= static_cast<std::byte>(change);
             KTMemFile damaged(std::move(changed));
             KTArchive archive(damaged, KTArchive::Mode::load);
-            std::unique_ptr<Node> root;
+            Node* root = nullptr;
             (void)archive.loadObject(root);
         }
     }

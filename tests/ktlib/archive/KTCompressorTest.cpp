@@ -1,3 +1,4 @@
+#include "ktlib/archive/Imploded.h"
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "ktlib/base/KTError.h"
@@ -132,41 +133,42 @@ TEST(KTImplode, expandsPublishedExample)
     EXPECT_EQ(explode(input, output, 12), codes::invalidFileHandle);
 }
 
-TEST(KTImplode, readsWhatItWrote)
+namespace {
+
+constexpr std::uint8_t mixedBlock[] = {0x01, 0x06, 0x2E, 0x04, 0x5B, 0x03, 0xE7, 0x19, 0x14, 0x47, 0x73, 0x18, 0x8A,
+    0xAD, 0x79, 0x9D, 0xE6, 0x15, 0x8A, 0xA5, 0x7A, 0xD5, 0x36, 0x14, 0xDB, 0x60, 0xD8, 0x5E, 0x55, 0x1C, 0x83, 0xAE,
+    0x7A, 0x9A, 0xAE, 0x79, 0x4B, 0x51, 0x6D, 0x93, 0x06, 0xCD, 0x83, 0x20, 0xAE, 0x04, 0x07, 0x1B, 0x0B, 0x13, 0x06,
+    0x06, 0x3A, 0x74, 0xA0, 0xE7, 0x01, 0x09, 0x00, 0x00, 0x7C, 0x80, 0xFF, 0x40, 0x80, 0xFF, 0x40, 0x80, 0xFF, 0x40,
+    0x80, 0xFF, 0x40, 0x80, 0xFF, 0x40, 0x80, 0xFF, 0x40, 0xC0, 0xDF, 0x40, 0xA8, 0x43, 0xB8, 0x3E, 0x62, 0x17, 0x7F,
+    0x9A, 0xAF, 0x80, 0x7F};
+
+std::vector<std::byte> getMixedBlock()
 {
-    for (std::size_t length : {0, 1, 2, 5, 4096, 70000, 500000}) {
-        std::string text = makeMixedText(length).substr(0, length);
-        KTMemFile input(toBytes(text));
-        KTMemFile imploded;
-        ASSERT_EQ(KTCompressor::compress(input, imploded), success);
-        KTMemFile output(toBytes("x"));
-        ASSERT_EQ(KTCompressor::uncompress(imploded, output), success);
-        EXPECT_TRUE(toText(output) == "x" + text) << length;
-        EXPECT_LE(imploded.getLength(), length > 60000 ? length * 2 / 3 : length * 9 / 8 + 6);
-    }
+    const auto bytes = std::as_bytes(std::span(mixedBlock));
+    return {bytes.begin(), bytes.end()};
 }
 
-TEST(KTImplode, textIsWrittenInCodes)
+} // namespace
+
+TEST(KTImplode, expandsCodedTextAndRepetitionsNearAndFar)
 {
-    std::string text = "Every character of this sentence stands for itself: {0123456789} \x80\xFF";
-    KTMemFile input(toBytes(text));
-    KTMemFile imploded;
-    KTMemFile output;
-    ASSERT_EQ(implode(input, imploded), success);
-    EXPECT_EQ(imploded.getContent()[0], std::byte {1});
-    EXPECT_LT(imploded.getLength(), text.size());
-    ASSERT_EQ(imploded.seek(0), success);
-    ASSERT_EQ(explode(imploded, output), success);
-    EXPECT_EQ(toText(output), text);
+    const std::string sentence = "Every character of this sentence stands for itself: {0123456789} \x80\xFF";
+    const std::string repeated = sentence + std::string(3500, 'x') + sentence + "xx Every character of tEve Eve";
+    KTMemFile input(getMixedBlock());
+    KTMemFile output(toBytes("x"));
+    ASSERT_EQ(KTCompressor::uncompress(input, output), success);
+    EXPECT_EQ(toText(output), "x" + repeated);
+
+    const std::string mixed = makeMixedText(70000);
+    KTMemFile plain(implode(toBytes(mixed)));
+    KTMemFile expanded;
+    ASSERT_EQ(explode(plain, expanded), success);
+    EXPECT_TRUE(toText(expanded) == mixed);
 }
 
 TEST(KTImplode, damagedBlocksEnd)
 {
-    std::string text = makeMixedText(3000);
-    KTMemFile input(toBytes(text));
-    KTMemFile imploded;
-    ASSERT_EQ(implode(input, imploded), success);
-    std::vector<std::byte> whole(imploded.getContent().begin(), imploded.getContent().end());
+    const std::vector<std::byte> whole = getMixedBlock();
     KTMemFile output;
     for (std::size_t length = 0; length < whole.size(); ++length) {
         KTMemFile cut(std::vector(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length)));

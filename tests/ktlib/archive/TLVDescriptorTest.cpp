@@ -1,5 +1,5 @@
 #include "ktlib/archive/TLVDescriptor.h"
-#include "ktlib/archive/KTImplode.h"
+#include "ktlib/archive/Imploded.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
@@ -14,13 +14,7 @@ void append(MemoryHandle& block, std::uint16_t tag, std::span<const std::byte> v
     block.insert(block.end(), value.begin(), value.end());
 }
 
-MemoryHandle imploded(std::string_view text)
-{
-    KTMemFile input(MemoryHandle(std::as_bytes(std::span(text)).begin(), std::as_bytes(std::span(text)).end()));
-    KTMemFile output;
-    EXPECT_EQ(implode(input, output), success);
-    return output.detach();
-}
+MemoryHandle imploded(std::string_view text) { return implode(std::as_bytes(std::span(text))); }
 
 class TLVDescriptorTest : public testing::Test {
 protected:
@@ -48,17 +42,13 @@ TEST_F(TLVDescriptorTest, recordsComeInOrder)
     ASSERT_EQ(PeekTLV(stream, tag, length), success);
     EXPECT_EQ(tag, 0x1000);
     EXPECT_EQ(length, 6);
-    std::uint16_t words[4] = {9, 9, 9, 9};
-    EXPECT_EQ(ReadTLVRecord(stream, 0x1000, words, 4), codes::invalidTaggedRecord); // doesn't fit
-    EXPECT_EQ(ReadTLVRecord(stream, 0x1001, words, 8), codes::invalidTaggedRecord); // another tag
-    ASSERT_EQ(ReadTLVRecord(stream, 0x1000, words, 8), success); // is still the next
-    EXPECT_THAT(words, testing::ElementsAre(1, 2, 3, 0));
+    ASSERT_EQ(ReadTLV(stream, tag, value), success); // is still the next
+    EXPECT_THAT(value, testing::ElementsAreArray(std::as_bytes(std::span((const std::uint16_t[]) {1, 2, 3}))));
 
     EXPECT_EQ(SeekTLV(stream, 0x1000), codes::endOfFile); // lies behind
     ASSERT_EQ(SeekTLV(stream, 0x1002), success);
-    length = sizeof words;
-    ASSERT_EQ(ReadTLVVariantRecord(stream, 0x1002, words, length), success);
-    EXPECT_EQ(length, 2);
+    ASSERT_EQ(ReadTLV(stream, tag, value), success);
+    EXPECT_EQ(value.size(), 2U);
     SetKTErrorChain({});
     EXPECT_EQ(PeekTLV(stream, tag, length), codes::endOfFile);
     EXPECT_EQ(ReadTLV(stream, tag, value), codes::endOfFile);
@@ -69,9 +59,6 @@ TEST_F(TLVDescriptorTest, recordsComeInOrder)
     ASSERT_EQ(ReadTLV(stream, tag, value), success);
     EXPECT_EQ(tag, 0x1001);
     EXPECT_TRUE(value.empty());
-    CloseTLV(stream);
-    CloseTLV(stream);
-    EXPECT_EQ(SkipTLV(stream), codes::endOfFile);
 }
 
 TEST_F(TLVDescriptorTest, recordsThatRunOverTheEndAreInvalid)

@@ -13,6 +13,13 @@ TEST(InterfaceTable, anyRowCanBeCalledTypedAndLate) { visitRecorders(CheckRows()
 
 namespace {
 
+template <typename Base, typename Interface>
+class KTDual : public plat::Dual<Base, Interface> {
+public:
+    using plat::Dual<Base, Interface>::Dual;
+    const plat::Guid& getDualIID() const override { return Interface::iid; }
+};
+
 // The engine's side.
 class Tree final : public KTNamedObjectWithProxy {
 public:
@@ -48,6 +55,11 @@ class TreeProxy final : public KTDual<KTProxy, ITree> {
 public:
     using KTDual::KTDual;
 
+    template <typename T, typename Body>
+    HResult answerWith(Body&& body) const
+    {
+        return getRealObject() ? answer([&] { return body(static_cast<T&>(*getRealObject())); }) : E_POINTER;
+    }
     HResult get_Name(Bstr& result) override
     {
         return answerWith<Tree>([&](Tree& tree) { result = tree.getName(); });
@@ -62,7 +74,10 @@ public:
     }
     HResult put_Height(double metres) override
     {
-        return answerWith<Tree>([&](Tree& tree) { return tree.setHeight(metres); });
+        return answerWith<Tree>([&](Tree& tree) {
+            const KTCode code = tree.setHeight(metres);
+            return code.failed() ? setComErrorFromEngineCode(ITree::iid, code) : S_OK;
+        });
     }
     HResult get_Neighbour(Ref<ITree>& result) override
     {
@@ -77,13 +92,16 @@ using TreeList = std::vector<std::unique_ptr<Tree>>;
 
 class Trees final : public KTDual<KTCollection, ITrees> {
 public:
-    explicit Trees(TreeList& trees, KTCOMObject* documentProxy = nullptr)
-        : KTDual(documentProxy)
-        , m_trees(trees)
+    explicit Trees(TreeList& trees)
+        : m_trees(trees)
     {
     }
 
-    HResult get_NewEnum(Ref<IUnknown>& result) override { return newEnum(result); }
+    HResult get_NewEnum(Ref<IUnknown>& result) override
+    {
+        result = clone()->getIdentity();
+        return S_OK;
+    }
     HResult get_Count(std::int32_t& result) override
     {
         return answer([&] { result = getCount(); });
@@ -216,16 +234,6 @@ TEST_F(AutomationTest, collectionIsCountedIndexedAndWalked)
     EXPECT_EQ(copy->skip(1), S_FALSE);
     EXPECT_EQ(copy->reset(), S_OK);
     EXPECT_EQ(copy->skip(2), S_OK);
-}
-
-TEST_F(AutomationTest, collectionForgetsADocumentThatHasGone)
-{
-    Tree& tree = plant(u"Oak");
-    tree.document = reinterpret_cast<KTDoc*>(&names); // nobody looks into it
-    auto list = plat::makeObject<Trees>(trees, tree.getProxy().get());
-    EXPECT_EQ(list->getDocument(), tree.document);
-    trees.clear();
-    EXPECT_EQ(list->getDocument(), nullptr);
 }
 
 TEST_F(AutomationTest, namesAreUniqueWithoutCase)

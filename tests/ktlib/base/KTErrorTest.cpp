@@ -67,7 +67,6 @@ TEST_F(KTErrorTest, exceptionsBecomeCodes)
     EXPECT_EQ(codeOf([] { throw plat::FileException(plat::FileCause::sharingViolation, 0, u"a"); }), codes::fileInUse);
     EXPECT_EQ(codeOf([] { throw plat::OleException(plat::STG_E_DOCFILECORRUPT); }), codes::invalidFileHandle);
     EXPECT_EQ(codeOf([] { throw plat::OleException(plat::E_ABORT); }), codes::userCancelled);
-    EXPECT_EQ(codeOf([] { KTRThrowException(codes::notSupported); }), codes::notSupported);
     EXPECT_EQ(codeOf([] { throw plat::FileException(); }), codes::dosError); // without a cause
     EXPECT_TRUE(codeOf([] { throw 1; }).failed());
     EXPECT_TRUE(codeOf([] { throw std::runtime_error("No such prompt."); }).failed());
@@ -85,30 +84,4 @@ TEST_F(KTErrorTest, aChainThatIsSetAgainStandsThereOnce)
     EXPECT_EQ(GetKTErrorChain().getFirstCode(), codes::diskFull);
     KTRIgnoreError();
     EXPECT_TRUE(GetKTErrorChain().isEmpty());
-}
-
-TEST_F(KTErrorTest, componentsTellWhatWentWrong)
-{
-    struct Component final : plat::ISupportErrorInfo {
-        plat::HResult queryInterface(const plat::Guid& id, void** out) override
-        {
-            *out = id == plat::ISupportErrorInfo::iid ? this : nullptr;
-            return *out ? plat::S_OK : plat::E_NOINTERFACE;
-        }
-        std::uint32_t addRef() override { return 1; }
-        std::uint32_t release() override { return 1; }
-        plat::HResult interfaceSupportsErrorInfo(const plat::Guid& id) override
-        {
-            return id == plat::ISupportErrorInfo::iid ? plat::S_OK : plat::S_FALSE;
-        }
-    } component;
-
-    plat::setErrorInfo(plat::makeErrorInfo(plat::ISupportErrorInfo::iid, u"The cube is gone."));
-    EXPECT_EQ(GetCOMError(codes::notSupported, {}, &component), codes::notSupported);
-    EXPECT_EQ(GetKTErrorChain().getNewest()->getArgument(), u"The cube is gone.");
-
-    plat::setErrorInfo(plat::makeErrorInfo(plat::ISupportErrorInfo::iid, u"Of another call."));
-    (void)GetCOMError(codes::notSupported, {}, static_cast<plat::IUnknown*>(&component));
-    EXPECT_EQ(GetKTErrorChain().getNewest()->getArgument(), u"");
-    EXPECT_FALSE(plat::getErrorInfo()); // taken all the same
 }

@@ -60,12 +60,12 @@ TEST(KTString, formatsStoredNumbers)
     struct {
         double hundredths;
         int decimals;
-        const char16_t *plain, *scientific;
+        const char16_t* plain;
     } const cases[] = {
-        {123456, 2, u"1234.56", u"1.23e+03"},
-        {-50, 1, u"0.5", u"5.0e-01"},
-        {0, 0, u"0", u"0e+00"},
-        {1e22, 0, u"100000000000000000000", u"1e+20"},
+        {123456, 2, u"1234.56"},
+        {-50, 1, u"0.5"},
+        {0, 0, u"0"},
+        {1e22, 0, u"100000000000000000000"},
     };
     KTString text;
     bool negative = false;
@@ -73,11 +73,7 @@ TEST(KTString, formatsStoredNumbers)
         EXPECT_TRUE(text.formatNumber(one.hundredths, negative, one.decimals));
         EXPECT_EQ(text, one.plain);
         EXPECT_EQ(negative, one.hundredths < 0);
-        EXPECT_TRUE(text.formatScientificNumber(one.hundredths, negative, one.decimals));
-        EXPECT_EQ(text, one.scientific);
     }
-    EXPECT_FALSE(text.formatScientificNumber(std::numeric_limits<double>::infinity(), negative, 2));
-    EXPECT_FALSE(KTIsDigit(text[0]));
     text.formatInt16u(7, true, 2);
     EXPECT_EQ(text, u"07");
 }
@@ -131,32 +127,13 @@ TEST(Text, countsCodePoints)
         u"a");
     EXPECT_EQ(CSGetNthCodePoint(text, 1), U'\x1F600');
     EXPECT_EQ(CSGetNthCodePoint(text, 4), U'\0');
-    EXPECT_TRUE(CSSetNthCodePoint(text, 1, U'x'));
-    EXPECT_FALSE(CSSetNthCodePoint(text, 4, U'x'));
-    EXPECT_EQ(text, u"axb\xDE00");
     EXPECT_EQ(KTUTF16SafeLeft(u"\xD83D\xDE00", 1), u"");
 }
 
-TEST(Text, fillsBuffers)
+TEST(KTQuoteStringConverter, doublesQuotesInside)
 {
-    char16_t buffer[] = u"ab  ";
-    EXPECT_EQ(KTTrimRight(buffer), 2u);
-    EXPECT_EQ(KTString(buffer), u"ab");
-    LStrCpyN(buffer, u"wxyz", 3);
-    EXPECT_EQ(KTString(buffer), u"wx");
-}
-
-TEST(KTQuoteStringConverter, readsBackWhatItWrote)
-{
-    KTString nasty = u"a;b=\"c\" ";
-    KTString text = u"Name= plain value ;Quoted=" + KTQuoteStringConverter::addQuotes(nasty).view() + u"; Other="
-        + KTQuoteStringConverter::addQuotes(u"it's", u'\'').view() + u";Name=last;Empty=;;Open=\"x";
-    auto values = KTQuoteStringConverter::parseParameters(text);
-    EXPECT_EQ(values[u"Name"], u"last");
-    EXPECT_EQ(values[u"Quoted"], nasty);
-    EXPECT_EQ(values[u"Other"], u"it's");
-    EXPECT_EQ(values[u"Open"], u"x");
-    EXPECT_EQ(values.size(), 5u);
+    EXPECT_EQ(KTQuoteStringConverter::addQuotes(u"a;b=\"c\" "), u"\"a;b=\"\"c\"\" \"");
+    EXPECT_EQ(KTQuoteStringConverter::addQuotes(u"it's", u'\''), u"'it''s'");
 }
 
 TEST(URL, encodesByRules)

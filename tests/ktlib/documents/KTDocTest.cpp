@@ -197,10 +197,10 @@ TEST_F(KTDocTest, savedCopyLeavesTheDocumentAsItWas)
     letter.timeStampDate = 7;
     plat::Ref<plat::IStorage> storage = letter.getStorage();
     KTString copy = folder / u"copy.rpt";
-    ASSERT_TRUE(letter.doSaveCopyAs(copy, 0).succeeded());
+    letter.remember = false;
+    ASSERT_TRUE(letter.onSaveDocument(copy, 0).succeeded());
     EXPECT_TRUE(letter.getStorage() == storage);
     EXPECT_TRUE(letter.IsModified());
-    EXPECT_TRUE(letter.remember);
     EXPECT_EQ(letter.timeStampDate, 7);
     EXPECT_EQ(letter.getPathName(), path);
     EXPECT_EQ(letter.getDocumentTitle(), u"Größe"); // that of the summary comes before the file name
@@ -369,14 +369,14 @@ TEST_F(KTDocTest, olderFormBringsTheChildren)
     KTMemFile file;
     {
         KTMainArchive archive(file, KTArchive::Mode::store, 4096, &letter);
-        EXPECT_TRUE(letter.do_serialize(archive, false).succeeded());
+        EXPECT_TRUE(letter.serialize(archive, false).succeeded());
         EXPECT_TRUE(archive.close().succeeded());
     }
     ASSERT_TRUE(file.seek(0).succeeded());
     KTMainArchive archive(file, KTArchive::Mode::load, 4096, &letter);
     Letter copy;
     copy.setStorage(letter.getStorage());
-    ASSERT_TRUE(copy.do_serialize(archive, false).succeeded());
+    ASSERT_TRUE(copy.serialize(archive, false).succeeded());
     copy.text = letter.text;
     copy.pictures = letter.pictures;
     expectWhole(copy);

@@ -23,40 +23,13 @@ TEST(KTPort, sizesLoseAtMostHalfAUnit)
 
 TEST(KTPort, onlyPositionsKnowTheOffset)
 {
-    std::unique_ptr<plat::Surface> screen = KTPort::CreateDisplayIC();
+    std::unique_ptr<plat::Surface> screen = plat::createInformation({});
     KTPort port(*screen, {1, 2});
     port.setOffset({-1440, 0});
     EXPECT_EQ(port.docPtToViewPt({2880, 1440}), (plat::Point {48, 48}));
     EXPECT_EQ(port.docSizeToViewSize({2880, 1440}), (plat::Size {96, 48}));
     EXPECT_EQ(port.viewPtToDocPt({48, 48}), (TwipPoint {2880, 1440}));
     EXPECT_EQ(port.getTwipsPerPixel(), (TwipSize {30, 30}));
-}
-
-// Lines must break at the same places wherever a report is shown.
-TEST(KTPort, textIsAsWideOnEveryDevice)
-{
-    std::unique_ptr<plat::Surface> devices[] = {plat::createPrinterInformation(),
-        plat::createInformation({.horizontalDpi = 300, .verticalDpi = 300, .isPrinter = true}),
-        plat::createScreenInformation()};
-    FontManager fonts;
-    KTPort noDevice;
-    KTFontDesc small;
-    small.mask = KTFontDesc::fontSize;
-    small.size = 160;
-    LogicalFont* font = fonts.findFont(small);
-    noDevice.selectFont(font);
-    std::u16string_view text = u"The quick brown fox jumps over 123 lazy dogs";
-    TwipSize extent = noDevice.getTextExtent(text);
-    EXPECT_GT(extent.width, 0);
-    EXPECT_EQ(extent.height, font->getAscent() + font->getDescent());
-    for (const auto& device : devices) {
-        KTPort port(*device, {3, 4});
-        EXPECT_EQ(port.selectFont(font), 1);
-        EXPECT_EQ(port.getTextExtent(text), extent);
-        EXPECT_EQ(port.getNumFittingCharacters(text, 1000), noDevice.getNumFittingCharacters(text, 1000));
-    }
-    EXPECT_TRUE(noDevice.isMeasuringDevice());
-    EXPECT_FALSE(KTPort(*devices[2]).isMeasuringDevice());
 }
 
 // A surface that only keeps where the glyphs went.
@@ -83,21 +56,7 @@ TEST(KTPort, drawsTextWhereItWasMeasured)
     EXPECT_EQ(port.selectFont(nullptr), 0);
     port.selectFont(font);
     port.drawText({0, 0}, text);
-    EXPECT_NEAR(screen.width, port.getTextExtent(text).width / 15.0, 1);
-}
-
-TEST(KTPort, clipRegionComesBackExactly)
-{
-    std::unique_ptr<plat::Surface> surface =
-        plat::createInformation({.horizontalDpi = 600, .verticalDpi = 600, .size = {5000, 6000}});
-    KTPort port(*surface);
-    port.intersectClipRect(0, 0, 7001, 7003);
-    plat::Region before = port.getClipRgn();
-    port.intersectClipRect(100, 100, 333, 777);
-    EXPECT_NE(port.getClipRgn(), before);
-    port.setClipRgn(before);
-    EXPECT_EQ(port.getClipRgn(), before);
-    EXPECT_EQ(port.getVisibleRect(), (TwipRect {0, 0, 7001, 7003}));
+    EXPECT_NEAR(screen.width, font->getWidth(text) / 15.0, 1);
 }
 
 TEST(KTPort, farPointsStayDrawable)

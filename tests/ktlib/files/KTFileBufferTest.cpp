@@ -1,6 +1,5 @@
 #include "ktlib/files/KTFileBuffer.h"
 
-#include "ktlib/files/KTCloneFileHelper.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 
@@ -113,31 +112,4 @@ TEST(KTFileBuffer, startsWhereTheStreamStandsAndWritesWhatIsLeft)
         buffer.abort();
     }
     EXPECT_EQ(toText(file.getContent()), "abXYef");
-}
-
-TEST(KTCloneFileHelper, locksTheSharedStreamWithoutCloning)
-{
-    KTMemFile file;
-    ASSERT_EQ(file.write("abc", 3), success);
-    ASSERT_EQ(file.seek(0), success);
-    std::atomic<bool> isWritten = false;
-    std::thread writer;
-    {
-        KTCloneFileHelper reader(file, false);
-        writer = std::thread([&] {
-            std::scoped_lock lock(file);
-            isWritten = true;
-        });
-        EXPECT_EQ(readText(reader.getFile(), 3), "abc");
-        EXPECT_FALSE(isWritten);
-        EXPECT_EQ(file.getPosition(), 3U);
-    }
-    writer.join();
-
-    KTCloneFileHelper first(file, true);
-    ASSERT_EQ(file.seek(0), success);
-    KTCloneFileHelper second(file, true);
-    EXPECT_EQ(readText(second.getFile(), 1), "a");
-    EXPECT_EQ(readText(first.getFile(), 1), "");
-    EXPECT_EQ(readText(second.getFile(), 1), "b");
 }

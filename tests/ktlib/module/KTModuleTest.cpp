@@ -41,45 +41,6 @@ TEST(KTModule, threadStatesEndWhenTheirThreadSaysSo)
     EXPECT_EQ(GetModule(), nullptr);
 }
 
-TEST(KTRWLock, knowsItsThreads)
-{
-    KTRWLock lock;
-    auto elsewhere = [&](auto body) { WorkerThread::start([&] { return body(), 0; })->ended().wait(); };
-
-    EXPECT_EQ(lock.getThreadLockType(), KTLockType::none);
-    lock.lockRead();
-    EXPECT_EQ(lock.getThreadLockType(), KTLockType::read);
-    EXPECT_FALSE(lock.lockWrite()); // must release it first
-    elsewhere([&] {
-        EXPECT_EQ(lock.getThreadLockType(), KTLockType::none);
-        lock.lockRead(); // beside the other reader
-        lock.unlock();
-    });
-
-    // A writer that waits goes before new readers, but not before a reader that reads again.
-    std::string order;
-    auto writer = WorkerThread::start([&] {
-        EXPECT_TRUE(lock.lockWrite());
-        order += 'w';
-        lock.lockRead();
-        EXPECT_TRUE(lock.lockWrite());
-        EXPECT_EQ(lock.getThreadLockType(), KTLockType::write);
-        for (int i = 0; i < 3; ++i)
-            lock.unlock();
-        return 0;
-    });
-    lock.lockRead();
-    lock.unlock();
-    EXPECT_EQ(lock.getThreadLockType(), KTLockType::read);
-    EXPECT_FALSE(writer->ended().wait(plat::Milliseconds(10)));
-    order += 'r';
-    lock.unlock();
-    writer->ended().wait();
-    EXPECT_EQ(order, "rw");
-    EXPECT_TRUE(lock.lockWrite());
-    lock.unlock();
-}
-
 TEST(KTAlert, asksAPersonUnlessTheModuleIsSilent)
 {
     struct : plat::UserInterface {

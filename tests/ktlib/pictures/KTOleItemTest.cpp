@@ -4,6 +4,7 @@
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 #include "platform/files/File.h"
+#include "platform/pictures/PictureFiles.h"
 
 #include <filesystem>
 
@@ -54,7 +55,7 @@ TEST(KTOleItem, takesPictureFilesOnly)
     EXPECT_EQ(item.createFromImageFile(path.u16string()), codes::fileNotFound);
     EXPECT_FALSE(plat::replaceFile(path.u16string(), "no picture").failed());
     EXPECT_EQ(item.createFromImageFile(path.u16string()), codes::notSupported);
-    std::vector<std::byte> file = redBitmap(10, 10).toFile();
+    std::vector<std::byte> file = saveAsBitmapFile(redBitmap(10, 10));
     EXPECT_FALSE(
         plat::replaceFile(path.u16string(), {reinterpret_cast<const char*>(file.data()), file.size()}).failed());
     EXPECT_EQ(item.createFromImageFile(path.u16string()), success);

@@ -1,5 +1,4 @@
 #include "ktlib/drawing/KTPort.h"
-#include "ktlib/pictures/KTImage.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "platform/pictures/Picture.h"
 
@@ -10,30 +9,6 @@ plat::Bitmap page(std::int32_t width, std::int32_t height, std::uint32_t colour 
     plat::Bitmap bitmap {.width = width, .height = height};
     bitmap.pixels.assign(static_cast<std::size_t>(width) * static_cast<std::size_t>(height), colour);
     return bitmap;
-}
-
-TEST(KTImage, fillsItsRectangle)
-{
-    plat::Bitmap red = page(10, 5, 0xFFFF0000);
-    std::vector<std::byte> bytes = plat::saveAsBitmapFile(red);
-    EXPECT_TRUE(KTImage::IsImage(bytes));
-    std::shared_ptr<const KTImage> image = KTImage::CreateImage(bytes);
-    ASSERT_TRUE(image);
-    EXPECT_EQ(image->getSize(), (TwipSize {150, 75}));
-    EXPECT_FALSE(image->canProvideMetafile());
-    EXPECT_EQ(image->getDIB()->toBitmap().pixels, red.pixels);
-
-    plat::Bitmap shown = page(96, 96);
-    std::unique_ptr<plat::Surface> surface = plat::createBitmapSurface(shown);
-    KTPort port(*surface);
-    EXPECT_TRUE(image->draw(port, {720, 0, 1440, 720}));
-    EXPECT_EQ(shown.row(10)[60] & 0xFFFFFF, 0xFF0000U);
-    EXPECT_EQ(shown.row(10)[40] & 0xFFFFFF, 0xFFFFFFU);
-    EXPECT_EQ(shown.row(60)[60] & 0xFFFFFF, 0xFFFFFFU);
-
-    bytes.pop_back();
-    EXPECT_FALSE(KTImage::IsImage(bytes));
-    EXPECT_FALSE(KTImage::CreateImage(bytes));
 }
 
 TEST(KTQuantizer, findsTheColoursOfAPicture)

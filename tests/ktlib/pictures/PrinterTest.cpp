@@ -24,7 +24,7 @@ TEST_F(KTPrinterTest, isSharedByEqualSettings)
     EXPECT_EQ(printer->getMaxCopies(), 99);
 }
 
-TEST_F(KTPrinterTest, measuresTheSameWithAnyPrinterOrNone)
+TEST_F(KTPrinterTest, hasAPlaceholderForLayoutWithoutAPrinter)
 {
     std::shared_ptr<Printer> none = Printer::GetNoPrinter(plat::DeviceMode {.orientation = 2, .paperSize = 1});
     EXPECT_TRUE(none->isValid());
@@ -34,11 +34,6 @@ TEST_F(KTPrinterTest, measuresTheSameWithAnyPrinterOrNone)
     PageMargins margins;
     EXPECT_TRUE(none->getMargins(margins));
     EXPECT_EQ(margins, (PageMargins {0, 0, 0, 0}));
-    std::shared_ptr<Printer> office = Printer::GetDefaultPrinter();
-    EXPECT_EQ(&office->getICPort(), &office->getICPort());
-    EXPECT_EQ(none->getICPort().docSizeToViewSize({1440, 1440}), (plat::Size {600, 600}));
-    EXPECT_EQ(office->getICPort().docSizeToViewSize({1440, 1440}), (plat::Size {600, 600}));
-    EXPECT_EQ(office->getICPort().getPhysPageSize(), (TwipSize {11906, 16838}));
 }
 
 std::vector<std::byte> store(const Printer& printer)

@@ -90,9 +90,6 @@ TEST_F(ComponentsTest, comeFromOtherModules)
 
     ASSERT_FALSE(removeSettingsTree(SettingsRoot::classes, u"CLSID").failed());
     EXPECT_FALSE(createInstance<IDispatch>(sampleId));
-    EXPECT_FALSE(loadComponentLibrary(u"/none.so"));
-    EXPECT_TRUE(loadComponentLibrary(path));
-    EXPECT_TRUE(createInstance<IDispatch>(sampleId));
 }
 
 TEST_F(ComponentsTest, areRegistered)
@@ -108,7 +105,6 @@ TEST_F(ComponentsTest, areRegistered)
 
     EXPECT_EQ(registerServer(server), S_OK);
     EXPECT_EQ(registerServer(server), S_OK); // leaves one set
-    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID").size(), 2u);
     EXPECT_EQ(entry(key), u"Report Object");
     EXPECT_EQ(entry(key + u"\\InprocServer32"), modulePath());
     EXPECT_EQ(entry(key + u"\\InprocServer32", u"ThreadingModel"), u"Apartment");

@@ -164,8 +164,6 @@ TEST(TypeInfo, changesWhileTheTableStaysAsItIs)
     add(16384, u"Body");
     EXPECT_EQ(idOf(u"Body"), 16384);
     EXPECT_EQ(idOf(u"Footer"), 16385);
-    EXPECT_EQ(type->findFunction(16384, CallKind::get)->name, u"Body");
-    EXPECT_EQ(type->findFunction(16384, CallKind::put), nullptr);
 
     // Members of the table can be removed too, but only from this type.
     EXPECT_TRUE(type->deleteFunction(0x401, CallKind::get));

@@ -248,7 +248,7 @@ TEST(Surface, verticalFacesStandUprightInTextThatRunsDown)
 
 TEST(Surface, wrapsNotices)
 {
-    std::unique_ptr<Surface> surface = createScreenInformation();
+    std::unique_ptr<Surface> surface = createInformation({});
     std::shared_ptr<Font> font = findFont({.height = -12, .face = u"Arial"});
     surface->setFont(font);
     std::int32_t line = font->getMetrics().height;

@@ -149,18 +149,3 @@ TEST(File, temporaryFilesBelongToTheUserAlone)
     EXPECT_EQ(causeOfOpening(first.getPath(), access::read), FileCause::sharingViolation);
     EXPECT_TRUE(tempFolder().ends_with(u'/'));
 }
-
-TEST(File, statusGoesBackOnARestoredFile)
-{
-    ScratchFolder folder;
-    ASSERT_FALSE(replaceFile(folder / u"a", "a").failed());
-    FileStatus old;
-    ASSERT_FALSE(getFileStatus(folder / u"a", old).failed());
-    old.modified -= std::chrono::hours(24 * 365 * 60); // before 1970
-    old.permissions = 0600;
-    ASSERT_FALSE(setFileStatus(folder / u"a", old).failed());
-    FileStatus now;
-    ASSERT_FALSE(getFileStatus(folder / u"a", now).failed());
-    EXPECT_EQ(now.modified, old.modified);
-    EXPECT_EQ(now.permissions, 0600);
-}

@@ -75,13 +75,11 @@ TEST_F(SettingsTest, classesFormATree)
     write(u"CLSID\\{1}\\InprocServer32", u"ThreadingModel", u"Apartment");
     write(u"CLSID\\{12}\\ProgID", u"", u"x");
     EXPECT_EQ(readSetting(SettingsRoot::classes, u"clsid\\{1}", u""), u"Report Object");
-    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID"), (std::vector<std::u16string> {u"{1}", u"{12}"}));
-    EXPECT_EQ(getSettings(SettingsRoot::classes, u"CLSID\\{1}\\InprocServer32").size(), 2);
     EXPECT_TRUE(settingsKeyExists(SettingsRoot::classes, u"CLSID\\{12}"));
 
     ASSERT_FALSE(removeSettingsTree(SettingsRoot::classes, u"CLSID\\{1}").failed());
     EXPECT_FALSE(settingsKeyExists(SettingsRoot::classes, u"CLSID\\{1}"));
-    EXPECT_EQ(getSettingsKeys(SettingsRoot::classes, u"CLSID"), (std::vector<std::u16string> {u"{12}"}));
+    EXPECT_TRUE(settingsKeyExists(SettingsRoot::classes, u"CLSID\\{12}"));
 }
 
 TEST_F(SettingsTest, concurrentWritersLoseNothing)
@@ -95,7 +93,10 @@ TEST_F(SettingsTest, concurrentWritersLoseNothing)
     }
     for (std::thread& writer : writers)
         writer.join();
-    EXPECT_EQ(getSettings(SettingsRoot::user, u"S").size(), 60);
+    for (int writer = 0; writer < 4; ++writer) {
+        for (int i = 0; i < 15; ++i)
+            EXPECT_EQ(getProfileInt(u"S", fromUtf8(std::to_string(writer * 100 + i)), -1), i);
+    }
 }
 
 TEST_F(SettingsTest, quickWritesAreSeen)
@@ -117,15 +118,6 @@ TEST_F(SettingsTest, aFileThatCantBeReadIsNotReplaced)
 
     ASSERT_FALSE(other.close().failed());
     EXPECT_EQ(getProfileText(u"A", u"x", u"unknown"), u"1");
-}
-
-TEST_F(SettingsTest, dataSourcesOfOdbc)
-{
-    ASSERT_FALSE(replaceFile(folder / u"odbc.ini", "[Sales]\nDriver = SQLite3\n").failed());
-    setenv("ODBCINI", toUtf8(folder / u"odbc.ini").c_str(), 1);
-    EXPECT_EQ(readOdbcSetting(u"sales", u"driver"), u"SQLite3");
-    EXPECT_EQ(readOdbcSetting(u"other", u"Driver"), std::nullopt);
-    unsetenv("ODBCINI");
 }
 
 TEST_F(SettingsTest, noHomeFolderIsNoError)

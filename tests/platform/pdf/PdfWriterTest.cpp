@@ -6,6 +6,7 @@
 #include "platform/files/Text.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/Picture.h"
+#include "platform/pictures/PictureFiles.h"
 
 #include <random>
 

@@ -6,6 +6,7 @@
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/OleObject.h"
 #include "platform/pictures/PackedBitmap.h"
+#include "platform/pictures/PictureFiles.h"
 #include "platform/storage/Storage.h"
 
 #include <filesystem>

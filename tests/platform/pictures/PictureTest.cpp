@@ -7,6 +7,7 @@
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
+#include "platform/pictures/PictureFiles.h"
 #include "platform/pictures/StandardPicture.h"
 
 #include <random>
@@ -190,7 +191,7 @@ TEST(Picture, believesNoSizeThatItsBytesCannotHold)
 
 TEST(StandardPicture, tellsItsSizeAndShowsParts)
 {
-    Ref<IPicture> picture = createStandardPicture(Picture::fromBitmap(fineFlag()));
+    Ref<IPicture> picture = createStandardPicture(Picture::load(saveAsBitmapFile(fineFlag())));
     Size size;
     EXPECT_EQ(picture->getSize(size), S_OK);
     EXPECT_EQ(size, (Size {254, 169}));

@@ -36,7 +36,6 @@ TEST(DeviceMode, survivesDamage)
         std::optional<DeviceMode> mode = DeviceMode::fromBytes(std::span(bytes).first(size));
         EXPECT_EQ(mode.has_value(), size >= 220) << size;
         (void)DeviceMode::fromNarrowBytes(std::span(bytes).first(size));
-        (void)PrinterNames::fromBytes(std::span(bytes).first(size));
     }
 }
 
@@ -91,21 +90,6 @@ TEST(PaperSize, findsSheetsBySize)
     EXPECT_EQ(findPaperNumber({16900, 11850}), a4Paper); // turned, and 2 millimetres off
     EXPECT_EQ(findPaperNumber({12240, 15840}), letterPaper);
     EXPECT_EQ(findPaperNumber({5000, 5000}), userPaper);
-}
-
-TEST(PrinterNames, areStoredWithTheirPlaces)
-{
-    PrinterNames names {u"cups", u"Office", u"ipp://localhost/printers/Office", true};
-    std::vector<std::byte> bytes = names.toBytes();
-    EXPECT_EQ(PrinterNames::fromBytes(bytes), names);
-
-    // The old form counts bytes.
-    ByteWriter writer;
-    for (int value : {8, 17, 20, 0})
-        writer.write(static_cast<std::uint16_t>(value));
-    for (std::string text : {"winspool", "HP", "LPT1:"})
-        writer.writeBytes(std::as_bytes(std::span(text.c_str(), text.size() + 1)));
-    EXPECT_EQ(PrinterNames::fromNarrowBytes(writer.getBytes()), (PrinterNames {u"winspool", u"HP", u"LPT1:"}));
 }
 
 } // namespace

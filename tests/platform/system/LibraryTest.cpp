@@ -60,5 +60,4 @@ TEST(System, knowsItsPlace)
 {
     EXPECT_TRUE(modulePath().ends_with(u"/test-platform-system")) << testing::PrintToString(modulePath());
     EXPECT_EQ(modulePath(), moduleFolder() + u"test-platform-system");
-    EXPECT_GT(availableMemory(), 1u << 20);
 }

@@ -4,6 +4,7 @@
 #include "lumo/Host.h"
 #include "platform/com/SafeArray.h"
 #include "platform/pictures/Picture.h"
+#include "platform/pictures/PictureFiles.h"
 
 // A report of three pages, one for each customer, with every kind of thing that a document must show.
 class SampleReport : public HostTest {
@@ -66,7 +67,7 @@ private:
     void designHeaders() const
     {
         plat::Bitmap red {.width = 8, .height = 4, .pixels = std::vector<std::uint32_t>(32, 0xFFFF0000)};
-        std::vector<std::byte> file = plat::saveAsBitmapFile(red);
+        std::vector<std::byte> file = saveAsBitmapFile(red);
         ScratchFolder scratch;
         std::ofstream(scratch / "logo.bmp").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
         section(u"PH").put(u"Height", 700);

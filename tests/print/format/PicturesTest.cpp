@@ -1,4 +1,5 @@
 // Pictures from the design, from columns and from files.
+#include "platform/pictures/PictureFiles.h"
 #include "platform/storage/Storage.h"
 #include "print/format/TestPages.h"
 #include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
@@ -19,7 +20,7 @@ std::vector<std::byte> makePicture(std::uint32_t colour)
     plat::Bitmap bitmap;
     bitmap.width = bitmap.height = 160;
     bitmap.pixels.assign(160 * 160, 0xFF000000 | colour);
-    return plat::saveAsBitmapFile(bitmap);
+    return saveAsBitmapFile(bitmap);
 }
 
 // Overwrites one byte of a stream in a report file. Returns whether there is such a stream.

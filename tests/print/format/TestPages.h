@@ -2,6 +2,7 @@
 
 #include "ktlib/drawing/KTPort.h"
 #include "platform/pictures/Picture.h"
+#include "platform/pictures/PictureFiles.h"
 #include "print/TestRun.h"
 #include "print/analysis/DSAnalysisData.h"
 #include "print/format/PFFormattedPage.h"
@@ -192,7 +193,7 @@ public:
         if (const char* folder = std::getenv("PAGE_PICTURES")) {
             static std::atomic<int> count;
             const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
-            writeFile(folder + ("/" + test) + std::to_string(++count) + ".bmp", plat::saveAsBitmapFile(bitmap));
+            writeFile(folder + ("/" + test) + std::to_string(++count) + ".bmp", saveAsBitmapFile(bitmap));
         }
         return bitmap;
     }

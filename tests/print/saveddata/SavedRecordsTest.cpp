@@ -59,7 +59,8 @@ protected:
         KTString file = KTString::fromUtf8(path);
         TestArchive archive(source.report);
         document.writeContents = [&] { return saved.store(archive.toWrite(), pool, {*source.getRecordLayout(), {}}); };
-        TRY(isCopy ? document.doSaveCopyAs(file) : document.onSaveDocument(file));
+        document.remember = !isCopy;
+        TRY(document.onSaveDocument(file));
         return archive.getContent();
     }
     KTResult<std::unique_ptr<SRSavedRecords>> load(std::span<const std::byte> description)

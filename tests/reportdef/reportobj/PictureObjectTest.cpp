@@ -1,4 +1,4 @@
-#include "ktlib/archive/KTImplode.h"
+#include "ktlib/archive/Imploded.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/files/KTMemFile.h"
@@ -74,8 +74,8 @@ TEST_F(PictureObject, keepsThePicturesOfAColumn)
     {
         constexpr std::uint32_t create = plat::access::create | plat::access::write | plat::access::exclusive;
         auto stream = report.document.openStream(1, create, u"BLOB");
-        KTMemFile picture(*data);
-        EXPECT_TRUE(KTCompressor::compress(picture, *stream).succeeded());
+        const std::vector<std::byte> imploded = implode(*data);
+        EXPECT_TRUE(stream->write(imploded.data(), imploded.size()).succeeded());
         EXPECT_TRUE(stream->close().succeeded());
     }
     std::vector<std::byte> older = content;

@@ -1,5 +1,6 @@
 // Pages are written in the page format and read back by the reader of the plug-ins.
 #include "platform/pictures/Picture.h"
+#include "platform/pictures/PictureFiles.h"
 #include "plugins/pagereader/PageReader.h"
 #include "print/format/TestPages.h"
 #include "print/format/encapsulation/PFPageWriter.h"
@@ -46,7 +47,7 @@ protected:
         for (int pixel = 0; pixel < 200; ++pixel)
             bitmap.pixels.push_back(pixel % 20 < 10 ? 0xFFFF0000 : 0xFF0000FF);
         const std::string path = data.getPath() + ".bmp";
-        TestPages::writeFile(path, plat::saveAsBitmapFile(bitmap));
+        TestPages::writeFile(path, saveAsBitmapFile(bitmap));
         auto item = std::make_unique<RDOleItem>(run.report.document);
         require(item->createFromImageFile(KTString::fromUtf8(path)));
         std::remove(path.c_str());
