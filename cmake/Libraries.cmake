@@ -20,6 +20,14 @@ function(add_folders)
     endforeach()
 endfunction()
 
+# For targets that can't use the precompiled header, as their code is placed in another way: they read what is in it as
+# an ordinary header, since the engine's own headers don't include it.
+function(include_common_headers)
+    foreach(target IN LISTS ARGN)
+        target_compile_options(${target} PRIVATE -include ${CMAKE_SOURCE_DIR}/src/Precompiled.h)
+    endforeach()
+endfunction()
+
 # Sets `result` to the sources of the calling folder and of its subfolders that have no CMakeLists.txt.
 function(find_library_sources result)
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
@@ -93,5 +101,6 @@ function(library_benchmarks)
         cmake_path(GET source STEM name)
         add_executable(${name} ${source})
         target_link_libraries(${name} PRIVATE ${ARGN} benchmark::benchmark_main Threads::Threads)
+        include_common_headers(${name})
     endforeach()
 endfunction()

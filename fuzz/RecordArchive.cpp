@@ -9,12 +9,10 @@ struct Part {
     KTString text;
     std::optional<std::uint16_t> number;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {stored<&Part::text>("text"), stored<&Part::number>("number")};
-        static constexpr KTRecordLayout layout {
-            .type = RecordType {2}, .version = 0xFFFF, .level = 1, .fields = fields, .stopType = RecordType {9}};
-        return layout;
+        return {.type = RecordType {2}, .version = 0xFFFF, .level = 1, .fields = fields, .stopType = RecordType {9}};
     }
 };
 
@@ -25,7 +23,7 @@ struct Whole {
     std::uint32_t number = 0;
     std::vector<std::int32_t> numbers;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&Whole::inside>("inside"),
@@ -35,14 +33,13 @@ struct Whole {
             stored<&Whole::numbers>("numbers"),
         };
         static constexpr KTRecordField parts[] = {elementsOf<&Whole::outside>("outside")};
-        static constexpr KTRecordLayout layout {.type = RecordType {1},
+        return {.type = RecordType {1},
             .version = 0xFFFF,
             .level = 1,
             .fields = fields,
             .parts = parts,
             .end = RecordType {3},
             .stopType = RecordType {9}};
-        return layout;
     }
 };
 

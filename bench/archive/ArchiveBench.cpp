@@ -23,7 +23,7 @@ struct Record {
     KTString name = u"Customer Name";
     std::uint8_t flags = 5;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&Record::left>("left"),
@@ -37,9 +37,7 @@ struct Record {
             stored<&Record::name>("name"),
             stored<&Record::flags>("flags"),
         };
-        static constexpr KTRecordLayout layout {
-            .type = RecordType {158}, .version = 0x700, .level = 4, .fields = fields};
-        return layout;
+        return {.type = RecordType {158}, .version = 0x700, .level = 4, .fields = fields};
     }
 };
 

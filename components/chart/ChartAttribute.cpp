@@ -1,8 +1,5 @@
 #include "chart/ChartAttribute.h"
 
-#include <algorithm>
-#include <cmath>
-
 namespace {
 
 using namespace chartAttributes;

@@ -3,12 +3,6 @@
 #include "ktlib/base/KTString.h"
 #include "platform/drawing/Geometry.h"
 
-#include <array>
-#include <compare>
-#include <cstdint>
-#include <span>
-#include <string_view>
-
 // The kinds of things that a chart consists of. Graph files hold these numbers.
 enum class ChartObject : std::int16_t {
     any = -3,

@@ -1,7 +1,5 @@
 #include "chart/ChartAxes.h"
 
-#include <algorithm>
-
 using namespace chartAttributes;
 
 static constexpr double tickLength = 35;

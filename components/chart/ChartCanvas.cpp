@@ -1,7 +1,5 @@
 #include "chart/ChartCanvas.h"
 
-#include <algorithm>
-#include <cmath>
 #include <numbers>
 
 using namespace chartAttributes;

@@ -4,8 +4,6 @@
 #include "chart/ChartNumberFormat.h"
 #include "chart/ChartPicture.h"
 
-#include <cmath>
-
 inline constexpr double textGap = 50; // between a text and what it belongs to
 inline constexpr double labelSlant = 0.7071; // the sine and cosine of 45 degrees, at which long labels are written
 

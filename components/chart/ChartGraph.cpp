@@ -2,9 +2,6 @@
 
 #include "chart/ChartPlots.h"
 
-#include <algorithm>
-#include <cmath>
-
 // Sums and ranges of values must stay finite.
 static constexpr double largestValue = 1e300;
 

@@ -4,11 +4,6 @@
 #include "ktlib/base/Geometry.h"
 #include "platform/drawing/Geometry.h"
 
-#include <map>
-#include <memory>
-#include <optional>
-#include <vector>
-
 struct ChartPicture;
 
 // The numbers and labels that a graph shows.

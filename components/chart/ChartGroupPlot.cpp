@@ -3,7 +3,6 @@
 #include "chart/ChartAxes.h"
 #include "chart/ChartPlots.h"
 
-#include <algorithm>
 #include <numeric>
 
 namespace {

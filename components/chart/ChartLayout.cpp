@@ -1,7 +1,5 @@
 #include "chart/ChartPlots.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr double smallestRoom = 60;

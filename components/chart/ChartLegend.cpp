@@ -1,7 +1,5 @@
 #include "chart/ChartPlots.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr int mostEntries = 200; // more never fit, so they aren't measured

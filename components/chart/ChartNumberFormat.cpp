@@ -3,8 +3,6 @@
 #include "ktlib/calendar/KTCalendar.h"
 #include "platform/locale/Locale.h"
 
-#include <algorithm>
-#include <cmath>
 #include <cstdio>
 
 namespace {
@@ -106,11 +104,6 @@ KTString formatDate(double days, std::u16string_view pattern)
 ChartNumberFormat ChartNumberFormat::from(const ChartValue& value)
 {
     return {static_cast<Kind>(value.integer(0)), value.integer(1), value.numbers[2], value.text};
-}
-
-ChartValue ChartNumberFormat::toValue() const
-{
-    return {{static_cast<double>(kind), static_cast<double>(decimals), scale}, text};
 }
 
 KTString ChartNumberFormat::format(double value, double step) const

@@ -12,7 +12,7 @@ struct ChartNumberFormat {
     KTString text; // the suffix, or for dates a pattern such as "M'/'d'/'yyyy"
 
     static ChartNumberFormat from(const ChartValue&);
-    ChartValue toValue() const;
+    ChartValue toValue() const { return {{static_cast<double>(kind), static_cast<double>(decimals), scale}, text}; }
 
     // `step` is the distance between the numbers of an axis. The general format takes its decimals from it.
     KTString format(double value, double step = 0) const;

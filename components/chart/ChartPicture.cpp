@@ -2,9 +2,6 @@
 
 #include "ktlib/drawing/KTPort.h"
 
-#include <algorithm>
-#include <cmath>
-
 namespace {
 
 constexpr double hitTolerance = 45; // of lines

@@ -4,9 +4,6 @@
 #include "ktlib/drawing/FontManager.h"
 #include "platform/drawing/Path.h"
 
-#include <optional>
-#include <vector>
-
 class KTPort;
 
 // Positions in a picture are twips from its top left corner.

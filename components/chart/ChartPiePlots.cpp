@@ -2,7 +2,6 @@
 
 #include "chart/ChartPlots.h"
 
-#include <algorithm>
 #include <numbers>
 
 namespace {

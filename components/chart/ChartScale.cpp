@@ -2,8 +2,6 @@
 
 #include "ktlib/calendar/KTCalendar.h"
 
-#include <algorithm>
-
 namespace {
 
 constexpr double tolerance = 1e-9; // of a step

@@ -2,8 +2,6 @@
 
 #include "chart/ChartGraph.h"
 
-#include <cmath>
-
 // The smallest and the largest of some values.
 struct ChartExtent {
     double low = INFINITY;

@@ -3,8 +3,6 @@
 #include "chart/ChartAxes.h"
 #include "chart/ChartPlots.h"
 
-#include <algorithm>
-
 using namespace chartAttributes;
 
 bool tellsPointsApart(const ChartCanvas& canvas)

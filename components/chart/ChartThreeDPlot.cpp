@@ -3,7 +3,6 @@
 #include "chart/ChartPlots.h"
 #include "chart/ChartScale.h"
 
-#include <algorithm>
 #include <numbers>
 
 namespace {

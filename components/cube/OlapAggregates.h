@@ -2,10 +2,6 @@
 
 #include "cube/OlapDescription.h"
 
-#include <optional>
-#include <span>
-#include <unordered_map>
-
 // A measure over some rows, in a form in which it can be merged with that over other rows.
 struct OlapFigure {
     double value = 0; // their sum, minimum or maximum

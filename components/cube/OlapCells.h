@@ -3,8 +3,6 @@
 #include "cube/OlapAggregates.h"
 #include "cube/OlapResult.h"
 
-#include <map>
-
 // Computes the cells of one view. A *slot* is the index of a dimension in the cube's description; the measures have the
 // last one.
 class OlapCells {

@@ -2,9 +2,6 @@
 
 #include "ktlib/base/KTString.h"
 
-#include <optional>
-#include <vector>
-
 // A connection text: a head, ";", parameters, and optionally "#" and a name. Those that this provider opens are
 //
 //   olap:sqlite:;DATASOURCE="sales.db";CUBE="sales.cube"

@@ -8,8 +8,6 @@
 #include "query/QERoot.h"
 #include "query/sql/QESQLWriter.h"
 
-#include <cmath>
-
 // Records the code on top of the database's own message.
 static KTCode recordQueryFailure(KTCode code)
 {

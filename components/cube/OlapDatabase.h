@@ -5,8 +5,6 @@
 #include "cube/OlapHierarchy.h"
 #include "query/QEConnectionInfo.h"
 
-#include <functional>
-
 class QESQLWriter;
 
 // The table of a cube, and all SQL that is run on it. Keys are only read, never sent, and names are always quoted.

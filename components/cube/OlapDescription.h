@@ -3,8 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "ktlib/base/KTString.h"
 
-#include <vector>
-
 // Level 0 of every dimension holds one member, which stands for all others. Levels 1 and up are those described here.
 struct OlapLevel {
     KTString name;

@@ -2,10 +2,6 @@
 
 #include "cube/OlapDescription.h"
 
-#include <optional>
-#include <span>
-#include <unordered_map>
-
 struct OlapMember {
     enum class Kind : std::int32_t { regular = 1, subtotal = 5 };
 

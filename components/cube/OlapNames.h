@@ -3,9 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "ktlib/base/KTString.h"
 
-#include <optional>
-#include <vector>
-
 // Hosts and stored reports rely on these numbers.
 enum class OlapAxisNumber : std::uint16_t {
     columns = 1,

@@ -3,9 +3,6 @@
 #include "cube/OlapConnectionText.h"
 #include "cube/OlapHierarchy.h"
 
-#include <map>
-#include <memory>
-
 class OlapAggregates;
 class OlapDatabase;
 

@@ -3,10 +3,6 @@
 #include "cube/Forward.h"
 #include "cube/OlapNames.h"
 
-#include <algorithm>
-#include <array>
-#include <memory>
-
 struct OlapLevels {
     std::uint16_t smallest = 0;
     std::uint16_t largest = 0;

@@ -1,6 +1,5 @@
 #include "map/MapCanvas.h"
 
-#include <cmath>
 #include <numbers>
 
 using Point = MapCanvas::Point;
@@ -57,11 +56,6 @@ MapCanvas::MapCanvas(plat::Surface& surface, const plat::Rect& target, double wi
     m_surface.intersectClip(target);
     m_surface.setBackground(false, mapPaperColour);
     m_surface.setTextAlign(plat::TextAlign::left);
-}
-
-std::int32_t MapCanvas::toUnits(double points) const
-{
-    return static_cast<std::int32_t>(std::lround(points * m_scale));
 }
 
 Point MapCanvas::toSurface(Point point) const

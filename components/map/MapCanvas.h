@@ -41,7 +41,7 @@ public:
     void drawBars(Point middleOfBase, double width, std::span<const double> heights);
 
 private:
-    std::int32_t toUnits(double points) const;
+    std::int32_t toUnits(double points) const { return static_cast<std::int32_t>(std::lround(points * m_scale)); }
     Point toSurface(Point) const;
 
     plat::Surface& m_surface;

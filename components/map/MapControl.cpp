@@ -2,8 +2,6 @@
 
 #include "map/MapCanvas.h"
 
-#include <cmath>
-
 MapControl::Layer* MapControl::findLayer(const KTString& name)
 {
     auto found = std::ranges::find_if(layers, [&](const Layer& layer) { return layer.data->getName() == name; });

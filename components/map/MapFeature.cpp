@@ -1,7 +1,5 @@
 #include "map/MapFeature.h"
 
-#include <algorithm>
-#include <cmath>
 #include <numbers>
 #include <set>
 

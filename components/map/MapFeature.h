@@ -2,10 +2,6 @@
 
 #include "ktlib/base/KTString.h"
 
-#include <limits>
-#include <span>
-#include <vector>
-
 // Map coordinates are metres at the equator in the Miller projection. x runs to the east and y to the north.
 struct MapPoint {
     double x = 0;

@@ -2,10 +2,7 @@
 
 #include "platform/files/File.h"
 
-#include <cmath>
 #include <filesystem>
-#include <map>
-#include <mutex>
 #include <nlohmann/json.hpp>
 #include <numbers>
 

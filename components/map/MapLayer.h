@@ -2,10 +2,6 @@
 
 #include "map/MapFeature.h"
 
-#include <memory>
-#include <optional>
-#include <unordered_map>
-
 // The features of one layer. It never changes, so reports and threads share it.
 class MapLayer {
 public:

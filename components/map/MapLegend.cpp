@@ -3,8 +3,6 @@
 #include "map/MapCanvas.h"
 
 #include <charconv>
-#include <cmath>
-#include <functional>
 
 namespace {
 

@@ -3,7 +3,6 @@
 #include "map/MapCanvas.h"
 
 #include <climits>
-#include <cmath>
 #include <random>
 #include <unordered_set>
 

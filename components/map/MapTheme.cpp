@@ -1,7 +1,5 @@
 #include "map/MapTheme.h"
 
-#include <algorithm>
-#include <cmath>
 #include <numeric>
 
 using Values = std::span<const double>; // ascending, at least one

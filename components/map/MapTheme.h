@@ -2,9 +2,6 @@
 
 #include "map/MapSettings.h"
 
-#include <span>
-#include <vector>
-
 enum class MapThemeType { ranged, bar, pie, graduatedSymbol, dotDensity };
 enum class MapDistribution { equalCount, equalSize, naturalBreaks, standardDeviation };
 

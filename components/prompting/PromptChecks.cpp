@@ -5,7 +5,6 @@
 #include "messages/promptpage.h"
 #include "platform/files/Text.h"
 
-#include <cmath>
 #include <unordered_set>
 
 // --- Edit masks

@@ -2,8 +2,6 @@
 
 #include "prompting/PromptSet.h"
 
-#include <map>
-
 // The form of a prompting page, as it is submitted: URL-encoded pairs whose names may repeat. The name of a question's
 // field is one of the words below followed by the question's index.
 namespace promptForm {

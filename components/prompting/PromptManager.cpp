@@ -179,12 +179,10 @@ template <typename T>
 struct StoredObjects {
     std::vector<T> objects;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {stored<&StoredObjects::objects>("objects")};
-        static constexpr KTRecordLayout layout {
-            .type = PromptRecordType::objectList, .version = 0x0700, .level = 1, .fields = fields};
-        return layout;
+        return {.type = PromptRecordType::objectList, .version = 0x0700, .level = 1, .fields = fields};
     }
 };
 

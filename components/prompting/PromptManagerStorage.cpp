@@ -18,7 +18,7 @@ struct PromptManager::Places {
     Place sources;
     Place latestGroups; // older files lack it; it takes precedence if present
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 KTCode PromptManager::Place::store(KTRecordArchive& archive) const
@@ -33,7 +33,7 @@ KTCode PromptManager::Place::load(KTRecordArchive& archive)
     return archive.load(length);
 }
 
-const KTRecordLayout& PromptManager::Places::layout()
+KTRecordLayout PromptManager::Places::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&Places::parameters>("parameters"),
@@ -41,12 +41,11 @@ const KTRecordLayout& PromptManager::Places::layout()
         stored<&Places::sources>("sources"),
         stored<&Places::latestGroups>("latestGroups"),
     };
-    static constexpr KTRecordLayout layout {.type = RecordType::promptManager,
+    return {.type = RecordType::promptManager,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .stopType = RecordType::fieldSet};
-    return layout;
 }
 
 // --- Writing

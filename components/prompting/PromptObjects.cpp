@@ -16,14 +16,13 @@ static constexpr KTRecordLayout makeLayout(PromptRecordType type, std::span<cons
     return {.type = type, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& PromptRow::layout()
+KTRecordLayout PromptRow::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptRow::value>("value"),
         stored<&PromptRow::description>("description"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::row, fields);
-    return layout;
+    return makeLayout(PromptRecordType::row, fields);
 }
 
 // For the records below: a kind that only a damaged file can name is corrected.
@@ -36,7 +35,7 @@ KTCode loadValue(KTRecordArchive& archive, PromptValueKind& kind)
     return success;
 }
 
-const KTRecordLayout& Prompt::layout()
+KTRecordLayout Prompt::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&Prompt::name>("name"),
@@ -58,11 +57,10 @@ const KTRecordLayout& Prompt::layout()
         stored<&Prompt::isSortedByDescription>("isSortedByDescription"),
         stored<&Prompt::attachment>("attachment"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::prompt, fields);
-    return layout;
+    return makeLayout(PromptRecordType::prompt, fields);
 }
 
-const KTRecordLayout& PromptValue::layout()
+KTRecordLayout PromptValue::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptValue::start>("start"),
@@ -72,11 +70,10 @@ const KTRecordLayout& PromptValue::layout()
         stored<&PromptValue::startBound>("startBound"),
         stored<&PromptValue::endBound>("endBound"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::value, fields);
-    return layout;
+    return makeLayout(PromptRecordType::value, fields);
 }
 
-const KTRecordLayout& PromptBinding::layout()
+KTRecordLayout PromptBinding::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptBinding::first>("first"),
@@ -85,11 +82,10 @@ const KTRecordLayout& PromptBinding::layout()
         stored<&PromptBinding::promptIndex>("promptIndex"),
         stored<&PromptBinding::valueIndex>("valueIndex"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::binding, fields);
-    return layout;
+    return makeLayout(PromptRecordType::binding, fields);
 }
 
-const KTRecordLayout& PromptParameter::layout()
+KTRecordLayout PromptParameter::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptParameter::uri>("uri"),
@@ -102,11 +98,10 @@ const KTRecordLayout& PromptParameter::layout()
         stored<&PromptParameter::groupNumber>("groupNumber"),
         stored<&PromptParameter::isExclusiveGroup>("isExclusiveGroup"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::parameter, fields);
-    return layout;
+    return makeLayout(PromptRecordType::parameter, fields);
 }
 
-const KTRecordLayout& PromptGroup::layout()
+KTRecordLayout PromptGroup::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptGroup::uri>("uri"),
@@ -115,64 +110,57 @@ const KTRecordLayout& PromptGroup::layout()
         stored<&PromptGroup::sourceUri>("source"),
         stored<&PromptGroup::isHidden>("isHidden"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::group, fields);
-    return layout;
+    return makeLayout(PromptRecordType::group, fields);
 }
 
-const KTRecordLayout& PromptValueSource::layout()
+KTRecordLayout PromptValueSource::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptValueSource::uri>("uri"),
         stored<&PromptValueSource::name>("name"),
         stored<&PromptValueSource::levels>("levels"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::valueSource, fields);
-    return layout;
+    return makeLayout(PromptRecordType::valueSource, fields);
 }
 
-const KTRecordLayout& PromptAttachment::layout()
+KTRecordLayout PromptAttachment::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptAttachment::level>("level"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::attachment, fields);
-    return layout;
+    return makeLayout(PromptRecordType::attachment, fields);
 }
 
-const KTRecordLayout& PromptSourceField::layout()
+KTRecordLayout PromptSourceField::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptSourceField::table>("table"),
         stored<&PromptSourceField::column>("column"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::sourceField, fields);
-    return layout;
+    return makeLayout(PromptRecordType::sourceField, fields);
 }
 
-const KTRecordLayout& PromptSourceLevel::layout()
+KTRecordLayout PromptSourceLevel::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptSourceLevel::value>("value"),
         stored<&PromptSourceLevel::description>("description"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::sourceLevel, fields);
-    return layout;
+    return makeLayout(PromptRecordType::sourceLevel, fields);
 }
 
-const KTRecordLayout& PromptSelection::Level::layout()
+KTRecordLayout PromptSelection::Level::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptSelection::Level::values>("values"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::selectedLevel, fields);
-    return layout;
+    return makeLayout(PromptRecordType::selectedLevel, fields);
 }
 
-const KTRecordLayout& PromptSelection::layout()
+KTRecordLayout PromptSelection::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PromptSelection::levels>("levels"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PromptRecordType::selection, fields);
-    return layout;
+    return makeLayout(PromptRecordType::selection, fields);
 }

@@ -12,7 +12,7 @@ struct PromptRow {
     KTString description;
 
     bool operator==(const PromptRow&) const = default;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // One discrete value or a range.
@@ -27,14 +27,14 @@ struct PromptValue {
     Bound endBound = Bound::included;
 
     bool operator==(const PromptValue&) const = default;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // Says which level of its group's source offers the values of a prompt.
 struct PromptAttachment {
     std::uint16_t level = 0;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct Prompt {
@@ -58,7 +58,7 @@ struct Prompt {
     std::optional<PromptAttachment> attachment; // without one, the level is the prompt's position in its group
     std::vector<PromptValue> values; // those shown or answered in a run; not stored
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // Says which prompt of its group asks for a parameter. The three texts are stored for the caller and not interpreted.
@@ -69,7 +69,7 @@ struct PromptBinding {
     std::int32_t promptIndex = -1;
     std::int32_t valueIndex = -1;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // A PromptManager keeps the following three kinds of objects and assigns their URIs.
@@ -84,7 +84,7 @@ struct PromptParameter {
     std::uint16_t groupNumber = 0;
     bool isExclusiveGroup = false;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct PromptGroup {
@@ -94,7 +94,7 @@ struct PromptGroup {
     KTString sourceUri; // the source of the offered values; empty if the prompts list them
     bool isHidden = false; // not offered to a user who looks for a group to share
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // A column of one of the report's tables.
@@ -103,14 +103,14 @@ struct PromptSourceField {
     KTString column; // empty for no field
 
     bool operator==(const PromptSourceField&) const = default;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct PromptSourceLevel {
     PromptSourceField value;
     PromptSourceField description;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // A list of values from the report's own tables. Each level is narrowed by the values chosen in the levels before it.
@@ -119,7 +119,7 @@ struct PromptValueSource {
     KTString name;
     std::vector<PromptSourceLevel> levels;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // What the user chose in each level of a group, from the first down to that of one parameter.
@@ -127,11 +127,11 @@ struct PromptSelection {
     struct Level {
         std::vector<PromptValue> values;
 
-        static const KTRecordLayout& layout();
+        static KTRecordLayout layout();
     };
     std::vector<Level> levels;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // Save and load a single object, such as the current values of a parameter between two runs.

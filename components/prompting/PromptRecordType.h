@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The types of the records in the streams of the prompt manager.
 enum class PromptRecordType : std::uint16_t {
     row = 1,

@@ -2,8 +2,6 @@
 
 #include "prompting/PromptObjects.h"
 
-#include <functional>
-
 // One question of a prompting run. `prompt.values` holds what the page shows at first, and afterwards the answer.
 struct PromptQuestion {
     // Boolean questions with the same number stand together.

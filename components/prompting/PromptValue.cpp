@@ -6,7 +6,6 @@
 #include "platform/com/VariantConversion.h"
 
 #include <charconv>
-#include <cmath>
 
 using plat::Variant;
 using Kind = PromptValueKind;

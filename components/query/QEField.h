@@ -7,7 +7,6 @@
 #include "query/base/QEType.h"
 
 #include <typeinfo>
-#include <vector>
 
 // Something that a query can return, sort by or group by: a table column, a summary, an SQL expression or a parameter.
 class QEField : public QEObject {

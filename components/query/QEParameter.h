@@ -3,8 +3,6 @@
 #include "query/QEField.h"
 #include "query/base/QEDriver.h"
 
-#include <utility>
-
 struct KTRecordLayout;
 
 // How the user is asked for a parameter's value. The engine only stores this for the report.
@@ -23,7 +21,7 @@ struct QEPrompting {
     plat::Variant minimum;
     plat::Variant maximum;
 
-    static const KTRecordLayout& layout(); // as it is stored in a session
+    static KTRecordLayout layout(); // as it is stored in a session
 };
 
 // A parameter of a command or a stored procedure. Its table owns it, as it owns a column.

@@ -4,8 +4,6 @@
 #include "query/base/QEDriver.h"
 #include "query/base/QEObject.h"
 
-#include <mutex>
-
 // An open database, shared by all matching connection infos. It is closed when the last of them releases it.
 class QESession final : public QEObject {
 public:

@@ -3,9 +3,6 @@
 #include "query/QEParameter.h"
 #include "query/base/QEProperty.h"
 
-#include <span>
-#include <unordered_map>
-
 // The differences that verifying a table found. The report engine reads these bits.
 struct QETableChanges {
     static constexpr std::uint32_t tableGone = 2;

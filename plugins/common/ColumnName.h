@@ -2,7 +2,5 @@
 
 #include "export/interface/QPLayoutRecords.h"
 
-#include <string>
-
 // Returns a name for a column of the field's values: "amount" for {orders.amount}.
 std::u16string getColumnName(const QPFFieldRecord&);

@@ -2,9 +2,7 @@
 
 #include "export/interface/QPOptions.h"
 
-#include <functional>
 #include <stdexcept>
-#include <string>
 
 // Ends a job of a plug-in. The entry point returns the status, and the engine then asks for the text.
 struct PluginError {

@@ -1,8 +1,6 @@
 #include "plugins/format/FormatPlugin.h"
 #include "plugins/records/FieldValue.h"
 
-#include <map>
-
 namespace {
 
 using std::to_string;

@@ -3,8 +3,6 @@
 #include "export/interface/QPEntries.h"
 #include "plugins/common/PluginJob.h"
 
-#include <memory>
-
 // A destination plug-in derives its job from this class and defines the two functions below. This library supplies the
 // entry points. Members fail by throwing PluginError.
 struct QPDJob : PluginJob {

@@ -1,9 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <optional>
-#include <string>
-#include <vector>
 
 // Starts a program directly, without a shell. It is searched for in PATH, and then in the system's sbin folders.
 // Throws PluginError when it can't be started or reports a failure. One that still runs after `patience` is left

@@ -2,8 +2,6 @@
 
 #include "plugins/pagereader/Page.h"
 
-#include <string>
-
 // What every writer of documents needs to know about the things on a page.
 namespace pages {
 

@@ -4,10 +4,6 @@
 #include "plugins/common/PluginJob.h"
 #include "plugins/format/StoredOptions.h"
 
-#include <memory>
-#include <span>
-#include <vector>
-
 // A format plug-in derives its job from this class and defines the two functions below. This library supplies the
 // required entry points; the plug-in adds the optional ones that it wants. Members fail by throwing PluginError.
 struct QPFJob : PluginJob {

@@ -3,7 +3,6 @@
 #include "export/interface/QPOptions.h"
 
 #include <list>
-#include <string>
 
 // The options of a format as the text that a report keeps for it: a line "name=value" for each member. It never holds
 // a password, nor the name of a file, since a report must not decide which files are written.

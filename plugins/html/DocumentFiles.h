@@ -1,9 +1,5 @@
 #pragma once
 
-#include <string>
-#include <string_view>
-#include <vector>
-
 // A document that consists of a main file and further files beside it. All of them are written into a hidden folder
 // first and moved into place by commit(), so an earlier document stays whole until the new one is complete.
 // Members fail by throwing PluginError.

@@ -3,8 +3,6 @@
 #include "plugins/htmlpage/HtmlPage.h"
 #include "plugins/htmlpage/HtmlText.h"
 
-#include <unordered_map>
-
 namespace {
 
 // With a file name in its options the job writes that file, say report.html, and beside it report.picture1.png and

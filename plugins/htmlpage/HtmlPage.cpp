@@ -4,7 +4,6 @@
 #include "plugins/htmlpage/HtmlText.h"
 
 #include <charconv>
-#include <map>
 
 using namespace pages;
 

@@ -2,9 +2,6 @@
 
 #include "plugins/documents/PageParts.h"
 
-#include <functional>
-#include <string>
-
 namespace html {
 
 // What a page refers to. A function that is missing or returns nothing leaves that picture or link out.

@@ -1,10 +1,5 @@
 #pragma once
 
-#include <cstddef>
-#include <span>
-#include <string>
-#include <string_view>
-
 // Pieces of HTML, in UTF-8.
 namespace html {
 

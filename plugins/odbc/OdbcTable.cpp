@@ -4,7 +4,6 @@
 #include "plugins/common/PluginJob.h"
 
 #include <charconv>
-#include <cmath>
 
 static SQLWCHAR* toOdbc(const char16_t* text)
 {

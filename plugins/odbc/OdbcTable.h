@@ -5,9 +5,6 @@
 
 #include <sqlext.h>
 
-#include <memory>
-#include <vector>
-
 // A new table in an ODBC data source. Unless it is committed, it is dropped by the destructor. Members fail by
 // throwing PluginError.
 class OdbcTable {

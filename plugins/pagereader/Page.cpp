@@ -1,7 +1,5 @@
 #include "plugins/pagereader/Page.h"
 
-#include <span>
-
 namespace pages {
 
 KTString Line::getText() const

@@ -4,12 +4,6 @@
 #include "ktlib/base/Geometry.h"
 #include "ktlib/base/KTString.h"
 
-#include <functional>
-#include <memory>
-#include <optional>
-#include <variant>
-#include <vector>
-
 namespace plat {
 class Picture;
 }

@@ -3,9 +3,6 @@
 #include "platform/pictures/Picture.h"
 #include "plugins/pagereader/GridReader.h"
 
-#include <bit>
-#include <map>
-
 namespace pages {
 
 namespace {

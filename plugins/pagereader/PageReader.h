@@ -3,8 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "plugins/pagereader/Page.h"
 
-#include <span>
-
 // These read what the engine hands to page formats and viewers. Damaged or incomplete bytes give an error code.
 namespace pages {
 

@@ -2,8 +2,6 @@
 
 #include "plugins/records/DataJob.h"
 
-#include <vector>
-
 // A format of the older interface that writes one row for each record, from the fields and texts in the details.
 // Linking it makes the plug-in declare that interface.
 class DetailsJob : public DataJob {

@@ -3,7 +3,6 @@
 #include "platform/files/Text.h"
 
 #include <charconv>
-#include <cmath>
 
 using Type = QPFValueType;
 

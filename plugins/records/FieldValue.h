@@ -4,8 +4,6 @@
 #include "plugins/common/ColumnName.h"
 
 #include <chrono>
-#include <optional>
-#include <string>
 
 bool isNumeric(QPFValueType);
 bool isText(QPFValueType);

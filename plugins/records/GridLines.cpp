@@ -1,7 +1,5 @@
 #include "plugins/records/GridLines.h"
 
-#include <functional>
-
 namespace {
 
 using GridCell = QPFGridCellRecord;

@@ -3,8 +3,6 @@
 #include "export/interface/QPGridRecords.h"
 #include "plugins/records/FieldValue.h"
 
-#include <vector>
-
 // A place of a grid that is written as a plain table.
 struct GridEntry {
     const QPFGridCellRecord* cell = nullptr; // null for an empty place

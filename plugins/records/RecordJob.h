@@ -3,9 +3,6 @@
 #include "plugins/records/DataJob.h"
 #include "plugins/records/GridLines.h"
 
-#include <unordered_map>
-#include <vector>
-
 // A format that exports records. This class runs through the areas and sections of each record, and calls the virtual
 // functions for those that are shown. A subreport runs through the same functions.
 class RecordJob : public DataJob {

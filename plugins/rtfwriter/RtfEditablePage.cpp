@@ -3,7 +3,6 @@
 
 #include "plugins/rtfwriter/RtfPages.h"
 
-#include <map>
 #include <ranges>
 
 using namespace pages;

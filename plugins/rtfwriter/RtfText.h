@@ -2,9 +2,6 @@
 
 #include "plugins/documents/PageParts.h"
 
-#include <string>
-#include <unordered_map>
-
 // Pieces of RTF. They are ASCII throughout.
 namespace rtf {
 

@@ -3,8 +3,6 @@
 #include "export/interface/EXTranslator.h"
 #include "plugins/pagereader/Page.h"
 
-#include <string>
-
 // These return whole HTML documents.
 std::string writeViewerPage(const pages::Page&, const EXPageRequest&, const EXPageOptions&);
 std::string writeViewerTree(const pages::GroupTree&, const EXPageRequest&, const EXPageOptions&);

@@ -2,8 +2,6 @@
 
 #include "plugins/pagereader/Page.h"
 
-#include <string>
-
 // Every link and form of the translator is the host's base URL with some of these parameters added. docs/viewer.md
 // says what the host must send back.
 struct ViewerQuery {

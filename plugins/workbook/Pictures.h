@@ -2,10 +2,6 @@
 
 #include "plugins/workbook/Records.h"
 
-#include <span>
-#include <unordered_map>
-#include <vector>
-
 namespace xls {
 
 struct Range { // both ends belong to it

@@ -1,7 +1,5 @@
 #include "plugins/workbook/Records.h"
 
-#include <bit>
-
 namespace xls {
 
 Bytes& Bytes::append(std::uint64_t number, std::size_t width)

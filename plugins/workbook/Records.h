@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <string>
-
 namespace xls {
 
 enum class RecordType : std::uint16_t {

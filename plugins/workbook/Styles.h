@@ -2,10 +2,6 @@
 
 #include "plugins/workbook/Records.h"
 
-#include <array>
-#include <map>
-#include <vector>
-
 namespace xls {
 
 using Colour = std::uint32_t; // 0x00BBGGRR

@@ -5,8 +5,6 @@
 #include "platform/storage/Storage.h"
 #include "plugins/common/PluginJob.h"
 
-#include <cmath>
-
 namespace xls {
 
 namespace {

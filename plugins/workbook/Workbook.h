@@ -4,9 +4,7 @@
 #include "plugins/workbook/Pictures.h"
 #include "plugins/workbook/Styles.h"
 
-#include <functional>
 #include <list>
-#include <variant>
 
 // Writes .xls files in the form of 1997. It knows nothing of reports. Lengths are twips, rows and columns count from 0,
 // and failures are thrown as PluginError.

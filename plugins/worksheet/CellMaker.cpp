@@ -3,8 +3,6 @@
 #include "plugins/documents/PageParts.h"
 #include "plugins/worksheet/NumberFormats.h"
 
-#include <cmath>
-
 using namespace pages;
 
 namespace worksheet {

@@ -1,6 +1,5 @@
 #include "plugins/worksheet/Totals.h"
 
-#include <cmath>
 #include <numeric>
 
 namespace worksheet {

@@ -4,7 +4,6 @@
 #include "plugins/common/Base64.h"
 #include "plugins/records/RecordJob.h"
 
-#include <map>
 #include <set>
 
 namespace {

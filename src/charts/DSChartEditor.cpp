@@ -4,7 +4,6 @@
 #include "charts/valuegrid/DSValueGrids.h"
 #include "ktlib/drawing/KTPort.h"
 
-#include <algorithm>
 #include <set>
 
 namespace {
@@ -106,11 +105,6 @@ plat::Rect DSChartEditor::toDevice(const TwipRect& rect) const
 {
     return {m_transform.mapX(rect.left), m_transform.mapY(rect.top), m_transform.mapX(rect.right),
         m_transform.mapY(rect.bottom)};
-}
-
-TwipPoint DSChartEditor::toTwips(plat::Point point) const
-{
-    return {m_transform.unmapX(point.x), m_transform.unmapY(point.y)};
 }
 
 // --- Selection

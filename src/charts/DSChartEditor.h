@@ -84,7 +84,7 @@ private:
     };
 
     plat::Rect toDevice(const TwipRect&) const;
-    TwipPoint toTwips(plat::Point) const;
+    TwipPoint toTwips(plat::Point point) const { return {m_transform.unmapX(point.x), m_transform.unmapY(point.y)}; }
     plat::Rect getBounds(ChartElement element) const { return toDevice(m_chart->findBounds(element, m_rect)); }
     static std::array<std::pair<plat::Rect, Edges>, 8> getHandles(const plat::Rect&);
     std::optional<Handle> findHandle(plat::Point) const;

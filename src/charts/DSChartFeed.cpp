@@ -2,8 +2,6 @@
 
 #include "charts/valuegrid/DSValueGrids.h"
 
-#include <algorithm>
-
 namespace {
 
 using GridAxis = DSGridValueBase::Axis;

@@ -8,8 +8,6 @@
 #include "messages/chartengine.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
-#include <cassert>
-
 DSChartBinding::DSChartBinding(DSChartInterface& interface, ChartGraph& graph, DSChartSource* source)
     : m_interface(interface)
     , m_previousGraph(std::exchange(interface.m_graph, &graph))

@@ -7,8 +7,6 @@
 #include "ktlib/archive/KTCipher.h"
 #include "ktlib/base/KTResult.h"
 
-#include <optional>
-
 class DSChartBinding;
 class KTDoc;
 class KTPort;

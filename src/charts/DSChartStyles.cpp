@@ -4,8 +4,6 @@
 
 #include "ktlib/drawing/KTFontDesc.h"
 
-#include <algorithm>
-
 using namespace chartAttributes;
 
 namespace {

@@ -6,8 +6,6 @@
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "values/RDDefaultFieldFormats.h"
 
-#include <algorithm>
-
 using namespace chartAttributes;
 
 namespace {

@@ -32,10 +32,10 @@ struct DBDatabaseDefinition::Record {
     KTCode loadOverrides(KTRecordArchive&);
     KTCode storeValueSets(KTRecordArchive&) const;
     KTCode loadValueSets(KTRecordArchive&);
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
-const KTRecordLayout& DBDatabaseDefinition::Record::layout()
+KTRecordLayout DBDatabaseDefinition::Record::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&Record::tables>("tables"),
@@ -46,9 +46,7 @@ const KTRecordLayout& DBDatabaseDefinition::Record::layout()
         stored<&Record::keptValue>("keptValue"),
         stored<&Record::hiddenTables>("hiddenTables"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::databaseDefinition, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::databaseDefinition, .version = 0x0700, .level = 4, .fields = fields};
 }
 
 KTCode DBDatabaseDefinition::Record::storeOverrides(KTRecordArchive& archive) const

@@ -3,9 +3,6 @@
 #include "dialogs/PrinterControls.h"
 #include "ktlib/drawing/PageMargins.h"
 
-#include <array>
-
-
 // Lets the user choose the printer or none, the paper and, where the caller allows it, the margins. OK writes them into
 // the setup; margins that are adjusted automatically are left to the caller.
 class CReportPageSetupDlg final : public ModalDialog {

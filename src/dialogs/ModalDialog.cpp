@@ -34,7 +34,7 @@ KTControl& ModalDialog::addPath(KTControl& form, std::u16string label, std::u16s
     KTControl& row = form.add({.kind = Kind::row, .label = std::move(label)});
     KTControl& box = row.add(Kind::edit, std::move(path));
     row.addButton(dialogText(codes::dialogBrowse), [this, &box, use] {
-        if (plat::FileChoice file {.title = title, .path = box.text}; m_screen.chooseFile(0, use, file))
+        if (KTScreen::FileChoice file {.title = title, .path = box.text}; m_screen.chooseFile(0, use, file))
             box.text = m_chosenPath = file.path;
     });
     return box;

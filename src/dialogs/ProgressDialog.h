@@ -3,7 +3,6 @@
 #include "dialogs/model/KTScreen.h"
 
 #include <chrono>
-#include <map>
 
 // The progress box of exporting or printing. Its button only tells the owner, who closes the box by destroying it.
 //

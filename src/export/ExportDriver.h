@@ -5,7 +5,6 @@
 #include "ktlib/objects/KTRef.h"
 
 #include <chrono>
-#include <memory>
 
 class DSExportProgressStatusSink;
 class DSDataSourceBase;

@@ -4,8 +4,6 @@
 #include "ktlib/base/KTResult.h"
 #include "ktlib/base/KTString.h"
 
-#include <memory>
-
 class ExportDestinationLibrary;
 
 // One file of an export. Until it is committed, no existing file is touched; destroying it discards what was written.

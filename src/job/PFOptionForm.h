@@ -17,7 +17,10 @@ public:
 private:
     bool isEmpty() const { return m_fields.empty(); }
     template <typename T>
-    T& at(const QPFormField&);
+    T& at(const QPFormField& field)
+    {
+        return *reinterpret_cast<T*>(m_record.data() + field.offset);
+    }
     plat::OptionForm::Field read(const QPFormField&);
     void write(const QPFormField&, const plat::OptionForm::Field&);
 

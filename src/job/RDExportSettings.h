@@ -14,10 +14,6 @@
 #include "print/route/PFViewRequest.h"
 #include "reportdef/Forward.h"
 
-#include <atomic>
-#include <mutex>
-#include <optional>
-
 class PFViewerRoute;
 namespace plat {
 class Variant;

@@ -7,8 +7,6 @@
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
-#include <map>
-
 namespace {
 
 struct LastExportChoice {

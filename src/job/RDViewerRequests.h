@@ -6,9 +6,6 @@
 #include "print/format/encapsulation/PFEncapsulationProperties.h"
 #include "print/route/PFViewRequest.h"
 
-#include <span>
-#include <vector>
-
 class RDExportSettings;
 
 // What viewers ask of a report. Each request is a job. A number is 0 when that was cancelled.

@@ -2,8 +2,6 @@
 
 #include "job/RDExportSettings.h"
 
-#include <map>
-
 namespace runningJobs {
 
 static std::mutex lock;

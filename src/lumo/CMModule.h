@@ -2,9 +2,6 @@
 
 #include "ktlib/module/KTModule.h"
 
-#include <map>
-#include <mutex>
-
 // The engine's module object. The state that the whole process shares is set up for the first client and released after
 // the last one, and a later client starts afresh with the settings as they are then.
 class CMModule final : public KTModule {

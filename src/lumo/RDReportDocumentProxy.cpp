@@ -160,11 +160,6 @@ bool RDReportDocumentProxy::isMemberName(const KTString& name, std::int32_t id)
     return isInterfaceMember(name) || (object && (id == RDNamedObjectWithProxy::noId || object->getId() != id));
 }
 
-RDDynamicClassInfo& RDReportDocumentProxy::getDynamicType()
-{
-    return m_dynamicType ? *m_dynamicType : m_dynamicType.emplace(*m_document);
-}
-
 void RDReportDocumentProxy::updateDynamicType(const RDNamedObjectWithProxy* leaving)
 {
     if (m_dynamicType)

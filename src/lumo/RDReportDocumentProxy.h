@@ -207,7 +207,7 @@ public:
 
 protected:
     void ensureApplication();
-    RDDynamicClassInfo& getDynamicType();
+    RDDynamicClassInfo& getDynamicType() { return m_dynamicType ? *m_dynamicType : m_dynamicType.emplace(*m_document); }
 
 private:
     RDReportDefinition& getDefinition() const;

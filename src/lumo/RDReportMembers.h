@@ -5,8 +5,6 @@
 #include "reportdef/Forward.h"
 #include "reportdef/containers/Forward.h"
 
-#include <map>
-
 // Script hosts reach the sections and objects of a report as if they were properties of the Report object. Those of a
 // subreport are named after the subreport's object: "Subreport1_Text1". The lookups return null if there is no match.
 

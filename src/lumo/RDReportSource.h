@@ -2,8 +2,6 @@
 
 #include "platform/com/Guid.h"
 
-#include <memory>
-
 class RDReportDocumentProxy;
 
 // The part of a Report object that implements ViewerInterfaces.h. It shares that object's identity and reference count.

@@ -3,8 +3,6 @@
 #include "ktlib/base/KTString.h"
 #include "ktlib/module/KTHiResTimer.h"
 
-#include <optional>
-
 class KTDoc;
 
 // Writes a line to the call-trace log when it is constructed and another when it is destroyed. While that log is

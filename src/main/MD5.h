@@ -1,9 +1,5 @@
 #pragma once
 
-#include <array>
-#include <cstddef>
-#include <span>
-
 // MD5 serves to recognise repeated values. It gives no security.
 using MD5Digest = std::array<std::byte, 16>;
 

@@ -2,8 +2,6 @@
 
 #include "platform/com/Unknown.h"
 
-#include <cstdint>
-
 // Two outside components write the objects of other components: a serialiser, and the factory that it is given.
 // Neither is shipped with the engine. The interfaces have only the members that the engine calls.
 

@@ -5,7 +5,6 @@
 #include "platform/files/Text.h"
 
 #include <cstdlib>
-#include <mutex>
 
 OptionReader::OptionReader(std::u16string_view section, std::u16string_view keyPrefix)
     : m_section(section)

@@ -2,9 +2,6 @@
 
 #include "ktlib/base/KTString.h"
 
-#include <atomic>
-#include <cstdint>
-
 // An option group holds the settings of one subject, and is named after its section. Each value comes from the user's
 // settings, else from the machine's, else it keeps the default given here. A group is read on first use and is then
 // constant, so any thread may read it without a lock. The getters at the end are cheap enough to call for each record.

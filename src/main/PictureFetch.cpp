@@ -15,8 +15,6 @@
 #include <curl/curl.h>
 #include <sys/stat.h>
 
-#include <mutex>
-
 using Bytes = std::vector<std::byte>;
 
 static std::uint64_t getSizeLimit()

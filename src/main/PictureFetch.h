@@ -3,9 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "ktlib/base/KTString.h"
 
-#include <functional>
-#include <vector>
-
 class KTDoc;
 
 // Reads the bytes at a picture's location, which is a path or an http or https URL. A relative path starts in the

@@ -6,8 +6,6 @@
 #include "reportdef/map/RDMapObject.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
-#include <cmath>
-
 KTCode DSMapControl::buildMap()
 {
     DSMapViewState& view = m_instance->viewState;

@@ -5,8 +5,6 @@
 #include "platform/files/Path.h"
 #include "platform/files/Settings.h"
 
-#include <cmath>
-
 DSMapControl::DSMapControl()
     : m_samplePicture(makeSamplePicture())
 {
@@ -37,11 +35,6 @@ KTCode DSMapControl::setMapInstance(DSMapState* instance, DSMapBinding binding)
     }
     resizeWindow();
     return isFull && needsData && instance->getMapGrid() ? buildMap() : success;
-}
-
-void DSMapControl::resizeWindow()
-{
-    m_control.window = {std::trunc(m_instance->mapAspect * windowHeight), windowHeight};
 }
 
 // A stored file name is only compared with those in the folder of layers, so a report can't make us read another file.

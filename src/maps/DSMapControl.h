@@ -39,7 +39,7 @@ private:
     // DSMapControl.cpp
     void loadLayers(DSMapBinding);
     void captureState();
-    void resizeWindow();
+    void resizeWindow() { m_control.window = {std::trunc(m_instance->mapAspect * windowHeight), windowHeight}; }
     static Layers getInstalledLayers();
 
     // DSMapBinding.cpp

@@ -6,8 +6,6 @@
 #include "maps/DSMapControl.h"
 #include "reportdef/map/RDMapStyle.h"
 
-#include <cmath>
-
 static constexpr double twipsPerPoint = 20;
 
 // The recording is finer than any printer.

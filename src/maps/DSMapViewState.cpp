@@ -2,8 +2,6 @@
 
 #include "reportdef/report/RDRecordFields.h"
 
-#include <cmath>
-
 namespace {
 
 enum class MapViewRecordType : std::uint16_t { view = 72, endOfView = 73, layer = 74, coordinateSystem = 75 };
@@ -50,7 +48,7 @@ bool DSMapViewState::removeLayer(const KTString& name)
 
 // --- Records
 
-const KTRecordLayout& DSMapLayerState::layout()
+KTRecordLayout DSMapLayerState::layout()
 {
     using Layer = DSMapLayerState;
     using Labels = MapLabelSettings;
@@ -77,11 +75,10 @@ const KTRecordLayout& DSMapLayerState::layout()
         storedInside<&Layer::labels, &Labels::zoomMax>("labelZoomMax"),
         storedInside<&Layer::labels, &Labels::zoomMin>("labelZoomMin"),
     };
-    static constexpr KTRecordLayout layout = makeViewLayout(MapViewRecordType::layer, fields);
-    return layout;
+    return makeViewLayout(MapViewRecordType::layer, fields);
 }
 
-const KTRecordLayout& DSMapCoordSysState::layout()
+KTRecordLayout DSMapCoordSysState::layout()
 {
     using System = DSMapCoordSysState;
     using Affine = MapAffineTransform;
@@ -118,11 +115,10 @@ const KTRecordLayout& DSMapCoordSysState::layout()
         stored<&System::type>("type"),
         stored<&System::units>("units"),
     };
-    static constexpr KTRecordLayout layout = makeViewLayout(MapViewRecordType::coordinateSystem, fields);
-    return layout;
+    return makeViewLayout(MapViewRecordType::coordinateSystem, fields);
 }
 
-const KTRecordLayout& DSMapViewState::layout()
+KTRecordLayout DSMapViewState::layout()
 {
     using View = DSMapViewState;
     static constexpr KTRecordField fields[] = {
@@ -136,13 +132,12 @@ const KTRecordLayout& DSMapViewState::layout()
     };
     static constexpr KTRecordField parts[] = {
         elementsOf<&View::layers>("layers"), stored<&View::coordinateSystem>("coordinateSystem")};
-    static constexpr KTRecordLayout layout {.type = MapViewRecordType::view,
+    return {.type = MapViewRecordType::view,
         .version = 0x0701,
         .level = 4,
         .fields = fields,
         .parts = parts,
         .end = MapViewRecordType::endOfView};
-    return layout;
 }
 
 KTCode DSMapViewState::store(KTRecordArchive& archive) const { return storeRecord(archive, *this); }

@@ -22,7 +22,7 @@ struct DSMapLayerState : MapLayerSettings {
     MapFeatureType featureType = MapFeatureType::region;
     std::int32_t layerType = 0;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // A display coordinate system. The map control takes its affine transform; the rest is only loaded and stored again.
@@ -56,7 +56,7 @@ struct DSMapCoordSysState {
     double scaleAdjust = 0;
     double primeMeridian = 0;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // How a map was last laid out, so that it looks the same when saved data is opened.
@@ -76,5 +76,5 @@ struct DSMapViewState {
 
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&);
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };

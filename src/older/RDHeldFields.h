@@ -3,8 +3,6 @@
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 
-#include <unordered_map>
-
 // Keeps fields alive while a report is built from an older file and their users don't exist yet.
 class RDHeldFields final : public KTObject {
 public:

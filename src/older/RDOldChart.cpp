@@ -7,8 +7,6 @@
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 
-#include <cmath>
-
 KTResult<std::shared_ptr<RDChartStyle>> RDOldChart::createStyle(
     RDReportDefinition& report, const std::function<bool(DSChartInterface&)>& loadGraph) const
 {

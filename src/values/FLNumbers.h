@@ -1,9 +1,5 @@
 #pragma once
 
-#include <cmath>
-#include <cstdint>
-#include <optional>
-
 // Arithmetic that operators and functions share. Formulas hold numbers in hundredths: 5 is stored as 500.0.
 
 // --- Rounding to whole numbers

@@ -6,10 +6,6 @@
 #include "values/RDFieldFormatInstance.h"
 #include "values/RDValueType.h"
 
-#include <cstring>
-#include <optional>
-#include <vector>
-
 class KTPort;
 class LogicalFont;
 

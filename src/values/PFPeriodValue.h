@@ -4,9 +4,6 @@
 #include "values/RDFieldFormatInstance.h"
 #include "values/RDValueType.h"
 
-#include <array>
-#include <cstddef>
-
 // When records are grouped by periods of a date or time, a group's value is the first or last moment of its period.
 
 // The bytes of a date, a time or both, as their type lays them out.

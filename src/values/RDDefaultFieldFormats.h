@@ -6,8 +6,6 @@
 #include "values/RDFieldFormatInstance.h"
 #include "values/RDValueType.h"
 
-#include <array>
-
 // The names that dates are written with.
 struct RDDateNames {
     std::array<std::u16string, 7> days; // Monday first

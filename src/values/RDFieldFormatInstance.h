@@ -4,8 +4,6 @@
 #include "ktlib/base/Geometry.h"
 #include "ktlib/base/KTString.h"
 
-#include <span>
-
 struct KTRecordLayout;
 struct RDFormatProperty;
 
@@ -19,7 +17,7 @@ struct RDCommonFieldFormatInstance {
     bool suppressIfDuplicated = false; // the value is shown only when it differs from that of the previous record
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     bool operator==(const RDCommonFieldFormatInstance&) const = default;
 };
 
@@ -61,7 +59,7 @@ struct RDNumericFieldFormatInstance {
     void setCurrencyPosition(bool leading, bool insideNegative);
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     bool operator==(const RDNumericFieldFormatInstance&) const = default;
 };
 
@@ -69,7 +67,7 @@ struct RDBooleanFieldFormatInstance {
     VXBooleanOutputType booleanOutputType = vxTrueOrFalse;
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     bool operator==(const RDBooleanFieldFormatInstance&) const = default;
 };
 
@@ -97,7 +95,7 @@ struct RDDateFieldFormatInstance {
     void initialiseFromLocalePattern(std::u16string_view pattern, VXDateCalendarType);
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     bool operator==(const RDDateFieldFormatInstance&) const = default;
 };
 
@@ -117,7 +115,7 @@ struct RDTimeFieldFormatInstance {
     bool setFromTimePicture(std::u16string_view);
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     bool operator==(const RDTimeFieldFormatInstance&) const = default;
 };
 
@@ -129,7 +127,7 @@ struct RDDateTimeFieldFormatInstance {
     KTString dateTimeSeparator = u"  ";
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     bool operator==(const RDDateTimeFieldFormatInstance&) const = default;
 };
 
@@ -151,7 +149,7 @@ struct RDStringFieldFormatInstance {
     RDReadingOrder readingOrder = RDReadingOrder::leftToRight;
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     bool operator==(const RDStringFieldFormatInstance&) const = default;
 };
 

@@ -39,12 +39,10 @@ static constexpr RDFormatProperty commonProperties[] = {
 
 std::span<const RDFormatProperty> Common::getProperties() { return commonProperties; }
 
-const KTRecordLayout& Common::layout()
+KTRecordLayout Common::layout()
 {
     static constexpr auto fields = inRecordOrder(commonProperties, {"suppressIfDuplicated", "useSystemDefaults"});
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::commonFormatValues, .version = formatVersion, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::commonFormatValues, .version = formatVersion, .level = 1, .fields = fields};
 }
 
 // --- Numeric
@@ -131,16 +129,14 @@ static constexpr RDFormatProperty numericProperties[] = {
 
 std::span<const RDFormatProperty> Numeric::getProperties() { return numericProperties; }
 
-const KTRecordLayout& Numeric::layout()
+KTRecordLayout Numeric::layout()
 {
     static constexpr auto fields = inRecordOrder(numericProperties,
         {"suppressIfZero", "negativeType", "useThousandsSeparators", "useLeadingZero", "decimalPlaces", "roundingType",
             "currencySymbolType", "useOneSymbolPerPage", "currencyPosition", "thousandSymbol", "decimalSymbol",
             "currencySymbol", "allowFieldClipping", "auxiliaryFlag", "displayReverseSign", "zeroValueString",
             "auxiliaryOption", "auxiliaryTextFirst", "auxiliaryTextSecond"});
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::numericFormatValues, .version = formatVersion, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::numericFormatValues, .version = formatVersion, .level = 1, .fields = fields};
 }
 
 // --- Boolean
@@ -152,12 +148,10 @@ static constexpr RDFormatProperty booleanProperties[] = {
 
 std::span<const RDFormatProperty> RDBooleanFieldFormatInstance::getProperties() { return booleanProperties; }
 
-const KTRecordLayout& RDBooleanFieldFormatInstance::layout()
+KTRecordLayout RDBooleanFieldFormatInstance::layout()
 {
     static constexpr auto fields = inRecordOrder(booleanProperties, {"booleanOutputType"});
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::booleanFormatValues, .version = formatVersion, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::booleanFormatValues, .version = formatVersion, .level = 1, .fields = fields};
 }
 
 // --- Date
@@ -188,15 +182,13 @@ static constexpr RDFormatProperty dateProperties[] = {
 
 std::span<const RDFormatProperty> Date::getProperties() { return dateProperties; }
 
-const KTRecordLayout& Date::layout()
+KTRecordLayout Date::layout()
 {
     static constexpr auto fields = inRecordOrder(dateProperties,
         {"dateOrder", "yearType", "monthType", "dayType", "dayOfWeekType", "windowsDefaultType", "eraType",
             "calendarType", "prefixSeparator", "firstSeparator", "secondSeparator", "suffixSeparator",
             "dayOfWeekSeparator", "dayOfWeekPosition", "dayOfWeekEnclosure"});
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::dateFormatValues, .version = formatVersion, .level = 2, .fields = fields};
-    return layout;
+    return {.type = RecordType::dateFormatValues, .version = formatVersion, .level = 2, .fields = fields};
 }
 
 // --- Time
@@ -219,14 +211,12 @@ static constexpr RDFormatProperty timeProperties[] = {
 
 std::span<const RDFormatProperty> Time::getProperties() { return timeProperties; }
 
-const KTRecordLayout& Time::layout()
+KTRecordLayout Time::layout()
 {
     static constexpr auto fields = inRecordOrder(timeProperties,
         {"timeBase", "amPmType", "hourType", "minuteType", "secondType", "amString", "pmString", "hourMinuteSeparator",
             "minuteSecondSeparator"});
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::timeFormatValues, .version = formatVersion, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::timeFormatValues, .version = formatVersion, .level = 1, .fields = fields};
 }
 
 // --- Date-time
@@ -241,12 +231,10 @@ static constexpr RDFormatProperty dateTimeProperties[] = {
 
 std::span<const RDFormatProperty> DateAndTime::getProperties() { return dateTimeProperties; }
 
-const KTRecordLayout& DateAndTime::layout()
+KTRecordLayout DateAndTime::layout()
 {
     static constexpr auto fields = inRecordOrder(dateTimeProperties, {"dateTimeOrder", "dateTimeSeparator"});
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::dateTimeFormatValues, .version = formatVersion, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::dateTimeFormatValues, .version = formatVersion, .level = 1, .fields = fields};
 }
 
 // --- String
@@ -270,12 +258,10 @@ static constexpr RDFormatProperty stringProperties[] = {
 
 std::span<const RDFormatProperty> String::getProperties() { return stringProperties; }
 
-const KTRecordLayout& String::layout()
+KTRecordLayout String::layout()
 {
     static constexpr auto fields = inRecordOrder(stringProperties,
         {"wordWrap", "firstLineIndent", "leftIndent", "rightIndent", "maxNumberOfLines", "textInterpretation",
             "lineSpacingType", "lineSpacing", "characterSpacing", "readingOrder"});
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::stringFormatValues, .version = formatVersion, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::stringFormatValues, .version = formatVersion, .level = 1, .fields = fields};
 }

@@ -3,9 +3,6 @@
 #include "ktlib/archive/KTRecordLayout.h"
 #include "values/RDFormattingKind.h"
 
-#include <array>
-#include <string_view>
-
 // Describes the formula that may set a property for each record.
 struct RDConditionFormula {
     RDFormattingKind kind = RDFormattingKind::none;

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <string_view>
-
 // The property of a format that a formatting formula decides. Hosts use other numbers: see RDConditionFormulaTypes.h.
 enum class RDFormattingKind : std::uint16_t {
     none = 0,

@@ -2,7 +2,6 @@
 
 #include "messages/definition.h"
 
-#include <algorithm>
 #include <iterator>
 
 using Result = RDSummaryResult;

@@ -2,9 +2,6 @@
 
 #include "ktlib/base/KTCode.h"
 
-#include <cstdint>
-#include <string_view>
-
 // What a summary or a running total computes. The numbers are stored in reports.
 enum class RDSummaryOperation : std::int32_t {
     sum = 0,

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // How the value of a field is represented. The numbers are stored in report files.
 enum class RDValueType : std::int32_t {
     int8s = 0,

@@ -97,7 +97,7 @@ public:
         window->onRefresh = [this, &dialog] { watchProgress(User(dialog)); };
         return window;
     }
-    bool chooseFile(plat::WindowNumber, FileUse, plat::FileChoice& choice) override
+    bool chooseFile(plat::WindowNumber, FileUse, FileChoice& choice) override
     {
         startPath = std::exchange(choice.path, chosenPath);
         return !chosenPath.empty();

@@ -2,11 +2,6 @@
 
 #include "query/base/QEType.h"
 
-#include <cstddef>
-#include <span>
-#include <string_view>
-#include <vector>
-
 // How the values of a column are laid out in a block. The comments give the type of one value.
 enum class QEStorage : std::uint8_t {
     integer, // std::int64_t; flags are 0 and 1

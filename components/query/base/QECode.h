@@ -5,10 +5,6 @@
 #include "platform/com/ErrorInfo.h"
 #include "platform/com/Result.h"
 
-#include <optional>
-#include <string_view>
-#include <vector>
-
 struct QEErrorRecord;
 
 // The result of an engine operation: success or a failure code. Only QEFail creates failures, so the thread's error

@@ -6,10 +6,6 @@
 #include "query/base/QELogon.h"
 #include "query/base/QEProperty.h"
 
-#include <memory>
-#include <span>
-#include <vector>
-
 // The interface of a database driver. A driver opens databases, a database lists its contents and prepares statements,
 // and a statement runs and returns its rows in blocks. None of them knows the engine's own objects.
 //

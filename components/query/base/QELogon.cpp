@@ -3,8 +3,6 @@
 #include "platform/files/Text.h"
 #include "query/base/QEProperty.h"
 
-#include <span>
-
 // Each list is tried in its order, and the first value that isn't empty wins. Names that a connection text has for the
 // driver itself come after those of the report engine, which a host sets to lead a report elsewhere.
 struct KnownName {

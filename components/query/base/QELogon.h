@@ -3,9 +3,6 @@
 #include "ktlib/base/KTString.h"
 #include "platform/com/Variant.h"
 
-#include <utility>
-#include <vector>
-
 class QEProperty;
 class QEPropertyBag;
 class QERoot;

@@ -3,8 +3,6 @@
 #include "platform/com/Object.h"
 #include "platform/com/Variant.h"
 
-#include <atomic>
-
 // The base class of the engine's objects. They are reference-counted, and can be carried in a Variant as the value of a
 // property, a parameter or a condition. They are created with plat::makeObject<T>() or by their owner, and are used by
 // one thread at a time.

@@ -5,9 +5,6 @@
 #include "query/base/QEObject.h"
 #include "query/base/QEType.h"
 
-#include <span>
-#include <vector>
-
 class QEPropertyBag;
 
 // The bits of a property's flag word. Callers may set others; the engine keeps them.

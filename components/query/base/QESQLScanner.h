@@ -2,8 +2,6 @@
 
 #include "query/base/QEDialect.h"
 
-#include <vector>
-
 // A piece of an SQL text. White space and comments separate tokens and aren't tokens themselves.
 struct QESQLToken {
     enum class Kind : std::uint8_t { word, quotedName, literal, parameter, sign };

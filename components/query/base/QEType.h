@@ -3,8 +3,6 @@
 #include "ktlib/calendar/KTCalendar.h"
 #include "platform/com/Variant.h"
 
-#include <cstdint>
-
 // The type of a field, parameter or property. The values are stored in sessions. Up to 15 they equal the report
 // engine's value types; it has none above that.
 enum class QEType : std::uint32_t {

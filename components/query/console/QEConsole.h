@@ -2,10 +2,6 @@
 
 #include "query/drivers/QEDrivers.h"
 
-#include <span>
-#include <string>
-#include <string_view>
-
 // Runs a query given as command-line words. The result is the SQL with its values, each line after "-- ", followed by
 // the rows as tab-separated text; or an error message.
 struct QEConsoleAnswer {

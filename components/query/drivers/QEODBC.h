@@ -4,8 +4,6 @@
 #include "query/base/QEDriver.h"
 #include "query/drivers/QEValues.h"
 
-#include <functional>
-#include <mutex>
 #include <sql.h>
 #include <sqlext.h>
 #include <sqlucode.h>

@@ -3,10 +3,8 @@
 #include "query/drivers/QEDrivers.h"
 #include "query/drivers/QEValues.h"
 
-#include <atomic>
 #include <sqlite3.h>
 #include <sys/types.h>
-#include <variant>
 
 // Declarations shared by the files of the SQLite driver.
 

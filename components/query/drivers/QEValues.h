@@ -2,11 +2,6 @@
 
 #include "query/base/QEDriver.h"
 
-#include <optional>
-#include <string>
-#include <string_view>
-#include <variant>
-
 // Values as databases write them, the same in every locale.
 
 inline constexpr std::uint32_t QELongestText = 65535 * 2; // in bytes: 65534 units and the end mark

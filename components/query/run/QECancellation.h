@@ -2,9 +2,6 @@
 
 #include "query/base/QEObject.h"
 
-#include <mutex>
-#include <vector>
-
 class QERun;
 
 // Stops the runs that were started with it, from any thread. While a request is pending, each of their database calls

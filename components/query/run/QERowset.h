@@ -3,8 +3,6 @@
 #include "platform/threads/Event.h"
 #include "query/QEField.h"
 
-#include <span>
-
 // The buffer that receives a column's value for each row, in the report engine's form: integers in their own width,
 // numbers and currency as doubles in hundredths, Booleans as 16 bits, dates and times as 32-bit numbers,
 // zero-terminated texts.

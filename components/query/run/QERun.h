@@ -4,8 +4,6 @@
 #include "query/run/QECancellation.h"
 #include "query/run/QERunPlan.h"
 
-#include <atomic>
-
 // Executes a plan on the calling thread and fetches the rows of its last statement.
 class QERun {
 public:

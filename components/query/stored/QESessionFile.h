@@ -3,8 +3,6 @@
 #include "query/QETableLink.h"
 #include "query/base/QECode.h"
 
-#include <unordered_map>
-
 class KTFileBase;
 
 // Stores connection infos, tables and links in a report, so that it can be opened without its database. Each object

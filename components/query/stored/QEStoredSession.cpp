@@ -135,7 +135,7 @@ static void dumpValue(KTString& out, const plat::Variant& value)
 
 // --- Records
 
-const KTRecordLayout& QEStoredProperty::layout()
+KTRecordLayout QEStoredProperty::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredProperty::name>("name"),
@@ -146,12 +146,10 @@ const KTRecordLayout& QEStoredProperty::layout()
         stored<&QEStoredProperty::flags>("flags"),
         stored<&QEStoredProperty::children, std::uint32_t>("children"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::property, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::property, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredConnection::layout()
+KTRecordLayout QEStoredConnection::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredConnection::driverName>("driverName"),
@@ -159,12 +157,10 @@ const KTRecordLayout& QEStoredConnection::layout()
         stored<&QEStoredConnection::logonProperties, std::uint32_t>("logonProperties"),
         stored<&QEStoredConnection::capabilities, std::uint32_t>("capabilities"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::connection, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::connection, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEPrompting::layout()
+KTRecordLayout QEPrompting::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEPrompting::text>("text"),
@@ -181,12 +177,10 @@ const KTRecordLayout& QEPrompting::layout()
         stored<&QEPrompting::minimum>("minimum"),
         stored<&QEPrompting::maximum>("maximum"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::prompting, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::prompting, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredField::layout()
+KTRecordLayout QEStoredField::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredField::name>("name"),
@@ -197,12 +191,10 @@ const KTRecordLayout& QEStoredField::layout()
         stored<&QEStoredField::isConstant>("isConstant"),
         stored<&QEStoredField::isMadeText>("isMadeText"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::field, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::field, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredParameter::layout()
+KTRecordLayout QEStoredParameter::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredParameter::field>("field"),
@@ -210,24 +202,20 @@ const KTRecordLayout& QEStoredParameter::layout()
         stored<&QEStoredParameter::value>("value"),
         stored<&QEStoredParameter::prompting>("prompting"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::parameter, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::parameter, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredIndex::layout()
+KTRecordLayout QEStoredIndex::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredIndex::name>("name"),
         stored<&QEStoredIndex::fields, std::uint32_t>("fields"),
         stored<&QEStoredIndex::isUnique>("isUnique"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::index, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::index, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredTable::layout()
+KTRecordLayout QEStoredTable::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredTable::connection>("connection"),
@@ -245,12 +233,10 @@ const KTRecordLayout& QEStoredTable::layout()
         stored<&QEStoredTable::indexes, std::uint32_t>("indexes"),
         stored<&QEStoredTable::properties, std::uint32_t>("properties"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::table, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::table, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredLink::layout()
+KTRecordLayout QEStoredLink::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredLink::from>("from"),
@@ -259,24 +245,20 @@ const KTRecordLayout& QEStoredLink::layout()
         stored<&QEStoredLink::join>("join"),
         stored<&QEStoredLink::flags>("flags"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::link, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::link, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredSession::layout()
+KTRecordLayout QEStoredSession::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredSession::connections, std::uint32_t>("connections"),
         stored<&QEStoredSession::tables, std::uint32_t>("tables"),
         stored<&QEStoredSession::links, std::uint32_t>("links"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::session, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::session, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredTerm::layout()
+KTRecordLayout QEStoredTerm::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredTerm::id>("id"),
@@ -288,12 +270,10 @@ const KTRecordLayout& QEStoredTerm::layout()
         stored<&QEStoredTerm::length>("length"),
         stored<&QEStoredTerm::tables>("tables"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::term, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::term, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredOperand::layout()
+KTRecordLayout QEStoredOperand::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredOperand::value>("value"),
@@ -303,12 +283,10 @@ const KTRecordLayout& QEStoredOperand::layout()
         stored<&QEStoredOperand::includesHigh>("includesHigh"),
         stored<&QEStoredOperand::bounds>("bounds"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::operand, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::operand, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredSelection::layout()
+KTRecordLayout QEStoredSelection::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredSelection::kind>("kind"),
@@ -317,12 +295,10 @@ const KTRecordLayout& QEStoredSelection::layout()
         stored<&QEStoredSelection::operands, std::uint32_t>("operands"),
         stored<&QEStoredSelection::children>("children"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::selection, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::selection, .version = 0x0700, .level = 0, .fields = fields};
 }
 
-const KTRecordLayout& QEStoredQuery::layout()
+KTRecordLayout QEStoredQuery::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&QEStoredQuery::session, std::uint32_t>("session"),
@@ -334,7 +310,5 @@ const KTRecordLayout& QEStoredQuery::layout()
         stored<&QEStoredQuery::selection>("selection"),
         stored<&QEStoredQuery::isDistinct>("isDistinct"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = SessionRecordType::query, .version = 0x0700, .level = 0, .fields = fields};
-    return layout;
+    return {.type = SessionRecordType::query, .version = 0x0700, .level = 0, .fields = fields};
 }

@@ -15,7 +15,7 @@ struct QEStoredProperty {
     std::uint32_t flags = 0;
     std::vector<QEStoredProperty> children;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredConnection {
@@ -24,7 +24,7 @@ struct QEStoredConnection {
     std::vector<QEStoredProperty> logonProperties;
     std::vector<QEStoredProperty> capabilities;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredField {
@@ -36,7 +36,7 @@ struct QEStoredField {
     bool isConstant = false;
     bool isMadeText = false;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredParameter {
@@ -45,7 +45,7 @@ struct QEStoredParameter {
     plat::Variant value;
     QEPrompting prompting;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredIndex {
@@ -53,7 +53,7 @@ struct QEStoredIndex {
     std::vector<KTString> fields;
     bool isUnique = false;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredTable {
@@ -72,7 +72,7 @@ struct QEStoredTable {
     std::vector<QEStoredIndex> indexes;
     std::vector<QEStoredProperty> properties;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredLink {
@@ -82,7 +82,7 @@ struct QEStoredLink {
     std::uint32_t join = 0;
     std::uint32_t flags = 0;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredSession {
@@ -90,7 +90,7 @@ struct QEStoredSession {
     std::vector<QEStoredTable> tables;
     std::vector<QEStoredLink> links;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // --- A query definition. An optional part is a vector with at most one element.
@@ -106,7 +106,7 @@ struct QEStoredTerm {
     std::uint32_t length = 0;
     std::vector<std::uint32_t> tables;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // A value, a field to compare with, or a range between two of these.
@@ -118,7 +118,7 @@ struct QEStoredOperand {
     bool includesHigh = false;
     std::vector<QEStoredOperand> bounds;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredSelection {
@@ -128,7 +128,7 @@ struct QEStoredSelection {
     std::vector<QEStoredOperand> operands;
     std::vector<QEStoredSelection> children;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct QEStoredQuery {
@@ -141,5 +141,5 @@ struct QEStoredQuery {
     std::vector<QEStoredSelection> selection;
     bool isDistinct = false;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };

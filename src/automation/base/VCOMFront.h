@@ -5,8 +5,6 @@
 #include "platform/com/MemberIndex.h"
 #include "platform/com/TypeInfo.h"
 
-#include <variant>
-
 // An automation object has two halves. Its class holds the bodies of the members, as plain functions. A front, which is
 // generated from the interface's table, implements the interface: it tests the guard that the row names, calls the
 // body, converts the result and turns failures and exceptions into the host's errors.

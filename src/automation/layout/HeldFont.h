@@ -3,8 +3,6 @@
 #include "automation/base/VCOMFront.h"
 #include "interfaces/IFontDisp.h"
 
-#include <functional>
-
 class FontManager;
 class LogicalFont;
 

@@ -110,17 +110,16 @@ void RDChartDefinition::upgradeAfterLoad()
 
 // --- Records
 
-const KTRecordLayout& RDChartDefinition::chartLayout()
+KTRecordLayout RDChartDefinition::chartLayout()
 {
     static constexpr KTRecordField parts[] = {
         byHand<&RDChartDefinition::storeContents, &RDChartDefinition::loadContents>("contents")};
-    static constexpr KTRecordLayout layout {.type = RecordType::chartDefinition,
+    return {.type = RecordType::chartDefinition,
         .version = 0x0700,
         .level = 4,
         .parts = parts,
         .end = RecordType::endOfChartDefinition,
         .stopType = RecordType::endOfChartObject};
-    return layout;
 }
 
 KTCode RDChartDefinition::storeContents(KTRecordArchive& archive) const

@@ -30,7 +30,7 @@ public:
     KTString dump() const override;
 
 private:
-    static const KTRecordLayout& chartLayout();
+    static KTRecordLayout chartLayout();
     KTCode storeContents(KTRecordArchive&) const;
     KTCode loadContents(KTRecordArchive&);
 

@@ -132,20 +132,19 @@ KTCode RDChartObject::finishLoading()
 
 // --- Records
 
-const KTRecordLayout& RDChartObject::layout()
+KTRecordLayout RDChartObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDChartObject, RDAnalysisObject>("analysis"),
         stored<&RDChartObject::m_chartSize>("chartSize"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::chartObject,
+    return {.type = RecordType::chartObject,
         .version = 0x0700,
         .level = 2,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfChartObject};
-    return layout;
 }
 
 KTCode RDChartObject::storeComponents(KTRecordArchive& archive) const

@@ -34,8 +34,8 @@ public:
     DSChartWindow getDataWindow() override;
     bool setDataWindow(DSChartWindow) override { return false; }
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    static KTRecordLayout layout();
 
 protected:
     KTCode storeComponents(KTRecordArchive&) const override;

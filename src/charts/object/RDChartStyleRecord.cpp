@@ -45,7 +45,7 @@ struct RDChartStyle::Record : RDChartOptions {
                     return &static_cast<Record*>(record)->lacksPrefix[static_cast<std::size_t>(which)];
                 }};
     }
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // --- Titles, fonts and axes
@@ -113,7 +113,7 @@ static constexpr auto& fontStyle = fontMembers<FontMember<&Font::weight, std::in
 
 // --- The record
 
-const KTRecordLayout& RDChartStyle::Record::layout()
+KTRecordLayout RDChartStyle::Record::layout()
 {
     using O = RDChartOptions;
     using A = RDChartAxis;
@@ -247,12 +247,11 @@ const KTRecordLayout& RDChartStyle::Record::layout()
         stored<&O::hasDepthEffect>("hasDepthEffect"),
         byHand<&Record::storeItems<false>, &Record::loadItems<false>>("inactiveItems"),
     };
-    static constexpr KTRecordLayout layout {.type = RecordType::chartStyle,
+    return {.type = RecordType::chartStyle,
         .version = 0x0700,
         .level = 4,
         .fields = fields,
         .stopType = RecordType::endOfChartObject};
-    return layout;
 }
 
 static KTString getPercentagePrefix()

@@ -3,8 +3,6 @@
 #include "ktlib/base/Geometry.h"
 #include "ktlib/base/KTString.h"
 
-#include <cstdint>
-
 class ChartGraph;
 class DSChartValueGrid;
 struct RDChartOptions;

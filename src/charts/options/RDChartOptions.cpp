@@ -1,7 +1,5 @@
 #include "charts/options/RDChartOptions.h"
 
-#include <algorithm>
-
 // The engine's measures, by the steps that hosts set.
 static constexpr std::array<std::int16_t, 5> barWidths {11, 36, 51, 81, 99};
 static constexpr std::array<std::int16_t, 5> markerSizes {250, 500, 750, 1000, 1250};

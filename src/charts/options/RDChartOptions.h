@@ -4,11 +4,6 @@
 #include "ktlib/base/KTString.h"
 #include "platform/drawing/Font.h"
 
-#include <array>
-#include <cstdint>
-#include <map>
-#include <vector>
-
 // Stored files rely on the numbers of these enumerations, and may hold numbers that have no name here.
 enum class RDChartKind : std::int32_t {
     bar = 0,

@@ -25,7 +25,7 @@ struct StoredKey {
         return archive.loadBlock(location.inner.data(), sizeof location.inner);
     }
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             storedInside<&StoredKey::location, &RDObjectPath::section>("section"),
@@ -35,12 +35,11 @@ struct StoredKey {
             stored<&StoredKey::id>("id"),
             stored<&StoredKey::index>("index"),
         };
-        static constexpr KTRecordLayout layout {.type = DSValueGridRecordType::key,
+        return {.type = DSValueGridRecordType::key,
             .version = valueGridVersion,
             .level = 4,
             .fields = fields,
             .stopType = DSValueGridRecordType::endOfGrid};
-        return layout;
     }
 };
 

@@ -2,8 +2,6 @@
 
 #include "ktlib/base/KTResult.h"
 
-#include <span>
-
 class DSDataSourceBase;
 class KTRecordArchive;
 class RDAnalysisObject;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The records of a value grid in the stream "AnalysisGridsStream".
 enum class DSValueGridRecordType : std::uint16_t {
     key = 99,

@@ -7,9 +7,6 @@
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
-#include <atomic>
-#include <cmath>
-
 using Index = DSGridValueBase::Index;
 
 static constexpr double emptyCell = std::numeric_limits<double>::quiet_NaN();

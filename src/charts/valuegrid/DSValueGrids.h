@@ -6,12 +6,6 @@
 #include "reportdef/fieldmgr/RDFollowed.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
 
-#include <map>
-#include <memory>
-#include <optional>
-#include <string>
-#include <unordered_map>
-
 class RDAnalysisObjectDefinition;
 
 // Returns a value as charts and maps draw it: numbers as they are written, dates and times as days since 1900. A null

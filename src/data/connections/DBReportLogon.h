@@ -2,8 +2,6 @@
 
 #include "data/connections/DBConnectionInfo.h"
 
-#include <optional>
-
 // Logs the connections of a report's tables on and off. It keeps nothing: which connections there are follows from the
 // tables.
 class DBReportLogon {

@@ -2,9 +2,6 @@
 
 #include "data/older/PhysDbParamDescription.h"
 
-#include <array>
-#include <optional>
-
 // The database of an older report, as its records describe it.
 
 struct DBServerLogonRecord {

@@ -2,8 +2,6 @@
 
 #include "data/older/PreQEDatabase.h"
 
-#include <map>
-
 // A query file of the older query designer. Its parts refer to each other by the numbers that key these maps.
 struct PreQEQueryFile {
     using Number = std::int32_t;

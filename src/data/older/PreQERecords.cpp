@@ -75,9 +75,4 @@ KTResult<PreQERecord> PreQERecordReader::find(PreQETag tag, std::size_t leastLen
     return refuseOlderRecords();
 }
 
-KTResult<std::uint16_t> PreQERecordReader::findWord(PreQETag tag)
-{
-    return TRY(find(tag, sizeof(std::uint16_t))).getWord(0);
-}
-
 KTResult<KTString> PreQERecordReader::findText(PreQETag tag) { return TRY(find(tag)).getText(); }

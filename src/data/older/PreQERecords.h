@@ -3,10 +3,6 @@
 #include "ktlib/archive/TLVDescriptor.h"
 #include "ktlib/base/KTResult.h"
 
-#include <cstring>
-#include <source_location>
-#include <span>
-
 // "PreQE" is what reports and query files stored about their databases before there was a query engine.
 
 enum class PreQETag : std::uint16_t {
@@ -177,7 +173,7 @@ public:
     KTResult<KTString> readTextIfNext(PreQETag); // empty if another record is next
     // These pass over other records, and over those of the tag that are too short.
     KTResult<PreQERecord> find(PreQETag, std::size_t leastLength = 0);
-    KTResult<std::uint16_t> findWord(PreQETag);
+    KTResult<std::uint16_t> findWord(PreQETag tag) { return TRY(find(tag, sizeof(std::uint16_t))).getWord(0); }
     KTResult<KTString> findText(PreQETag);
 
 private:

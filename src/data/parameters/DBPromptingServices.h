@@ -2,8 +2,6 @@
 
 #include "data/tables/DBTableLink.h"
 
-#include <map>
-
 // Connections that prompting refers to by number, so that it never holds a password. Numbers count from 1.
 class DBHandleTable {
 public:

@@ -8,8 +8,6 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 
-#include <unordered_map>
-
 using Relation = DBDatabaseTable::Relation;
 
 // --- Collecting

@@ -2,8 +2,6 @@
 
 #include "query/base/QEProperty.h"
 
-#include <optional>
-
 // A driver describes its logon pages with child properties, the descriptors. These are their names and readers.
 namespace logon {
 

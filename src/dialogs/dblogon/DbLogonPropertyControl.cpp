@@ -202,7 +202,7 @@ void DbLogonPropertyControl::browseForFile()
     if (!start.empty() && !start.ends_with(u'/'))
         start += u'/';
 
-    plat::FileChoice choice {.filter = describe(logon::fileBrowseFilter),
+    KTScreen::FileChoice choice {.filter = describe(logon::fileBrowseFilter),
         .path = m_input.text.starts_with(u'/') ? m_input.text : start + m_input.text};
     if (!m_sheet.getScreen().chooseFile(0, KTScreen::FileUse::open, choice))
         return;
@@ -214,7 +214,7 @@ void DbLogonPropertyControl::browseForFile()
 void DbLogonPropertyControl::browseForFolder()
 {
     const bool usesSharedFolder = m_input.text.empty() && !m_sheet.sharedFolder.empty();
-    plat::FileChoice choice {
+    KTScreen::FileChoice choice {
         .title = logon::readStringValue(logon::findChildProperty(*m_property, logon::dialogCaption)).value_or(u""),
         .path = usesSharedFolder ? m_sheet.sharedFolder : m_input.text};
     if (!m_sheet.getScreen().chooseFile(0, KTScreen::FileUse::folder, choice))

@@ -127,11 +127,6 @@ void DbLogonSheet::enterNextPage()
 
 // --- The handlers
 
-void DbLogonSheet::postRequest(std::uint32_t handler, std::u16string_view message)
-{
-    m_requests.emplace_back(handler, message);
-}
-
 QERef<QEPropertyBag> DbLogonSheet::sendRequest(std::uint32_t handler, std::u16string_view message)
 {
     m_screen.showWaitCursor(true);

@@ -23,7 +23,7 @@ public:
     std::u16string& sharedFolder; // where file dialogs start
     KTScreen& getScreen() const { return m_screen; }
     std::set<char16_t> getAccessKeys() const; // of its own buttons
-    void postRequest(std::uint32_t handler, std::u16string_view message);
+    void postRequest(std::uint32_t handler, std::u16string_view message) { m_requests.emplace_back(handler, message); }
     QERef<QEPropertyBag> sendRequest(std::uint32_t handler, std::u16string_view message);
     void processUpdates(const std::vector<logon::Update>&);
 

@@ -1,12 +1,5 @@
 #include "dialogs/model/KTDialog.h"
 
-#include <algorithm>
-
-KTControl& KTControl::add(KTControl child)
-{
-    return *children.emplace_back(std::make_shared<KTControl>(std::move(child)));
-}
-
 KTControl& KTControl::addButton(std::u16string text, std::function<void()> onClick)
 {
     KTControl& button = add(Kind::button, std::move(text));

@@ -1,12 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <functional>
-#include <memory>
-#include <optional>
-#include <string>
-#include <vector>
-
 // One element of a dialog, as plain data. A screen draws it; see KTScreen.h. In texts and labels of buttons and
 // captions, "&" marks the access key.
 struct KTControl {
@@ -66,7 +59,7 @@ struct KTControl {
     // A screen shares them, so a control may be removed while its event is being handled.
     std::vector<std::shared_ptr<KTControl>> children;
 
-    KTControl& add(KTControl child);
+    KTControl& add(KTControl child) { return *children.emplace_back(std::make_shared<KTControl>(std::move(child))); }
     KTControl& add(Kind kind, std::u16string text = {}) { return add({.kind = kind, .text = std::move(text)}); }
     KTControl& addButton(std::u16string text, std::function<void()> onClick);
     void on(Event, std::function<void()> handler); // in addition to the handlers that it has

@@ -6,6 +6,11 @@
 // What a toolkit does for the dialogs. It is used by the thread that created it.
 class KTScreen {
 public:
+    struct FileChoice {
+        std::u16string title;
+        std::u16string filter; // "Reports|*.rpt|All files|*.*|"
+        std::u16string path; // the initial path, and afterwards the chosen one
+    };
     // The window of a dialog that stays open while its owner works. The dialog must outlive it.
     class Window {
     public:
@@ -19,7 +24,7 @@ public:
     // A parent of 0 means the dialog that is open, if there is one.
     virtual void run(plat::WindowNumber parent, KTDialog&) = 0; // returns when the dialog has a result
     virtual std::unique_ptr<Window> open(plat::WindowNumber parent, KTDialog&) = 0;
-    virtual bool chooseFile(plat::WindowNumber parent, FileUse, plat::FileChoice&) = 0;
+    virtual bool chooseFile(plat::WindowNumber parent, FileUse, FileChoice&) = 0;
     // Returns when the window has closed, or false if pages can't be shown.
     virtual bool showPrompt(plat::WindowNumber parent, const plat::Prompt&) = 0;
 

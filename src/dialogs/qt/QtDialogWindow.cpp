@@ -14,7 +14,6 @@
 #include <QRadioButton>
 #include <QStyle>
 #include <QTreeWidget>
-#include <span>
 
 using Kind = KTControl::Kind;
 using Event = KTControl::Event;

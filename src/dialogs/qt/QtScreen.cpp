@@ -136,7 +136,7 @@ class QtScreen final : public KTScreen {
         return std::make_unique<ModelessWindow>(parent, dialog);
     }
 
-    bool chooseFile(plat::WindowNumber parent, FileUse use, plat::FileChoice& choice) override
+    bool chooseFile(plat::WindowNumber parent, FileUse use, FileChoice& choice) override
     {
         QFileDialog window(nullptr, toQt(choice.title), toQt(choice.path), toNameFilters(choice.filter).join(";;"));
         window.setAcceptMode(use == FileUse::save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);

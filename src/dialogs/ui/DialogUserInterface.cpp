@@ -11,7 +11,6 @@
 #include "platform/system/System.h"
 #include "query/QEConnectionInfo.h"
 
-#include <mutex>
 #include <unistd.h>
 
 static KTScreen* getDisplayScreen(DialogUserInterface::Need need)
@@ -95,27 +94,6 @@ bool DialogUserInterface::mapFields(WindowNumber parent, plat::FieldMapping& map
 bool DialogUserInterface::editCubeConnection(WindowNumber parent, plat::CubeConnection& connection)
 {
     return run<CubeConnectionDialog>(parent, connection).value_or(false);
-}
-
-bool DialogUserInterface::chooseFile(WindowNumber parent, KTScreen::FileUse use, plat::FileChoice& choice)
-{
-    KTScreen* screen = m_getScreen(Need::screen);
-    return screen && screen->chooseFile(parent, use, choice);
-}
-
-bool DialogUserInterface::chooseFileToOpen(WindowNumber parent, plat::FileChoice& choice)
-{
-    return chooseFile(parent, KTScreen::FileUse::open, choice);
-}
-
-bool DialogUserInterface::chooseFileToSave(WindowNumber parent, plat::FileChoice& choice)
-{
-    return chooseFile(parent, KTScreen::FileUse::save, choice);
-}
-
-bool DialogUserInterface::chooseFolder(WindowNumber parent, plat::FileChoice& choice)
-{
-    return chooseFile(parent, KTScreen::FileUse::folder, choice);
 }
 
 bool DialogUserInterface::answerPrompts(WindowNumber parent, const plat::Prompt& prompt)

@@ -27,9 +27,6 @@ public:
     bool choosePageSetup(WindowNumber, plat::PageSetup&) override;
     bool chooseExport(WindowNumber, plat::ExportChoice&) override;
     bool editOptions(WindowNumber, plat::OptionForm&) override;
-    bool chooseFileToOpen(WindowNumber, plat::FileChoice&) override;
-    bool chooseFileToSave(WindowNumber, plat::FileChoice&) override;
-    bool chooseFolder(WindowNumber, plat::FileChoice&) override;
     bool mapFields(WindowNumber, plat::FieldMapping&) override;
     bool editCubeConnection(WindowNumber, plat::CubeConnection&) override;
     bool answerPrompts(WindowNumber, const plat::Prompt&) override;
@@ -41,7 +38,6 @@ public:
 private:
     template <typename Dialog, typename... Arguments>
     std::optional<bool> run(WindowNumber, Arguments&&...); // returns nothing without a screen
-    bool chooseFile(WindowNumber, KTScreen::FileUse, plat::FileChoice&);
 
     const ScreenSource m_getScreen;
     const ProgressDialog::Clock::duration m_progressDelay;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The page translator is a library that turns a page or a group tree in the page format into HTML for a viewer. Every
 // record starts with its own size. Texts are UTF-8, end with a zero and may be null. A group path is written as decimal
 // numbers joined by "-".

@@ -3,8 +3,6 @@
 #include "export/interface/QPRecords.h"
 
 #include <memory_resource>
-#include <span>
-#include <string_view>
 
 // Holds the records of one export, and frees them all at once. Their padding is zero.
 class ExportArena {

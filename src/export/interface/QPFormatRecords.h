@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The records that describe how things look. Flags are 0 or 1, colours are 0x00BBGGRR, and enumerations have the
 // numbers of the host interface unless they are listed here. A formula is given as its text, and is null when there is
 // none. A value with a formula may differ from record to record; the engine's services return the current one.

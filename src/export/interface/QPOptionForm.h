@@ -3,9 +3,6 @@
 #include "export/interface/QPEntries.h"
 #include "export/interface/QPOptions.h"
 
-#include <span>
-#include <type_traits>
-
 // How a plug-in describes its options to the user: a list of fields, each of which is a member of its option record.
 // The engine shows the form and hands the edited record to the plug-in's job.
 struct QPFormField {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The records that the engine and the export plug-ins exchange. QPF names belong to formats, which write a document;
 // QPD names belong to destinations, which deliver it. Every record starts with its own size, so that either side can
 // tell which members the other one knows. Texts end with a zero and may be null. Lengths are twips.

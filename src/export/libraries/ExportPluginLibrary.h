@@ -3,9 +3,6 @@
 #include "export/interface/QPEntries.h"
 #include "ktlib/module/KTThreadSafeDLL.h"
 
-#include <functional>
-#include <unordered_map>
-
 // Describes one entry point of a plug-in.
 struct QPEntryName {
     enum class Need : bool { optional, required };

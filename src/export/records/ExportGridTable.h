@@ -5,8 +5,6 @@
 #include "print/format/grids/PFGridInfo.h"
 #include "print/format/grids/PFGridView.h"
 
-#include <map>
-
 // Describes the values of a grid to a format plug-in. The records live as long as this object.
 class ExportGridTable {
 public:

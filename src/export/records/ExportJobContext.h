@@ -5,8 +5,6 @@
 #include "print/Forward.h"
 #include "reportdef/containers/Forward.h"
 
-#include <unordered_map>
-
 class RDGridGroup;
 class RDGridObject;
 class RDXmlTag;

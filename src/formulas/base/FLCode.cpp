@@ -4,8 +4,6 @@
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLFunctionNames.h"
 
-#include <map>
-
 // In an array, a value is looked for by comparing it with each element.
 static constexpr auto rows = [] {
     using enum FLOperands;

@@ -2,9 +2,6 @@
 
 #include "formulas/base/FLFormulaValue.h"
 
-#include <array>
-#include <variant>
-
 class FLAlert;
 class FLField;
 class FLFormulaVariable;

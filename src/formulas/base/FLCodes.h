@@ -2,8 +2,6 @@
 
 #include "values/RDValueType.h"
 
-#include <cstdint>
-
 // The enumerations of the formula engine. Their values are used in code and stored records and must never change.
 
 // The type of an expression and of a variable.

@@ -2,10 +2,6 @@
 
 #include "formulas/base/FLNode.h"
 
-#include <memory>
-#include <optional>
-#include <vector>
-
 // One parameter of a custom function.
 struct FLCustomFunctionArgument {
     KTString name;

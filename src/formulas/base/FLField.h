@@ -3,8 +3,6 @@
 #include "formulas/base/FLCodes.h"
 #include "ktlib/base/KTString.h"
 
-#include <utility>
-
 class FLFormula;
 
 enum class FLFieldKind : std::uint8_t {

@@ -7,9 +7,6 @@
 #include "ktlib/objects/KTRef.h"
 
 #include <bitset>
-#include <cstddef>
-#include <memory>
-#include <vector>
 
 class FLCustomFunctionPrototype;
 class FLFormulaVariable;

@@ -4,8 +4,6 @@
 #include "ktlib/module/KTAlert.h"
 #include "messages/formulas.h"
 
-#include <algorithm>
-
 static KTString describePlace(const FLFormula& formula, std::uint32_t textStart, std::uint32_t textEnd)
 {
     constexpr std::size_t longest = 200;

@@ -3,8 +3,6 @@
 #include "formulas/base/FLCodes.h"
 #include "ktlib/base/KTError.h"
 
-#include <vector>
-
 class FLFormula;
 
 // One named value of the evaluator's state at the time of an error.

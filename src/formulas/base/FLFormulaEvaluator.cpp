@@ -10,8 +10,6 @@
 #include "messages/formulas.h"
 #include "values/FLNumbers.h"
 
-#include <cstring>
-
 // Slots for values that never move, so that references to arguments hold while others are pushed. They are made in
 // steps when they are first needed; then their texts and arrays keep their memory.
 class FLFormulaEvaluator::Stack {

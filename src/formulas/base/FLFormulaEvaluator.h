@@ -6,11 +6,6 @@
 #include "formulas/base/FLRandomGenerator.h"
 #include "ktlib/base/KTCode.h"
 
-#include <memory>
-#include <optional>
-#include <span>
-#include <vector>
-
 class FLFormulaInterface;
 class FLFormulaVariable;
 class FLFormulaVariableValueSet;

@@ -6,11 +6,6 @@
 #include "ktlib/objects/KTObject.h"
 #include "values/RDFormattingKind.h"
 
-#include <functional>
-#include <memory>
-#include <optional>
-#include <vector>
-
 class FLFormulaCompiler;
 class FLFormulaEvaluator;
 class FLFormulaVariableManager;

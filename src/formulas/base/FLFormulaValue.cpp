@@ -5,8 +5,6 @@
 #include "ktlib/base/KTText.h"
 #include "ktlib/calendar/KTCalendar.h"
 
-#include <cstring>
-
 FLFormulaValue::FLFormulaValue(const FLFormulaValue& other) { *this = other; }
 
 FLFormulaValue& FLFormulaValue::operator=(const FLFormulaValue& other)

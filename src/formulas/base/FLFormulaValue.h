@@ -3,10 +3,6 @@
 #include "formulas/base/FLCodes.h"
 #include "ktlib/base/KTString.h"
 
-#include <memory>
-#include <optional>
-#include <vector>
-
 // The most code units of a text in a formula. Longer values of fields are cut; longer results are errors.
 inline constexpr std::size_t longestString = 65534;
 

@@ -61,19 +61,18 @@ void FLFormulaVariable::leaveWhenUnused()
         m_manager.removeVariable(*this);
 }
 
-const KTRecordLayout& FLFormulaVariable::layout()
+KTRecordLayout FLFormulaVariable::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&FLFormulaVariable::m_name>("name"),
         stored<&FLFormulaVariable::m_type>("type"),
         stored<&FLFormulaVariable::m_scope>("scope"),
     };
-    static constexpr KTRecordLayout layout {.type = RecordType::formulaVariable,
+    return {.type = RecordType::formulaVariable,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .stopType = RecordType::endOfFormulaVariables};
-    return layout;
 }
 
 // --- The variables of a report
@@ -438,18 +437,17 @@ void FLFormulaVariableValueSet::refreshFrom(const FLFormulaVariableValueSet* sou
 // The state of formulas travels between pages in records with a numbering of their own.
 enum class StateRecordType : std::uint16_t { variableSet = 55, endOfVariableSet = 56, value = 57, libraryState = 58 };
 
-const KTRecordLayout& FLUserFunctionLibraryState::layout()
+KTRecordLayout FLUserFunctionLibraryState::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&FLUserFunctionLibraryState::library>("library"),
         stored<&FLUserFunctionLibraryState::bytes, std::uint32_t>("bytes"),
     };
-    static constexpr KTRecordLayout layout {.type = StateRecordType::libraryState,
+    return {.type = StateRecordType::libraryState,
         .version = 0x0701,
         .level = 1,
         .fields = fields,
         .stopType = StateRecordType::endOfVariableSet};
-    return layout;
 }
 
 static KTCode storeSingle(KTRecordArchive& archive, const FLFormulaValue& value)

@@ -4,12 +4,6 @@
 #include "ktlib/objects/KTObjectWithDependencies.h"
 #include "ktlib/objects/KTRef.h"
 
-#include <atomic>
-#include <memory>
-#include <span>
-#include <unordered_map>
-#include <vector>
-
 class FLFormula;
 class FLFormulaInterface;
 class FLFormulaVariableManager;
@@ -42,7 +36,7 @@ public:
     void releaseHold();
     bool isInUse() const { return m_uses != 0; }
 
-    static const KTRecordLayout& layout(); // without its owner, as local variables are never stored
+    static KTRecordLayout layout(); // without its owner, as local variables are never stored
 
 private:
     friend class FLFormulaVariableValueSet;
@@ -103,7 +97,7 @@ struct FLUserFunctionLibraryState {
     KTString library;
     std::vector<std::byte> bytes;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // The values of variables in one phase of a run. Sets share values and copy them when one writes. Local variables live

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The functions and constants of the language, with the numbers that code uses.
 enum class FLFunctionId : std::uint16_t {
     BeforeReadingRecords = 0,

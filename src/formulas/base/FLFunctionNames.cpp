@@ -2,8 +2,6 @@
 
 #include "ktlib/base/KTText.h"
 
-#include <unordered_map>
-
 // Both syntaxes. The first name of a function is the one that is shown.
 static constexpr FLFunctionName functionNames[] = {
     {u"BeforeReadingRecords", FLFunctionId::BeforeReadingRecords},

@@ -3,11 +3,6 @@
 #include "formulas/base/FLCodes.h"
 #include "formulas/base/FLFunctionId.h"
 
-#include <optional>
-#include <span>
-#include <string>
-#include <string_view>
-
 struct FLFunctionName {
     std::u16string_view name;
     FLFunctionId id;

@@ -2,8 +2,6 @@
 
 #include "formulas/base/FLFormulaEvaluator.h"
 
-#include <span>
-
 // The functions of the language, grouped by the library that implements them. The evaluator joins them once.
 std::span<const FLFunctionRow> getReportFunctions(); // formulas/evaluator: records, clock, calendar, selection
 std::span<const FLFunctionRow> getMathFunctions(); // formulas/functions

@@ -4,11 +4,6 @@
 #include "formulas/base/FLFormula.h"
 #include "formulas/base/FLFunctionId.h"
 
-#include <memory>
-#include <optional>
-#include <span>
-#include <vector>
-
 class FLUserFunctionManager;
 
 // The kinds of nodes. Tokens share the numbering: the node of an operator keeps its token's number.

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <array>
-#include <cstdint>
-
 // Park and Miller's minimal standard generator with a shuffle table. The same seed gives the same sequence.
 class FLRandomGenerator {
 public:

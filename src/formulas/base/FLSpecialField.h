@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The fields whose values the engine provides. The numbers are stored in reports.
 struct FLSpecialField {
     enum Kind : std::int32_t {

@@ -1,7 +1,5 @@
 #include "formulas/base/FLTypes.h"
 
-#include <array>
-
 namespace {
 
 struct Row {

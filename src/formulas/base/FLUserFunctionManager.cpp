@@ -13,7 +13,6 @@
 #include "values/FLNumbers.h"
 
 #include <deque>
-#include <mutex>
 #include <shared_mutex>
 
 // --- Types
@@ -174,11 +173,6 @@ KTCode FLUserFunctionManager::initialize(bool threadSafe)
 }
 
 // --- For the compiler
-
-std::uint16_t FLUserFunctionManager::getUserFunctionCount() const
-{
-    return static_cast<std::uint16_t>(m_functions.size());
-}
 
 const FLUserFunctionInfo* FLUserFunctionManager::getFunctionInfo(std::uint16_t index) const
 {

@@ -5,11 +5,6 @@
 #include "ktlib/base/KTString.h"
 #include "ktlib/objects/KTObject.h"
 
-#include <memory>
-#include <optional>
-#include <span>
-#include <vector>
-
 enum class UdfResultType : std::uint32_t;
 enum class UdfType : std::uint32_t;
 struct FLNode;
@@ -62,7 +57,7 @@ public:
     KTCode initialize(bool threadSafe);
 
     // --- For the compiler
-    std::uint16_t getUserFunctionCount() const;
+    std::uint16_t getUserFunctionCount() const { return static_cast<std::uint16_t>(m_functions.size()); }
     const FLUserFunctionInfo* getFunctionInfo(std::uint16_t index) const; // null beyond the last
     std::optional<std::uint16_t> lookUpFunction(std::u16string_view name) const; // without regard to case
     // Functions may share a name. Pass any of them in `index`; it is set to the one that takes the arguments, or

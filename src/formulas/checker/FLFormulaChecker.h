@@ -3,11 +3,7 @@
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLNode.h"
 
-#include <optional>
-#include <span>
-#include <unordered_map>
 #include <unordered_set>
-#include <vector>
 
 enum class FLFunctionMatch : std::int32_t;
 struct FLFunctionSignature;

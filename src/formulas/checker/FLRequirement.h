@@ -3,7 +3,6 @@
 #include "formulas/base/FLTypes.h"
 #include "messages/formulas.h"
 
-#include <array>
 #include <initializer_list>
 
 class FLTypeSet {

@@ -4,8 +4,6 @@
 #include "formulas/base/FLNode.h"
 #include "ktlib/base/KTCode.h"
 
-#include <vector>
-
 class FLFormulaInterface;
 
 // Turns a checked tree into code.

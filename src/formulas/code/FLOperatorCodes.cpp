@@ -2,8 +2,6 @@
 
 #include "formulas/base/FLTypes.h"
 
-#include <array>
-
 namespace {
 
 constexpr FLType any = FLType::none; // also: there is no such operand

@@ -2,8 +2,6 @@
 
 #include "formulas/base/FLNode.h"
 
-#include <optional>
-
 // Returns the instruction that carries out the node once its operands are on the stack, or nullopt if no instruction
 // takes operands of their types.
 std::optional<FLOpcode> operatorCode(const FLNode&);

@@ -10,8 +10,6 @@
 #include "messages/formulas.h"
 #include "values/FLNumbers.h"
 
-#include <map>
-
 namespace {
 
 constexpr std::uint32_t maxSize = FLStringSizeEstimator::maxSize;

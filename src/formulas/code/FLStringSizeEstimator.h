@@ -3,8 +3,6 @@
 #include "formulas/base/FLNode.h"
 #include "ktlib/base/KTResult.h"
 
-#include <span>
-
 class FLFormulaInterface;
 class FLFormulaVariable;
 

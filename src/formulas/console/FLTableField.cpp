@@ -3,8 +3,6 @@
 #include "formulas/base/FLTypes.h"
 #include "values/FLNumbers.h"
 
-#include <cstring>
-
 static RDValueType valueTypeOf(FLType type)
 {
     switch (baseTypeOf(type)) {

@@ -3,8 +3,6 @@
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaValue.h"
 
-#include <array>
-
 // A field that is known by its values in the previous, the current and the next record.
 class FLTableField final : public FLField {
 public:

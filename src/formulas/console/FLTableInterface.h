@@ -6,7 +6,6 @@
 #include "formulas/report/FLReportInterface.h"
 
 #include <deque>
-#include <unordered_map>
 
 // The result of compiling and evaluating a formula.
 struct FLFormulaOutcome {

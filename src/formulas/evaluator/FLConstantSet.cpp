@@ -1,8 +1,5 @@
 #include "formulas/evaluator/FLConstantSet.h"
 
-#include <algorithm>
-#include <cmath>
-
 // Keys of long texts are hashes, and two texts may share one. Those of short texts are their letters.
 static constexpr std::uint64_t isHash = std::uint64_t {1} << 63;
 

@@ -2,8 +2,6 @@
 
 #include "formulas/base/FLFormulaValue.h"
 
-#include <vector>
-
 // These find a value in a constant list, such as ["DE", "FR", "IT"], without comparing it with one after the other.
 // They equal what compareValues says of the list, which must outlive them.
 

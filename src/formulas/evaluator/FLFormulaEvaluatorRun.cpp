@@ -4,8 +4,6 @@
 #include "ktlib/base/KTText.h"
 #include "messages/formulas.h"
 
-#include <cstring>
-
 template <typename T>
 static void store(FLFormulaResult& result, const T& value)
 {

@@ -5,8 +5,6 @@
 #include "messages/formulas.h"
 #include "values/FLNumbers.h"
 
-#include <cstring>
-
 FLMachine::Outcome FLMachine::fail(KTCode code)
 {
     m_evaluator.raiseError(code);

@@ -6,8 +6,6 @@
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
 
-#include <cstring>
-
 bool FLMachine::executeOther(const FLProgram& program, const Instruction& instruction)
 {
     using enum FLOpcode;

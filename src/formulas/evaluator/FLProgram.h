@@ -5,8 +5,6 @@
 #include "formulas/evaluator/FLOperation.h"
 
 #include <deque>
-#include <memory>
-#include <vector>
 
 // Code made ready to run: fixed instructions, objects and functions looked up, constant arrays and ranges made, common
 // sequences joined. It also holds the local variables, so that nothing is allocated for a run. One run at a time.

@@ -8,8 +8,6 @@
 #include "messages/ktlib.h"
 #include "values/FLNumbers.h"
 
-#include <cstring>
-
 // --- Records
 
 static bool inRepeatedGroupHeader(FLFormulaEvaluator& evaluator, FLFunctionCall&)

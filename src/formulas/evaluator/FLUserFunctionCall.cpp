@@ -11,7 +11,6 @@
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
 
-#include <cstring>
 #include <deque>
 
 // --- Promotion of an argument to the type of its parameter

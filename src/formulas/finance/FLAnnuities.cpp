@@ -1,7 +1,5 @@
 #include "formulas/finance/FLAnnuities.h"
 
-#include <cmath>
-
 // What 1 for each period has grown to at the end of the last one.
 static double accumulate(double rate, double periods)
 {

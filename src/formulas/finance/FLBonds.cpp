@@ -1,7 +1,5 @@
 #include "formulas/finance/FLBonds.h"
 
-#include <cmath>
-
 // The value, one period before the first of them, of so many payments of 1.
 static double discountPayments(double rate, double count)
 {

@@ -2,8 +2,6 @@
 
 #include "formulas/finance/FLRootFinder.h"
 
-#include <cstdint>
-
 // The price of a bond, for 100 of its face value, that gives a yield.
 class FLPriceFunction {
 public:

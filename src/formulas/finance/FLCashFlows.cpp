@@ -1,7 +1,5 @@
 #include "formulas/finance/FLCashFlows.h"
 
-#include <cmath>
-
 bool flHasBothSigns(std::span<const double> values)
 {
     return std::ranges::any_of(values, [](double value) { return value > 0; })

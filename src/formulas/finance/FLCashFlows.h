@@ -3,8 +3,6 @@
 #include "formulas/finance/FLRootFinder.h"
 #include "ktlib/calendar/KTCalendar.h"
 
-#include <span>
-
 bool flHasBothSigns(std::span<const double> values);
 
 // The present value of amounts that come at the end of each period.

@@ -2,8 +2,6 @@
 
 #include "ktlib/calendar/KTCalendar.h"
 
-#include <optional>
-
 // How securities count the days between two dates, and the days of a year.
 enum class FLBasis : std::int32_t {
     american30 = 0, // months of 30 days in a year of 360

@@ -1,7 +1,5 @@
 #include "formulas/finance/FLRootFinder.h"
 
-#include <cmath>
-
 static constexpr double accuracy = 1e-7;
 
 static bool differInSign(double a, double b) { return (a > 0 && b < 0) || (a < 0 && b > 0); }

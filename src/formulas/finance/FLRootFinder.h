@@ -1,7 +1,5 @@
 #pragma once
 
-#include <optional>
-
 // A function of an interest rate whose root is wanted. Rates lie above -1, the total loss; the function's value
 // at or below -1 is meaningless.
 class FLRootFinder {

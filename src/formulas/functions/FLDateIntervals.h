@@ -2,9 +2,6 @@
 
 #include "ktlib/calendar/KTCalendar.h"
 
-#include <optional>
-#include <string_view>
-
 // The units in which formulas count dates and times.
 enum class FLInterval : std::uint8_t { year, quarter, month, dayOfYear, day, weekday, week, hour, minute, second };
 

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <optional>
-#include <string_view>
-
 // How people write numbers and amounts.
 struct FLNumberSymbols {
     struct Separators {

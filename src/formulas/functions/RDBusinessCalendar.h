@@ -3,8 +3,6 @@
 #include "ktlib/calendar/KTCalendar.h"
 #include "ktlib/objects/KTObject.h"
 
-#include <optional>
-
 // The days on which a business works, over a span of dates without gaps.
 class RDBusinessCalendar : public KTObject {
 public:

@@ -225,11 +225,6 @@ FLExpressionParser::Node FLExpressionParser::require(Node node, KTCode whenMissi
     return node;
 }
 
-FLExpressionParser::Node FLExpressionParser::requireExpression()
-{
-    return require(parseExpression(), codes::valueExpected);
-}
-
 FLExpressionParser::Node FLExpressionParser::requireVariable()
 {
     if (!is(FLTokenKind::variable))

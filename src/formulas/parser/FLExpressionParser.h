@@ -46,7 +46,7 @@ protected:
 
     // --- What is expected
     Node require(Node, KTCode whenMissing);
-    Node requireExpression();
+    Node requireExpression() { return require(parseExpression(), codes::valueExpected); }
     Node requireVariable();
     KTCode expect(FLTokenKind, KTCode whenMissing, const KTString& argument = {});
     KTCode expectKeyword(FLTokenKind, const KTString& word);

@@ -3,9 +3,6 @@
 #include "formulas/base/FLCodes.h"
 #include "ktlib/base/KTString.h"
 
-#include <optional>
-#include <string_view>
-
 class FLUserFunctionManager;
 
 // The kinds of tokens. Operators have the number of the node that is made of them.

@@ -2,9 +2,6 @@
 
 #include "formulas/base/FLFormulaInterface.h"
 
-#include <span>
-#include <vector>
-
 // When a custom function, an alert, or a row or column of a grid gets another name, the formulas that name it need
 // another text. Only the references change: comments, spacing and everything else stay as they were written.
 

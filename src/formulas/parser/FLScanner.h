@@ -4,8 +4,6 @@
 #include "formulas/base/FLNode.h"
 #include "formulas/parser/FLKeywords.h"
 
-#include <unordered_map>
-
 struct FLToken {
     FLTokenKind kind = FLTokenKind::invalid;
     std::uint32_t textStart = 0;

@@ -1,8 +1,5 @@
 #include "formulas/report/FLGroupConditions.h"
 
-#include <algorithm>
-#include <span>
-
 static std::span<const std::u16string_view> getConditions(RDValueType type)
 {
     static constexpr std::u16string_view moments[] = {u"daily", u"weekly", u"biweekly", u"semimonthly", u"monthly",

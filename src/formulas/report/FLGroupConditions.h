@@ -3,8 +3,6 @@
 #include "formulas/base/FLCodes.h"
 #include "ktlib/base/KTString.h"
 
-#include <optional>
-
 // How values of one type form groups, as formulas write it: "monthly". Reports keep the number. Types that aren't here
 // have only groups of equal values.
 

@@ -18,7 +18,7 @@ FLReportInterface::FLReportInterface()
 
 // Only brackets around the records of the variables.
 
-static const KTRecordLayout& layout()
+static KTRecordLayout layout()
 {
     static constexpr KTRecordKind variables {
         .store =
@@ -34,12 +34,11 @@ static const KTRecordLayout& layout()
                     out += variables.getNthVariable(i, true)->getName() + u" ";
             }};
     static constexpr KTRecordField parts[] = {{"variables", &variables, [](void* manager) { return manager; }}};
-    static constexpr KTRecordLayout layout {.type = RecordType::formulaInterface,
+    return {.type = RecordType::formulaInterface,
         .version = 0x0700,
         .level = 0,
         .parts = parts,
         .end = RecordType::endOfFormulaInterface};
-    return layout;
 }
 
 KTCode FLReportInterface::store(KTRecordArchive& archive)

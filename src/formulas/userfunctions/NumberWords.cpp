@@ -1,9 +1,7 @@
 #include "formulas/userfunctions/NumberWords.h"
 
 #include <charconv>
-#include <cmath>
 #include <cstdlib>
-#include <string_view>
 
 static constexpr const char* smallNumbers[] = {"zero", "one", "two", "three", "four", "five", "six", "seven", "eight",
     "nine", "ten", "eleven", "twelve", "thirteen", "fourteen", "fifteen", "sixteen", "seventeen", "eighteen",

@@ -3,8 +3,6 @@
 #include "formulas/userfunctions/NumberWords.h"
 #include "platform/system/Library.h"
 
-#include <algorithm>
-
 static constexpr std::uint32_t done = 0;
 static constexpr std::int32_t noSuchFunction = 7;
 static constexpr std::int32_t noSuchLibrary = 6;

@@ -2,8 +2,6 @@
 
 #include "formulas/userfunctions/UdfRecords.h"
 
-#include <string_view>
-
 // Returns the built-in host. It has no libraries, but it spells numbers.
 const UdfHost& getBuiltInUdfHost();
 // Loads the entry points of an installed host. Returns false if one is missing, but for those that spell numbers: then

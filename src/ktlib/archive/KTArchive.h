@@ -5,9 +5,6 @@
 #include "ktlib/files/KTFileBuffer.h"
 #include "ktlib/objects/KTObject.h"
 
-#include <memory>
-#include <vector>
-
 class KTDoc;
 struct KTArchivedClass;
 

@@ -1,7 +1,5 @@
 #include "ktlib/archive/KTArchivedClass.h"
 
-#include <map>
-#include <mutex>
 #include <shared_mutex>
 
 namespace {

@@ -2,9 +2,6 @@
 
 #include "ktlib/objects/KTObject.h"
 
-#include <span>
-#include <string_view>
-
 // A class whose objects older archives hold, and the name by which these know it.
 struct KTArchivedClass {
     std::string_view name;

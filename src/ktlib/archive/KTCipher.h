@@ -2,11 +2,6 @@
 
 #include "ktlib/base/KTCode.h"
 
-#include <array>
-#include <cstddef>
-#include <memory>
-#include <span>
-
 using KTCipherKey = std::array<std::byte, 16>;
 using KTCipherVector = std::array<std::byte, 16>; // makes equal contents differ; not secret
 

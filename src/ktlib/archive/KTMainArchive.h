@@ -3,10 +3,6 @@
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/files/KTMemFile.h"
 
-#include <functional>
-#include <map>
-#include <optional>
-
 // The older form of a whole stream. Beside the main part it holds numbered slip streams, in which later versions put
 // their additions, so that older readers still understand the main part.
 //

@@ -3,7 +3,6 @@
 #include "ktlib/base/Geometry.h"
 
 #include <concepts>
-#include <cstdint>
 
 // The types that archives store with their bytes in memory. A bool is the exception: it takes 16 bits.
 template <typename T>

@@ -6,14 +6,7 @@
 #include "ktlib/base/KTString.h"
 #include "ktlib/files/KTFileBuffer.h"
 
-#include <array>
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <optional>
 #include <typeinfo>
-#include <utility>
-#include <vector>
 
 class KTDoc;
 class KTMemFile;

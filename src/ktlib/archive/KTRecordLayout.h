@@ -3,24 +3,17 @@
 #include "ktlib/archive/KTRecordArchive.h"
 
 #include <concepts>
-#include <functional>
-#include <limits>
-#include <optional>
-#include <span>
-#include <vector>
 
 // A record is described as data: one walk over the description stores, loads and dumps it.
 //
-//   const KTRecordLayout& RDSubreportSourceRef::layout()
+//   KTRecordLayout RDSubreportSourceRef::layout()
 //   {
 //       static constexpr KTRecordField fields[] = {
 //           stored<&RDSubreportSourceRef::m_path>("path"),
 //           stored<&RDSubreportSourceRef::m_mode, std::uint16_t>("mode"), // a type that differs from the member's
 //           onlyIf<&RDSubreportSourceRef::hasDate>(stored<&RDSubreportSourceRef::m_date>("date")),
 //       };
-//       static constexpr KTRecordLayout layout {
-//           .type = RecordType::subreportSource, .version = 0x0700, .level = 2, .fields = fields};
-//       return layout;
+//       return {.type = RecordType::subreportSource, .version = 0x0700, .level = 2, .fields = fields};
 //   }
 //
 //   KTCode RDSubreportSourceRef::store(KTRecordArchive& archive) const { return storeRecord(archive, *this); }
@@ -61,7 +54,7 @@ KTCode loadRecord(KTRecordArchive&, const KTRecordLayout&, void* object);
 void dumpRecord(KTString& out, const KTRecordLayout&, const void* object);
 
 template <typename T>
-concept KTHasLayout = std::same_as<decltype(T::layout()), const KTRecordLayout&>;
+concept KTHasLayout = std::same_as<decltype(T::layout()), KTRecordLayout>;
 template <KTHasLayout T>
 KTCode storeRecord(KTRecordArchive& archive, const T& object)
 {

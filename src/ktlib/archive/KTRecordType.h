@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <type_traits>
-
 enum class RecordType : std::uint16_t; // the numbering of report files; see RecordType.h
 
 template <typename T>

@@ -3,8 +3,6 @@
 #include "ktlib/archive/KTCipher.h"
 #include "ktlib/files/KTFileBase.h"
 
-#include <span>
-
 // Compresses pieces of streams, one after another, and enciphers them when asked to. Each piece is independent and
 // begins with a header that gives its lengths and whether it is enciphered, so that reading needs no flag: only the
 // key and the vector come from the caller, the same for writing and reading.

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The types of the records in which formatted pages are sent to viewers. Viewers rely on the numbers.
 enum class PageRecordType : std::uint16_t {
     // The frame of a page

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The types of the records in a report's "Contents" stream, and in the streams that share its numbering. Stored files
 // rely on the numbers. Only .cpp files include this header, so that a new type rebuilds little.
 enum class RecordType : std::uint16_t {

@@ -3,10 +3,6 @@
 #include "ktlib/base/KTString.h"
 #include "ktlib/files/KTFileBuffer.h"
 
-#include <functional>
-#include <optional>
-#include <vector>
-
 namespace plat {
 struct IStorage;
 }

@@ -5,8 +5,6 @@
 #include "platform/com/Guid.h"
 #include "platform/com/Result.h"
 
-#include <string_view>
-
 // How the engine's failures reach a host: as a result of their own number, with a text in the thread's error
 // information for the interface whose member failed.
 

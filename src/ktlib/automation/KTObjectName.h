@@ -2,8 +2,6 @@
 
 #include "ktlib/base/KTString.h"
 
-#include <map>
-
 class KTNamedObjectWithProxy;
 class KTObjectNameManager;
 

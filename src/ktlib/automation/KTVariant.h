@@ -4,8 +4,6 @@
 #include "ktlib/calendar/KTCalendar.h"
 #include "platform/com/Dispatch.h"
 
-#include <vector>
-
 // How members of the object model read their late arguments. First the tests, which take exactly the listed types by
 // value or by reference, then the readers. An omitted argument counts as missing, and so does an empty one.
 enum class KTMissing { refused, allowed };

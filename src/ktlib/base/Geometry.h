@@ -1,8 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <cstdint>
-
 // A length of 1/1440 inch.
 using Twips = std::int32_t;
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The result of an operation: 0 for success, otherwise the number of a message. The names are in messages/.
 class [[nodiscard]] KTCode {
 public:

@@ -10,10 +10,8 @@
 #include "platform/com/Exceptions.h"
 #include "platform/system/Log.h"
 
-#include <algorithm>
 #include <new>
 #include <ranges>
-#include <vector>
 
 namespace {
 

@@ -5,8 +5,6 @@
 #include "platform/com/Result.h"
 
 #include <exception>
-#include <memory>
-#include <source_location>
 
 namespace plat {
 enum class FileCause : std::int32_t;

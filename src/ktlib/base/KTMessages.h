@@ -1,9 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <span>
-#include <string_view>
-
 // The string table. English texts are compiled in. Those of other languages lie in one folder, in files
 // SUBSYSTEM.LANGUAGE.txt ("ktlib.de.txt", "ktlib.zh-TW.txt"), written like the English ones. English is used for texts
 // that a language lacks.

@@ -2,10 +2,7 @@
 
 #include "ktlib/base/KTCode.h"
 
-#include <cassert>
 #include <concepts>
-#include <utility>
-#include <variant>
 
 // The value that an operation produced, or the code of its failure.
 template <typename T>

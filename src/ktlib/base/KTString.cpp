@@ -77,11 +77,6 @@ KTString KTString::mid(std::int32_t start, std::int32_t count) const
     return m_text.substr(static_cast<std::size_t>(start), static_cast<std::size_t>(std::max(count, 0)));
 }
 
-KTString KTString::right(std::int32_t count) const
-{
-    return mid(getCharCount() - std::clamp(count, 0, getCharCount()));
-}
-
 void KTString::replace(std::u16string_view from, std::u16string_view to)
 {
     if (from.empty())

@@ -2,13 +2,8 @@
 
 #include "ktlib/base/KTCode.h"
 
-#include <compare>
 #include <concepts>
-#include <cstdint>
 #include <initializer_list>
-#include <string>
-#include <string_view>
-#include <variant>
 
 // Whether letter case counts. Callers store and pass these numbers.
 enum class KTCase : std::int16_t { ignore = 0, exact = 1 };
@@ -89,7 +84,7 @@ public:
     // Clamped to the text.
     KTString left(std::int32_t count) const;
     KTString mid(std::int32_t start, std::int32_t count = INT32_MAX) const;
-    KTString right(std::int32_t count) const;
+    KTString right(std::int32_t count) const { return mid(getCharCount() - std::clamp(count, 0, getCharCount())); }
 
     void replace(std::u16string_view from, std::u16string_view to); // an empty `from` changes nothing
     void trim(); // blanks and tabs, never line breaks

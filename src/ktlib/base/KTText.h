@@ -2,11 +2,6 @@
 
 #include "ktlib/base/KTString.h"
 
-#include <cstdint>
-#include <string>
-#include <string_view>
-#include <unordered_map>
-
 // --- The engine's text order
 
 // Sorted lists, group trees and stored indexes use binary search in this order. Both functions return exactly -1, 0 or

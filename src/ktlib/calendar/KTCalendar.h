@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // Days and times as numbers.
 //
 // A date is a day number, OLE date + 2415018: 30 December 1899 is 2415018, 1 January 2000 is 2451544. The Gregorian

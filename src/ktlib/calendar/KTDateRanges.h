@@ -2,8 +2,6 @@
 
 #include "ktlib/calendar/KTCalendar.h"
 
-#include <span>
-
 // Ranges of days relative to a date. Both ends belong to the range; noDate is an open end.
 // False when an end leaves the years 1 to 9999.
 using KTDateRangeFunction = bool (*)(KTDate date, KTDate& low, KTDate& high);

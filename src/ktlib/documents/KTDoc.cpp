@@ -9,8 +9,6 @@
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
 
-#include <utility>
-
 static constexpr std::uint32_t lastStreamID = 99999;
 static constexpr std::size_t longestElementName = 31;
 
@@ -70,7 +68,7 @@ struct KTDoc::StoredFields {
     KTDate date = noDate;
     KTTime time = noTime;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&StoredFields::nextStreamID>("nextStreamID"),
@@ -81,9 +79,7 @@ struct KTDoc::StoredFields {
             stored<&StoredFields::date>("date"),
             stored<&StoredFields::time>("time"),
         };
-        static constexpr KTRecordLayout layout {
-            .type = RecordType::libraryDocument, .version = 0x0700, .level = 1, .fields = fields};
-        return layout;
+        return {.type = RecordType::libraryDocument, .version = 0x0700, .level = 1, .fields = fields};
     }
 };
 

@@ -7,10 +7,7 @@
 #include "ktlib/objects/KTObject.h"
 #include "platform/storage/Storage.h"
 
-#include <memory>
-#include <optional>
 #include <set>
-#include <vector>
 
 using KTDocList = std::vector<std::unique_ptr<KTDoc>>;
 

@@ -3,8 +3,6 @@
 #include "ktlib/files/KTFileBase.h"
 #include "platform/storage/Storage.h"
 
-#include <source_location>
-
 // A stream of a storage. Modes are made of the bits in platform/files/Access.h.
 class KTOleStreamFile final : public KTFileBase {
 public:

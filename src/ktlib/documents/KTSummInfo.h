@@ -4,8 +4,6 @@
 #include "ktlib/calendar/KTCalendar.h"
 #include "platform/storage/PropertySet.h"
 
-#include <span>
-
 // A document's title, author and similar information. It is kept in the standard property set, where other programs
 // find it too. Absent information reads as empty texts.
 class KTSummInfo {

@@ -3,9 +3,6 @@
 #include "ktlib/archive/KTRecordArchive.h"
 #include "ktlib/drawing/LogicalFont.h"
 
-#include <memory>
-#include <unordered_map>
-
 // The fonts of a report. Equal descriptions give the same pointer, valid as long as the manager lives. Text is measured
 // alike for every printer, so a change of the printer changes no font.
 class FontManager {

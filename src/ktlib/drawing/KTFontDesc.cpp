@@ -53,11 +53,6 @@ std::uint32_t KTFontDesc::differences(const KTFontDesc& other) const
     return result;
 }
 
-bool KTFontDesc::operator==(const KTFontDesc& other) const
-{
-    return mask == other.mask && (differences(other) & mask) == 0;
-}
-
 void KTFontDesc::merge(const KTFontDesc& other, std::uint32_t which)
 {
     which &= other.mask;

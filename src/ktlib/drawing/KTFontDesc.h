@@ -4,8 +4,6 @@
 #include "ktlib/base/KTString.h"
 #include "platform/drawing/Font.h"
 
-#include <cstdint>
-
 // A complete or partial description of a font. Only the attributes named by the mask are meaningful.
 struct KTFontDesc {
     // Bits of the mask. The first four are bits of the style too.
@@ -43,7 +41,7 @@ struct KTFontDesc {
     bool isVertical() const { return face.startsWith(u"@", KTCase::exact); }
 
     // Descriptions are equal when they give the same attributes with the same values.
-    bool operator==(const KTFontDesc& other) const;
+    bool operator==(const KTFontDesc& other) const { return mask == other.mask && (differences(other) & mask) == 0; }
 
     void merge(const KTFontDesc& other, std::uint32_t which = everything); // copies the attributes that `other` gives
     void intersectWith(const KTFontDesc& other); // drops the attributes that differ

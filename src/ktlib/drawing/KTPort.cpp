@@ -50,11 +50,6 @@ bool KTPort::isMeasuringDevice() const
     return m_transform.getHorizontalRatio() == measuring;
 }
 
-plat::Point KTPort::docPtToViewPt(TwipPoint point) const
-{
-    return {m_transform.mapX(point.x), m_transform.mapY(point.y)};
-}
-
 plat::Rect KTPort::docRectToViewRect(const TwipRect& rect) const
 {
     return {m_transform.mapX(rect.left), m_transform.mapY(rect.top), m_transform.mapX(rect.right),

@@ -5,8 +5,6 @@
 #include "platform/drawing/Pages.h"
 #include "platform/drawing/Surface.h"
 
-#include <memory>
-
 // Draws on a surface in twips. "Document" values are twips, "view" values device units.
 //
 // Text is always measured at 600 units an inch, never on the surface itself, and drawn where it was measured: lines
@@ -29,7 +27,7 @@ public:
     bool isMeasuringDevice() const;
 
     // --- Mapping. The offset doesn't apply to sizes.
-    plat::Point docPtToViewPt(TwipPoint) const;
+    plat::Point docPtToViewPt(TwipPoint point) const { return {m_transform.mapX(point.x), m_transform.mapY(point.y)}; }
     plat::Rect docRectToViewRect(const TwipRect&) const;
     plat::Size docSizeToViewSize(TwipSize) const;
     TwipPoint viewPtToDocPt(plat::Point) const;

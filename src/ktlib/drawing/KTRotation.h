@@ -2,8 +2,6 @@
 
 #include "ktlib/base/Geometry.h"
 
-#include <algorithm>
-
 // A counter-clockwise rotation about a point, in degrees. Quarter turns are exact.
 class KTRotation {
 public:

@@ -3,8 +3,6 @@
 #include "ktlib/base/Geometry.h"
 #include "platform/drawing/Geometry.h"
 
-#include <algorithm>
-
 // numerator / denominator
 struct KTRatio {
     std::int32_t numerator = 1;

@@ -3,9 +3,6 @@
 #include "ktlib/drawing/KTFontDesc.h"
 #include "platform/drawing/StandardFont.h"
 
-#include <memory>
-#include <vector>
-
 // A font shared by the texts of one report. The report's FontManager owns it, and it is compared by address. All
 // lengths are in twips and don't depend on the output device.
 class LogicalFont {

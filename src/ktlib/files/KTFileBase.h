@@ -3,10 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "ktlib/base/KTString.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <mutex>
-
 // A stream of bytes: a file on disk, in memory, or inside a storage.
 class KTFileBase {
 public:

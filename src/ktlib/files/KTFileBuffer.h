@@ -2,9 +2,6 @@
 
 #include "ktlib/files/KTFileBase.h"
 
-#include <algorithm>
-#include <memory>
-
 // Reads and writes another stream through a window of up to 64 KB, starting at the stream's position. It
 // doesn't own the stream, and takes its lock for each transfer, so that several buffers can share one.
 // Writing through one buffer and reading through another needs a flush of both between.
@@ -14,7 +11,6 @@ public:
 
     explicit KTFileBuffer(KTFileBase&, std::size_t size = maxSize);
     ~KTFileBuffer() override; // writes pending bytes
-
 
     using KTFileBase::read;
     KTCode read(void* buffer, std::size_t count, std::size_t& done) override;

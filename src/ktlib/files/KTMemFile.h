@@ -2,9 +2,6 @@
 
 #include "ktlib/files/KTFileBase.h"
 
-#include <span>
-#include <vector>
-
 // A stream in memory. It takes bytes over and hands them out again without copying.
 class KTMemFile final : public KTFileBase {
 public:

@@ -5,8 +5,6 @@
 #include "ktlib/calendar/KTCalendar.h"
 #include "platform/locale/Locale.h"
 
-#include <cstdint>
-
 // Access to the locale that the engine works in, and to the locale items from which formats are built.
 
 plat::LocaleId GetLocaleID();

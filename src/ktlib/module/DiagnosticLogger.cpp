@@ -6,7 +6,6 @@
 #include "platform/locale/Clock.h"
 #include "platform/threads/Event.h"
 
-#include <atomic>
 #include <cstdio>
 
 static std::atomic<bool> isEnabled;

@@ -2,10 +2,6 @@
 
 #include "ktlib/base/KTString.h"
 
-#include <cstdint>
-#include <string>
-#include <string_view>
-
 // Collects diagnostic lines about one operation. A logger does nothing until it is given a title, which callers do only
 // while logging is enabled:
 //

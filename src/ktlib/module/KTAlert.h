@@ -3,8 +3,6 @@
 #include "ktlib/base/KTString.h"
 #include "platform/system/UserInterface.h"
 
-#include <source_location>
-
 // The title or text of an alert, given either as a string or as a message number.
 class KTAlertText {
 public:

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <cstdint>
 
 // A stopwatch that measures whole milliseconds.
 class KTHiResTimer {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <mutex>
-
 // Returns true in thread-safe mode, and also while no module exists.
 bool needsLocks();
 

@@ -3,10 +3,7 @@
 #include "ktlib/base/KTString.h"
 #include "platform/system/Log.h"
 
-#include <atomic>
-#include <cstdint>
 #include <initializer_list>
-#include <variant>
 
 // A value of a log line, for %s or for %d, %i, %u and %x (also with l).
 using KTLogValue = std::variant<std::u16string_view, std::int64_t>;

@@ -2,11 +2,6 @@
 
 #include "platform/threads/TaskQueue.h"
 
-#include <atomic>
-#include <cstdint>
-#include <functional>
-#include <memory>
-
 // The module's data for one thread. It is destroyed on that thread, together with everything it owns.
 class KTThreadState {
 public:

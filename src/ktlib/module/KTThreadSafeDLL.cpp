@@ -5,8 +5,6 @@
 #include "messages/ktlib.h"
 #include "platform/com/Object.h"
 
-#include <vector>
-
 namespace {
 
 constexpr std::uint32_t loadLibrary = 0;

@@ -3,11 +3,6 @@
 #include "ktlib/module/KTDLL.h"
 #include "platform/threads/ServerThread.h"
 
-#include <cstdint>
-#include <memory>
-#include <mutex>
-#include <span>
-
 // One operation for a library's own thread. Arguments and result are widened to machine words.
 struct KTServerThreadMessage {
     std::uint32_t number; // 0 loads and 1 unloads the library; derived classes define the others

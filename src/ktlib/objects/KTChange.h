@@ -1,7 +1,6 @@
 #pragma once
 
 #include <concepts>
-#include <cstdint>
 
 // A notification from an object to its dependents: a code and, for some codes, a payload. A payload is a struct that
 // names its code, and is declared beside the class that sends it. It is valid only during the notification.
@@ -53,8 +52,7 @@ public:
     {
     }
     template <typename Payload>
-        requires std::same_as<decltype(Payload::changeCode), const Code>
-    KTChange(const Payload& payload)
+    requires std::same_as<decltype(Payload::changeCode), const Code> KTChange(const Payload& payload)
         : code(Payload::changeCode)
         , m_payload(&payload)
         , m_payloadType(&typeTag<Payload>)

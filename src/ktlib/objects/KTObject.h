@@ -5,9 +5,6 @@
 #include "ktlib/objects/Forward.h"
 #include "ktlib/objects/KTChange.h"
 
-#include <cstdint>
-#include <memory>
-#include <type_traits>
 #include <typeinfo>
 
 // The senders that an object is registered with, so that it leaves their lists when it is destroyed. A copy of the

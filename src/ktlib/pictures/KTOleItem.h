@@ -5,8 +5,6 @@
 #include "ktlib/pictures/KTDIB.h"
 #include "platform/pictures/OleObject.h"
 
-#include <optional>
-
 class KTPort;
 
 // An object embedded in a document, a link to a picture file, or a placed picture. Derived classes are notified of its

@@ -67,7 +67,7 @@ void KTPictureFormat::apply(TwipSize& size) const
         scaled(croppedLength(size.height, cropTop, cropBottom), scaleY)};
 }
 
-const KTRecordLayout& KTPictureFormat::layout()
+KTRecordLayout KTPictureFormat::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&KTPictureFormat::cropLeft>("cropLeft"),
@@ -77,9 +77,7 @@ const KTRecordLayout& KTPictureFormat::layout()
         stored<&KTPictureFormat::scaleX>("scaleX"),
         stored<&KTPictureFormat::scaleY>("scaleY"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::pictureFormat, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::pictureFormat, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 KTCode KTPictureFormat::store(KTRecordArchive& archive) const { return storeRecord(archive, *this); }

@@ -24,7 +24,7 @@ struct KTPictureFormat {
     void apply(TwipSize& size) const; // converts the natural size to the displayed size
 
     // The format is a separate record between the caller's records.
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&);
     KTCode serialize(KTArchive&); // the older form, without a version of its own

@@ -2,9 +2,6 @@
 
 #include "platform/drawing/Bitmap.h"
 
-#include <cstdint>
-#include <vector>
-
 // Chooses a small palette for a picture.
 class KTQuantizer {
 public:

@@ -14,7 +14,7 @@ struct StoredPrinter {
     std::vector<std::byte> settings;
     bool isNoPrinter = false;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&StoredPrinter::driver>("driver"),
@@ -23,9 +23,7 @@ struct StoredPrinter {
             stored<&StoredPrinter::settings, std::uint32_t>("settings"),
             stored<&StoredPrinter::isNoPrinter>("isNoPrinter"),
         };
-        static constexpr KTRecordLayout layout {
-            .type = RecordType::printer, .version = 0x0700, .level = 1, .fields = fields};
-        return layout;
+        return {.type = RecordType::printer, .version = 0x0700, .level = 1, .fields = fields};
     }
 };
 

@@ -5,10 +5,6 @@
 #include "ktlib/drawing/PageMargins.h"
 #include "platform/printing/Printer.h"
 
-#include <memory>
-#include <mutex>
-#include <optional>
-
 class KTArchive;
 
 // A report's printer with its settings, or the placeholder for layout without a printer. It is immutable: other

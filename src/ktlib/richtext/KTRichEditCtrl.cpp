@@ -1,7 +1,5 @@
 #include "ktlib/richtext/KTRichEditCtrl.h"
 
-#include <algorithm>
-
 // The index of the last span that begins at the position or before it.
 template <typename Spans>
 static std::size_t findSpan(const Spans& spans, std::size_t position)

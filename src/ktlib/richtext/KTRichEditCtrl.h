@@ -3,12 +3,6 @@
 #include "ktlib/base/KTCode.h"
 #include "ktlib/richtext/KTRichFormat.h"
 
-#include <cstddef>
-#include <functional>
-#include <string>
-#include <string_view>
-#include <vector>
-
 // A half-open range of code units.
 struct KTTextRange {
     std::size_t start = 0;

@@ -2,10 +2,6 @@
 
 #include "ktlib/base/KTString.h"
 
-#include <cstdint>
-#include <optional>
-#include <vector>
-
 // The character and paragraph formats of rich text. Lengths are in points unless noted otherwise.
 struct KTCharFormat {
     KTString face = u"Arial";

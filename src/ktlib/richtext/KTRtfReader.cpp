@@ -5,9 +5,6 @@
 #include "platform/files/Text.h"
 #include "platform/locale/CodePages.h"
 
-#include <algorithm>
-#include <unordered_map>
-
 namespace {
 
 constexpr std::size_t maxDepth = 500; // of groups; writers need a dozen

@@ -1,8 +1,5 @@
 #include "ktlib/richtext/KTRichEditCtrl.h"
 
-#include <algorithm>
-#include <cmath>
-
 namespace {
 
 void addWord(std::string& rtf, const char* word, double value) { (rtf += word) += std::to_string(std::lround(value)); }

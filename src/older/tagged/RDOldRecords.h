@@ -3,9 +3,6 @@
 #include "ktlib/archive/TLVDescriptor.h"
 #include "ktlib/base/KTString.h"
 
-#include <cstring>
-#include <source_location>
-
 // The records of a report from before version 5.
 enum class RDOldTag : std::uint16_t {
     header = 0x1000,

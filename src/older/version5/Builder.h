@@ -6,7 +6,6 @@
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
-#include <source_location>
 #include <unordered_set>
 
 namespace v5 {

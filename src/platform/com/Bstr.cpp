@@ -1,7 +1,6 @@
 #include "platform/com/Bstr.h"
 
 #include <cstdlib>
-#include <cstring>
 #include <new>
 
 namespace plat {

@@ -5,9 +5,6 @@
 #include "platform/system/Library.h"
 #include "platform/system/System.h"
 
-#include <map>
-#include <mutex>
-
 namespace plat {
 
 namespace {

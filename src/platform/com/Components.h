@@ -4,8 +4,6 @@
 #include "platform/com/Object.h"
 
 #include <new>
-#include <span>
-#include <string_view>
 
 // Creation of objects by class id, for the classes of this module and of the component libraries installed with it.
 namespace plat {

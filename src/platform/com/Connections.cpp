@@ -2,8 +2,6 @@
 
 #include "platform/com/Object.h"
 
-#include <algorithm>
-
 namespace plat {
 
 ConnectionPoint::ConnectionPoint(Object& owner, const Guid& events, Sinks sinks)
@@ -12,11 +10,6 @@ ConnectionPoint::ConnectionPoint(Object& owner, const Guid& events, Sinks sinks)
     , m_events(events)
     , m_sinks(sinks)
 {
-}
-
-HResult ConnectionPoint::Container::queryInterface(const Guid& id, void** out)
-{
-    return owner.externalQueryInterface(id, out);
 }
 
 std::uint32_t ConnectionPoint::Container::addRef() { return owner.externalAddRef(); }

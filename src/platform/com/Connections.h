@@ -89,7 +89,7 @@ private:
             : owner(its)
         {
         }
-        HResult queryInterface(const Guid& id, void** out) override;
+        HResult queryInterface(const Guid& id, void** out) override { return owner.externalQueryInterface(id, out); }
         std::uint32_t addRef() override;
         std::uint32_t release() override;
         HResult findConnectionPoint(const Guid& events, Ref<IConnectionPoint>& out) override;

@@ -2,8 +2,6 @@
 
 #include "platform/com/TypeInfo.h"
 
-#include <vector>
-
 namespace plat {
 
 HResult IDispatch::getTypeInfo(Ref<ITypeInfo>& out)

@@ -4,7 +4,6 @@
 #include "platform/files/FileCause.h"
 
 #include <exception>
-#include <string>
 
 // The exceptions of this layer, which also uses std::bad_alloc. No exception may propagate out of an interface method.
 namespace plat {

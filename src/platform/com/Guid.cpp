@@ -4,9 +4,6 @@
 
 #include <sys/random.h>
 
-#include <cassert>
-#include <cstring>
-
 namespace plat {
 
 std::u16string Guid::toText() const

@@ -6,8 +6,6 @@
 #include "platform/com/VariantVisit.h"
 #include "platform/files/Text.h"
 
-#include <algorithm>
-
 namespace plat {
 
 HResult findMemberIds(

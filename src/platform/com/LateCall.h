@@ -2,8 +2,6 @@
 
 #include "platform/com/TypeInfo.h"
 
-#include <utility>
-
 // Late-bound calls identify a member by its id and pass the arguments as Variants. `invokeMember` finds the member's
 // description, converts each argument to the declared type, and passes them to the decoder, which calls the typed
 // member. There is one decoder for each distinct signature. Only the sources generated from interfaces/ need them.

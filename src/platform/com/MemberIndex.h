@@ -2,9 +2,6 @@
 
 #include "platform/com/LateCall.h"
 
-#include <unordered_map>
-#include <vector>
-
 namespace plat {
 
 // Finds the members of an interface by the hash of their names, in any letter case. Any thread may use it.

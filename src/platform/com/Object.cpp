@@ -3,8 +3,6 @@
 #include "platform/com/Connections.h"
 #include "platform/com/ErrorInfo.h"
 
-#include <cassert>
-
 namespace plat {
 
 static std::atomic<std::int32_t> moduleUses = 0;

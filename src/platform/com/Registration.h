@@ -3,9 +3,6 @@
 #include "platform/com/Guid.h"
 #include "platform/com/Result.h"
 
-#include <span>
-#include <string_view>
-
 // The entries through which other programs find a module's classes. They are stored in the settings, under the root
 // "classes".
 namespace plat {

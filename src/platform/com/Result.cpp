@@ -2,7 +2,6 @@
 
 #include "platform/files/Text.h"
 
-#include <algorithm>
 #include <iterator>
 
 namespace plat {

@@ -1,9 +1,5 @@
 #include "platform/com/Tokens.h"
 
-#include <map>
-#include <mutex>
-#include <unordered_map>
-
 namespace plat::tokens {
 
 namespace {

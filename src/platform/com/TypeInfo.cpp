@@ -2,8 +2,6 @@
 
 #include "platform/com/LateCall.h"
 
-#include <algorithm>
-
 namespace plat {
 
 TypeInfo::TypeInfo(TypeKind kind, std::u16string_view name, const Guid& id, const Guid& library)

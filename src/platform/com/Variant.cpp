@@ -4,8 +4,6 @@
 #include "platform/com/SafeArray.h"
 #include "platform/com/VariantVisit.h"
 
-#include <memory>
-
 namespace plat {
 
 namespace {

@@ -5,7 +5,6 @@
 #include "platform/locale/Locale.h"
 
 #include <charconv>
-#include <cmath>
 
 // Numbers pass through `long double`, which holds every 64-bit integer and every amount exactly enough to round it.
 

@@ -1,7 +1,6 @@
 #include "platform/com/VariantDate.h"
 
 #include <chrono>
-#include <cmath>
 
 namespace plat {
 

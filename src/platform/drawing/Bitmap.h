@@ -2,13 +2,6 @@
 
 #include "platform/drawing/Geometry.h"
 
-#include <atomic>
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <span>
-#include <vector>
-
 namespace plat {
 
 // Pixels in memory: 32 bits each (blue, green, red, unused or opacity), top row first, no gaps between rows.

@@ -2,8 +2,6 @@
 
 #include "platform/drawing/Surface.h"
 
-#include <memory>
-
 struct _cairo_surface;
 
 namespace plat {

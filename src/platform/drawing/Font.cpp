@@ -5,7 +5,6 @@
 #include "platform/files/Bytes.h"
 #include "platform/files/Text.h"
 
-#include <bit>
 #include <numeric>
 
 namespace plat {

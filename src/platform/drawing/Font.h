@@ -3,16 +3,6 @@
 #include "platform/drawing/Geometry.h"
 #include "platform/drawing/Path.h"
 
-#include <array>
-#include <atomic>
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <span>
-#include <string>
-#include <string_view>
-#include <vector>
-
 namespace plat {
 
 inline constexpr std::uint8_t defaultCharacterSet = 1;

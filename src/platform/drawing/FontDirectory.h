@@ -2,16 +2,7 @@
 
 #include "platform/drawing/Path.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <functional>
-#include <map>
-#include <memory>
-#include <mutex>
 #include <set>
-#include <string>
-#include <string_view>
-#include <vector>
 
 #include <cairo.h>
 #include <fontconfig/fontconfig.h>

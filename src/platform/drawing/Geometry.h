@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // Points, sizes and rectangles in device units.
 namespace plat {
 

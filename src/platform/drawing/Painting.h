@@ -2,9 +2,6 @@
 
 #include "platform/drawing/Surface.h"
 
-#include <array>
-#include <optional>
-
 // The geometry that all surfaces share, so that a drawing looks the same on each of them. Results are in device units.
 namespace plat {
 

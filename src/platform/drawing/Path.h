@@ -2,9 +2,6 @@
 
 #include "platform/drawing/Geometry.h"
 
-#include <cstdint>
-#include <vector>
-
 namespace plat {
 
 struct PathPoint {

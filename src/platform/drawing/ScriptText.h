@@ -3,11 +3,6 @@
 #include "platform/com/Result.h"
 #include "platform/drawing/Surface.h"
 
-#include <cstdint>
-#include <span>
-#include <string_view>
-#include <vector>
-
 // Text of any script in the steps that a line layout needs: itemise, find breaks, shape, break into lines (the
 // caller's part), order, justify, draw. All widths are whole device units.
 namespace plat {

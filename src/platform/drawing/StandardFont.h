@@ -3,8 +3,6 @@
 #include "platform/com/Unknown.h"
 #include "platform/com/Variant.h"
 
-#include <string>
-
 namespace plat {
 
 struct StandardFontValues {

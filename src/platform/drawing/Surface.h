@@ -5,12 +5,6 @@
 #include "platform/drawing/Geometry.h"
 #include "platform/drawing/Path.h"
 
-#include <cstdint>
-#include <memory>
-#include <span>
-#include <string_view>
-#include <vector>
-
 namespace plat {
 
 enum class PenStyle : std::uint8_t { solid, dash, dot, dashDot, dashDotDot, none };

@@ -1,9 +1,5 @@
 #pragma once
 
-#include <array>
-#include <string>
-#include <string_view>
-
 namespace plat {
 
 // A font that shows symbols at the codes of ordinary characters: in the font Symbol, "s" is a sigma. When such a font

@@ -1,7 +1,5 @@
 #include "platform/drawing/SystemColours.h"
 
-#include <array>
-
 namespace plat {
 
 namespace {

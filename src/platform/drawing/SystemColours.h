@@ -3,8 +3,6 @@
 #include "platform/com/Result.h"
 #include "platform/drawing/Geometry.h"
 
-#include <cstdint>
-
 namespace plat {
 
 // Converts a colour that a host sets in a property: a plain one, or with 0x80 in the top byte the number of a colour

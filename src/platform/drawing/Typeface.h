@@ -3,19 +3,6 @@
 #include "platform/drawing/FontDirectory.h"
 #include "platform/drawing/Path.h"
 
-#include <array>
-#include <atomic>
-#include <compare>
-#include <cstdint>
-#include <map>
-#include <memory>
-#include <mutex>
-#include <span>
-#include <string>
-#include <string_view>
-#include <unordered_map>
-#include <vector>
-
 // Size-independent text shaping. This header is internal to the drawing libraries.
 namespace plat {
 

@@ -1,15 +1,5 @@
 #pragma once
 
-#include <bit>
-#include <cstddef>
-#include <cstdint>
-#include <cstring>
-#include <span>
-#include <string>
-#include <string_view>
-#include <type_traits>
-#include <vector>
-
 // Reading and writing of little-endian binary data with a fixed layout.
 namespace plat {
 

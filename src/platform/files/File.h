@@ -3,11 +3,6 @@
 #include "platform/files/FileError.h"
 
 #include <chrono>
-#include <cstddef>
-#include <cstdint>
-#include <string>
-#include <string_view>
-#include <utility>
 
 namespace plat {
 

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 namespace plat {
 
 // Why a file operation failed. The numbers are part of the engine's message numbers.

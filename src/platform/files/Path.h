@@ -2,9 +2,6 @@
 
 #include "platform/files/FileError.h"
 
-#include <string>
-#include <string_view>
-
 // Paths of this system and of others. Reports and settings name files the way they were written, often on a system
 // with drives and "\" between folders; every file operation finds the file here that such a path means.
 namespace plat {

@@ -2,12 +2,6 @@
 
 #include "platform/files/FileError.h"
 
-#include <cstdint>
-#include <optional>
-#include <string>
-#include <string_view>
-#include <vector>
-
 // Settings are kept in two text files of sections and values, one of the user and one of the machine:
 //
 //   ; Where drive letters of stored paths lead

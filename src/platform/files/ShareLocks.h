@@ -2,8 +2,6 @@
 
 #include "platform/files/FileError.h"
 
-#include <cstdint>
-
 // What a file is open for, and what it denies others, is recorded by locks on four single bytes far beyond the end of
 // the file. They belong to the open file description, so they also hold between two opens of one process, and are
 // released when its last descriptor is closed. On file systems without locks nothing is denied and nothing fails.

@@ -1,11 +1,5 @@
 #pragma once
 
-#include <compare>
-#include <cstdint>
-#include <string>
-#include <string_view>
-#include <vector>
-
 // Locale-independent text operations: conversion, exact comparison and character classes. Texts for people are sorted
 // by the collation in ktlib/base/KTText.h; the two orders must not be mixed within one sorted list.
 namespace plat {

@@ -1,9 +1,6 @@
 #pragma once
 
-#include <map>
-#include <mutex>
 #include <shared_mutex>
-#include <utility>
 
 namespace plat {
 

@@ -3,9 +3,6 @@
 #include "platform/locale/DateText.h"
 
 #include <chrono>
-#include <cstdint>
-#include <string>
-#include <string_view>
 
 namespace plat {
 

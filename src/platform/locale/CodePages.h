@@ -1,9 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <string>
-#include <string_view>
-
 // Conversion of narrow text in the code pages that old files, plug-ins and character codes use.
 namespace plat {
 

@@ -3,7 +3,6 @@
 #include "platform/locale/DateText.h"
 
 #include <chrono>
-#include <optional>
 
 // This header is private to its folder.
 namespace plat {

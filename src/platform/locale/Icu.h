@@ -5,9 +5,6 @@
 #include <unicode/locid.h>
 #include <unicode/unistr.h>
 
-#include <optional>
-#include <string>
-
 // This header is private to its folder.
 namespace plat {
 

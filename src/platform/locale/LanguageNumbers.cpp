@@ -2,7 +2,6 @@
 
 #include <unicode/uloc.h>
 
-#include <algorithm>
 #include <strings.h>
 
 namespace plat {

@@ -1,9 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <string>
-#include <string_view>
-
 // Conversion between language numbers and language tags such as "de-DE". In a number, the low ten bits are the
 // language and the others its country or script.
 namespace plat {

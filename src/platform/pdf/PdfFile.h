@@ -3,8 +3,6 @@
 #include "platform/pdf/PdfWriter.h"
 
 #include <charconv>
-#include <string_view>
-#include <vector>
 
 struct libdeflate_compressor;
 

@@ -3,7 +3,6 @@
 #include "platform/pdf/PdfFile.h"
 
 #include <deque>
-#include <map>
 
 // A page shows text by two-byte codes. We give a code to each pair of a glyph and the characters that it stands for,
 // so a reader gets back the real text even where one glyph serves several characters.

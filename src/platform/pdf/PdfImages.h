@@ -2,8 +2,6 @@
 
 #include "platform/pdf/PdfFile.h"
 
-#include <map>
-
 namespace plat {
 
 // The pictures of a document. Each is written when it is first drawn.

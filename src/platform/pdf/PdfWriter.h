@@ -2,11 +2,6 @@
 
 #include "platform/drawing/Surface.h"
 
-#include <functional>
-#include <memory>
-#include <span>
-#include <string>
-
 namespace plat {
 
 struct PdfInformation {

@@ -2,11 +2,6 @@
 
 #include "platform/drawing/Bitmap.h"
 
-#include <cstddef>
-#include <optional>
-#include <span>
-#include <vector>
-
 // Decoders of the compressed formats. Each returns nothing for a damaged picture and contains the errors, long jumps
 // and messages of its library. With sizeOnly it leaves the pixels empty and reads only enough to check that the picture
 // is complete.

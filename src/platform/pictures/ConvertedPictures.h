@@ -1,15 +1,6 @@
 #pragma once
 
-#include <algorithm>
-#include <array>
-#include <cstddef>
-#include <cstdint>
-#include <cstring>
 #include <list>
-#include <memory>
-#include <mutex>
-#include <span>
-#include <vector>
 
 namespace plat {
 

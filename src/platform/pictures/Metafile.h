@@ -2,14 +2,6 @@
 
 #include "platform/drawing/Surface.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <span>
-#include <string_view>
-#include <vector>
-
 namespace plat {
 
 struct MetafileRect {

@@ -318,11 +318,6 @@ void MetafilePlayer::drawRectangle(const MetafileRect& box, PathPoint corner)
     addFigure(transformed(path, getBoxTransform(box)), Paint::both);
 }
 
-void MetafilePlayer::drawEllipse(const MetafileRect& box)
-{
-    drawRectangle(box, {box.right - box.left, box.bottom - box.top});
-}
-
 double MetafilePlayer::getArcDirection() const
 {
     const Transform edges = getEdgeTransform();

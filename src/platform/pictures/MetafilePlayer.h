@@ -3,14 +3,6 @@
 #include "platform/drawing/Surface.h"
 #include "platform/pictures/Metafile.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <optional>
-#include <span>
-#include <string_view>
-#include <variant>
-#include <vector>
-
 namespace plat {
 
 enum class MapMode : std::uint32_t {
@@ -123,7 +115,7 @@ public:
     // Figures are added to the path while one is being collected; otherwise they are drawn at once.
     void draw(const Path&, Paint);
     void drawRectangle(const MetafileRect&, PathPoint corner = {}); // the corner's ellipse has this width and height
-    void drawEllipse(const MetafileRect&);
+    void drawEllipse(const MetafileRect& box) { drawRectangle(box, {box.right - box.left, box.bottom - box.top}); }
     void drawArc(const MetafileRect& ellipse, PathPoint from, PathPoint to, ArcKind); // on the rays to the points
 
     // These continue from the current position and update it.

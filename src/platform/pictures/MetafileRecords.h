@@ -3,11 +3,6 @@
 #include "platform/drawing/Surface.h"
 #include "platform/pictures/MetafilePlayer.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <optional>
-#include <span>
-
 // The published record numbers of enhanced metafiles, and what their writer and their player share.
 namespace plat {
 

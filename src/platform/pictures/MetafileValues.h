@@ -2,10 +2,6 @@
 
 #include "platform/drawing/Surface.h"
 
-#include <cstdint>
-#include <string>
-#include <string_view>
-
 // Converts the values in metafile records to drawing objects.
 namespace plat {
 

@@ -4,14 +4,6 @@
 #include "platform/drawing/Geometry.h"
 #include "platform/pictures/Picture.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <span>
-#include <string>
-#include <vector>
-
 namespace plat {
 
 struct IStorage;

@@ -2,13 +2,6 @@
 
 #include "platform/drawing/Bitmap.h"
 
-#include <array>
-#include <cstddef>
-#include <cstdint>
-#include <optional>
-#include <span>
-#include <vector>
-
 namespace plat {
 
 // A bitmap in the packed form of files, records and exchanged memory blocks: a 40-byte header, the colour table, and

@@ -6,8 +6,6 @@
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/PictureLimits.h"
 
-#include <mutex>
-
 namespace plat {
 
 static constexpr double metricPerInch = 2540;

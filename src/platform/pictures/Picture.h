@@ -3,12 +3,6 @@
 #include "platform/drawing/Bitmap.h"
 #include "platform/drawing/Geometry.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <span>
-#include <vector>
-
 namespace plat {
 
 class Metafile;

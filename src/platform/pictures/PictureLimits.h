@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
-
 namespace plat {
 
 // Surfaces can't draw a bitmap with a longer side.

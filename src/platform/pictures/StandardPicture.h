@@ -3,9 +3,6 @@
 #include "platform/com/Unknown.h"
 #include "platform/drawing/Geometry.h"
 
-#include <cstdint>
-#include <memory>
-
 namespace plat {
 
 class Picture;

@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstddef>
-#include <vector>
-
 namespace plat {
 
 struct PackedBitmap;

@@ -2,15 +2,6 @@
 
 #include "platform/drawing/Geometry.h"
 
-#include <array>
-#include <cstddef>
-#include <cstdint>
-#include <optional>
-#include <span>
-#include <string>
-#include <string_view>
-#include <vector>
-
 namespace plat {
 
 // The bits of DeviceMode::fields. Each marks one value as valid.

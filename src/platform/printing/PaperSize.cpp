@@ -1,6 +1,5 @@
 #include "platform/printing/PaperSize.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <iterator>
 

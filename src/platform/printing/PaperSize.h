@@ -2,9 +2,6 @@
 
 #include "platform/drawing/Geometry.h"
 
-#include <cstdint>
-#include <optional>
-
 namespace plat {
 
 // Numbers 1 to 41 are standard sheets; 256 is a user-defined size.

@@ -2,13 +2,6 @@
 
 #include "platform/drawing/Geometry.h"
 
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <string>
-#include <string_view>
-#include <vector>
-
 // The interface to the system's print service. Tests replace it with their own.
 namespace plat {
 

@@ -5,12 +5,6 @@
 #include "platform/printing/DeviceMode.h"
 #include "platform/printing/PrintQueues.h"
 
-#include <cstdint>
-#include <memory>
-#include <optional>
-#include <string_view>
-#include <vector>
-
 namespace plat {
 
 // The driver's name of every printer. It is stored and shown, but never compared.

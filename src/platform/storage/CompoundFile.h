@@ -2,10 +2,6 @@
 
 #include "platform/storage/Folder.h"
 
-#include <functional>
-#include <memory>
-#include <vector>
-
 // Reads and writes whole files of the compound-file format.
 namespace plat {
 

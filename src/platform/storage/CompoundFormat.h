@@ -1,10 +1,5 @@
 #pragma once
 
-#include <array>
-#include <bit>
-#include <cstddef>
-#include <cstdint>
-
 // The compound-file format. A file is a row of sectors of equal size behind a header. Streams are chains of sectors,
 // linked by one table; short streams lie in smaller sectors inside the stream of the root entry, linked by a second
 // table. The directory has an entry for each element, and the elements of a storage form a balanced tree.

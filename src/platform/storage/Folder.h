@@ -3,11 +3,6 @@
 #include "platform/com/Guid.h"
 #include "platform/storage/StreamData.h"
 
-#include <map>
-#include <memory>
-#include <string>
-#include <string_view>
-
 namespace plat {
 
 // The order in which the file format keeps names: shorter ones first, then by upper-case units.

@@ -3,10 +3,6 @@
 #include "platform/files/File.h"
 #include "platform/storage/Storage.h"
 
-#include <map>
-#include <optional>
-#include <span>
-
 namespace plat {
 
 class ByteReader;

@@ -2,13 +2,6 @@
 
 #include "platform/com/StructuredStorage.h"
 
-#include <cstddef>
-#include <cstdint>
-#include <span>
-#include <string>
-#include <string_view>
-#include <vector>
-
 // These open, make and convert storages.
 namespace plat {
 

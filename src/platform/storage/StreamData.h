@@ -3,14 +3,6 @@
 #include "platform/com/Result.h"
 #include "platform/files/File.h"
 
-#include <atomic>
-#include <cstddef>
-#include <cstdint>
-#include <memory>
-#include <mutex>
-#include <span>
-#include <vector>
-
 namespace plat {
 
 HResult resultOf(FileError error);

@@ -5,7 +5,6 @@
 #include "platform/files/Text.h"
 #include "platform/system/System.h"
 
-#include <algorithm>
 #include <filesystem>
 
 #include <dlfcn.h>

@@ -1,11 +1,5 @@
 #pragma once
 
-#include <span>
-#include <string>
-#include <string_view>
-#include <utility>
-#include <vector>
-
 // Shared libraries that are loaded at run time. Reports and settings name them as other systems do ("vxdb_odbc.dll"),
 // while the file here is vxdb_odbc.so.
 namespace plat {

@@ -3,9 +3,6 @@
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
 
-#include <algorithm>
-#include <array>
-
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <syslog.h>

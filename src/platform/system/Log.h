@@ -1,9 +1,5 @@
 #pragma once
 
-#include <mutex>
-#include <string>
-#include <string_view>
-
 namespace plat {
 
 // Makes a text fit for a log by putting it on one line and removing passwords. These are recognised by a preceding

@@ -1,9 +1,5 @@
 #pragma once
 
-#include <cstddef>
-#include <span>
-#include <string_view>
-
 namespace plat {
 
 // Returns the bytes of a file in resources/ by its name there. The result is empty for an unknown name.

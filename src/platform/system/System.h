@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <string>
-
 // Information about the machine and the engine's installation.
 namespace plat {
 

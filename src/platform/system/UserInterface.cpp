@@ -2,7 +2,6 @@
 
 #include "platform/system/Log.h"
 
-#include <atomic>
 #include <cstdlib>
 
 namespace plat {

@@ -102,12 +102,6 @@ struct Prompt {
     std::function<std::optional<PromptPage>(const PromptFields&)> submit; // returns the next page, or nothing to close
 };
 
-struct FileChoice {
-    std::u16string title;
-    std::u16string filter; // "Reports|*.rpt|All files|*.*|"
-    std::u16string path; // the initial path, and afterwards the chosen one
-};
-
 // The options of an export format or destination, as its plug-in describes them.
 struct OptionForm {
     struct Field {
@@ -168,9 +162,6 @@ public:
     virtual bool choosePageSetup(WindowNumber, PageSetup&) { return false; }
     virtual bool chooseExport(WindowNumber, ExportChoice&) { return false; }
     virtual bool editOptions(WindowNumber, OptionForm&) { return true; } // keeps the host's options
-    virtual bool chooseFileToOpen(WindowNumber, FileChoice&) { return false; }
-    virtual bool chooseFileToSave(WindowNumber, FileChoice&) { return false; }
-    virtual bool chooseFolder(WindowNumber, FileChoice&) { return false; }
     virtual bool mapFields(WindowNumber, FieldMapping&) { return true; } // keeps the automatic pairs
     virtual bool answerPrompts(WindowNumber, const Prompt&) { return false; }
     virtual bool editCubeConnection(WindowNumber, CubeConnection&) { return false; }

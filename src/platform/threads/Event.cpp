@@ -1,7 +1,6 @@
 #include "platform/threads/Event.h"
 
 #include <condition_variable>
-#include <mutex>
 
 #include <pthread.h>
 #include <unistd.h>

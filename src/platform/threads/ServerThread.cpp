@@ -1,7 +1,5 @@
 #include "platform/threads/ServerThread.h"
 
-#include <cassert>
-
 namespace plat {
 
 std::unique_ptr<ServerThread> ServerThread::start(std::function<void()> begin, std::function<void()> end)

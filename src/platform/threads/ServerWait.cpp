@@ -1,18 +1,13 @@
 #include "platform/threads/ServerWait.h"
 
-#include <algorithm>
-#include <array>
 #include <condition_variable>
 #include <fcntl.h>
 #include <fstream>
 #include <iterator>
-#include <mutex>
 #include <poll.h>
-#include <string>
 #include <sys/socket.h>
 #include <sys/syscall.h>
 #include <unistd.h>
-#include <vector>
 
 namespace plat {
 

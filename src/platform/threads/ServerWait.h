@@ -2,7 +2,6 @@
 
 #include "platform/threads/Event.h"
 
-#include <cstdint>
 #include <thread>
 
 namespace plat {

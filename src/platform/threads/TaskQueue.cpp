@@ -1,9 +1,6 @@
 #include "platform/threads/TaskQueue.h"
 
-#include <algorithm>
-#include <atomic>
 #include <exception>
-#include <utility>
 
 namespace plat {
 

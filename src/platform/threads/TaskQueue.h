@@ -3,9 +3,6 @@
 #include "platform/threads/Event.h"
 
 #include <deque>
-#include <functional>
-#include <memory>
-#include <mutex>
 
 namespace plat {
 

@@ -2,8 +2,6 @@
 
 #include "platform/threads/Event.h"
 
-#include <functional>
-#include <memory>
 #include <thread>
 
 namespace plat {

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The records of object instances and of the list of value grids.
 enum class DSAnalysisRecordType : std::uint16_t {
     // In the document's own stream

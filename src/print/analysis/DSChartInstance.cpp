@@ -104,7 +104,7 @@ struct DSChartInstance::Record : DSChartWindow {
     bool hasStyle = false;
     bool hasRange = false;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         constexpr std::size_t colourEntrySize = 10;
         static constexpr KTRecordField fields[] = {
@@ -119,8 +119,7 @@ struct DSChartInstance::Record : DSChartWindow {
             onlyIf<&Record::hasRange>(stored<&Record::lastRow, std::int16_t>("lastRow")),
             onlyIf<&Record::hasRange>(stored<&Record::lastColumn, std::int16_t>("lastColumn")),
         };
-        static constexpr KTRecordLayout layout {DSAnalysisRecordType::chartInstance, analysisRecordVersion, 4, fields};
-        return layout;
+        return {DSAnalysisRecordType::chartInstance, analysisRecordVersion, 4, fields};
     }
 };
 

@@ -90,18 +90,17 @@ constexpr DSAnalysisStream gridStream {
 struct GridsRecord {
     std::uint32_t streamNumber = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             reserved<std::uint32_t {2}>(),
             stored<&GridsRecord::streamNumber>("streamNumber"),
         };
-        static constexpr KTRecordLayout layout {.type = DSAnalysisRecordType::gridsStream,
+        return {.type = DSAnalysisRecordType::gridsStream,
             .version = analysisRecordVersion,
             .level = 1,
             .fields = fields,
             .end = DSAnalysisRecordType::endOfGridsStream};
-        return layout;
     }
 };
 

@@ -57,7 +57,7 @@ struct StoredMapInstance {
     double chartSizeFactor;
     double chartWidthFactor;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         using Stored = StoredMapInstance;
         static constexpr KTRecordField fields[] = {
@@ -70,8 +70,7 @@ struct StoredMapInstance {
             stored<&Stored::chartSizeFactor>("chartSizeFactor"),
             stored<&Stored::chartWidthFactor>("chartWidthFactor"),
         };
-        static constexpr KTRecordLayout layout {DSAnalysisRecordType::mapInstance, analysisRecordVersion, 4, fields};
-        return layout;
+        return {DSAnalysisRecordType::mapInstance, analysisRecordVersion, 4, fields};
     }
 };
 

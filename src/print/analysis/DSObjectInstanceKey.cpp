@@ -125,7 +125,7 @@ std::size_t DSObjectInstanceKey::Hash::operator()(const DSObjectInstanceKey& key
 
 // --- Storage
 
-const KTRecordLayout& DSStoredInstanceKey::layout()
+KTRecordLayout DSStoredInstanceKey::layout()
 {
     constexpr auto notNested = reserved<RDObjectPath::none>(); // only grids hold other objects, but never charts
     static constexpr KTRecordField fields[] = {
@@ -139,8 +139,7 @@ const KTRecordLayout& DSStoredInstanceKey::layout()
         notNested,
         notNested,
     };
-    static constexpr KTRecordLayout layout {DSAnalysisRecordType::instanceKey, analysisRecordVersion, 4, fields};
-    return layout;
+    return {DSAnalysisRecordType::instanceKey, analysisRecordVersion, 4, fields};
 }
 
 static std::vector<DSDataSourceBase*> getStoredSourcesOf(const KTRecordArchive& archive)

@@ -3,8 +3,6 @@
 #include "charts/valuegrid/DSGridKey.h"
 #include "ktlib/base/KTString.h"
 
-#include <vector>
-
 class DSDataContext;
 struct KTRecordLayout;
 
@@ -37,5 +35,5 @@ struct DSStoredInstanceKey {
     std::vector<KTString> memberNames = {};
     std::int16_t dataSource = -1; // its index in stored order
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };

@@ -109,15 +109,14 @@ constexpr std::uint32_t instanceStreamNumber = 1;
 struct InstancesRecord {
     bool hasStream = false;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {stored<&InstancesRecord::hasStream>("hasStream")};
-        static constexpr KTRecordLayout layout {.type = DSAnalysisRecordType::instancesStream,
+        return {.type = DSAnalysisRecordType::instancesStream,
             .version = analysisRecordVersion,
             .level = 1,
             .fields = fields,
             .end = DSAnalysisRecordType::endOfInstancesStream};
-        return layout;
     }
 };
 

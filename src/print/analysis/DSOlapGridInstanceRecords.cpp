@@ -14,12 +14,10 @@ namespace {
 struct StoredOlapView {
     KTString text;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {stored<&StoredOlapView::text>("view")};
-        static constexpr KTRecordLayout layout {
-            DSAnalysisRecordType::olapGridInstance, analysisRecordVersion, 4, fields};
-        return layout;
+        return {DSAnalysisRecordType::olapGridInstance, analysisRecordVersion, 4, fields};
     }
 };
 constexpr KTRecordLayout olapGridInstanceEnd {DSAnalysisRecordType::endOfOlapGridInstance, analysisRecordVersion, 0};

@@ -4,10 +4,7 @@
 #include "ktlib/objects/KTObject.h"
 #include "print/Forward.h"
 
-#include <map>
-#include <memory>
 #include <set>
-#include <span>
 
 class KTRecordArchive;
 

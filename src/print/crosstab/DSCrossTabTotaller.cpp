@@ -5,8 +5,6 @@
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
-#include <map>
-
 void DSCrossTabCellSum::add(std::uint16_t column, const DSSummaryValueArray& values)
 {
     if (m_places[column] != none)

@@ -3,9 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "print/Forward.h"
 
-#include <memory>
-#include <span>
-
 class KTRecordArchive;
 
 // The stored form of one computed cross-tab: its columns, its rows with their cells, and the names of its groups. The

@@ -85,7 +85,7 @@ struct GridStreamRecord {
     std::uint32_t streamID = 0;
     std::uint32_t streamSize = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         using Record = GridStreamRecord;
         static constexpr KTRecordField fields[] = {
@@ -93,8 +93,7 @@ struct GridStreamRecord {
             onlyIf<&Record::streamVersion>(stored<&Record::streamID>("streamID")),
             onlyIf<&Record::streamVersion>(stored<&Record::streamSize>("streamSize")),
         };
-        static constexpr KTRecordLayout layout {RecordType::gridStream, 0x0700, 1, fields};
-        return layout;
+        return {RecordType::gridStream, 0x0700, 1, fields};
     }
 };
 

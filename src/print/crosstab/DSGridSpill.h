@@ -4,9 +4,6 @@
 #include "ktlib/base/KTString.h"
 #include "print/Forward.h"
 
-#include <functional>
-#include <span>
-
 class KTDoc;
 class KTRecordArchive;
 

@@ -4,9 +4,6 @@
 #include "ktlib/objects/KTRef.h"
 #include "print/Forward.h"
 
-#include <span>
-#include <vector>
-
 // The group levels that one query reads. Level 0 is the report, and the number of groups plus 1 the details.
 struct DSLevelRange {
     std::uint16_t first = 0;

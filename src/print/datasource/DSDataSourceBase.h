@@ -8,13 +8,8 @@
 #include "print/Forward.h"
 #include "print/totaller/DSGroupNodeRef.h"
 
-#include <atomic>
 #include <chrono>
-#include <map>
-#include <memory>
-#include <optional>
 #include <ranges>
-#include <vector>
 
 class KTRecordArchive;
 struct DSGroupTreeRequest;

@@ -44,14 +44,13 @@ struct KindRecord {
     DSDataSourceBase::Kind kind {};
     bool hasAlerts = false;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&KindRecord::kind>("kind"),
             stored<&KindRecord::hasAlerts>("hasAlerts"),
         };
-        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSourceKind, recordVersion, 1, fields);
-        return layout;
+        return makeLayout(DSRecordType::dataSourceKind, recordVersion, 1, fields);
     }
 };
 
@@ -93,7 +92,7 @@ struct DSStoredBase {
         return success;
     }
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&DSStoredBase::attachments>("attachments"),
@@ -102,8 +101,7 @@ struct DSStoredBase {
             stored<&DSStoredBase::isTotallerCurrent>("isTotallerCurrent"),
             byHand<&DSStoredBase::storeCounts, &DSStoredBase::loadCounts>("triggerCounts"),
         };
-        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSourceBase, recordVersion, 4, fields);
-        return layout;
+        return makeLayout(DSRecordType::dataSourceBase, recordVersion, 4, fields);
     }
 };
 
@@ -113,14 +111,13 @@ struct DrillDownRecord {
     DSStoredBase base;
     std::vector<std::uint32_t> values;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&DrillDownRecord::base>("base"),
             stored<&DrillDownRecord::values>("values"),
         };
-        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::drillDownView, dataVersion, 4, fields);
-        return layout;
+        return makeLayout(DSRecordType::drillDownView, dataVersion, 4, fields);
     }
 };
 
@@ -296,7 +293,7 @@ struct DSDataSource::StoredRecord {
         return success;
     }
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         using R = StoredRecord;
         static constexpr KTRecordField fields[] = {
@@ -338,8 +335,7 @@ struct DSDataSource::StoredRecord {
             stored<&R::selectionCase>("selectionCase"),
             stored<&R::formulasBehind>("formulasBehind"),
         };
-        static constexpr KTRecordLayout layout = makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
-        return layout;
+        return makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
     }
 };
 

@@ -2,8 +2,6 @@
 
 #include "print/Forward.h"
 
-#include <cstdint>
-
 class RDReportObject;
 
 // Says at which records an object is printed, for walking the records without making pages.

@@ -4,10 +4,6 @@
 #include "ktlib/base/KTResult.h"
 #include "print/selection/PFSimplifiedSelection.h"
 
-#include <memory>
-#include <span>
-#include <vector>
-
 class DSDataSource;
 class RDFormulaFieldDefinition;
 class RDReportAlert;

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // The records of the streams "DataSourceManager" and "ReportParametersStream" that this library writes.
 enum class DSRecordType : std::uint16_t {
     manager = 1,

@@ -3,9 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "print/Forward.h"
 
-#include <memory>
-#include <span>
-
 class DBDatabaseQuery;
 struct DBRunOptions;
 

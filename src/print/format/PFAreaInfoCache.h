@@ -7,10 +7,6 @@
 #include "print/records/DSRecordLayout.h"
 #include "reportdef/containers/definition/RDAreaPair.h"
 
-#include <array>
-#include <memory>
-#include <vector>
-
 namespace plat {
 class Picture;
 }

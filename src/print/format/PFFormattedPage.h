@@ -3,8 +3,6 @@
 #include "print/format/PFFormattedSection.h"
 #include "print/format/spans/PFFormattedDrawingSpan.h"
 
-#include <optional>
-
 // Where a text was found on a page, or where a search begins.
 struct PFTextPosition {
     static constexpr std::int32_t endOfText = INT32_MAX;

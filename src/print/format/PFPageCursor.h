@@ -3,8 +3,6 @@
 #include "print/format/Forward.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 
-#include <vector>
-
 // Decides where on a page each section goes, also in columns and labels.
 //
 // A section that underlays doesn't move the cursor, so what follows is printed over it. To end that at the matching

@@ -2,8 +2,6 @@
 
 #include "print/format/PFInfo.h"
 
-#include <functional>
-
 class PFPageBuilder;
 struct PFBuiltPage;
 

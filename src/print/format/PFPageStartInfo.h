@@ -6,10 +6,6 @@
 #include "print/datasource/context/DSRecordPosition.h"
 #include "print/format/Forward.h"
 
-#include <memory>
-#include <span>
-#include <vector>
-
 struct RDSectionOptionsInstance;
 
 // What an object that was cut at the end of a page leaves for the next page.

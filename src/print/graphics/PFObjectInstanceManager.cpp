@@ -26,11 +26,10 @@ constexpr std::uint32_t forWriting = plat::access::create | plat::access::readWr
 struct IndexHead {
     std::uint32_t count = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {stored<&IndexHead::count>("count")};
-        static constexpr KTRecordLayout layout {GraphicsRecordType::index, recordVersion, 1, fields};
-        return layout;
+        return {GraphicsRecordType::index, recordVersion, 1, fields};
     }
 };
 
@@ -44,7 +43,7 @@ struct PFObjectInstanceManager::IndexEntry {
     std::uint32_t valueOffset = 0;
     std::uint32_t compressedLength = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&IndexEntry::location>("location"),
@@ -52,8 +51,7 @@ struct PFObjectInstanceManager::IndexEntry {
             stored<&IndexEntry::valueOffset>("valueOffset"),
             stored<&IndexEntry::compressedLength>("compressedLength"),
         };
-        static constexpr KTRecordLayout layout {GraphicsRecordType::instance, recordVersion, 4, fields};
-        return layout;
+        return {GraphicsRecordType::instance, recordVersion, 4, fields};
     }
 };
 
@@ -143,11 +141,6 @@ KTCode PFObjectInstanceManager::decompressInstance(Instance& instance)
     }
     instance.backingOffset = offset;
     return success;
-}
-
-void PFObjectInstanceManager::forgetFailures()
-{
-    std::erase_if(m_instances, [](const auto& entry) { return entry.second.byteCount == 0; });
 }
 
 void PFObjectInstanceManager::flushCache()

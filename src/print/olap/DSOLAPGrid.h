@@ -3,8 +3,6 @@
 #include "print/crosstab/DSValueGrid.h"
 #include "reportdef/olapgrid/Forward.h"
 
-#include <map>
-
 class KTRecordArchive;
 class OlapResult;
 

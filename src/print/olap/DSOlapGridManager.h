@@ -6,10 +6,7 @@
 #include "print/Forward.h"
 #include "reportdef/olapgrid/Forward.h"
 
-#include <map>
-#include <memory>
 #include <set>
-#include <span>
 
 class DSGridValueBase;
 class DSOLAPGrid;

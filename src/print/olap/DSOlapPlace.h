@@ -4,9 +4,6 @@
 #include "reportdef/olap/OlapMembers.h"
 #include "reportdef/olapgrid/Forward.h"
 
-#include <functional>
-#include <map>
-
 class FLRecordContext;
 
 // What the record and the parameters say about an OLAP grid at one place of the report: the member of each page

@@ -23,8 +23,8 @@ struct PageGridStripRecord {
     std::int32_t number = 0; // see PageGridPlace
     std::uint8_t flags = 0;
 
-    static const KTRecordLayout& rowLayout();
-    static const KTRecordLayout& columnLayout();
+    static KTRecordLayout rowLayout();
+    static KTRecordLayout columnLayout();
 };
 
 struct PageGridHeadingRecord {
@@ -39,7 +39,7 @@ struct PageGridHeadingRecord {
     std::int32_t lastColumn = 0;
     std::uint8_t flags = 0;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // The rectangle that a line covers. That of a hairline has no width or no height.
@@ -48,5 +48,5 @@ struct PageGridLineRecord {
     TwipPoint end;
     std::int16_t styleIndex = noPageIndex;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };

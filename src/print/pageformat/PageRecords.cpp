@@ -68,7 +68,7 @@ static constexpr KTRecordKind unsignedKind {
     &dumpAny<std::int32_t>,
 };
 
-const KTRecordLayout& PFPageViewContext::layout()
+KTRecordLayout PFPageViewContext::layout()
 {
     using View = PFPageViewContext;
     static constexpr KTRecordField fields[] = {
@@ -82,8 +82,7 @@ const KTRecordLayout& PFPageViewContext::layout()
         compressed<&View::xOffset>("xOffset"),
         compressed<&View::yOffset>("yOffset"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::view, 2, fields);
-    return layout;
+    return makeLayout(PageRecordType::view, 2, fields);
 }
 
 KTCode PageGroupPathRecord::storeNumbers(KTRecordArchive& archive) const
@@ -103,7 +102,7 @@ KTCode PageGroupPathRecord::loadNumbers(KTRecordArchive& archive)
     return success;
 }
 
-const KTRecordLayout& PageGroupPathRecord::layout()
+KTRecordLayout PageGroupPathRecord::layout()
 {
     using Path = PageGroupPathRecord;
     static constexpr KTRecordField fields[] = {
@@ -111,13 +110,12 @@ const KTRecordLayout& PageGroupPathRecord::layout()
         stored<&Path::name>("name"),
         stored<&Path::pathText>("pathText"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::groupPath, 4, fields);
-    return layout;
+    return makeLayout(PageRecordType::groupPath, 4, fields);
 }
 
 // --- The page
 
-const KTRecordLayout& PagePrinterRecord::layout()
+KTRecordLayout PagePrinterRecord::layout()
 {
     using Printer = PagePrinterRecord;
     static constexpr KTRecordField fields[] = {
@@ -129,8 +127,7 @@ const KTRecordLayout& PagePrinterRecord::layout()
         stored<&Printer::paperLength>("paperLength"),
         stored<&Printer::paperWidth>("paperWidth"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::printer, 2, fields);
-    return layout;
+    return makeLayout(PageRecordType::printer, 2, fields);
 }
 
 static constexpr KTRecordField reportFields[] = {
@@ -139,19 +136,11 @@ static constexpr KTRecordField reportFields[] = {
     compressed<&PageReportRecord::groupCount>("groupCount"),
 };
 
-const KTRecordLayout& PageReportRecord::mainLayout()
-{
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::mainReport, 1, reportFields);
-    return layout;
-}
+KTRecordLayout PageReportRecord::mainLayout() { return makeLayout(PageRecordType::mainReport, 1, reportFields); }
 
-const KTRecordLayout& PageReportRecord::subreportLayout()
-{
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::subreport, 1, reportFields);
-    return layout;
-}
+KTRecordLayout PageReportRecord::subreportLayout() { return makeLayout(PageRecordType::subreport, 1, reportFields); }
 
-const KTRecordLayout& PageGeometryRecord::layout()
+KTRecordLayout PageGeometryRecord::layout()
 {
     using Page = PageGeometryRecord;
     static constexpr KTRecordField fields[] = {
@@ -169,8 +158,7 @@ const KTRecordLayout& PageGeometryRecord::layout()
         compressed<&Page::printableHeight>("printableHeight"),
         stored<&Page::horizontalPage>("horizontalPage"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::page, 2, fields);
-    return layout;
+    return makeLayout(PageRecordType::page, 2, fields);
 }
 
 static constexpr KTRecordField boxFields[] = {
@@ -182,20 +170,14 @@ static constexpr KTRecordField boxFields[] = {
     stored<&PageSpanRecord::flags>("flags"),
 };
 
-const KTRecordLayout& PageSpanRecord::lineLayout()
+KTRecordLayout PageSpanRecord::lineLayout()
 {
-    static constexpr KTRecordLayout layout =
-        makeLayout(PageRecordType::lineSpan, 1, std::span(boxFields).first(std::size(boxFields) - 1));
-    return layout;
+    return makeLayout(PageRecordType::lineSpan, 1, std::span(boxFields).first(std::size(boxFields) - 1));
 }
 
-const KTRecordLayout& PageSpanRecord::boxLayout()
-{
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::boxSpan, 1, boxFields);
-    return layout;
-}
+KTRecordLayout PageSpanRecord::boxLayout() { return makeLayout(PageRecordType::boxSpan, 1, boxFields); }
 
-const KTRecordLayout& PageSectionRecord::layout()
+KTRecordLayout PageSectionRecord::layout()
 {
     using Section = PageSectionRecord;
     static constexpr KTRecordField fields[] = {
@@ -212,8 +194,7 @@ const KTRecordLayout& PageSectionRecord::layout()
         stored<&Section::pathFlags>("pathFlags"),
         onlyIf<&Section::isDetailWithPath>(compressed<&Section::pathIndex>("pathIndex")),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::formattedSection, 2, fields);
-    return layout;
+    return makeLayout(PageRecordType::formattedSection, 2, fields);
 }
 
 // --- Grids
@@ -234,19 +215,11 @@ static constexpr KTRecordField stripFields[] = {
     compressed<&PageGridStripRecord::number>("number"),
 };
 
-const KTRecordLayout& PageGridStripRecord::rowLayout()
-{
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::gridRow, 1, stripFields);
-    return layout;
-}
+KTRecordLayout PageGridStripRecord::rowLayout() { return makeLayout(PageRecordType::gridRow, 1, stripFields); }
 
-const KTRecordLayout& PageGridStripRecord::columnLayout()
-{
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::gridColumn, 1, stripFields);
-    return layout;
-}
+KTRecordLayout PageGridStripRecord::columnLayout() { return makeLayout(PageRecordType::gridColumn, 1, stripFields); }
 
-const KTRecordLayout& PageGridHeadingRecord::layout()
+KTRecordLayout PageGridHeadingRecord::layout()
 {
     using Heading = PageGridHeadingRecord;
     static constexpr KTRecordField fields[] = {
@@ -263,32 +236,29 @@ const KTRecordLayout& PageGridHeadingRecord::layout()
         compressed<&Heading::lastRow>("lastRow"),
         compressed<&Heading::lastColumn>("lastColumn"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::gridHeading, 2, fields);
-    return layout;
+    return makeLayout(PageRecordType::gridHeading, 2, fields);
 }
 
-const KTRecordLayout& PageGridLineRecord::layout()
+KTRecordLayout PageGridLineRecord::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PageGridLineRecord::start>("start"),
         stored<&PageGridLineRecord::end>("end"),
         compressed<&PageGridLineRecord::styleIndex>("styleIndex"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::gridLine, 1, fields);
-    return layout;
+    return makeLayout(PageRecordType::gridLine, 1, fields);
 }
 
 // --- Objects
 
-const KTRecordLayout& PageReportLinkRecord::layout()
+KTRecordLayout PageReportLinkRecord::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&PageReportLinkRecord::reportUri>("reportUri"),
         stored<&PageReportLinkRecord::objectName>("objectName"),
         stored<&PageReportLinkRecord::dataContext>("dataContext"),
     };
-    static constexpr KTRecordLayout layout = makeLayout(PageRecordType::reportLink, 2, fields);
-    return layout;
+    return makeLayout(PageRecordType::reportLink, 2, fields);
 }
 
 KTCode PageObjectRecord::storeNumberParts(KTRecordArchive& archive) const

@@ -4,8 +4,6 @@
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/base/Geometry.h"
 
-#include <array>
-
 // The records of the page format that describe a formatted page. The engine writes them and plugins/pagereader reads
 // them. Formats, report objects and lines of text write their records themselves.
 //
@@ -43,7 +41,7 @@ struct PFPageViewContext {
     Twips yOffset = notSet;
 
     bool isSubreportView() const { return containingPageNumber > 0 && xOffset != notSet && yOffset != notSet; }
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct PagePrinterRecord {
@@ -55,7 +53,7 @@ struct PagePrinterRecord {
     std::uint16_t paperLength = 0;
     std::uint16_t paperWidth = 0;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // Begins the part of the main report or of a subreport.
@@ -64,8 +62,8 @@ struct PageReportRecord {
     std::uint16_t pictureCount = 0;
     std::uint16_t groupCount = 0;
 
-    static const KTRecordLayout& mainLayout();
-    static const KTRecordLayout& subreportLayout();
+    static KTRecordLayout mainLayout();
+    static KTRecordLayout subreportLayout();
 };
 
 struct PageGroupPathRecord {
@@ -73,7 +71,7 @@ struct PageGroupPathRecord {
     KTString name;
     KTString pathText;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     KTCode storeNumbers(KTRecordArchive&) const;
@@ -97,7 +95,7 @@ struct PageGeometryRecord {
     Twips printableHeight = 0;
     std::uint32_t horizontalPage = 1;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct PageSpanRecord {
@@ -110,8 +108,8 @@ struct PageSpanRecord {
     std::int16_t borderIndex = noPageIndex;
     std::uint8_t flags = hasTop | hasBottom; // of a box
 
-    static const KTRecordLayout& lineLayout();
-    static const KTRecordLayout& boxLayout();
+    static KTRecordLayout lineLayout();
+    static KTRecordLayout boxLayout();
 };
 
 struct PageSectionRecord {
@@ -141,7 +139,7 @@ struct PageSectionRecord {
 
     bool isGroupSection() const { return flags & (groupHeader | groupFooter); }
     bool isDetailWithPath() const { return pathFlags & withGroupPath; }
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct PageReportLinkRecord {
@@ -149,7 +147,7 @@ struct PageReportLinkRecord {
     KTString objectName;
     KTString dataContext;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // The numbers of the value types in the records of field objects.

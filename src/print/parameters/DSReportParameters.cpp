@@ -62,11 +62,6 @@ void DSReportParameters::forgetDefaultAnswers()
         parameters->forgetDefaultAnswers();
 }
 
-bool DSReportParameters::hasAlerts() const
-{
-    return std::ranges::any_of(m_parameters, &DSDataSourceParameters::hasAlerts);
-}
-
 void DSReportParameters::markAlerts()
 {
     if (DSDataSourceParameters* main = m_document ? findDataSourceParameters(&m_document->getMainReport()) : nullptr)

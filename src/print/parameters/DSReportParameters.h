@@ -3,8 +3,6 @@
 #include "ktlib/objects/KTObjectWithDependencies.h"
 #include "print/parameters/DSDataSourceParameters.h"
 
-#include <functional>
-
 // How DSReportParameters::update treats parameters without a value.
 struct DSParameterUpdate {
     bool prompts = false; // the user is asked for them
@@ -32,7 +30,7 @@ public:
     void replaceParameters(const DSDataSourceParameters&); // of the same document, by a copy
     void removeParametersOf(const RDReportDocument*);
     void forgetDefaultAnswers();
-    bool hasAlerts() const;
+    bool hasAlerts() const { return std::ranges::any_of(m_parameters, &DSDataSourceParameters::hasAlerts); }
     void markAlerts(); // in the parameters of the main document
 
     bool isEqual(const KTObject&) const override; // ids are not compared

@@ -3,8 +3,6 @@
 #include "print/prompting/PromptValueGroups.h"
 #include "prompting/PromptSet.h"
 
-#include <map>
-
 // Turns parameter values into the questions of a prompting run, and the answers back into those values.
 class CPromptingModelBuilder {
 public:

@@ -2,8 +2,6 @@
 
 #include "prompting/PromptObjects.h"
 
-#include <variant>
-
 class PromptManager;
 class RDReportDefinition;
 class RDReportDocument;

@@ -5,8 +5,6 @@
 #include "print/records/SRRecord.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
-#include <bit>
-
 const DSFieldPlace* SRFieldDescriptor::findPlace(const DSRecordLayout& layout) const
 {
     if (originalOrderLevel > 0) {

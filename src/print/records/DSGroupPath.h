@@ -1,10 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <array>
-#include <cstdint>
-#include <span>
-
 inline constexpr std::uint16_t maxGroupLevels = 25;
 
 // Names one group by its position among its siblings at each level, counted from 0 in the order of the report.

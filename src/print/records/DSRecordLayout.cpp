@@ -7,8 +7,6 @@
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
-#include <atomic>
-
 using Origin = DSFieldPlace::Origin;
 
 static DSFieldPlace makePlace(

@@ -5,12 +5,6 @@
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "values/RDValueType.h"
 
-#include <array>
-#include <memory>
-#include <span>
-#include <unordered_map>
-#include <vector>
-
 // The parts of a record. The first two are the stored parts, which the saved records keep.
 enum class SRPart : std::uint8_t { database, formula, printTime };
 

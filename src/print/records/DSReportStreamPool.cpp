@@ -9,8 +9,6 @@
 #include "messages/totals.h"
 #include "print/records/SRRecordType.h"
 
-#include <bit>
-
 using namespace plat::access;
 
 // --- Stream infos

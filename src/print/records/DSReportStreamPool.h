@@ -3,9 +3,6 @@
 #include "ktlib/documents/KTDoc.h"
 #include "ktlib/files/KTFileBase.h"
 
-#include <functional>
-#include <map>
-
 // Where a piece of data lies in the report file.
 struct SRStreamInfo {
     std::uint32_t number = 0; // 0: there is no such data

@@ -2,8 +2,6 @@
 
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
 
-#include <memory>
-
 // Where a long value of the saved records lies.
 struct SRLongValueReference {
     std::uint32_t block = 0;

@@ -3,8 +3,6 @@
 #include "print/records/DSGroupPath.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
-#include <bit>
-
 using Origin = DSFieldPlace::Origin;
 
 static constexpr const void* noValue = nullptr;

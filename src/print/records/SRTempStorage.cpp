@@ -3,8 +3,6 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 
-#include <cstring>
-
 static constexpr std::size_t chunkSize = SRTempStorage::chunkSize;
 
 static KTCode toCode(plat::FileError error)

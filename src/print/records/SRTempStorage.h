@@ -3,10 +3,6 @@
 #include "ktlib/files/KTFileBase.h"
 #include "platform/files/File.h"
 
-#include <memory>
-#include <span>
-#include <vector>
-
 // The scratch space of one report document and its subreports. Its streams share a budget of memory and, beyond that,
 // one file without a name, which only this process can read and which disappears with it.
 class SRTempStorage {

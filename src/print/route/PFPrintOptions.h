@@ -3,9 +3,6 @@
 #include "ktlib/base/KTString.h"
 #include "platform/system/UserInterface.h"
 
-#include <memory>
-#include <vector>
-
 class Printer;
 
 // What is printed, and how often.

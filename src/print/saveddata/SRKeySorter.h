@@ -3,8 +3,6 @@
 #include "print/records/SRRecord.h"
 #include "print/records/SRTempStorage.h"
 
-#include <functional>
-
 // Sorts rows by keys of bytes in bounded memory: whenever its buffer is full, the keys are sorted and written to a
 // temporary stream as one run, and the runs are merged at the end. Rows with equal keys keep the order of their
 // numbers.

@@ -3,8 +3,6 @@
 #include "print/records/DSFieldLayout.h"
 #include "print/records/SRRecord.h"
 
-#include <functional>
-
 // One value of a packed row. It is null when it has neither bytes nor a reference.
 struct SRCell {
     std::span<const std::byte> bytes; // a text's come without its terminating 0

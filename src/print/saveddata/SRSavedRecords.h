@@ -4,8 +4,6 @@
 #include "print/records/SRStoredLayout.h"
 #include "print/saveddata/SRBatchDivision.h"
 
-#include <functional>
-
 namespace plat {
 class ByteReader;
 class ByteWriter;

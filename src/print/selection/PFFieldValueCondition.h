@@ -4,9 +4,6 @@
 #include "ktlib/base/KTText.h"
 #include "reportdef/Forward.h"
 
-#include <optional>
-#include <vector>
-
 // One end of a range: a constant, or another field of the same record.
 struct FieldValue {
     FLFormulaValue constant;

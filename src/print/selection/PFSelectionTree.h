@@ -2,8 +2,6 @@
 
 #include "print/selection/PFFieldValueCondition.h"
 
-#include <functional>
-
 struct PFSelectionNode {
     enum class Kind : std::uint8_t {
         all, // of its children

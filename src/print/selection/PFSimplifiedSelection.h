@@ -3,8 +3,6 @@
 #include "formulas/base/FLFormula.h"
 #include "reportdef/Forward.h"
 
-#include <optional>
-
 class FLRecordContext;
 
 // A selection formula compiled once more for one run, with the values of its parameters and other constants folded into

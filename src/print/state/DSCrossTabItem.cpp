@@ -33,7 +33,7 @@ struct StoredCrossTab {
     bool isComputedWhileReading = false;
     std::uint8_t gridId = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&StoredCrossTab::index>("index"),
@@ -43,8 +43,7 @@ struct StoredCrossTab {
             stored<&StoredCrossTab::isComputedWhileReading>("isComputedWhileReading"),
             stored<&StoredCrossTab::gridId>("gridId"),
         };
-        static constexpr KTRecordLayout layout = crossTabLayout(CrossTabRecord::item, fields);
-        return layout;
+        return crossTabLayout(CrossTabRecord::item, fields);
     }
 };
 

@@ -2,8 +2,6 @@
 
 #include "print/records/SRRecord.h"
 
-#include <optional>
-
 class DSReportStreamPool;
 class SRBatchDivision;
 struct DSStoredView;

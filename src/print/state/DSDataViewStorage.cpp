@@ -62,7 +62,7 @@ struct DSRecordFilter {
     std::uint32_t lastChunkSize = 0;
     std::uint16_t chunkCount = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&DSRecordFilter::rowCount>("rowCount"),
@@ -73,8 +73,7 @@ struct DSRecordFilter {
             stored<&DSRecordFilter::lastChunkSize>("lastChunkSize"),
             stored<&DSRecordFilter::chunkCount>("chunkCount"),
         };
-        static constexpr KTRecordLayout layout {SRRecordType::recordFilter, recordVersion, 4, fields};
-        return layout;
+        return {SRRecordType::recordFilter, recordVersion, 4, fields};
     }
 };
 

@@ -2,8 +2,6 @@
 
 #include "print/selection/PFFieldValueCondition.h"
 
-#include <unordered_map>
-
 class FLFormulaVariable;
 class RDReportDefinition;
 

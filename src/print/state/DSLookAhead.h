@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 class DSReportDefinitionInterface;
 
 // Whether a total may be printed as a placeholder that is filled in when its group is complete.

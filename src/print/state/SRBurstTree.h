@@ -2,8 +2,6 @@
 
 #include "ktlib/base/KTResult.h"
 
-#include <vector>
-
 class PFSelectionTree;
 class SRSavedRecords;
 

@@ -3,8 +3,6 @@
 #include "messages/datasource.h"
 #include "platform/system/UserInterface.h"
 
-#include <algorithm>
-
 namespace {
 
 using Line = plat::ProgressWindow::Line;

@@ -4,9 +4,6 @@
 #include "ktlib/objects/KTRef.h"
 #include "ktlib/objects/KTStatusSink.h"
 
-#include <functional>
-#include <mutex>
-
 namespace plat {
 class ProgressWindow;
 }

@@ -3,7 +3,6 @@
 #include "ktlib/base/KTText.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 
-#include <cmath>
 #include <numeric>
 
 namespace {

@@ -4,8 +4,6 @@
 #include "print/records/DSGroupPath.h"
 
 #include <bitset>
-#include <functional>
-#include <optional>
 
 class DSTotaller;
 class KTRecordArchive;

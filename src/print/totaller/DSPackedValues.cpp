@@ -5,8 +5,6 @@
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
-#include <cmath>
-
 namespace {
 
 // compact: a float that loses nothing, or an unsigned count in 16 bits

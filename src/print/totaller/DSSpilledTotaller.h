@@ -4,8 +4,6 @@
 #include "print/totaller/DSGroupNodeRef.h"
 #include "print/totaller/DSTotallerInfo.h"
 
-#include <functional>
-
 // The groups of one level, in the order of the report. Each begins where the one before it ends. A group takes 16 bytes
 // of memory; its totals are packed into a temporary stream when it is complete.
 class DSSpillLevel {

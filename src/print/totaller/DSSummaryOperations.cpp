@@ -2,8 +2,6 @@
 
 #include "print/totaller/DSCountedValueList.h"
 
-#include <cmath>
-
 namespace {
 
 using Result = std::optional<double>;

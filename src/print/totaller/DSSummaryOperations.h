@@ -2,8 +2,6 @@
 
 #include "reportdef/fieldmgr/totals/RDSummarySettings.h"
 
-#include <optional>
-
 class DSCountedValueList;
 struct DSSummaryValue;
 

@@ -7,8 +7,6 @@
 #include "print/totaller/DSCountedValueList.h"
 #include "print/totaller/DSSummaryOperations.h"
 
-#include <cmath>
-
 using Storage = DSSummaryInfo::Storage;
 
 static int compareTexts(std::u16string_view a, std::u16string_view b, KTCase letterCase)

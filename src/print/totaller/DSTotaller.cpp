@@ -9,8 +9,6 @@
 #include "print/totaller/DSSpilledTotaller.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
-#include <atomic>
-
 using OptionalNode = std::optional<DSGroupNodeRef>;
 
 DSTotaller::DSTotaller(

@@ -2,8 +2,6 @@
 
 #include "charts/valuegrid/DSValueGrids.h"
 
-#include <functional>
-
 class ChartHighlightingList;
 class DSGroupNodeRef;
 class RDCrossTabValueGridDefinition;

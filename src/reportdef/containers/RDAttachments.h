@@ -1,8 +1,5 @@
 #pragma once
 
-#include <memory>
-#include <vector>
-
 // Owns objects of upper libraries that share their owner's lifetime but are never called by it, at most one of each
 // class. They are destroyed in the reverse order of their creation.
 //

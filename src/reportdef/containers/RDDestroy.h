@@ -1,7 +1,5 @@
 #pragma once
 
-#include <memory>
-
 // Like owner.reset(), but the pointer stays set until the destructor has finished. The parts of a field manager or a
 // definition reach it through its owner while they are destroyed.
 template <typename T>

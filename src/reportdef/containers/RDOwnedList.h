@@ -1,10 +1,5 @@
 #pragma once
 
-#include <algorithm>
-#include <memory>
-#include <span>
-#include <vector>
-
 // Owns its elements and presents them as plain pointers. An element leaves the list before it is destroyed, so its
 // destructor may use the list.
 template <typename T>

@@ -4,9 +4,6 @@
 #include "ktlib/base/KTString.h"
 #include "platform/com/Result.h"
 
-#include <memory>
-#include <vector>
-
 // A repository is an outside component that stores objects which many reports share. None is shipped with the engine.
 
 // A folder, a custom function or a stored query. A listing leaves out the members that only a fetch needs.

@@ -107,15 +107,13 @@ KTCode RDDatabaseFieldDefinition::finishLoading()
     return success;
 }
 
-static const KTRecordLayout& kindLayout()
+static KTRecordLayout kindLayout()
 {
     static constexpr KTRecordField fields[] = {baseRecord<RDDatabaseFieldDefinition, RDFieldDefinition>("field")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::databaseFieldKind, .version = 0x0700, .level = 2, .fields = fields};
-    return layout;
+    return {.type = RecordType::databaseFieldKind, .version = 0x0700, .level = 2, .fields = fields};
 }
 
-const KTRecordLayout& RDDatabaseFieldDefinition::layout()
+KTRecordLayout RDDatabaseFieldDefinition::layout()
 {
     using Field = RDDatabaseFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -125,12 +123,10 @@ const KTRecordLayout& RDDatabaseFieldDefinition::layout()
         reserved<std::int16_t {0}>(),
         stored<&Field::m_extraFlag>("extraFlag"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::databaseField, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::databaseField, .version = 0x0700, .level = 4, .fields = fields};
 }
 
-const KTRecordLayout* RDDatabaseFieldDefinition::getPageLayout() const
+std::optional<KTRecordLayout> RDDatabaseFieldDefinition::getPageLayout() const
 {
     using Field = RDDatabaseFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -138,7 +134,5 @@ const KTRecordLayout* RDDatabaseFieldDefinition::getPageLayout() const
         written<&Field::getTableName>("table"),
         flagBits<Field, &Field::isUsed, &Field::isConstant>("flags"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::databaseField, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::databaseField, .version = 0x0550, .level = 2, .fields = fields};
 }

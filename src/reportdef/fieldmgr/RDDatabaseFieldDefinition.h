@@ -29,9 +29,9 @@ public:
     bool isSingleUseField() const override { return getUseCount() < 2; }
     KTCode finishLoading() override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
 protected:
     void onUse(bool isUsed) override; // the manager reads the column only then

@@ -113,11 +113,6 @@ KTString RDFieldDefinition::getHeadingText() const
     return isDefault ? getDefaultHeading() : m_heading;
 }
 
-void RDFieldDefinition::setHeadingText(const KTString& text)
-{
-    m_heading = text == getDefaultHeading() ? KTString() : text;
-}
-
 // --- Uses and holds
 
 void RDFieldDefinition::sendUseChange(bool isUsed)
@@ -218,12 +213,7 @@ void RDFieldDefinition::setShortSize(std::uint16_t size)
 
 void RDFieldDefinition::setStoredSize(std::uint32_t size) { m_valueSize = correctValueSize(m_valueType, size); }
 
-void RDFieldDefinition::setStoredHeading(KTString heading)
-{
-    m_heading = heading == m_name ? KTString() : std::move(heading);
-}
-
-const KTRecordLayout& RDFieldDefinition::layout()
+KTRecordLayout RDFieldDefinition::layout()
 {
     using Field = RDFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -233,8 +223,7 @@ const KTRecordLayout& RDFieldDefinition::layout()
         exchanged<&Field::getStoredHeading, &Field::setStoredHeading>("heading"),
         exchanged<&Field::getStoredSize, &Field::setStoredSize>("size"),
     };
-    static constexpr KTRecordLayout layout {.type = RecordType::field, .version = 0x0700, .level = 2, .fields = fields};
-    return layout;
+    return {.type = RecordType::field, .version = 0x0700, .level = 2, .fields = fields};
 }
 
 const KTRecordKind RDFieldDefinition::pageValuesKind {
@@ -258,7 +247,7 @@ KTCode RDFieldDefinition::load(KTRecordArchive& archive) { return loadRecord(arc
 
 KTCode RDFieldDefinition::storeEncapsulated(KTRecordArchive& archive) const
 {
-    const KTRecordLayout* layout = getPageLayout();
+    const std::optional<KTRecordLayout> layout = getPageLayout();
     return layout ? storeRecord(archive, *layout, this) : KTRStoreError(codes::notSupported);
 }
 

@@ -5,9 +5,7 @@
 #include "ktlib/automation/KTObjectWithProxy.h"
 #include "reportdef/Forward.h"
 
-#include <memory>
 #include <unordered_set>
-#include <vector>
 
 // The numbers are stored in field references.
 enum class RDFieldKind : std::int32_t {
@@ -115,7 +113,7 @@ public:
 
     // The caption above a column. A default one follows the field's name.
     KTString getHeadingText() const;
-    void setHeadingText(const KTString&);
+    void setHeadingText(const KTString& text) { m_heading = text == getDefaultHeading() ? KTString() : text; }
     virtual KTString getDefaultHeading() const { return getLookupName(); }
 
     // --- Uses and holds. They are normally counted by the handles of RDFieldUse.h.
@@ -142,15 +140,15 @@ public:
     virtual bool isTemplateField() const { return false; } // made by a report template; formats of its objects stay
 
     // --- Storage
-    virtual const KTRecordLayout& getLayout() const = 0; // the whole record of the kind
-    virtual const KTRecordLayout* getPageLayout() const { return nullptr; } // for readers of pages; null: not written
+    virtual KTRecordLayout getLayout() const = 0; // the whole record of the kind
+    virtual std::optional<KTRecordLayout> getPageLayout() const { return {}; } // for readers of pages; none: unwritten
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&);
     KTCode storeEncapsulated(KTRecordArchive&) const;
     virtual KTCode finishLoading() { return success; } // when all fields and groups are there
     KTString dump() const; // the class and all that is stored
 
-    static const KTRecordLayout& layout(); // of the record that all kinds have inside theirs
+    static KTRecordLayout layout(); // of the record that all kinds have inside theirs
 
     std::uint32_t displayWidth = 0; // in characters, where known
 
@@ -211,7 +209,7 @@ private:
     std::uint32_t getStoredSize() const { return m_valueSize; }
     void setStoredSize(std::uint32_t);
     KTString getStoredHeading() const { return m_heading; }
-    void setStoredHeading(KTString);
+    void setStoredHeading(KTString heading) { m_heading = heading == m_name ? KTString() : std::move(heading); }
 
     RDFieldManager* m_manager;
     KTString m_name;

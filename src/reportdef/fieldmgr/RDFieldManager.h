@@ -8,9 +8,6 @@
 #include "reportdef/fieldmgr/totals/RDSummarySettings.h"
 #include "reportdef/report/RDColumnSource.h"
 
-#include <memory>
-#include <optional>
-
 class FLAlert;
 class KTFileBase;
 struct RDParameterSettings;

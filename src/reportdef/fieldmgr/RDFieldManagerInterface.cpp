@@ -202,11 +202,6 @@ std::vector<FLFormulaVariable*> RDFieldManagerInterface::getSharedVariables() co
 
 // --- Lists and names
 
-void RDFieldManagerInterface::nameChanged(const RDFieldDefinition& field)
-{
-    getNames(field.getFieldKindCode()).clear();
-}
-
 void RDFieldManagerInterface::addToList(RDFieldDefinition& field)
 {
     const RDFieldKind kind = field.getFieldKindCode();

@@ -2,12 +2,7 @@
 
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 
-#include <array>
-#include <functional>
 #include <ranges>
-#include <span>
-#include <unordered_map>
-#include <vector>
 
 class FLFormulaVariable;
 enum class RDGroupKind : std::int32_t;
@@ -68,7 +63,7 @@ public:
 
     // --- Names as keys. A field calls nameChanged after it was renamed.
     bool getUniqueNamesMode() const { return m_hasUniqueNames; }
-    void nameChanged(const RDFieldDefinition&);
+    void nameChanged(const RDFieldDefinition& field) { getNames(field.getFieldKindCode()).clear(); }
 
     // --- For designers
     bool isNameOfKind(const KTString&, RDFieldKind) const; // without regard to case, running totals too

@@ -15,7 +15,7 @@ struct StoredFieldSet {
     std::int16_t option = 0;
     std::array<std::uint16_t, fieldKindCount> counts {};
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 } // namespace
@@ -27,7 +27,7 @@ static constexpr KTRecordField countOfKind(const char* name)
         [](void* set) -> void* { return &static_cast<StoredFieldSet*>(set)->countOf(kind); }};
 }
 
-static const KTRecordLayout& countsLayout()
+static KTRecordLayout countsLayout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&StoredFieldSet::option>("option"),
@@ -41,9 +41,7 @@ static const KTRecordLayout& countsLayout()
         countOfKind<RDFieldKind::sqlExpression>("sqlExpressions"),
         countOfKind<RDFieldKind::customFunction>("customFunctions"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::fieldCounts, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::fieldCounts, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 // Later versions only add counts.
@@ -58,7 +56,7 @@ static constexpr KTRecordKind countsKind {
     .dump = [](KTString& out, const void* set) { dumpInnerRecord(out, countsLayout(), set); },
 };
 
-const KTRecordLayout& StoredFieldSet::layout()
+KTRecordLayout StoredFieldSet::layout()
 {
     static constexpr KTRecordField fields[] = {
         {"counts", &countsKind, [](void* set) { return set; }},
@@ -66,9 +64,7 @@ const KTRecordLayout& StoredFieldSet::layout()
         countOfKind<RDFieldKind::olapGeneration>("olapGenerations"),
         countOfKind<RDFieldKind::olapGridSummary>("olapGridSummary"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::fieldSet, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::fieldSet, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 static constexpr KTRecordLayout endLayout {.type = RecordType::endOfFieldSet, .version = 0x0700, .level = 0};

@@ -3,9 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 
-#include <memory>
-#include <span>
-
 // How the fields of each kind are stored in the field set of a report file. The rows are in the order of their records.
 struct RDFieldRecordRow {
     RDFieldKind kind;

@@ -3,8 +3,6 @@
 #include "ktlib/objects/KTObject.h"
 #include "reportdef/Forward.h"
 
-#include <utility>
-
 // A counted reference to a field. A field has two counts. A use means that its value is needed: formulas have code, and
 // columns are read, only while they are used. A hold only keeps the field alive.
 //

@@ -34,7 +34,7 @@ void RDOlapDimensionFieldDefinition::setCubeIndex(std::uint16_t index)
     m_cube = getReport()->getCubeManager().getCube(index);
 }
 
-const KTRecordLayout& RDOlapDimensionFieldDefinition::getLayout() const
+KTRecordLayout RDOlapDimensionFieldDefinition::getLayout() const
 {
     using Field = RDOlapDimensionFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -43,8 +43,7 @@ const KTRecordLayout& RDOlapDimensionFieldDefinition::getLayout() const
         exchanged<&Field::getCubeIndex, &Field::setCubeIndex>("cube"),
         stored<&Field::m_uniqueName>("uniqueName"),
     };
-    static constexpr KTRecordLayout layout {RecordType::olapDimensionField, 0x0700, 2, fields};
-    return layout;
+    return {RecordType::olapDimensionField, 0x0700, 2, fields};
 }
 
 RDOlapDimensionFieldDefinition& getOrCreateOlapDimensionField(
@@ -100,7 +99,7 @@ void RDOlapGenerationFieldDefinition::setDimensionIndex(std::uint16_t index)
     rebuildName();
 }
 
-const KTRecordLayout& RDOlapGenerationFieldDefinition::getLayout() const
+KTRecordLayout RDOlapGenerationFieldDefinition::getLayout() const
 {
     using Field = RDOlapGenerationFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -108,8 +107,7 @@ const KTRecordLayout& RDOlapGenerationFieldDefinition::getLayout() const
         stored<&Field::m_level>("level"),
         exchanged<&Field::getDimensionIndex, &Field::setDimensionIndex>("dimension"),
     };
-    static constexpr KTRecordLayout layout {RecordType::olapGenerationField, 0x0700, 2, fields};
-    return layout;
+    return {RecordType::olapGenerationField, 0x0700, 2, fields};
 }
 
 RDOlapGenerationFieldDefinition& getOrCreateOlapGenerationField(
@@ -134,12 +132,11 @@ RDOlapGridSummaryFieldDefinition::RDOlapGridSummaryFieldDefinition(RDFieldManage
     storeValueType(RDValueType::number, sizeof(double));
 }
 
-const KTRecordLayout& RDOlapGridSummaryFieldDefinition::getLayout() const
+KTRecordLayout RDOlapGridSummaryFieldDefinition::getLayout() const
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDOlapGridSummaryFieldDefinition, RDFieldDefinition>("field")};
-    static constexpr KTRecordLayout layout {RecordType::olapGridSummaryField, 0x0700, 2, fields};
-    return layout;
+    return {RecordType::olapGridSummaryField, 0x0700, 2, fields};
 }
 
 RDOlapGridSummaryFieldDefinition& getOlapGridSummaryField(RDFieldManager& manager)

@@ -32,7 +32,7 @@ public:
     const KTString& getKey() const { return m_uniqueName.isEmpty() ? m_dimensionName : m_uniqueName; }
     void setNames(const KTString& dimensionName, const KTString& uniqueName);
 
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
 
 private:
     std::uint16_t getCubeIndex() const;
@@ -57,7 +57,7 @@ public:
     std::int16_t getLevel() const { return m_level; } // from 1, although its name counts from 0
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
 
 private:
     std::uint16_t getDimensionIndex() const;
@@ -76,7 +76,7 @@ public:
     explicit RDOlapGridSummaryFieldDefinition(RDFieldManager*);
 
     RDFieldKind getFieldKindCode() const override { return kindCode; }
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
 };
 
 // These return the manager's field, which they create if there is none yet.

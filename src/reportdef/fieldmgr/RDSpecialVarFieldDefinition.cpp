@@ -135,19 +135,17 @@ void RDSpecialVarFieldDefinition::dependeeChanged(KTObject& sender, const KTChan
 
 // --- Storage
 
-const KTRecordLayout& RDSpecialVarFieldDefinition::layout()
+KTRecordLayout RDSpecialVarFieldDefinition::layout()
 {
     using Field = RDSpecialVarFieldDefinition;
     static constexpr KTRecordField fields[] = {
         baseRecord<Field, RDFieldDefinition>("field"),
         exchanged<&Field::getSpecialVariableKind, &Field::setKind>("kind"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::specialVarField, .version = 0x0700, .level = 2, .fields = fields};
-    return layout;
+    return {.type = RecordType::specialVarField, .version = 0x0700, .level = 2, .fields = fields};
 }
 
-const KTRecordLayout* RDSpecialVarFieldDefinition::getPageLayout() const
+std::optional<KTRecordLayout> RDSpecialVarFieldDefinition::getPageLayout() const
 {
     using Field = RDSpecialVarFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -155,7 +153,5 @@ const KTRecordLayout* RDSpecialVarFieldDefinition::getPageLayout() const
         written<&Field::getSpecialVariableKind>("kind"),
         flagBits<Field, &Field::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::specialVarField, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::specialVarField, .version = 0x0550, .level = 2, .fields = fields};
 }

@@ -120,7 +120,7 @@ KTCode ChartHighlightingItem::loadField(KTRecordArchive& archive)
     return isSummary ? archive.load(valueIndex) : success;
 }
 
-const KTRecordLayout& ChartHighlightingItem::layout()
+KTRecordLayout ChartHighlightingItem::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&ChartHighlightingItem::compareOperator>("operator"),
@@ -129,9 +129,7 @@ const KTRecordLayout& ChartHighlightingItem::layout()
         stored<&ChartHighlightingItem::colour>("colour"),
         byHand<&ChartHighlightingItem::storeField, &ChartHighlightingItem::loadField>("field"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::highlightingItem, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::highlightingItem, .version = 0x0700, .level = 4, .fields = fields};
 }
 
 // --- Lists

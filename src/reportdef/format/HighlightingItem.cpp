@@ -129,12 +129,6 @@ std::optional<KTString> colourToFormulaText(std::uint32_t colour)
 // --- Storage
 
 template <HighlightingValue HighlightingItem::*value>
-KTString HighlightingItem::getNumberText() const
-{
-    return (this->*value).getFormulaText();
-}
-
-template <HighlightingValue HighlightingItem::*value>
 void HighlightingItem::setNumberText(KTString text)
 {
     double hundredths = StrToFloat(text) * 100;
@@ -144,7 +138,7 @@ void HighlightingItem::setNumberText(KTString text)
 static constexpr std::uint16_t version = 0x0700;
 static constexpr std::uint16_t level = 4;
 
-const KTRecordLayout& HighlightingItem::numbersLayout()
+KTRecordLayout HighlightingItem::numbersLayout()
 {
     using Item = HighlightingItem;
     static constexpr KTRecordField fields[] = {
@@ -156,12 +150,10 @@ const KTRecordLayout& HighlightingItem::numbersLayout()
         stored<&Item::backgroundColour>("backgroundColour"),
         stored<&Item::fontStyle>("fontStyle"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::highlightingItem, .version = version, .level = level, .fields = fields};
-    return layout;
+    return {.type = RecordType::highlightingItem, .version = version, .level = level, .fields = fields};
 }
 
-const KTRecordLayout& HighlightingItem::bodyLayout()
+KTRecordLayout HighlightingItem::bodyLayout()
 {
     using Item = HighlightingItem;
     static constexpr KTRecordField fields[] = {
@@ -173,39 +165,31 @@ const KTRecordLayout& HighlightingItem::bodyLayout()
         stored<&Item::value1>("value1"),
         stored<&Item::value2>("value2"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::highlightingItem, .version = version, .level = level, .fields = fields};
-    return layout;
+    return {.type = RecordType::highlightingItem, .version = version, .level = level, .fields = fields};
 }
 
-const KTRecordLayout& HighlightingItem::ownFieldLayout()
+KTRecordLayout HighlightingItem::ownFieldLayout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&HighlightingItem::bodyLayout>("body")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::ownFieldHighlighting, .version = version, .level = level, .fields = fields};
-    return layout;
+    return {.type = RecordType::ownFieldHighlighting, .version = version, .level = level, .fields = fields};
 }
 
-const KTRecordLayout& HighlightingItem::gridValueLayout()
+KTRecordLayout HighlightingItem::gridValueLayout()
 {
     static constexpr KTRecordField fields[] = {
         innerRecord<&HighlightingItem::bodyLayout>("body"),
         stored<&HighlightingItem::gridValueName>("gridValueName"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::gridValueHighlighting, .version = version, .level = level, .fields = fields};
-    return layout;
+    return {.type = RecordType::gridValueHighlighting, .version = version, .level = level, .fields = fields};
 }
 
-const KTRecordLayout& HighlightingItem::otherFieldLayout()
+KTRecordLayout HighlightingItem::otherFieldLayout()
 {
     static constexpr KTRecordField fields[] = {
         innerRecord<&HighlightingItem::bodyLayout>("body"),
         fieldReference<&HighlightingItem::field>("field"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::otherFieldHighlighting, .version = version, .level = level, .fields = fields};
-    return layout;
+    return {.type = RecordType::otherFieldHighlighting, .version = version, .level = level, .fields = fields};
 }
 
 KTCode HighlightingItem::store(KTRecordArchive& archive) const
@@ -225,7 +209,7 @@ KTResult<std::unique_ptr<HighlightingItem>> HighlightingItem::loadNext(
     KTRecordArchive& archive, RDValueType ownFieldType)
 {
     static const struct {
-        const KTRecordLayout& layout;
+        KTRecordLayout layout;
         Tested tested;
     } rows[] = {
         {numbersLayout(), Tested::ownField},
@@ -242,7 +226,7 @@ KTResult<std::unique_ptr<HighlightingItem>> HighlightingItem::loadNext(
     auto item = std::make_unique<HighlightingItem>(
         row.tested, HighlightingOperator::equal, HighlightingValue(), HighlightingValue());
     TRY(loadRecord(archive, row.layout, item.get()));
-    if (&row.layout == &numbersLayout() && isNumericType(ownFieldType))
+    if (row.layout.type == numbersLayout().type && isNumericType(ownFieldType))
         item->fitValuesToType(ownFieldType);
     return item;
 }

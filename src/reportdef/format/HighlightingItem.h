@@ -3,8 +3,6 @@
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/format/HighlightingValue.h"
 
-#include <unordered_map>
-
 enum class HighlightingOperator : std::int32_t {
     equal = 0,
     notEqual = 1,
@@ -55,15 +53,18 @@ public:
 private:
     KTString getTestedText() const;
     template <HighlightingValue HighlightingItem::*value>
-    KTString getNumberText() const;
+    KTString getNumberText() const
+    {
+        return (this->*value).getFormulaText();
+    }
     template <HighlightingValue HighlightingItem::*value>
     void setNumberText(KTString);
 
-    static const KTRecordLayout& numbersLayout(); // the values as texts
-    static const KTRecordLayout& bodyLayout(); // in the records of the other three
-    static const KTRecordLayout& ownFieldLayout();
-    static const KTRecordLayout& gridValueLayout();
-    static const KTRecordLayout& otherFieldLayout();
+    static KTRecordLayout numbersLayout(); // the values as texts
+    static KTRecordLayout bodyLayout(); // in the records of the other three
+    static KTRecordLayout ownFieldLayout();
+    static KTRecordLayout gridValueLayout();
+    static KTRecordLayout otherFieldLayout();
 };
 
 // Gives a colour to the points of a chart. The condition is tested for each point.
@@ -85,7 +86,7 @@ public:
     std::uint32_t getColour(const RDFieldDefinition*, const void* data, RDValueType) const;
     bool isFreeOfPrintTimeFields() const;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     KTCode storeField(KTRecordArchive&) const;

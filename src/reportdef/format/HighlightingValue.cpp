@@ -203,11 +203,7 @@ struct HighlightingValue::Row {
     }
 };
 
-static const KTRecordLayout& beginLayout()
-{
-    static constexpr KTRecordLayout layout {.type = RecordType::highlightingValue, .version = 0x0700, .level = 4};
-    return layout;
-}
+static KTRecordLayout beginLayout() { return {.type = RecordType::highlightingValue, .version = 0x0700, .level = 4}; }
 
 std::span<const HighlightingValue::Row> HighlightingValue::getRows()
 {

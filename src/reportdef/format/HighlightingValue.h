@@ -4,9 +4,6 @@
 #include "ktlib/base/KTResult.h"
 #include "ktlib/calendar/KTCalendar.h"
 
-#include <memory>
-#include <optional>
-
 class KTRecordArchive;
 struct KTRecordLayout;
 

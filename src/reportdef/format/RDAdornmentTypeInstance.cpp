@@ -87,18 +87,16 @@ void Border::setStoredBackground(std::uint32_t colour)
     backgroundColour = colour == noColour ? colour : colour & 0xFFFFFF;
 }
 
-const KTRecordLayout& Border::layout()
+KTRecordLayout Border::layout()
 {
     static constexpr auto fields = inRecordOrder(borderProperties,
         {"leftLineStyle", "rightLineStyle", "topLineStyle", "bottomLineStyle", "tightHorizontal", "tightVertical",
             "hasDropShadow", "borderColour", "backgroundColour", "lineWidth", "fillStyle", "gapEnabled", "placement",
             "cornerSize", "reservedValue"});
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::adornmentValues, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::adornmentValues, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& Border::pageLayout()
+KTRecordLayout Border::pageLayout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&Border::leftLineStyle>("leftLineStyle"),
@@ -121,9 +119,7 @@ const KTRecordLayout& Border::pageLayout()
         writtenCompressed<&Border::getCornerHeight>("cornerHeight"),
         stored<&Border::changedByFormulas>("changedByFormulas"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::adornment, .version = 0x0550, .level = 2, .fields = fields};
-    return layout;
+    return {.type = PageRecordType::adornment, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 // --- Geometry

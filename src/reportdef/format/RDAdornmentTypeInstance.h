@@ -3,8 +3,6 @@
 #include "interfaces/Enumerations.h"
 #include "ktlib/base/Geometry.h"
 
-#include <span>
-
 struct KTRecordLayout;
 struct RDFormatProperty;
 
@@ -64,8 +62,8 @@ struct RDAdornmentTypeInstance {
     void formulasApplied(const RDAdornmentTypeInstance& plain);
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
-    static const KTRecordLayout& pageLayout();
+    static KTRecordLayout layout();
+    static KTRecordLayout pageLayout();
     bool operator==(const RDAdornmentTypeInstance&) const = default;
 
 private:

@@ -6,9 +6,6 @@
 #include "reportdef/Forward.h"
 #include "values/RDFormattingKind.h"
 
-#include <optional>
-#include <span>
-
 // The number by which a host names a condition: a constant of any of the VX…ConditionFormulaType enumerations.
 using RDConditionFormulaType = std::int32_t;
 

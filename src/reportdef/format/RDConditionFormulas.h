@@ -5,11 +5,6 @@
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "values/RDFormatProperty.h"
 
-#include <array>
-#include <memory>
-#include <span>
-#include <vector>
-
 // Applies the operation to every element, continues after errors and returns the last one. The list may change
 // meanwhile: attaching a formula compiles it and others, and a format adapts to their new types.
 template <typename List, typename Operation>

@@ -3,8 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
 
-#include <memory>
-
 // A conditional format that is not part of a larger one. `Instance` is its plain struct, with getProperties() for the
 // table; when it has formulasApplied(plain), that function is called after formulas have changed the values.
 //

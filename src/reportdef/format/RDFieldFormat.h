@@ -4,8 +4,6 @@
 #include "reportdef/format/RDFormatOptionsBase.h"
 #include "values/RDFieldFormatInstance.h"
 
-#include <memory>
-
 class RDFieldFormat;
 
 // One part of a field's format. Its values are kept by the whole format.

@@ -39,7 +39,7 @@ bool RDFontColourInstance::isSameFontColour(const RDFontColourInstance& other) c
         && (font == other.font || getDescription() == other.getDescription());
 }
 
-const KTRecordLayout& RDFontColourInstance::pageLayout()
+KTRecordLayout RDFontColourInstance::pageLayout()
 {
     using Font = RDFontColourInstance;
     static constexpr KTRecordField fields[] = {
@@ -57,9 +57,7 @@ const KTRecordLayout& RDFontColourInstance::pageLayout()
         flagBits<Font, &Font::isVertical>("flags"),
         stored<&Font::changedByFormulas>("changedByFormulas"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::fontColour, .version = 0x0550, .level = 2, .fields = fields};
-    return layout;
+    return {.type = PageRecordType::fontColour, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 // --- What formulas may change
@@ -76,12 +74,10 @@ static constexpr RDFormatProperty fontProperties[] = {
 
 std::span<const RDFormatProperty> Attributes::getProperties() { return fontProperties; }
 
-const KTRecordLayout& Attributes::layout()
+KTRecordLayout Attributes::layout()
 {
     static constexpr KTRecordField fields[] = {stored<&Attributes::colour>("colour")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::fontColourValues, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::fontColourValues, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 static constexpr RDFormattingKind fontReferences[] = {

@@ -4,8 +4,6 @@
 #include "ktlib/drawing/LogicalFont.h"
 #include "reportdef/format/RDHighlightedFormat.h"
 
-#include <memory>
-
 class FontManager;
 
 // A font of the report's font manager, and a colour. These are either the plain values or the results of formulas for
@@ -22,7 +20,7 @@ struct RDFontColourInstance {
     std::uint32_t getStyleNumber() const; // 0 regular, 1 bold, 2 italic, 3 bold italic
     bool isSameFontColour(const RDFontColourInstance&) const;
 
-    static const KTRecordLayout& pageLayout();
+    static KTRecordLayout pageLayout();
 
 private:
     const KTFontDesc& getDescription() const; // an empty one without a font
@@ -48,7 +46,7 @@ struct RDFontAttributes {
     std::uint32_t colour = 0;
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout(); // stores the colour; the font has a record of its own
+    static KTRecordLayout layout(); // stores the colour; the font has a record of its own
 };
 
 // Font and colour of whatever draws text.

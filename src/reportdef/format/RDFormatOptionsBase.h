@@ -6,7 +6,7 @@
 struct RDFormatRecord {
     RecordType type;
     std::uint16_t level;
-    const KTRecordLayout& (*values)();
+    KTRecordLayout (*values)();
     // Formatting-formula kinds in the order of the references. A kind that the table of properties doesn't have is
     // stored as an empty reference.
     std::span<const RDFormattingKind> references;

@@ -2,8 +2,6 @@
 
 #include "reportdef/format/RDFormatOptionsBase.h"
 
-#include <memory>
-
 // A conditional format with a second list of formulas, generated from the highlighting of its field object. These are
 // applied last, and are neither stored nor copied.
 template <typename Format>

@@ -65,7 +65,7 @@ void Format::setAlignment(VXAlignment alignment)
     horizontalAlignment = alignment < vxDefaultAlign || alignment > vxJustified ? vxDefaultAlign : alignment;
 }
 
-const KTRecordLayout& Format::layout()
+KTRecordLayout Format::layout()
 {
     constexpr std::int32_t noVerticalAlignment = 6;
     static constexpr KTRecordField fields[] = {
@@ -86,12 +86,10 @@ const KTRecordLayout& Format::layout()
         stored<&Format::auxValue>("auxValue"),
         stored<&Format::auxFlag3>("auxFlag3"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::objectFormatValues, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::objectFormatValues, .version = 0x0700, .level = 4, .fields = fields};
 }
 
-const KTRecordLayout& Format::pageLayout()
+KTRecordLayout Format::pageLayout()
 {
     static constexpr KTRecordField fields[] = {
         flagBits<Format, &Format::visible, &Format::splitAdornment, &Format::canGrow, &Format::auxFlag1,
@@ -101,9 +99,7 @@ const KTRecordLayout& Format::pageLayout()
         sharedText<&Format::cssClass>("cssClass"),
         stored<&Format::changedByFormulas>("changedByFormulas"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::objectFormat, .version = 0x0550, .level = 2, .fields = fields};
-    return layout;
+    return {.type = PageRecordType::objectFormat, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 // The reference for verticalAlignment is always empty.

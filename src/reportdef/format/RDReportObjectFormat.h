@@ -31,8 +31,8 @@ struct RDReportObjectFormatInstance {
     void formulasApplied(const RDReportObjectFormatInstance& plain);
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
-    static const KTRecordLayout& pageLayout();
+    static KTRecordLayout layout();
+    static KTRecordLayout pageLayout();
     bool operator==(const RDReportObjectFormatInstance&) const = default;
 
 private:

@@ -56,7 +56,7 @@ void Options::setStoredBackground(std::uint32_t colour)
     backgroundColour = colour == noColour ? colour : colour & 0xFFFFFF;
 }
 
-const KTRecordLayout& Options::layout()
+KTRecordLayout Options::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&Options::areaKind>("areaKind"),
@@ -80,20 +80,16 @@ const KTRecordLayout& Options::layout()
         stored<&Options::auxFlagB>("auxFlagB"),
         stored<&Options::auxFlagC>("auxFlagC"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::sectionOptionsValues, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::sectionOptionsValues, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& Options::pageLayout()
+KTRecordLayout Options::pageLayout()
 {
     static constexpr KTRecordField fields[] = {
         sharedText<&Options::cssClass>("cssClass"),
         stored<&Options::changedByFormulas>("changedByFormulas"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::sectionOptions, .version = 0x0550, .level = 2, .fields = fields};
-    return layout;
+    return {.type = PageRecordType::sectionOptions, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 static constexpr auto sectionReferences = [] {

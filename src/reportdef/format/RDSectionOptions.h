@@ -34,8 +34,8 @@ struct RDSectionOptionsInstance {
     void formulasApplied(const RDSectionOptionsInstance& plain);
 
     static std::span<const RDFormatProperty> getProperties();
-    static const KTRecordLayout& layout();
-    static const KTRecordLayout& pageLayout();
+    static KTRecordLayout layout();
+    static KTRecordLayout pageLayout();
     bool operator==(const RDSectionOptionsInstance&) const = default;
 
 private:

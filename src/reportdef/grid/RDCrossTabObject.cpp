@@ -148,7 +148,7 @@ KTCode RDCrossTabObject::loadTotalLineFlags(KTRecordArchive& archive)
     return success;
 }
 
-const KTRecordLayout& RDCrossTabObject::getLayout() const
+KTRecordLayout RDCrossTabObject::getLayout() const
 {
     using CrossTab = RDCrossTabObject;
     constexpr auto ownStyle = &RDGridObject::style;
@@ -165,9 +165,7 @@ const KTRecordLayout& RDCrossTabObject::getLayout() const
         reserved<std::int16_t {0}>(),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {
-        RecordType::crossTabObject, 0x0700, 2, fields, parts, RecordType::endOfCrossTabObject};
-    return layout;
+    return {RecordType::crossTabObject, 0x0700, 2, fields, parts, RecordType::endOfCrossTabObject};
 }
 
 KTRecordType RDCrossTabObject::getColumnRecordType() const { return RecordType::crossTabColumn; }

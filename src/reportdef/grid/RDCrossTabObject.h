@@ -25,7 +25,7 @@ public:
     RDGridLength getLabelExtent(RDGridAxis) const override;
 
     void visitConditionFormulas(RDFieldVisit&) const override;
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
     KTCode finishLoading() override;
 
     // --- As fields and charts see it. Its dependents are notified when it is destroyed and when a summarised field

@@ -82,7 +82,7 @@ struct FieldGridRecord {
     std::uint16_t breadth = 0;
     RDSummaryOrientation orientation = RDSummaryOrientation::stacked;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&FieldGridRecord::gaps>("gaps"),
@@ -91,8 +91,7 @@ struct FieldGridRecord {
             stored<&FieldGridRecord::breadth>("breadth"),
             stored<&FieldGridRecord::orientation>("orientation"),
         };
-        static constexpr KTRecordLayout layout {RecordType::fieldGrid, 0x0700, 1, fields};
-        return layout;
+        return {RecordType::fieldGrid, 0x0700, 1, fields};
     }
 };
 

@@ -2,8 +2,6 @@
 
 #include "reportdef/reportobj/RDTwips.h"
 
-#include <array>
-
 // Rows and columns follow the same rules, so the code is written once for both. "Along" is the direction in which the
 // groups of an axis follow each other: downwards for rows, to the right for columns. "Across" is the other direction.
 enum class RDGridAxis : std::uint8_t { rows, columns };

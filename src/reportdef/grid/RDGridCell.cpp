@@ -61,7 +61,7 @@ struct CellRecord {
     std::uint16_t row = 0; // both count only active groups
     std::uint16_t column = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&CellRecord::margins>("margins"),
@@ -70,8 +70,7 @@ struct CellRecord {
             stored<&CellRecord::row>("row"),
             stored<&CellRecord::column>("column"),
         };
-        static constexpr KTRecordLayout layout {RecordType::gridCell, 0x0700, 1, fields};
-        return layout;
+        return {RecordType::gridCell, 0x0700, 1, fields};
     }
 };
 

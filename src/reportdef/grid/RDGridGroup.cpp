@@ -167,11 +167,6 @@ RDGridLength RDGridGroup::getExtent(TwipSize content) const
     return across(m_axis, content) + 2 * across(m_axis, getMargins());
 }
 
-RDGridLength RDGridGroup::getExtentOf(const RDReportObject* object) const
-{
-    return object ? getExtent(object->getSize()) : 0;
-}
-
 RDGridLength RDGridGroup::getSummaryLabelExtent() const { return getExtentOf(getHeaderObjectAt(firstSummaryLabel)); }
 
 RDGridLength RDGridGroup::getSummaryLabelRoom() const
@@ -312,7 +307,7 @@ void RDGridGroup::resizeObjectInCells(std::size_t index, RDGridLength length)
 
 // --- Storage
 
-const KTRecordLayout& RDGridGroup::layout()
+KTRecordLayout RDGridGroup::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDGridGroup::backgroundColour>("backgroundColour"),
@@ -325,19 +320,13 @@ const KTRecordLayout& RDGridGroup::layout()
         exchanged<&RDGridGroup::hasTotalLabel, &RDGridGroup::expectTotalLabel>("hasTotalLabel"),
         stored<&RDGridGroup::m_name>("name"),
     };
-    static constexpr KTRecordLayout layout {RecordType::gridGroup, 0x0700, 1, fields};
-    return layout;
+    return {RecordType::gridGroup, 0x0700, 1, fields};
 }
 
 KTRecordLayout RDGridGroup::getOuterLayout() const
 {
     static constexpr KTRecordField fields[] = {innerRecord<&RDGridGroup::layout>("group")};
     return {m_axis == RDGridAxis::rows ? RecordType::gridRow : RecordType::gridColumn, 0x0700, 1, fields};
-}
-
-KTCode RDGridGroup::storeGroupRecord(KTRecordArchive& archive) const
-{
-    return storeRecord(archive, getOuterLayout(), this);
 }
 
 KTCode RDGridGroup::loadGroupRecord(KTRecordArchive& archive)

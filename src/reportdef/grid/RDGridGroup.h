@@ -85,7 +85,7 @@ protected:
     virtual void keyGroupOptions() { }
     void deleteHeaderObjects();
     // The record that all kinds share, inside the one for rows or columns, and the objects that follow the condition.
-    KTCode storeGroupRecord(KTRecordArchive&) const;
+    KTCode storeGroupRecord(KTRecordArchive& archive) const { return storeRecord(archive, getOuterLayout(), this); }
     KTCode loadGroupRecord(KTRecordArchive&);
     KTCode storeHeaderObjects(KTRecordArchive&) const;
     KTCode loadHeaderObjects(KTRecordArchive&, std::size_t summaryLabelCount);
@@ -93,7 +93,7 @@ protected:
 private:
     friend class RDGridObjectDefinition;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     KTRecordLayout getOuterLayout() const;
     bool hasHeaderField() const { return m_headerField != nullptr; }
     void expectHeaderField(bool isThere) { m_loadsHeaderField = isThere; }
@@ -101,7 +101,7 @@ private:
     void expectTotalLabel(bool isThere) { m_loadsTotalLabel = isThere; }
     const RDGridCell* findMarginCell() const;
     RDGridLength getExtent(TwipSize content) const;
-    RDGridLength getExtentOf(const RDReportObject*) const;
+    RDGridLength getExtentOf(const RDReportObject* object) const { return object ? getExtent(object->getSize()) : 0; }
     void sizeSummaryLabel(RDTextObject&, std::size_t index);
     RDGridLength positionSummaryLabels(RDGridLength labelEdge);
     void placeObject(RDReportObject*, RDGridLength placeAlong, RDGridLength placeAcross) const;

@@ -70,7 +70,7 @@ RDGridLine forAxis(RDGridAxis axis, RDGridLine ofRows)
     return axis == RDGridAxis::rows ? ofRows : rowOf(ofRows).pivotPartner;
 }
 
-const KTRecordLayout& RDGridLineStyle::layout()
+KTRecordLayout RDGridLineStyle::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDGridLineStyle::width>("width"),
@@ -78,8 +78,7 @@ const KTRecordLayout& RDGridLineStyle::layout()
         stored<&RDGridLineStyle::colour>("colour"),
         stored<&RDGridLineStyle::isDrawn>("isDrawn"),
     };
-    static constexpr KTRecordLayout layout {RecordType::gridLineStyle, lineRecordVersion, 1, fields};
-    return layout;
+    return {RecordType::gridLineStyle, lineRecordVersion, 1, fields};
 }
 
 KTCode RDGridLineStyle::storeShort(KTRecordArchive& archive) const

@@ -43,7 +43,7 @@ struct RDGridLineStyle {
     bool operator==(const RDGridLineStyle&) const = default;
 
     KTCode storeShort(KTRecordArchive&) const; // for page viewers
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // The styles of all kinds. Kinds that continue each other are "related": they have the same width, which counts as

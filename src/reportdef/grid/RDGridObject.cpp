@@ -173,7 +173,7 @@ KTCode RDGridObject::loadCounts(KTRecordArchive& archive)
     return archive.loadCountOfRecords(m_cellsToLoad);
 }
 
-const KTRecordLayout& RDGridObject::gridLayout()
+KTRecordLayout RDGridObject::gridLayout()
 {
     using Grid = RDGridObject;
     using Style = RDGridStyle;
@@ -203,8 +203,7 @@ const KTRecordLayout& RDGridObject::gridLayout()
         onlyIf<isRecent>(storedInside<style, &Style::labelIndent, &Lengths::columns>("columnLabelIndent")),
         onlyIf<isRecent>(storedInside<style, &Style::disableOlapHeaderExtras>("disableOlapHeaderExtras")),
     };
-    static constexpr KTRecordLayout layout {RecordType::gridObject, 0x0700, 2, fields};
-    return layout;
+    return {RecordType::gridObject, 0x0700, 2, fields};
 }
 
 KTCode RDGridObject::storeComponents(KTRecordArchive& archive) const
@@ -250,7 +249,7 @@ KTCode RDGridObject::storePageValues(KTRecordArchive& archive) const
     return success;
 }
 
-const KTRecordLayout* RDGridObject::getPageLayout() const
+std::optional<KTRecordLayout> RDGridObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
@@ -258,6 +257,5 @@ const KTRecordLayout* RDGridObject::getPageLayout() const
         written<&RDGridObject::getPageToolTip>("toolTip"),
         written<&RDGridObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {PageRecordType::gridObject, 0x0550, 2, fields};
-    return &layout;
+    return KTRecordLayout {PageRecordType::gridObject, 0x0550, 2, fields};
 }

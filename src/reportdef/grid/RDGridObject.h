@@ -71,7 +71,7 @@ public:
     void applySystemDefaultFormats() override;
     KTCode finishLoading() override;
 
-    const KTRecordLayout* getPageLayout() const override;
+    std::optional<KTRecordLayout> getPageLayout() const override;
 
     // --- For designers
     Twips getMinimumRowHeight() const;
@@ -81,7 +81,7 @@ public:
 protected:
     using RDReportObject::RDReportObject;
 
-    static const KTRecordLayout& gridLayout(); // the inner record that all grids share
+    static KTRecordLayout gridLayout(); // the inner record that all grids share
     virtual KTRecordType getColumnRecordType() const = 0;
     KTCode storeComponents(KTRecordArchive&) const override;
     KTCode loadComponents(KTRecordArchive&) override;

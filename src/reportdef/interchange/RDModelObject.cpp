@@ -54,11 +54,6 @@ void RDModelObject::get(std::u16string_view name, KTString& target) const
         target = text->view();
 }
 
-RDModelObject RDModelObject::getObject(std::u16string_view name) const
-{
-    return wrap(invoke(name, plat::CallKind::get));
-}
-
 RDModelObject RDModelObject::getOrCreateObject(std::u16string_view name, const plat::Guid& classId) const
 {
     if (RDModelObject object = getObject(name))
@@ -66,11 +61,6 @@ RDModelObject RDModelObject::getOrCreateObject(std::u16string_view name, const p
     RDModelObject object = create(classId);
     put(name, object);
     return object;
-}
-
-RDModelObject RDModelObject::getItem(std::int32_t index) const
-{
-    return wrap(invoke(u"Item", plat::CallKind::get, {index}));
 }
 
 std::vector<RDModelObject> RDModelObject::getItems() const

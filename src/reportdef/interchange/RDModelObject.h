@@ -72,11 +72,11 @@ public:
     void get(std::u16string_view name, KTString&) const;
 
     // --- Objects. One that the model lacks is false.
-    RDModelObject getObject(std::u16string_view name) const;
+    RDModelObject getObject(std::u16string_view name) const { return wrap(invoke(name, plat::CallKind::get)); }
     RDModelObject getOrCreateObject(std::u16string_view name, const plat::Guid& classId) const;
 
     // --- Collections, counted from 0
-    RDModelObject getItem(std::int32_t index) const;
+    RDModelObject getItem(std::int32_t index) const { return wrap(invoke(u"Item", plat::CallKind::get, {index})); }
     std::vector<RDModelObject> getItems() const; // none if the collection itself is missing
     void putItem(std::int32_t index, const RDModelObject&) const;
     void add(const RDModelObject&) const;

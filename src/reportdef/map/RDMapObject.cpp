@@ -32,15 +32,14 @@ void RDMapDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
         m_field.set(nullptr);
 }
 
-const KTRecordLayout& RDMapDefinition::headLayout()
+KTRecordLayout RDMapDefinition::headLayout()
 {
     static constexpr KTRecordField fields[] = {fieldReference<&RDMapDefinition::m_field>("field")};
-    static constexpr KTRecordLayout layout {.type = RecordType::mapDefinition,
+    return {.type = RecordType::mapDefinition,
         .version = 0x0700,
         .level = 4,
         .fields = fields,
         .stopType = RecordType::endOfMapObject};
-    return layout;
 }
 
 KTCode RDMapDefinition::store(KTRecordArchive& archive)
@@ -93,18 +92,17 @@ KTString RDMapObject::getToolTipText() const
     return text;
 }
 
-const KTRecordLayout& RDMapObject::layout()
+KTRecordLayout RDMapObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDMapObject, RDAnalysisObject>("analysis"), stored<&RDMapObject::m_mapSize>("mapSize")};
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::mapObject,
+    return {.type = RecordType::mapObject,
         .version = 0x0700,
         .level = 4,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfMapObject};
-    return layout;
 }
 
 KTCode RDMapObject::storeComponents(KTRecordArchive& archive) const

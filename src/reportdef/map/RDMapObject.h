@@ -20,7 +20,7 @@ public:
     KTString dump() const override;
 
 private:
-    static const KTRecordLayout& headLayout();
+    static KTRecordLayout headLayout();
 
     RDFieldUse<> m_field {*this};
     std::shared_ptr<RDMapStyle> m_style;
@@ -40,8 +40,8 @@ public:
     RDMapDefinition* getMapDefinition() const { return castTo<RDMapDefinition>(getDefinition().get()); }
     std::optional<TwipSize> getPreferredSize() const override { return m_mapSize; }
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    static KTRecordLayout layout();
 
 protected:
     KTCode storeComponents(KTRecordArchive&) const override;

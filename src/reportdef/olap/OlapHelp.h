@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // Returns the context in the engine's help for a topic of the provider's dialogs.
 std::uint32_t getOlapHelpContext(std::int32_t topic);
 

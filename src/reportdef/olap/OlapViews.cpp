@@ -7,8 +7,6 @@
 #include "messages/olap.h"
 #include "reportdef/olap/RDOlapCubeInfo.h"
 
-#include <atomic>
-
 // --- Links
 
 OlapView& resolveView(OlapView& view)

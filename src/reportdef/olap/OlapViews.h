@@ -3,8 +3,6 @@
 #include "cube/OlapView.h"
 #include "reportdef/olap/Forward.h"
 
-#include <span>
-
 // --- Links
 
 OlapView& resolveView(OlapView&); // the last of its sources, or else itself

@@ -13,8 +13,6 @@
 #include "reportdef/olap/OlapHelp.h"
 #include "reportdef/olap/OlapTexts.h"
 
-#include <map>
-
 RDOlapCubeInfo RDOlapCubeInfo::describe(const KTString& connectionText)
 {
     const OlapConnectionText text = OlapConnectionText::parse(connectionText);

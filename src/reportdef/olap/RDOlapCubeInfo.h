@@ -5,9 +5,6 @@
 #include "ktlib/base/KTString.h"
 #include "reportdef/olap/Forward.h"
 
-#include <memory>
-#include <optional>
-
 class KTRecordArchive;
 class RDReportDefinition;
 

@@ -15,14 +15,13 @@ KTCode RDOlapFieldInfo::load(KTRecordArchive& archive)
     return archive.loadEnum(kind);
 }
 
-static const KTRecordLayout& selectedMembersLayout()
+static KTRecordLayout selectedMembersLayout()
 {
     static constexpr KTRecordField fields[] = {stored<&RDOlapDimensionSelection::members>("members")};
-    static constexpr KTRecordLayout layout {RecordType::olapMembers, 0x0700, 4, fields};
-    return layout;
+    return {RecordType::olapMembers, 0x0700, 4, fields};
 }
 
-const KTRecordLayout& RDOlapDimensionSelection::layout()
+KTRecordLayout RDOlapDimensionSelection::layout()
 {
     using Selection = RDOlapDimensionSelection;
     static constexpr KTRecordField fields[] = {
@@ -32,18 +31,14 @@ const KTRecordLayout& RDOlapDimensionSelection::layout()
         stored<&Selection::selectionKind>("selectionKind"),
     };
     static constexpr KTRecordField parts[] = {innerRecord<&selectedMembersLayout>("members")};
-    static constexpr KTRecordLayout layout {
-        RecordType::olapSelection, 0x0700, 2, fields, parts, RecordType::endOfOlapSelection};
-    return layout;
+    return {RecordType::olapSelection, 0x0700, 2, fields, parts, RecordType::endOfOlapSelection};
 }
 
-const KTRecordLayout& RDOlapLevelRange::layout()
+KTRecordLayout RDOlapLevelRange::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDOlapLevelRange::smallestLevel>("smallestLevel"),
         stored<&RDOlapLevelRange::largestLevel>("largestLevel"),
     };
-    static constexpr KTRecordLayout layout {
-        RecordType::olapLevelRange, 0x0700, 2, fields, {}, RecordType::endOfOlapLevelRange};
-    return layout;
+    return {RecordType::olapLevelRange, 0x0700, 2, fields, {}, RecordType::endOfOlapLevelRange};
 }

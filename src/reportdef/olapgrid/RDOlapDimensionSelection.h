@@ -27,7 +27,7 @@ struct RDOlapDimensionSelection {
 
     bool selectsAll() const { return selectionKind == Kind::all; }
     bool operator==(const RDOlapDimensionSelection&) const = default;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // The levels that a dimension has in its cube. The levels of that dimension share it.
@@ -36,5 +36,5 @@ struct RDOlapLevelRange {
     std::int32_t largestLevel = -1;
 
     bool operator==(const RDOlapLevelRange&) const = default;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };

@@ -44,12 +44,10 @@ void RDOlapGridGroup::Condition::dependeeChanged(KTObject& sender, const KTChang
         field.set(nullptr);
 }
 
-const KTRecordLayout& RDOlapGridGroup::Condition::layout()
+KTRecordLayout RDOlapGridGroup::Condition::layout()
 {
     static constexpr KTRecordField fields[] = {fieldReference<&Condition::field>("field")};
-    static constexpr KTRecordLayout layout {
-        RecordType::olapCondition, olapRecordVersion, 1, fields, {}, RecordType::endOfOlapCondition};
-    return layout;
+    return {RecordType::olapCondition, olapRecordVersion, 1, fields, {}, RecordType::endOfOlapCondition};
 }
 
 KTRecordLayout RDOlapGridGroup::getLayout() const

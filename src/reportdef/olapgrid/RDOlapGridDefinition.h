@@ -30,7 +30,7 @@ private:
         RDFieldUse<RDOlapGenerationFieldDefinition> field {*this};
 
         void dependeeChanged(KTObject& sender, const KTChange&) override;
-        static const KTRecordLayout& layout();
+        static KTRecordLayout layout();
     };
 
     KTRecordLayout getLayout() const;

@@ -56,7 +56,7 @@ public:
     void propagateRefresh() override;
 
     // --- Storage (RDOlapGridObjectRecords.cpp)
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
     KTCode store(KTRecordArchive&) override;
     KTCode finishLoading() override;
 

@@ -111,21 +111,15 @@ void RDOlapGridObject::registerMaker()
 
 KTRecordType RDOlapGridObject::getColumnRecordType() const { return RecordType::olapColumn; }
 
-const KTRecordLayout& RDOlapGridObject::getLayout() const
+KTRecordLayout RDOlapGridObject::getLayout() const
 {
     using Grid = RDOlapGridObject;
-    using enum RecordType;
     static constexpr KTRecordField fields[] = {
         innerRecord<&Grid::gridLayout>("grid"),
         byHand<&Grid::storeValues, &Grid::loadValues>("values"),
     };
     static constexpr KTRecordField parts[] = {componentsField(), byHand<&Grid::storeEnd, &Grid::loadEnd>("end")};
-    static constexpr KTRecordLayout layouts[] = {
-        {olapGrid, olapGridVersion, 4, fields, parts},
-        {olapGridOfVersion8, olapGridVersion, 4, fields, parts},
-        {olapGridWithoutView, olapGridVersion, 4, fields, parts},
-    };
-    return *std::ranges::find(layouts, KTRecordType(m_recordType), &KTRecordLayout::type);
+    return {.type = m_recordType, .version = olapGridVersion, .level = 4, .fields = fields, .parts = parts};
 }
 
 // --- Storing

@@ -49,19 +49,9 @@ std::unique_ptr<RDOlapGridQualifyDimCondition> RDOlapGridQualifyDimCondition::co
 
 // --- The dimension
 
-KTString RDOlapGridQualifyDimCondition::getDimensionName() const
-{
-    return m_dimensionField ? m_dimensionField->getDimensionName() : KTString();
-}
-
 KTString RDOlapGridQualifyDimCondition::getLookupName() const
 {
     return m_dimensionField ? m_dimensionField->getKey() : KTString();
-}
-
-bool RDOlapGridQualifyDimCondition::isOfDimension(const KTString& name) const
-{
-    return name == getLookupName() || name == getDimensionName();
 }
 
 RDOlapGridQualifyDimCondition* findQualifyConditionByName(
@@ -150,7 +140,7 @@ void RDOlapGridQualifyDimCondition::expectSelection(bool isThere)
     selection = isThere ? std::make_shared<RDOlapDimensionSelection>() : nullptr;
 }
 
-const KTRecordLayout& RDOlapGridQualifyDimCondition::layout()
+KTRecordLayout RDOlapGridQualifyDimCondition::layout()
 {
     using Condition = RDOlapGridQualifyDimCondition;
     static constexpr KTRecordField fields[] = {
@@ -164,8 +154,7 @@ const KTRecordLayout& RDOlapGridQualifyDimCondition::layout()
         stored<&Condition::selectedMember>("selectedMember"),
         onlyIf<&Condition::hasParameter>(fieldReference<&Condition::m_parameterField>("parameter")),
     };
-    static constexpr KTRecordLayout layout {RecordType::olapQualification, 0x0700, 2, fields};
-    return layout;
+    return {RecordType::olapQualification, 0x0700, 2, fields};
 }
 
 KTCode RDOlapGridQualifyDimCondition::store(KTRecordArchive& archive) const
@@ -197,13 +186,12 @@ void RDOlapGridFieldLink::dependeeChanged(KTObject& sender, const KTChange& chan
         linkedField.set(nullptr);
 }
 
-const KTRecordLayout& RDOlapGridFieldLink::layout()
+KTRecordLayout RDOlapGridFieldLink::layout()
 {
     static constexpr KTRecordField fields[] = {
         fieldReference<&RDOlapGridFieldLink::linkedField>("field"),
         stored<&RDOlapGridFieldLink::axis>("axis"),
         stored<&RDOlapGridFieldLink::dimensionName>("dimensionName"),
     };
-    static constexpr KTRecordLayout layout {RecordType::olapFieldLink, 0x0700, 4, fields};
-    return layout;
+    return {RecordType::olapFieldLink, 0x0700, 4, fields};
 }

@@ -19,9 +19,9 @@ public:
 
     // --- The dimension. The names are empty without its field.
     RDOlapDimensionFieldDefinition* getDimensionField() const { return m_dimensionField.get(); }
-    KTString getDimensionName() const;
+    KTString getDimensionName() const { return m_dimensionField ? m_dimensionField->getDimensionName() : KTString(); }
     KTString getLookupName() const; // the unique name, if there is one
-    bool isOfDimension(const KTString& eitherName) const;
+    bool isOfDimension(const KTString& name) const { return name == getLookupName() || name == getDimensionName(); }
 
     // --- The member
     const KTString& getMemberName() const { return m_memberName; }
@@ -45,7 +45,7 @@ private:
     enum class MemberKind : std::int32_t;
     enum class MemberSource : std::int32_t { name = 0, fields = 1 };
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     void setParameterName(const KTString&);
     bool hasFixedMember() const { return m_memberFields.empty(); }
     MemberSource getMemberSource() const { return usesMemberFields() ? MemberSource::fields : MemberSource::name; }
@@ -80,5 +80,5 @@ public:
 
     bool isOnRows() const { return axis == Axis::rows; }
     void dependeeChanged(KTObject& sender, const KTChange&) override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };

@@ -80,8 +80,8 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     // --- Storage (RDOlapGridSectionHeadingRecords.cpp). A report without the object gets a hidden one.
-    const KTRecordLayout& getLayout() const override;
-    const KTRecordLayout* getPageLayout() const override;
+    KTRecordLayout getLayout() const override;
+    std::optional<KTRecordLayout> getPageLayout() const override;
     KTCode loadIfStored(KTRecordArchive&);
 
 private:

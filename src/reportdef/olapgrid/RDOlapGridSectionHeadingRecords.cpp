@@ -19,15 +19,14 @@ struct StoredLabelLine {
     TwipPoint position;
     std::uint16_t labelCount = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&StoredLabelLine::height>("height"),
             stored<&StoredLabelLine::position>("position"),
             stored<&StoredLabelLine::labelCount>("labelCount"),
         };
-        static constexpr KTRecordLayout layout {RecordType::olapLabelLine, labelsVersion, 1, fields};
-        return layout;
+        return {RecordType::olapLabelLine, labelsVersion, 1, fields};
     }
 };
 constexpr KTRecordLayout labelLineEnd {RecordType::endOfOlapLabelLine, labelsVersion, 0};
@@ -58,7 +57,7 @@ KTCode RDSectHeadDimFmtInfo::load(KTRecordArchive& archive)
 
 // --- The object's own record
 
-const KTRecordLayout& RDOlapGridSectionHeadingObject::getLayout() const
+KTRecordLayout RDOlapGridSectionHeadingObject::getLayout() const
 {
     using Labels = RDOlapGridSectionHeadingObject;
     static constexpr KTRecordField fields[] = {
@@ -77,12 +76,10 @@ const KTRecordLayout& RDOlapGridSectionHeadingObject::getLayout() const
         componentsField(),
         byHand<&Labels::storeElementFields, &Labels::loadElementFields>("fields"),
     };
-    static constexpr KTRecordLayout layout {
-        RecordType::olapLabels, labelsVersion, 4, fields, parts, RecordType::endOfOlapLabels};
-    return layout;
+    return {RecordType::olapLabels, labelsVersion, 4, fields, parts, RecordType::endOfOlapLabels};
 }
 
-const KTRecordLayout* RDOlapGridSectionHeadingObject::getPageLayout() const
+std::optional<KTRecordLayout> RDOlapGridSectionHeadingObject::getPageLayout() const
 {
     using Labels = RDOlapGridSectionHeadingObject;
     static constexpr KTRecordField fields[] = {
@@ -90,8 +87,7 @@ const KTRecordLayout* RDOlapGridSectionHeadingObject::getPageLayout() const
         written<&Labels::getPageToolTip>("toolTip"),
         written<&Labels::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {PageRecordType::olapLabelsObject, 0x0550, 2, fields};
-    return &layout;
+    return KTRecordLayout {PageRecordType::olapLabelsObject, 0x0550, 2, fields};
 }
 
 KTCode RDOlapGridSectionHeadingObject::loadIfStored(KTRecordArchive& archive)

@@ -3,16 +3,12 @@
 #include "interfaces/Enumerations.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
 
-#include <optional>
-#include <span>
-#include <vector>
-
 struct RDTabStop {
     Twips position = 0;
     std::int32_t alignment = 1; // 1 left, 2 centred, 3 right, 5 decimal
     bool operator==(const RDTabStop&) const = default;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct RDLineSpacing {
@@ -111,7 +107,7 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     KTCode storeCounts(KTRecordArchive&) const;
     KTCode loadCounts(KTRecordArchive&);
     KTCode storeContent(KTRecordArchive&) const; // tab stops, then elements

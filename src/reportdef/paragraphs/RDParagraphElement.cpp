@@ -216,23 +216,22 @@ static constexpr KTRecordField format(const char* name)
     return {name, &formatKind<KTMemberType<member>>, &findMember<member>};
 }
 
-const KTRecordLayout* RDTextElement::getLayout() const
+std::optional<KTRecordLayout> RDTextElement::getLayout() const
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDTextElement::text>("text"),
         stored<&RDTextElement::characterSpacing>("characterSpacing"),
     };
     static constexpr KTRecordField parts[] = {format<&RDTextElement::fontColour>("font")};
-    static constexpr KTRecordLayout layout {.type = RecordType::textElement,
+    return KTRecordLayout {.type = RecordType::textElement,
         .version = version,
         .level = 4,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfTextElement};
-    return &layout;
 }
 
-const KTRecordLayout* RDFieldElement::getLayout() const
+std::optional<KTRecordLayout> RDFieldElement::getLayout() const
 {
     static constexpr KTRecordField fields[] = {
         fieldReference<&RDFieldElement::m_field>("field"),
@@ -242,13 +241,12 @@ const KTRecordLayout* RDFieldElement::getLayout() const
     };
     static constexpr KTRecordField parts[] = {
         format<&RDFieldElement::fontColour>("font"), format<&RDFieldElement::fieldFormat>("format")};
-    static constexpr KTRecordLayout layout {.type = RecordType::fieldElement,
+    return KTRecordLayout {.type = RecordType::fieldElement,
         .version = version,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfFieldElement};
-    return &layout;
 }
 
 KTCode storeTrueFieldPlace(KTRecordArchive& archive, const RDFieldDefinition* field)
@@ -293,7 +291,7 @@ void RDFieldElement::onLoaded()
 
 KTCode RDParagraphElement::store(KTRecordArchive& archive)
 {
-    const KTRecordLayout* layout = getLayout();
+    const std::optional<KTRecordLayout> layout = getLayout();
     return layout ? storeRecord(archive, *layout, this) : success;
 }
 
@@ -336,6 +334,6 @@ void RDParagraphElement::fitFontToFile(RDReportDefinition* report)
 
 void RDParagraphElement::dump(KTString& out) const
 {
-    if (const KTRecordLayout* layout = getLayout())
+    if (const std::optional<KTRecordLayout> layout = getLayout())
         dumpRecord(out, *layout, this);
 }

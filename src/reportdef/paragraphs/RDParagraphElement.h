@@ -6,8 +6,6 @@
 #include "reportdef/format/RDFieldFormat.h"
 #include "reportdef/format/RDFontColour.h"
 
-#include <memory>
-
 struct KTRecordLayout;
 
 // A run of text or an embedded field, with its own font and colour.
@@ -35,7 +33,7 @@ public:
     Twips characterSpacing; // if not 0, the width of every character's cell
 
 protected:
-    virtual const KTRecordLayout* getLayout() const { return nullptr; } // null if it is never stored
+    virtual std::optional<KTRecordLayout> getLayout() const { return {}; } // none if it is never stored
     virtual void onLoaded() { }
 
 private:
@@ -54,7 +52,7 @@ public:
     KTString text; // without line breaks
 
 protected:
-    const KTRecordLayout* getLayout() const override;
+    std::optional<KTRecordLayout> getLayout() const override;
     void onLoaded() override; // joins its lines
 };
 
@@ -82,7 +80,7 @@ public:
     RDFieldFormat fieldFormat;
 
 protected:
-    const KTRecordLayout* getLayout() const override;
+    std::optional<KTRecordLayout> getLayout() const override;
     void onLoaded() override;
 
 private:

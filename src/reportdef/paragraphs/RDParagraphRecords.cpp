@@ -2,13 +2,11 @@
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/report/RDRecordFields.h"
 
-const KTRecordLayout& RDTabStop::layout()
+KTRecordLayout RDTabStop::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDTabStop::position>("position"), stored<&RDTabStop::alignment>("alignment")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::tabStop, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::tabStop, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 KTCode RDParagraph::storeCounts(KTRecordArchive& archive) const
@@ -55,7 +53,7 @@ void RDParagraph::dumpContent(KTString& out) const
         element->dump(out);
 }
 
-const KTRecordLayout& RDParagraph::layout()
+KTRecordLayout RDParagraph::layout()
 {
     using Paragraph = RDParagraph;
     using Format = RDParagraphFormat;
@@ -71,13 +69,12 @@ const KTRecordLayout& RDParagraph::layout()
     };
     static constexpr KTRecordField parts[] = {
         byHand<&Paragraph::storeContent, &Paragraph::loadContent, &Paragraph::dumpContent>("content")};
-    static constexpr KTRecordLayout layout {.type = RecordType::paragraph,
+    return {.type = RecordType::paragraph,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfParagraph};
-    return layout;
 }
 
 KTCode RDParagraph::store(KTRecordArchive& archive) { return storeRecord(archive, layout(), this); }

@@ -5,10 +5,6 @@
 #include "ktlib/base/KTString.h"
 #include "reportdef/Forward.h"
 
-#include <memory>
-#include <span>
-#include <vector>
-
 class KTArchive;
 class KTRecordArchive;
 

@@ -1,6 +1,5 @@
 #include "reportdef/report/RDMakers.h"
 
-#include <mutex>
 #include <ranges>
 #include <shared_mutex>
 

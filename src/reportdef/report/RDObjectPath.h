@@ -1,8 +1,5 @@
 #pragma once
 
-#include <array>
-#include <cstdint>
-
 // The position of an object in its report, as indexes.
 struct RDObjectPath {
     static constexpr std::uint16_t none = 0xFFFF;

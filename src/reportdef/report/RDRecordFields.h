@@ -158,13 +158,13 @@ constexpr KTRecordField storedInside(const char* name)
 }
 
 // A record inside the record, with values of the same object.
-template <const KTRecordLayout& (*layout)()>
+template <KTRecordLayout (*layout)()>
 inline constexpr KTRecordKind innerRecordKind {
     [](KTRecordArchive& archive, const void* object) { return storeRecord(archive, layout(), object); },
     [](KTRecordArchive& archive, void* object) { return loadRecord(archive, layout(), object); },
     [](KTString& out, const void* object) { dumpInnerRecord(out, layout(), object); },
 };
-template <const KTRecordLayout& (*layout)()>
+template <KTRecordLayout (*layout)()>
 constexpr KTRecordField innerRecord(const char* name)
 {
     return {name, &innerRecordKind<layout>, &findWhole};

@@ -3,7 +3,7 @@
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/archive/RecordType.h"
 
-const KTRecordLayout& RDReportInformation::layout()
+KTRecordLayout RDReportInformation::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDReportInformation::labelName>("labelName"),
@@ -15,7 +15,5 @@ const KTRecordLayout& RDReportInformation::layout()
         stored<&RDReportInformation::direction>("direction"),
         stored<&RDReportInformation::formatsGroupsInColumns>("formatsGroupsInColumns"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::reportInformation, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::reportInformation, .version = 0x0700, .level = 1, .fields = fields};
 }

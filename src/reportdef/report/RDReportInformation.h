@@ -19,5 +19,5 @@ struct RDReportInformation {
     bool formatsGroupsInColumns = false;
     bool operator==(const RDReportInformation&) const = default;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };

@@ -7,7 +7,7 @@
 #include <ranges>
 #include <unordered_set>
 
-const KTRecordLayout& RDXmlAttribute::layout()
+KTRecordLayout RDXmlAttribute::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDXmlAttribute::name>("name"),
@@ -16,12 +16,10 @@ const KTRecordLayout& RDXmlAttribute::layout()
         stored<&RDXmlAttribute::secondText>("secondText"),
         stored<&RDXmlAttribute::option>("option"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::xmlAttribute, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::xmlAttribute, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& RDXmlTag::layout()
+KTRecordLayout RDXmlTag::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDXmlTag::name>("name"),
@@ -30,13 +28,12 @@ const KTRecordLayout& RDXmlTag::layout()
         countOf<&RDXmlTag::attributes>("count"),
     };
     static constexpr KTRecordField parts[] = {elementsOf<&RDXmlTag::attributes>("attributes")};
-    static constexpr KTRecordLayout layout {.type = RecordType::xmlTag,
+    return {.type = RecordType::xmlTag,
         .version = 0x0700,
         .level = 2,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfXmlTag};
-    return layout;
 }
 
 KTCode RDXmlTag::store(KTRecordArchive& archive) const

@@ -4,8 +4,6 @@
 #include "ktlib/base/KTString.h"
 #include "reportdef/Forward.h"
 
-#include <vector>
-
 class KTRecordArchive;
 struct KTRecordLayout;
 
@@ -20,7 +18,7 @@ struct RDXmlAttribute {
     std::int32_t option = 0;
     RDReportObject* boundObject = nullptr; // found by resolveAttributes; not stored
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // The name and the attributes that an element of the report has in XML output.
@@ -33,7 +31,7 @@ public:
 
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&); // an empty record leaves the tag as it is
-    static const KTRecordLayout& layout(); // of a tag with a name
+    static KTRecordLayout layout(); // of a tag with a name
 
     void addAttribute(RDXmlAttribute); // replaces an attribute of the same name
     // Finds the objects that supply the attributes' values. An attribute without such an object becomes a text.

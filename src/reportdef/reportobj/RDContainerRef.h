@@ -5,8 +5,6 @@
 #include "ktlib/base/KTResult.h"
 #include "reportdef/Forward.h"
 
-#include <memory>
-
 class KTRecordArchive;
 
 // Refers to the container of a report object and holds the object's position in it. It doesn't own the container.

@@ -208,7 +208,7 @@ KTCode RDBoxObject::finishLoading()
 
 static constexpr std::uint16_t drawingRecordVersion = 0x0700;
 
-const KTRecordLayout& RDDrawingObject::layout()
+KTRecordLayout RDDrawingObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDDrawingObject, RDReportObject>("object"),
@@ -216,63 +216,55 @@ const KTRecordLayout& RDDrawingObject::layout()
         stored<&RDDrawingObject::endPoint>("end"),
         stored<&RDDrawingObject::extendsToBottomOfSection>("extendsToBottomOfSection"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::drawingObject, .version = drawingRecordVersion, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::drawingObject, .version = drawingRecordVersion, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& RDLineObject::layout()
+KTRecordLayout RDLineObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDLineObject, RDDrawingObject>("drawing"),
         stored<&RDLineObject::m_isHorizontal>("isHorizontal"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::lineObject,
+    return {.type = RecordType::lineObject,
         .version = drawingRecordVersion,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfLineObject};
-    return layout;
 }
 
-const KTRecordLayout& RDBoxObject::layout()
+KTRecordLayout RDBoxObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDBoxObject, RDDrawingObject>("drawing"),
         stored<&RDBoxObject::closesAtPageBreak>("closesAtPageBreak"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::boxObject,
+    return {.type = RecordType::boxObject,
         .version = drawingRecordVersion,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfBoxObject};
-    return layout;
 }
 
-const KTRecordLayout* RDLineObject::getPageLayout() const
+std::optional<KTRecordLayout> RDLineObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
         flagBits<RDLineObject, &RDLineObject::m_isHorizontal>("isHorizontal"),
         written<&RDLineObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::lineObject, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::lineObject, .version = 0x0550, .level = 2, .fields = fields};
 }
 
-const KTRecordLayout* RDBoxObject::getPageLayout() const
+std::optional<KTRecordLayout> RDBoxObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
         flagBits<RDBoxObject, &RDBoxObject::closesAtPageBreak>("closesAtPageBreak"),
         written<&RDBoxObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::boxObject, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::boxObject, .version = 0x0550, .level = 2, .fields = fields};
 }

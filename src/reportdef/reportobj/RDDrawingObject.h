@@ -2,8 +2,6 @@
 
 #include "reportdef/reportobj/RDReportObject.h"
 
-#include <functional>
-
 // Lines and boxes. They may end in a later section than the one where they begin.
 class RDDrawingObject : public RDReportObject {
 public:
@@ -33,7 +31,7 @@ public:
     virtual VXLineStyle getLineStyle() const = 0;
     virtual void setLineStyle(VXLineStyle) = 0;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 protected:
     RDDrawingObject() = default;
@@ -67,10 +65,10 @@ public:
     VXLineStyle getLineStyle() const override;
     void setLineStyle(VXLineStyle) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
     KTCode finishLoading() override; // also orders its ends
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     bool m_isHorizontal = false;
@@ -94,8 +92,8 @@ public:
 
     bool closesAtPageBreak = true;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
     KTCode finishLoading() override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };

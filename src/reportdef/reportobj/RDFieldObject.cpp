@@ -514,16 +514,6 @@ void RDFieldObject::visitConditionFormulas(RDFieldVisit& visit) const
 
 bool RDFieldObject::isSingleUseField() const { return m_field && m_field->isSingleUseField(); }
 
-bool RDFieldObject::hasPrintTimeSpecialDependency() const
-{
-    return m_field && m_field->hasPrintTimeSpecialDependency();
-}
-
-bool RDFieldObject::hasSecondarySpecialDependency() const
-{
-    return m_field && m_field->hasSecondarySpecialDependency();
-}
-
 // --- In a cross-tab
 
 RDFieldObjectInCrossTab::RDFieldObjectInCrossTab(RDReportObject& grid)

@@ -47,8 +47,8 @@ public:
     KTString getToolTipText() const override;
     void visitConditionFormulas(RDFieldVisit&) const override;
     bool isSingleUseField() const override;
-    bool hasPrintTimeSpecialDependency() const override;
-    bool hasSecondarySpecialDependency() const override;
+    bool hasPrintTimeSpecialDependency() const override { return m_field && m_field->hasPrintTimeSpecialDependency(); }
+    bool hasSecondarySpecialDependency() const override { return m_field && m_field->hasSecondarySpecialDependency(); }
 
     KTCode setSection(RDSection*) override;
     void applyDefaultFormats() override;
@@ -56,10 +56,10 @@ public:
     bool hasRuntimeState() const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
     KTCode finishLoading() override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
     // --- For designers
     bool swapHighlightingItems(std::size_t, std::size_t);
@@ -124,15 +124,15 @@ public:
     RDReportObject& getGrid() const { return m_grid; }
     void setSize(TwipSize) override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    static KTRecordLayout layout();
 
 protected:
     KTCode loadComponents(KTRecordArchive&) override;
     void deleteWithField() override;
 
 private:
-    static const KTRecordLayout& fieldLayout(); // of the record inside
+    static KTRecordLayout fieldLayout(); // of the record inside
 
     RDReportObject& m_grid;
 };

@@ -59,23 +59,22 @@ KTCode RDFieldObject::loadField(KTRecordArchive& archive)
 
 static constexpr std::uint16_t fieldRecordVersion = 0x0700;
 
-const KTRecordLayout& RDFieldObject::layout()
+KTRecordLayout RDFieldObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDFieldObject, RDReportObject>("object"),
         byHand<&RDFieldObject::storeField, &RDFieldObject::loadField>("field"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::fieldObject,
+    return {.type = RecordType::fieldObject,
         .version = fieldRecordVersion,
         .level = 2,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfFieldObject};
-    return layout;
 }
 
-const KTRecordLayout& RDFieldObjectInCrossTab::fieldLayout()
+KTRecordLayout RDFieldObjectInCrossTab::fieldLayout()
 {
     static const KTRecordLayout layout {.type = RecordType::fieldObject,
         .version = fieldRecordVersion,
@@ -84,17 +83,16 @@ const KTRecordLayout& RDFieldObjectInCrossTab::fieldLayout()
     return layout;
 }
 
-const KTRecordLayout& RDFieldObjectInCrossTab::layout()
+KTRecordLayout RDFieldObjectInCrossTab::layout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&RDFieldObjectInCrossTab::fieldLayout>("field")};
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::crossTabFieldObject,
+    return {.type = RecordType::crossTabFieldObject,
         .version = fieldRecordVersion,
         .level = 2,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfCrossTabFieldObject};
-    return layout;
 }
 
 // --- Components
@@ -235,7 +233,7 @@ KTCode RDFieldObject::storePageSummary(KTRecordArchive& archive) const
     return second ? storePageOperand(archive, second) : success;
 }
 
-const KTRecordLayout* RDFieldObject::getPageLayout() const
+std::optional<KTRecordLayout> RDFieldObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
@@ -246,7 +244,5 @@ const KTRecordLayout* RDFieldObject::getPageLayout() const
         written<&RDFieldObject::getPageName>("name"),
         onlyIf<&RDFieldObject::showsSummary>(writtenByHand<&RDFieldObject::storePageSummary>("summary")),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::fieldObject, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::fieldObject, .version = 0x0550, .level = 2, .fields = fields};
 }

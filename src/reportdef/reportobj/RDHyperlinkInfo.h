@@ -5,8 +5,6 @@
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
-#include <array>
-
 // Hyperlink types that occur in files but that hosts can't set.
 constexpr VXHyperlinkType hyperlinkDisabled {10};
 constexpr VXHyperlinkType hyperlinkToAbsoluteReport {11};

@@ -164,11 +164,6 @@ TwipSize RDReportObject::getSize() const
     return forRun.width != Overrides::none && forRun.height != Overrides::none ? forRun : m_size;
 }
 
-Twips RDReportObject::getWidth() const
-{
-    return m_overrides.size.width != Overrides::none ? m_overrides.size.width : m_size.width;
-}
-
 Twips RDReportObject::getHeight() const
 {
     return m_overrides.size.height != Overrides::none ? m_overrides.size.height : m_size.height;
@@ -183,11 +178,6 @@ void RDReportObject::setSize(TwipSize size)
 void RDReportObject::setWidth(Twips width)
 {
     RDReportObject::setSize({width, isFormatting() ? getSize().height : m_size.height});
-}
-
-void RDReportObject::setHeight(Twips height)
-{
-    RDReportObject::setSize({isFormatting() ? getSize().width : m_size.width, height});
 }
 
 TwipRect RDReportObject::getRect() const
@@ -240,22 +230,12 @@ const RDReportObjectFormat& RDReportObject::getObjectFormat() const
     return m_overrides.objectFormat ? *m_overrides.objectFormat : m_objectFormat;
 }
 
-const RDAdornmentType& RDReportObject::getAdornment() const
-{
-    return m_overrides.adornment ? *m_overrides.adornment : m_adornment;
-}
-
 void RDReportObject::setObjectFormat(const RDReportObjectFormat& format)
 {
     applyFormat(format, m_objectFormat, m_overrides.objectFormat);
     // A format without a link, or with one of another kind, takes the target along: it would come back from the file.
     if (!isFormatting() && !RDHyperlinkInfo::isNeededFor(format->hyperlinkType))
         m_hyperlink.reset();
-}
-
-void RDReportObject::setAdornment(const RDAdornmentType& adornment)
-{
-    applyFormat(adornment, m_adornment, m_overrides.adornment);
 }
 
 void RDReportObject::beginFormatForRun(RDFormatFamily family)

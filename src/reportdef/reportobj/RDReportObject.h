@@ -10,11 +10,6 @@
 #include "reportdef/reportobj/RDContainerRef.h"
 #include "reportdef/reportobj/RDHyperlinkInfo.h"
 
-#include <memory>
-#include <optional>
-#include <span>
-#include <vector>
-
 struct RDObjectPath;
 
 // The numbers are those that hosts see.
@@ -69,11 +64,11 @@ public:
     void setLeft(Twips);
     void setTop(Twips);
     TwipSize getSize() const;
-    Twips getWidth() const;
+    Twips getWidth() const { return m_overrides.size.width != Overrides::none ? m_overrides.size.width : m_size.width; }
     Twips getHeight() const;
     virtual void setSize(TwipSize);
     void setWidth(Twips);
-    void setHeight(Twips);
+    void setHeight(Twips height) { RDReportObject::setSize({isFormatting() ? getSize().width : m_size.width, height}); }
     TwipRect getRect() const;
     virtual void setRect(const TwipRect&);
     TwipRect getRectWithBorder() const;
@@ -101,11 +96,11 @@ public:
 
     // --- Formats in effect
     const RDReportObjectFormat& getObjectFormat() const;
-    const RDAdornmentType& getAdornment() const;
+    const RDAdornmentType& getAdornment() const { return m_overrides.adornment ? *m_overrides.adornment : m_adornment; }
     const RDReportObjectFormat& getDesignedObjectFormat() const { return m_objectFormat; }
     const RDAdornmentType& getDesignedAdornment() const { return m_adornment; }
     void setObjectFormat(const RDReportObjectFormat&);
-    void setAdornment(const RDAdornmentType&);
+    void setAdornment(const RDAdornmentType& adornment) { applyFormat(adornment, m_adornment, m_overrides.adornment); }
     virtual const RDFontColour* getFontColour() const { return nullptr; }
     virtual const RDFieldFormat* getFieldFormat() const { return nullptr; }
     virtual RDFieldDefinition* getFieldDefinition() const { return nullptr; } // the field that it shows
@@ -159,9 +154,9 @@ public:
     KTCode assignDefaultXmlTag();
 
     // --- Storage: the record of the kind, then the components, then whatever else belongs to it, then a closing record
-    virtual const KTRecordLayout& getLayout() const = 0;
+    virtual KTRecordLayout getLayout() const = 0;
     // For page viewers; null if it isn't written.
-    virtual const KTRecordLayout* getPageLayout() const { return nullptr; }
+    virtual std::optional<KTRecordLayout> getPageLayout() const { return {}; }
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&, RDSection*);
     KTCode storeEarlierFormat(KTRecordArchive&) const; // writes the page layout
@@ -170,7 +165,7 @@ public:
     virtual KTCode finishLoading() { return success; } // called when all sections and fields are loaded
     KTString dump() const; // lists the class and everything that is stored
 
-    static const KTRecordLayout& layout(); // the inner record that all kinds share
+    static KTRecordLayout layout(); // the inner record that all kinds share
 
     // --- For designers
     bool isSuppressibleInShownArea() const;

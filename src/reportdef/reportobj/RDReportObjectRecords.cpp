@@ -12,7 +12,6 @@
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
-#include <mutex>
 #include <shared_mutex>
 
 // --- What all kinds store
@@ -69,7 +68,7 @@ void RDReportObject::dumpHyperlink(KTString& out) const
     }
 }
 
-const KTRecordLayout& RDReportObject::layout()
+KTRecordLayout RDReportObject::layout()
 {
     using Object = RDReportObject;
     static constexpr KTRecordField fields[] = {
@@ -85,9 +84,7 @@ const KTRecordLayout& RDReportObject::layout()
         storedInside<&Object::m_repository, &Repository::result1>("repositoryResult1"),
         storedInside<&Object::m_repository, &Repository::result2>("repositoryResult2"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::reportObject, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::reportObject, .version = 0x0700, .level = 4, .fields = fields};
 }
 
 // --- Components
@@ -146,7 +143,7 @@ KTString RDReportObject::getPageName() const
 
 KTCode RDReportObject::storeEarlierFormat(KTRecordArchive& archive) const
 {
-    const KTRecordLayout* layout = getPageLayout();
+    const std::optional<KTRecordLayout> layout = getPageLayout();
     return layout ? storeRecord(archive, *layout, this) : KTRStoreError(codes::notSupported);
 }
 

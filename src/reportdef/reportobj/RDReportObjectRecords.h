@@ -4,8 +4,6 @@
 #include "ktlib/base/KTResult.h"
 #include "reportdef/Forward.h"
 
-#include <memory>
-
 class KTRecordArchive;
 
 // Objects are created by the type of their record. The kinds of this library are listed in a table; grids, charts and

@@ -5,8 +5,6 @@
 
 class RDScriptTextLayout;
 
-#include <map>
-
 // What the elements of a text have in common.
 struct RDCommonFont {
     KTFontDesc font;
@@ -83,10 +81,10 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
     bool hasRuntimeState() const override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
     std::unique_ptr<RDReportObject> replaceAfterLoading() override; // returns a heading if it was stored as one
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
     // --- For designers
     std::optional<Range> getParagraphRange(std::size_t index) const;
@@ -174,14 +172,14 @@ public:
     RDReportObject& getGrid() const { return m_grid; }
     void setSize(TwipSize) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    static KTRecordLayout layout();
 
 protected:
     KTCode loadComponents(KTRecordArchive&) override;
 
 private:
-    static const KTRecordLayout& textLayout(); // of the record inside
+    static KTRecordLayout textLayout(); // of the record inside
 
     RDReportObject& m_grid;
 };

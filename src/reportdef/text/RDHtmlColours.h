@@ -1,7 +1,4 @@
 #pragma once
 
-#include <cstdint>
-#include <string_view>
-
 // Converts "#RRGGBB" or a colour's name to 0x00BBGGRR. Returns the fallback for an unknown name.
 std::uint32_t parseHtmlColour(std::string_view value, std::uint32_t fallback);

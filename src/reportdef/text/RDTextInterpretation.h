@@ -3,8 +3,6 @@
 #include "ktlib/base/KTCode.h"
 #include "reportdef/Forward.h"
 
-#include <string_view>
-
 class LogicalFont;
 struct KTCharFormat;
 struct KTParagraphFormat;

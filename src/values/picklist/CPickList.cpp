@@ -2,11 +2,6 @@
 
 #include "ktlib/calendar/KTCalendar.h"
 
-KTString CPromptValueData::getDisplayText() const
-{
-    return description.isEmpty() ? valueText : valueText + u" - " + description;
-}
-
 void CPickList::setSortMethod(std::int32_t method)
 {
     const bool isKnown = method >= 0 && method <= static_cast<std::int32_t>(SortMethod::unordered);

@@ -3,15 +3,13 @@
 #include "ktlib/base/KTResult.h"
 #include "values/PFValueText.h"
 
-#include <unordered_map>
-
 // A value that a parameter offers.
 struct CPromptValueData {
     std::vector<std::byte> value; // in the layout of the list's type
     KTString valueText; // the value as it is displayed, which is its key in the list
     KTString description;
 
-    KTString getDisplayText() const;
+    KTString getDisplayText() const { return description.isEmpty() ? valueText : valueText + u" - " + description; }
 };
 
 // A list of values of one type with their descriptions, which can be kept in a text file:

@@ -14,15 +14,13 @@ struct Hyperlink {
     bool operator==(const Hyperlink&) const = default;
 
     bool isSet() const { return !bookmark.isEmpty(); }
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&Hyperlink::bookmark>("bookmark"),
             onlyIf<&Hyperlink::isSet>(stored<&Hyperlink::uri>("uri")),
         };
-        static constexpr KTRecordLayout layout {
-            .type = RecordType {357}, .version = 0x700, .level = 2, .fields = fields};
-        return layout;
+        return {.type = RecordType {357}, .version = 0x700, .level = 2, .fields = fields};
     }
 };
 
@@ -30,12 +28,10 @@ struct Connection {
     std::int32_t place = 0;
     bool operator==(const Connection&) const = default;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {stored<&Connection::place>("place")};
-        static constexpr KTRecordLayout layout {
-            .type = RecordType {274}, .version = 0x700, .level = 1, .fields = fields};
-        return layout;
+        return {.type = RecordType {274}, .version = 0x700, .level = 1, .fields = fields};
     }
 };
 
@@ -56,11 +52,11 @@ public:
     std::optional<Hyperlink> link;
     std::int32_t repositoryResult = -1;
 
-    static const KTRecordLayout& olderLayout() { return layoutOf(2); }
-    static const KTRecordLayout& layout() { return layoutOf(4); }
+    static KTRecordLayout olderLayout() { return layoutOf(2); }
+    static KTRecordLayout layout() { return layoutOf(4); }
 
 private:
-    static const KTRecordLayout& layoutOf(std::size_t count)
+    static KTRecordLayout layoutOf(std::size_t count)
     {
         static constexpr KTRecordField fields[] = {
             stored<&Object::width>("width"),
@@ -103,7 +99,7 @@ public:
     std::unique_ptr<Connection> first;
     std::unique_ptr<Hyperlink> none;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             baseRecord<Box, Object>("object"),
@@ -124,13 +120,12 @@ public:
             stored<&Box::first>("first"),
             stored<&Box::none>("none"),
         };
-        static constexpr KTRecordLayout layout {.type = RecordType {172},
+        return {.type = RecordType {172},
             .version = 0x700,
             .level = 1,
             .fields = fields,
             .parts = parts,
             .end = RecordType {173}};
-        return layout;
     }
 };
 

@@ -31,8 +31,6 @@ TEST(UserInterface, unattendedAnswersAreThoseOfTheCaller)
 {
     const MessageBox question {u"Save", u"Save changes?", Buttons::yesNoCancel, Icon::question, Answer::no};
     EXPECT_EQ(userInterface().showMessage(0, question), Answer::no);
-    FileChoice choice;
-    EXPECT_FALSE(userInterface().chooseFileToOpen(0, choice));
     EXPECT_NE(userInterface().showProgress(0, ProgressWindow::Kind::printing, {}), nullptr);
 
     struct : UserInterface {

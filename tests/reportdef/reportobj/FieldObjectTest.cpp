@@ -367,7 +367,7 @@ TEST_F(FieldObject, gridDecidesOnItsCells)
     class Grid final : public RDReportObject {
     public:
         using RDReportObject::RDReportObject;
-        const KTRecordLayout& getLayout() const override { return layout(); }
+        KTRecordLayout getLayout() const override { return layout(); }
         bool resizeObject(RDReportObject&, TwipSize size) override
         {
             cell = size;

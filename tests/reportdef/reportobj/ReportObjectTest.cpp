@@ -8,24 +8,21 @@ class PlainObject final : public RDReportObject {
 public:
     using RDReportObject::RDReportObject;
 
-    const KTRecordLayout& getLayout() const override
+    KTRecordLayout getLayout() const override
     {
         static constexpr KTRecordField fields[] = {baseRecord<PlainObject, RDReportObject>("object")};
         static constexpr KTRecordField parts[] = {componentsField()};
-        static constexpr KTRecordLayout layout {.type = RecordType {9001},
+        return {.type = RecordType {9001},
             .version = 0x0700,
             .level = 1,
             .fields = fields,
             .parts = parts,
             .end = RecordType {9002}};
-        return layout;
     }
-    const KTRecordLayout* getPageLayout() const override
+    std::optional<KTRecordLayout> getPageLayout() const override
     {
         static constexpr KTRecordField fields[] = {boundsField()};
-        static constexpr KTRecordLayout layout {
-            .type = RecordType {9003}, .version = 0x0550, .level = 2, .fields = fields};
-        return &layout;
+        return KTRecordLayout {.type = RecordType {9003}, .version = 0x0550, .level = 2, .fields = fields};
     }
 };
 

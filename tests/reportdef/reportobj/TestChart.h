@@ -8,17 +8,16 @@ public:
     using RDAnalysisObject::RDAnalysisObject;
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::chart; }
-    const KTRecordLayout& getLayout() const override
+    KTRecordLayout getLayout() const override
     {
         static constexpr KTRecordField fields[] = {baseRecord<TestChart, RDAnalysisObject>("object")};
         static constexpr KTRecordField parts[] = {componentsField()};
-        static constexpr KTRecordLayout layout {.type = RecordType {180},
+        return {.type = RecordType {180},
             .version = 0x0700,
             .level = 4,
             .fields = fields,
             .parts = parts,
             .end = RecordType {181}};
-        return layout;
     }
 
 protected:

@@ -2,7 +2,6 @@
 #include "query/console/QEConsole.h"
 
 #include <cstdio>
-#include <vector>
 
 int main(int count, char** words)
 {

@@ -7,7 +7,6 @@
 #include "ktlib/calendar/KTCalendar.h"
 #include "platform/files/Text.h"
 
-#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>

@@ -237,11 +237,6 @@ void DSDataContext::deriveGroupEnd()
     }
 }
 
-KTCode DSDataContext::notifyRecordObserver()
-{
-    return m_observer && !isEndOfData() ? m_observer->recordChanged(*this) : success;
-}
-
 KTResult<KTRef<DSRecordCursor>> DSDataContext::createLookAhead()
 {
     if (!m_dataSource)

@@ -6,10 +6,6 @@
 #include "print/totaller/DSGroupNodeRef.h"
 #include "print/totaller/DSRunningTotalObserver.h"
 
-#include <memory>
-#include <optional>
-#include <span>
-
 // The cursor over the records of a data source. It holds the previous, the current and the next record, works out from
 // them where groups start and end, and is the context in which formulas see field values.
 //
@@ -120,7 +116,7 @@ public:
     // The observer is notified after each move to the next record, but not by moveTo.
     void setRecordObserver(std::shared_ptr<DSRunningTotalObserver> observer) { m_observer = std::move(observer); }
     DSRunningTotalObserver* getRecordObserver() const { return m_observer.get(); }
-    KTCode notifyRecordObserver();
+    KTCode notifyRecordObserver() { return m_observer && !isEndOfData() ? m_observer->recordChanged(*this) : success; }
 
     // --- Around the cursor
     bool checkCancel(); // see DSDataSourceBase::checkForInterruption

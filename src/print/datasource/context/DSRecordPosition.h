@@ -1,8 +1,5 @@
 #pragma once
 
-#include <cstdint>
-#include <vector>
-
 // The saved position of a data context. Page generation keeps one for each page. The default one is the start of the
 // report.
 struct DSRecordPosition {

@@ -5,11 +5,6 @@
 #include "print/Forward.h"
 #include "print/datasource/DSDataSourceBase.h"
 
-#include <functional>
-#include <memory>
-#include <span>
-#include <vector>
-
 // A run doesn't hold its data source directly, because a change of the report may replace it. It holds this reference,
 // which owns the report parameters and finds the data source for them when it is needed.
 class DSDataSourceRef final : public KTObjectWithDependencies {

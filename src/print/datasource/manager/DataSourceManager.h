@@ -7,9 +7,6 @@
 #include "print/records/DSReportStreamPool.h"
 #include "reportdef/containers/RDUpperLayers.h"
 
-#include <functional>
-#include <map>
-
 class DSOlapGridManager;
 struct DSOlderData;
 struct DSPackedDataSource;

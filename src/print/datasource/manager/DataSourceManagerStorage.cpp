@@ -67,14 +67,13 @@ struct ManagerRecord {
     std::uint16_t dataSetCount = 0;
     bool hasPictureCache = false;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&ManagerRecord::dataSetCount>("dataSetCount"),
             stored<&ManagerRecord::hasPictureCache>("hasPictureCache"),
         };
-        static constexpr KTRecordLayout layout {DSRecordType::manager, managerVersion, 1, fields};
-        return layout;
+        return {DSRecordType::manager, managerVersion, 1, fields};
     }
 };
 
@@ -83,15 +82,14 @@ struct DataSetRecord {
     std::uint16_t firstLevel = 0;
     std::uint16_t lastLevel = 0;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&DataSetRecord::dataSourceCount>("dataSourceCount"),
             stored<&DataSetRecord::firstLevel>("firstLevel"),
             stored<&DataSetRecord::lastLevel>("lastLevel"),
         };
-        static constexpr KTRecordLayout layout {DSRecordType::dataSet, managerVersion, 1, fields};
-        return layout;
+        return {DSRecordType::dataSet, managerVersion, 1, fields};
     }
 };
 
@@ -99,15 +97,14 @@ struct ParameterListRecord {
     std::uint16_t count = 0;
     std::uint16_t secondCount = 0; // older writers divide the list in two
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {
             stored<&ParameterListRecord::count>("count"),
             stored<&ParameterListRecord::secondCount>("secondCount"),
             reserved<std::uint16_t {0}>(),
         };
-        static constexpr KTRecordLayout layout {DSRecordType::reportParameterList, parametersVersion, 1, fields};
-        return layout;
+        return {DSRecordType::reportParameterList, parametersVersion, 1, fields};
     }
 };
 

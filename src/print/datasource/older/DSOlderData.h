@@ -5,8 +5,6 @@
 #include "print/records/SRDataSourceRecord.h"
 #include "print/saveddata/SRSavedRecords.h"
 
-#include <variant>
-
 class DataSourceManager;
 class KTArchive;
 struct RDOldSavedData;

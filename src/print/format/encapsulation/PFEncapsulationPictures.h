@@ -3,8 +3,6 @@
 #include "ktlib/base/KTResult.h"
 #include "reportdef/Forward.h"
 
-#include <vector>
-
 // Draws a chart as an enhanced metafile, or a map as a packed bitmap, with the values of the context's place in the
 // report. There are no bytes when it has no data.
 KTResult<std::vector<std::byte>> drawAnalysisObject(RDReportObject&, DSDataContext&);

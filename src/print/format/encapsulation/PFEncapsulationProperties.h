@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 // What the reader of a page wants to find in it. Hosts see the numbers.
 struct PFEncapsulationProperties {
     static constexpr std::uint16_t imageTypeMask = 0x00FF;

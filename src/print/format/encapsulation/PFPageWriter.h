@@ -5,8 +5,6 @@
 #include "print/format/encapsulation/PFEncapsulationProperties.h"
 #include "print/totaller/DSGroupNodeRef.h"
 
-#include <vector>
-
 struct PFPageViewContext;
 
 // Returns the group of that level which the section's record belongs to, or nothing in a report without records.

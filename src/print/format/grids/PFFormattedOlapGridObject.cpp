@@ -87,11 +87,6 @@ KTCode PFFormattedOlapGridSectionHeadingObject::removeLabelsFrom(std::size_t ind
     return success;
 }
 
-KTCode PFFormattedOlapGridSectionHeadingObject::withdraw(PFObjectRequest& request)
-{
-    return removeLabelsFrom(0, request);
-}
-
 // A gap precedes each line. Another follows the last one, as far as there is room for it.
 KTCode PFFormattedOlapGridSectionHeadingObject::format(PFObjectRequest& request)
 {

@@ -22,7 +22,7 @@ public:
     std::span<const Label> getLabels() const { return m_labels; }
     std::size_t getNextLine() const { return m_nextLine; } // the first one of which anything is left
     KTCode format(PFObjectRequest&) override; // takes the lines that fit; its position must be set
-    KTCode withdraw(PFObjectRequest&) override;
+    KTCode withdraw(PFObjectRequest& request) override { return removeLabelsFrom(0, request); }
     void draw(KTPort&, const TwipRect& content) const override;
 
 private:

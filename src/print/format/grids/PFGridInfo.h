@@ -4,8 +4,6 @@
 #include "reportdef/grid/Forward.h"
 #include "reportdef/grid/RDGridLineStyles.h"
 
-#include <optional>
-
 // What formatting needs to know about the design of a grid, gathered once.
 //
 // The label area of an axis is divided into lanes: one for the headings of each level, then one for the labels of the

@@ -208,11 +208,6 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     return success;
 }
 
-bool PFFormattedInPlaceSubReportObject::overflows(Twips limit) const
-{
-    return m_mustMove || PFFormattedReportObject::overflows(limit);
-}
-
 KTResult<bool> PFFormattedInPlaceSubReportObject::fitAtPageBreak(PFObjectRequest& request)
 {
     // Another object has moved the end of the page up, so the subreport must break earlier.

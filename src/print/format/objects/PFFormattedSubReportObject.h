@@ -34,7 +34,7 @@ public:
     const PFFormattedPage* getEmbeddedPage() const { return m_page.get(); } // null when nothing was formatted
 
     KTCode format(PFObjectRequest&) override;
-    bool overflows(Twips limit) const override;
+    bool overflows(Twips limit) const override { return m_mustMove || PFFormattedReportObject::overflows(limit); }
     KTResult<bool> fitAtPageBreak(PFObjectRequest&) override;
     KTCode withdraw(PFObjectRequest&) override;
     std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const override;

@@ -2,8 +2,6 @@
 
 #include "print/format/PFAreaInfoCache.h"
 
-#include <span>
-
 // The piece of a line or box that lies on one page, in page coordinates.
 struct PFFormattedDrawingSpan {
     PFSectionInfo::Drawing drawing;

@@ -7,8 +7,6 @@
 #include "reportdef/Forward.h"
 #include "reportdef/report/RDXmlTag.h"
 
-#include <memory>
-
 enum class RDAreaPairKind : std::int32_t { page = 1, report = 2, group = 3, detail = 4 };
 enum class RDAreaSide : bool { footer, header }; // the details count as a header
 
@@ -63,7 +61,7 @@ public:
 protected:
     RDAreaPair(RDReportDefinition&, RDAreaPairKind, Sections);
 
-    virtual const KTRecordLayout& getLayout() const = 0;
+    virtual KTRecordLayout getLayout() const = 0;
     KTCode storeAreas(KTRecordArchive&) const;
     KTCode loadAreas(KTRecordArchive&);
 

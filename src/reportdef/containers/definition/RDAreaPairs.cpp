@@ -133,17 +133,16 @@ RDPageAreaPair::RDPageAreaPair(RDReportDefinition& definition, Sections sections
 {
 }
 
-const KTRecordLayout& RDPageAreaPair::getLayout() const
+KTRecordLayout RDPageAreaPair::getLayout() const
 {
     static constexpr KTRecordField fields[] = {stored<&RDAreaPair::xmlTag>("xmlTag")};
     static constexpr KTRecordField parts[] = {byHand<&RDPageAreaPair::storeAreas, &RDPageAreaPair::loadAreas>("areas")};
-    static constexpr KTRecordLayout layout {.type = RecordType::pageAreaPair,
+    return {.type = RecordType::pageAreaPair,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfPageAreaPair};
-    return layout;
 }
 
 RDReportAreaPair::RDReportAreaPair(RDReportDefinition& definition, Sections sections)
@@ -151,18 +150,17 @@ RDReportAreaPair::RDReportAreaPair(RDReportDefinition& definition, Sections sect
 {
 }
 
-const KTRecordLayout& RDReportAreaPair::getLayout() const
+KTRecordLayout RDReportAreaPair::getLayout() const
 {
     static constexpr KTRecordField fields[] = {stored<&RDAreaPair::xmlTag>("xmlTag")};
     static constexpr KTRecordField parts[] = {
         byHand<&RDReportAreaPair::storeAreas, &RDReportAreaPair::loadAreas>("areas")};
-    static constexpr KTRecordLayout layout {.type = RecordType::reportAreaPair,
+    return {.type = RecordType::reportAreaPair,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfReportAreaPair};
-    return layout;
 }
 
 RDDetailArea::RDDetailArea(RDReportDefinition& definition, Sections sections)
@@ -172,20 +170,19 @@ RDDetailArea::RDDetailArea(RDReportDefinition& definition, Sections sections)
 
 bool RDDetailArea::usesColumnLayout() const { return getReport().getReportKind() != RDReportKind::columnar; }
 
-const KTRecordLayout& RDDetailArea::getLayout() const
+KTRecordLayout RDDetailArea::getLayout() const
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDDetailArea::copiesToPrint>("copiesToPrint"),
         stored<&RDAreaPair::xmlTag>("xmlTag"),
     };
     static constexpr KTRecordField parts[] = {byHand<&RDDetailArea::storeAreas, &RDDetailArea::loadAreas>("areas")};
-    static constexpr KTRecordLayout layout {.type = RecordType::detailAreaPair,
+    return {.type = RecordType::detailAreaPair,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfDetailAreaPair};
-    return layout;
 }
 
 // --- Groups
@@ -294,7 +291,7 @@ KTCode RDGroupAreaPair::storeOptions(KTRecordArchive& archive) const { return st
 
 KTCode RDGroupAreaPair::loadOptions(KTRecordArchive& archive) { return m_options.load(archive, this); }
 
-const KTRecordLayout& RDGroupAreaPair::getLayout() const
+KTRecordLayout RDGroupAreaPair::getLayout() const
 {
     using Group = RDGroupAreaPair;
     static constexpr KTRecordField fields[] = {
@@ -305,11 +302,10 @@ const KTRecordLayout& RDGroupAreaPair::getLayout() const
     };
     static constexpr KTRecordField parts[] = {byHand<&Group::storeAreas, &Group::loadAreas>("areas"),
         byHand<&Group::storeOptions, &Group::loadOptions>("options")};
-    static constexpr KTRecordLayout layout {.type = RecordType::groupAreaPair,
+    return {.type = RecordType::groupAreaPair,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfGroupAreaPair};
-    return layout;
 }

@@ -9,7 +9,7 @@ public:
     explicit RDPageAreaPair(RDReportDefinition&, Sections = Sections::first);
 
 private:
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
 };
 
 class RDReportAreaPair final : public RDAreaPair {
@@ -17,7 +17,7 @@ public:
     explicit RDReportAreaPair(RDReportDefinition&, Sections = Sections::first);
 
 private:
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
 };
 
 // The area pair of the details. Its sections lie in the header area.
@@ -30,7 +30,7 @@ public:
     std::uint16_t copiesToPrint = 1;
 
 private:
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
 };
 
 // Groups are created by RDReportDefinition::addGroup.
@@ -63,7 +63,7 @@ public:
     Twips groupIndent = 0; // of each level of a hierarchy
 
 private:
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
     KTCode storeOptions(KTRecordArchive&) const;
     KTCode loadOptions(KTRecordArchive&);
     Twips getStoredIndent() const { return groupIndent; }

@@ -12,10 +12,8 @@ void RDBurstingField::dependeeChanged(KTObject& sender, const KTChange& change)
     changed(KTChange::goingAway);
 }
 
-const KTRecordLayout& RDBurstingField::layout()
+KTRecordLayout RDBurstingField::layout()
 {
     static constexpr KTRecordField fields[] = {fieldReference<&RDBurstingField::m_field>("field")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::burstingField, .version = 0x0701, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::burstingField, .version = 0x0701, .level = 1, .fields = fields};
 }

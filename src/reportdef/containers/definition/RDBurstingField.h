@@ -17,7 +17,7 @@ public:
     void setField(RDFieldDefinition* field) { m_field.set(field); }
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     RDFieldUse<> m_field;

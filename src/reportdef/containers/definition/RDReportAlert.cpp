@@ -109,7 +109,7 @@ KTCode RDReportAlert::loadFormulas(KTRecordArchive& archive)
     return success;
 }
 
-const KTRecordLayout& RDReportAlert::layout()
+KTRecordLayout RDReportAlert::layout()
 {
     using Alert = RDReportAlert;
     static constexpr KTRecordField fields[] = {
@@ -123,9 +123,7 @@ const KTRecordLayout& RDReportAlert::layout()
         reserved<std::uint32_t {0}>(),
         reserved<std::uint32_t {0}>(),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::reportAlert, .version = 0x0701, .level = 2, .fields = fields};
-    return layout;
+    return {.type = RecordType::reportAlert, .version = 0x0701, .level = 2, .fields = fields};
 }
 
 KTCode RDReportAlert::store(KTRecordArchive& archive) { return storeRecord(archive, layout(), this); }

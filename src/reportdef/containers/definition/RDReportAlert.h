@@ -46,7 +46,7 @@ private:
     {
     }
     Ref<KTProxy> createProxy() override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     KTCode storeFormulas(KTRecordArchive&) const;
     KTCode loadFormulas(KTRecordArchive&);
 

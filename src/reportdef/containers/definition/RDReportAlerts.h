@@ -4,9 +4,6 @@
 #include "ktlib/objects/KTRef.h"
 #include "reportdef/containers/Forward.h"
 
-#include <span>
-#include <vector>
-
 class FLAlert;
 
 // The alerts of a report, by descending evaluation level.

@@ -199,7 +199,7 @@ public:
 
     // --- Sections. The height is set with RDSection::setHeight.
     std::span<RDSection* const> getSections() const { return m_sections; }
-    RDSection* getSection(std::size_t index) const;
+    RDSection* getSection(std::size_t index) const { return index < m_sections.size() ? m_sections[index] : nullptr; }
     std::optional<std::size_t> getSectionIndex(const RDSection&) const;
     RDSection* getSectionByKind(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;
     RDSection& addSection(RDArea&, std::size_t indexInArea = atEnd);

@@ -75,11 +75,6 @@ RDGroupAreaPair* RDReportDefinition::findGroupAreaPair(
     return nullptr;
 }
 
-RDSection* RDReportDefinition::getSection(std::size_t index) const
-{
-    return index < m_sections.size() ? m_sections[index] : nullptr;
-}
-
 std::optional<std::size_t> RDReportDefinition::getSectionIndex(const RDSection& section) const
 {
     return findIndex(getSections(), section);

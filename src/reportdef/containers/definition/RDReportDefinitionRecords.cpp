@@ -40,7 +40,7 @@ struct RDReportDefinition::StoredRecord : RDReportSettings {
 
     KTCode storeHyperlink(KTRecordArchive&) const;
     KTCode loadHyperlink(KTRecordArchive&);
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 KTCode RDReportDefinition::StoredRecord::storeHyperlink(KTRecordArchive& archive) const
@@ -65,7 +65,7 @@ KTCode RDReportDefinition::StoredRecord::loadHyperlink(KTRecordArchive& archive)
     return archive.skipRestOfRecord();
 }
 
-const KTRecordLayout& RDReportDefinition::StoredRecord::layout()
+KTRecordLayout RDReportDefinition::StoredRecord::layout()
 {
     using Record = StoredRecord;
     static constexpr KTRecordField fields[] = {
@@ -112,9 +112,7 @@ const KTRecordLayout& RDReportDefinition::StoredRecord::layout()
         reserved<std::int16_t {0}>(),
         reserved<std::int16_t {0}>(),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::definition, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::definition, .version = 0x0700, .level = 4, .fields = fields};
 }
 
 static constexpr KTRecordLayout definitionEndLayout {

@@ -4,9 +4,6 @@
 #include "ktlib/drawing/PageMargins.h"
 #include "reportdef/containers/Forward.h"
 
-#include <memory>
-#include <optional>
-
 class Printer;
 
 // The printer, the paper and the margins of a report. A subreport uses the printer of its main report.

@@ -4,8 +4,6 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
-#include <optional>
-
 // A viewer may send a record selection with its requests. That text takes the place of the designed one until a request
 // comes without it, or the report is run or saved by its host. The designed text is kept here meanwhile.
 class RDViewerSelection {

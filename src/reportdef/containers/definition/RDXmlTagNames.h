@@ -4,7 +4,6 @@
 #include "reportdef/containers/Forward.h"
 
 #include <set>
-#include <vector>
 
 // The names of a report's elements in XML output.
 class RDXmlTagNames {

@@ -75,16 +75,15 @@ void RDDocumentSaveHistory::log(const KTString& subreportName) const
 
 // --- Storage
 
-const KTRecordLayout& RDHistoryItem::layout()
+KTRecordLayout RDHistoryItem::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDHistoryItem::key>("key"), stored<&RDHistoryItem::value>("value")};
-    static constexpr KTRecordLayout layout {.type = RecordType::historyItem,
+    return {.type = RecordType::historyItem,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .stopType = RecordType::endOfHistoryGroup};
-    return layout;
 }
 
 // Both lists are a record with a 32-bit count, the elements, and an end record.

@@ -3,8 +3,6 @@
 #include "ktlib/base/KTCode.h"
 #include "ktlib/base/KTString.h"
 
-#include <vector>
-
 class KTRecordArchive;
 struct KTRecordLayout;
 
@@ -12,7 +10,7 @@ struct RDHistoryItem {
     KTString key;
     KTString value;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // One environment in which a report was saved, with the date of the last save there.

@@ -4,9 +4,6 @@
 #include "ktlib/files/KTFileBase.h"
 #include "reportdef/Forward.h"
 
-#include <memory>
-#include <vector>
-
 // The saved data of a report from before version 5, as the converter finds it in the file.
 struct RDOldSavedData {
     // Where a database field or a formula has its value in a record. A field may be listed more than once.

@@ -9,8 +9,6 @@
 #include "reportdef/containers/document/RDDocumentSaveHistory.h"
 #include "reportdef/containers/document/RDSubreportSourceRef.h"
 
-#include <atomic>
-
 class FLFormulaVariableValueSet;
 
 struct RDFileVersion {

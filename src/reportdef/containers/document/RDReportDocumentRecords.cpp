@@ -63,10 +63,10 @@ struct RDReportDocument::StoredRecord {
     KTCode loadIdentifiers(KTRecordArchive& archive) { return archive.loadBlock(&identifiers, sizeof identifiers); }
     std::uint16_t getSchema() const { return savedDataSchema; }
     void setSchema(std::uint16_t schema) { savedDataSchema = savedDataFormat = schema; } // older records have no format
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
-const KTRecordLayout& RDReportDocument::StoredRecord::layout()
+KTRecordLayout RDReportDocument::StoredRecord::layout()
 {
     using Record = StoredRecord;
     static constexpr KTRecordField fields[] = {
@@ -96,9 +96,7 @@ const KTRecordLayout& RDReportDocument::StoredRecord::layout()
         stored<&Record::dataLocaleText>("dataLocaleText"),
         reserved<std::int16_t {0}>(),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::document, .version = recordVersion, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::document, .version = recordVersion, .level = 4, .fields = fields};
 }
 
 bool RDReportDocument::StoredRecord::hasReadableData() const

@@ -134,17 +134,16 @@ KTCode RDReportDocument::DataItem::load(KTRecordArchive& archive)
 struct RDReportDocument::DataItemList {
     std::vector<DataItem> items;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {countOf<&DataItemList::items>("count")};
         static constexpr KTRecordField parts[] = {elementsOf<&DataItemList::items>("items")};
-        static constexpr KTRecordLayout layout {.type = RecordType::dataItemList,
+        return {.type = RecordType::dataItemList,
             .version = 0x0700,
             .level = 1,
             .fields = fields,
             .parts = parts,
             .end = RecordType::endOfDataItemList};
-        return layout;
     }
 
     KTCode storeTo(KTFileBase& stream, KTDoc& document) const

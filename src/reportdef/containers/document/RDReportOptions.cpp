@@ -26,7 +26,7 @@ void RDReportOptions::setStoredVerification(bool verifies)
     queryOption = 0;
 }
 
-const KTRecordLayout& RDReportOptions::layout()
+KTRecordLayout RDReportOptions::layout()
 {
     using Options = RDReportOptions;
     static constexpr KTRecordField fields[] = {
@@ -52,10 +52,9 @@ const KTRecordLayout& RDReportOptions::layout()
         stored<&Options::optionField20>("optionField20"),
         reserved<std::uint32_t {0}>(),
     };
-    static constexpr KTRecordLayout layout {.type = RecordType::reportOptions,
+    return {.type = RecordType::reportOptions,
         .version = 0x0700,
         .level = 4,
         .fields = fields,
         .stopType = RecordType::endOfDefinition};
-    return layout;
 }

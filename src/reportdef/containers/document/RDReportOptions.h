@@ -2,8 +2,6 @@
 
 #include "interfaces/Enumerations.h"
 
-#include <cstdint>
-
 struct KTRecordLayout;
 
 // How a report treats its database, and a few switches of its output.
@@ -31,7 +29,7 @@ struct RDReportOptions {
     bool operator==(const RDReportOptions&) const = default;
 
     void setFromDefaults(); // the settings of "DatabaseOptions"
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     bool getStoredVerification() const { return verifyOnEveryPrint; }

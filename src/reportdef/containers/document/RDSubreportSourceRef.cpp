@@ -65,7 +65,7 @@ bool RDSubreportSourceRef::timeStampDiffers(const KTDoc& source) const
     return m_stampDate != source.timeStampDate || m_stampTime != source.timeStampTime;
 }
 
-const KTRecordLayout& RDSubreportSourceRef::layout()
+KTRecordLayout RDSubreportSourceRef::layout()
 {
     using Source = RDSubreportSourceRef;
     static constexpr KTRecordField fields[] = {
@@ -76,7 +76,5 @@ const KTRecordLayout& RDSubreportSourceRef::layout()
         stored<&Source::m_fileDate>("fileDate"),
         stored<&Source::m_fileTime>("fileTime"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::subreportSource, .version = 0x0700, .level = 2, .fields = fields};
-    return layout;
+    return {.type = RecordType::subreportSource, .version = 0x0700, .level = 2, .fields = fields};
 }

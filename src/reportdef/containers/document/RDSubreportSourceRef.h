@@ -24,7 +24,7 @@ public:
     void setTimeStamp(const KTDoc& source);
     bool timeStampDiffers(const KTDoc& source) const;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
     Mode mode;
 

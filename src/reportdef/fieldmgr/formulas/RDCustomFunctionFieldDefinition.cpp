@@ -146,7 +146,7 @@ constexpr KTRecordField RDCustomFunctionFieldDefinition::ofInfo(const char* name
             }};
 }
 
-const KTRecordLayout& RDCustomFunctionFieldDefinition::layout()
+KTRecordLayout RDCustomFunctionFieldDefinition::layout()
 {
     using Function = RDCustomFunctionFieldDefinition;
     using Info = RDCustomFunctionInfo;
@@ -165,7 +165,5 @@ const KTRecordLayout& RDCustomFunctionFieldDefinition::layout()
         ofInfo<&Info::isEdited>("isEdited"),
         ofInfo<&Info::arguments, textsKind>("texts"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::customFunctionField, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::customFunctionField, .version = 0x0700, .level = 4, .fields = fields};
 }

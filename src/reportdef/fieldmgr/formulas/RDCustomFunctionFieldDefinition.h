@@ -51,8 +51,8 @@ public:
     KTString getLookupName() const override { return RDFieldDefinition::getName(); }
     void setCompiled(FLCompiledFormula) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    static KTRecordLayout layout();
 
 protected:
     bool reportsUseChanges() const override { return false; }

@@ -6,9 +6,6 @@
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaPurpose.h"
 
-#include <functional>
-#include <optional>
-
 // What formulas of all kinds share: a text, and the code that it was compiled to.
 //
 // A formula is compiled, and uses the fields that it refers to, only while it is used itself. Nothing is compiled while
@@ -114,7 +111,7 @@ public:
     void setValueType(RDValueType type, std::uint32_t size) override { RDFieldDefinition::setValueType(type, size); }
     FLFormulaResult& getResult() override { return m_result; }
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 protected:
     bool reportsUseChanges() const override; // formulas that users see
@@ -203,9 +200,9 @@ public:
     bool isTemplateField() const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
 protected:
     void onUse(bool isUsed) override;

@@ -31,7 +31,7 @@ void RDFormulaFieldDefinitionBase::setStoredText(KTString text)
     m_isCompiled = false;
 }
 
-const KTRecordLayout& RDFormulaFieldDefinitionBase::layout()
+KTRecordLayout RDFormulaFieldDefinitionBase::layout()
 {
     using Base = RDFormulaFieldDefinitionBase;
     using enum FLDependency;
@@ -52,12 +52,10 @@ const KTRecordLayout& RDFormulaFieldDefinitionBase::layout()
         stored<&Base::m_option>("option"),
         exchanged<&Base::getDependency<groupLevels>, &Base::setDependency<groupLevels>>("readsGroupLevels"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::formulaFieldBase, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::formulaFieldBase, .version = 0x0700, .level = 4, .fields = fields};
 }
 
-const KTRecordLayout& RDFormulaFieldDefinition::layout()
+KTRecordLayout RDFormulaFieldDefinition::layout()
 {
     using Formula = RDFormulaFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -66,12 +64,10 @@ const KTRecordLayout& RDFormulaFieldDefinition::layout()
             "usesReportAlerts"),
         exchanged<&Formula::hasSecondarySpecialDependency, &Formula::setUsesSharedVariables>("usesSharedVariables"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::formulaField, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::formulaField, .version = 0x0700, .level = 4, .fields = fields};
 }
 
-const KTRecordLayout* RDFormulaFieldDefinition::getPageLayout() const
+std::optional<KTRecordLayout> RDFormulaFieldDefinition::getPageLayout() const
 {
     using Formula = RDFormulaFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -81,7 +77,5 @@ const KTRecordLayout* RDFormulaFieldDefinition::getPageLayout() const
         flagBits<Formula, &Formula::isUsed, &Formula::isRecurring, &Formula::isPrintTime, &Formula::isConstant>(
             "flags"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::formulaField, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::formulaField, .version = 0x0550, .level = 2, .fields = fields};
 }

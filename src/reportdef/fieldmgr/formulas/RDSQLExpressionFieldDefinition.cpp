@@ -189,7 +189,7 @@ void RDSQLExpressionFieldDefinition::dependeeChanged(KTObject& sender, const KTC
 
 // --- Storage
 
-const KTRecordLayout& RDSQLExpressionFieldDefinition::layout()
+KTRecordLayout RDSQLExpressionFieldDefinition::layout()
 {
     using Expression = RDSQLExpressionFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -198,7 +198,5 @@ const KTRecordLayout& RDSQLExpressionFieldDefinition::layout()
         stored<&Expression::m_isValidated>("isValidated"),
         fieldReferences<&Expression::m_fields>("fields"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::sqlExpressionField, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::sqlExpressionField, .version = 0x0700, .level = 4, .fields = fields};
 }

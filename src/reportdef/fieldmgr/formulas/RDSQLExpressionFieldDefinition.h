@@ -29,8 +29,8 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTCode finishLoading() override;
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    static KTRecordLayout layout();
 
     // --- For designers
     // Copies text and type to the expression of the same name in another report, and returns that one or null.

@@ -65,11 +65,6 @@ bool DSPromptingVarValue::holdsNullValue() const
     return m_hasValue && m_values.empty() && m_field && getPromptingVarField()->allowsNullValue();
 }
 
-DSPromptingVarValue::Bytes DSPromptingVarValue::getValue(std::size_t index) const
-{
-    return index < getNValues() ? Bytes(m_values[index]) : Bytes();
-}
-
 DSPromptingVarValue::Range DSPromptingVarValue::getRange(std::size_t index) const
 {
     return index < getNRanges() ? Range {m_values[2 * index], m_values[2 * index + 1], m_bounds[index]} : Range {};

@@ -34,7 +34,7 @@ public:
     bool hasValue() const { return m_hasValue; } // something was given, if only the null value
     bool holdsNullValue() const;
     std::size_t getNValues() const { return m_isRangeMode ? 0 : m_values.size(); }
-    Bytes getValue(std::size_t index) const;
+    Bytes getValue(std::size_t index) const { return index < getNValues() ? Bytes(m_values[index]) : Bytes(); }
     std::size_t getNRanges() const { return m_bounds.size(); }
     Range getRange(std::size_t index) const;
     bool contains(const Range&) const; // a discrete value counts as the range from itself to itself

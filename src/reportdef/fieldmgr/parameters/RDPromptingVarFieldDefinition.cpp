@@ -8,8 +8,6 @@
 #include "reportdef/fieldmgr/parameters/RDPromptValues.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
-#include <atomic>
-
 static std::atomic<std::uint16_t> nextParameterId = 0;
 
 // Numbers begin again after the last one, so those of the report are passed over.

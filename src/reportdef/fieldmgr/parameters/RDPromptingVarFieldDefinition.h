@@ -8,9 +8,6 @@
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
 
-#include <memory>
-#include <optional>
-
 struct Prompt;
 struct PromptGroup;
 struct PromptParameter;
@@ -191,9 +188,9 @@ public:
     KTCode finishLoading() override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
 private:
     struct Stored; // a copy of all that the component has, from which it can be made again

@@ -64,7 +64,7 @@ struct RDPromptingVarFieldDefinition::Stored {
     void correct(const RDFieldManager&);
     RDParameterSettings getSettings() const;
 
-    static const KTRecordLayout& layout(); // what follows the record of all fields
+    static KTRecordLayout layout(); // what follows the record of all fields
 };
 
 // --- Default values: first all values, behind their number, and further back their descriptions
@@ -106,7 +106,7 @@ KTCode RDPromptingVarFieldDefinition::Stored::loadDescriptions(KTRecordArchive& 
 
 // --- The record
 
-const KTRecordLayout& RDPromptingVarFieldDefinition::Stored::layout()
+KTRecordLayout RDPromptingVarFieldDefinition::Stored::layout()
 {
     static constexpr KTRecordKind linkedFieldKind {
         .store =
@@ -174,9 +174,7 @@ const KTRecordLayout& RDPromptingVarFieldDefinition::Stored::layout()
         stored<&Stored::key>("key"),
         stored<&Stored::trailingWord>("trailingWord"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
 }
 
 static constexpr std::size_t leastStoredFields = 10; // up to the edit mask
@@ -230,26 +228,22 @@ const KTRecordKind RDPromptingVarFieldDefinition::storedPromptKind {
         },
 };
 
-const KTRecordLayout& RDPromptingVarFieldDefinition::layout()
+KTRecordLayout RDPromptingVarFieldDefinition::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDPromptingVarFieldDefinition, RDFieldDefinition>("field"),
         {"prompt", &storedPromptKind, &findWhole},
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
 }
 
-const KTRecordLayout* RDPromptingVarFieldDefinition::getPageLayout() const
+std::optional<KTRecordLayout> RDPromptingVarFieldDefinition::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         pageValues(),
         flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::promptingVarField, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::promptingVarField, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 // --- Writing

@@ -130,7 +130,7 @@ KTString RDGroupNameFieldDefinition::getTypedDescription(RDValueType& type) cons
 
 // --- Storage
 
-const KTRecordLayout& RDGroupNameFieldDefinition::layout()
+KTRecordLayout RDGroupNameFieldDefinition::layout()
 {
     using Field = RDGroupNameFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -139,12 +139,10 @@ const KTRecordLayout& RDGroupNameFieldDefinition::layout()
         stored<&Field::m_groupNumber>("groupNumber"),
         stored<&Field::m_storedText>("text"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::groupNameField, .version = 0x0700, .level = 2, .fields = fields};
-    return layout;
+    return {.type = RecordType::groupNameField, .version = 0x0700, .level = 2, .fields = fields};
 }
 
-const KTRecordLayout* RDGroupNameFieldDefinition::getPageLayout() const
+std::optional<KTRecordLayout> RDGroupNameFieldDefinition::getPageLayout() const
 {
     using Field = RDGroupNameFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -154,7 +152,5 @@ const KTRecordLayout* RDGroupNameFieldDefinition::getPageLayout() const
         stored<&Field::m_storedText>("text"),
         flagBits<Field, &Field::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::groupNameField, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::groupNameField, .version = 0x0550, .level = 2, .fields = fields};
 }

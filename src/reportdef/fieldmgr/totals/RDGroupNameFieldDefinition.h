@@ -45,9 +45,9 @@ public:
     bool isTemplateField() const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
     // --- For designers
     KTString getLookupFormulaForm() const; // the same with lookup names

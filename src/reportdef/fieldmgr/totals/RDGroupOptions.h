@@ -7,18 +7,13 @@
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
 
-#include <array>
-#include <memory>
-#include <optional>
-#include <vector>
-
 // One named group of specified order: a Boolean expression decides which values belong to it.
 struct RDValueRange {
     KTString name;
     KTString condition;
     bool operator==(const RDValueRange&) const = default;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 struct RDValueRangeList {
@@ -28,7 +23,7 @@ struct RDValueRangeList {
     Others others = Others::oneGroup;
     bool operator==(const RDValueRangeList&) const = default;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // How the records of one level are divided into groups, and in which order the groups come. Attached to a report, the
@@ -150,7 +145,7 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
     void renameInRanges(const RDRenaming&);
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&, RDAreaPair* = nullptr);
     KTCode finishLoading(); // names in the ranges follow the condition field

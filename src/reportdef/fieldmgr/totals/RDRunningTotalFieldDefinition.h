@@ -4,8 +4,6 @@
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
-#include <memory>
-
 // Decides when a running total takes in a record, or is reset. Running totals and their items in a run share conditions
 // by std::shared_ptr. Its field and formula are used while some owner is active, and only held otherwise.
 class RDRunningTotalCondition final : public KTObjectWithDependencies {
@@ -86,9 +84,9 @@ public:
     void setOperation(RDSummaryOperation, bool recompute) override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
 protected:
     void onUse(bool isUsed) override; // its conditions are active only then

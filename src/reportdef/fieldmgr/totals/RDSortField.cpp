@@ -41,15 +41,13 @@ bool RDSortField::isEqual(const KTObject& other) const
 
 // --- Storage
 
-const KTRecordLayout& RDSortField::layout()
+KTRecordLayout RDSortField::layout()
 {
     static constexpr KTRecordField fields[] = {
         fieldReference<&RDSortField::getField, &RDSortField::m_field>("field"),
         stored<&RDSortField::direction>("direction"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::sortField, .version = 0x0701, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::sortField, .version = 0x0701, .level = 1, .fields = fields};
 }
 
 KTCode RDSortField::store(KTRecordArchive& archive) { return storeRecord(archive, *this); }

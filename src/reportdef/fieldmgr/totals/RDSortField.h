@@ -20,7 +20,7 @@ public:
     bool isEqual(const KTObject&) const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     KTCode store(KTRecordArchive&) override;
     // Owners that store the place of the field by themselves leave it out.
     KTCode storeWithoutField(KTRecordArchive&) const;

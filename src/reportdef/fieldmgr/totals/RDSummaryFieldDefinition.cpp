@@ -197,7 +197,7 @@ KTString RDSummaryFieldDefinition::makeTotalForm(const RDFieldDefinition* condit
 
 // --- Storage
 
-const KTRecordLayout& RDSummaryFieldDefinition::layout()
+KTRecordLayout RDSummaryFieldDefinition::layout()
 {
     using Summary = RDSummaryFieldDefinition;
     static constexpr KTRecordField fields[] = {
@@ -205,18 +205,14 @@ const KTRecordLayout& RDSummaryFieldDefinition::layout()
         exchanged<&Summary::getLocation, &Summary::setStoredLocation, std::int16_t>("location"),
         exchanged<&Summary::getStoredLocationIndex, &Summary::setStoredLocationIndex>("locationIndex"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::summaryField, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::summaryField, .version = 0x0700, .level = 4, .fields = fields};
 }
 
-const KTRecordLayout* RDSummaryFieldDefinition::getPageLayout() const
+std::optional<KTRecordLayout> RDSummaryFieldDefinition::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         pageValues(),
         flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::summaryField, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::summaryField, .version = 0x0550, .level = 2, .fields = fields};
 }

@@ -40,7 +40,7 @@ public:
     void visitFields(RDFieldVisit&) override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 protected:
     void onUse(bool isUsed) override; // only then are the values of its fields needed
@@ -121,9 +121,9 @@ public:
     KTString getQualifiedName() const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
     // --- For designers
     // Returns whether its value is known at a place of the report.

@@ -3,8 +3,6 @@
 #include "reportdef/Forward.h"
 #include "values/RDSummaryOperation.h"
 
-#include <cstdint>
-
 // Identifies a summary. Numbers from files may lie beyond the enumeration.
 struct RDSummarySettings {
     // Where it is computed. At most one of the two is set; running totals have neither.

@@ -4,8 +4,6 @@
 #include "ktlib/calendar/KTPeriods.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
-#include <cmath>
-
 namespace {
 
 // A date-time is ordered as date * dateTimeFactor + time + 1, which a double holds exactly.

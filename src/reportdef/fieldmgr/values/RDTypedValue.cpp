@@ -6,8 +6,6 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
-#include <cstring>
-
 RDValueBytes textToValueBytes(std::u16string_view text)
 {
     RDValueBytes bytes((text.size() + 1) * sizeof(char16_t));

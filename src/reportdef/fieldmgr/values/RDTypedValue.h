@@ -3,11 +3,6 @@
 #include "formulas/base/FLField.h"
 #include "ktlib/base/KTResult.h"
 
-#include <cassert>
-#include <cstring>
-#include <span>
-#include <vector>
-
 class KTArchive;
 class KTRecordArchive;
 

@@ -10,9 +10,6 @@
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-#include <mutex>
-#include <unordered_map>
-
 // --- Serial numbers
 
 namespace {
@@ -156,7 +153,7 @@ void RDAnalysisObjectDefinition::dumpValueGrid(KTString& out) const
 }
 
 // The level and the kind are stored here for readers that skip the records that follow.
-const KTRecordLayout& RDAnalysisObjectDefinition::layout()
+KTRecordLayout RDAnalysisObjectDefinition::layout()
 {
     using Definition = RDAnalysisObjectDefinition;
     static constexpr KTRecordField fields[] = {
@@ -166,13 +163,12 @@ const KTRecordLayout& RDAnalysisObjectDefinition::layout()
     };
     static constexpr KTRecordField parts[] = {
         byHand<&Definition::storeValueGrid, &Definition::loadValueGrid, &Definition::dumpValueGrid>("values")};
-    static constexpr KTRecordLayout layout {.type = RecordType::analysisDefinition,
+    return {.type = RecordType::analysisDefinition,
         .version = 0x0700,
         .level = 4,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfAnalysisDefinition};
-    return layout;
 }
 
 KTCode RDAnalysisObjectDefinition::store(KTRecordArchive& archive)
@@ -347,12 +343,10 @@ void RDAnalysisObject::visitConditionFormulas(RDFieldVisit& visit) const
         m_definition->visitFields(visit);
 }
 
-const KTRecordLayout& RDAnalysisObject::layout()
+KTRecordLayout RDAnalysisObject::layout()
 {
     static constexpr KTRecordField fields[] = {baseRecord<RDAnalysisObject, RDGraphicObject>("graphic")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::analysisObject, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::analysisObject, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 // Viewers get one bit for the kind of data.
@@ -364,7 +358,7 @@ std::uint8_t RDAnalysisObject::getPageDataKind() const
     return found == std::end(byBit) ? 0 : static_cast<std::uint8_t>(1 << (found - byBit));
 }
 
-const KTRecordLayout* RDAnalysisObject::getPageLayout() const
+std::optional<KTRecordLayout> RDAnalysisObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
@@ -372,7 +366,6 @@ const KTRecordLayout* RDAnalysisObject::getPageLayout() const
         written<&RDAnalysisObject::getPageToolTip>("toolTip"),
         written<&RDAnalysisObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout ofChart {PageRecordType::chartObject, pageFormatVersion, 2, fields};
-    static constexpr KTRecordLayout ofMap {PageRecordType::mapObject, pageFormatVersion, 2, fields};
-    return isA<RDMapObject>(*this) ? &ofMap : &ofChart;
+    const PageRecordType type = isA<RDMapObject>(*this) ? PageRecordType::mapObject : PageRecordType::chartObject;
+    return KTRecordLayout {.type = type, .version = pageFormatVersion, .level = 2, .fields = fields};
 }

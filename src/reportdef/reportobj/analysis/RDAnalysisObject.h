@@ -28,7 +28,7 @@ public:
     KTCode store(KTRecordArchive&) override;
     virtual KTCode load(KTRecordArchive&);
     virtual KTString dump() const; // lists everything that is stored
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     std::uint16_t getStoredGroupLevel() const { return m_valueGrid->getGroupLevel(); }
@@ -75,8 +75,8 @@ public:
     KTCode finishLoading() override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
     // --- For designers
     KTCode invalidateInstancesOnly(bool keepCurrent);

@@ -143,7 +143,7 @@ KTCode RDCrossTabValueGridDefinition::resolveAfterLoad()
     return success;
 }
 
-const KTRecordLayout& RDCrossTabValueGridDefinition::layout()
+KTRecordLayout RDCrossTabValueGridDefinition::layout()
 {
     using Grid = RDCrossTabValueGridDefinition;
     static constexpr KTRecordField fields[] = {
@@ -155,7 +155,5 @@ const KTRecordLayout& RDCrossTabValueGridDefinition::layout()
     };
     static constexpr KTRecordField parts[] = {
         innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfCrossTabValueGrid>>("end")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::crossTabValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
-    return layout;
+    return {.type = RecordType::crossTabValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
 }

@@ -274,15 +274,14 @@ namespace {
 struct SortPlaces {
     std::vector<std::int16_t> places;
 
-    static const KTRecordLayout& layout()
+    static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {stored<&SortPlaces::places>("places")};
-        static constexpr KTRecordLayout layout {.type = RecordType::valueGridSortFields,
+        return {.type = RecordType::valueGridSortFields,
             .version = 0x0700,
             .level = 4,
             .fields = fields,
             .stopType = RecordType::endOfDetailValueGrid};
-        return layout;
     }
 };
 } // namespace
@@ -392,7 +391,7 @@ void RDDetailValueGridDefinition::setShowsTotals(bool option)
     lacksTotalsOption = false;
 }
 
-const KTRecordLayout& RDDetailValueGridDefinition::layout()
+KTRecordLayout RDDetailValueGridDefinition::layout()
 {
     using Detail = RDDetailValueGridDefinition;
     static constexpr KTRecordField fields[] = {
@@ -407,7 +406,5 @@ const KTRecordLayout& RDDetailValueGridDefinition::layout()
     static constexpr KTRecordField parts[] = {
         byHand<&Detail::storeContent, &Detail::loadContent, &Detail::dumpContent>("content"),
         innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfDetailValueGrid>>("end")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::detailValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
-    return layout;
+    return {.type = RecordType::detailValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
 }

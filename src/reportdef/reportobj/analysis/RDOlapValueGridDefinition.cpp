@@ -343,7 +343,7 @@ void RDOlapValueGridDefinition::dumpQualifications(KTString& out) const
     }
 }
 
-const KTRecordLayout& RDOlapValueGridDefinition::layout()
+KTRecordLayout RDOlapValueGridDefinition::layout()
 {
     using Grid = RDOlapValueGridDefinition;
     static constexpr KTRecordField fields[] = {
@@ -359,7 +359,5 @@ const KTRecordLayout& RDOlapValueGridDefinition::layout()
     static constexpr KTRecordField parts[] = {
         byHand<&Grid::storeQualifications, &Grid::loadQualifications, &Grid::dumpQualifications>("qualifications"),
         innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfOlapValueGrid>>("end")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::olapValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
-    return layout;
+    return {.type = RecordType::olapValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
 }

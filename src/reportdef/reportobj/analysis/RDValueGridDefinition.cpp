@@ -280,7 +280,7 @@ KTRecordLayout RDValueGridDefinitionBase::makeEndLayout(RecordType type)
     return {.type = type, .version = 0x0700, .level = 4, .stopType = RecordType::endOfAnalysisDefinition};
 }
 
-const KTRecordLayout& RDGroupValueGridDefinition::layout()
+KTRecordLayout RDGroupValueGridDefinition::layout()
 {
     using Group = RDGroupValueGridDefinition;
     static constexpr KTRecordField fields[] = {
@@ -290,7 +290,5 @@ const KTRecordLayout& RDGroupValueGridDefinition::layout()
     };
     static constexpr KTRecordField parts[] = {
         innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfGroupValueGrid>>("end")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::groupValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
-    return layout;
+    return {.type = RecordType::groupValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
 }

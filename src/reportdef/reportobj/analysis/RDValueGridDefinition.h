@@ -8,10 +8,6 @@
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridQualifyDimCondition.h"
 
-#include <array>
-#include <memory>
-#include <vector>
-
 enum class RDValueGridKind : std::int32_t { detail = 0, group = 1, crossTab = 2, olap = 3 };
 
 // A value grid defines which data a chart or map shows.
@@ -38,7 +34,7 @@ public:
     virtual bool hasDataDependentContent() const { return false; }
     virtual void visitFields(RDFieldVisit&) const = 0;
 
-    virtual const KTRecordLayout& getLayout() const = 0;
+    virtual KTRecordLayout getLayout() const = 0;
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&);
     virtual KTCode resolveAfterLoad() { return success; } // called when groups and grids are loaded
@@ -51,7 +47,7 @@ public:
 protected:
     // The empty record after a value grid. Unlike other closing records, it has a level.
     template <RecordType type>
-    static const KTRecordLayout& endLayout()
+    static KTRecordLayout endLayout()
     {
         static const KTRecordLayout layout = makeEndLayout(type);
         return layout;
@@ -118,9 +114,9 @@ public:
     void removeAllConditions() override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
+    KTRecordLayout getLayout() const override { return layout(); }
     KTCode resolveAfterLoad() override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     using TrackedPair = std::unique_ptr<RDFollowed<RDAreaPair>>;
@@ -176,9 +172,9 @@ public:
     void visitFields(RDFieldVisit&) const override;
     void visitConditionFields(std::vector<RDFieldDefinition*>&, bool sorted) const override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
+    KTRecordLayout getLayout() const override { return layout(); }
     KTCode resolveAfterLoad() override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     using SortFields = std::vector<std::unique_ptr<RDSortField>>;
     KTCode storeSortFields(KTRecordArchive&, const SortFields&) const;
 
@@ -236,9 +232,9 @@ public:
     void visitFields(RDFieldVisit&) const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
+    KTRecordLayout getLayout() const override { return layout(); }
     KTCode resolveAfterLoad() override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     std::uint8_t getGridId() const;
@@ -311,10 +307,10 @@ public:
     void visitFields(RDFieldVisit&) const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
+    KTRecordLayout getLayout() const override { return layout(); }
     KTCode store(KTRecordArchive&) override;
     KTCode resolveAfterLoad() override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
     void updateFromGridChange(KTChange::Code code);

@@ -184,7 +184,7 @@ void RDBlobFieldObject::setStreamIds(std::uint32_t number) { m_blobStreamId = m_
 
 KTString RDBlobFieldObject::getFieldName() const { return m_field ? m_field->getName() : KTString(); }
 
-const KTRecordLayout& RDBlobFieldObject::layout()
+KTRecordLayout RDBlobFieldObject::layout()
 {
     using Object = RDBlobFieldObject;
     static constexpr KTRecordField fields[] = {
@@ -196,16 +196,15 @@ const KTRecordLayout& RDBlobFieldObject::layout()
         stored<&Object::m_zlibStreamId>("zlibStream"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::blobFieldObject,
+    return {.type = RecordType::blobFieldObject,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfBlobFieldObject};
-    return layout;
 }
 
-const KTRecordLayout* RDBlobFieldObject::getPageLayout() const
+std::optional<KTRecordLayout> RDBlobFieldObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
@@ -213,9 +212,7 @@ const KTRecordLayout* RDBlobFieldObject::getPageLayout() const
         written<&RDBlobFieldObject::getPageToolTip>("toolTip"),
         written<&RDBlobFieldObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::blobFieldObject, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::blobFieldObject, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 KTCode RDBlobFieldObject::storeComponents(KTRecordArchive& archive) const

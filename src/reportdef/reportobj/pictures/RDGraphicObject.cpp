@@ -88,27 +88,23 @@ void RDGraphicObject::clearRuntimeOverrides()
 
 // --- Records
 
-const KTRecordLayout& RDGraphicObject::layout()
+KTRecordLayout RDGraphicObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDGraphicObject, RDReportObject>("object"),
         stored<&RDGraphicObject::m_graphicOption>("graphicOption"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::graphicObject, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::graphicObject, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout* RDGraphicObject::getPageLayout() const
+std::optional<KTRecordLayout> RDGraphicObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
         written<&RDGraphicObject::getPageToolTip>("toolTip"),
         written<&RDGraphicObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::graphicObject, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::graphicObject, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 KTCode RDGraphicObject::storeComponents(KTRecordArchive& archive) const

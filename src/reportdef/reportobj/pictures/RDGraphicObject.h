@@ -19,8 +19,8 @@ public:
     static TwipSize scaledExtent(TwipSize shown, const KTPictureFormat&);
     bool hasRuntimeState() const override;
 
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
 protected:
     RDGraphicObject(const RDGraphicObject&); // see RDReportObject

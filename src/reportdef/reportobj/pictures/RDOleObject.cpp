@@ -169,32 +169,29 @@ KTString RDOleObject::getToolTipText() const
 
 // --- Records
 
-const KTRecordLayout& RDOleObject::layout()
+KTRecordLayout RDOleObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDOleObject, RDGraphicObject>("graphic"),
         stored<&RDOleObject::m_oleOption>("oleOption"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::oleObject,
+    return {.type = RecordType::oleObject,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfOleObject};
-    return layout;
 }
 
-const KTRecordLayout* RDOleObject::getPageLayout() const
+std::optional<KTRecordLayout> RDOleObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
         written<&RDOleObject::getPageToolTip>("toolTip"),
         written<&RDOleObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::oleObject, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::oleObject, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 KTCode RDOleObject::storeComponents(KTRecordArchive& archive) const

@@ -55,9 +55,9 @@ public:
     bool hasRuntimeState() const override;
     bool prepareForRemoval() override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
     // --- For designers
     void drawItem(KTPort&, const TwipRect&) const;

@@ -283,23 +283,19 @@ void RDArea::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition
 
 // --- Storage
 
-const KTRecordLayout& RDAreaId::pairLayout()
+KTRecordLayout RDAreaId::pairLayout()
 {
     static constexpr KTRecordField fields[] = {stored<&RDAreaId::kind>("kind"), stored<&RDAreaId::index>("index")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::areaPairId, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::areaPairId, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& RDAreaId::layout()
+KTRecordLayout RDAreaId::layout()
 {
     static constexpr KTRecordField fields[] = {
         innerRecord<&RDAreaId::pairLayout>("pair"),
         stored<&RDAreaId::isHeader>("isHeader"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::areaId, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::areaId, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 KTCode RDArea::storeSectionCount(KTRecordArchive& archive) const
@@ -307,7 +303,7 @@ KTCode RDArea::storeSectionCount(KTRecordArchive& archive) const
     return storeCount(archive, m_sections.size(), UINT16_MAX);
 }
 
-const KTRecordLayout& RDArea::layout()
+KTRecordLayout RDArea::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDArea::leastHeight>("leastHeight"),
@@ -316,8 +312,7 @@ const KTRecordLayout& RDArea::layout()
         stored<&RDArea::xmlTag>("xmlTag"),
         stored<&RDArea::flagsSectionTags>("flagsSectionTags"),
     };
-    static constexpr KTRecordLayout layout {.type = RecordType::area, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::area, .version = 0x0700, .level = 4, .fields = fields};
 }
 
 static constexpr KTRecordLayout endLayout {.type = RecordType::endOfArea, .version = 0x0700, .level = 0};

@@ -12,8 +12,8 @@ struct RDAreaId {
     bool isHeader = true;
     bool operator==(const RDAreaId&) const = default;
 
-    static const KTRecordLayout& pairLayout(); // kind and index alone
-    static const KTRecordLayout& layout();
+    static KTRecordLayout pairLayout(); // kind and index alone
+    static KTRecordLayout layout();
 };
 
 // The header or the footer half of an area pair. It owns its sections, and has options that apply to all of them.
@@ -72,7 +72,7 @@ public:
     RDSection* getNthVisibleSection(std::size_t index) const; // underlaid sections don't count
 
 private:
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     KTCode storeSectionCount(KTRecordArchive&) const;
     KTCode loadSectionCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_sectionsToLoad); }
     void renumberSections();

@@ -219,13 +219,13 @@ struct StoredConnection {
     std::uint16_t inner3 = RDObjectPath::none;
     std::uint16_t inner4 = RDObjectPath::none;
 
-    static const KTRecordLayout& innerLayout();
-    static const KTRecordLayout& layout();
+    static KTRecordLayout innerLayout();
+    static KTRecordLayout layout();
 };
 
 } // namespace
 
-const KTRecordLayout& StoredConnection::innerLayout()
+KTRecordLayout StoredConnection::innerLayout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&StoredConnection::section>("section"),
@@ -239,17 +239,13 @@ const KTRecordLayout& StoredConnection::innerLayout()
         stored<&StoredConnection::inner3>("inner3"),
         stored<&StoredConnection::inner4>("inner4"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::guidelineAttachment, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::guidelineAttachment, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& StoredConnection::layout()
+KTRecordLayout StoredConnection::layout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&StoredConnection::innerLayout>("connection")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::guidelineConnection, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::guidelineConnection, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 KTCode RDGuideline::storeConnection(KTRecordArchive& archive, const RDGuidelineConnection& connection) const
@@ -294,11 +290,6 @@ KTCode RDGuideline::storeConnectionCount(KTRecordArchive& archive) const
     return storeCount(archive, m_connections.size(), UINT16_MAX);
 }
 
-KTCode RDGuideline::loadConnectionCount(KTRecordArchive& archive)
-{
-    return archive.loadCountOfRecords(m_connectionsToLoad);
-}
-
 KTCode RDGuideline::storeConnections(KTRecordArchive& archive) const
 {
     for (const std::unique_ptr<RDGuidelineConnection>& connection : m_connections)
@@ -316,18 +307,16 @@ KTCode RDGuideline::loadConnections(KTRecordArchive& archive)
 
 void RDGuideline::dumpConnections(KTString& out) const { dumpValue(out, m_connections.size()); }
 
-const KTRecordLayout& RDGuideline::layout()
+KTRecordLayout RDGuideline::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDGuideline::position>("position"),
         byHand<&RDGuideline::storeConnectionCount, &RDGuideline::loadConnectionCount>("connectionCount"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::guideline, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::guideline, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& RDHorizontalGuideline::getLayout() const
+KTRecordLayout RDHorizontalGuideline::getLayout() const
 {
     static constexpr KTRecordField fields[] = {
         innerRecord<&RDHorizontalGuideline::layout>("guideline"),
@@ -335,24 +324,22 @@ const KTRecordLayout& RDHorizontalGuideline::getLayout() const
         stored<&RDHorizontalGuideline::fixedSpaceBelow>("fixedSpaceBelow"),
     };
     static constexpr KTRecordField parts[] = {connectionsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::horizontalGuideline,
+    return {.type = RecordType::horizontalGuideline,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfHorizontalGuideline};
-    return layout;
 }
 
-const KTRecordLayout& RDVerticalGuideline::getLayout() const
+KTRecordLayout RDVerticalGuideline::getLayout() const
 {
     static constexpr KTRecordField fields[] = {innerRecord<&RDVerticalGuideline::layout>("guideline")};
     static constexpr KTRecordField parts[] = {connectionsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::verticalGuideline,
+    return {.type = RecordType::verticalGuideline,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfVerticalGuideline};
-    return layout;
 }

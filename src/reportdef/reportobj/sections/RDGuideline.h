@@ -4,12 +4,6 @@
 #include "reportdef/Forward.h"
 #include "reportdef/report/RDRecordFields.h"
 
-#include <array>
-#include <memory>
-#include <optional>
-#include <span>
-#include <vector>
-
 class LogicalFont;
 
 // The part of an object that lies on a guideline.
@@ -87,8 +81,8 @@ public:
     virtual void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const = 0;
 
 protected:
-    static const KTRecordLayout& layout(); // the inner record that both kinds share
-    virtual const KTRecordLayout& getLayout() const = 0;
+    static KTRecordLayout layout(); // the inner record that both kinds share
+    virtual KTRecordLayout getLayout() const = 0;
     static constexpr KTRecordField connectionsField() // a part of the layout
     {
         using Line = RDGuideline;
@@ -99,7 +93,7 @@ private:
     LogicalFont* getDefaultFont() const;
     RDGuideline* getPrevious() const;
     KTCode storeConnectionCount(KTRecordArchive&) const;
-    KTCode loadConnectionCount(KTRecordArchive&);
+    KTCode loadConnectionCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_connectionsToLoad); }
     KTCode storeConnections(KTRecordArchive&) const;
     KTCode loadConnections(KTRecordArchive&);
     void dumpConnections(KTString& out) const;
@@ -123,7 +117,7 @@ public:
     void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const override;
 
 protected:
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
 };
 
 class RDVerticalGuideline final : public RDGuideline {
@@ -134,5 +128,5 @@ public:
     void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const override;
 
 protected:
-    const KTRecordLayout& getLayout() const override;
+    KTRecordLayout getLayout() const override;
 };

@@ -13,8 +13,6 @@
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "values/PFFormattedValue.h"
 
-#include <unordered_map>
-
 static constexpr Twips gap = 120; // between columns
 
 namespace {

@@ -78,16 +78,6 @@ RDGuideline* RDRulerDefinition::getNthGuideline(std::size_t index) const
     return guideline;
 }
 
-std::unique_ptr<RDGuideline> RDHorizontalRulerDefinition::makeGuideline()
-{
-    return std::make_unique<RDVerticalGuideline>(*this);
-}
-
-std::unique_ptr<RDGuideline> RDVerticalRulerDefinition::makeGuideline()
-{
-    return std::make_unique<RDHorizontalGuideline>(*this);
-}
-
 RDReportDefinition* RDVerticalRulerDefinition::getReport() const { return m_section.getReport(); }
 
 RDGuideline& RDVerticalRulerDefinition::insertGuidelineAt(std::size_t index)
@@ -156,11 +146,6 @@ void shiftGuidelinesBelow(RDSection& section, Twips line, Twips distance)
 
 // --- Records
 
-KTCode RDRulerDefinition::storeCount(KTRecordArchive& archive) const
-{
-    return ::storeCount(archive, m_guidelines.size(), UINT16_MAX);
-}
-
 KTCode RDRulerDefinition::storeGuidelines(KTRecordArchive& archive) const
 {
     for (const std::unique_ptr<RDGuideline>& guideline : m_guidelines)
@@ -178,13 +163,11 @@ KTCode RDRulerDefinition::loadGuidelines(KTRecordArchive& archive)
 
 void RDRulerDefinition::dumpGuidelines(KTString& out) const { dumpValue(out, m_guidelines.size()); }
 
-const KTRecordLayout& RDRulerDefinition::countLayout()
+KTRecordLayout RDRulerDefinition::countLayout()
 {
     static constexpr KTRecordField fields[] = {
         byHand<&RDRulerDefinition::storeCount, &RDRulerDefinition::loadCount>("count")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::guidelineCount, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::guidelineCount, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 KTRecordLayout RDRulerDefinition::getLayout() const

@@ -35,9 +35,9 @@ protected:
     virtual KTRecordType getEndRecordType() const = 0;
 
 private:
-    static const KTRecordLayout& countLayout(); // of the record inside
+    static KTRecordLayout countLayout(); // of the record inside
     KTRecordLayout getLayout() const;
-    KTCode storeCount(KTRecordArchive&) const;
+    KTCode storeCount(KTRecordArchive& archive) const { return ::storeCount(archive, m_guidelines.size(), UINT16_MAX); }
     KTCode loadCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_guidelinesToLoad); }
     KTCode storeGuidelines(KTRecordArchive&) const;
     KTCode loadGuidelines(KTRecordArchive&);
@@ -58,7 +58,7 @@ public:
     RDSection* getSection() const override { return nullptr; }
 
 protected:
-    std::unique_ptr<RDGuideline> makeGuideline() override;
+    std::unique_ptr<RDGuideline> makeGuideline() override { return std::make_unique<RDVerticalGuideline>(*this); }
     KTRecordType getRecordType() const override;
     KTRecordType getEndRecordType() const override;
 
@@ -84,7 +84,7 @@ public:
     RDGuideline& addGuidelineAt(Twips position, bool adjustsSpacing);
 
 protected:
-    std::unique_ptr<RDGuideline> makeGuideline() override;
+    std::unique_ptr<RDGuideline> makeGuideline() override { return std::make_unique<RDHorizontalGuideline>(*this); }
     KTRecordType getRecordType() const override;
     KTRecordType getEndRecordType() const override;
 

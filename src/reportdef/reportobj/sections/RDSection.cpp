@@ -348,15 +348,13 @@ void RDSection::removeEndingObject(RDDrawingObject& object) { std::erase(m_endin
 
 // --- Storage
 
-const KTRecordLayout& RDSectionId::layout()
+KTRecordLayout RDSectionId::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDSectionId::area>("area"),
         stored<&RDSectionId::sectionIndex>("sectionIndex"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::sectionId, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::sectionId, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 KTCode RDSection::storeCounts(KTRecordArchive& archive) const
@@ -371,7 +369,7 @@ KTCode RDSection::loadCounts(KTRecordArchive& archive)
     return archive.loadCountOfRecords(m_objectsToLoad);
 }
 
-const KTRecordLayout& RDSection::layout()
+KTRecordLayout RDSection::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDSection::m_height>("height"),
@@ -380,9 +378,7 @@ const KTRecordLayout& RDSection::layout()
         stored<&RDSection::xmlTag>("xmlTag"),
         stored<&RDSection::m_reserved>("reserved"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::section, .version = 0x0700, .level = 4, .fields = fields};
-    return layout;
+    return {.type = RecordType::section, .version = 0x0700, .level = 4, .fields = fields};
 }
 
 KTRecordLayout RDSection::getLayout() const

@@ -8,7 +8,7 @@ struct RDSectionId {
     std::uint16_t sectionIndex = 0; // in the area
     bool operator==(const RDSectionId&) const = default;
 
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 };
 
 // Delivers a section's format event to the host, between beginFormatEvent and endFormatEvent.
@@ -142,7 +142,7 @@ public:
 private:
     friend class RDArea;
 
-    static const KTRecordLayout& layout(); // the inner record that all kinds share
+    static KTRecordLayout layout(); // the inner record that all kinds share
     KTRecordLayout getLayout() const;
     KTCode storeCounts(KTRecordArchive&) const;
     KTCode storeComponents(KTRecordArchive&) const;

@@ -21,11 +21,6 @@ RDPromptingVarLinkItem::RDPromptingVarLinkItem(
     m_subreportField.set(subreportField);
 }
 
-bool RDPromptingVarLinkItem::matchesParameterID(std::uint16_t id) const
-{
-    return m_parameter && m_parameter->getParameterId() == id;
-}
-
 void RDPromptingVarLinkItem::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     KTObject::dependeeChanged(sender, change);
@@ -65,13 +60,11 @@ KTCode RDPromptingVarLinkItem::loadFields(KTRecordArchive& archive)
     return archive.load(m_subreportFieldIndex);
 }
 
-const KTRecordLayout& RDPromptingVarLinkItem::layout()
+KTRecordLayout RDPromptingVarLinkItem::layout()
 {
     using Item = RDPromptingVarLinkItem;
     static constexpr KTRecordField fields[] = {byHand<&Item::storeFields, &Item::loadFields>("fields")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::subreportLink, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::subreportLink, .version = 0x0700, .level = 1, .fields = fields};
 }
 
 // Old files name the subreport's field only in the parameter's name: "?Pm-Orders.Amount??01".
@@ -160,26 +153,23 @@ void RDSubreportPromptingVarLinkObject::resolve(RDReportDefinition& subreport)
         item->resolve(subreport);
 }
 
-const KTRecordLayout& RDSubreportPromptingVarLinkObject::countLayout()
+KTRecordLayout RDSubreportPromptingVarLinkObject::countLayout()
 {
     static constexpr KTRecordField fields[] = {countOf<&RDSubreportPromptingVarLinkObject::m_items>("count")};
-    static constexpr KTRecordLayout layout {
-        .type = RecordType::linkCount, .version = 0x0700, .level = 1, .fields = fields};
-    return layout;
+    return {.type = RecordType::linkCount, .version = 0x0700, .level = 1, .fields = fields};
 }
 
-const KTRecordLayout& RDSubreportPromptingVarLinkObject::layout()
+KTRecordLayout RDSubreportPromptingVarLinkObject::layout()
 {
     using Links = RDSubreportPromptingVarLinkObject;
     static constexpr KTRecordField fields[] = {innerRecord<&Links::countLayout>("links")};
     static constexpr KTRecordField parts[] = {elementsOf<&Links::m_items>("links")};
-    static constexpr KTRecordLayout layout {.type = RecordType::subreportLinks,
+    return {.type = RecordType::subreportLinks,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfSubreportLinks};
-    return layout;
 }
 
 KTCode RDSubreportPromptingVarLinkObject::store(KTRecordArchive& archive)

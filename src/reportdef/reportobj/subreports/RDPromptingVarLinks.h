@@ -19,10 +19,10 @@ public:
     void setParameterField(RDPromptingVarFieldDefinition* field) { m_parameter.set(field); }
     void setSubreportField(RDFieldDefinition* field) { m_subreportField.set(field); }
     bool isComplete() const { return m_mainReportField && m_parameter; }
-    bool matchesParameterID(std::uint16_t) const;
+    bool matchesParameterID(std::uint16_t id) const { return m_parameter && m_parameter->getParameterId() == id; }
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
     void resolve(RDReportDefinition& subreport); // finds the subreport's fields after loading
 
 private:
@@ -59,10 +59,10 @@ public:
     void addLoadedItem(std::uint16_t parameterID, RDFieldDefinition* mainReportField,
         std::optional<RDFieldKind> subreportFieldKind, std::uint16_t subreportFieldIndex);
     void resolve(RDReportDefinition& subreport);
-    static const KTRecordLayout& layout();
+    static KTRecordLayout layout();
 
 private:
-    static const KTRecordLayout& countLayout();
+    static KTRecordLayout countLayout();
 
     std::vector<std::unique_ptr<RDPromptingVarLinkItem>> m_items;
 };

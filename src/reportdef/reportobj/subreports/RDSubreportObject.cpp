@@ -226,7 +226,7 @@ KTResult<KTString> RDSubreportObject::evaluateCaption(const RDEvaluation& evalua
 
 // --- Storage
 
-const KTRecordLayout& RDSubreportObject::layout()
+KTRecordLayout RDSubreportObject::layout()
 {
     using Object = RDSubreportObject;
     static constexpr KTRecordField fields[] = {
@@ -239,16 +239,15 @@ const KTRecordLayout& RDSubreportObject::layout()
         stored<&Object::isBlankWithoutRecords>("isBlankWithoutRecords"),
     };
     static constexpr KTRecordField parts[] = {componentsField()};
-    static constexpr KTRecordLayout layout {.type = RecordType::subreportObject,
+    return {.type = RecordType::subreportObject,
         .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
         .end = RecordType::endOfSubreportObject};
-    return layout;
 }
 
-const KTRecordLayout* RDSubreportObject::getPageLayout() const
+std::optional<KTRecordLayout> RDSubreportObject::getPageLayout() const
 {
     static constexpr KTRecordField fields[] = {
         boundsField(),
@@ -256,9 +255,7 @@ const KTRecordLayout* RDSubreportObject::getPageLayout() const
         written<&RDSubreportObject::getPageToolTip>("toolTip"),
         written<&RDSubreportObject::getPageName>("name"),
     };
-    static constexpr KTRecordLayout layout {
-        .type = PageRecordType::subreportObject, .version = 0x0550, .level = 2, .fields = fields};
-    return &layout;
+    return KTRecordLayout {.type = PageRecordType::subreportObject, .version = 0x0550, .level = 2, .fields = fields};
 }
 
 KTCode RDSubreportObject::storeComponents(KTRecordArchive& archive) const

@@ -57,9 +57,9 @@ public:
     void propagateRefresh() override;
     void applySystemDefaultFormats() override;
 
-    const KTRecordLayout& getLayout() const override { return layout(); }
-    const KTRecordLayout* getPageLayout() const override;
-    static const KTRecordLayout& layout();
+    KTRecordLayout getLayout() const override { return layout(); }
+    std::optional<KTRecordLayout> getPageLayout() const override;
+    static KTRecordLayout layout();
 
 protected:
     KTCode storeComponents(KTRecordArchive&) const override;

@@ -3,8 +3,6 @@
 #include "ktlib/richtext/KTRichEditCtrl.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 
-#include <map>
-
 // An editor of formatted text with embedded fields, for an owner that shows it. It has no window of its own.
 //
 // A field is the text "{", a hidden key, the field's name and "}". It is selected, skipped and deleted as one
@@ -80,7 +78,7 @@ private:
 
     static std::vector<Marker> findMarkers(const KTRichEditCtrl&);
     std::vector<Marker> getFields() const; // the markers whose keys are registered
-    const FieldEntry& getEntry(const Marker&) const;
+    const FieldEntry& getEntry(const Marker& field) const { return m_registry.find(m_text.getText(field.key))->second; }
     std::optional<KTTextRange> findFieldAround(std::size_t position) const; // its ends don't count
     std::u16string registerField(RDFieldDefinition*, const RDFieldFormat&, const RDFontColour&); // returns the key
     KTCode writeParagraphsTo(KTRichEditCtrl&, const RDTextContent&);

@@ -91,11 +91,6 @@ std::vector<CRichTextEditCtrl::Marker> CRichTextEditCtrl::getFields() const
     return markers;
 }
 
-const CRichTextEditCtrl::FieldEntry& CRichTextEditCtrl::getEntry(const Marker& field) const
-{
-    return m_registry.find(m_text.getText(field.key))->second;
-}
-
 std::u16string CRichTextEditCtrl::registerField(
     RDFieldDefinition* field, const RDFieldFormat& format, const RDFontColour& fontColour)
 {

@@ -35,5 +35,3 @@ EXPORTED HResult DllGetClassObject(const Guid& classId, const Guid& interfaceId,
 }
 
 EXPORTED HResult DllCanUnloadNow() { return canUnloadModule(); }
-
-EXPORTED void registerComponents(void (*add)(std::span<const Component>)) { add(std::span(components)); }
