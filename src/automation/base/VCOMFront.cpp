@@ -2,7 +2,6 @@
 
 #include "automation/base/VCOMRefusals.h"
 #include "ktlib/automation/KTComError.h"
-#include "platform/com/Exceptions.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/document/RDReportDocument.h"

@@ -6,7 +6,6 @@
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
-#include "platform/com/ErrorInfo.h"
 #include "platform/com/Exceptions.h"
 #include "platform/system/Log.h"
 

@@ -3,7 +3,6 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "platform/com/VariantDate.h"
-#include "platform/files/Access.h"
 #include "platform/files/Path.h"
 #include "platform/locale/Clock.h"
 

@@ -1,8 +1,6 @@
 #include "ktlib/files/KTPaths.h"
 
-#include "platform/files/File.h"
 #include "platform/files/Path.h"
-#include "platform/system/System.h"
 
 void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& name, KTString& extension)
 {

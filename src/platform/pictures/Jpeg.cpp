@@ -1,5 +1,4 @@
 #include "platform/pictures/Codecs.h"
-#include "platform/pictures/Picture.h"
 #include "platform/pictures/PictureLimits.h"
 
 #include <csetjmp>

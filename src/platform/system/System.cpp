@@ -6,9 +6,6 @@
 #include <cinttypes>
 #include <fstream>
 
-#include <pwd.h>
-#include <sys/resource.h>
-#include <unistd.h>
 
 namespace plat {
 

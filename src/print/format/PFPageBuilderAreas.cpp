@@ -6,7 +6,6 @@
 #include "print/format/PFSectionFormatter.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
-#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/RDTwips.h"
 
