@@ -16,8 +16,7 @@ OlapAxisBuilder::OlapAxisBuilder(const OlapView& view, OlapAxisNumber axis, Olap
 
 KTCode OlapAxisBuilder::refuseSize(std::size_t limit)
 {
-    KTString text;
-    text.loadMessage(codes::gridLimitExceeded, {static_cast<std::int64_t>(limit)});
+    const KTString text = KTString::fromMessage(codes::gridLimitExceeded, {static_cast<std::int64_t>(limit)});
     return KTRStoreError(codes::gridTooLarge, {}, text);
 }
 

@@ -177,8 +177,7 @@ void CHTMLPromptingHost::showFailure(const KTErrorChain& errors)
     errors.findErrorCode(code, description);
     char digits[16];
     std::snprintf(digits, sizeof digits, "%X", static_cast<unsigned>(code.value()));
-    KTString text;
-    text.loadMessage(codes::promptingFailed,
+    const KTString text = KTString::fromMessage(codes::promptingFailed,
         {description.view(), promptMessage(codes::promptSource).view(), KTString::fromUtf8(digits).view()});
     KTAlert(promptMessage(codes::promptTitle), text);
 }

@@ -21,12 +21,7 @@ std::vector<std::size_t> getQuestionsAbove(const PromptSet& questions, std::size
 
 bool isSecretMask(const KTString& mask) { return mask.equalsNoCase(u"Password") || mask == u"*"; }
 
-KTString promptMessage(KTCode code, std::u16string_view argument)
-{
-    KTString text;
-    text.loadMessage(code, {argument});
-    return text;
-}
+KTString promptMessage(KTCode code, std::u16string_view argument) { return KTString::fromMessage(code, {argument}); }
 
 // Returns 0 for a text that is no number.
 static double readPromptNumber(const KTString& text)

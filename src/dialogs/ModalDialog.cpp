@@ -95,8 +95,7 @@ plat::Answer showMessageBox(KTScreen& screen, plat::WindowNumber parent, const p
 
 std::u16string dialogText(KTCode code)
 {
-    KTString text;
-    text.loadString(code);
+    const KTString text = KTString::fromStringTable(code);
     return text.string();
 }
 

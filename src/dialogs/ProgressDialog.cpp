@@ -38,8 +38,7 @@ void ProgressDialog::addExportLines()
 void ProgressDialog::addPrintLines()
 {
     title = dialogText(codes::dialogPrintingRecords);
-    KTString firstPage;
-    firstPage.loadMessage(codes::statusPrintingPage, {1});
+    const KTString firstPage = KTString::fromMessage(codes::statusPrintingPage, {1});
     m_lines[Line::copy] = &root.add(KTControl::Kind::text, dialogText(codes::dialogFirstCopy));
     m_lines[Line::page] = &root.add(KTControl::Kind::text, firstPage.string());
 }

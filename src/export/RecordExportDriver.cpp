@@ -95,8 +95,7 @@ KTCode RecordExportDriver::refuseGridValues() const
 {
     if (!TRY_AS(codes::exportFailed, PFGridView::fetch(*m_unsupportedGrid, *m_context)))
         return success;
-    KTString reason;
-    reason.loadString(codes::gridsNotSupportedInFormat);
+    const KTString reason = KTString::fromStringTable(codes::gridsNotSupportedInFormat);
     return KTRStoreError(codes::exportFailed, {}, reason);
 }
 

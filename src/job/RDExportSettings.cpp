@@ -38,7 +38,7 @@ RDExportSettings::RDExportSettings(RDReportDocument& document)
 {
 }
 
-RDExportSettings::~RDExportSettings() { setBinding(nullptr); }
+RDExportSettings::~RDExportSettings() = default;
 
 KTCode RDExportSettings::setDialogParentWindow(plat::WindowNumber window)
 {
@@ -52,8 +52,8 @@ void RDExportSettings::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     if (change.code != KTChange::goingAway)
         return;
-    if (&sender == m_binding)
-        m_binding = nullptr;
+    if (m_binding.is(sender))
+        m_binding.set(nullptr);
     if (&sender == m_cancelTarget) {
         const std::scoped_lock lock(m_cancelLock);
         m_cancelTarget = nullptr;
@@ -210,15 +210,6 @@ void RDExportSettings::setCancelTarget(DSDataSourceBase* source)
 
 // --- Parameters and data
 
-void RDExportSettings::setBinding(DSDataSourceRef* reference)
-{
-    if (m_binding)
-        m_binding->removeDependent(*this);
-    m_binding = reference;
-    if (reference)
-        reference->addDependent(*this);
-}
-
 KTCode RDExportSettings::bindReportParameters(Discard discard)
 {
     DSDataSourceRefList& references = DataSourceManager::of(m_document).getReferences();
@@ -226,7 +217,7 @@ KTCode RDExportSettings::bindReportParameters(Discard discard)
     auto bind = [&]() -> KTCode {
         if (found && discard == Discard::no) {
             TRY(found->updateParameters(mayPrompt()));
-            setBinding(found);
+            m_binding.set(found);
             return success;
         }
         auto created = TRY(
@@ -235,7 +226,7 @@ KTCode RDExportSettings::bindReportParameters(Discard discard)
             discardSavedData();
         if (found)
             references.removeRef(*found);
-        setBinding(&references.addOrReplace(std::move(created)));
+        m_binding.set(&references.addOrReplace(std::move(created)));
         return success;
     };
     KTCode code = bind();
@@ -283,7 +274,7 @@ KTResult<RDExportSettings::Run> RDExportSettings::prepareBoundSource(FirstPass f
 
 void RDExportSettings::discardSavedData()
 {
-    setBinding(nullptr);
+    m_binding.set(nullptr);
     DataSourceManager& manager = DataSourceManager::of(m_document);
     manager.discardSavedData(Subreports::included);
     DSDataSourceRefList& references = manager.getReferences();
@@ -401,7 +392,7 @@ KTResult<RDExportSettings::Run> RDExportSettings::obtainViewSource(const PFPageV
 {
     DSDataSourceRefList& references = DataSourceManager::of(m_document).getReferences();
     auto enter = [&](std::unique_ptr<DSDataSourceRef> reference) {
-        setBinding(&references.addOrReplace(std::move(reference)));
+        m_binding.set(&references.addOrReplace(std::move(reference)));
         return prepareBoundSource(FirstPass::read);
     };
 

@@ -13,6 +13,7 @@
 #include "print/route/PFReportRoute.h"
 #include "print/route/PFViewRequest.h"
 #include "reportdef/Forward.h"
+#include "reportdef/fieldmgr/RDFollowed.h"
 
 class PFViewerRoute;
 namespace plat {
@@ -108,7 +109,6 @@ private:
 
     bool mayPrompt() const { return enableParameterPrompting && m_isPromptPending; }
     KTCode bindReportParameters(Discard);
-    void setBinding(DSDataSourceRef*);
     KTResult<Run> obtainDataSource(FirstPass, Discard = Discard::no);
     KTResult<Run> prepareBoundSource(FirstPass);
 
@@ -128,7 +128,7 @@ private:
     std::uint32_t m_listenerChanges = 0; // plat::ConnectionPoint::getChangeCount() at the last job
     bool m_isPromptPending = true; // false after the user cancelled a prompt, until the next job
     plat::WindowNumber m_dialogParent = 0;
-    DSDataSourceRef* m_binding = nullptr; // we are its dependent
+    RDFollowed<DSDataSourceRef> m_binding {*this};
     KTRef<DSStatusSink> m_statusSink;
     PFRecordCounts m_counts;
 

@@ -75,8 +75,7 @@ static void keepFreedMemory()
 bool CMModule::InitInstance()
 {
     keepFreedMemory();
-    KTString name;
-    name.loadString(codes::componentName);
+    const KTString name = KTString::fromStringTable(codes::componentName);
     plat::setErrorSource(name);
     plat::setSystemLogSource(u"Vortane_Runtime");
     SetSilent(true);

@@ -41,8 +41,7 @@ RDOlapValueGridDefinition* findOlapValues(const DSMapState& instance)
 
 KTString DSMapControl::getCombinedLayerName() const
 {
-    KTString name;
-    name.loadString(codes::combinedLayerPrefix);
+    const KTString name = KTString::fromStringTable(codes::combinedLayerPrefix);
     if (const RDOlapValueGridDefinition* olap = findOlapValues(*m_instance))
         return name + olap->conditions[0].dimensionName;
     const RDFieldDefinition* field = getNamedGroups(*m_instance).getConditionField();

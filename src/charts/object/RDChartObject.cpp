@@ -29,11 +29,7 @@ RDChartObject::RDChartObject(RDSection& section, std::shared_ptr<RDChartDefiniti
 
 RDChartObject::~RDChartObject() = default;
 
-KTString RDChartObject::getToolTipText() const
-{
-    const KTString text = RDAnalysisObject::getToolTipText();
-    return text.isEmpty() ? KTString::fromStringTable(codes::chartToolTip) : text;
-}
+KTString RDChartObject::getDefaultToolTip() const { return KTString::fromStringTable(codes::chartToolTip); }
 
 void RDChartObject::definitionChanged()
 {
@@ -138,13 +134,7 @@ KTRecordLayout RDChartObject::layout()
         baseRecord<RDChartObject, RDAnalysisObject>("analysis"),
         stored<&RDChartObject::m_chartSize>("chartSize"),
     };
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::chartObject,
-        .version = 0x0700,
-        .level = 2,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfChartObject};
+    return objectLayout(RecordType::chartObject, 2, fields, RecordType::endOfChartObject);
 }
 
 KTCode RDChartObject::storeComponents(KTRecordArchive& archive) const

@@ -11,7 +11,7 @@ public:
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::chart; }
     KTString getKindName() const override { return u"Graph"; }
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
 
     // Null for a chart that was stored without one. Such a chart shows nothing, and is no chart source.
     RDChartDefinition* getChartDefinition() const { return static_cast<RDChartDefinition*>(getDefinition().get()); }

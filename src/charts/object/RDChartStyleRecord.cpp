@@ -254,12 +254,7 @@ KTRecordLayout RDChartStyle::Record::layout()
         .stopType = RecordType::endOfChartObject};
 }
 
-static KTString getPercentagePrefix()
-{
-    KTString prefix;
-    prefix.loadString(codes::percentageOfPrefix);
-    return prefix;
-}
+static KTString getPercentagePrefix() { return KTString::fromStringTable(codes::percentageOfPrefix); }
 
 RDChartStyle::Record RDChartStyle::Record::of(const RDChartStyle& style)
 {

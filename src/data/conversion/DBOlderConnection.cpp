@@ -104,8 +104,7 @@ DBConnectionInfo convertOlderConnection(const PreQEConnection& older, QERoot& ro
     }
 
     auto set = [&](std::u16string_view name, KTCode label, plat::Variant value) {
-        KTString localizedName;
-        localizedName.loadString(label);
+        const KTString localizedName = KTString::fromStringTable(label);
         connection.setAttributeValue(name, std::move(value));
         connection.getLogonProperties().find(name)->setLocalizedName(localizedName);
     };

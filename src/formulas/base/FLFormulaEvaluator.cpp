@@ -485,8 +485,7 @@ bool FLFormulaEvaluator::raiseReceivedError(KTCode code)
 bool FLFormulaEvaluator::raiseAtArgument(
     KTCode text, std::initializer_list<KTMessageArgument> inserts, int argument, int argumentCount)
 {
-    KTString message;
-    message.loadMessage(text, inserts);
+    const KTString message = KTString::fromMessage(text, inserts);
     const FLFormulaValue& value = peekValue(argumentCount - argument);
     return raiseErrorAt(codes::argumentMessage, value.textStart, value.textEnd, message);
 }

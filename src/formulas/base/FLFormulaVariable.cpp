@@ -250,12 +250,6 @@ void FLFormulaVariableValueSet::dependeeChanged(KTObject&, const KTChange& chang
         removeAllValues();
 }
 
-void FLFormulaVariableValueSet::release()
-{
-    if (--m_references == 0)
-        delete this;
-}
-
 // Shared variables are kept by the run of the main report.
 const FLFormulaVariableValueSet& FLFormulaVariableValueSet::getSetOf(const FLFormulaVariable& variable) const
 {
@@ -450,48 +444,38 @@ KTRecordLayout FLUserFunctionLibraryState::layout()
         .stopType = StateRecordType::endOfVariableSet};
 }
 
-static KTCode storeSingle(KTRecordArchive& archive, const FLFormulaValue& value)
+// Calls `exchange`, which stores or loads, for each part of a value.
+template <typename Value>
+static KTCode exchangeSingle(Value& value, auto exchange)
 {
     switch (value.kind) {
     case FLValueKind::number:
     case FLValueKind::currency:
-        return archive.store(value.number);
+        return exchange(value.number);
     case FLValueKind::boolean:
-        return archive.store(value.boolean);
+        return exchange(value.boolean);
     case FLValueKind::date:
-        return archive.store(value.date);
+        return exchange(value.date);
     case FLValueKind::time:
-        return archive.store(value.time);
+        return exchange(value.time);
     case FLValueKind::dateTime:
-        TRY(archive.store(value.date));
-        return archive.store(value.time);
+        TRY(exchange(value.date));
+        return exchange(value.time);
     case FLValueKind::string:
-        return archive.store(value.text);
+        return exchange(value.text);
     default:
         return KTRStoreError(codes::notSupported);
     }
 }
 
+static KTCode storeSingle(KTRecordArchive& archive, const FLFormulaValue& value)
+{
+    return exchangeSingle(value, [&](const auto& part) { return archive.store(part); });
+}
+
 static KTCode loadSingle(KTRecordArchive& archive, FLFormulaValue& value)
 {
-    switch (value.kind) {
-    case FLValueKind::number:
-    case FLValueKind::currency:
-        return archive.load(value.number);
-    case FLValueKind::boolean:
-        return archive.load(value.boolean);
-    case FLValueKind::date:
-        return archive.load(value.date);
-    case FLValueKind::time:
-        return archive.load(value.time);
-    case FLValueKind::dateTime:
-        TRY(archive.load(value.date));
-        return archive.load(value.time);
-    case FLValueKind::string:
-        return archive.load(value.text);
-    default:
-        return KTRStoreError(codes::notSupported);
-    }
+    return exchangeSingle(value, [&](auto& part) { return archive.load(part); });
 }
 
 // The ends of all ranges come first, their flags afterwards.

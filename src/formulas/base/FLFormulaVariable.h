@@ -102,16 +102,13 @@ struct FLUserFunctionLibraryState {
 
 // The values of variables in one phase of a run. Sets share values and copy them when one writes. Local variables live
 // in the evaluator.
-class FLFormulaVariableValueSet final : public KTObject {
+class FLFormulaVariableValueSet final : public KTObject, public KTCounted<FLFormulaVariableValueSet> {
 public:
     enum class Kind : std::int32_t { any = 0, reading = 1, printing = 2, shared = 3, interfaceDefault = 4 };
 
     explicit FLFormulaVariableValueSet(Kind);
     ~FLFormulaVariableValueSet() override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
-
-    void addRef() { ++m_references; }
-    void release();
 
     Kind getKind() const { return m_kind; }
     FLFormulaInterface* getOwner() const { return m_owner; }
@@ -158,7 +155,6 @@ private:
     static std::atomic<std::uint64_t> changeCount;
 
     Kind m_kind;
-    std::uint32_t m_references = 0;
     FLFormulaInterface* m_owner = nullptr;
     std::vector<Entry> m_entries;
 };

@@ -146,18 +146,12 @@ KTResult<FLField*> FLTableInterface::findFieldByName(std::u16string_view name)
 // --- Values
 
 // One record with its neighbours, and the variables of a run.
-class FLTableInterface::Records final : public FLRecordContext {
+class FLTableInterface::Records final : public KTCounted<FLTableInterface::Records, FLRecordContext> {
 public:
     explicit Records(FLTableInterface& table)
         : m_table(table)
         , m_variables(new FLFormulaVariableValueSet(FLFormulaVariableValueSet::Kind::any))
     {
-    }
-    void addRef() override { ++m_references; }
-    void release() override
-    {
-        if (--m_references == 0)
-            delete this;
     }
 
     FLFormulaVariableValueSet* getVariableValueSet() override { return m_variables.get(); }
@@ -189,7 +183,6 @@ public:
 private:
     FLTableInterface& m_table;
     KTRef<FLFormulaVariableValueSet> m_variables;
-    int m_references = 0;
 };
 
 FLTableInterface::FLTableInterface()

@@ -138,9 +138,4 @@ bool FLFinancialCall::returnNumber(std::optional<double> number, KTCode errorWit
     return number ? returnNumber(*number) : raiseError(errorWithout);
 }
 
-bool FLFinancialCall::returnDate(KTDate date)
-{
-    m_evaluator.popValues(m_call.argumentCount);
-    m_evaluator.pushDate(date);
-    return true;
-}
+bool FLFinancialCall::returnDate(KTDate date) { return ::returnDate(m_evaluator, m_call, date); }

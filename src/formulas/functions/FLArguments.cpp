@@ -37,6 +37,13 @@ bool returnBoolean(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, bo
     return true;
 }
 
+bool returnDate(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date)
+{
+    evaluator.popValues(call.argumentCount);
+    evaluator.pushDate(date);
+    return true;
+}
+
 bool returnString(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, std::u16string_view text)
 {
     if (text.size() > longestString)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLFormulaEvaluator.h"
+#include "ktlib/calendar/KTCalendar.h"
 
 // Helpers shared by the functions of this folder. Arguments count from 1, in the order of the call.
 
@@ -17,6 +18,7 @@ KTString& getText(FLFormulaEvaluator&, const FLFunctionCall&, int argument);
 // These replace all arguments by the result.
 bool returnNumber(FLFormulaEvaluator&, const FLFunctionCall&, double); // an error when it isn't finite
 bool returnBoolean(FLFormulaEvaluator&, const FLFunctionCall&, bool);
+bool returnDate(FLFormulaEvaluator&, const FLFunctionCall&, KTDate);
 bool returnString(FLFormulaEvaluator&, const FLFunctionCall&, std::u16string_view); // an error when it is too long
 bool returnValue(FLFormulaEvaluator&, const FLFunctionCall&, FLFormulaValue);
 bool returnFirstArgument(FLFormulaEvaluator&, const FLFunctionCall&); // as it is now

@@ -9,13 +9,6 @@
 #include "platform/locale/DateText.h"
 #include "values/FLNumbers.h"
 
-static bool returnDate(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTDate date)
-{
-    evaluator.popValues(call.argumentCount);
-    evaluator.pushDate(date);
-    return true;
-}
-
 static bool returnTime(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, KTTime time)
 {
     evaluator.popValues(call.argumentCount);

@@ -24,8 +24,7 @@ plat::HResult setComErrorFromEngineCode(const plat::Guid& interfaceId, KTCode co
 
 plat::HResult setComErrorFromMessageId(const plat::Guid& interfaceId, KTCode id)
 {
-    KTString text;
-    text.loadMessage(id, {});
+    const KTString text = KTString::fromMessage(id, {});
     return setComErrorInfo(interfaceId, KTCode(id.value() & 0xFFFF), text);
 }
 

@@ -70,8 +70,7 @@ KTErrorInfo::KTErrorInfo(
 
 KTString KTErrorInfo::getText() const
 {
-    KTString text;
-    text.loadMessage(m_code, {m_argument.view()});
+    const KTString text = KTString::fromMessage(m_code, {m_argument.view()});
     constexpr std::u16string_view withoutFile = u"Error in File :\n"; // of a report that was never saved, for instance
     return m_argument.isEmpty() && text.view().starts_with(withoutFile)
         ? text.mid(static_cast<std::int32_t>(withoutFile.size()))

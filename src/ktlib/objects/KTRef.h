@@ -5,3 +5,25 @@
 // Holds one use of a shared object that counts its own uses with addRef() and release().
 template <typename T>
 using KTRef = plat::Ref<T>;
+
+// Gives a class that counting. The object destroys itself with its last use:
+//
+//   class DSReportState final : public KTCounted<DSReportState> { … };
+//
+// An interface may be named that declares the two functions.
+template <typename Object, typename... Interface>
+class KTCounted : public Interface... {
+public:
+    void addRef() { ++m_references; }
+    void release()
+    {
+        if (--m_references == 0)
+            delete static_cast<Object*>(this);
+    }
+
+protected:
+    ~KTCounted() = default;
+
+private:
+    std::uint32_t m_references = 0;
+};

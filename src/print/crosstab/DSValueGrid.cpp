@@ -83,8 +83,7 @@ const RDGridGroup& DSValueGrid::getDefinitionGroup(const DSGridHeaderNode& node)
 
 KTCode storeGridTooLarge()
 {
-    KTString limit;
-    limit.loadMessage(codes::gridLimitExceeded, {std::int64_t {DSValueGrid::maxNodes}});
+    const KTString limit = KTString::fromMessage(codes::gridLimitExceeded, {std::int64_t {DSValueGrid::maxNodes}});
     return KTRStoreError(codes::gridTooLarge, {}, limit);
 }
 

@@ -178,8 +178,7 @@ private:
     // The texts of a list are separated by "|".
     RDValueBytes drawText(KTCode list)
     {
-        KTString texts;
-        texts.loadString(list);
+        const KTString texts = KTString::fromStringTable(list);
         std::u16string_view rest = texts.view();
         for (auto skipped = draw(static_cast<std::uint32_t>(std::ranges::count(rest, u'|')) + 1); skipped > 0;
              --skipped)

@@ -56,19 +56,11 @@ void PFFormattedPageCache::discardFrom(std::uint32_t pageNumber)
 
 PFInfo::PFInfo(RDReportDocument& document, DSDataSourceBase& dataSource, DSReportParameters* parameters)
     : m_document(document)
-    , m_dataSource(&dataSource)
     , m_pageStarts(getFormatOptionGroup().thinningOutPageStartInfo)
 {
-    dataSource.addDependent(*this);
-    setReportParameters(parameters);
+    m_dataSource.set(&dataSource);
+    m_reportParameters.set(parameters);
     addFirstPageStart();
-}
-
-PFInfo::~PFInfo()
-{
-    setReportParameters(nullptr);
-    if (m_dataSource)
-        m_dataSource->removeDependent(*this);
 }
 
 void PFInfo::addFirstPageStart()
@@ -79,24 +71,15 @@ void PFInfo::addFirstPageStart()
     m_pageStarts.add(std::move(start));
 }
 
-void PFInfo::setReportParameters(DSReportParameters* parameters)
-{
-    if (m_reportParameters)
-        m_reportParameters->removeDependent(*this);
-    m_reportParameters = parameters;
-    if (parameters)
-        parameters->addDependent(*this);
-}
-
 void PFInfo::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     const bool isGoingAway = change.code == KTChange::goingAway;
-    if (isGoingAway && &sender == m_reportParameters)
-        m_reportParameters = nullptr;
-    if (&sender != m_dataSource || (!isGoingAway && change.code != KTChange::dataInvalidated))
+    if (isGoingAway && m_reportParameters.is(sender))
+        m_reportParameters.set(nullptr);
+    if (!m_dataSource.is(sender) || (!isGoingAway && change.code != KTChange::dataInvalidated))
         return;
     if (isGoingAway)
-        m_dataSource = nullptr;
+        m_dataSource.set(nullptr);
     m_pageCache.discardFrom(1);
     discardPagesFrom(1);
 }

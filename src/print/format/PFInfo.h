@@ -4,6 +4,7 @@
 #include "print/format/PFAreaInfoCache.h"
 #include "print/format/PFPageStartInfo.h"
 #include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/fieldmgr/RDFollowed.h"
 
 using PFPagePtr = std::shared_ptr<PFFormattedPage>;
 
@@ -33,13 +34,11 @@ private:
 class PFInfo final : public KTObject {
 public:
     PFInfo(RDReportDocument&, DSDataSourceBase&, DSReportParameters*);
-    ~PFInfo() override;
 
     RDReportDocument& getDocument() const { return m_document; }
     // These return null once the object was destroyed.
-    DSDataSourceBase* getDataSource() const { return m_dataSource; }
-    DSReportParameters* getReportParameters() const { return m_reportParameters; }
-    void setReportParameters(DSReportParameters*);
+    DSDataSourceBase* getDataSource() const { return m_dataSource.get(); }
+    DSReportParameters* getReportParameters() const { return m_reportParameters.get(); }
 
     // --- Page starts. There is always one for page 1.
     PFPageStartInfoList& getPageStarts() { return m_pageStarts; }
@@ -72,8 +71,8 @@ private:
     void addFirstPageStart();
 
     RDReportDocument& m_document;
-    DSDataSourceBase* m_dataSource;
-    DSReportParameters* m_reportParameters = nullptr;
+    RDFollowed<DSDataSourceBase> m_dataSource {*this};
+    RDFollowed<DSReportParameters> m_reportParameters {*this};
     PFPageStartInfoList m_pageStarts;
     PFFormattedPageCache m_pageCache;
     bool m_firstPageFlag = true;

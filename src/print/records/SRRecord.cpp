@@ -14,12 +14,6 @@ KTRef<SRRecord> SRRecord::create(SRRecordSource& source)
     return record;
 }
 
-void SRRecord::release()
-{
-    if (--m_references == 0)
-        delete this;
-}
-
 void SRRecord::setDataSource(SRRecordSource& source)
 {
     const std::shared_ptr<const DSRecordLayout>& layout = source.getRecordLayout();

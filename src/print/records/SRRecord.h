@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/objects/KTRef.h"
 #include "print/records/DSRecordLayout.h"
 #include "print/records/SRMemoValue.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
@@ -53,7 +54,7 @@ private:
 // One record while a report is read, totalled and printed. Its stored parts are read, and its summaries, group names
 // and most print-time formulas computed, when a value is first asked for. Record objects are meant to be reused: moving
 // one to another row allocates nothing.
-class SRRecord {
+class SRRecord final : public KTCounted<SRRecord> {
 public:
     static constexpr std::uint32_t noNumber = UINT32_MAX;
     static constexpr std::uint16_t noLevel = 0xFFFF;
@@ -61,8 +62,6 @@ public:
     static KTRef<SRRecord> create(SRRecordSource&); // the source must outlive every use of the record
     SRRecord(const SRRecord&) = delete;
     SRRecord& operator=(const SRRecord&) = delete;
-    void addRef() { ++m_references; }
-    void release();
 
     // Binds the record to a source and to its current layout. When either is a new one, all values are dropped.
     void setDataSource(SRRecordSource&);
@@ -147,7 +146,6 @@ private:
     using State = SRRecordValueSnapshot::State;
 
     SRRecord() = default;
-    ~SRRecord() = default;
 
     KTResult<const void*> getValueWithoutPlace(RDFieldDefinition*);
     KTResult<const void*> findValue(const DSFieldPlace&, FLRecordContext*);
@@ -166,7 +164,6 @@ private:
     SRRecordValueSnapshot m_printTime;
     std::uint32_t m_viewPosition = noNumber;
     std::uint32_t m_othersLevels = 0; // one bit for each level
-    std::uint32_t m_references = 0;
     bool m_hasStoredParts = false;
     bool m_hasLongValues = false; // a holder may be in use
 };

@@ -31,12 +31,6 @@ KTRef<DSReportState> DSReportState::create(DSReportDefinitionInterface& definiti
     return KTRef<DSReportState>(new DSReportState(definition));
 }
 
-void DSReportState::release()
-{
-    if (--m_references == 0)
-        delete this;
-}
-
 // --- The change check
 
 KTCode DSReportState::checkSupported() const

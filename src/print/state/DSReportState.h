@@ -33,15 +33,13 @@ struct DSQueryPlan {
 
 // What the records of one data set were read for. checkForChanges compares it with the report, says what differs, and
 // brings it up to date. Everything else describes the report as of the last check or load.
-class DSReportState final {
+class DSReportState final : public KTCounted<DSReportState> {
 public:
     static constexpr std::uint16_t noLookAhead = 0xFFFF;
     using Formulas = std::span<RDFormulaFieldDefinition* const>;
 
     // The level range is that of the interface, whose fields must be collected before each check.
     static KTRef<DSReportState> create(DSReportDefinitionInterface&);
-    void addRef() { ++m_references; }
-    void release();
 
     // The data set sets these two before a check.
     std::uint16_t firstTotalledLevel = 0; // one past the last level of the preceding range
@@ -104,6 +102,7 @@ private:
         bool operator==(const SectionFormulas&) const = default;
     };
 
+    friend KTCounted;
     explicit DSReportState(DSReportDefinitionInterface&);
     ~DSReportState();
 
@@ -116,7 +115,6 @@ private:
     void orderFormulas();
 
     KTRef<DSReportDefinitionInterface> m_definition;
-    std::uint32_t m_references = 0;
     std::unique_ptr<DSReportSnapshot> m_snapshot;
     DSReportChanges m_unreportedChanges; // of a check that failed after it had updated the snapshot
     DSQueryPlan m_lastPlan;

@@ -241,6 +241,15 @@ const KTRecordKind RDFieldDefinition::pageValuesKind {
                 const void* value) { dumpValue(out, static_cast<const RDFieldDefinition*>(value)->getFormulaName()); },
 };
 
+KTRecordLayout RDFieldDefinition::plainPageLayout(PageRecordType type)
+{
+    static constexpr KTRecordField fields[] = {
+        pageValues(),
+        flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
+    };
+    return {.type = type, .version = 0x0550, .level = 2, .fields = fields};
+}
+
 KTCode RDFieldDefinition::store(KTRecordArchive& archive) { return storeRecord(archive, getLayout(), this); }
 
 KTCode RDFieldDefinition::load(KTRecordArchive& archive) { return loadRecord(archive, getLayout(), this); }

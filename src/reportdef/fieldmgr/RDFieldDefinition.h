@@ -2,6 +2,7 @@
 
 #include "formulas/base/FLField.h"
 #include "ktlib/archive/KTRecordLayout.h"
+#include "ktlib/archive/PageRecordType.h"
 #include "ktlib/automation/KTObjectWithProxy.h"
 #include "reportdef/Forward.h"
 
@@ -181,6 +182,7 @@ protected:
     {
         return {"field", &pageValuesKind, [](void* field) { return field; }};
     }
+    static KTRecordLayout plainPageLayout(PageRecordType); // of a kind without further values
 
     Ref<KTProxy> createProxy() override;
     virtual bool reportsUseChanges() const { return true; } // to the host

@@ -97,17 +97,21 @@ RDFieldDefinition* RDFieldManagerInterface::findByName(RDFieldKind kind, std::u1
     return found == names.end() ? nullptr : found->second;
 }
 
+template <typename T>
+T* RDFieldManagerInterface::findWhere(auto condition) const
+{
+    const auto fields = getFields<T>();
+    const auto found = std::ranges::find_if(fields, [&](T* field) { return condition(*field); });
+    return found == fields.end() ? nullptr : *found;
+}
+
 RDDatabaseFieldDefinition* RDFieldManagerInterface::findDatabaseFieldByName(const KTString& name) const
 {
     KTString trimmed = name;
     trimmed.trim();
     if (RDFieldDefinition* field = findByName(RDFieldKind::database, trimmed))
         return static_cast<RDDatabaseFieldDefinition*>(field);
-    for (auto* field : getFields<RDDatabaseFieldDefinition>()) {
-        if (field->getName().equalsNoCase(name))
-            return field;
-    }
-    return nullptr;
+    return findWhere<RDDatabaseFieldDefinition>([&](auto& field) { return field.getName().equalsNoCase(name); });
 }
 
 RDFormulaFieldDefinition* RDFieldManagerInterface::findFormulaFieldByName(const KTString& name) const
@@ -133,11 +137,7 @@ RDSQLExpressionFieldDefinition* RDFieldManagerInterface::findSQLExpressionFieldB
 
 RDRunningTotalFieldDefinition* RDFieldManagerInterface::findRunningTotalFieldByName(const KTString& name) const
 {
-    for (auto* total : getFields<RDRunningTotalFieldDefinition>()) {
-        if (total->getName() == name)
-            return total;
-    }
-    return nullptr;
+    return findWhere<RDRunningTotalFieldDefinition>([&](auto& total) { return total.getName() == name; });
 }
 
 bool RDFieldManagerInterface::isNameOfKind(const KTString& name, RDFieldKind kind) const
@@ -159,30 +159,19 @@ bool RDFieldManagerInterface::isNameOfKind(const KTString& name, RDFieldKind kin
 
 RDSpecialVarFieldDefinition* RDFieldManagerInterface::findSpecialVarField(std::int32_t kind) const
 {
-    for (auto* field : getFields<RDSpecialVarFieldDefinition>()) {
-        if (field->getSpecialVariableKind() == kind)
-            return field;
-    }
-    return nullptr;
+    return findWhere<RDSpecialVarFieldDefinition>([=](auto& field) { return field.getSpecialVariableKind() == kind; });
 }
 
 RDGroupNameFieldDefinition* RDFieldManagerInterface::findGroupNameField(
     RDGroupKind groupKind, std::uint16_t groupNumber) const
 {
-    for (auto* field : getFields<RDGroupNameFieldDefinition>()) {
-        if (field->getGroupKind() == groupKind && field->getGroupNumber() == groupNumber)
-            return field;
-    }
-    return nullptr;
+    return findWhere<RDGroupNameFieldDefinition>(
+        [=](auto& field) { return field.getGroupKind() == groupKind && field.getGroupNumber() == groupNumber; });
 }
 
 RDPromptingVarFieldDefinition* RDFieldManagerInterface::findPromptingVarFieldByParameterID(std::uint16_t id) const
 {
-    for (auto* parameter : getFields<RDPromptingVarFieldDefinition>()) {
-        if (parameter->getParameterId() == id)
-            return parameter;
-    }
-    return nullptr;
+    return findWhere<RDPromptingVarFieldDefinition>([=](auto& field) { return field.getParameterId() == id; });
 }
 
 std::vector<FLFormulaVariable*> RDFieldManagerInterface::getSharedVariables() const

@@ -81,6 +81,8 @@ protected:
 private:
     using Names = std::unordered_map<std::u16string, RDFieldDefinition*>;
 
+    template <typename T>
+    T* findWhere(auto condition) const;
     std::vector<RDFieldDefinition*>& getList(RDFieldKind kind) { return m_fields[static_cast<std::size_t>(kind)]; }
     Names& getNames(RDFieldKind kind) const { return m_names[static_cast<std::size_t>(kind)]; }
 

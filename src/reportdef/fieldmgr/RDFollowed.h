@@ -2,7 +2,7 @@
 
 #include "ktlib/objects/KTObjectWithDependencies.h"
 
-// A pointer to an area pair or grid that registers the owner as its dependent. The owner must empty it on goingAway.
+// A pointer that registers its owner as a dependent of the object. The owner must empty it on goingAway.
 template <typename T>
 class RDFollowed {
 public:
@@ -20,6 +20,7 @@ public:
 
     T* get() const { return m_object; }
     T* operator->() const { return m_object; }
+    T& operator*() const { return *m_object; }
     explicit operator bool() const { return m_object != nullptr; }
     bool is(const KTObject& sender) const { return m_sender == &sender; }
 

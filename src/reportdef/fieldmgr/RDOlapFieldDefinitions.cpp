@@ -126,8 +126,7 @@ RDOlapGenerationFieldDefinition& getOrCreateOlapGenerationField(
 RDOlapGridSummaryFieldDefinition::RDOlapGridSummaryFieldDefinition(RDFieldManager* manager)
     : RDOlapFieldDefinition(manager)
 {
-    KTString name;
-    name.loadString(codes::olapValueFieldName);
+    const KTString name = KTString::fromStringTable(codes::olapValueFieldName);
     storeName(name);
     storeValueType(RDValueType::number, sizeof(double));
 }

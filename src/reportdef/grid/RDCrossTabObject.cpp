@@ -51,13 +51,7 @@ KTResult<std::unique_ptr<RDCrossTabObject>> RDCrossTabObject::create(RDSection& 
     return crossTab;
 }
 
-KTString RDCrossTabObject::getToolTipText() const
-{
-    KTString text = RDGridObject::getToolTipText();
-    if (text.isEmpty())
-        text.loadString(codes::crossTabObject);
-    return text;
-}
+KTString RDCrossTabObject::getDefaultToolTip() const { return KTString::fromStringTable(codes::crossTabObject); }
 
 // --- Content
 
@@ -164,8 +158,7 @@ KTRecordLayout RDCrossTabObject::getLayout() const
         reservedText(),
         reserved<std::int16_t {0}>(),
     };
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {RecordType::crossTabObject, 0x0700, 2, fields, parts, RecordType::endOfCrossTabObject};
+    return objectLayout(RecordType::crossTabObject, 2, fields, RecordType::endOfCrossTabObject);
 }
 
 KTRecordType RDCrossTabObject::getColumnRecordType() const { return RecordType::crossTabColumn; }

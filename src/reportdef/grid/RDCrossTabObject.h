@@ -16,7 +16,7 @@ public:
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::crossTab; }
     KTString getKindName() const override { return u"CrossTab"; }
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
 
     RDCrossTabDefinition& getDefinition() const override { return *m_definition; }
     enum class LabelKind { none, groupHeader, groupTotal, grandTotal, summary, placeholderSummary };

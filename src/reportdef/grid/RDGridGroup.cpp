@@ -77,8 +77,7 @@ static KTResult<std::unique_ptr<RDTextObjectInCrossTab>> createLabel(RDGridObjec
 
 KTCode RDGridGroup::createHeaderObjects()
 {
-    KTString total;
-    total.loadString(codes::gridTotal);
+    const KTString total = KTString::fromStringTable(codes::gridTotal);
     m_totalLabel = TRY(createLabel(m_grid, total));
     headerOffset = m_totalLabel->getSize();
     if (RDFieldDefinition* field = getGroupNameField()) {

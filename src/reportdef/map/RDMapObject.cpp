@@ -84,25 +84,13 @@ RDMapObject::RDMapObject(RDSection& section, std::shared_ptr<RDMapDefinition> de
     setAreaPair(&section.getAreaPair());
 }
 
-KTString RDMapObject::getToolTipText() const
-{
-    KTString text = RDAnalysisObject::getToolTipText();
-    if (text.isEmpty())
-        text.loadString(codes::mapToolTip);
-    return text;
-}
+KTString RDMapObject::getDefaultToolTip() const { return KTString::fromStringTable(codes::mapToolTip); }
 
 KTRecordLayout RDMapObject::layout()
 {
     static constexpr KTRecordField fields[] = {
         baseRecord<RDMapObject, RDAnalysisObject>("analysis"), stored<&RDMapObject::m_mapSize>("mapSize")};
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::mapObject,
-        .version = 0x0700,
-        .level = 4,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfMapObject};
+    return objectLayout(RecordType::mapObject, 4, fields, RecordType::endOfMapObject);
 }
 
 KTCode RDMapObject::storeComponents(KTRecordArchive& archive) const

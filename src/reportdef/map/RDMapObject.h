@@ -34,7 +34,7 @@ public:
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::map; }
     KTString getKindName() const override { return u"Map"; }
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
 
     // Null for a map that was stored without one. Such a map shows nothing.
     RDMapDefinition* getMapDefinition() const { return castTo<RDMapDefinition>(getDefinition().get()); }

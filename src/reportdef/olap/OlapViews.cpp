@@ -141,8 +141,7 @@ void addSubtotalsToAxis(OlapView& view, OlapAxisNumber axis, OlapSubtotal::Place
     if (!other.filters.empty() || countActiveSorts(other) > 0)
         placement = OlapSubtotal::Placement::last;
     auto add = [&](KTCode title, OlapSubtotal::Kind kind) {
-        KTString name;
-        name.loadString(title);
+        const KTString name = KTString::fromStringTable(title);
         view.getAxis(axis).subtotals.push_back({name, kind, placement});
     };
     if (other.filters.empty()) {

@@ -66,13 +66,7 @@ KTResult<std::unique_ptr<RDOlapGridObject>> RDOlapGridObject::create(
     return grid;
 }
 
-KTString RDOlapGridObject::getToolTipText() const
-{
-    KTString text = RDGridObject::getToolTipText();
-    if (text.isEmpty())
-        text.loadString(codes::olapGridToolTip);
-    return text;
-}
+KTString RDOlapGridObject::getDefaultToolTip() const { return KTString::fromStringTable(codes::olapGridToolTip); }
 
 // --- The cube
 

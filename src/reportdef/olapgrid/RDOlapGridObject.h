@@ -28,7 +28,7 @@ public:
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::olapGrid; }
     KTString getKindName() const override { return u"OlapGrid"; }
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
 
     RDOlapGridDefinition& getDefinition() const override { return *m_definition; }
     RDOlapGridSectionHeadingObject& getLabelsObject() const { return *m_labels; }

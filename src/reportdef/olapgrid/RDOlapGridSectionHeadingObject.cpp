@@ -34,12 +34,9 @@ RDOlapGridSectionHeadingObject::RDOlapGridSectionHeadingObject(RDOlapGridObject&
 
 RDOlapGridSectionHeadingObject::~RDOlapGridSectionHeadingObject() = default;
 
-KTString RDOlapGridSectionHeadingObject::getToolTipText() const
+KTString RDOlapGridSectionHeadingObject::getDefaultToolTip() const
 {
-    KTString text = RDReportObject::getToolTipText();
-    if (text.isEmpty())
-        text.loadString(codes::olapLabelsToolTip);
-    return text;
+    return KTString::fromStringTable(codes::olapLabelsToolTip);
 }
 
 // --- Elements

@@ -51,7 +51,7 @@ public:
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::olapGridSectionHeading; }
     bool isFreelyPlaced() const override { return false; }
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
 
     // --- Elements. The caller lays the grid out after a change.
     const Settings& getSettings() const { return m_settings; }

@@ -28,13 +28,7 @@ RDDrawingObject::RDDrawingObject(RDSection& section, const Shape& shape)
 
 RDDrawingObject::~RDDrawingObject() { RDDrawingObject::setEndSection(nullptr); }
 
-KTString RDDrawingObject::getToolTipText() const
-{
-    KTString text = getDesignedObjectFormat()->toolTipText;
-    if (text.isEmpty())
-        text.loadString(codes::drawingObject);
-    return text;
-}
+KTString RDDrawingObject::getDefaultToolTip() const { return KTString::fromStringTable(codes::drawingObject); }
 
 void RDDrawingObject::changeBorder(const std::function<void(RDAdornmentTypeInstance&)>& change)
 {
@@ -225,13 +219,7 @@ KTRecordLayout RDLineObject::layout()
         baseRecord<RDLineObject, RDDrawingObject>("drawing"),
         stored<&RDLineObject::m_isHorizontal>("isHorizontal"),
     };
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::lineObject,
-        .version = drawingRecordVersion,
-        .level = 1,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfLineObject};
+    return objectLayout(RecordType::lineObject, 1, fields, RecordType::endOfLineObject);
 }
 
 KTRecordLayout RDBoxObject::layout()
@@ -240,13 +228,7 @@ KTRecordLayout RDBoxObject::layout()
         baseRecord<RDBoxObject, RDDrawingObject>("drawing"),
         stored<&RDBoxObject::closesAtPageBreak>("closesAtPageBreak"),
     };
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::boxObject,
-        .version = drawingRecordVersion,
-        .level = 1,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfBoxObject};
+    return objectLayout(RecordType::boxObject, 1, fields, RecordType::endOfBoxObject);
 }
 
 std::optional<KTRecordLayout> RDLineObject::getPageLayout() const

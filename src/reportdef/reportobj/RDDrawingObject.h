@@ -18,7 +18,7 @@ public:
     ~RDDrawingObject() override;
 
     bool isSingleUseField() const override { return false; }
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
 
     RDSection* getEndSection() const { return m_endSection; } // null until all sections are loaded
     void setEndSection(RDSection*); // also registers the object with that section

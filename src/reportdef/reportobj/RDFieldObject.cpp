@@ -489,10 +489,8 @@ static KTCode typeText(RDValueType type)
     }
 }
 
-KTString RDFieldObject::getToolTipText() const
+KTString RDFieldObject::getDefaultToolTip() const
 {
-    if (!m_objectFormat->toolTipText.isEmpty())
-        return m_objectFormat->toolTipText;
     KTString name, type;
     if (m_field && isResolved())
         name = m_field->getDisplayName();

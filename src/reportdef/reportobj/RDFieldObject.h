@@ -44,7 +44,7 @@ public:
     std::optional<TwipSize> getPreferredSize() const override;
     std::optional<Twips> getBaseline() const override;
     void raiseMinimumExtent(Twips& width, Twips& height) const override;
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
     void visitConditionFormulas(RDFieldVisit&) const override;
     bool isSingleUseField() const override;
     bool hasPrintTimeSpecialDependency() const override { return m_field && m_field->hasPrintTimeSpecialDependency(); }

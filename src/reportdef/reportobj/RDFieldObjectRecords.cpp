@@ -65,13 +65,7 @@ KTRecordLayout RDFieldObject::layout()
         baseRecord<RDFieldObject, RDReportObject>("object"),
         byHand<&RDFieldObject::storeField, &RDFieldObject::loadField>("field"),
     };
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::fieldObject,
-        .version = fieldRecordVersion,
-        .level = 2,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfFieldObject};
+    return objectLayout(RecordType::fieldObject, 2, fields, RecordType::endOfFieldObject);
 }
 
 KTRecordLayout RDFieldObjectInCrossTab::fieldLayout()
@@ -86,13 +80,7 @@ KTRecordLayout RDFieldObjectInCrossTab::fieldLayout()
 KTRecordLayout RDFieldObjectInCrossTab::layout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&RDFieldObjectInCrossTab::fieldLayout>("field")};
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::crossTabFieldObject,
-        .version = fieldRecordVersion,
-        .level = 2,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfCrossTabFieldObject};
+    return objectLayout(RecordType::crossTabFieldObject, 2, fields, RecordType::endOfCrossTabFieldObject);
 }
 
 // --- Components

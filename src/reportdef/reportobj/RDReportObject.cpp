@@ -81,9 +81,7 @@ KTString RDReportObject::getObjectKindName() const
         {&isA<RDBoxObject>, codes::boxObjectName},
     };
     auto found = std::ranges::find_if(rows, [&](const Row& row) { return row.isOfKind(*this); });
-    KTString name;
-    name.loadString(found == std::end(rows) ? codes::reportObjectName : found->name);
-    return name;
+    return KTString::fromStringTable(found == std::end(rows) ? codes::reportObjectName : found->name);
 }
 
 KTString RDReportObject::getFormattedTypeName() const
@@ -438,7 +436,11 @@ void RDReportObject::upgradeHyperlinkType()
         report->addHyperlinkObject(*this);
 }
 
-KTString RDReportObject::getToolTipText() const { return m_objectFormat->toolTipText; }
+KTString RDReportObject::getToolTipText() const
+{
+    const KTString& text = m_objectFormat->toolTipText;
+    return text.isEmpty() ? getDefaultToolTip() : text;
+}
 
 // --- Guidelines
 

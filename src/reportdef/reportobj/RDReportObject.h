@@ -123,6 +123,7 @@ public:
     virtual void upgradeHyperlinkType(); // deduces the type, which old files don't store
 
     virtual KTString getToolTipText() const; // empty: none
+    virtual KTString getDefaultToolTip() const { return {}; } // of an object whose author gave no text
 
     // --- Formatting
     virtual bool hasRuntimeState() const;
@@ -189,6 +190,9 @@ protected:
         using Object = RDReportObject;
         return byHand<&Object::storeComponents, &Object::loadComponents, &Object::dumpBelow>("components");
     }
+    // A record of these fields, then the components, then an empty record of type `end`.
+    static KTRecordLayout objectLayout(
+        RecordType, std::uint16_t level, std::span<const KTRecordField> fields, RecordType end);
     // Every record for page viewers begins with position, size and extra rectangle.
     static constexpr KTRecordField boundsField() { return writtenByHand<&RDReportObject::storeBounds>("bounds"); }
     KTString getPageToolTip() const { return m_objectFormat->toolTipText; }

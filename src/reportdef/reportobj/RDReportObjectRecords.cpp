@@ -87,6 +87,13 @@ KTRecordLayout RDReportObject::layout()
     return {.type = RecordType::reportObject, .version = 0x0700, .level = 4, .fields = fields};
 }
 
+KTRecordLayout RDReportObject::objectLayout(
+    RecordType type, std::uint16_t level, std::span<const KTRecordField> fields, RecordType end)
+{
+    static constexpr KTRecordField parts[] = {componentsField()};
+    return {.type = type, .version = 0x0700, .level = level, .fields = fields, .parts = parts, .end = end};
+}
+
 // --- Components
 
 KTCode RDReportObject::storeComponents(KTRecordArchive& archive) const

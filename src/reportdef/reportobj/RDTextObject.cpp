@@ -24,13 +24,7 @@ RDTextObject::RDTextObject(RDSection& section, const KTString& text, const RDFon
 
 RDTextObject::~RDTextObject() { m_content.removeDependent(*this); }
 
-KTString RDTextObject::getToolTipText() const
-{
-    KTString text = getObjectFormat()->toolTipText;
-    if (text.isEmpty())
-        text.loadString(codes::textObject);
-    return text;
-}
+KTString RDTextObject::getDefaultToolTip() const { return KTString::fromStringTable(codes::textObject); }
 
 KTCode RDTextObject::setSection(RDSection* section)
 {
@@ -340,12 +334,7 @@ std::unique_ptr<RDReportObject> RDTextObject::replaceAfterLoading()
     return m_isLoadedHeading ? std::make_unique<RDFieldHeadingObject>(std::move(*this)) : nullptr;
 }
 
-KTString RDFieldHeadingObject::getToolTipText() const
-{
-    KTString text;
-    text.loadString(codes::fieldHeading);
-    return text;
-}
+KTString RDFieldHeadingObject::getToolTipText() const { return KTString::fromStringTable(codes::fieldHeading); }
 
 RDFieldHeadingObject* findHeadingFor(RDReportDefinition& report, const KTString& fieldObjectName)
 {

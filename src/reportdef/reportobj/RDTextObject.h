@@ -27,7 +27,7 @@ public:
     bool hasTextContent() const override { return m_content.hasFieldElement(); }
     bool isSingleUseField() const override; // true if any embedded field is
     KTString getKindName() const override { return isInGridSectionHeading() ? u"" : u"Text"; }
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
     KTCode setSection(RDSection*) override; // totals become those of its group
 
     // --- Content

@@ -73,13 +73,7 @@ KTRecordLayout RDTextObjectInCrossTab::textLayout()
 KTRecordLayout RDTextObjectInCrossTab::layout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&RDTextObjectInCrossTab::textLayout>("text")};
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::crossTabTextObject,
-        .version = version,
-        .level = 4,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfCrossTabTextObject};
+    return objectLayout(RecordType::crossTabTextObject, 4, fields, RecordType::endOfCrossTabTextObject);
 }
 
 // --- Components

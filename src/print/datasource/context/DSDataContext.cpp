@@ -56,12 +56,6 @@ DSDataContext::DSDataContext(DSDataSourceBase& source, KTRef<FLFormulaVariableVa
 
 DSDataContext::~DSDataContext() = default;
 
-void DSDataContext::release()
-{
-    if (--m_references == 0)
-        delete this;
-}
-
 void DSDataContext::dependeeChanged(KTObject&, const KTChange& change)
 {
     if (change.code != KTChange::goingAway)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/objects/KTRef.h"
 #include "print/Forward.h"
 #include "print/datasource/context/DSRecordPosition.h"
 #include "print/records/SRRecord.h"
@@ -13,14 +14,12 @@
 // from s inwards; the same goes for their end.
 //
 // When its data source is destroyed, the context is at the end of data.
-class DSDataContext final : public KTObject, public DSRecordCursor {
+class DSDataContext final : public KTObject, public KTCounted<DSDataContext, DSRecordCursor> {
 public:
     static constexpr std::uint32_t unknownPageCount = UINT32_MAX;
 
     static KTRef<DSDataContext> create(DSDataSourceBase&); // without records; call moveTo next
 
-    void addRef() override { ++m_references; }
-    void release() override;
     DSDataSourceBase* getDataSource() const { return m_dataSource; } // null once it was destroyed
 
     // --- Set by page generation and export
@@ -143,6 +142,7 @@ public:
 private:
     friend class DSDataSource; // evaluates formulas on records of its own
 
+    friend KTCounted;
     enum class Selection : bool { skipped, tested };
 
     DSDataContext(DSDataSourceBase&, KTRef<FLFormulaVariableValueSet> variables);
@@ -166,7 +166,6 @@ private:
     void numberCurrentRecord();
     void setContentLocale(SRRecord&);
 
-    std::uint32_t m_references = 0;
     DSDataSourceBase* m_dataSource;
     DSDataSource* m_reader; // of m_dataSource
     KTRef<FLFormulaVariableValueSet> m_variables;

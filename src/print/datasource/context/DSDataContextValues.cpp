@@ -137,8 +137,8 @@ void DSDataContext::setTotalPageCount(std::uint32_t total, std::uint32_t page)
         return;
     setNumber(*record, FLSpecialField::totalPageCount, total);
     if (const DSFieldPlace* place = record->getLayout().find(FLSpecialField::pageNofM)) {
-        KTString text;
-        text.loadMessage(total == unknownPageCount ? codes::pageNumberAlone : codes::pageNumberOfTotal, {page, total});
+        const KTString text = KTString::fromMessage(
+            total == unknownPageCount ? codes::pageNumberAlone : codes::pageNumberOfTotal, {page, total});
         record->setValue(*place, text.c_str());
     }
 }

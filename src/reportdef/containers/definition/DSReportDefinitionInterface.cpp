@@ -26,12 +26,6 @@ KTRef<DSReportDefinitionInterface> DSReportDefinitionInterface::create(RDReportD
     return KTRef<DSReportDefinitionInterface>(new DSReportDefinitionInterface(definition));
 }
 
-void DSReportDefinitionInterface::release()
-{
-    if (--m_references == 0)
-        delete this;
-}
-
 // --- Collecting
 
 void DSReportDefinitionInterface::collectUsedFields(

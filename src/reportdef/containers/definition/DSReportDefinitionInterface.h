@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/objects/KTRef.h"
 #include "reportdef/containers/RDAttachments.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
@@ -8,11 +9,9 @@
 // the level after the innermost group is the records. Settings, printer and formulas are read from getDefinition().
 //
 // The lists are a snapshot: call collectUsedFields again after the definition has changed. Holders share it by KTRef.
-class DSReportDefinitionInterface final {
+class DSReportDefinitionInterface final : public KTCounted<DSReportDefinitionInterface> {
 public:
     static KTRef<DSReportDefinitionInterface> create(RDReportDefinition&);
-    void addRef() { ++m_references; }
-    void release();
 
     RDReportDefinition& getDefinition() const { return m_definition; }
     RDReportDocument& getReportDocument() const { return m_definition.getReportDocument(); }
@@ -81,7 +80,6 @@ private:
     std::vector<RDSummaryFieldDefinition*> findMissingSummaries(std::uint16_t lowestLevelToKeep) const;
 
     RDReportDefinition& m_definition;
-    std::uint32_t m_references = 0;
     std::uint16_t m_firstLevel = 0;
     std::uint16_t m_lastLevel = 0;
     RunMode m_runMode = RunMode::groupsOnly;

@@ -242,9 +242,7 @@ std::vector<RDSummaryFieldDefinition*> RDGroupAreaPair::getSummaryFields() const
 
 KTString RDGroupAreaPair::getShortName() const
 {
-    KTString name;
-    name.loadMessage(codes::groupAreaPairName, {std::int64_t {getGroupLevel()}});
-    return name;
+    return KTString::fromMessage(codes::groupAreaPairName, {std::int64_t {getGroupLevel()}});
 }
 
 KTString RDGroupAreaPair::getDisplayName() const

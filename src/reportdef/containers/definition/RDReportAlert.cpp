@@ -13,12 +13,6 @@ KTRef<RDReportAlert> RDReportAlert::create(RDReportDefinition& owner)
     return KTRef<RDReportAlert>(new RDReportAlert(owner));
 }
 
-void RDReportAlert::release()
-{
-    if (--m_references == 0)
-        delete this;
-}
-
 plat::Guid RDReportAlert::getCoclassID() const { return plat::Guid("{17444A35-E7AD-4BFA-9B00-BEED2C3AE6DC}"); }
 
 KTDoc* RDReportAlert::getDocument() const { return m_owner.getDocument(); }

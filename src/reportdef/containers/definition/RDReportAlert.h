@@ -1,17 +1,16 @@
 #pragma once
 
+#include "ktlib/objects/KTRef.h"
 #include "reportdef/containers/Forward.h"
 #include "reportdef/fieldmgr/RDFieldUse.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
 // A named condition that is checked while the report reads its data, and the message that it produces. Alerts are
 // shared through KTRef.
-class RDReportAlert final : public KTObjectWithProxy, public FLAlert {
+class RDReportAlert final : public KTObjectWithProxy, public KTCounted<RDReportAlert, FLAlert> {
 public:
     static KTRef<RDReportAlert> create(RDReportDefinition&); // it isn't in the definition's list yet
     static KTResult<KTRef<RDReportAlert>> createFromArchive(KTRecordArchive&, RDReportDefinition&);
-    void addRef() override { ++m_references; }
-    void release() override;
 
     plat::Guid getCoclassID() const override;
     KTDoc* getDocument() const override;
@@ -51,7 +50,6 @@ private:
     KTCode loadFormulas(KTRecordArchive&);
 
     RDReportDefinition& m_owner;
-    std::uint32_t m_references = 0;
     KTString m_name;
     KTString m_defaultMessage;
     bool m_isEnabled = false;

@@ -278,8 +278,7 @@ void Styler::setUpPageNumber(RDSection& footer)
 
 void Styler::setUpGrandTotal(RDSection& footer)
 {
-    KTString text;
-    text.loadString(codes::grandTotalCaption);
+    const KTString text = KTString::fromStringTable(codes::grandTotalCaption);
     RDReportObject* caption = footer.findTextObjectByText(text);
     RDGuideline* row = findSummaryRow(footer);
     if (!row || isTable() || isOneOf({vxRFTrailingBreakStyle, vxRFExecutiveTrailingBreakStyle})) {

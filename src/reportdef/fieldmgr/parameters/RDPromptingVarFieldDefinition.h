@@ -189,7 +189,10 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTRecordLayout getLayout() const override { return layout(); }
-    std::optional<KTRecordLayout> getPageLayout() const override;
+    std::optional<KTRecordLayout> getPageLayout() const override
+    {
+        return plainPageLayout(PageRecordType::promptingVarField);
+    }
     static KTRecordLayout layout();
 
 private:

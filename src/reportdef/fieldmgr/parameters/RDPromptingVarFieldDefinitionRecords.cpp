@@ -237,15 +237,6 @@ KTRecordLayout RDPromptingVarFieldDefinition::layout()
     return {.type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
 }
 
-std::optional<KTRecordLayout> RDPromptingVarFieldDefinition::getPageLayout() const
-{
-    static constexpr KTRecordField fields[] = {
-        pageValues(),
-        flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
-    };
-    return KTRecordLayout {.type = PageRecordType::promptingVarField, .version = 0x0550, .level = 2, .fields = fields};
-}
-
 // --- Writing
 
 KTResult<RDPromptingVarFieldDefinition::Stored> RDPromptingVarFieldDefinition::getStored() const

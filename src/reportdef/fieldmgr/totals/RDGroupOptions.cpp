@@ -10,11 +10,7 @@
 
 static const KTString& getDefaultOthersName()
 {
-    static const KTString name = [] {
-        KTString text;
-        text.loadString(codes::othersGroup);
-        return text;
-    }();
+    static const KTString name = KTString::fromStringTable(codes::othersGroup);
     return name;
 }
 

@@ -22,27 +22,21 @@ bool RDRunningTotalCondition::setKind(Kind kind)
     return true;
 }
 
-bool RDRunningTotalCondition::setField(RDFieldDefinition* field)
+template <typename Use, typename Field>
+bool RDRunningTotalCondition::replace(Use& member, Field* field)
 {
-    if (field == m_field.get())
+    if (field == member.get())
         return false;
-    RDFieldManager* manager = (field ? field : m_field.get())->getFieldManager();
-    m_field.set(field);
+    RDFieldManager* manager = (field ? field : member.get())->getFieldManager();
+    member.set(field);
     updateUses();
     RDFormulaFieldDefinition::checkRunningTotalRings(manager);
     return true;
 }
 
-bool RDRunningTotalCondition::setFormula(RDFormulaFieldDefinition* formula)
-{
-    if (formula == m_formula.get())
-        return false;
-    RDFieldManager* manager = (formula ? formula : m_formula.get())->getFieldManager();
-    m_formula.set(formula);
-    updateUses();
-    RDFormulaFieldDefinition::checkRunningTotalRings(manager);
-    return true;
-}
+bool RDRunningTotalCondition::setField(RDFieldDefinition* field) { return replace(m_field, field); }
+
+bool RDRunningTotalCondition::setFormula(RDFormulaFieldDefinition* formula) { return replace(m_formula, formula); }
 
 void RDRunningTotalCondition::setGroup(RDAreaPair* group)
 {

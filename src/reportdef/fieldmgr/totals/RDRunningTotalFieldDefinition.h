@@ -34,6 +34,8 @@ public:
     KTString dump() const;
 
 private:
+    template <typename Use, typename Field>
+    bool replace(Use& member, Field*);
     void updateUses();
 
     Kind m_kind = Kind::none;
@@ -85,7 +87,10 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTRecordLayout getLayout() const override { return layout(); }
-    std::optional<KTRecordLayout> getPageLayout() const override;
+    std::optional<KTRecordLayout> getPageLayout() const override
+    {
+        return plainPageLayout(PageRecordType::runningTotalField);
+    }
     static KTRecordLayout layout();
 
 protected:

@@ -207,12 +207,3 @@ KTRecordLayout RDSummaryFieldDefinition::layout()
     };
     return {.type = RecordType::summaryField, .version = 0x0700, .level = 4, .fields = fields};
 }
-
-std::optional<KTRecordLayout> RDSummaryFieldDefinition::getPageLayout() const
-{
-    static constexpr KTRecordField fields[] = {
-        pageValues(),
-        flagBits<RDFieldDefinition, &RDFieldDefinition::isUsed>("flags"),
-    };
-    return KTRecordLayout {.type = PageRecordType::summaryField, .version = 0x0550, .level = 2, .fields = fields};
-}

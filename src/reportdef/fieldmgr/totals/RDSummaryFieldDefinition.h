@@ -122,7 +122,10 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTRecordLayout getLayout() const override { return layout(); }
-    std::optional<KTRecordLayout> getPageLayout() const override;
+    std::optional<KTRecordLayout> getPageLayout() const override
+    {
+        return plainPageLayout(PageRecordType::summaryField);
+    }
     static KTRecordLayout layout();
 
     // --- For designers

@@ -2,6 +2,7 @@
 
 #include "formulas/base/FLField.h"
 #include "ktlib/base/KTResult.h"
+#include "ktlib/objects/KTRef.h"
 
 class KTArchive;
 class KTRecordArchive;
@@ -62,7 +63,7 @@ private:
 };
 
 // A value that is destroyed with its last reference.
-class DSCachedDataValue final : public FLDataValue {
+class DSCachedDataValue final : public KTCounted<DSCachedDataValue, FLDataValue> {
 public:
     DSCachedDataValue(FLField& field, RDValueBytes value)
         : m_field(field)
@@ -70,12 +71,6 @@ public:
     {
     }
 
-    void addRef() override { ++m_references; }
-    void release() override
-    {
-        if (--m_references == 0)
-            delete this;
-    }
     KTCode getValueBuffer(const void*& buffer) override
     {
         buffer = m_value.empty() ? nullptr : m_value.data();
@@ -84,9 +79,6 @@ public:
     FLField* getFieldDefinition() const override { return &m_field; }
 
 private:
-    ~DSCachedDataValue() = default;
-
     FLField& m_field;
     RDValueBytes m_value;
-    std::uint32_t m_references = 0;
 };

@@ -50,13 +50,7 @@ RDBlobFieldObject::~RDBlobFieldObject() { m_field.set(nullptr); }
 
 KTString RDBlobFieldObject::getKindName() const { return makeNameFromField(m_field.get()); }
 
-KTString RDBlobFieldObject::getToolTipText() const
-{
-    KTString text = RDGraphicObject::getToolTipText();
-    if (text.isEmpty())
-        text.loadString(codes::blobFieldObject);
-    return text;
-}
+KTString RDBlobFieldObject::getDefaultToolTip() const { return KTString::fromStringTable(codes::blobFieldObject); }
 
 bool RDBlobFieldObject::isSingleUseField() const { return m_field && m_field->isSingleUseField(); }
 
@@ -195,13 +189,7 @@ KTRecordLayout RDBlobFieldObject::layout()
         exchanged<&Object::writesZlibBlob, &Object::setHasZlibBlob>("hasZlibBlob"),
         stored<&Object::m_zlibStreamId>("zlibStream"),
     };
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::blobFieldObject,
-        .version = 0x0700,
-        .level = 1,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfBlobFieldObject};
+    return objectLayout(RecordType::blobFieldObject, 1, fields, RecordType::endOfBlobFieldObject);
 }
 
 std::optional<KTRecordLayout> RDBlobFieldObject::getPageLayout() const

@@ -26,7 +26,7 @@ public:
     void setBlobData(Bytes);
     KTCode loadOlderStream(KTDoc&, std::uint32_t number); // of a report of version 5
 
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
     bool isSingleUseField() const override;
     void visitConditionFormulas(RDFieldVisit&) const override;
     // Adds the numbers of the object's streams to the set.

@@ -159,13 +159,7 @@ bool RDOleObject::hasDataDependentContent() const
 
 bool RDOleObject::isInPageArea() const { return RDGraphicObject::isInPageArea() || hasDataDependentContent(); }
 
-KTString RDOleObject::getToolTipText() const
-{
-    KTString text = RDGraphicObject::getToolTipText();
-    if (text.isEmpty())
-        text.loadString(codes::oleObject);
-    return text;
-}
+KTString RDOleObject::getDefaultToolTip() const { return KTString::fromStringTable(codes::oleObject); }
 
 // --- Records
 
@@ -175,13 +169,7 @@ KTRecordLayout RDOleObject::layout()
         baseRecord<RDOleObject, RDGraphicObject>("graphic"),
         stored<&RDOleObject::m_oleOption>("oleOption"),
     };
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::oleObject,
-        .version = 0x0700,
-        .level = 1,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfOleObject};
+    return objectLayout(RecordType::oleObject, 1, fields, RecordType::endOfOleObject);
 }
 
 std::optional<KTRecordLayout> RDOleObject::getPageLayout() const

@@ -50,7 +50,7 @@ public:
     bool isCompositeQuery() const override;
     bool hasDataDependentContent() const override;
     bool isInPageArea() const override;
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
     plat::IPicture* getFormattingPicture() const { return m_formattingPicture.get(); } // null without an override
     bool hasRuntimeState() const override;
     bool prepareForRemoval() override;

@@ -155,13 +155,10 @@ bool RDSubreportObject::isActiveForRecord(std::optional<bool> isRecordShown) con
     return isOnDemand || (isRecordShown.value_or(false) && hasLinkNeedingRecord());
 }
 
-KTString RDSubreportObject::getToolTipText() const
+KTString RDSubreportObject::getDefaultToolTip() const
 {
-    if (!m_objectFormat->toolTipText.isEmpty())
-        return m_objectFormat->toolTipText;
-    KTString kind;
-    kind.loadString(isOnDemand ? codes::onDemandSubreport : codes::subreportObject);
-    return kind + u":" + getSubreportName();
+    const KTCode kind = isOnDemand ? codes::onDemandSubreport : codes::subreportObject;
+    return KTString::fromStringTable(kind) + u":" + getSubreportName();
 }
 
 // --- Conditions
@@ -238,13 +235,7 @@ KTRecordLayout RDSubreportObject::layout()
         fieldReference<&Object::m_tabTextFormula>("tabTextFormula"),
         stored<&Object::isBlankWithoutRecords>("isBlankWithoutRecords"),
     };
-    static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = RecordType::subreportObject,
-        .version = 0x0700,
-        .level = 1,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfSubreportObject};
+    return objectLayout(RecordType::subreportObject, 1, fields, RecordType::endOfSubreportObject);
 }
 
 std::optional<KTRecordLayout> RDSubreportObject::getPageLayout() const

@@ -48,7 +48,7 @@ public:
     // Sets one of the two formulas that belong to no format (caption and tab text). Other types are ignored.
     KTCode setConditionFormulaText(RDConditionFormulaType, const KTString& text, FLSyntax);
     void visitConditionFormulas(RDFieldVisit&) const override;
-    KTString getToolTipText() const override;
+    KTString getDefaultToolTip() const override;
     bool hasDataDependentContent() const override;
     bool isInPageArea() const override;
     bool hasPrintTimeSpecialDependency() const override { return hasSecondarySpecialDependency(); }
