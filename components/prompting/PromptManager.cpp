@@ -182,7 +182,7 @@ struct StoredObjects {
     static KTRecordLayout layout()
     {
         static constexpr KTRecordField fields[] = {stored<&StoredObjects::objects>("objects")};
-        return {.type = PromptRecordType::objectList, .version = 0x0700, .level = 1, .fields = fields};
+        return {.type = PromptRecordType::objectList, .level = 1, .fields = fields};
     }
 };
 

@@ -41,11 +41,7 @@ KTRecordLayout PromptManager::Places::layout()
         stored<&Places::sources>("sources"),
         stored<&Places::latestGroups>("latestGroups"),
     };
-    return {.type = RecordType::promptManager,
-        .version = 0x0700,
-        .level = 1,
-        .fields = fields,
-        .stopType = RecordType::fieldSet};
+    return {.type = RecordType::promptManager, .level = 1, .fields = fields, .stopType = RecordType::fieldSet};
 }
 
 // --- Writing

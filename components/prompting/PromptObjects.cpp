@@ -13,7 +13,7 @@ KTString makeNewPromptObjectURI() { return KTString(objectScheme) + plat::newGui
 
 static constexpr KTRecordLayout makeLayout(PromptRecordType type, std::span<const KTRecordField> fields)
 {
-    return {.type = type, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = type, .level = 1, .fields = fields};
 }
 
 KTRecordLayout PromptRow::layout()

@@ -46,7 +46,7 @@ KTRecordLayout DBDatabaseDefinition::Record::layout()
         stored<&Record::keptValue>("keptValue"),
         stored<&Record::hiddenTables>("hiddenTables"),
     };
-    return {.type = RecordType::databaseDefinition, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::databaseDefinition, .level = 4, .fields = fields};
 }
 
 KTCode DBDatabaseDefinition::Record::storeOverrides(KTRecordArchive& archive) const

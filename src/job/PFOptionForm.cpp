@@ -30,6 +30,12 @@ PFOptionForm::PFOptionForm(
     }
 }
 
+template <typename T>
+T& PFOptionForm::at(const QPFormField& field)
+{
+    return *reinterpret_cast<T*>(m_record.data() + field.offset);
+}
+
 FormField PFOptionForm::read(const QPFormField& field)
 {
     static_assert(int(QPFormField::Kind::fileToSave) == int(FormField::Kind::fileToSave)); // both have the same order

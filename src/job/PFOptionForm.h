@@ -17,10 +17,7 @@ public:
 private:
     bool isEmpty() const { return m_fields.empty(); }
     template <typename T>
-    T& at(const QPFormField& field)
-    {
-        return *reinterpret_cast<T*>(m_record.data() + field.offset);
-    }
+    T& at(const QPFormField&);
     plat::OptionForm::Field read(const QPFormField&);
     void write(const QPFormField&, const plat::OptionForm::Field&);
 

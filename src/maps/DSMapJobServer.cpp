@@ -57,6 +57,21 @@ DSMapState* DSMapJobServer::getMapInstance()
     return instance;
 }
 
+void DSMapJobServer::createImage(TwipSize size)
+{
+    run([&](DSMapControl& control) { control.createImage(size); });
+}
+
+void DSMapJobServer::buildMapPicture(TwipSize size)
+{
+    run([&](DSMapControl& control) { control.buildMapPicture(size); });
+}
+
+void DSMapJobServer::buildLegendPicture(TwipSize size)
+{
+    run([&](DSMapControl& control) { control.buildLegendPicture(size); });
+}
+
 void DSMapJobServer::draw(KTPort& port, const TwipRect& rect, const DSMapState* instance, DSMapParts parts)
 {
     run([&](DSMapControl& control) { control.draw(port, rect, instance, parts); });

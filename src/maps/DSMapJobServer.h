@@ -24,18 +24,9 @@ public:
     void applySavedCoordSys() { run(&DSMapControl::applySavedCoordSys); }
     void reloadLayers() { run(&DSMapControl::reloadLayers); }
 
-    void createImage(TwipSize size)
-    {
-        run([&](DSMapControl& control) { control.createImage(size); });
-    }
-    void buildMapPicture(TwipSize size)
-    {
-        run([&](DSMapControl& control) { control.buildMapPicture(size); });
-    }
-    void buildLegendPicture(TwipSize size)
-    {
-        run([&](DSMapControl& control) { control.buildLegendPicture(size); });
-    }
+    void createImage(TwipSize);
+    void buildMapPicture(TwipSize);
+    void buildLegendPicture(TwipSize);
     void draw(KTPort&, const TwipRect&, const DSMapState*, DSMapParts = DSMapParts::both);
     std::optional<KTString> hitTest(TwipPoint, TwipSize);
     std::optional<KTString> getRegionNameAt(TwipPoint, TwipSize);

@@ -5,8 +5,6 @@
 
 using Kind = RDFormattingKind;
 
-static constexpr std::uint16_t formatVersion = 0x0700;
-
 bool valuesDiffer(const RDFormatProperty& property, const void* format, const void* other)
 {
     if (property.getNumber)
@@ -42,7 +40,7 @@ std::span<const RDFormatProperty> Common::getProperties() { return commonPropert
 KTRecordLayout Common::layout()
 {
     static constexpr auto fields = inRecordOrder(commonProperties, {"suppressIfDuplicated", "useSystemDefaults"});
-    return {.type = RecordType::commonFormatValues, .version = formatVersion, .level = 1, .fields = fields};
+    return {.type = RecordType::commonFormatValues, .level = 1, .fields = fields};
 }
 
 // --- Numeric
@@ -136,7 +134,7 @@ KTRecordLayout Numeric::layout()
             "currencySymbolType", "useOneSymbolPerPage", "currencyPosition", "thousandSymbol", "decimalSymbol",
             "currencySymbol", "allowFieldClipping", "auxiliaryFlag", "displayReverseSign", "zeroValueString",
             "auxiliaryOption", "auxiliaryTextFirst", "auxiliaryTextSecond"});
-    return {.type = RecordType::numericFormatValues, .version = formatVersion, .level = 1, .fields = fields};
+    return {.type = RecordType::numericFormatValues, .level = 1, .fields = fields};
 }
 
 // --- Boolean
@@ -151,7 +149,7 @@ std::span<const RDFormatProperty> RDBooleanFieldFormatInstance::getProperties() 
 KTRecordLayout RDBooleanFieldFormatInstance::layout()
 {
     static constexpr auto fields = inRecordOrder(booleanProperties, {"booleanOutputType"});
-    return {.type = RecordType::booleanFormatValues, .version = formatVersion, .level = 1, .fields = fields};
+    return {.type = RecordType::booleanFormatValues, .level = 1, .fields = fields};
 }
 
 // --- Date
@@ -188,7 +186,7 @@ KTRecordLayout Date::layout()
         {"dateOrder", "yearType", "monthType", "dayType", "dayOfWeekType", "windowsDefaultType", "eraType",
             "calendarType", "prefixSeparator", "firstSeparator", "secondSeparator", "suffixSeparator",
             "dayOfWeekSeparator", "dayOfWeekPosition", "dayOfWeekEnclosure"});
-    return {.type = RecordType::dateFormatValues, .version = formatVersion, .level = 2, .fields = fields};
+    return {.type = RecordType::dateFormatValues, .level = 2, .fields = fields};
 }
 
 // --- Time
@@ -216,7 +214,7 @@ KTRecordLayout Time::layout()
     static constexpr auto fields = inRecordOrder(timeProperties,
         {"timeBase", "amPmType", "hourType", "minuteType", "secondType", "amString", "pmString", "hourMinuteSeparator",
             "minuteSecondSeparator"});
-    return {.type = RecordType::timeFormatValues, .version = formatVersion, .level = 1, .fields = fields};
+    return {.type = RecordType::timeFormatValues, .level = 1, .fields = fields};
 }
 
 // --- Date-time
@@ -234,7 +232,7 @@ std::span<const RDFormatProperty> DateAndTime::getProperties() { return dateTime
 KTRecordLayout DateAndTime::layout()
 {
     static constexpr auto fields = inRecordOrder(dateTimeProperties, {"dateTimeOrder", "dateTimeSeparator"});
-    return {.type = RecordType::dateTimeFormatValues, .version = formatVersion, .level = 1, .fields = fields};
+    return {.type = RecordType::dateTimeFormatValues, .level = 1, .fields = fields};
 }
 
 // --- String
@@ -263,5 +261,5 @@ KTRecordLayout String::layout()
     static constexpr auto fields = inRecordOrder(stringProperties,
         {"wordWrap", "firstLineIndent", "leftIndent", "rightIndent", "maxNumberOfLines", "textInterpretation",
             "lineSpacingType", "lineSpacing", "characterSpacing", "readingOrder"});
-    return {.type = RecordType::stringFormatValues, .version = formatVersion, .level = 1, .fields = fields};
+    return {.type = RecordType::stringFormatValues, .level = 1, .fields = fields};
 }

@@ -146,7 +146,7 @@ KTRecordLayout QEStoredProperty::layout()
         stored<&QEStoredProperty::flags>("flags"),
         stored<&QEStoredProperty::children, std::uint32_t>("children"),
     };
-    return {.type = SessionRecordType::property, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::property, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredConnection::layout()
@@ -157,7 +157,7 @@ KTRecordLayout QEStoredConnection::layout()
         stored<&QEStoredConnection::logonProperties, std::uint32_t>("logonProperties"),
         stored<&QEStoredConnection::capabilities, std::uint32_t>("capabilities"),
     };
-    return {.type = SessionRecordType::connection, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::connection, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEPrompting::layout()
@@ -177,7 +177,7 @@ KTRecordLayout QEPrompting::layout()
         stored<&QEPrompting::minimum>("minimum"),
         stored<&QEPrompting::maximum>("maximum"),
     };
-    return {.type = SessionRecordType::prompting, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::prompting, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredField::layout()
@@ -191,7 +191,7 @@ KTRecordLayout QEStoredField::layout()
         stored<&QEStoredField::isConstant>("isConstant"),
         stored<&QEStoredField::isMadeText>("isMadeText"),
     };
-    return {.type = SessionRecordType::field, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::field, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredParameter::layout()
@@ -202,7 +202,7 @@ KTRecordLayout QEStoredParameter::layout()
         stored<&QEStoredParameter::value>("value"),
         stored<&QEStoredParameter::prompting>("prompting"),
     };
-    return {.type = SessionRecordType::parameter, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::parameter, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredIndex::layout()
@@ -212,7 +212,7 @@ KTRecordLayout QEStoredIndex::layout()
         stored<&QEStoredIndex::fields, std::uint32_t>("fields"),
         stored<&QEStoredIndex::isUnique>("isUnique"),
     };
-    return {.type = SessionRecordType::index, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::index, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredTable::layout()
@@ -233,7 +233,7 @@ KTRecordLayout QEStoredTable::layout()
         stored<&QEStoredTable::indexes, std::uint32_t>("indexes"),
         stored<&QEStoredTable::properties, std::uint32_t>("properties"),
     };
-    return {.type = SessionRecordType::table, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::table, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredLink::layout()
@@ -245,7 +245,7 @@ KTRecordLayout QEStoredLink::layout()
         stored<&QEStoredLink::join>("join"),
         stored<&QEStoredLink::flags>("flags"),
     };
-    return {.type = SessionRecordType::link, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::link, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredSession::layout()
@@ -255,7 +255,7 @@ KTRecordLayout QEStoredSession::layout()
         stored<&QEStoredSession::tables, std::uint32_t>("tables"),
         stored<&QEStoredSession::links, std::uint32_t>("links"),
     };
-    return {.type = SessionRecordType::session, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::session, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredTerm::layout()
@@ -270,7 +270,7 @@ KTRecordLayout QEStoredTerm::layout()
         stored<&QEStoredTerm::length>("length"),
         stored<&QEStoredTerm::tables>("tables"),
     };
-    return {.type = SessionRecordType::term, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::term, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredOperand::layout()
@@ -283,7 +283,7 @@ KTRecordLayout QEStoredOperand::layout()
         stored<&QEStoredOperand::includesHigh>("includesHigh"),
         stored<&QEStoredOperand::bounds>("bounds"),
     };
-    return {.type = SessionRecordType::operand, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::operand, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredSelection::layout()
@@ -295,7 +295,7 @@ KTRecordLayout QEStoredSelection::layout()
         stored<&QEStoredSelection::operands, std::uint32_t>("operands"),
         stored<&QEStoredSelection::children>("children"),
     };
-    return {.type = SessionRecordType::selection, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::selection, .level = 0, .fields = fields};
 }
 
 KTRecordLayout QEStoredQuery::layout()
@@ -310,5 +310,5 @@ KTRecordLayout QEStoredQuery::layout()
         stored<&QEStoredQuery::selection>("selection"),
         stored<&QEStoredQuery::isDistinct>("isDistinct"),
     };
-    return {.type = SessionRecordType::query, .version = 0x0700, .level = 0, .fields = fields};
+    return {.type = SessionRecordType::query, .level = 0, .fields = fields};
 }

@@ -115,7 +115,6 @@ KTRecordLayout RDChartDefinition::chartLayout()
     static constexpr KTRecordField parts[] = {
         byHand<&RDChartDefinition::storeContents, &RDChartDefinition::loadContents>("contents")};
     return {.type = RecordType::chartDefinition,
-        .version = 0x0700,
         .level = 4,
         .parts = parts,
         .end = RecordType::endOfChartDefinition,

@@ -247,11 +247,7 @@ KTRecordLayout RDChartStyle::Record::layout()
         stored<&O::hasDepthEffect>("hasDepthEffect"),
         byHand<&Record::storeItems<false>, &Record::loadItems<false>>("inactiveItems"),
     };
-    return {.type = RecordType::chartStyle,
-        .version = 0x0700,
-        .level = 4,
-        .fields = fields,
-        .stopType = RecordType::endOfChartObject};
+    return {.type = RecordType::chartStyle, .level = 4, .fields = fields, .stopType = RecordType::endOfChartObject};
 }
 
 static KTString getPercentagePrefix() { return KTString::fromStringTable(codes::percentageOfPrefix); }

@@ -69,7 +69,6 @@ KTRecordLayout FLFormulaVariable::layout()
         stored<&FLFormulaVariable::m_scope>("scope"),
     };
     return {.type = RecordType::formulaVariable,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .stopType = RecordType::endOfFormulaVariables};

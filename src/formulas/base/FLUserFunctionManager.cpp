@@ -17,7 +17,7 @@
 
 // --- Types
 
-static constexpr struct {
+static constexpr struct UdfTypeRow {
     FLType type;
     UdfType argument;
     UdfResultType result;
@@ -52,11 +52,8 @@ static constexpr struct {
 
 FLType typeOfUdfResult(UdfResultType result)
 {
-    for (const auto& row : udfTypes) {
-        if (row.result == result)
-            return row.type;
-    }
-    return FLType::none;
+    const auto* row = std::ranges::find(udfTypes, result, &UdfTypeRow::result);
+    return row == std::end(udfTypes) ? FLType::none : row->type;
 }
 
 FLType typeOfUdfParameter(UdfType parameter)
@@ -73,20 +70,14 @@ FLType typeOfUdfParameter(UdfType parameter)
     default:
         break;
     }
-    for (const auto& row : udfTypes) {
-        if (row.argument == parameter)
-            return row.type;
-    }
-    return FLType::none;
+    const auto* row = std::ranges::find(udfTypes, parameter, &UdfTypeRow::argument);
+    return row == std::end(udfTypes) ? FLType::none : row->type;
 }
 
 UdfType udfTypeOf(FLType type)
 {
-    for (const auto& row : udfTypes) {
-        if (row.type == type)
-            return row.argument;
-    }
-    return UdfType::unknown;
+    const auto* row = std::ranges::find(udfTypes, type, &UdfTypeRow::type);
+    return row == std::end(udfTypes) ? UdfType::unknown : row->argument;
 }
 
 // --- The host

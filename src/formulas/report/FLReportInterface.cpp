@@ -34,11 +34,7 @@ static KTRecordLayout layout()
                     out += variables.getNthVariable(i, true)->getName() + u" ";
             }};
     static constexpr KTRecordField parts[] = {{"variables", &variables, [](void* manager) { return manager; }}};
-    return {.type = RecordType::formulaInterface,
-        .version = 0x0700,
-        .level = 0,
-        .parts = parts,
-        .end = RecordType::endOfFormulaInterface};
+    return {.type = RecordType::formulaInterface, .level = 0, .parts = parts, .end = RecordType::endOfFormulaInterface};
 }
 
 KTCode FLReportInterface::store(KTRecordArchive& archive)

@@ -8,8 +8,8 @@
 // The most bytes to which one part of a file may expand: a setting, so that a small file can't fill the memory.
 std::uint64_t getLargestExpansion();
 
-// Expands the block at the input's position and leaves the input after it. Damaged input, and more
-// output than `maxLength`, return invalidFileHandle.
+// Expands the block at the input's position and leaves the input after it. Damaged input, and more output than
+// `maxLength`, return invalidFileHandle.
 KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength = getLargestExpansion());
 
 // Whole streams in that form.

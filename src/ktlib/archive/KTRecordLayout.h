@@ -13,7 +13,7 @@
 //           stored<&RDSubreportSourceRef::m_mode, std::uint16_t>("mode"), // a type that differs from the member's
 //           onlyIf<&RDSubreportSourceRef::hasDate>(stored<&RDSubreportSourceRef::m_date>("date")),
 //       };
-//       return {.type = RecordType::subreportSource, .version = 0x0700, .level = 2, .fields = fields};
+//       return {.type = RecordType::subreportSource, .level = 2, .fields = fields};
 //   }
 //
 //   KTCode RDSubreportSourceRef::store(KTRecordArchive& archive) const { return storeRecord(archive, *this); }
@@ -38,7 +38,7 @@ struct KTRecordField {
 
 struct KTRecordLayout {
     KTRecordType type;
-    std::uint16_t version; // also the highest that is read
+    std::uint16_t version = 0x0700; // also the highest that is read; this one is that of most records
     std::uint16_t level;
     std::span<const KTRecordField> fields = {};
     // Many records are followed by others that belong to them, and by an empty one of type `end`.

@@ -79,7 +79,7 @@ struct KTDoc::StoredFields {
             stored<&StoredFields::date>("date"),
             stored<&StoredFields::time>("time"),
         };
-        return {.type = RecordType::libraryDocument, .version = 0x0700, .level = 1, .fields = fields};
+        return {.type = RecordType::libraryDocument, .level = 1, .fields = fields};
     }
 };
 

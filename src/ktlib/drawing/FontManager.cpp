@@ -19,7 +19,7 @@ constexpr KTRecordField fontFields[] = {
     stored<&KTFontDesc::style>("style"),
     stored<&KTFontDesc::weight>("weight"),
 };
-constexpr KTRecordLayout fontLayout {.type = RecordType::font, .version = 0x0700, .level = 1, .fields = fontFields};
+constexpr KTRecordLayout fontLayout {.type = RecordType::font, .level = 1, .fields = fontFields};
 
 } // namespace
 

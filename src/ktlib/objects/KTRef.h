@@ -6,11 +6,11 @@
 template <typename T>
 using KTRef = plat::Ref<T>;
 
-// Gives a class that counting. The object destroys itself with its last use:
+// The base of a class that counts like this. An object is destroyed with its last use:
 //
 //   class DSReportState final : public KTCounted<DSReportState> { … };
 //
-// An interface may be named that declares the two functions.
+// A class with an interface that declares the two functions names it too: KTCounted<RDReportAlert, FLAlert>.
 template <typename Object, typename... Interface>
 class KTCounted : public Interface... {
 public:

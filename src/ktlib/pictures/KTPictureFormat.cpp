@@ -77,7 +77,7 @@ KTRecordLayout KTPictureFormat::layout()
         stored<&KTPictureFormat::scaleX>("scaleX"),
         stored<&KTPictureFormat::scaleY>("scaleY"),
     };
-    return {.type = RecordType::pictureFormat, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::pictureFormat, .level = 1, .fields = fields};
 }
 
 KTCode KTPictureFormat::store(KTRecordArchive& archive) const { return storeRecord(archive, *this); }

@@ -23,7 +23,7 @@ struct StoredPrinter {
             stored<&StoredPrinter::settings, std::uint32_t>("settings"),
             stored<&StoredPrinter::isNoPrinter>("isNoPrinter"),
         };
-        return {.type = RecordType::printer, .version = 0x0700, .level = 1, .fields = fields};
+        return {.type = RecordType::printer, .level = 1, .fields = fields};
     }
 };
 

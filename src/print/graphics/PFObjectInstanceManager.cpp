@@ -143,6 +143,11 @@ KTCode PFObjectInstanceManager::decompressInstance(Instance& instance)
     return success;
 }
 
+void PFObjectInstanceManager::forgetFailures()
+{
+    std::erase_if(m_instances, [](const auto& entry) { return entry.second.byteCount == 0; });
+}
+
 void PFObjectInstanceManager::flushCache()
 {
     m_instances.clear();

@@ -22,10 +22,7 @@ public:
 
     // Returns null when the location can't be read or holds no picture. Such a location is not tried again in this run.
     std::shared_ptr<const plat::Picture> getGraphic(const KTString& location);
-    void forgetFailures()
-    {
-        std::erase_if(m_instances, [](const auto& entry) { return entry.second.byteCount == 0; });
-    }
+    void forgetFailures();
     void flushCache(); // forgets everything
 
     // These write and read two streams of the document, and a record about them in the archive.

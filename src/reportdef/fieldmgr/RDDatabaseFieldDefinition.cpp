@@ -110,7 +110,7 @@ KTCode RDDatabaseFieldDefinition::finishLoading()
 static KTRecordLayout kindLayout()
 {
     static constexpr KTRecordField fields[] = {baseRecord<RDDatabaseFieldDefinition, RDFieldDefinition>("field")};
-    return {.type = RecordType::databaseFieldKind, .version = 0x0700, .level = 2, .fields = fields};
+    return {.type = RecordType::databaseFieldKind, .level = 2, .fields = fields};
 }
 
 KTRecordLayout RDDatabaseFieldDefinition::layout()
@@ -123,7 +123,7 @@ KTRecordLayout RDDatabaseFieldDefinition::layout()
         reserved<std::int16_t {0}>(),
         stored<&Field::m_extraFlag>("extraFlag"),
     };
-    return {.type = RecordType::databaseField, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::databaseField, .level = 4, .fields = fields};
 }
 
 std::optional<KTRecordLayout> RDDatabaseFieldDefinition::getPageLayout() const

@@ -223,7 +223,7 @@ KTRecordLayout RDFieldDefinition::layout()
         exchanged<&Field::getStoredHeading, &Field::setStoredHeading>("heading"),
         exchanged<&Field::getStoredSize, &Field::setStoredSize>("size"),
     };
-    return {.type = RecordType::field, .version = 0x0700, .level = 2, .fields = fields};
+    return {.type = RecordType::field, .level = 2, .fields = fields};
 }
 
 const KTRecordKind RDFieldDefinition::pageValuesKind {

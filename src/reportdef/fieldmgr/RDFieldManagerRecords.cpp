@@ -41,7 +41,7 @@ static KTRecordLayout countsLayout()
         countOfKind<RDFieldKind::sqlExpression>("sqlExpressions"),
         countOfKind<RDFieldKind::customFunction>("customFunctions"),
     };
-    return {.type = RecordType::fieldCounts, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::fieldCounts, .level = 1, .fields = fields};
 }
 
 // Later versions only add counts.
@@ -64,10 +64,10 @@ KTRecordLayout StoredFieldSet::layout()
         countOfKind<RDFieldKind::olapGeneration>("olapGenerations"),
         countOfKind<RDFieldKind::olapGridSummary>("olapGridSummary"),
     };
-    return {.type = RecordType::fieldSet, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::fieldSet, .level = 1, .fields = fields};
 }
 
-static constexpr KTRecordLayout endLayout {.type = RecordType::endOfFieldSet, .version = 0x0700, .level = 0};
+static constexpr KTRecordLayout endLayout {.type = RecordType::endOfFieldSet, .level = 0};
 
 // --- Writing
 

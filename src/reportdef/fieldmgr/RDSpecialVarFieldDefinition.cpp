@@ -142,7 +142,7 @@ KTRecordLayout RDSpecialVarFieldDefinition::layout()
         baseRecord<Field, RDFieldDefinition>("field"),
         exchanged<&Field::getSpecialVariableKind, &Field::setKind>("kind"),
     };
-    return {.type = RecordType::specialVarField, .version = 0x0700, .level = 2, .fields = fields};
+    return {.type = RecordType::specialVarField, .level = 2, .fields = fields};
 }
 
 std::optional<KTRecordLayout> RDSpecialVarFieldDefinition::getPageLayout() const

@@ -129,7 +129,7 @@ KTRecordLayout ChartHighlightingItem::layout()
         stored<&ChartHighlightingItem::colour>("colour"),
         byHand<&ChartHighlightingItem::storeField, &ChartHighlightingItem::loadField>("field"),
     };
-    return {.type = RecordType::highlightingItem, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::highlightingItem, .level = 4, .fields = fields};
 }
 
 // --- Lists

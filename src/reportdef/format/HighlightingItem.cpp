@@ -129,13 +129,18 @@ std::optional<KTString> colourToFormulaText(std::uint32_t colour)
 // --- Storage
 
 template <HighlightingValue HighlightingItem::*value>
+KTString HighlightingItem::getNumberText() const
+{
+    return (this->*value).getFormulaText();
+}
+
+template <HighlightingValue HighlightingItem::*value>
 void HighlightingItem::setNumberText(KTString text)
 {
     double hundredths = StrToFloat(text) * 100;
     this->*value = *HighlightingValue::create(RDValueType::number, &hundredths);
 }
 
-static constexpr std::uint16_t version = 0x0700;
 static constexpr std::uint16_t level = 4;
 
 KTRecordLayout HighlightingItem::numbersLayout()
@@ -150,7 +155,7 @@ KTRecordLayout HighlightingItem::numbersLayout()
         stored<&Item::backgroundColour>("backgroundColour"),
         stored<&Item::fontStyle>("fontStyle"),
     };
-    return {.type = RecordType::highlightingItem, .version = version, .level = level, .fields = fields};
+    return {.type = RecordType::highlightingItem, .level = level, .fields = fields};
 }
 
 KTRecordLayout HighlightingItem::bodyLayout()
@@ -165,13 +170,13 @@ KTRecordLayout HighlightingItem::bodyLayout()
         stored<&Item::value1>("value1"),
         stored<&Item::value2>("value2"),
     };
-    return {.type = RecordType::highlightingItem, .version = version, .level = level, .fields = fields};
+    return {.type = RecordType::highlightingItem, .level = level, .fields = fields};
 }
 
 KTRecordLayout HighlightingItem::ownFieldLayout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&HighlightingItem::bodyLayout>("body")};
-    return {.type = RecordType::ownFieldHighlighting, .version = version, .level = level, .fields = fields};
+    return {.type = RecordType::ownFieldHighlighting, .level = level, .fields = fields};
 }
 
 KTRecordLayout HighlightingItem::gridValueLayout()
@@ -180,7 +185,7 @@ KTRecordLayout HighlightingItem::gridValueLayout()
         innerRecord<&HighlightingItem::bodyLayout>("body"),
         stored<&HighlightingItem::gridValueName>("gridValueName"),
     };
-    return {.type = RecordType::gridValueHighlighting, .version = version, .level = level, .fields = fields};
+    return {.type = RecordType::gridValueHighlighting, .level = level, .fields = fields};
 }
 
 KTRecordLayout HighlightingItem::otherFieldLayout()
@@ -189,7 +194,7 @@ KTRecordLayout HighlightingItem::otherFieldLayout()
         innerRecord<&HighlightingItem::bodyLayout>("body"),
         fieldReference<&HighlightingItem::field>("field"),
     };
-    return {.type = RecordType::otherFieldHighlighting, .version = version, .level = level, .fields = fields};
+    return {.type = RecordType::otherFieldHighlighting, .level = level, .fields = fields};
 }
 
 KTCode HighlightingItem::store(KTRecordArchive& archive) const

@@ -53,10 +53,7 @@ public:
 private:
     KTString getTestedText() const;
     template <HighlightingValue HighlightingItem::*value>
-    KTString getNumberText() const
-    {
-        return (this->*value).getFormulaText();
-    }
+    KTString getNumberText() const;
     template <HighlightingValue HighlightingItem::*value>
     void setNumberText(KTString);
 

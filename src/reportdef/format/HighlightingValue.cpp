@@ -203,7 +203,7 @@ struct HighlightingValue::Row {
     }
 };
 
-static KTRecordLayout beginLayout() { return {.type = RecordType::highlightingValue, .version = 0x0700, .level = 4}; }
+static KTRecordLayout beginLayout() { return {.type = RecordType::highlightingValue, .level = 4}; }
 
 std::span<const HighlightingValue::Row> HighlightingValue::getRows()
 {
@@ -220,7 +220,7 @@ std::span<const HighlightingValue::Row> HighlightingValue::getRows()
     static constexpr KTRecordField flag[] = {begin, Row::field<&Value::boolean>("flag")};
 
     constexpr auto record = [](RecordType type, std::span<const KTRecordField> fields) {
-        return KTRecordLayout {.type = type, .version = 0x0700, .level = 4, .fields = fields};
+        return KTRecordLayout {.type = type, .level = 4, .fields = fields};
     };
     static constexpr Row rows[] = {
         {RDValueType::string, record(RecordType::highlightingString, text)},

@@ -93,7 +93,7 @@ KTRecordLayout Border::layout()
         {"leftLineStyle", "rightLineStyle", "topLineStyle", "bottomLineStyle", "tightHorizontal", "tightVertical",
             "hasDropShadow", "borderColour", "backgroundColour", "lineWidth", "fillStyle", "gapEnabled", "placement",
             "cornerSize", "reservedValue"});
-    return {.type = RecordType::adornmentValues, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::adornmentValues, .level = 1, .fields = fields};
 }
 
 KTRecordLayout Border::pageLayout()

@@ -224,7 +224,7 @@ void RDFieldFormat::visitConditionFormulas(RDFieldVisit& visit) const
 // --- Storage
 
 // Nothing but the mark that the parts follow, or have ended.
-static constexpr KTRecordLayout markLayout(RecordType type) { return {.type = type, .version = 0x0700, .level = 0}; }
+static constexpr KTRecordLayout markLayout(RecordType type) { return {.type = type, .level = 0}; }
 
 KTCode RDFieldFormat::store(KTRecordArchive& archive, const RDFieldFormatInstance& inPlaceOfItsOwn) const
 {

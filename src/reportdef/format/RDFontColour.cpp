@@ -77,13 +77,13 @@ std::span<const RDFormatProperty> Attributes::getProperties() { return fontPrope
 KTRecordLayout Attributes::layout()
 {
     static constexpr KTRecordField fields[] = {stored<&Attributes::colour>("colour")};
-    return {.type = RecordType::fontColourValues, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::fontColourValues, .level = 1, .fields = fields};
 }
 
 static constexpr RDFormattingKind fontReferences[] = {
     Kind::fontColour, Kind::fontSize, Kind::fontStrikeOut, Kind::fontUnderline, Kind::fontStyle, Kind::fontName};
 static constexpr RDFormatRecord fontRecord {RecordType::fontColour, 1, &Attributes::layout, fontReferences};
-static constexpr KTRecordLayout closingRecord {.type = RecordType::endOfFontColour, .version = 0x0700, .level = 0};
+static constexpr KTRecordLayout closingRecord {.type = RecordType::endOfFontColour, .level = 0};
 
 // --- The format
 

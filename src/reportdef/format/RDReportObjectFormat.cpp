@@ -86,7 +86,7 @@ KTRecordLayout Format::layout()
         stored<&Format::auxValue>("auxValue"),
         stored<&Format::auxFlag3>("auxFlag3"),
     };
-    return {.type = RecordType::objectFormatValues, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::objectFormatValues, .level = 4, .fields = fields};
 }
 
 KTRecordLayout Format::pageLayout()

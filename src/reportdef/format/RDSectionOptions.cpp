@@ -80,7 +80,7 @@ KTRecordLayout Options::layout()
         stored<&Options::auxFlagB>("auxFlagB"),
         stored<&Options::auxFlagC>("auxFlagC"),
     };
-    return {.type = RecordType::sectionOptionsValues, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::sectionOptionsValues, .level = 1, .fields = fields};
 }
 
 KTRecordLayout Options::pageLayout()

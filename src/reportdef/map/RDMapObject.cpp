@@ -11,7 +11,7 @@
 // --- The definition
 
 static constexpr KTRecordLayout endOfMapDefinition {
-    .type = RecordType::endOfMapDefinition, .version = 0x0700, .level = 4, .stopType = RecordType::endOfMapObject};
+    .type = RecordType::endOfMapDefinition, .level = 4, .stopType = RecordType::endOfMapObject};
 
 RDMapDefinition::RDMapDefinition(RDReportDefinition& report, std::unique_ptr<RDValueGridDefinitionBase> valueGrid)
     : RDAnalysisObjectDefinition(report, std::move(valueGrid))
@@ -35,11 +35,7 @@ void RDMapDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 KTRecordLayout RDMapDefinition::headLayout()
 {
     static constexpr KTRecordField fields[] = {fieldReference<&RDMapDefinition::m_field>("field")};
-    return {.type = RecordType::mapDefinition,
-        .version = 0x0700,
-        .level = 4,
-        .fields = fields,
-        .stopType = RecordType::endOfMapObject};
+    return {.type = RecordType::mapDefinition, .level = 4, .fields = fields, .stopType = RecordType::endOfMapObject};
 }
 
 KTCode RDMapDefinition::store(KTRecordArchive& archive)

@@ -71,7 +71,7 @@ constexpr KTRecordField barFields[] = {stored<&Style::barSize, std::uint16_t>("b
 
 constexpr KTRecordLayout makeStyleLayout(RecordType type, std::span<const KTRecordField> fields)
 {
-    return {.type = type, .version = 0x0700, .level = 4, .fields = fields, .stopType = RecordType::endOfMapObject};
+    return {.type = type, .level = 4, .fields = fields, .stopType = RecordType::endOfMapObject};
 }
 
 constexpr KTRecordLayout commonLayout = makeStyleLayout(RecordType::mapStyle, commonFields);

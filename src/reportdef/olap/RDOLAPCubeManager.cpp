@@ -31,6 +31,11 @@ RDOLAPCubeManager::Cube RDOLAPCubeManager::addOrFindCube(const RDOlapCubeInfo& w
     return m_cubes.emplace_back(std::move(added));
 }
 
+void RDOLAPCubeManager::purgeUnused()
+{
+    std::erase_if(m_cubes, [](const Cube& cube) { return cube.use_count() == 1; });
+}
+
 void RDOLAPCubeManager::refresh()
 {
     for (const Cube& cube : m_cubes) {

@@ -19,10 +19,7 @@ public:
     Cube findEquivalent(const RDOlapCubeInfo&) const; // null when there is none
     // Returns the listed cube that matches, or lists a copy. A listed cube that is closed takes the session.
     Cube addOrFindCube(const RDOlapCubeInfo&);
-    void purgeUnused()
-    {
-        std::erase_if(m_cubes, [](const Cube& cube) { return cube.use_count() == 1; });
-    }
+    void purgeUnused();
     void refresh(); // the open cubes read their members and figures again
 
     // Other records refer to a cube by its index. The number of cubes stands for none.

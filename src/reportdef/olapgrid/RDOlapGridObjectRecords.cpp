@@ -119,7 +119,7 @@ KTRecordLayout RDOlapGridObject::getLayout() const
         byHand<&Grid::storeValues, &Grid::loadValues>("values"),
     };
     static constexpr KTRecordField parts[] = {componentsField(), byHand<&Grid::storeEnd, &Grid::loadEnd>("end")};
-    return {.type = m_recordType, .version = olapGridVersion, .level = 4, .fields = fields, .parts = parts};
+    return {.type = m_recordType, .level = 4, .fields = fields, .parts = parts};
 }
 
 // --- Storing

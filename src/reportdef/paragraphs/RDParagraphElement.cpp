@@ -198,8 +198,6 @@ std::unique_ptr<RDParagraphElement> RDTagElement::clone() const { return std::ma
 
 // --- Records
 
-static constexpr std::uint16_t version = 0x0700;
-
 // A format that stores and shows itself.
 template <typename Format>
 static constexpr KTRecordKind formatKind {
@@ -224,7 +222,6 @@ std::optional<KTRecordLayout> RDTextElement::getLayout() const
     };
     static constexpr KTRecordField parts[] = {format<&RDTextElement::fontColour>("font")};
     return KTRecordLayout {.type = RecordType::textElement,
-        .version = version,
         .level = 4,
         .fields = fields,
         .parts = parts,
@@ -242,7 +239,6 @@ std::optional<KTRecordLayout> RDFieldElement::getLayout() const
     static constexpr KTRecordField parts[] = {
         format<&RDFieldElement::fontColour>("font"), format<&RDFieldElement::fieldFormat>("format")};
     return KTRecordLayout {.type = RecordType::fieldElement,
-        .version = version,
         .level = 1,
         .fields = fields,
         .parts = parts,

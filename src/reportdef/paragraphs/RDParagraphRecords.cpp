@@ -6,7 +6,7 @@ KTRecordLayout RDTabStop::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDTabStop::position>("position"), stored<&RDTabStop::alignment>("alignment")};
-    return {.type = RecordType::tabStop, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::tabStop, .level = 1, .fields = fields};
 }
 
 KTCode RDParagraph::storeCounts(KTRecordArchive& archive) const
@@ -69,12 +69,8 @@ KTRecordLayout RDParagraph::layout()
     };
     static constexpr KTRecordField parts[] = {
         byHand<&Paragraph::storeContent, &Paragraph::loadContent, &Paragraph::dumpContent>("content")};
-    return {.type = RecordType::paragraph,
-        .version = 0x0700,
-        .level = 1,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfParagraph};
+    return {
+        .type = RecordType::paragraph, .level = 1, .fields = fields, .parts = parts, .end = RecordType::endOfParagraph};
 }
 
 KTCode RDParagraph::store(KTRecordArchive& archive) { return storeRecord(archive, layout(), this); }

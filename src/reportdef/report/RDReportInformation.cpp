@@ -15,5 +15,5 @@ KTRecordLayout RDReportInformation::layout()
         stored<&RDReportInformation::direction>("direction"),
         stored<&RDReportInformation::formatsGroupsInColumns>("formatsGroupsInColumns"),
     };
-    return {.type = RecordType::reportInformation, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::reportInformation, .level = 1, .fields = fields};
 }

@@ -16,7 +16,7 @@ KTRecordLayout RDXmlAttribute::layout()
         stored<&RDXmlAttribute::secondText>("secondText"),
         stored<&RDXmlAttribute::option>("option"),
     };
-    return {.type = RecordType::xmlAttribute, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::xmlAttribute, .level = 1, .fields = fields};
 }
 
 KTRecordLayout RDXmlTag::layout()
@@ -28,12 +28,7 @@ KTRecordLayout RDXmlTag::layout()
         countOf<&RDXmlTag::attributes>("count"),
     };
     static constexpr KTRecordField parts[] = {elementsOf<&RDXmlTag::attributes>("attributes")};
-    return {.type = RecordType::xmlTag,
-        .version = 0x0700,
-        .level = 2,
-        .fields = fields,
-        .parts = parts,
-        .end = RecordType::endOfXmlTag};
+    return {.type = RecordType::xmlTag, .level = 2, .fields = fields, .parts = parts, .end = RecordType::endOfXmlTag};
 }
 
 KTCode RDXmlTag::store(KTRecordArchive& archive) const

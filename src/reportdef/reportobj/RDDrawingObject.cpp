@@ -200,8 +200,6 @@ KTCode RDBoxObject::finishLoading()
 
 // --- Records
 
-static constexpr std::uint16_t drawingRecordVersion = 0x0700;
-
 KTRecordLayout RDDrawingObject::layout()
 {
     static constexpr KTRecordField fields[] = {
@@ -210,7 +208,7 @@ KTRecordLayout RDDrawingObject::layout()
         stored<&RDDrawingObject::endPoint>("end"),
         stored<&RDDrawingObject::extendsToBottomOfSection>("extendsToBottomOfSection"),
     };
-    return {.type = RecordType::drawingObject, .version = drawingRecordVersion, .level = 1, .fields = fields};
+    return {.type = RecordType::drawingObject, .level = 1, .fields = fields};
 }
 
 KTRecordLayout RDLineObject::layout()

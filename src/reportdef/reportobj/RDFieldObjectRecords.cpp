@@ -57,8 +57,6 @@ KTCode RDFieldObject::loadField(KTRecordArchive& archive)
     return success;
 }
 
-static constexpr std::uint16_t fieldRecordVersion = 0x0700;
-
 KTRecordLayout RDFieldObject::layout()
 {
     static constexpr KTRecordField fields[] = {
@@ -70,10 +68,8 @@ KTRecordLayout RDFieldObject::layout()
 
 KTRecordLayout RDFieldObjectInCrossTab::fieldLayout()
 {
-    static const KTRecordLayout layout {.type = RecordType::fieldObject,
-        .version = fieldRecordVersion,
-        .level = 2,
-        .fields = RDFieldObject::layout().fields};
+    static const KTRecordLayout layout {
+        .type = RecordType::fieldObject, .level = 2, .fields = RDFieldObject::layout().fields};
     return layout;
 }
 

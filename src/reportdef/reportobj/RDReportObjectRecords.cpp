@@ -84,14 +84,14 @@ KTRecordLayout RDReportObject::layout()
         storedInside<&Object::m_repository, &Repository::result1>("repositoryResult1"),
         storedInside<&Object::m_repository, &Repository::result2>("repositoryResult2"),
     };
-    return {.type = RecordType::reportObject, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::reportObject, .level = 4, .fields = fields};
 }
 
 KTRecordLayout RDReportObject::objectLayout(
     RecordType type, std::uint16_t level, std::span<const KTRecordField> fields, RecordType end)
 {
     static constexpr KTRecordField parts[] = {componentsField()};
-    return {.type = type, .version = 0x0700, .level = level, .fields = fields, .parts = parts, .end = end};
+    return {.type = type, .level = level, .fields = fields, .parts = parts, .end = end};
 }
 
 // --- Components

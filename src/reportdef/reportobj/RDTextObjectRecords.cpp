@@ -56,7 +56,6 @@ KTRecordLayout RDTextObject::layout()
             byHand<&Text::storeHeadedField, &Text::loadHeadedField, &Text::dumpHeadedField>("headedField")),
     };
     return {.type = RecordType::textObject,
-        .version = version,
         .level = 4,
         .fields = fields,
         .parts = parts,
@@ -66,7 +65,7 @@ KTRecordLayout RDTextObject::layout()
 KTRecordLayout RDTextObjectInCrossTab::textLayout()
 {
     static const KTRecordLayout layout {
-        .type = RecordType::textObject, .version = version, .level = 4, .fields = RDTextObject::layout().fields};
+        .type = RecordType::textObject, .level = 4, .fields = RDTextObject::layout().fields};
     return layout;
 }
 

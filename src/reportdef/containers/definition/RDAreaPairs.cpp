@@ -138,7 +138,6 @@ KTRecordLayout RDPageAreaPair::getLayout() const
     static constexpr KTRecordField fields[] = {stored<&RDAreaPair::xmlTag>("xmlTag")};
     static constexpr KTRecordField parts[] = {byHand<&RDPageAreaPair::storeAreas, &RDPageAreaPair::loadAreas>("areas")};
     return {.type = RecordType::pageAreaPair,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
@@ -156,7 +155,6 @@ KTRecordLayout RDReportAreaPair::getLayout() const
     static constexpr KTRecordField parts[] = {
         byHand<&RDReportAreaPair::storeAreas, &RDReportAreaPair::loadAreas>("areas")};
     return {.type = RecordType::reportAreaPair,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
@@ -178,7 +176,6 @@ KTRecordLayout RDDetailArea::getLayout() const
     };
     static constexpr KTRecordField parts[] = {byHand<&RDDetailArea::storeAreas, &RDDetailArea::loadAreas>("areas")};
     return {.type = RecordType::detailAreaPair,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
@@ -301,7 +298,6 @@ KTRecordLayout RDGroupAreaPair::getLayout() const
     static constexpr KTRecordField parts[] = {byHand<&Group::storeAreas, &Group::loadAreas>("areas"),
         byHand<&Group::storeOptions, &Group::loadOptions>("options")};
     return {.type = RecordType::groupAreaPair,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,

@@ -112,11 +112,10 @@ KTRecordLayout RDReportDefinition::StoredRecord::layout()
         reserved<std::int16_t {0}>(),
         reserved<std::int16_t {0}>(),
     };
-    return {.type = RecordType::definition, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::definition, .level = 4, .fields = fields};
 }
 
-static constexpr KTRecordLayout definitionEndLayout {
-    .type = RecordType::endOfDefinition, .version = 0x0700, .level = 0};
+static constexpr KTRecordLayout definitionEndLayout {.type = RecordType::endOfDefinition, .level = 0};
 
 static KTCode unlessAbsent(KTCode code) { return code == codes::recordNotFound ? success : code; }
 

@@ -79,11 +79,7 @@ KTRecordLayout RDHistoryItem::layout()
 {
     static constexpr KTRecordField fields[] = {
         stored<&RDHistoryItem::key>("key"), stored<&RDHistoryItem::value>("value")};
-    return {.type = RecordType::historyItem,
-        .version = 0x0700,
-        .level = 1,
-        .fields = fields,
-        .stopType = RecordType::endOfHistoryGroup};
+    return {.type = RecordType::historyItem, .level = 1, .fields = fields, .stopType = RecordType::endOfHistoryGroup};
 }
 
 // Both lists are a record with a 32-bit count, the elements, and an end record.
@@ -91,7 +87,7 @@ static KTRecordLayout countLayout(RecordType type)
 {
     static constexpr KTRecordField fields[] = {
         {"count", &storedKind<std::uint32_t, std::uint32_t>, [](void* count) { return count; }}};
-    return {.type = type, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = type, .level = 1, .fields = fields};
 }
 
 template <typename T>
@@ -101,7 +97,7 @@ static KTCode storeList(KTRecordArchive& archive, const std::vector<T>& list, Re
     TRY(storeRecord(archive, countLayout(begin), &count));
     for (const T& element : list)
         TRY(storeValue<T>(archive, element));
-    return storeRecord(archive, {.type = end, .version = 0x0700, .level = 0}, &count);
+    return storeRecord(archive, {.type = end, .level = 0}, &count);
 }
 
 // The list grows only by elements that were really read, whatever the count says.
@@ -115,7 +111,7 @@ static KTCode loadList(KTRecordArchive& archive, std::vector<T>& list, RecordTyp
         TRY(loadValue<T>(archive, element));
         list.push_back(std::move(element));
     }
-    return loadRecord(archive, {.type = end, .version = 0x0700, .level = 0}, &count);
+    return loadRecord(archive, {.type = end, .level = 0}, &count);
 }
 
 KTCode RDHistoryGroup::store(KTRecordArchive& archive) const

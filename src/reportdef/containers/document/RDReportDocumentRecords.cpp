@@ -25,7 +25,7 @@ using namespace plat::access;
 
 static constexpr char16_t contentsName[] = u"Contents";
 static constexpr std::uint16_t recordVersion = 0x0700;
-static constexpr KTRecordLayout endLayout {.type = RecordType::endOfDocument, .version = recordVersion, .level = 0};
+static constexpr KTRecordLayout endLayout {.type = RecordType::endOfDocument, .level = 0};
 
 struct RDReportDocument::StoredRecord {
     static constexpr std::uint16_t unknownSchema = 0xFFFF;
@@ -96,7 +96,7 @@ KTRecordLayout RDReportDocument::StoredRecord::layout()
         stored<&Record::dataLocaleText>("dataLocaleText"),
         reserved<std::int16_t {0}>(),
     };
-    return {.type = RecordType::document, .version = recordVersion, .level = 4, .fields = fields};
+    return {.type = RecordType::document, .level = 4, .fields = fields};
 }
 
 bool RDReportDocument::StoredRecord::hasReadableData() const
@@ -126,7 +126,6 @@ struct DocumentValue {
         };
         const bool isVersion8 = version.major == 8;
         return {.type = isVersion8 ? RecordType::documentValueOfVersion8 : RecordType::documentValue,
-            .version = recordVersion,
             .level = 2,
             .fields = fields,
             .end = isVersion8 ? RecordType::endOfDocumentValueOfVersion8 : RecordType::endOfDocumentValue};

@@ -139,7 +139,6 @@ struct RDReportDocument::DataItemList {
         static constexpr KTRecordField fields[] = {countOf<&DataItemList::items>("count")};
         static constexpr KTRecordField parts[] = {elementsOf<&DataItemList::items>("items")};
         return {.type = RecordType::dataItemList,
-            .version = 0x0700,
             .level = 1,
             .fields = fields,
             .parts = parts,

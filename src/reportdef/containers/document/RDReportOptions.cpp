@@ -52,9 +52,5 @@ KTRecordLayout RDReportOptions::layout()
         stored<&Options::optionField20>("optionField20"),
         reserved<std::uint32_t {0}>(),
     };
-    return {.type = RecordType::reportOptions,
-        .version = 0x0700,
-        .level = 4,
-        .fields = fields,
-        .stopType = RecordType::endOfDefinition};
+    return {.type = RecordType::reportOptions, .level = 4, .fields = fields, .stopType = RecordType::endOfDefinition};
 }

@@ -76,5 +76,5 @@ KTRecordLayout RDSubreportSourceRef::layout()
         stored<&Source::m_fileDate>("fileDate"),
         stored<&Source::m_fileTime>("fileTime"),
     };
-    return {.type = RecordType::subreportSource, .version = 0x0700, .level = 2, .fields = fields};
+    return {.type = RecordType::subreportSource, .level = 2, .fields = fields};
 }

@@ -165,5 +165,5 @@ KTRecordLayout RDCustomFunctionFieldDefinition::layout()
         ofInfo<&Info::isEdited>("isEdited"),
         ofInfo<&Info::arguments, textsKind>("texts"),
     };
-    return {.type = RecordType::customFunctionField, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::customFunctionField, .level = 4, .fields = fields};
 }

@@ -52,7 +52,7 @@ KTRecordLayout RDFormulaFieldDefinitionBase::layout()
         stored<&Base::m_option>("option"),
         exchanged<&Base::getDependency<groupLevels>, &Base::setDependency<groupLevels>>("readsGroupLevels"),
     };
-    return {.type = RecordType::formulaFieldBase, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::formulaFieldBase, .level = 4, .fields = fields};
 }
 
 KTRecordLayout RDFormulaFieldDefinition::layout()
@@ -64,7 +64,7 @@ KTRecordLayout RDFormulaFieldDefinition::layout()
             "usesReportAlerts"),
         exchanged<&Formula::hasSecondarySpecialDependency, &Formula::setUsesSharedVariables>("usesSharedVariables"),
     };
-    return {.type = RecordType::formulaField, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::formulaField, .level = 4, .fields = fields};
 }
 
 std::optional<KTRecordLayout> RDFormulaFieldDefinition::getPageLayout() const

@@ -198,5 +198,5 @@ KTRecordLayout RDSQLExpressionFieldDefinition::layout()
         stored<&Expression::m_isValidated>("isValidated"),
         fieldReferences<&Expression::m_fields>("fields"),
     };
-    return {.type = RecordType::sqlExpressionField, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::sqlExpressionField, .level = 4, .fields = fields};
 }

@@ -189,10 +189,7 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTRecordLayout getLayout() const override { return layout(); }
-    std::optional<KTRecordLayout> getPageLayout() const override
-    {
-        return plainPageLayout(PageRecordType::promptingVarField);
-    }
+    std::optional<KTRecordLayout> getPageLayout() const override;
     static KTRecordLayout layout();
 
 private:

@@ -237,6 +237,11 @@ KTRecordLayout RDPromptingVarFieldDefinition::layout()
     return {.type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
 }
 
+std::optional<KTRecordLayout> RDPromptingVarFieldDefinition::getPageLayout() const
+{
+    return plainPageLayout(PageRecordType::promptingVarField);
+}
+
 // --- Writing
 
 KTResult<RDPromptingVarFieldDefinition::Stored> RDPromptingVarFieldDefinition::getStored() const

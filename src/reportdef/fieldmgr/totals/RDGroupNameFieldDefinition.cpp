@@ -139,7 +139,7 @@ KTRecordLayout RDGroupNameFieldDefinition::layout()
         stored<&Field::m_groupNumber>("groupNumber"),
         stored<&Field::m_storedText>("text"),
     };
-    return {.type = RecordType::groupNameField, .version = 0x0700, .level = 2, .fields = fields};
+    return {.type = RecordType::groupNameField, .level = 2, .fields = fields};
 }
 
 std::optional<KTRecordLayout> RDGroupNameFieldDefinition::getPageLayout() const

@@ -16,7 +16,7 @@ KTRecordLayout RDValueRange::layout()
         stored<&RDValueRange::name>("name"),
         stored<&RDValueRange::condition>("condition"),
     };
-    return {.type = RecordType::valueRange, .version = 0x0700, .level = 2, .fields = fields};
+    return {.type = RecordType::valueRange, .level = 2, .fields = fields};
 }
 
 KTRecordLayout RDValueRangeList::layout()
@@ -27,7 +27,6 @@ KTRecordLayout RDValueRangeList::layout()
     };
     static constexpr KTRecordField parts[] = {elementsOf<&RDValueRangeList::ranges>("ranges")};
     return {.type = RecordType::valueRangeList,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
@@ -97,7 +96,6 @@ KTRecordLayout RDGroupOptions::layout()
     };
     static constexpr KTRecordField parts[] = {stored<&Options::m_valueRanges>("ranges")};
     return {.type = RecordType::groupOptions,
-        .version = 0x0700,
         .level = 2,
         .fields = fields,
         .parts = parts,

@@ -201,5 +201,10 @@ KTRecordLayout RDRunningTotalFieldDefinition::layout()
         {"evaluate", &conditionKind, &findMember<&Total::m_evaluateCondition>},
         exchanged<&Total::isPercentage, &Total::setStoredPercentageFlag>("isPercentage"),
     };
-    return {.type = RecordType::runningTotalField, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::runningTotalField, .level = 4, .fields = fields};
+}
+
+std::optional<KTRecordLayout> RDRunningTotalFieldDefinition::getPageLayout() const
+{
+    return plainPageLayout(PageRecordType::runningTotalField);
 }

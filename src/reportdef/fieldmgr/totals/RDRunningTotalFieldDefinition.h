@@ -87,10 +87,7 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTRecordLayout getLayout() const override { return layout(); }
-    std::optional<KTRecordLayout> getPageLayout() const override
-    {
-        return plainPageLayout(PageRecordType::runningTotalField);
-    }
+    std::optional<KTRecordLayout> getPageLayout() const override;
     static KTRecordLayout layout();
 
 protected:

@@ -205,5 +205,10 @@ KTRecordLayout RDSummaryFieldDefinition::layout()
         exchanged<&Summary::getLocation, &Summary::setStoredLocation, std::int16_t>("location"),
         exchanged<&Summary::getStoredLocationIndex, &Summary::setStoredLocationIndex>("locationIndex"),
     };
-    return {.type = RecordType::summaryField, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::summaryField, .level = 4, .fields = fields};
+}
+
+std::optional<KTRecordLayout> RDSummaryFieldDefinition::getPageLayout() const
+{
+    return plainPageLayout(PageRecordType::summaryField);
 }

@@ -253,5 +253,5 @@ KTRecordLayout RDSummaryFieldDefinitionBase::layout()
         stored<&Base::m_crossTabAxis>("crossTabAxis"),
         onlyIf<&Base::hasCrossTabAxis>(stored<&Base::m_percentageLevel>("crossTabLevel")),
     };
-    return {.type = RecordType::summaryFieldBase, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::summaryFieldBase, .level = 4, .fields = fields};
 }

@@ -164,7 +164,6 @@ KTRecordLayout RDAnalysisObjectDefinition::layout()
     static constexpr KTRecordField parts[] = {
         byHand<&Definition::storeValueGrid, &Definition::loadValueGrid, &Definition::dumpValueGrid>("values")};
     return {.type = RecordType::analysisDefinition,
-        .version = 0x0700,
         .level = 4,
         .fields = fields,
         .parts = parts,
@@ -346,7 +345,7 @@ void RDAnalysisObject::visitConditionFormulas(RDFieldVisit& visit) const
 KTRecordLayout RDAnalysisObject::layout()
 {
     static constexpr KTRecordField fields[] = {baseRecord<RDAnalysisObject, RDGraphicObject>("graphic")};
-    return {.type = RecordType::analysisObject, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::analysisObject, .level = 1, .fields = fields};
 }
 
 // Viewers get one bit for the kind of data.

@@ -155,5 +155,5 @@ KTRecordLayout RDCrossTabValueGridDefinition::layout()
     };
     static constexpr KTRecordField parts[] = {
         innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfCrossTabValueGrid>>("end")};
-    return {.type = RecordType::crossTabValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+    return {.type = RecordType::crossTabValueGrid, .level = 4, .fields = fields, .parts = parts};
 }

@@ -278,7 +278,6 @@ struct SortPlaces {
     {
         static constexpr KTRecordField fields[] = {stored<&SortPlaces::places>("places")};
         return {.type = RecordType::valueGridSortFields,
-            .version = 0x0700,
             .level = 4,
             .fields = fields,
             .stopType = RecordType::endOfDetailValueGrid};
@@ -286,10 +285,8 @@ struct SortPlaces {
 };
 } // namespace
 
-static constexpr KTRecordLayout endOfSortFields {.type = RecordType::endOfValueGridSortFields,
-    .version = 0x0700,
-    .level = 1,
-    .stopType = RecordType::endOfDetailValueGrid};
+static constexpr KTRecordLayout endOfSortFields {
+    .type = RecordType::endOfValueGridSortFields, .level = 1, .stopType = RecordType::endOfDetailValueGrid};
 
 KTCode RDDetailValueGridDefinition::storeSortFields(KTRecordArchive& archive, const SortFields& sortFields) const
 {
@@ -406,5 +403,5 @@ KTRecordLayout RDDetailValueGridDefinition::layout()
     static constexpr KTRecordField parts[] = {
         byHand<&Detail::storeContent, &Detail::loadContent, &Detail::dumpContent>("content"),
         innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfDetailValueGrid>>("end")};
-    return {.type = RecordType::detailValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+    return {.type = RecordType::detailValueGrid, .level = 4, .fields = fields, .parts = parts};
 }

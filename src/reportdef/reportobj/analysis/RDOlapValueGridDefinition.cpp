@@ -359,5 +359,5 @@ KTRecordLayout RDOlapValueGridDefinition::layout()
     static constexpr KTRecordField parts[] = {
         byHand<&Grid::storeQualifications, &Grid::loadQualifications, &Grid::dumpQualifications>("qualifications"),
         innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfOlapValueGrid>>("end")};
-    return {.type = RecordType::olapValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+    return {.type = RecordType::olapValueGrid, .level = 4, .fields = fields, .parts = parts};
 }

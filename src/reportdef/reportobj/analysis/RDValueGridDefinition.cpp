@@ -277,7 +277,7 @@ KTCode RDGroupValueGridDefinition::resolveAfterLoad()
 
 KTRecordLayout RDValueGridDefinitionBase::makeEndLayout(RecordType type)
 {
-    return {.type = type, .version = 0x0700, .level = 4, .stopType = RecordType::endOfAnalysisDefinition};
+    return {.type = type, .level = 4, .stopType = RecordType::endOfAnalysisDefinition};
 }
 
 KTRecordLayout RDGroupValueGridDefinition::layout()
@@ -290,5 +290,5 @@ KTRecordLayout RDGroupValueGridDefinition::layout()
     };
     static constexpr KTRecordField parts[] = {
         innerRecord<&RDValueGridDefinitionBase::endLayout<RecordType::endOfGroupValueGrid>>("end")};
-    return {.type = RecordType::groupValueGrid, .version = 0x0700, .level = 4, .fields = fields, .parts = parts};
+    return {.type = RecordType::groupValueGrid, .level = 4, .fields = fields, .parts = parts};
 }

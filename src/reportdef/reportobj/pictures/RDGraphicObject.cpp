@@ -94,7 +94,7 @@ KTRecordLayout RDGraphicObject::layout()
         baseRecord<RDGraphicObject, RDReportObject>("object"),
         stored<&RDGraphicObject::m_graphicOption>("graphicOption"),
     };
-    return {.type = RecordType::graphicObject, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::graphicObject, .level = 1, .fields = fields};
 }
 
 std::optional<KTRecordLayout> RDGraphicObject::getPageLayout() const

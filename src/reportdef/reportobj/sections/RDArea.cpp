@@ -286,7 +286,7 @@ void RDArea::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition
 KTRecordLayout RDAreaId::pairLayout()
 {
     static constexpr KTRecordField fields[] = {stored<&RDAreaId::kind>("kind"), stored<&RDAreaId::index>("index")};
-    return {.type = RecordType::areaPairId, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::areaPairId, .level = 1, .fields = fields};
 }
 
 KTRecordLayout RDAreaId::layout()
@@ -295,7 +295,7 @@ KTRecordLayout RDAreaId::layout()
         innerRecord<&RDAreaId::pairLayout>("pair"),
         stored<&RDAreaId::isHeader>("isHeader"),
     };
-    return {.type = RecordType::areaId, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::areaId, .level = 1, .fields = fields};
 }
 
 KTCode RDArea::storeSectionCount(KTRecordArchive& archive) const
@@ -312,10 +312,10 @@ KTRecordLayout RDArea::layout()
         stored<&RDArea::xmlTag>("xmlTag"),
         stored<&RDArea::flagsSectionTags>("flagsSectionTags"),
     };
-    return {.type = RecordType::area, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::area, .level = 4, .fields = fields};
 }
 
-static constexpr KTRecordLayout endLayout {.type = RecordType::endOfArea, .version = 0x0700, .level = 0};
+static constexpr KTRecordLayout endLayout {.type = RecordType::endOfArea, .level = 0};
 
 KTCode RDArea::store(KTRecordArchive& archive)
 {

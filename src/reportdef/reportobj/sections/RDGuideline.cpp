@@ -239,13 +239,13 @@ KTRecordLayout StoredConnection::innerLayout()
         stored<&StoredConnection::inner3>("inner3"),
         stored<&StoredConnection::inner4>("inner4"),
     };
-    return {.type = RecordType::guidelineAttachment, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::guidelineAttachment, .level = 1, .fields = fields};
 }
 
 KTRecordLayout StoredConnection::layout()
 {
     static constexpr KTRecordField fields[] = {innerRecord<&StoredConnection::innerLayout>("connection")};
-    return {.type = RecordType::guidelineConnection, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::guidelineConnection, .level = 1, .fields = fields};
 }
 
 KTCode RDGuideline::storeConnection(KTRecordArchive& archive, const RDGuidelineConnection& connection) const
@@ -313,7 +313,7 @@ KTRecordLayout RDGuideline::layout()
         stored<&RDGuideline::position>("position"),
         byHand<&RDGuideline::storeConnectionCount, &RDGuideline::loadConnectionCount>("connectionCount"),
     };
-    return {.type = RecordType::guideline, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::guideline, .level = 1, .fields = fields};
 }
 
 KTRecordLayout RDHorizontalGuideline::getLayout() const
@@ -325,7 +325,6 @@ KTRecordLayout RDHorizontalGuideline::getLayout() const
     };
     static constexpr KTRecordField parts[] = {connectionsField()};
     return {.type = RecordType::horizontalGuideline,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
@@ -337,7 +336,6 @@ KTRecordLayout RDVerticalGuideline::getLayout() const
     static constexpr KTRecordField fields[] = {innerRecord<&RDVerticalGuideline::layout>("guideline")};
     static constexpr KTRecordField parts[] = {connectionsField()};
     return {.type = RecordType::verticalGuideline,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,

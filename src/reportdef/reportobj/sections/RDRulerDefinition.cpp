@@ -167,7 +167,7 @@ KTRecordLayout RDRulerDefinition::countLayout()
 {
     static constexpr KTRecordField fields[] = {
         byHand<&RDRulerDefinition::storeCount, &RDRulerDefinition::loadCount>("count")};
-    return {.type = RecordType::guidelineCount, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::guidelineCount, .level = 1, .fields = fields};
 }
 
 KTRecordLayout RDRulerDefinition::getLayout() const
@@ -176,12 +176,7 @@ KTRecordLayout RDRulerDefinition::getLayout() const
     static constexpr KTRecordField fields[] = {innerRecord<&Ruler::countLayout>("guidelines")};
     static constexpr KTRecordField parts[] = {
         byHand<&Ruler::storeGuidelines, &Ruler::loadGuidelines, &Ruler::dumpGuidelines>("guidelines")};
-    return {.type = getRecordType(),
-        .version = 0x0700,
-        .level = 1,
-        .fields = fields,
-        .parts = parts,
-        .end = getEndRecordType()};
+    return {.type = getRecordType(), .level = 1, .fields = fields, .parts = parts, .end = getEndRecordType()};
 }
 
 KTRecordType RDHorizontalRulerDefinition::getRecordType() const { return RecordType::horizontalRuler; }

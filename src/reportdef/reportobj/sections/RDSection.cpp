@@ -354,7 +354,7 @@ KTRecordLayout RDSectionId::layout()
         stored<&RDSectionId::area>("area"),
         stored<&RDSectionId::sectionIndex>("sectionIndex"),
     };
-    return {.type = RecordType::sectionId, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::sectionId, .level = 1, .fields = fields};
 }
 
 KTCode RDSection::storeCounts(KTRecordArchive& archive) const
@@ -378,7 +378,7 @@ KTRecordLayout RDSection::layout()
         stored<&RDSection::xmlTag>("xmlTag"),
         stored<&RDSection::m_reserved>("reserved"),
     };
-    return {.type = RecordType::section, .version = 0x0700, .level = 4, .fields = fields};
+    return {.type = RecordType::section, .level = 4, .fields = fields};
 }
 
 KTRecordLayout RDSection::getLayout() const
@@ -388,7 +388,6 @@ KTRecordLayout RDSection::getLayout() const
         byHand<&RDSection::storeComponents, &RDSection::loadComponents>("components")};
     const SectionKind& kind = getSectionKind(m_area);
     return {.type = kind.begin,
-        .version = 0x0700,
         .level = 4,
         .fields = fields,
         .parts = parts,

@@ -64,7 +64,7 @@ KTRecordLayout RDPromptingVarLinkItem::layout()
 {
     using Item = RDPromptingVarLinkItem;
     static constexpr KTRecordField fields[] = {byHand<&Item::storeFields, &Item::loadFields>("fields")};
-    return {.type = RecordType::subreportLink, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::subreportLink, .level = 1, .fields = fields};
 }
 
 // Old files name the subreport's field only in the parameter's name: "?Pm-Orders.Amount??01".
@@ -156,7 +156,7 @@ void RDSubreportPromptingVarLinkObject::resolve(RDReportDefinition& subreport)
 KTRecordLayout RDSubreportPromptingVarLinkObject::countLayout()
 {
     static constexpr KTRecordField fields[] = {countOf<&RDSubreportPromptingVarLinkObject::m_items>("count")};
-    return {.type = RecordType::linkCount, .version = 0x0700, .level = 1, .fields = fields};
+    return {.type = RecordType::linkCount, .level = 1, .fields = fields};
 }
 
 KTRecordLayout RDSubreportPromptingVarLinkObject::layout()
@@ -165,7 +165,6 @@ KTRecordLayout RDSubreportPromptingVarLinkObject::layout()
     static constexpr KTRecordField fields[] = {innerRecord<&Links::countLayout>("links")};
     static constexpr KTRecordField parts[] = {elementsOf<&Links::m_items>("links")};
     return {.type = RecordType::subreportLinks,
-        .version = 0x0700,
         .level = 1,
         .fields = fields,
         .parts = parts,
