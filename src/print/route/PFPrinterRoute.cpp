@@ -1,6 +1,7 @@
 #include "print/route/PFPrinterRoute.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/Printer.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"

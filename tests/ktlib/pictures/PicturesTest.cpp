@@ -1,4 +1,4 @@
-#include "ktlib/drawing/KTPort.h"
+#include "ktlib/pictures/KTDIB.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "platform/pictures/Picture.h"
 
