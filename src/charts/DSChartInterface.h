@@ -43,7 +43,6 @@ public:
     DSChartInterface& operator=(const DSChartInterface&) = delete;
 
     static std::unique_ptr<ChartGraph> newGraph();
-    static std::unique_ptr<ChartGraph> cloneGraph(const ChartGraph&);
     [[nodiscard]] DSChartBinding setGraph(ChartGraph&);
     [[nodiscard]] DSChartBinding setChartSource(DSChartSource&); // and its graph
     ChartGraph& getGraph() const;
@@ -104,15 +103,12 @@ public:
 
     // --- Hit tests. The rectangle is the chart's, in the coordinates of the point.
     ChartElement findElement(TwipPoint, const TwipRect&) const; // the whole chart when nothing else is there
-    TwipRect findBounds(ChartElement, const TwipRect&) const; // all zero when it isn't in the chart
     struct Tooltip {
         KTString text;
         bool isOfData = false; // otherwise the text is "Chart", or empty without data
     };
     Tooltip getTooltipText(TwipPoint, const TwipRect&) const;
     std::optional<DSChartCell> hitTestDataPoint(TwipPoint, const TwipRect&) const; // the cell to drill down on
-    TwipRect getAreaBounds(const TwipRect&) const;
-    TwipRect getGroupLabelBounds(const TwipRect&) const;
 
     // --- Storing. The graph lies in the document's stream "CHART" of that number.
     std::vector<std::byte> saveGraphToBytes() const;
@@ -127,6 +123,10 @@ public:
     enum class Region : std::int32_t { none = 0, area = 1, groupLabels = 2 };
     Region hitTestRegions(TwipPoint, const TwipRect&) const;
     KTCode loadGraphFromBytes(std::span<const std::byte>); // notSupported when they are no graph
+    static std::unique_ptr<ChartGraph> cloneGraph(const ChartGraph&);
+    TwipRect findBounds(ChartElement, const TwipRect&) const; // all zero when it isn't in the chart
+    TwipRect getAreaBounds(const TwipRect&) const;
+    TwipRect getGroupLabelBounds(const TwipRect&) const;
 
 private:
     friend class DSChartBinding;

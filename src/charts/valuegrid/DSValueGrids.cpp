@@ -258,6 +258,13 @@ DSGridColour DSGridValueBase::getHeaderColour(Index index, Axis axis) const
     return findColour((axis == Axis::rows ? m_rows : m_columns).colours, toHeaderKey(index));
 }
 
+DSGridColour DSGridValueBase::getCellColour(Index row, Index column) const
+{
+    if (row < 0)
+        return getHeaderColour(std::max(column, 0), Axis::columns);
+    return column < 0 ? getHeaderColour(row, Axis::rows) : findColour(m_cellColours, toCellKey(row, column));
+}
+
 void DSGridValueBase::setCellColour(Index row, Index column, DSGridColour colour)
 {
     if (row < 0)
@@ -266,13 +273,6 @@ void DSGridValueBase::setCellColour(Index row, Index column, DSGridColour colour
         return setHeaderColour(row, Axis::rows, colour);
     ++m_revision;
     offerColour(m_cellColours[toCellKey(row, column)], colour);
-}
-
-DSGridColour DSGridValueBase::getCellColour(Index row, Index column) const
-{
-    if (row < 0)
-        return getHeaderColour(std::max(column, 0), Axis::columns);
-    return column < 0 ? getHeaderColour(row, Axis::rows) : findColour(m_cellColours, toCellKey(row, column));
 }
 
 std::vector<DSGridValueBase::ColouredCell> DSGridValueBase::getColouredCells() const

@@ -85,7 +85,6 @@ public:
     void setHeaderColour(Index, Axis, DSGridColour);
     void setCellColour(Index row, Index column, DSGridColour);
     DSGridColour getHeaderColour(Index, Axis) const;
-    DSGridColour getCellColour(Index row, Index column) const;
     std::vector<ColouredCell> getColouredCells() const; // column by column
 
     // Writes the labels again if the grid was stored under another locale, and returns whether it was. The groupings
@@ -101,6 +100,9 @@ public:
         KTRecordArchive&, RDReportDefinition&, DSGridKey::DataSources);
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+    // --- For designers
+    DSGridColour getCellColour(Index row, Index column) const;
 
 protected:
     explicit DSGridValueBase(RDAnalysisObject*);

@@ -1,9 +1,13 @@
 // What waits for a designer of reports: nothing else calls these functions.
 
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPair.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/definition/RDReportSorting.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/reportobj/RDFieldObject.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
@@ -69,4 +73,59 @@ bool RDReportSorting::swapRecordFields(std::size_t a, std::size_t b)
 bool RDReportSorting::isWithoutGroupSorting() const
 {
     return m_groupFields.size() == 0 && std::ranges::none_of(m_report.getAreaPairs(), &RDAreaPair::isHierarchical);
+}
+
+bool RDAreaPair::isNeverHiddenForDrillDown() const { return holdsForAreas(&RDArea::isNeverHiddenForDrillDown); }
+
+bool RDAreaPair::isHiddenOnlyForDrillDown() const
+{
+    return isHiddenForDrillDown() && (m_header->isHiddenOnlyForDrillDown() || m_footer->isHiddenOnlyForDrillDown());
+}
+
+std::vector<RDSummaryFieldDefinition*> RDGroupAreaPair::getSummaryFields() const
+{
+    std::vector<RDSummaryFieldDefinition*> summaries;
+    for (auto* summary : getReport().getFieldManager().getFields<RDSummaryFieldDefinition>()) {
+        if (summary->getGroup() == this)
+            summaries.push_back(summary);
+    }
+    return summaries;
+}
+
+void RDReportDefinition::changeFormulaTextIfDifferent(
+    RDFormulaFieldDefinitionBase& formula, const KTString& text, FLSyntax syntax)
+{
+    if (text == formula.getText() && syntax == formula.getSyntax())
+        return;
+    const RDChange change {.field = &formula, .oldText = formula.getText(), .oldSyntax = formula.getSyntax()};
+    formula.setFormulaText(text, syntax);
+    announce(RDChange::formulaReplaced, change);
+}
+
+RDAreaPair* RDReportDefinition::getAreaPair(std::size_t index) const
+{
+    return index < m_areaPairs.size() ? getAreaPairs()[index] : nullptr;
+}
+
+RDSection* RDReportDefinition::getSectionByKind(
+    RDAreaPairKind kind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide side) const
+{
+    for (const RDAreaPair* pair : getAreaPairs()) {
+        if (pair->getKind() == kind && (!pair->isGroup() || pair->getGroupIndex() == groupIndex))
+            return pair->getArea(side).getSection(sectionIndex);
+    }
+    return nullptr;
+}
+
+void RDReportDefinition::refreshSections()
+{
+    for (RDReportObject* object : getObjects())
+        object->propagateRefresh();
+}
+
+RDGuideline& RDReportDefinition::addGuideline(Twips position, std::size_t index)
+{
+    RDGuideline& guideline = getRuler().newGuideline(position, index);
+    announce(RDChange::layout);
+    return guideline;
 }

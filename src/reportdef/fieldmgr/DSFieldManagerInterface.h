@@ -13,7 +13,6 @@ public:
     // Only fields that are in use are taken, each once.
     enum class With : std::uint8_t { nothing, whatItIsBuiltOn, summariesToo };
     void addUsedField(RDFieldDefinition*, With);
-    void removeUsedField(RDFieldDefinition*, With);
     void addGroupingFields(); // of groups, cross-tabs and charts on detail records
     void orderLikeManager();
     void clearUsedFields();
@@ -26,6 +25,9 @@ public:
     RDSummaryFieldDefinition* getSummaryField(std::size_t index, bool ownOnly) const; // the held ones come last
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+    // --- For designers
+    void removeUsedField(RDFieldDefinition*, With);
 
 private:
     static std::vector<RDFieldDefinition*> findWhatItIsBuiltOn(RDFieldDefinition&, With);

@@ -1,9 +1,16 @@
 // What waits for a designer of reports: nothing else calls these functions.
 
+#include "ktlib/base/KTError.h"
+#include "messages/definition.h"
+#include "messages/ktlib.h"
+#include "prompting/PromptManager.h"
 #include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldManagerInterface.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
@@ -100,4 +107,98 @@ KTString RDSummaryFieldDefinition::getPercentageDenominatorForm() const
     if (!isShownAsPercentage() || level >= fields.size())
         return {};
     return makeTotalForm(level > 0 ? fields[level - 1] : nullptr);
+}
+
+KTCode RDFieldDefinition::storeEncapsulated(KTRecordArchive& archive) const
+{
+    const std::optional<KTRecordLayout> layout = getPageLayout();
+    return layout ? storeRecord(archive, *layout, this) : KTRStoreError(codes::notSupported);
+}
+
+RDCustomFunctionFieldDefinition& RDFieldManager::getOrCreateCustomFunctionField(const KTString& name)
+{
+    if (RDCustomFunctionFieldDefinition* existing = findCustomFunctionField(name))
+        return *existing;
+    return add(std::make_unique<RDCustomFunctionFieldDefinition>(this, name));
+}
+
+KTCode RDFieldManager::checkCustomFunctionName(const KTString& name) const
+{
+    return m_report.getFormulaInterface().checkNewCustomFunctionName(name);
+}
+
+KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addPromptingVarFieldForKey(const KTString& key)
+{
+    if (key.isEmpty())
+        return KTRStoreError(codes::notSupported);
+    for (auto* existing : getFields<RDPromptingVarFieldDefinition>()) { // whose name may be another one there
+        if (existing->getPromptManagerKey().equalsNoCase(key))
+            return existing;
+    }
+    if (RDPromptingVarFieldDefinition* existing =
+            findPromptingVarFieldByName(TRY(RDPromptingVarFieldDefinition::getNameOfKey(*this, key))))
+        return existing;
+    return addMadeParameter(RDPromptingVarFieldDefinition::createFromPromptingParameter(*this, key));
+}
+
+KTResult<RDFieldDefinition*> RDFieldManager::loadFieldRefFromStream(KTFileBase& stream) const
+{
+    std::uint16_t isNone = 0;
+    std::uint16_t values[2] = {};
+    KTCode code = stream.read(&isNone, sizeof isNone);
+    if (code.succeeded() && isNone)
+        return nullptr;
+    if (code.succeeded())
+        code = stream.read(values, sizeof values);
+    if (code.failed())
+        return KTRStoreError(codes::fieldReferenceInvalid, code);
+    RDFieldDefinition* field = getFieldByKindAndIndex(static_cast<RDFieldKind>(values[0]), values[1]);
+    return field ? KTResult<RDFieldDefinition*>(field) : KTRStoreError(codes::fieldReferenceInvalid);
+}
+
+void RDCustomFunctionFieldDefinition::copyFrom(const RDCustomFunctionFieldDefinition& other)
+{
+    if (&other == this)
+        return;
+    setFormulaText(other.getText(), other.getSyntax());
+    setInfo(other.m_info);
+    m_arguments = other.m_arguments;
+}
+
+bool RDFormulaFieldDefinitionBase::formulasDiffer(
+    const RDFormulaFieldDefinitionBase* a, const RDFormulaFieldDefinitionBase* b)
+{
+    if (a == b || !a || !b)
+        return a != b;
+    return a->m_text != b->m_text || a->m_syntax != b->m_syntax || a->m_option != b->m_option;
+}
+
+KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefinition::createFromPromptingParameter(
+    RDFieldManager& manager, const KTString& promptManagerKey)
+{
+    const KTString name = TRY(getNameOfKey(manager, promptManagerKey));
+    return std::make_unique<RDPromptingVarFieldDefinition>(&manager, name, promptManagerKey);
+}
+
+KTResult<KTString> RDPromptingVarFieldDefinition::getNameOfKey(RDFieldManager& manager, const KTString& key)
+{
+    PromptManager* prompts = manager.getReport().getPromptManager();
+    const PromptParameter* parameter = prompts ? prompts->find<PromptParameter>(key) : nullptr;
+    return parameter ? KTResult<KTString>(parameter->name) : KTRStoreError(codes::notSupported);
+}
+
+KTResult<KTRef<DSCachedDataValue>> RDPromptingVarFieldDefinition::getNthDefaultDataValue(std::size_t index)
+{
+    RDDefaultValue value = TRY(getNthDefaultValue(index));
+    return KTRef<DSCachedDataValue>(new DSCachedDataValue(*this, std::move(value.value)));
+}
+
+KTCode RDPromptingVarFieldDefinition::openValueListSource(const PromptValueSource** source)
+{
+    if (!source) {
+        setValueListSourceId({});
+        return success;
+    }
+    *source = getValueListSource();
+    return *source || getValueListSourceId().isEmpty() ? success : KTRStoreError(codes::parameterComponentFailed);
 }

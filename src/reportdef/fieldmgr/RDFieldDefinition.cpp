@@ -254,12 +254,6 @@ KTCode RDFieldDefinition::store(KTRecordArchive& archive) { return storeRecord(a
 
 KTCode RDFieldDefinition::load(KTRecordArchive& archive) { return loadRecord(archive, getLayout(), this); }
 
-KTCode RDFieldDefinition::storeEncapsulated(KTRecordArchive& archive) const
-{
-    const std::optional<KTRecordLayout> layout = getPageLayout();
-    return layout ? storeRecord(archive, *layout, this) : KTRStoreError(codes::notSupported);
-}
-
 KTString RDFieldDefinition::dump() const
 {
     KTString out = nameOfClass(*this) + u"\n";

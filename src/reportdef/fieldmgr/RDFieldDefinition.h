@@ -145,7 +145,6 @@ public:
     virtual std::optional<KTRecordLayout> getPageLayout() const { return {}; } // for readers of pages; none: unwritten
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&);
-    KTCode storeEncapsulated(KTRecordArchive&) const;
     virtual KTCode finishLoading() { return success; } // when all fields and groups are there
     KTString dump() const; // the class and all that is stored
 
@@ -155,6 +154,7 @@ public:
 
     // --- For designers
     virtual KTString getTypedDescription(RDValueType&) const; // for lists to choose from
+    KTCode storeEncapsulated(KTRecordArchive&) const;
 
 protected:
     // Keeps the field alive during an operation, even if the manager removes it meanwhile.

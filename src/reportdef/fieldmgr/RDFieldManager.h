@@ -38,8 +38,6 @@ public:
     RDFormulaFieldDefinition& createFormulaField(const KTString& name, const RDFormulaPurpose&);
     // A formatting formula with a text, for generated conditions. It has no use yet.
     RDFormulaFieldDefinition& createFormattingFormula(const KTString& text, const RDFormulaPurpose&);
-    RDCustomFunctionFieldDefinition& getOrCreateCustomFunctionField(const KTString& name);
-    KTCode checkCustomFunctionName(const KTString&) const;
 
     RDSpecialVarFieldDefinition& getOrCreateSpecialVarField(std::int32_t kind);
     void createAllSpecialVarFields(); // in the order on which references in report files rely
@@ -50,7 +48,6 @@ public:
 
     KTResult<RDPromptingVarFieldDefinition*> addOrUpdatePromptingVarField(
         const KTString& name, const RDParameterSettings&);
-    KTResult<RDPromptingVarFieldDefinition*> addPromptingVarFieldForKey(const KTString& promptManagerKey);
 
     // Takes ownership of a field that was created elsewhere, such as a loaded one.
     template <typename T>
@@ -79,7 +76,6 @@ public:
     KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot*, KTClassTest isExpected);
     // References in a temporary stream, which only this process reads back.
     KTCode storeFieldRefToStream(KTFileBase&, const RDFieldDefinition*) const;
-    KTResult<RDFieldDefinition*> loadFieldRefFromStream(KTFileBase&) const;
 
     // --- The field set of the report file
     KTCode storeFieldSet(KTRecordArchive&);
@@ -110,6 +106,10 @@ public:
 
     // --- For designers
     void setLinkedDatabaseFieldsUsed(bool used); // those that give parameters their values
+    RDCustomFunctionFieldDefinition& getOrCreateCustomFunctionField(const KTString& name);
+    KTCode checkCustomFunctionName(const KTString&) const;
+    KTResult<RDPromptingVarFieldDefinition*> addPromptingVarFieldForKey(const KTString& promptManagerKey);
+    KTResult<RDFieldDefinition*> loadFieldRefFromStream(KTFileBase&) const;
 
 private:
     struct PendingReference {

@@ -1,5 +1,4 @@
 // Finding fields by name, and making those that aren't there yet.
-#include "formulas/report/FLReportInterface.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
@@ -45,18 +44,6 @@ RDFormulaFieldDefinition& RDFieldManager::createFormattingFormula(const KTString
     RDFormulaFieldDefinition& formula = createFormulaField({}, purpose);
     formula.setFormulaText(text, FLSyntax::vortane);
     return formula;
-}
-
-RDCustomFunctionFieldDefinition& RDFieldManager::getOrCreateCustomFunctionField(const KTString& name)
-{
-    if (RDCustomFunctionFieldDefinition* existing = findCustomFunctionField(name))
-        return *existing;
-    return add(std::make_unique<RDCustomFunctionFieldDefinition>(this, name));
-}
-
-KTCode RDFieldManager::checkCustomFunctionName(const KTString& name) const
-{
-    return m_report.getFormulaInterface().checkNewCustomFunctionName(name);
 }
 
 // --- Fields that the engine computes

@@ -126,21 +126,6 @@ KTCode RDFieldManager::storeFieldRefToStream(KTFileBase& stream, const RDFieldDe
     return code.failed() ? KTRStoreError(codes::fieldReferenceInvalid, code) : success;
 }
 
-KTResult<RDFieldDefinition*> RDFieldManager::loadFieldRefFromStream(KTFileBase& stream) const
-{
-    std::uint16_t isNone = 0;
-    std::uint16_t values[2] = {};
-    KTCode code = stream.read(&isNone, sizeof isNone);
-    if (code.succeeded() && isNone)
-        return nullptr;
-    if (code.succeeded())
-        code = stream.read(values, sizeof values);
-    if (code.failed())
-        return KTRStoreError(codes::fieldReferenceInvalid, code);
-    RDFieldDefinition* field = getFieldByKindAndIndex(static_cast<RDFieldKind>(values[0]), values[1]);
-    return field ? KTResult<RDFieldDefinition*>(field) : KTRStoreError(codes::fieldReferenceInvalid);
-}
-
 // The manager of the report that the archive is about.
 static RDFieldManager* getManager(const KTRecordArchive& archive)
 {

@@ -17,14 +17,6 @@ std::unique_ptr<ChartHighlightingItem> ChartHighlightingItem::clone() const
     return copy;
 }
 
-bool ChartHighlightingItem::isSameAs(const ChartHighlightingItem& other) const
-{
-    const bool isSameField = field.get() == other.field.get() || (field && other.field && field->isEqual(*other.field));
-    const bool isSameValue2 = !value2 || (other.value2 && value2->isEqual(*other.value2));
-    return isSameField && compareOperator == other.compareOperator && value1.isEqual(other.value1)
-        && colour == other.colour && isSameValue2;
-}
-
 // --- Testing
 
 bool isSameSummary(const RDFieldDefinition& a, const RDFieldDefinition& b)

@@ -76,13 +76,6 @@ HighlightingItem::Reaction HighlightingItem::onFieldChanged(
 
 // --- As formulas
 
-KTString HighlightingItem::getNameText() const
-{
-    if (tested == Tested::gridValue)
-        return gridValueName;
-    return tested == Tested::otherField && field ? field->getName() : KTString();
-}
-
 KTString HighlightingItem::getTestedText() const
 {
     if (tested == Tested::gridValue)

@@ -38,7 +38,6 @@ public:
     std::int32_t fontStyle = 0;
 
     KTString getConditionText() const; // as a formula
-    KTString getNameText() const; // names what is tested; empty for the field's own value
 
     bool comparesNumbers() const; // true for the only items that old readers understand
     bool valuesFitType(RDValueType) const;
@@ -49,6 +48,9 @@ public:
 
     KTCode store(KTRecordArchive&) const;
     static KTResult<std::unique_ptr<HighlightingItem>> loadNext(KTRecordArchive&, RDValueType ownFieldType);
+
+    // --- For designers
+    KTString getNameText() const; // names what is tested; empty for the field's own value
 
 private:
     KTString getTestedText() const;
@@ -78,12 +80,14 @@ public:
     bool isActive = false; // it fits the chart's fields; set and stored by the chart's style
 
     std::unique_ptr<ChartHighlightingItem> clone() const;
-    bool isSameAs(const ChartHighlightingItem&) const;
 
     std::uint32_t getColour(const RDFieldDefinition*, const void* data, RDValueType) const;
     bool isFreeOfPrintTimeFields() const;
 
     static KTRecordLayout layout();
+
+    // --- For designers
+    bool isSameAs(const ChartHighlightingItem&) const;
 
 private:
     KTCode storeField(KTRecordArchive&) const;

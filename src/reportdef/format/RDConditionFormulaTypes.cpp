@@ -1,10 +1,8 @@
 #include "reportdef/format/RDConditionFormulaTypes.h"
 
 #include "interfaces/Enumerations.h"
-#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
-#include "reportdef/format/RDFormatOptionsBase.h"
 
 using Kind = RDFormattingKind;
 using Result = RDResultKind;
@@ -104,20 +102,6 @@ std::optional<RDConditionFormulaType> conditionFormulaTypeFromPropertyName(std::
     return found == std::end(rows) ? std::nullopt : std::optional(found->type);
 }
 
-// --- Formulas of a format
-
-static const RDConditionFormulaRow* findRowOf(const RDFormatOptionsBase& format, RDConditionFormulaType type)
-{
-    const RDConditionFormulaRow* row = findConditionFormulaRow(type);
-    return row && describe(row->kind).family == format.getFamily() ? row : nullptr;
-}
-
-RDFormulaFieldDefinition* getConditionFormula(const RDFormatOptionsBase& format, RDConditionFormulaType type)
-{
-    const RDConditionFormulaRow* row = findRowOf(format, type);
-    return row ? format.getConditionFormula(row->kind) : nullptr;
-}
-
 RDFormulaFieldDefinition& giveConditionFormulaText(const RDConditionFormulaRow& row, RDFormulaFieldDefinition* present,
     const KTString& text, FLSyntax syntax, RDFieldManager& manager)
 {
@@ -130,24 +114,4 @@ RDFormulaFieldDefinition& giveConditionFormulaText(const RDConditionFormulaRow& 
     if (present)
         (void)formula->check();
     return *formula;
-}
-
-KTCode setConditionFormulaText(RDFormatOptionsBase& format, RDConditionFormulaType type, const KTString& text,
-    FLSyntax syntax, RDFieldManager& manager)
-{
-    const RDConditionFormulaRow* row = findRowOf(format, type);
-    if (!row)
-        return success;
-    RDFormulaFieldDefinition* present = format.getConditionFormula(row->kind);
-    const KTString oldText = present ? present->getText() : KTString();
-    RDFormulaFieldDefinition& formula = giveConditionFormulaText(*row, present, text, syntax, manager);
-    if (!present)
-        format.setConditionFormula(&formula, row->kind);
-
-    RDReportDefinition* report = formula.getReport();
-    if (report && format.getFamily() == RDFormatFamily::objectFormat) {
-        report->setModified();
-        report->sendChangeHint(RDChange::formulaText, {.field = &formula, .oldText = oldText});
-    }
-    return success;
 }

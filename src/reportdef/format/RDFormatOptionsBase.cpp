@@ -62,40 +62,6 @@ KTCode RDFormatOptionsBase::attachConditionFormulasToObject(KTObject* owner, RDF
 
 void RDFormatOptionsBase::visitConditionFormulas(RDFieldVisit& visit) const { m_formulas.visitFields(visit); }
 
-// --- Properties in common
-
-bool RDFormatOptionsBase::compareProperty(std::uint32_t bit, const RDFormatOptionsBase& other) const
-{
-    if (m_properties.data() != other.m_properties.data())
-        return true;
-    for (const RDFormatProperty& property : m_properties) {
-        if (property.bit == bit && valuesDiffer(property, getPlainValues(), other.getPlainValues()))
-            return true;
-        const RDFormattingKind kind = property.formula.kind;
-        if (property.formula.bit == bit
-            && RDFormulaFieldDefinition::formulasDiffer(m_formulas.get(kind), other.m_formulas.get(kind)))
-            return true;
-    }
-    return false;
-}
-
-bool RDFormatOptionsBase::differsFrom(std::uint32_t bit, const RDFormatOptionsBase& other) const
-{
-    return hasProperty(bit) && (!other.hasProperty(bit) || compareProperty(bit, other));
-}
-
-bool RDFormatOptionsBase::keepCommon(std::uint32_t bit, const RDFormatOptionsBase& other)
-{
-    if (!differsFrom(bit, other))
-        return false;
-    m_mask &= ~bit;
-    for (const RDFormatProperty& property : m_properties) {
-        if (property.formula.bit == bit)
-            m_formulas.set(property.formula.kind, nullptr);
-    }
-    return true;
-}
-
 // --- Storage
 
 static constexpr std::uint16_t recordVersion = 0x0700;

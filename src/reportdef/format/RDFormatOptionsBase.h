@@ -40,7 +40,13 @@ public:
     void copyFormulas(const RDFormatOptionsBase&);
     void takeFormulas(RDFormatOptionsBase&);
 
-    // --- Properties in common
+    // --- Storage
+    virtual KTCode store(KTRecordArchive&) const;
+    virtual KTCode load(KTRecordArchive&);
+    KTCode storeWith(KTRecordArchive&, const void* plainValues) const; // stores these values instead
+    virtual void dump(KTString& out) const; // values, then formulas
+
+    // --- For designers: the properties that several formats have in common
     bool hasProperty(std::uint32_t bit) const { return (m_mask & bit) != 0; }
     bool compareProperty(std::uint32_t bit, const RDFormatOptionsBase& other) const; // true: they differ
     bool differsFrom(std::uint32_t bit, const RDFormatOptionsBase& other) const; // false when it isn't held here
@@ -49,12 +55,6 @@ public:
         return other.differsFrom(bit, *this);
     }
     bool keepCommon(std::uint32_t bit, const RDFormatOptionsBase& other); // drops it if it differs; true then
-
-    // --- Storage
-    virtual KTCode store(KTRecordArchive&) const;
-    virtual KTCode load(KTRecordArchive&);
-    KTCode storeWith(KTRecordArchive&, const void* plainValues) const; // stores these values instead
-    virtual void dump(KTString& out) const; // values, then formulas
 
 protected:
     RDFormatOptionsBase(RDFormatFamily, std::span<const RDFormatProperty>, const RDFormatRecord&);

@@ -176,17 +176,6 @@ bool RDCrossTabDefinition::isPlaceholder(std::size_t index) const
     return summary && summary->getOperation() == RDSummaryOperation::placeholder;
 }
 
-RDSummaryOrientation RDCrossTabDefinition::getSummaryOrientation() const
-{
-    return getCells().empty() ? RDSummaryOrientation::stacked : getCells().front()->content.orientation;
-}
-
-KTCode RDCrossTabDefinition::showSummaryLabels(bool show)
-{
-    m_grid.style.showSummaryLabels = show;
-    return finishChange();
-}
-
 bool RDCrossTabDefinition::hasSummaryLabels(RDGridAxis axis) const
 {
     return m_grid.style.showSummaryLabels && !getCells().empty() && getCells().front()->content.getAxis() == axis;

@@ -56,8 +56,6 @@ public:
     void applyPercentageFormat(std::size_t index, bool asPercentage);
     bool isPlaceholder(std::size_t index) const; // "Insert Summarized Field Here"
 
-    RDSummaryOrientation getSummaryOrientation() const;
-    KTCode showSummaryLabels(bool);
     bool hasSummaryLabels(RDGridAxis) const override;
 
     // --- Fields
@@ -68,6 +66,8 @@ public:
     // --- For designers
     KTCode setSummaryOrientation(RDSummaryOrientation);
     bool isFieldUsed(const RDFieldDefinition&) const; // directly, by a group or a summary
+    RDSummaryOrientation getSummaryOrientation() const;
+    KTCode showSummaryLabels(bool);
 
 private:
     std::unique_ptr<RDGridGroup> createGroup(RDGridAxis) override;

@@ -175,30 +175,6 @@ RDGridLength RDGridGroup::getSummaryLabelRoom() const
     return getSummaryLabelExtent() + m_grid.getLineWidth(forAxis(m_axis, RDGridLine::rowLabelsVertical));
 }
 
-static TwipRect addMargins(TwipPoint position, TwipSize size, TwipSize margins)
-{
-    auto sum = [](RDGridLength a, RDGridLength b, RDGridLength c = 0) { return toTwips(a + b + c); };
-    return {sum(position.x, -RDGridLength {margins.width}), sum(position.y, -RDGridLength {margins.height}),
-        sum(position.x, size.width, margins.width), sum(position.y, size.height, margins.height)};
-}
-
-TwipRect RDGridGroup::getHeaderFieldRect() const
-{
-    return m_headerField ? addMargins(m_headerField->getPosition(), m_headerField->getSize(), getMargins())
-                         : TwipRect();
-}
-
-TwipRect RDGridGroup::getTotalLabelRect() const
-{
-    if (!m_totalLabel || m_totalLabel->getRect().isEmpty())
-        return {};
-    TwipSize label = m_totalLabel->getSize();
-    if (m_axis == RDGridAxis::rows)
-        label.width = std::max(label.width, headerOffset.width);
-    label.height = std::max(label.height, headerOffset.height);
-    return addMargins(m_totalLabel->getPosition(), label, getMargins());
-}
-
 // --- Layout
 
 void RDGridGroup::normalizeInnerGaps()

@@ -60,8 +60,6 @@ public:
     RDGridLength getTotalLabelExtent() const { return getExtentOf(m_totalLabel.get()); }
     RDGridLength getSummaryLabelExtent() const; // all have the same
     RDGridLength getSummaryLabelRoom() const; // the same with the line beside them
-    TwipRect getHeaderFieldRect() const;
-    TwipRect getTotalLabelRect() const;
 
     // --- Steps of the grid's layout
     void recomputeSize();
@@ -79,6 +77,8 @@ public:
 
     // --- For designers
     TwipSize getSpan() const; // its own size along the axis, and that of the labels of all levels across it
+    TwipRect getHeaderFieldRect() const;
+    TwipRect getTotalLabelRect() const;
 
 protected:
     // Called when the group has got another index or axis.

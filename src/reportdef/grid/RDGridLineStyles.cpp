@@ -117,13 +117,6 @@ void RDGridLineStyles::setWidth(RDGridLine kind, Twips width)
     }
 }
 
-void RDGridLineStyles::setLineStyle(RDGridLine kind, VXLineStyle lineStyle)
-{
-    at(kind).lineStyle = lineStyle;
-    if (lineStyle != vxLSSingleLine && at(kind).width != 0)
-        setWidth(kind, 0);
-}
-
 void RDGridLineStyles::setDrawn(RDGridLine kind, bool isDrawn)
 {
     at(kind).isDrawn = isDrawn;

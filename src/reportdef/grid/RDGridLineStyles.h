@@ -56,13 +56,15 @@ public:
     const RDGridLineStyle& getLineStyle(RDGridLine kind) const { return m_styles[static_cast<std::size_t>(kind)]; }
     Twips getEffectiveWidth(RDGridLine) const;
     void setWidth(RDGridLine, Twips);
-    void setLineStyle(RDGridLine, VXLineStyle);
     void setColour(RDGridLine kind, std::uint32_t colour) { at(kind).colour = colour; }
     void setDrawn(RDGridLine, bool); // the inner lines of a label area are switched together
     void transpose();
 
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&, KTRecordType stopType); // keeps the styles if the file has none
+
+    // --- For designers
+    void setLineStyle(RDGridLine, VXLineStyle);
 
 private:
     RDGridLineStyle& at(RDGridLine kind) { return m_styles[static_cast<std::size_t>(kind)]; }

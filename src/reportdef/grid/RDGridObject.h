@@ -47,7 +47,6 @@ public:
         RDPerAxis<std::optional<std::size_t>> level = {};
         RDReportObject* object = nullptr;
     };
-    Hit hitTest(TwipPoint) const;
     void validateGroupReferences() override;
     std::optional<RDValueType> findGroupValueType(std::u16string_view name) const override;
 
@@ -77,6 +76,7 @@ public:
     Twips getMinimumRowHeight() const;
     Twips findResizeLimit(const RDReportObject& contained) const; // the height that the objects beside it need
     void renameGroup(RDGridGroup&, const KTString& name); // highlighting that names the group follows
+    Hit hitTest(TwipPoint) const;
 
 protected:
     using RDReportObject::RDReportObject;

@@ -190,14 +190,6 @@ std::size_t RDGridObjectDefinition::getNHeaderLevels(RDGridAxis axis, SummaryLab
         + indentsGrandTotal;
 }
 
-RDGridLength RDGridObjectDefinition::getHeaderContentExtent(RDGridAxis axis) const
-{
-    const std::size_t level = getFirstLevelOfLastDimension(axis);
-    if (level >= getNLevels(axis))
-        return 0;
-    return getGroup(axis, level).getHeaderExtent() + getGroup(axis, level).getSummaryLabelRoom();
-}
-
 // --- Cells
 
 RDGridCell* RDGridObjectDefinition::getCell(std::size_t rowLevel, std::size_t columnLevel) const

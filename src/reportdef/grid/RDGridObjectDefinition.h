@@ -41,7 +41,6 @@ public:
     virtual bool hasSummaryLabels(RDGridAxis) const { return false; }
     enum class SummaryLabels : bool { excluded, included };
     std::size_t getNHeaderLevels(RDGridAxis, SummaryLabels) const;
-    RDGridLength getHeaderContentExtent(RDGridAxis) const; // of the last dimension, with the summary labels
 
     // --- Cells
     std::span<const std::unique_ptr<RDGridCell>> getCells() const { return m_cells; } // in no particular order
@@ -63,6 +62,7 @@ public:
     RDGridGroup* findGroupByField(const RDFieldDefinition& groupNameField) const;
     bool anyGroupUsesSpecifiedOrder() const;
     KTCode changeSummarizedField(std::size_t index, RDFieldDefinition&);
+    RDGridLength getHeaderContentExtent(RDGridAxis) const; // of the last dimension, with the summary labels
 
 protected:
     virtual std::unique_ptr<RDGridGroup> createGroup(RDGridAxis) = 0; // for loading

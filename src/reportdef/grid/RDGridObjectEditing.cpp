@@ -91,55 +91,6 @@ void RDGridObject::resizeHeaderObject(RDGridGroup& group, RDReportObject& object
     }
 }
 
-// --- Finding
-
-static RDReportObject* hitTestHeaderObjects(const RDGridGroup& group, TwipPoint point)
-{
-    if (group.getHeaderFieldRect().contains(point))
-        return group.getHeaderFieldObject();
-    return group.getTotalLabelRect().contains(point) ? group.getTotalLabel() : nullptr;
-}
-
-RDGridObject::Hit RDGridObject::hitTest(TwipPoint point) const
-{
-    Hit hit;
-    if (!getRect().contains(point))
-        return hit;
-    RDPerAxis<bool> isOnBorder;
-    for (const RDGridGroup* group : getDefinition().getAllGroups()) {
-        const RDGridAxis axis = group->getAxis();
-        // The groups lie where the last layout has put them, also if the grid was moved since.
-        auto offsetIn = [&](RDGridAxis one) {
-            return along(one, point) - along(one, getPosition()) + along(one, m_arrangedPosition)
-                - along(one, group->position);
-        };
-        const RDGridLength depth = offsetIn(axis);
-        const RDGridLength side = offsetIn(otherAxis(axis));
-        const bool isAtEnd = depth == along(axis, group->size);
-        if (depth > 0 && depth <= along(axis, group->size) && side >= isAtEnd && side < across(axis, group->size)) {
-            hit.level[axis] = group->getIndex();
-            isOnBorder[axis] = isAtEnd;
-        } else if (RDReportObject* object = hitTestHeaderObjects(*group, point)) {
-            hit.level[axis] = group->getIndex();
-            return {axis == RDGridAxis::rows ? Hit::rowHeaderObject : Hit::columnHeaderObject, hit.level, object};
-        }
-    }
-
-    if (isOnBorder.columns)
-        hit.code = isOnBorder.rows ? Hit::bothBorders : Hit::columnBorder;
-    else if (hit.level.columns)
-        hit.code = hit.level.rows && !isOnBorder.rows ? Hit::cell : Hit::column;
-    else if (hit.level.rows)
-        hit.code = isOnBorder.rows ? Hit::rowBorder : Hit::row;
-    const RDGridCell* cell =
-        hit.code == Hit::cell ? getDefinition().getCell(*hit.level.rows, *hit.level.columns) : nullptr;
-    for (std::size_t i = 0; cell && i < cell->content.size(); ++i) {
-        if (cell->content[i].getRect().contains(point))
-            return {Hit::cellObject, hit.level, &cell->content[i]};
-    }
-    return hit;
-}
-
 // --- Highlighting
 
 // `revise` may change the copy of an item that it is given, and returns whether the item stays.

@@ -25,19 +25,6 @@ KTResult<OlapLevels> getLevelRange(const OlapView& view, const KTString& name)
     return OlapLevels {1, static_cast<std::uint16_t>(dimension->levels.size())};
 }
 
-KTResult<OlapLevels> getLevelRangeBelowMember(const OlapView& view, const KTString& dimension, const OlapMember& member)
-{
-    OlapLevels levels = TRY(getLevelRange(view, dimension));
-    levels.smallest = std::max(levels.smallest, member.level);
-    return levels;
-}
-
-KTResult<int> getLevelNumberOfNamedMember(const OlapView& view, const KTString& dimension, const KTString& name)
-{
-    const OlapMember* member = TRY(view.getHierarchy(dimension))->findMember(name);
-    return member ? member->level : -1;
-}
-
 // --- Texts
 
 OlapDisplayKind getMemberDisplayKind(const OlapDimension& dimension, bool qualifiesDimensions)

@@ -9,8 +9,6 @@
 // --- Levels. Level 0, whose one member stands for all, isn't part of a range.
 
 KTResult<OlapLevels> getLevelRange(const OlapView&, const KTString& dimension);
-KTResult<OlapLevels> getLevelRangeBelowMember(const OlapView&, const KTString& dimension, const OlapMember&);
-KTResult<int> getLevelNumberOfNamedMember(const OlapView&, const KTString& dimension, const KTString& member); // or -1
 
 // --- Texts
 
@@ -54,3 +52,6 @@ KTCode applyDrillState(OlapView&, const KTString& dimension, OlapLevels, const O
 
 // Adds all members of level 1 but the one at that place, which is counted from 1.
 KTCode addMembersToSelection(OlapView&, const KTString& dimension, std::size_t skipped = 0);
+
+KTResult<OlapLevels> getLevelRangeBelowMember(const OlapView&, const KTString& dimension, const OlapMember&);
+KTResult<int> getLevelNumberOfNamedMember(const OlapView&, const KTString& dimension, const KTString& member); // or -1

@@ -1,8 +1,6 @@
 #include "reportdef/olap/OlapTexts.h"
 
-#include "ktlib/base/KTError.h"
 #include "main/LogonText.h"
-#include "messages/definition.h"
 
 #include <charconv>
 
@@ -87,40 +85,7 @@ KTString encipherOlapPassword(const KTString& plain, OlapCipher cipher)
 
 KTString decipherOlapPassword(const KTString& stored) { return decodeLogonText(stored); }
 
-KTString extractColonField(const KTString& stored)
-{
-    const KTString text = decipherOlapPassword(stored);
-    const std::int32_t start = text.find(u":") + 1;
-    const std::int32_t end = text.find(u":", start);
-    return end == KTString::notFound ? KTString() : text.mid(start, end - start);
-}
-
 OlapConnectionText createConnectionProperties(const KTString& stored)
 {
     return OlapConnectionText::parse(decipherOlapPassword(stored));
-}
-
-KTResult<KTString> getConnectionProperty(const OlapConnectionText& text, std::u16string_view key)
-{
-    const KTString* value = text.find(key);
-    if (!value)
-        return KTRStoreError(codes::olapMetaDataFailed);
-    return *value;
-}
-
-KTResult<OlapConnectionParts> getConnectionParts(const KTString& stored)
-{
-    const OlapConnectionText text = createConnectionProperties(stored);
-    OlapConnectionParts parts;
-    parts.user = text.get(OlapConnectionText::userKey);
-    parts.cube =
-        TRY(getConnectionProperty(text, text.find(u"SI_DATABASE") ? u"SI_DATABASE" : OlapConnectionText::cubeKey));
-    for (const std::u16string_view key : {u"SERVER", u"OCASERVER", u"ASHOST", u"DATABASE"}) {
-        if (const KTString* server = text.find(key)) {
-            parts.server = *server;
-            break;
-        }
-    }
-    parts.dataSource = TRY(getConnectionProperty(text, OlapConnectionText::dataSourceKey));
-    return parts;
 }

@@ -30,8 +30,11 @@ enum class OlapCipher : bool { scrambled, keyed };
 KTString encipherOlapPassword(const KTString& plain, OlapCipher);
 KTString decipherOlapPassword(const KTString& stored); // reads both forms, and plain text
 
-KTString extractColonField(const KTString& stored); // the kind of provider, between the first two colons
 OlapConnectionText createConnectionProperties(const KTString& stored);
+
+// --- For designers
+
+KTString extractColonField(const KTString& stored); // the kind of provider, between the first two colons
 KTResult<KTString> getConnectionProperty(const OlapConnectionText&, std::u16string_view key); // olapMetaDataFailed
 
 struct OlapConnectionParts {

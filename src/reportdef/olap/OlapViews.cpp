@@ -2,7 +2,6 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
-#include "messages/grids.h"
 #include "messages/ktlib.h"
 #include "messages/olap.h"
 #include "reportdef/olap/RDOlapCubeInfo.h"
@@ -84,13 +83,6 @@ KTResult<std::shared_ptr<OlapView>> restoreViewChain(std::span<const KTString> t
     return source;
 }
 
-KTResult<std::shared_ptr<OlapView>> cloneViewChain(const OlapView& view, RDOlapCubeInfo& cube)
-{
-    std::shared_ptr<OlapView> copy = TRY(restoreViewChain(saveViewChain(view)));
-    TRY(bindViewToCube(cube, *copy));
-    return copy;
-}
-
 // --- Properties
 
 static constexpr struct {
@@ -117,38 +109,4 @@ void ensureHeadingProperties(OlapView& view)
 {
     for (const auto& property : headingProperties)
         ensureViewProperty(view, property.name);
-}
-
-// --- Sorts and subtotals
-
-std::size_t countActiveSorts(const OlapAxis& axis)
-{
-    return static_cast<std::size_t>(std::ranges::count(axis.sorts, false, &OlapSortEntry::isSuspended));
-}
-
-void toggleSortSwitch(OlapSortEntry& sort) { sort.isSuspended = !sort.isSuspended; }
-
-void toggleSortKind(OlapSortEntry& sort)
-{
-    using enum OlapSortEntry::Kind;
-    sort.kind = sort.kind == ascending ? descending : ascending;
-}
-
-void addSubtotalsToAxis(OlapView& view, OlapAxisNumber axis, OlapSubtotal::Placement placement)
-{
-    using enum OlapSubtotal::Kind;
-    const OlapAxis& other = view.getAxis(otherAxis(axis));
-    if (!other.filters.empty() || countActiveSorts(other) > 0)
-        placement = OlapSubtotal::Placement::last;
-    auto add = [&](KTCode title, OlapSubtotal::Kind kind) {
-        const KTString name = KTString::fromStringTable(title);
-        view.getAxis(axis).subtotals.push_back({name, kind, placement});
-    };
-    if (other.filters.empty()) {
-        add(codes::gridTotal, displayed);
-        return;
-    }
-    add(codes::olapTotalDisplayed, displayed);
-    add(codes::olapTotalExcluded, excluded);
-    add(codes::gridTotal, all);
 }

@@ -15,7 +15,6 @@ KTResult<bool> bindViewToCube(RDOlapCubeInfo&, OlapView&);
 // The XML texts of a view and its sources, the last source first. Restoring fails with olapLoadFailed.
 std::vector<KTString> saveViewChain(const OlapView&);
 KTResult<std::shared_ptr<OlapView>> restoreViewChain(std::span<const KTString>); // no text: notSupported
-KTResult<std::shared_ptr<OlapView>> cloneViewChain(const OlapView&, RDOlapCubeInfo&); // the copy is bound to the cube
 
 // Undoes all changes of the view when it is destroyed.
 class OlapThrowAwayUnit {
@@ -39,7 +38,12 @@ private:
 void ensureViewProperty(OlapView&, std::u16string_view name);
 void ensureHeadingProperties(OlapView&); // those of sorts, filters and subtotals
 
-// --- Sorts and subtotals
+// --- For designers
+
+// The target gets subtotals on the axes on which the source has some, and on no other.
+void copySubtotalSettings(const OlapView& source, OlapView& target);
+
+KTResult<std::shared_ptr<OlapView>> cloneViewChain(const OlapView&, RDOlapCubeInfo&); // the copy is bound to the cube
 
 std::size_t countActiveSorts(const OlapAxis&);
 void toggleSortSwitch(OlapSortEntry&);
@@ -47,8 +51,3 @@ void toggleSortKind(OlapSortEntry&);
 
 // Appends the totals that fit the filters and sorts of the other axis, which act on this one.
 void addSubtotalsToAxis(OlapView&, OlapAxisNumber, OlapSubtotal::Placement);
-
-// --- For designers
-
-// The target gets subtotals on the axes on which the source has some, and on no other.
-void copySubtotalSettings(const OlapView& source, OlapView& target);

@@ -7,8 +7,6 @@
 #include "reportdef/olap/OlapMembers.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
-#include <ranges>
-
 static constexpr std::uint16_t olapRecordVersion = 0x0700;
 
 OlapAxisNumber toAxisNumber(RDGridAxis axis)
@@ -187,46 +185,6 @@ KTCode RDOlapGridDefinition::buildLevelRanges()
 }
 
 // --- Following the view
-
-static KTResult<int> findDeepestShownLevel(const OlapView& view, const OlapDimension& dimension)
-{
-    int deepest = dimension.shownLevels ? dimension.shownLevels->largest : 0;
-    for (const KTString& member : dimension.selected)
-        deepest = std::max(deepest, TRY(getLevelNumberOfNamedMember(view, dimension.name, member)));
-    for (const KTString& member : dimension.opened)
-        deepest = std::max(deepest, TRY(getLevelNumberOfNamedMember(view, dimension.name, member)) + 1);
-    return deepest;
-}
-
-KTCode RDOlapGridDefinition::addDimension(RDGridAxis axis, const OlapDimension& dimension, Levels wanted)
-{
-    OlapLevels levels = TRY(getLevelRange(*view, dimension.name));
-    if (wanted == Levels::shown) {
-        levels.largest = static_cast<std::uint16_t>(
-            std::clamp<int>(TRY(findDeepestShownLevel(*view, dimension)), levels.smallest, levels.largest));
-    }
-    const RDFieldHold<RDOlapDimensionFieldDefinition> field(
-        &getOrCreateOlapDimensionField(m_grid.getReport()->getFieldManager(), cubeInfo, dimension));
-    for (int level = levels.smallest; level <= levels.largest; ++level) {
-        auto group = std::make_unique<RDOlapGridGroup>(
-            m_grid, axis, &getOrCreateOlapGenerationField(*field, static_cast<std::int16_t>(level)));
-        group->isActive = &dimension == &view->getAxis(toAxisNumber(axis)).dimensions.front();
-        TRY(insertGroup(std::move(group)));
-    }
-    return success;
-}
-
-KTCode RDOlapGridDefinition::addDimensionsOfView(Levels levels)
-{
-    for (const RDGridAxis axis : bothAxes) {
-        for (const OlapDimension& dimension : std::views::reverse(view->getAxis(toAxisNumber(axis)).dimensions))
-            TRY(addDimension(axis, dimension, levels));
-    }
-    if (!getCells().empty())
-        TRY(addSummarizedField(getOlapGridSummaryField(m_grid.getReport()->getFieldManager())));
-    TRY(addMissingConditions());
-    return buildLevelRanges();
-}
 
 KTResult<bool> RDOlapGridDefinition::addMissingConditions()
 {

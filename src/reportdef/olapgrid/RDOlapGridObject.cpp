@@ -7,7 +7,6 @@
 #include "messages/olap.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olap/OlapViews.h"
-#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/olapgrid/RDOlapGridConversion.h"
 #include "reportdef/report/RDObjectPath.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
@@ -44,25 +43,6 @@ KTResult<std::unique_ptr<RDOlapGridObject>> RDOlapGridObject::createEmpty(RDSect
         return KTRStoreError(codes::notSupported);
     grid->m_gridId = static_cast<std::uint8_t>(id);
     grid->enterReport();
-    return grid;
-}
-
-KTResult<std::unique_ptr<RDOlapGridObject>> RDOlapGridObject::create(
-    RDSection& section, const RDOlapCubeInfo& cube, std::shared_ptr<OlapView> view, Levels levels)
-{
-    if (!view)
-        return KTRStoreError(codes::notSupported);
-    std::unique_ptr<RDOlapGridObject> grid = TRY(createEmpty(section));
-    grid->m_objectFormat.change().canGrow = true;
-    grid->m_objectFormat.change().keepTogether = false;
-    grid->style.totalsFirst = {true, true};
-
-    RDOlapGridDefinition& definition = grid->getDefinition();
-    definition.cubeInfo = grid->getReport()->getCubeManager().addOrFindCube(cube);
-    definition.view = std::move(view);
-    TRY(grid->bindToCube());
-    TRY(definition.addDimensionsOfView(levels));
-    TRY(grid->showLabels());
     return grid;
 }
 
@@ -114,25 +94,6 @@ KTResult<RDOlapVerification> RDOlapGridObject::verifyAgainstCube()
     TRY(m_labels->refreshFromGrid());
     layout();
     return result;
-}
-
-KTCode RDOlapGridObject::pivot()
-{
-    TRY(bindToCube());
-    TRY(m_definition->pivot());
-    changed(KTChange::axesExchanged);
-    return success;
-}
-
-KTCode RDOlapGridObject::showLabels(const RDOlapGridSectionHeadingObject::Settings& settings)
-{
-    std::vector<KTString> dimensions;
-    for (const auto& condition : m_definition->qualifyConditions)
-        dimensions.push_back(condition->getLookupName());
-    TRY(bindToCube());
-    TRY(m_labels->applySettings(settings, dimensions));
-    layout();
-    return success;
 }
 
 // --- For charts

@@ -15,11 +15,6 @@ struct RDOlapDimension {
 // rectangle includes the labels of the page dimensions.
 class RDOlapGridObject final : public RDGridObject {
 public:
-    // Returns a grid with the dimensions of the view, and a label for each page dimension. The caller inserts it into
-    // the section. It fails when the cube can't be opened, and when the report has 255 OLAP grids.
-    using Levels = RDOlapGridDefinition::Levels;
-    static KTResult<std::unique_ptr<RDOlapGridObject>> create(
-        RDSection&, const RDOlapCubeInfo&, std::shared_ptr<OlapView>, Levels = Levels::shown);
     static KTResult<std::unique_ptr<RDOlapGridObject>> createEmpty(RDSection&); // without cube, view and groups
     static void registerMaker(); // lets reports load OLAP grids
 
@@ -35,9 +30,6 @@ public:
 
     // Opens the cube and links the view to it. A grid of the older form is converted by that.
     KTCode bindToCube();
-    KTCode pivot();
-    // Makes the labels of all page dimensions anew, from their conditions.
-    KTCode showLabels(const RDOlapGridSectionHeadingObject::Settings& = {});
 
     // --- Layout
     void layout() override;
@@ -70,6 +62,16 @@ public:
     // These open the cube.
     KTResult<std::shared_ptr<OlapView>> getBoundView();
     KTResult<RDOlapVerification> verifyAgainstCube();
+
+    // --- For designers
+    // Returns a grid with the dimensions of the view, and a label for each page dimension. The caller inserts it into
+    // the section. It fails when the cube can't be opened, and when the report has 255 OLAP grids.
+    using Levels = RDOlapGridDefinition::Levels;
+    static KTResult<std::unique_ptr<RDOlapGridObject>> create(
+        RDSection&, const RDOlapCubeInfo&, std::shared_ptr<OlapView>, Levels = Levels::shown);
+    KTCode pivot();
+    // Makes the labels of all page dimensions anew, from their conditions.
+    KTCode showLabels(const RDOlapGridSectionHeadingObject::Settings& = {});
 
 private:
     struct StoredValues;

@@ -1,10 +1,5 @@
 #include "reportdef/paragraphs/RDParagraph.h"
 
-#include "ktlib/base/KTError.h"
-#include "ktlib/base/KTText.h"
-#include "messages/ktlib.h"
-#include "platform/files/Text.h"
-
 // --- Format
 
 std::size_t RDParagraphFormat::addTabStop(RDTabStop stop)
@@ -24,11 +19,6 @@ std::optional<RDTabStop> RDParagraphFormat::getNextTabStop(Twips x, Twips limit)
     return position <= limit ? std::optional(RDTabStop {static_cast<Twips>(position)}) : std::nullopt;
 }
 
-RDParagraphProperties RDParagraphProperties::of(const RDParagraphFormat& format)
-{
-    return {format.alignment, format.indents, format.readingOrder, format.lineSpacing};
-}
-
 bool RDParagraphProperties::applyTo(RDParagraphFormat& format) const
 {
     bool hasChanged = false;
@@ -43,18 +33,6 @@ bool RDParagraphProperties::applyTo(RDParagraphFormat& format) const
     apply(readingOrder, format.readingOrder);
     apply(lineSpacing, format.lineSpacing);
     return hasChanged;
-}
-
-void RDParagraphProperties::keepCommon(const RDParagraphProperties& other)
-{
-    auto keep = [](auto& property, const auto& theirs) {
-        if (property != theirs)
-            property.reset();
-    };
-    keep(alignment, other.alignment);
-    keep(indents, other.indents);
-    keep(readingOrder, other.readingOrder);
-    keep(lineSpacing, other.lineSpacing);
 }
 
 // --- Elements
@@ -146,33 +124,12 @@ KTCode RDParagraph::moveToAreaPair(RDAreaPair& pair)
     return success;
 }
 
-std::unique_ptr<RDParagraph> RDParagraph::clone() const
-{
-    auto copy = std::make_unique<RDParagraph>();
-    copy->format = format;
-    for (const std::unique_ptr<RDParagraphElement>& element : m_elements)
-        copy->appendElement(element->clone());
-    return copy;
-}
-
 void RDParagraph::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     changed(ElementChanged {static_cast<RDParagraphElement&>(sender), change});
 }
 
 // --- Editing
-
-RDParagraph::Place RDParagraph::getElementAtCharOffset(std::int32_t offset) const
-{
-    for (const std::unique_ptr<RDParagraphElement>& element : m_elements) {
-        const std::int32_t count = element->getCharCount();
-        if (offset < count)
-            return {element.get(), offset};
-        offset -= count;
-    }
-    RDParagraphElement* last = m_elements.empty() ? nullptr : m_elements.back().get();
-    return {last, last ? last->getCharCount() : 0};
-}
 
 void RDParagraph::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> field, std::int32_t offset)
 {
@@ -193,62 +150,4 @@ void RDParagraph::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> field,
         }
     }
     insertElementAt(std::move(field), index);
-}
-
-void RDParagraph::deleteCharRange(RDParagraphElement& element, std::int32_t first, std::int32_t last)
-{
-    auto* run = castTo<RDTextElement>(&element);
-    if (!run) {
-        removeElement(element);
-        return;
-    }
-    KTString& text = run->text;
-    std::int32_t count = text.getCharCount();
-    auto behindPair = [&](std::int32_t index) { // where a pair would be cut
-        return index < count && plat::isLowSurrogate(text[index]) ? index + 1 : index;
-    };
-    KTString head, tail;
-    if (first > 0)
-        head = text.left(behindPair(first));
-    if (last >= 0 && last < count)
-        tail = text.mid(behindPair(last + 1));
-    text = head + tail;
-}
-
-KTCode RDParagraph::applyFontColourToRange(
-    RDParagraphElement& element, const RDFontColour& fontColour, std::int32_t first, std::int32_t last)
-{
-    if (isA<RDFieldElement>(element) || first == last) {
-        element.fontColour = fontColour;
-        return success;
-    }
-    const std::size_t index = indexOfElement(element);
-    auto* run = castTo<RDTextElement>(&element);
-    if (!run || index == m_elements.size())
-        return KTRStoreError(codes::notSupported);
-
-    KTString& text = run->text;
-    const std::int32_t count = CSGetCodePointCount(text.view());
-    first = std::clamp(first, 0, count);
-    const std::int32_t end = last < 0 || last >= count ? count : last + 1;
-    const KTString head(CSCodePointLeft(text.view(), first));
-    const KTString middle(CSCodePointMid(text.view(), first, std::max(end - first, 0)));
-    const KTString tail(CSCodePointMid(text.view(), end));
-    if (middle.isEmpty())
-        return success;
-    if (head.isEmpty() && tail.isEmpty()) {
-        element.fontColour = fontColour;
-        return success;
-    }
-    auto coloured = std::make_unique<RDTextElement>(middle, fontColour, element.characterSpacing);
-    if (head.isEmpty()) {
-        text = tail;
-        insertElementAt(std::move(coloured), index);
-        return success;
-    }
-    text = head;
-    if (!tail.isEmpty())
-        insertElementAt(std::make_unique<RDTextElement>(tail, element.fontColour, element.characterSpacing), index + 1);
-    insertElementAt(std::move(coloured), index + 1);
-    return success;
 }

@@ -49,8 +49,10 @@ struct RDParagraphProperties {
     std::optional<RDLineSpacing> lineSpacing;
     bool operator==(const RDParagraphProperties&) const = default;
 
-    static RDParagraphProperties of(const RDParagraphFormat&); // all
     bool applyTo(RDParagraphFormat&) const; // returns whether anything changed
+
+    // --- For designers
+    static RDParagraphProperties of(const RDParagraphFormat&); // all
     void keepCommon(const RDParagraphProperties&);
 };
 
@@ -85,26 +87,28 @@ public:
     KTString getText() const;
     void visitFields(RDFieldVisit&) const;
     KTCode moveToAreaPair(RDAreaPair&);
-    std::unique_ptr<RDParagraph> clone() const;
 
     // --- Editing
     struct Place {
         RDParagraphElement* element; // null in an empty paragraph
         std::int32_t offset; // in the element
     };
-    Place getElementAtCharOffset(std::int32_t offset) const; // past the text, it is the end of the last element
     void insertFieldAtCharOffset(std::unique_ptr<RDFieldElement>, std::int32_t offset);
+
+    KTCode store(KTRecordArchive&) override;
+    static KTResult<std::unique_ptr<RDParagraph>> loadNext(KTRecordArchive&);
+    void dump(KTString& out) const;
+    void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+    // --- For designers
+    std::unique_ptr<RDParagraph> clone() const;
+    Place getElementAtCharOffset(std::int32_t offset) const; // past the text, it is the end of the last element
     // Both ends are included, and `open` leaves an end unbounded. Fields are deleted whole, and surrogate pairs aren't
     // split.
     static constexpr std::int32_t open = -1;
     void deleteCharRange(RDParagraphElement&, std::int32_t first, std::int32_t last);
     // Here the offsets count code points. An open range, or a range of one character, means the whole element.
     KTCode applyFontColourToRange(RDParagraphElement&, const RDFontColour&, std::int32_t first, std::int32_t last);
-
-    KTCode store(KTRecordArchive&) override;
-    static KTResult<std::unique_ptr<RDParagraph>> loadNext(KTRecordArchive&);
-    void dump(KTString& out) const;
-    void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
     static KTRecordLayout layout();

@@ -89,16 +89,6 @@ KTCode RDTextContent::moveToAreaPair(RDAreaPair& pair)
     return success;
 }
 
-bool RDTextContent::findText(
-    std::u16string_view pattern, std::int32_t& position, KTCase letterCase, bool wholeWord) const
-{
-    const std::int32_t found = getText(false).search(pattern, position, letterCase, wholeWord);
-    if (found == KTString::notFound)
-        return false;
-    position = found;
-    return true;
-}
-
 void RDTextContent::dependeeChanged(KTObject&, const KTChange& change)
 {
     if (change.code == KTChange::elementChanged)
@@ -128,14 +118,6 @@ KTCode RDTextContent::appendText(
         next->format = m_paragraphs.back()->format;
         insertParagraph(std::move(next));
     }
-}
-
-KTCode RDTextContent::appendElement(std::unique_ptr<RDParagraphElement> element)
-{
-    if (m_paragraphs.empty())
-        return KTRStoreError(codes::notSupported);
-    m_paragraphs.back()->addElement(std::move(element));
-    return success;
 }
 
 KTCode RDTextContent::appendRange(const RDTextContent& source, std::int32_t from, std::int32_t to)
@@ -222,30 +204,6 @@ void RDTextContent::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> fiel
         }
         offset -= count;
     }
-}
-
-KTCode RDTextContent::applyFontColourToRange(const RDFontColour& fontColour, std::int32_t from, std::int32_t to)
-{
-    auto [first, last] = TRY(findRange(from, to));
-    const RDFontColour newFontColour = fontColour; // which may be that of an element here
-    RDParagraphElement& firstElement = getElement(first);
-    RDParagraphElement& lastElement = getElement(last);
-    if (&firstElement == &lastElement)
-        return m_paragraphs[first.paragraph]->applyFontColourToRange(
-            firstElement, newFontColour, first.offset, last.offset);
-
-    for (std::size_t i = first.paragraph; i <= last.paragraph; ++i) {
-        auto elements = m_paragraphs[i]->getElements();
-        const std::size_t begin = i == first.paragraph ? first.element + 1 : 0;
-        const std::size_t end = i == last.paragraph ? last.element : elements.size();
-        for (std::size_t element = begin; element < end; ++element)
-            elements[element]->fontColour = newFontColour;
-    }
-    // The last one first, as both may split their element.
-    TRY(m_paragraphs[last.paragraph]->applyFontColourToRange(
-        lastElement, newFontColour, RDParagraph::open, last.offset));
-    return m_paragraphs[first.paragraph]->applyFontColourToRange(
-        firstElement, newFontColour, first.offset, RDParagraph::open);
 }
 
 bool RDTextContent::removeElement(const RDParagraphElement& element)

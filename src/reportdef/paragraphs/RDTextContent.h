@@ -22,20 +22,16 @@ public:
     RDParagraphElement* getLastElement() const; // of the last paragraph, or null
     void visitFields(RDFieldVisit&) const;
     KTCode moveToAreaPair(RDAreaPair&);
-    // Searches from `position`, and on success sets it to the start of the match.
-    bool findText(std::u16string_view pattern, std::int32_t& position, KTCase, bool wholeWord) const;
 
     // --- Appending to the last paragraph, which must be there. Line breaks begin paragraphs with the same format.
     enum class LastBreak { beginsParagraph, isIgnored };
     KTCode appendText(
         const KTString&, const RDFontColour&, Twips characterSpacing = 0, LastBreak = LastBreak::beginsParagraph);
-    KTCode appendElement(std::unique_ptr<RDParagraphElement>);
     // Appends a range of another text. A field is copied whole if its end is in the range.
     KTCode appendRange(const RDTextContent&, std::int32_t from, std::int32_t to);
 
     // --- Editing. Both ends of a range are included, and may come in any order.
     void insertFieldAtCharOffset(std::unique_ptr<RDFieldElement>, std::int32_t offset);
-    KTCode applyFontColourToRange(const RDFontColour&, std::int32_t from, std::int32_t to);
     bool removeElement(const RDParagraphElement&); // false when it isn't in this text
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
@@ -43,6 +39,10 @@ public:
     // --- For designers
     KTCode appendTextWithLastFont(const KTString&, LastBreak);
     KTCode deleteRange(std::int32_t from, std::int32_t to);
+    // Searches from `position`, and on success sets it to the start of the match.
+    bool findText(std::u16string_view pattern, std::int32_t& position, KTCase, bool wholeWord) const;
+    KTCode appendElement(std::unique_ptr<RDParagraphElement>);
+    KTCode applyFontColourToRange(const RDFontColour&, std::int32_t from, std::int32_t to);
 
 private:
     struct Place {

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/KTPort.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/paragraphs/RDParagraphElement.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
@@ -10,7 +11,10 @@
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDArea.h"
+#include "reportdef/reportobj/sections/RDGuideline.h"
+#include "reportdef/reportobj/sections/RDRulerDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 
 bool RDFieldObject::swapHighlightingItems(std::size_t first, std::size_t second)
 {
@@ -147,4 +151,48 @@ std::optional<std::size_t> RDSection::moveObjectInDrawingOrder(RDReportObject& o
     }
     moveObjectToIndex(object, *index);
     return index;
+}
+
+bool RDReportObject::hasConditionFormulas() const
+{
+    RDFieldVisit visit;
+    visit.onlyPrintTimeFormulas = true;
+    visit.throughSummaries = true;
+    visit.withFormattingFormulas = true;
+    visitConditionFormulas(visit);
+    return !visit.fields.empty();
+}
+
+bool RDArea::hasObject(KTClassTest test) const
+{
+    return std::ranges::any_of(m_sections, [=](const auto& section) { return section->hasObject(test); });
+}
+
+void RDArea::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
+{
+    options.setConditionFormula(formula, kind);
+}
+
+std::vector<RDReportObject*> RDGuideline::collectObjects() const
+{
+    if (RDSection* section = getSection())
+        return getObjectsOf({&section, 1});
+    const RDReportDefinition* report = ruler.getReport();
+    return report ? getObjectsOf(report->getSections()) : std::vector<RDReportObject*>();
+}
+
+void RDSection::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
+{
+    getOptionsToChange().setConditionFormula(formula, kind);
+}
+
+void RDSection::moveObjectToIndex(RDReportObject& object, std::size_t index)
+{
+    if (std::unique_ptr<RDReportObject> removed = removeObject(object))
+        addObject(std::move(removed), index);
+}
+
+bool RDSubreportPromptingVarLinkObject::isValid() const
+{
+    return std::ranges::all_of(m_items, [](const auto& item) { return item->isComplete(); });
 }

@@ -317,16 +317,6 @@ void RDReportObject::visitConditionFormulas(RDFieldVisit& visit) const
         m_hyperlink->visitFields(visit);
 }
 
-bool RDReportObject::hasConditionFormulas() const
-{
-    RDFieldVisit visit;
-    visit.onlyPrintTimeFormulas = true;
-    visit.throughSummaries = true;
-    visit.withFormattingFormulas = true;
-    visitConditionFormulas(visit);
-    return !visit.fields.empty();
-}
-
 bool RDReportObject::isSuppressibleByFormula() const
 {
     RDSection* section = getSection();

@@ -109,7 +109,6 @@ public:
     virtual RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind kind);
     virtual void setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition*);
     virtual void visitConditionFormulas(RDFieldVisit&) const; // also visits the fields that it shows
-    bool hasConditionFormulas() const;
     bool isSuppressibleByFormula() const;
 
     // --- Hyperlinks
@@ -174,6 +173,7 @@ public:
     virtual bool isCompositeQuery() const { return false; }
     virtual bool isNotCompositeQuery() const { return true; }
     virtual KTCode prepareDataSource(DSDataContext&, bool& isReady);
+    bool hasConditionFormulas() const;
 
 protected:
     // Copies position, appearance and hyperlink. The copy isn't added to the section.

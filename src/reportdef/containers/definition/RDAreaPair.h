@@ -37,8 +37,6 @@ public:
     // These combine the results of both areas; see RDArea.
     bool isSuppressed() const;
     bool isHiddenForDrillDown() const;
-    bool isNeverHiddenForDrillDown() const;
-    bool isHiddenOnlyForDrillDown() const;
 
     virtual bool usesColumnLayout() const { return false; }
     Twips getWidth() const; // of the page without its margins, or of one column
@@ -57,6 +55,10 @@ public:
     static KTResult<std::unique_ptr<RDAreaPair>> load(KTRecordArchive&, RDReportDefinition&, std::uint16_t groupIndex);
 
     RDXmlTag xmlTag;
+
+    // --- For designers
+    bool isNeverHiddenForDrillDown() const;
+    bool isHiddenOnlyForDrillDown() const;
 
 protected:
     RDAreaPair(RDReportDefinition&, RDAreaPairKind, Sections);

@@ -5,7 +5,6 @@
 #include "messages/document.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
-#include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/RDTwips.h"
@@ -49,13 +48,6 @@ bool RDAreaPair::holdsForAreas(bool (RDArea::*test)() const) const
 bool RDAreaPair::isSuppressed() const { return holdsForAreas(&RDArea::isSuppressed); }
 
 bool RDAreaPair::isHiddenForDrillDown() const { return holdsForAreas(&RDArea::isHiddenForDrillDown); }
-
-bool RDAreaPair::isNeverHiddenForDrillDown() const { return holdsForAreas(&RDArea::isNeverHiddenForDrillDown); }
-
-bool RDAreaPair::isHiddenOnlyForDrillDown() const
-{
-    return isHiddenForDrillDown() && (m_header->isHiddenOnlyForDrillDown() || m_footer->isHiddenOnlyForDrillDown());
-}
 
 Twips RDAreaPair::getWidth() const
 {
@@ -224,16 +216,6 @@ std::vector<RDSummaryFieldDefinition*> RDGroupAreaPair::getShownSummaryFields() 
     std::vector<RDSummaryFieldDefinition*> summaries;
     getHeaderArea().collectSummaryFields(summaries);
     getFooterArea().collectSummaryFields(summaries);
-    return summaries;
-}
-
-std::vector<RDSummaryFieldDefinition*> RDGroupAreaPair::getSummaryFields() const
-{
-    std::vector<RDSummaryFieldDefinition*> summaries;
-    for (auto* summary : getReport().getFieldManager().getFields<RDSummaryFieldDefinition>()) {
-        if (summary->getGroup() == this)
-            summaries.push_back(summary);
-    }
     return summaries;
 }
 

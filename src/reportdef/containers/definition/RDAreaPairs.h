@@ -51,7 +51,6 @@ public:
     bool usesColumnLayout() const override;
     void enumerateFormulas(RDFieldVisit&) const override;
     std::vector<RDSummaryFieldDefinition*> getShownSummaryFields() const; // by field objects in its sections
-    std::vector<RDSummaryFieldDefinition*> getSummaryFields() const; // all that are computed for this group
 
     KTString getDisplayName() const override;
     KTString getDefaultName() const override;
@@ -61,6 +60,9 @@ public:
     bool repeatGroupHeader = false;
     bool keepGroupTogether = false;
     Twips groupIndent = 0; // of each level of a hierarchy
+
+    // --- For designers
+    std::vector<RDSummaryFieldDefinition*> getSummaryFields() const; // all that are computed for this group
 
 private:
     KTRecordLayout getLayout() const override;

@@ -290,16 +290,6 @@ void RDReportDefinition::changeFormulaText(
     announce(RDChange::formulaText, change);
 }
 
-void RDReportDefinition::changeFormulaTextIfDifferent(
-    RDFormulaFieldDefinitionBase& formula, const KTString& text, FLSyntax syntax)
-{
-    if (text == formula.getText() && syntax == formula.getSyntax())
-        return;
-    const RDChange change {.field = &formula, .oldText = formula.getText(), .oldSyntax = formula.getSyntax()};
-    formula.setFormulaText(text, syntax);
-    announce(RDChange::formulaReplaced, change);
-}
-
 void RDReportDefinition::changeSqlExpressionText(RDSQLExpressionFieldDefinition& expression, const KTString& text)
 {
     const RDChange change {.field = &expression, .oldText = expression.getText()};

@@ -180,7 +180,6 @@ public:
 
     // --- Area pairs: page, report, groups from the outermost, details
     std::span<RDAreaPair* const> getAreaPairs() const { return m_areaPairs.get(); }
-    RDAreaPair* getAreaPair(std::size_t index) const;
     std::optional<std::size_t> getAreaPairIndex(const RDAreaPair&) const;
     RDGroupAreaPair* getGroupAreaPair(std::size_t index) const; // from the outermost
     RDDetailArea* getDetailAreaPair() const;
@@ -201,11 +200,9 @@ public:
     std::span<RDSection* const> getSections() const { return m_sections; }
     RDSection* getSection(std::size_t index) const { return index < m_sections.size() ? m_sections[index] : nullptr; }
     std::optional<std::size_t> getSectionIndex(const RDSection&) const;
-    RDSection* getSectionByKind(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;
     RDSection& addSection(RDArea&, std::size_t indexInArea = atEnd);
     void deleteSection(RDSection&); // with its objects
     void toggleSectionSuppress(RDSection&);
-    void refreshSections();
 
     // --- Report objects. See also getObjectLocation and findHeadingFor in the reportobj library.
     std::vector<RDReportObject*> getObjects() const; // of all sections, in report order
@@ -235,7 +232,6 @@ public:
     Twips getMaximumSectionRight() const;
     RDHorizontalRulerDefinition& getRuler();
     void removeRuler();
-    RDGuideline& addGuideline(Twips position, std::size_t index = atEnd);
 
     // --- Subreports
     std::span<RDSubreportObject* const> getSubreportObjects() const { return m_subreportObjects; }
@@ -262,7 +258,6 @@ public:
     // These don't compile the text; the caller checks the formula.
     void changeFormulaText(
         RDFormulaFieldDefinitionBase&, const KTString&, FLSyntax, std::optional<std::int32_t> option = {});
-    void changeFormulaTextIfDifferent(RDFormulaFieldDefinitionBase&, const KTString&, FLSyntax);
     void changeSqlExpressionText(RDSQLExpressionFieldDefinition&, const KTString&);
     bool usesTotalPageCount() const; // or a subreport does
     bool usesGeneratedLevelFormulas() const;
@@ -292,6 +287,11 @@ public:
     void renameFieldHeadings(const RDFieldDefinition&, const KTString& oldText, const KTString& newText);
     bool checkSubreportLinks() const; // all links are complete
     std::vector<RDPromptingVarLinkItem*> collectSubreportLinkItems() const; // those that pass a summary in use
+    void changeFormulaTextIfDifferent(RDFormulaFieldDefinitionBase&, const KTString&, FLSyntax);
+    RDAreaPair* getAreaPair(std::size_t index) const;
+    RDSection* getSectionByKind(RDAreaPairKind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide) const;
+    void refreshSections();
+    RDGuideline& addGuideline(Twips position, std::size_t index = atEnd);
 
 private:
     struct StoredRecord;

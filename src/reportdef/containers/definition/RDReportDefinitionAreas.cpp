@@ -10,11 +10,6 @@
 
 // --- Lookups
 
-RDAreaPair* RDReportDefinition::getAreaPair(std::size_t index) const
-{
-    return index < m_areaPairs.size() ? getAreaPairs()[index] : nullptr;
-}
-
 std::optional<std::size_t> RDReportDefinition::getAreaPairIndex(const RDAreaPair& pair) const
 {
     return findIndex(getAreaPairs(), pair);
@@ -78,16 +73,6 @@ RDGroupAreaPair* RDReportDefinition::findGroupAreaPair(
 std::optional<std::size_t> RDReportDefinition::getSectionIndex(const RDSection& section) const
 {
     return findIndex(getSections(), section);
-}
-
-RDSection* RDReportDefinition::getSectionByKind(
-    RDAreaPairKind kind, std::size_t sectionIndex, std::size_t groupIndex, RDAreaSide side) const
-{
-    for (const RDAreaPair* pair : getAreaPairs()) {
-        if (pair->getKind() == kind && (!pair->isGroup() || pair->getGroupIndex() == groupIndex))
-            return pair->getArea(side).getSection(sectionIndex);
-    }
-    return nullptr;
 }
 
 // The report header precedes the page header, but the page footer follows the report footer.
@@ -232,12 +217,6 @@ void RDReportDefinition::toggleSectionSuppress(RDSection& section)
     section.setSectionOptions(changed);
     sendChangeHint(RDChange::sectionSuppression, {.section = &section, .flag = true});
     announce(RDChange::sections);
-}
-
-void RDReportDefinition::refreshSections()
-{
-    for (RDReportObject* object : getObjects())
-        object->propagateRefresh();
 }
 
 // --- Page areas of a report that becomes a subreport

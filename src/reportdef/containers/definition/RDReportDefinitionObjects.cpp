@@ -155,13 +155,6 @@ RDHorizontalRulerDefinition& RDReportDefinition::getRuler()
 
 void RDReportDefinition::removeRuler() { m_ruler.reset(); }
 
-RDGuideline& RDReportDefinition::addGuideline(Twips position, std::size_t index)
-{
-    RDGuideline& guideline = getRuler().newGuideline(position, index);
-    announce(RDChange::layout);
-    return guideline;
-}
-
 // --- Names and headings
 
 bool RDReportDefinition::renameObject(RDReportObject& object, const KTString& name)

@@ -25,15 +25,6 @@ void RDCustomFunctionFieldDefinition::setCompiled(FLCompiledFormula compiled)
     RDFormulaFieldDefinitionBase::setCompiled(std::move(compiled));
 }
 
-void RDCustomFunctionFieldDefinition::copyFrom(const RDCustomFunctionFieldDefinition& other)
-{
-    if (&other == this)
-        return;
-    setFormulaText(other.getText(), other.getSyntax());
-    setInfo(other.m_info);
-    m_arguments = other.m_arguments;
-}
-
 // --- Descriptions of the arguments
 
 static RDCustomFunctionArgumentInfo describe(

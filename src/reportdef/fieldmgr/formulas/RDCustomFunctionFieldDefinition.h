@@ -37,11 +37,9 @@ public:
     // Compiles the function if it has no code yet. Returns null when that fails.
     const FLCustomFunctionPrototype* getPrototype();
     const RDCustomFunctionInfo& getInfo() const { return m_info; }
-    void setInfo(RDCustomFunctionInfo);
     // One for each argument of the compiled function, in its order. An argument keeps its texts when it keeps its name,
     // or its place and type.
     std::span<const RDCustomFunctionArgumentInfo> getArguments() const { return m_arguments; }
-    void copyFrom(const RDCustomFunctionFieldDefinition&); // a function of the same name in another report
 
     bool isConstant() const override { return false; }
     bool isRecurring() const override { return false; }
@@ -53,6 +51,10 @@ public:
 
     KTRecordLayout getLayout() const override { return layout(); }
     static KTRecordLayout layout();
+
+    // --- For designers
+    void copyFrom(const RDCustomFunctionFieldDefinition&); // a function of the same name in another report
+    void setInfo(RDCustomFunctionInfo);
 
 protected:
     bool reportsUseChanges() const override { return false; }

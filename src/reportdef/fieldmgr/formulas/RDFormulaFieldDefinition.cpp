@@ -122,14 +122,6 @@ void RDFormulaFieldDefinitionBase::tellUsers(const KTChange& change)
     changed(change);
 }
 
-bool RDFormulaFieldDefinitionBase::formulasDiffer(
-    const RDFormulaFieldDefinitionBase* a, const RDFormulaFieldDefinitionBase* b)
-{
-    if (a == b || !a || !b)
-        return a != b;
-    return a->m_text != b->m_text || a->m_syntax != b->m_syntax || a->m_option != b->m_option;
-}
-
 // It isn't counted, as its object keeps it. The formula is notified of its removal.
 void RDFormulaFieldDefinitionBase::setFormattedField(RDFieldDefinition* field)
 {

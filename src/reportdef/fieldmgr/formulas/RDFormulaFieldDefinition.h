@@ -22,7 +22,6 @@ public:
     static constexpr std::int32_t nullsAsDefaults = 1; // the option with which nulls count as the default of their type
     std::int32_t getFormulaOption() const { return m_option; }
     void setFormulaOption(std::int32_t option) { m_option = option; }
-    static bool formulasDiffer(const RDFormulaFieldDefinitionBase*, const RDFormulaFieldDefinitionBase*);
 
     // --- What it is for
     const RDFormulaPurpose& getPurpose() const { return m_purpose; }
@@ -112,6 +111,9 @@ public:
     FLFormulaResult& getResult() override { return m_result; }
 
     static KTRecordLayout layout();
+
+    // --- For designers
+    static bool formulasDiffer(const RDFormulaFieldDefinitionBase*, const RDFormulaFieldDefinitionBase*);
 
 protected:
     bool reportsUseChanges() const override; // formulas that users see

@@ -179,20 +179,6 @@ KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefi
     return field;
 }
 
-KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefinition::createFromPromptingParameter(
-    RDFieldManager& manager, const KTString& promptManagerKey)
-{
-    const KTString name = TRY(getNameOfKey(manager, promptManagerKey));
-    return std::make_unique<RDPromptingVarFieldDefinition>(&manager, name, promptManagerKey);
-}
-
-KTResult<KTString> RDPromptingVarFieldDefinition::getNameOfKey(RDFieldManager& manager, const KTString& key)
-{
-    PromptManager* prompts = manager.getReport().getPromptManager();
-    const PromptParameter* parameter = prompts ? prompts->find<PromptParameter>(key) : nullptr;
-    return parameter ? KTResult<KTString>(parameter->name) : KTRStoreError(codes::notSupported);
-}
-
 KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> RDPromptingVarFieldDefinition::createFromDatabaseParameter(
     RDFieldManager& manager, const RDDatabaseParameter& asked)
 {

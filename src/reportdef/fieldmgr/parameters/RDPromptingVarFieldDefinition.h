@@ -81,14 +81,10 @@ public:
     // A failure leaves nothing behind, not in the component either.
     static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> create(RDFieldManager&, const KTString& name,
         const RDParameterSettings&, RDPromptingVarFieldDefinition* source = nullptr);
-    static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> createFromPromptingParameter(
-        RDFieldManager&, const KTString& promptManagerKey);
     static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> createFromDatabaseParameter(
         RDFieldManager&, const RDDatabaseParameter&);
     // Changes an existing parameter. Whether it was created for a link stays as it is.
     KTCode applySettings(const RDParameterSettings&);
-    // Returns the name of the component's parameter, or an error when the key is unknown.
-    static KTResult<KTString> getNameOfKey(RDFieldManager&, const KTString& promptManagerKey);
 
     RDFieldKind getFieldKindCode() const override { return kindCode; }
     FLFieldKind getFieldKind() const override { return FLFieldKind::parameter; }
@@ -150,7 +146,6 @@ public:
     // --- Values to choose from
     std::size_t getNDefaultValues() const;
     KTResult<RDDefaultValue> getNthDefaultValue(std::size_t index) const; // an empty value past the last one
-    KTResult<KTRef<DSCachedDataValue>> getNthDefaultDataValue(std::size_t index);
     KTCode addDefaultValue(const RDDefaultValue&, bool onlyIfNew);
     KTCode setNthDefaultValue(std::size_t index, const RDValueBytes&); // an empty value removes the row
     bool getNthValueDescription(std::size_t index, KTString&) const; // false, and an empty text, past the last one
@@ -167,8 +162,6 @@ public:
     KTString getValueListSourceId() const;
     // An empty id returns to the values above. The former source is removed, unless another group uses it.
     void setValueListSourceId(const KTString&);
-    // Hands out the source, or fails if the id names none. A null argument gives the source up.
-    KTCode openValueListSource(const PromptValueSource**);
 
     // --- Copies
     void copyDefinitionFrom(const RDPromptingVarFieldDefinition&);
@@ -191,6 +184,15 @@ public:
     KTRecordLayout getLayout() const override { return layout(); }
     std::optional<KTRecordLayout> getPageLayout() const override;
     static KTRecordLayout layout();
+
+    // --- For designers
+    static KTResult<std::unique_ptr<RDPromptingVarFieldDefinition>> createFromPromptingParameter(
+        RDFieldManager&, const KTString& promptManagerKey);
+    // Returns the name of the component's parameter, or an error when the key is unknown.
+    static KTResult<KTString> getNameOfKey(RDFieldManager&, const KTString& promptManagerKey);
+    KTResult<KTRef<DSCachedDataValue>> getNthDefaultDataValue(std::size_t index);
+    // Hands out the source, or fails if the id names none. A null argument gives the source up.
+    KTCode openValueListSource(const PromptValueSource**);
 
 private:
     struct Stored; // a copy of all that the component has, from which it can be made again

@@ -258,12 +258,6 @@ KTResult<RDDefaultValue> RDPromptingVarFieldDefinition::getNthDefaultValue(std::
     return RDDefaultValue {TRY(promptTextToEngineValue(getValueType(), row->value)), row->description};
 }
 
-KTResult<KTRef<DSCachedDataValue>> RDPromptingVarFieldDefinition::getNthDefaultDataValue(std::size_t index)
-{
-    RDDefaultValue value = TRY(getNthDefaultValue(index));
-    return KTRef<DSCachedDataValue>(new DSCachedDataValue(*this, std::move(value.value)));
-}
-
 KTCode RDPromptingVarFieldDefinition::addDefaultValue(const RDDefaultValue& value, bool onlyIfNew)
 {
     Prompt* prompt = getPromptObject();
@@ -377,14 +371,4 @@ void RDPromptingVarFieldDefinition::setValueListSourceId(const KTString& uri)
         const KTString former = std::exchange(group->sourceUri, uri);
         getPromptingModelOfReport()->cleanupLOVDataSource(former);
     }
-}
-
-KTCode RDPromptingVarFieldDefinition::openValueListSource(const PromptValueSource** source)
-{
-    if (!source) {
-        setValueListSourceId({});
-        return success;
-    }
-    *source = getValueListSource();
-    return *source || getValueListSourceId().isEmpty() ? success : KTRStoreError(codes::parameterComponentFailed);
 }

@@ -271,16 +271,6 @@ void RDArea::collectSummaryFields(std::vector<RDSummaryFieldDefinition*>& summar
         section->collectSummaryFields(summaries);
 }
 
-bool RDArea::hasObject(KTClassTest test) const
-{
-    return std::ranges::any_of(m_sections, [=](const auto& section) { return section->hasObject(test); });
-}
-
-void RDArea::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
-{
-    options.setConditionFormula(formula, kind);
-}
-
 // --- Storage
 
 KTRecordLayout RDAreaId::pairLayout()

@@ -42,8 +42,6 @@ public:
     // --- Visibility, as far as it is known without evaluating formulas
     bool isSuppressed() const; // the area or each of its sections is always suppressed
     bool isHiddenForDrillDown() const; // always hidden outside a drill-down, or suppressed
-    bool isNeverHiddenForDrillDown() const;
-    bool isHiddenOnlyForDrillDown() const; // always hidden outside a drill-down, but may show in one
     Twips getMinimumHeight() const; // of the sections that always show
     Twips getMaximumHeight() const; // of the sections that may show
 
@@ -52,12 +50,10 @@ public:
     void enumerateFormulas(RDFieldVisit&, WithSections) const;
     RDFieldObject* findFieldObjectForField(const RDFieldDefinition&) const;
     void collectSummaryFields(std::vector<RDSummaryFieldDefinition*>&) const; // appends those that field objects show
-    bool hasObject(KTClassTest test) const; // in any section
     RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind kind) const
     {
         return options.getConditionFormula(kind);
     }
-    void setConditionFormula(RDFormattingKind, RDFormulaFieldDefinition*);
 
     void ensureXmlTagName();
     KTCode store(KTRecordArchive&) override;
@@ -70,6 +66,10 @@ public:
 
     // --- For designers
     RDSection* getNthVisibleSection(std::size_t index) const; // underlaid sections don't count
+    bool isNeverHiddenForDrillDown() const;
+    bool isHiddenOnlyForDrillDown() const; // always hidden outside a drill-down, but may show in one
+    bool hasObject(KTClassTest test) const; // in any section
+    void setConditionFormula(RDFormattingKind, RDFormulaFieldDefinition*);
 
 private:
     static KTRecordLayout layout();

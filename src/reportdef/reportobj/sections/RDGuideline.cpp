@@ -79,14 +79,6 @@ bool RDGuideline::attachObject(RDReportObject& object, bool makeRoom)
 
 RDSection* RDGuideline::getSection() const { return ruler.getSection(); }
 
-std::vector<RDReportObject*> RDGuideline::collectObjects() const
-{
-    if (RDSection* section = getSection())
-        return getObjectsOf({&section, 1});
-    const RDReportDefinition* report = ruler.getReport();
-    return report ? getObjectsOf(report->getSections()) : std::vector<RDReportObject*>();
-}
-
 RDGuideline* RDGuideline::getPrevious() const { return ruler.getGuidelineBefore(position); }
 
 // --- Distances

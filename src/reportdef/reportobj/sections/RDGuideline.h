@@ -51,7 +51,6 @@ public:
     virtual bool isVertical() const = 0;
     bool isHorizontal() const { return !isVertical(); }
     RDSection* getSection() const; // null for a vertical one
-    std::vector<RDReportObject*> collectObjects() const; // the objects that could be attached
 
     // --- Attached objects
     std::span<const std::unique_ptr<RDGuidelineConnection>> getConnections() const { return m_connections; }
@@ -79,6 +78,7 @@ public:
     // Marks which edge of an object lies on this line. The table has entries for left, centre, (none), right, top,
     // middle, baseline and bottom. An object without a baseline uses its bottom edge.
     virtual void markAlignedEdge(const RDReportObject&, std::array<Twips, 8>& table) const = 0;
+    std::vector<RDReportObject*> collectObjects() const; // the objects that could be attached
 
 protected:
     static KTRecordLayout layout(); // the inner record that both kinds share

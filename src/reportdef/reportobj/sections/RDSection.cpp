@@ -241,11 +241,6 @@ RDFormulaFieldDefinition* RDSection::getConditionFormula(RDFormattingKind kind) 
     return getSectionOptions().getConditionFormula(kind);
 }
 
-void RDSection::setConditionFormula(RDFormattingKind kind, RDFormulaFieldDefinition* formula)
-{
-    getOptionsToChange().setConditionFormula(formula, kind);
-}
-
 // --- Objects
 
 std::optional<std::size_t> RDSection::indexOfObject(const RDReportObject& object) const
@@ -281,12 +276,6 @@ void RDSection::deleteObject(RDReportObject& object)
         removed->prepareForRemoval();
         removed->changed(KTChange::goingAway);
     }
-}
-
-void RDSection::moveObjectToIndex(RDReportObject& object, std::size_t index)
-{
-    if (std::unique_ptr<RDReportObject> removed = removeObject(object))
-        addObject(std::move(removed), index);
 }
 
 RDFieldObject* RDSection::findFieldObjectForField(const RDFieldDefinition& field) const

@@ -87,7 +87,6 @@ public:
     void setSectionOptions(const RDSectionOptions&);
     bool isSuppressIfBlank() const { return m_options->suppressIfBlank; }
     RDFormulaFieldDefinition* getConditionFormula(RDFormattingKind) const;
-    void setConditionFormula(RDFormattingKind, RDFormulaFieldDefinition*);
 
     // --- Objects
     std::span<const std::unique_ptr<RDReportObject>> getObjects() const { return m_objects; } // in drawing order
@@ -97,7 +96,6 @@ public:
     std::unique_ptr<RDReportObject> removeObject(RDReportObject&); // null when it isn't here
     void deleteObject(RDReportObject&);
     enum class OrderMove : std::uint8_t { forward = 0, toFront = 1, backward = 2, toBack = 3 };
-    void moveObjectToIndex(RDReportObject&, std::size_t index);
 
     // These return the first match, or null.
     RDFieldObject* findFieldObjectForField(const RDFieldDefinition&) const;
@@ -138,6 +136,8 @@ public:
     void growToObjects();
     std::optional<std::size_t> moveObjectInDrawingOrder(RDReportObject&, OrderMove); // returns the new index
     RDFieldObject* findFieldObjectForSummary(const RDSummarySettings&) const;
+    void setConditionFormula(RDFormattingKind, RDFormulaFieldDefinition*);
+    void moveObjectToIndex(RDReportObject&, std::size_t index);
 
 private:
     friend class RDArea;

@@ -133,11 +133,6 @@ void RDSubreportPromptingVarLinkObject::removeIncompleteItems()
     }
 }
 
-bool RDSubreportPromptingVarLinkObject::isValid() const
-{
-    return std::ranges::all_of(m_items, [](const auto& item) { return item->isComplete(); });
-}
-
 void RDSubreportPromptingVarLinkObject::addLoadedItem(std::uint16_t parameterID, RDFieldDefinition* mainReportField,
     std::optional<RDFieldKind> subreportFieldKind, std::uint16_t subreportFieldIndex)
 {

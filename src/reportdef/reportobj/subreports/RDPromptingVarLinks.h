@@ -51,7 +51,6 @@ public:
         RDFieldDefinition* subreportField, std::size_t index = SIZE_MAX);
     void detachItem(RDPromptingVarLinkItem&); // destroys it
     void removeIncompleteItems();
-    bool isValid() const; // all links are complete
 
     KTCode store(KTRecordArchive&); // drops incomplete links first
     KTCode load(KTRecordArchive&);
@@ -60,6 +59,9 @@ public:
         std::optional<RDFieldKind> subreportFieldKind, std::uint16_t subreportFieldIndex);
     void resolve(RDReportDefinition& subreport);
     static KTRecordLayout layout();
+
+    // --- For designers
+    bool isValid() const; // all links are complete
 
 private:
     static KTRecordLayout countLayout();
