@@ -141,6 +141,23 @@ KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addPromptingVarFieldFor
     return addMadeParameter(RDPromptingVarFieldDefinition::createFromPromptingParameter(*this, key));
 }
 
+// A reference in a stream tells whether there is none, and then kind and place, each in two bytes.
+KTCode RDFieldManager::storeFieldRefToStream(KTFileBase& stream, const RDFieldDefinition* field) const
+{
+    std::uint16_t values[] = {!field, 0, 0};
+    std::size_t size = sizeof values[0];
+    if (field) {
+        const std::uint16_t index = TRY(getFieldIndex(*field));
+        if (index == noIndex)
+            return KTRStoreError(codes::fieldReferenceInvalid);
+        values[1] = static_cast<std::uint16_t>(field->getFieldKindCode());
+        values[2] = index;
+        size = sizeof values;
+    }
+    const KTCode code = stream.write(values, size);
+    return code.failed() ? KTRStoreError(codes::fieldReferenceInvalid, code) : success;
+}
+
 KTResult<RDFieldDefinition*> RDFieldManager::loadFieldRefFromStream(KTFileBase& stream) const
 {
     std::uint16_t isNone = 0;

@@ -74,8 +74,6 @@ public:
     KTCode storeFieldRef(KTRecordArchive&, const RDFieldDefinition*) const;
     // Without a slot, this only checks that the reference is valid.
     KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot*, KTClassTest isExpected);
-    // References in a temporary stream, which only this process reads back.
-    KTCode storeFieldRefToStream(KTFileBase&, const RDFieldDefinition*) const;
 
     // --- The field set of the report file
     KTCode storeFieldSet(KTRecordArchive&);
@@ -109,6 +107,8 @@ public:
     RDCustomFunctionFieldDefinition& getOrCreateCustomFunctionField(const KTString& name);
     KTCode checkCustomFunctionName(const KTString&) const;
     KTResult<RDPromptingVarFieldDefinition*> addPromptingVarFieldForKey(const KTString& promptManagerKey);
+    // References in a temporary stream, which only this process reads back.
+    KTCode storeFieldRefToStream(KTFileBase&, const RDFieldDefinition*) const;
     KTResult<RDFieldDefinition*> loadFieldRefFromStream(KTFileBase&) const;
 
 private:

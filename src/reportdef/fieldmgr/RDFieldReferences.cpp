@@ -2,7 +2,6 @@
 
 #include "ktlib/archive/KTRecordArchive.h"
 #include "ktlib/base/KTError.h"
-#include "ktlib/files/KTFileBase.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -106,24 +105,6 @@ KTCode RDFieldManager::putReference(const PendingReference& reference) const
     if (reference.slot)
         reference.slot->setField(suits ? field : nullptr);
     return success;
-}
-
-// --- References in a stream: whether there is none, and then kind and place, each in two bytes
-
-KTCode RDFieldManager::storeFieldRefToStream(KTFileBase& stream, const RDFieldDefinition* field) const
-{
-    std::uint16_t values[] = {!field, 0, 0};
-    std::size_t size = sizeof values[0];
-    if (field) {
-        const std::uint16_t index = TRY(getFieldIndex(*field));
-        if (index == noIndex)
-            return KTRStoreError(codes::fieldReferenceInvalid);
-        values[1] = static_cast<std::uint16_t>(field->getFieldKindCode());
-        values[2] = index;
-        size = sizeof values;
-    }
-    const KTCode code = stream.write(values, size);
-    return code.failed() ? KTRStoreError(codes::fieldReferenceInvalid, code) : success;
 }
 
 // The manager of the report that the archive is about.
