@@ -140,37 +140,6 @@ void PromptManager::cleanupLOVDataSource(std::u16string_view uri)
         removeEntry<PromptValueSource>(uri);
 }
 
-KTCode PromptManager::updatePromptGroup(
-    std::span<PromptManager* const> managers, std::u16string_view parameterUri, const KTString& groupUri)
-{
-    for (PromptManager* manager : managers) {
-        PromptParameter* parameter = manager->find<PromptParameter>(parameterUri);
-        if (!parameter)
-            continue;
-        DiagnosticLogger log;
-        if (log.isLoggingEnabled()) {
-            log.InitDiagnosticLogger(u"updatePromptGroup");
-            log.addInformation(u"newPromptGroupURI", groupUri);
-            log.addInformation(u"oldPromptGroupURI", parameter->groupUri);
-        }
-        if (isSame(parameter->groupUri, groupUri))
-            return success;
-        return manager->cleanupPromptGroup(std::exchange(parameter->groupUri, groupUri));
-    }
-    return KTRStoreError(codes::parameterComponentFailed);
-}
-
-KTCode PromptManager::setParameterBinding(std::u16string_view parameterUri, const PromptBinding& binding)
-{
-    if (binding.promptIndex == -1 && binding.valueIndex == -1)
-        return success;
-    PromptParameter* parameter = find<PromptParameter>(parameterUri);
-    if (!parameter)
-        return KTRStoreError(codes::parameterComponentFailed);
-    parameter->binding = binding;
-    return success;
-}
-
 // --- Storage
 
 namespace {

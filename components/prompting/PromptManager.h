@@ -44,10 +44,6 @@ public:
     KTCode removeParameter(std::u16string_view uri); // also removes its group if no other parameter uses it
     KTCode cleanupPromptGroup(std::u16string_view uri);
     void cleanupLOVDataSource(std::u16string_view uri);
-    // Looks for the parameter in the managers of the report and its subreports, in that order.
-    static KTCode updatePromptGroup(
-        std::span<PromptManager* const>, std::u16string_view parameterUri, const KTString& groupUri);
-    KTCode setParameterBinding(std::u16string_view parameterUri, const PromptBinding&);
 
     // --- Storage: a record of the report definition, and a stream in the storage of its document
     KTCode store(KTRecordArchive&) const;
@@ -58,6 +54,12 @@ public:
     template <typename T>
     KTCode loadObjects(KTFileBase&); // replaces the existing ones
     KTString dump() const;
+
+    // --- For designers
+    // Looks for the parameter in the managers of the report and its subreports, in that order.
+    static KTCode updatePromptGroup(
+        std::span<PromptManager* const>, std::u16string_view parameterUri, const KTString& groupUri);
+    KTCode setParameterBinding(std::u16string_view parameterUri, const PromptBinding&);
 
 private:
     struct Place { // of a compressed block in the stream; 0 and 0 for no objects

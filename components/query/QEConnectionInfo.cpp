@@ -283,10 +283,3 @@ QERef<QESQLExpression> QEConnectionInfo::makeExpression(KTString name, KTString 
 {
     return plat::makeObject<QESQLExpression>(*this, std::move(name), std::move(text));
 }
-
-QESQLExpression* QEConnectionInfo::findExpression(std::u16string_view name) const
-{
-    auto isMeant = [name](const QESQLExpression* expression) { return expression->getName().equalsNoCase(name); };
-    auto place = std::find_if(m_expressions.rbegin(), m_expressions.rend(), isMeant);
-    return place == m_expressions.rend() ? nullptr : *place;
-}

@@ -68,11 +68,8 @@ public:
     QEResult<QERef<QETable>> makeDataObjectTable(std::u16string_view name, plat::Ref<plat::IUnknown> dataObject);
 
     QERef<QESQLExpression> makeExpression(KTString name, KTString text);
-    QESQLExpression* findExpression(std::u16string_view name) const; // the newest of that name, or null
 
 private:
-    friend class QESQLExpression;
-
     QERef<QETable> makeTable(const QETableInfo&);
     bool isServed() const;
     void releaseSession();
@@ -87,5 +84,4 @@ private:
     std::uint32_t m_uses = 0;
     bool m_closesWhenIdle = false;
     mutable std::uint64_t m_servedSince = 0; // the count of property changes when the session was last found to match
-    std::vector<QESQLExpression*> m_expressions; // all that are alive
 };

@@ -41,10 +41,9 @@ QESQLExpression::QESQLExpression(QEConnectionInfo& connection, KTString name, KT
     , m_text(std::move(text))
 {
     setName(std::move(name));
-    connection.m_expressions.push_back(this);
 }
 
-QESQLExpression::~QESQLExpression() { std::erase(m_connection->m_expressions, this); }
+QESQLExpression::~QESQLExpression() = default;
 
 void QESQLExpression::addTable(QERef<QETable> table)
 {

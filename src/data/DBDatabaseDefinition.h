@@ -133,8 +133,6 @@ public:
     KTCode relocateTable(
         const KTString& tableName, const KTString& location, const DBConnectionInfo&, const DBParameterSource& = {});
     KTCode setTableLocation(DBDatabaseTable&, const QETable& newTable, const DBSetLocationOptions&);
-    KTResult<DBReplaceConnectionResult> replaceConnection(
-        const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions&);
     KTCode setDataSource(std::size_t index, plat::Ref<plat::IUnknown> dataObject);
     // Changes the driver of all connections, and changes it back if the check of the new one fails.
     KTCode convertDatabaseDriver(const KTString& driver, const std::function<KTCode()>& check = {});
@@ -175,7 +173,6 @@ public:
     KTResult<bool> openAndRefreshParameterFields();
     // The values with which a table was added are kept, so that the first run needn't ask for them again.
     const DSPromptingVarValue* findParameterValueById(std::uint16_t parameterId) const;
-    void keepParameterValue(const DSPromptingVarValue&); // for each table that has the parameter
     void clearParameterValueSets();
 
     // --- Storage. The fields that are stored or loaded after this definition refer to its columns by id, until endSave
@@ -209,6 +206,11 @@ public:
     std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() override;
     void parameterTypeWillChange(RDPromptingVarFieldDefinition&) override;
     void dropParameterField(RDPromptingVarFieldDefinition&) override;
+
+    // --- For designers
+    void keepParameterValue(const DSPromptingVarValue&); // for each table that has the parameter
+    KTResult<DBReplaceConnectionResult> replaceConnection(
+        const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions&);
 
 private:
     friend class DBStructureChange;

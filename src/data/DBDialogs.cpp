@@ -2,10 +2,8 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
-#include "data/connections/DBLogOn.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
-#include "query/QERoot.h"
 
 static std::vector<std::u16string> getDisplayNames(std::span<const DBDatabaseField> fields)
 {
@@ -50,36 +48,4 @@ KTResult<DBFieldMapping> askUserForMapping(const DBDatabaseTable& oldTable, cons
             mapping.dropped.push_back(fields[field]);
     }
     return mapping;
-}
-
-KTResult<bool> logOnWithPrompt(const DBConnectionInfo& info, const DBDatabaseDefinition* owner, DBLogOnFailure failure)
-{
-    QEConnectionInfo& connection = info.getConnection();
-    if (owner && !owner->getReportFolder().isEmpty())
-        connection.setReportFolder(owner->getReportFolder());
-    if (info.isConnected() || connection.getRoot().findMatching(connection, getMatchLogOnInfo())->isLoggedOn()) {
-        TRY(info.logOn(owner));
-        return false;
-    }
-
-    std::u16string folder;
-    for (;;) {
-        const plat::LogonAnswer answer = plat::userInterface().editLogonProperties(0, connection, folder);
-        if (answer == plat::LogonAnswer::cancelled)
-            return KTRStoreError(codes::userCancelled);
-        if (answer == plat::LogonAnswer::nothingToShow)
-            return codes::notImplemented;
-        if (answer != plat::LogonAnswer::done)
-            return mapQueryEngineError(plat::HResult {static_cast<std::uint32_t>(answer)});
-
-        plat::userInterface().showWaitCursor(true);
-        const QECode code = connection.logOn(getMatchLogOnInfo());
-        plat::userInterface().showWaitCursor(false);
-        if (!code.failed())
-            return true;
-        if (code.value() == qe::damagedSession)
-            return mapQueryEngineError(code.value());
-        if (failure == DBLogOnFailure::isAccepted && code.value() != qe::sourceNotReached)
-            return true;
-    }
 }

@@ -9,6 +9,7 @@
 KTResult<DBFieldMapping> askUserForMapping(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable,
     std::span<const DBDatabaseField> fields, const DBFieldMapping& automatic);
 
+// --- For designers
 enum class DBLogOnFailure { asksAgain, isAccepted };
 
 // Shows the driver's logon pages until the logon succeeds, unless an open session serves the connection. Returns

@@ -235,14 +235,6 @@ KTCode RDExportSettings::bindReportParameters(Discard discard)
     return code;
 }
 
-KTResult<DSReportParameters*> RDExportSettings::getReportParameters()
-{
-    TRY(bindReportParameters(Discard::no));
-    return &m_binding->getParameters();
-}
-
-DSDataSourceBase* RDExportSettings::getDataSource() const { return m_binding ? m_binding->getDataSource() : nullptr; }
-
 KTResult<RDExportSettings::Run> RDExportSettings::obtainDataSource(FirstPass firstPass, Discard discard)
 {
     TRY(bindReportParameters(discard));

@@ -54,8 +54,6 @@ public:
     PFRecordCounts getRecordCounts(); // of the running job, else of the last one
 
     // --- Data
-    KTResult<DSReportParameters*> getReportParameters(); // brings them up to date, and may prompt for values
-    DSDataSourceBase* getDataSource() const; // of the last job; null when there is none
     enum class Discard : bool { no, yes }; // the saved data and the parameter binding
     KTCode readRecords(Discard = Discard::no);
     void discardSavedData();

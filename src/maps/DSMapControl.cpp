@@ -59,15 +59,6 @@ void DSMapControl::loadLayers(DSMapBinding binding)
     }
 }
 
-void DSMapControl::reloadLayers()
-{
-    if (!m_instance || !m_instance->getMapGrid())
-        return;
-    loadLayers(DSMapBinding::full);
-    (void)buildMap(); // a failure leaves the instance without data, which shows
-    m_instance->drawMap = m_instance->drawLegend = true;
-}
-
 void DSMapControl::captureState()
 {
     DSMapViewState& view = m_instance->viewState;
@@ -94,12 +85,4 @@ void DSMapControl::restoreView()
     const DSMapViewState& view = m_instance->viewState;
     m_control.centre = {static_cast<double>(view.centre.x), static_cast<double>(view.centre.y)};
     m_control.zoom = std::max(view.zoom, 1.0);
-}
-
-void DSMapControl::applySavedCoordSys()
-{
-    if (!m_instance)
-        return;
-    m_control.displayTransform = m_instance->viewState.coordinateSystem.affine;
-    m_instance->drawMap = true;
 }

@@ -18,8 +18,6 @@ public:
     KTCode setMapInstance(DSMapState*, DSMapBinding); // fails when no layer has the regions of its data
     DSMapState* getMapInstance() const { return m_instance; }
     void restoreView();
-    void applySavedCoordSys();
-    void reloadLayers();
 
     // --- Pictures (DSMapPictures.cpp). Sizes are those of the whole object.
     void createImage(TwipSize);
@@ -29,6 +27,10 @@ public:
     // Points count from the corner of the object.
     std::optional<KTString> hitTest(TwipPoint, TwipSize); // the region and its value
     std::optional<KTString> getRegionNameAt(TwipPoint, TwipSize); // as the report's data names it
+
+    // --- For designers
+    void applySavedCoordSys();
+    void reloadLayers();
     void pan(TwipPoint displacement, TwipSize);
     void zoom(TwipPoint, TwipSize, double factor);
 

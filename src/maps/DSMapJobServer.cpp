@@ -62,16 +62,6 @@ void DSMapJobServer::createImage(TwipSize size)
     run([&](DSMapControl& control) { control.createImage(size); });
 }
 
-void DSMapJobServer::buildMapPicture(TwipSize size)
-{
-    run([&](DSMapControl& control) { control.buildMapPicture(size); });
-}
-
-void DSMapJobServer::buildLegendPicture(TwipSize size)
-{
-    run([&](DSMapControl& control) { control.buildLegendPicture(size); });
-}
-
 void DSMapJobServer::draw(KTPort& port, const TwipRect& rect, const DSMapState* instance, DSMapParts parts)
 {
     run([&](DSMapControl& control) { control.draw(port, rect, instance, parts); });
@@ -89,14 +79,4 @@ std::optional<KTString> DSMapJobServer::getRegionNameAt(TwipPoint point, TwipSiz
     std::optional<KTString> name;
     run([&](DSMapControl& control) { name = control.getRegionNameAt(point, size); });
     return name;
-}
-
-void DSMapJobServer::pan(TwipPoint displacement, TwipSize size)
-{
-    run([&](DSMapControl& control) { control.pan(displacement, size); });
-}
-
-void DSMapJobServer::zoom(TwipPoint point, TwipSize size, double factor)
-{
-    run([&](DSMapControl& control) { control.zoom(point, size, factor); });
 }

@@ -21,15 +21,17 @@ public:
     KTCode setMapInstance(DSMapState*, DSMapBinding = DSMapBinding::full);
     DSMapState* getMapInstance();
     void restoreView() { run(&DSMapControl::restoreView); }
-    void applySavedCoordSys() { run(&DSMapControl::applySavedCoordSys); }
-    void reloadLayers() { run(&DSMapControl::reloadLayers); }
 
     void createImage(TwipSize);
-    void buildMapPicture(TwipSize);
-    void buildLegendPicture(TwipSize);
     void draw(KTPort&, const TwipRect&, const DSMapState*, DSMapParts = DSMapParts::both);
     std::optional<KTString> hitTest(TwipPoint, TwipSize);
     std::optional<KTString> getRegionNameAt(TwipPoint, TwipSize);
+
+    // --- For designers
+    void applySavedCoordSys() { run(&DSMapControl::applySavedCoordSys); }
+    void reloadLayers() { run(&DSMapControl::reloadLayers); }
+    void buildMapPicture(TwipSize);
+    void buildLegendPicture(TwipSize);
     void pan(TwipPoint displacement, TwipSize);
     void zoom(TwipPoint, TwipSize, double factor);
 

@@ -237,28 +237,3 @@ void DSMapControl::takeView()
     m_instance->drawMap = true;
     restoreView();
 }
-
-void DSMapControl::pan(TwipPoint displacement, TwipSize size)
-{
-    if (!m_instance || !m_instance->isDataBound)
-        return;
-    const MapPoint to = pictureToMap(displacement, size);
-    const MapPoint from = pictureToMap({}, size);
-    m_control.centre = {m_control.centre.x - (to.x - from.x), m_control.centre.y - (to.y - from.y)};
-    takeView();
-}
-
-void DSMapControl::zoom(TwipPoint point, TwipSize size, double factor)
-{
-    if (!m_instance || !m_instance->isDataBound || !m_control.theme || !(factor > 0))
-        return;
-    m_control.centre = pictureToMap(point, size);
-    m_control.zoom /= factor;
-    takeView();
-    const MapTheme& theme = *m_control.theme;
-    if (std::optional<double> scale = getChartSizeScale(*m_instance->getStyle(), theme.type)) {
-        m_instance->chartSizeFactor = theme.size / (*scale * MapTheme::normalSize);
-        if (theme.type == MapThemeType::bar)
-            m_instance->chartWidthFactor = theme.width / MapTheme::normalSize;
-    }
-}

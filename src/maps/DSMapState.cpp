@@ -27,15 +27,6 @@ double DSMapState::getMapWidthShare() const
     return hasLegend ? 1 - std::min(legendFraction, widestLegend) : 1;
 }
 
-DSMapState::Selection DSMapState::zoomToRectangle(const TwipRect& map, const TwipRect& selection) const
-{
-    constexpr double strongest = 0.05;
-    const double width = std::max(static_cast<Twips>(map.width() * getMapWidthShare()), 1);
-    const double height = std::max(map.height(), 1);
-    return {std::max({selection.width() / width, selection.height() / height, strongest}),
-        {selection.left + selection.width() / 2 - map.left, selection.top + selection.height() / 2 - map.top}};
-}
-
 std::optional<KTString> DSMapState::findGroupNameOfRegion(const KTString& region) const
 {
     std::size_t matches = 0;

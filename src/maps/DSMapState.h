@@ -11,18 +11,11 @@ struct RDMapStyle;
 // What is known about one printed map: the part of its instance that the map control's driver reads and fills.
 class DSMapState {
 public:
-    // A rectangle that the user has drawn, as the arguments of a zoom.
-    struct Selection {
-        double zoom; // its share of the map
-        TwipPoint centre; // from the map's corner
-    };
-
     virtual DSMapValueGrid* getMapGrid() const = 0; // null while none is bound
     virtual RDMapDefinition* getMapDefinition() const = 0; // null for a map without one
 
     RDMapStyle* getStyle() const; // its own, or else the definition's
     double getMapWidthShare() const; // what the legend leaves
-    Selection zoomToRectangle(const TwipRect& map, const TwipRect& selection) const;
     // Returns the name of the group behind a region that was clicked, or nothing when that is ambiguous.
     std::optional<KTString> findGroupNameOfRegion(const KTString& region) const;
     std::size_t getPictureBytes() const;
@@ -54,6 +47,14 @@ public:
     bool drawLegend = true;
     TwipSize pictureSize; // the one that they were built for
     double legendAspect = 0;
+
+    // --- For designers
+    // A rectangle that the user has drawn, as the arguments of a zoom.
+    struct Selection {
+        double zoom; // its share of the map
+        TwipPoint centre; // from the map's corner
+    };
+    Selection zoomToRectangle(const TwipRect& map, const TwipRect& selection) const;
 
 protected:
     DSMapState() = default;

@@ -51,6 +51,8 @@ double flRoundAwayAt(double hundredths, int decimals); // away from zero
 // An automation date before its origin has a fraction that counts forwards: -2.25 is two days before it, at 06:00.
 // The linear count of that moment is -1.75.
 double flOleDateToLinear(double);
-double flLinearToOleDate(double);
 // Returns whether this many days can be added to any date without leaving the calendar.
 bool flCheckDayRange(double days);
+
+// --- For designers
+double flLinearToOleDate(double); // the reverse of flOleDateToLinear

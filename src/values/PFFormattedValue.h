@@ -118,24 +118,8 @@ public:
 
     KTString getText() const;
     PFValueParts getParts() const; // ignores the runs
-    const KTString& getFirstRunText(); // also stores it as the main text
-    void truncateRuns(std::size_t count);
-    // A blank also matches a non-breaking space. Returns KTString::notFound when there is no match.
-    std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const;
-
-    // --- In a field on a page (values/drawing)
-    // Breaks the text into lines, starting at layout.continuationOffset. `size` is the field's size on entry and has
-    // the height of the lines on return. If the lines exceed the available height, the offset is set to where the next
-    // page continues. Without a font or a width the text is not broken.
-    void breakText(std::u16string_view, const RDStringFieldFormatInstance&, const LogicalFont*, Twips availableHeight,
-        TwipSize& size);
-    void clipToWidth(const LogicalFont&, Twips width); // applies only to a single line that may not grow
-    // Returns the part of the rectangle that the value covers.
-    TwipRect draw(KTPort&, LogicalFont&, std::uint32_t colour, const TwipRect&) const;
-    TwipRect getUsedRect(const LogicalFont&, const TwipRect&) const; // with the height of its lines
 
     void clear(); // clears the texts
-    void reset(); // also resets the layout, except linesBefore and rotation
 
     // The parts in the order in which they are shown. Fixed parts are drawn at the edges of the field.
     PFSideText fixedLeading;
@@ -148,6 +132,24 @@ public:
     std::vector<PFTextRun> runs; // the lines of a text; if there are any, they replace the parts above
     std::uint32_t fittingCount = 0; // number of fully visible characters of a clipped line
     PFValueLayout layout;
+
+    // --- For designers
+    const KTString& getFirstRunText(); // also stores it as the main text
+    void truncateRuns(std::size_t count);
+    // A blank also matches a non-breaking space. Returns KTString::notFound when there is no match.
+    std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const;
+    void reset(); // also resets the layout, except linesBefore and rotation
+
+    // These are in values/drawing.
+    // Breaks the text into lines, starting at layout.continuationOffset. `size` is the field's size on entry and has
+    // the height of the lines on return. If the lines exceed the available height, the offset is set to where the next
+    // page continues. Without a font or a width the text is not broken.
+    void breakText(std::u16string_view, const RDStringFieldFormatInstance&, const LogicalFont*, Twips availableHeight,
+        TwipSize& size);
+    void clipToWidth(const LogicalFont&, Twips width); // applies only to a single line that may not grow
+    // Returns the part of the rectangle that the value covers.
+    TwipRect draw(KTPort&, LogicalFont&, std::uint32_t colour, const TwipRect&) const;
+    TwipRect getUsedRect(const LogicalFont&, const TwipRect&) const; // with the height of its lines
 
 private:
     void addCurrencySymbol(const RDNumericFieldFormatInstance&, bool isShown);

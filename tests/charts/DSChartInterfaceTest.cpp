@@ -1,6 +1,6 @@
-#include "charts/DSChartEditor.h"
 #include "charts/DSChartFeed.h"
 #include "charts/TestChart.h"
+#include "charts/designers/DSChartEditor.h"
 #include "ktlib/archive/Imploded.h"
 #include "ktlib/archive/TLVDescriptor.h"
 #include "ktlib/base/KTError.h"

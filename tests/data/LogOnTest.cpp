@@ -46,7 +46,7 @@ TEST(SavedReport, opensWithoutItsDatabaseAndPassword)
     }
     EXPECT_FALSE(report.database.logon.getFirstTableConnectionInfo()->isConnected());
     EXPECT_TRUE(report.database.logon.checkConnectionState());
-    EXPECT_EQ(*report.database.logon.getSessionUserId(1), u"me");
+    EXPECT_EQ(report.database.getTable(1)->getConnectionInfo().getSessionUserId(), u"me");
     EXPECT_TRUE(report.database.logon.testConnectivity(0).failed());
 
     ASSERT_EQ(report.database.logon.setTableLogOnInfo(0, {}, u"wrong"), success);

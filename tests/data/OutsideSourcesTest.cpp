@@ -1,10 +1,10 @@
 // Sources that need a component which isn't shipped: the repository and dictionaries.
-#include "data/DBRepositoryRefresh.h"
 #include "data/DataReport.h"
+#include "data/designers/DBRepositoryRefresh.h"
 #include "platform/files/ScratchFolder.h"
 #include "query/stored/QEQueryDefinition.h"
-#include "reportdef/containers/FLRepositoryContext.h"
-#include "reportdef/containers/TestRepository.h"
+#include "reportdef/designers/TestRepository.h"
+#include "reportdef/designers/repository/FLRepositoryContext.h"
 #include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 
 TEST(Repository, refreshesAQueryAndKeepsItWhenThatFails)

@@ -1,4 +1,4 @@
-#include "data/reading/SQLExpressionErrorInfo.h"
+#include "data/designers/SQLExpressionErrorInfo.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 

@@ -1,5 +1,5 @@
-#include "dialogs/HighlightingComboBox.h"
 #include "dialogs/TestScreen.h"
+#include "dialogs/designers/HighlightingComboBox.h"
 #include "lumo/Engine.h"
 #include "lumo/Host.h"
 #include "messages/ktlib.h"

@@ -1,4 +1,4 @@
-#include "main/ObjectSerialiser.h"
+#include "main/designers/ObjectSerialiser.h"
 
 #include "platform/com/Components.h"
 

@@ -2,6 +2,7 @@
 
 #include "values/PFPeriodValue.h"
 #include "values/UserDefaults.h"
+#include "values/designers/PFTextToValue.h"
 
 using DateTime = std::array<std::int32_t, 2>;
 

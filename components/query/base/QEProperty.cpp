@@ -61,20 +61,6 @@ QEProperty* QEPropertyBag::find(std::u16string_view name) const
     return place == m_properties.end() ? nullptr : place->get();
 }
 
-QEResult<QERef<QEProperty>> QEPropertyBag::getItem(std::u16string_view name) const
-{
-    if (QEProperty* property = find(name))
-        return QERef<QEProperty>(property);
-    return QEFail(plat::DISP_E_BADINDEX);
-}
-
-QEResult<QERef<QEProperty>> QEPropertyBag::getItem(std::uint32_t index) const
-{
-    if (index < m_properties.size())
-        return m_properties[index];
-    return QEFail(plat::DISP_E_BADINDEX);
-}
-
 KTString QEPropertyBag::getText(std::u16string_view name) const
 {
     const QEProperty* property = find(name);

@@ -75,8 +75,6 @@ public:
     std::uint32_t getCount() const { return static_cast<std::uint32_t>(m_properties.size()); }
     std::span<const QERef<QEProperty>> getProperties() const { return m_properties; }
 
-    QEResult<QERef<QEProperty>> getItem(std::u16string_view name) const;
-    QEResult<QERef<QEProperty>> getItem(std::uint32_t index) const;
     QEProperty* find(std::u16string_view name) const; // null when it isn't there; leaves no error
     KTString getText(std::u16string_view name) const; // empty when it isn't there
     bool getFlag(std::u16string_view name) const; // true only for a Boolean that is true

@@ -128,11 +128,6 @@ KTCode DBReportLogon::setTableLogOnInfo(
     return success;
 }
 
-KTResult<KTString> DBReportLogon::getSessionUserId(std::size_t index) const
-{
-    return TRY(getTableConnection(index)).getSessionUserId();
-}
-
 KTCode DBReportLogon::setSessionInfo(std::size_t index, const KTString& user, const KTString& password) const
 {
     TRY(getTableConnection(index)).setSessionInfo(user, password);
@@ -149,11 +144,4 @@ bool DBReportLogon::checkConnectionState() const
 {
     const DBDatabaseTable* table = m_owner.getTable(0);
     return !table || table->getConnectionInfo().isActive();
-}
-
-bool DBReportLogon::usesRepositoryQueries() const
-{
-    return std::ranges::any_of(collectConnections(), [](const DBConnectionInfo& each) {
-        return each.usesDriver(db::queryDriver) && !each.getAttributeValue(db::repositoryUri).isEmpty();
-    });
 }

@@ -14,7 +14,6 @@ public:
     std::vector<DBConnectionInfo> collectConnections() const; // the distinct ones, in table order
     std::optional<DBConnectionInfo> getFirstTableConnectionInfo() const;
     bool usesSeveralConnections() const { return collectConnections().size() > 1; }
-    bool usesRepositoryQueries() const;
 
     KTCode openConnections() const;
     // Returns the report's own connection if it has an equal one, so that their tables share it.
@@ -30,9 +29,11 @@ public:
     };
     KTResult<LogOnInfo> getTableLogOnInfo(std::size_t index) const;
     KTCode setTableLogOnInfo(std::size_t index, const DBConnectionInfo::Names&, const KTString& password) const;
-    KTResult<KTString> getSessionUserId(std::size_t index) const;
     KTCode setSessionInfo(std::size_t index, const KTString& user, const KTString& password) const;
     KTCode testConnectivity(std::size_t index) const;
+
+    // --- For designers
+    bool usesRepositoryQueries() const;
 
 private:
     KTResult<DBConnectionInfo> getTableConnection(std::size_t index) const;

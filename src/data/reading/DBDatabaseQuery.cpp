@@ -102,18 +102,6 @@ KTCode DBDatabaseQuery::addGroupSort(const DBGroupSort& sort)
     return success;
 }
 
-KTCode DBDatabaseQuery::addTable(const DBDatabaseTable& table)
-{
-    TRY(getOpenQuery())->addTable(&table.getEngineTable());
-    return success;
-}
-
-KTCode DBDatabaseQuery::addLink(const DBTableLink& link)
-{
-    TRY(getOpenQuery())->addLink(&link.getEngineLink());
-    return success;
-}
-
 KTCode DBDatabaseQuery::addTablesAndLinks()
 {
     QEQuery* query = TRY(getOpenQuery());

@@ -35,9 +35,6 @@ public:
     KTCode addGroupField(const RDFieldDefinition&);
     KTCode addUsedField(const RDFieldDefinition&); // its table is joined, but its value isn't returned
     KTCode addGroupSort(const DBGroupSort&);
-    KTCode addTable(
-        const DBDatabaseTable&); // offers the table; it is read only if a field or an edited clause needs it
-    KTCode addLink(const DBTableLink&);
     KTCode addTablesAndLinks(); // all of the definition, with the links in the order that its connections ask for
     KTCode setParameterValue(const DSPromptingVarValue&); // for all table parameters with its name
     // Build the tree with DBDatabaseDefinition::getEngineField and the conversions of DBValues.h.

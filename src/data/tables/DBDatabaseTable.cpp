@@ -2,7 +2,6 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "data/connections/DBLogOn.h"
-#include "main/OptionGroups.h"
 #include "platform/files/Path.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
@@ -32,17 +31,6 @@ std::vector<DBDatabaseField> DBDatabaseTable::getAllFields() const
     std::vector<DBDatabaseField> fields;
     for (QETableField* field : m_table->getFields())
         fields.emplace_back(*m_owner, *field);
-    return fields;
-}
-
-std::vector<DBDatabaseField> DBDatabaseTable::getFields() const
-{
-    std::vector<DBDatabaseField> fields = getAllFields();
-    if (getDatabaseOptionGroup().sortFieldNames) {
-        std::ranges::stable_sort(fields, [](const DBDatabaseField& a, const DBDatabaseField& b) {
-            return a.getEngineField().getName().Compare(b.getEngineField().getName()) < 0;
-        });
-    }
     return fields;
 }
 

@@ -39,7 +39,6 @@ public:
     std::optional<DBDatabaseField> getFieldAt(std::size_t index) const; // in the table's own order
     std::optional<DBDatabaseField> findField(KTString name) const;
     std::vector<DBDatabaseField> getAllFields() const; // in the table's own order
-    std::vector<DBDatabaseField> getFields() const; // sorted by name if the setting "SortFieldNames" is on
     std::int32_t getFieldIndex(const DBDatabaseField&) const; // -1 for a field of another table
     // Returns the report's field definitions for columns of this table, used or not.
     std::vector<RDDatabaseFieldDefinition*> getReportFields() const;
@@ -50,6 +49,9 @@ public:
     // Returns the table directly above this one, or with `any` the topmost one. Null if the report has none.
     DBDatabaseTable* findParentTable(Relation) const;
     std::vector<DBDatabaseTable*> getChildTables(Relation) const;
+
+    // --- For designers
+    std::vector<DBDatabaseField> getFields() const; // sorted by name if the setting "SortFieldNames" is on
 
 private:
     DBDatabaseDefinition* m_owner;

@@ -34,5 +34,7 @@ struct RDCustomFunctionArgumentInfo {
 // The types as texts, such as "currency range": the way in which custom functions are described outside a report.
 FLType parseValueTypeName(std::u16string_view); // without regard to case; none for other texts
 KTString formatValueTypeName(FLType); // empty for none
+
+// --- For designers
 std::optional<bool> parseBooleanText(std::u16string_view);
 KTString formatBooleanText(bool);

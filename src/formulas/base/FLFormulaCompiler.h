@@ -28,9 +28,6 @@ class FLFormulaCompiler final : public FLFieldNameParser {
 public:
     using FLFieldNameParser::FLFieldNameParser;
 
-    // Marks the report's formulas as not compiled.
-    void initialize();
-
     // Accepts any result type.
     KTCode compile(FLFormula&);
     // The result must be a number, a currency amount, a Boolean or a text.

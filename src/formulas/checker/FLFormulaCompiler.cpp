@@ -1,22 +1,12 @@
 #include "formulas/base/FLFormulaCompiler.h"
 
 #include "formulas/base/FLFormulaErrorInfo.h"
-#include "formulas/base/FLFormulaInterface.h"
 #include "formulas/checker/FLFormulaChecker.h"
 #include "messages/formulas.h"
 
 KTResult<FLFieldUse> FLFieldNameParser::parseFieldName(std::u16string_view text) const
 {
     return FLFormulaChecker::findField(m_interface, text);
-}
-
-void FLFormulaCompiler::initialize()
-{
-    m_interface.visitFields([](FLField& field) {
-        if (FLFormula* formula = field.getFormula())
-            formula->discardCompiledState();
-        return true;
-    });
 }
 
 KTCode FLFormulaCompiler::compile(FLFormula& formula) { return FLFormulaChecker::compile(m_interface, formula); }

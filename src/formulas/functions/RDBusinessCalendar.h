@@ -18,6 +18,7 @@ public:
     // itself counts. Fewer where the span ends, none from a date outside.
     std::vector<KTDate> getBusinessDays(KTDate, std::int32_t count) const;
 
+    // --- For designers
     virtual KTCode serializeToArchive(KTArchive&);
 
 private:

@@ -14,10 +14,10 @@ struct FLRenamedFormula {
 // texts, which makes them compile again. Those that aren't compiled are left alone, so check them first.
 std::vector<FLRenamedFormula> renameAlert(
     FLFormulaInterface&, FLAlert&, const KTString& newName, std::span<FLFormula* const> formulas);
-std::vector<FLRenamedFormula> renameGridName(
-    FLFormulaInterface&, const KTString& oldName, const KTString& newName, std::span<FLFormula* const> formulas);
 
 // --- For designers
 
 std::vector<FLRenamedFormula> renameCustomFunction(
     FLFormulaInterface&, FLFormula& function, const KTString& newName, std::span<FLFormula* const> formulas);
+std::vector<FLRenamedFormula> renameGridName(
+    FLFormulaInterface&, const KTString& oldName, const KTString& newName, std::span<FLFormula* const> formulas);

@@ -62,7 +62,6 @@ public:
 
     // --- Reading (DSDataSourceReading.cpp)
     KTCode getRecord(std::uint32_t& number, SRRecord&, DSStatusSink*, DSRecordWalk&) override;
-    KTCode continueFirstPass(std::uint32_t recordCount); // reads that many more, or all if two passes are needed
     // Returns false if the database would group rows that the selection rejects. This may log on.
     KTResult<bool> canApplySelection();
     KTResult<std::vector<KTString>> getSQLStatements();
@@ -92,6 +91,9 @@ public:
     KTResult<const void*> getConstantValue(RDFieldDefinition&) override;
     bool convertsNullFieldsToDefault() const override;
     bool convertsOtherNullsToDefault() const override;
+
+    // --- For designers
+    KTCode continueFirstPass(std::uint32_t recordCount); // reads that many more, or all if two passes are needed
 
 private:
     friend class DSDataSourceBase;

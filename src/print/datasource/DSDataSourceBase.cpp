@@ -86,7 +86,7 @@ bool DSDataSourceBase::isBusy() const { return getReader().m_isBusy; }
 
 bool DSDataSourceBase::isHalted() const { return getReader().m_isHalted; }
 bool DSDataSourceBase::hasFailed() const { return getReader().m_failure.failed(); }
-KTDate DSDataSourceBase::getDataDate() const { return getReader().m_dataDate; }
+
 FLFormulaVariableValueSet& DSDataSourceBase::getFormulaVariables() { return *getReader().m_printingVariables; }
 
 std::uint32_t DSDataSourceBase::getNRecords() const
@@ -322,18 +322,6 @@ void DSDataSourceBase::clearTriggeredAlerts()
     m_triggeredAlerts.clear();
 }
 
-bool DSDataSourceBase::removeTriggeredAlert(const RDReportAlert& alert, Subreports subreports)
-{
-    if (std::erase_if(m_triggeredAlerts, [&](auto& entry) { return entry.alert.get() == &alert; }) > 0)
-        return true;
-    bool isRemoved = false;
-    if (subreports == Subreports::included) {
-        for (const Attachment& attachment : m_attachments | std::views::values)
-            isRemoved |= attachment.source->removeTriggeredAlert(alert, subreports);
-    }
-    return isRemoved;
-}
-
 std::uint32_t DSDataSourceBase::getTriggerCount(const RDReportAlert& alert, Subreports subreports) const
 {
     for (const TriggeredAlert& entry : m_triggeredAlerts) {
@@ -346,16 +334,4 @@ std::uint32_t DSDataSourceBase::getTriggerCount(const RDReportAlert& alert, Subr
             count += attachment.source->getTriggerCount(alert, subreports);
     }
     return count;
-}
-
-std::vector<RDReportAlert*> DSDataSourceBase::getTriggeredAlerts(Subreports subreports) const
-{
-    std::vector<RDReportAlert*> alerts;
-    for (const TriggeredAlert& entry : m_triggeredAlerts)
-        alerts.push_back(entry.alert.get());
-    if (subreports == Subreports::included) {
-        for (const Attachment& attachment : m_attachments | std::views::values)
-            std::ranges::copy(attachment.source->getTriggeredAlerts(subreports), std::back_inserter(alerts));
-    }
-    return alerts;
 }

@@ -84,7 +84,6 @@ public:
     virtual std::uint32_t getNSavedRecords() = 0;
     virtual std::uint32_t getNRecordsTotalled() = 0; // those that passed the record selection
     std::uint32_t getNRecords() const; // those that were read
-    KTDate getDataDate() const;
 
     // --- Reading
     virtual KTCode handleReportChanges(DSReportState&, const DSReportChanges&);
@@ -116,10 +115,6 @@ public:
     GroupNode getGroupIterator(std::uint16_t level, std::uint32_t recordNumber, std::int32_t position = -1);
     GroupNode getGroupIteratorForPath(const DSGroupPath&);
     DSGroupPath getGroupPath(const DSGroupNodeRef&) const; // in the whole report, also in a drill-down
-    // Finds a subgroup by its name. With `childIndex` it looks one level deeper, inside that subgroup.
-    GroupNode findGroupByValue(
-        std::uint16_t level, std::uint32_t recordNumber, std::optional<std::uint32_t> childIndex, const KTString& name);
-    KTString getGroupPathText(const DSGroupPath&); // "/Country[USA]/City[Boston]"
     // Writes the group tree for a viewer. It holds the groups that have been read so far.
     KTCode exportTotaller(KTRecordArchive&, DSGroupTreeRequest);
 
@@ -144,9 +139,7 @@ public:
 
     // --- Triggered alerts
     void addTriggeredAlert(RDReportAlert&);
-    bool removeTriggeredAlert(const RDReportAlert&, Subreports);
     std::uint32_t getTriggerCount(const RDReportAlert&, Subreports) const;
-    std::vector<RDReportAlert*> getTriggeredAlerts(Subreports) const;
 
     // --- Storage (DSDataSourceStorage.cpp)
     enum class Kind : std::int32_t { reading = 1, drillDownView = 2 };
@@ -155,6 +148,15 @@ public:
     static KTCode loadDataSource(KTRecordArchive&, DataSourceManager&, DSDataSet&);
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
+
+    // --- For designers
+    KTDate getDataDate() const;
+    bool removeTriggeredAlert(const RDReportAlert&, Subreports);
+    std::vector<RDReportAlert*> getTriggeredAlerts(Subreports) const;
+    // Finds a subgroup by its name. With `childIndex` it looks one level deeper, inside that subgroup.
+    GroupNode findGroupByValue(
+        std::uint16_t level, std::uint32_t recordNumber, std::optional<std::uint32_t> childIndex, const KTString& name);
+    KTString getGroupPathText(const DSGroupPath&); // "/Country[USA]/City[Boston]"
 
 protected:
     DSDataSourceBase(DataSourceManager&, const DSDataSet&, const DSDataSourceParameters&);

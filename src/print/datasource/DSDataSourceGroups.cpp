@@ -54,42 +54,6 @@ DSGroupPath DSDataSourceBase::getGroupPath(const DSGroupNodeRef& node) const
     return path;
 }
 
-GroupNode DSDataSourceBase::findGroupByValue(
-    std::uint16_t level, std::uint32_t recordNumber, std::optional<std::uint32_t> childIndex, const KTString& name)
-{
-    std::optional<DSGroupNodeRef> node = TRY(getGroupIterator(level, recordNumber));
-    if (!node)
-        return KTRStoreError(codes::groupLookupFailed);
-    if (childIndex) {
-        KTResult<DSGroupNodeRef> child = node->getChild(*childIndex);
-        if (child.failed())
-            return KTRStoreError(codes::groupLookupFailed, child.code());
-        node = *child;
-    }
-    return wrapFailure(node->findChildGroupByName(name));
-}
-
-KTString DSDataSourceBase::getGroupPathText(const DSGroupPath& path)
-{
-    KTString text;
-    for (std::uint16_t level = 1; level <= path.getNLevels(); ++level) {
-        RDAreaPair* group = m_definition->getDefinition().getGroupAreaPair(level - 1U);
-        KTString name = KTString::fromUtf8(std::to_string(path.getAt(level)));
-        if (group) {
-            GroupNode node = getGroupIteratorForPath(DSGroupPath(path.getNumbers().first(level)));
-            if (node.succeeded() && *node) {
-                if (KTResult<KTString> found = (*node)->getGroupName(); found.succeeded() && !found->isEmpty())
-                    name = *found;
-            }
-        }
-        RDFieldDefinition* field = group ? group->getGroupOptions()->getConditionField() : nullptr;
-        text += u"/";
-        text += field ? field->getName() : KTString(u"ChildIndex");
-        text += KTString(u"[") + name + u"]";
-    }
-    return text;
-}
-
 KTCode DSDataSourceBase::exportTotaller(KTRecordArchive& archive, DSGroupTreeRequest request)
 {
     DSTotaller* totaller = TRY_AS(codes::exportTotallerFailed, getReader().getTotaller());

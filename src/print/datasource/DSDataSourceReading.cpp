@@ -130,12 +130,6 @@ KTResult<KTString> DSDataSource::getGroupName(SRRecord& record, std::uint16_t le
 
 // --- The passes
 
-KTCode DSDataSource::continueFirstPass(std::uint32_t recordCount)
-{
-    const DiagnosticLogger log(u"Continuing the first pass");
-    return doFirstPass(getStatusSink(), m_recordsTotalled + std::max(recordCount, 1U) - 1);
-}
-
 // Works until the record with that number is totalled. A cancel or a halt is no error, but undoes the unfinished work.
 KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
 {

@@ -59,9 +59,6 @@ public:
     enum class Direction : bool { backward, forward };
     // Searches from the position, in reading order within each section, and moves the position to the match.
     bool searchText(std::u16string_view, PFTextPosition&, Direction, KTCase, bool wholeWord) const;
-    // Returns the record's first section that is a detail section or a group section of that level or a deeper one, or
-    // else its first section, or null.
-    const PFFormattedSection* findSectionForRecord(std::uint32_t recordNumber, std::uint16_t level) const;
     struct RecordOnPage {
         bool isShown = false;
         bool hasLaterRecord = false;
@@ -91,6 +88,9 @@ public:
 
     // --- For designers
     std::optional<std::size_t> getSectionAt(TwipPoint) const; // the index of the topmost section there
+    // Returns the record's first section that is a detail section or a group section of that level or a deeper one, or
+    // else its first section, or null.
+    const PFFormattedSection* findSectionForRecord(std::uint32_t recordNumber, std::uint16_t level) const;
 
 private:
     void widenSections();

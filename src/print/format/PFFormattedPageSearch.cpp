@@ -106,20 +106,6 @@ static bool isGroupSectionFrom(const PFFormattedSection& section, std::uint16_t 
     return section.isGroupSection() && section.getInfo().level >= level;
 }
 
-const PFFormattedSection* PFFormattedPage::findSectionForRecord(std::uint32_t recordNumber, std::uint16_t level) const
-{
-    const PFFormattedSection* first = nullptr;
-    for (const auto& section : m_sections) {
-        if (section->getRecordNumber() != recordNumber)
-            continue;
-        if (section->isDetailSection() || isGroupSectionFrom(*section, level))
-            return section.get();
-        if (!first)
-            first = section.get();
-    }
-    return first;
-}
-
 PFFormattedPage::RecordOnPage PFFormattedPage::checkRecordOnPage(
     std::uint32_t recordNumber, std::uint16_t level, Details details) const
 {

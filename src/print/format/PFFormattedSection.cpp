@@ -43,13 +43,6 @@ KTResult<KTRef<DSDataContext>> PFFormattedSection::getDataContext() const
     return context;
 }
 
-KTResult<KTString> PFFormattedSection::getGroupNameText() const
-{
-    if (!isGroupSection())
-        return KTString();
-    return TRY(getDataContext())->getGroupName(m_info->level);
-}
-
 // --- Output
 
 void PFFormattedSection::fillBackground(KTPort& port, TwipPoint offset) const

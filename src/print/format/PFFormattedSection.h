@@ -59,13 +59,15 @@ public:
     // The data source of an embedded page may be destroyed as soon as that page is finished.
     DSDataSourceBase& getDataSource() const { return *m_dataSource; }
     KTResult<KTRef<DSDataContext>> getDataContext() const; // a new context at the section's record
-    KTResult<KTString> getGroupNameText() const; // empty outside group sections
 
     void fillBackground(KTPort&, TwipPoint offset) const;
     void drawObjects(KTPort&, TwipPoint offset) const;
     const PFFormattedReportObject* findObjectInSection(TwipPoint relativeToSection) const;
     void repeatObjectsAcrossPages(std::uint32_t pageCount, Twips printableWidth);
     void tellObjectsHorizontalPage(std::uint32_t pageCount, Twips printableWidth);
+
+    // --- For designers
+    KTResult<KTString> getGroupNameText() const; // empty outside group sections
 
 private:
     std::shared_ptr<const PFSectionInfo> m_info;

@@ -38,7 +38,6 @@ public:
     ~PFPageBuilder();
 
     KTResult<PFBuiltPage> formatPage();
-    DSDataContext* getDataContext() const { return m_context.get(); }
 
 private:
     using Variables = KTRef<FLFormulaVariableValueSet>;

@@ -22,8 +22,6 @@ PFPageFormatter::PFPageFormatter(PFInfo& info, const PFPageOptions& options)
 {
 }
 
-DSDataContext* PFPageFormatter::getDataContext() const { return m_builder ? m_builder->getDataContext() : nullptr; }
-
 bool PFPageFormatter::isCancelled() const { return m_dataSource.checkForInterruption(); }
 
 KTResult<TwipSize> PFPageFormatter::computePrintableArea() const

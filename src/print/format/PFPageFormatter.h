@@ -35,8 +35,6 @@ public:
     KTResult<bool> countPages(const CountLimits&);
     KTResult<bool> countPages() { return countPages({}); }
 
-    DSDataContext* getDataContext() const; // of the page that is being formatted; null at other times
-
 private:
     enum class Pass : bool { count, real };
 

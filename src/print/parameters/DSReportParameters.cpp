@@ -29,14 +29,6 @@ DSReportParameters::DSReportParameters(const DSReportParameters& other)
 
 DSReportParameters::~DSReportParameters() { changed(KTChange::goingAway); }
 
-KTResult<std::unique_ptr<DSReportParameters>> DSReportParameters::create(
-    RDReportDocument& document, DSParameterUpdate update)
-{
-    auto parameters = std::make_unique<DSReportParameters>(&document);
-    TRY(parameters->update(update));
-    return parameters;
-}
-
 DSDataSourceParameters* DSReportParameters::findDataSourceParameters(const RDReportDocument* document) const
 {
     auto found = std::ranges::find(m_parameters, document, &DSDataSourceParameters::getReportDocument);

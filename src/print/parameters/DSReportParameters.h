@@ -20,7 +20,6 @@ public:
     DSReportParameters(const DSReportParameters&); // with the same id
     DSReportParameters& operator=(const DSReportParameters&) = delete;
     ~DSReportParameters() override;
-    static KTResult<std::unique_ptr<DSReportParameters>> create(RDReportDocument&, DSParameterUpdate = {});
 
     std::uint16_t id = noId; // given by the document's DSDataSourceRefList
 

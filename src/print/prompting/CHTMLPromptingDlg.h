@@ -18,6 +18,8 @@ public:
     // A failure outside a page, such as a refused logon, is shown to the user and also returned.
     KTCode runPrompting(RDReportDocument&);
     KTCode runPrompting(Values listed); // for exactly these
+
+    // --- For designers
     KTCode showCurrentValues();
     // Returns the groups with the answers in their prompts. A group named "Parameter:…" also sets that parameter.
     KTResult<std::vector<PromptGroup>> runPromptingForGroups(RDReportDocument&, std::span<const PromptGroup>);

@@ -18,18 +18,19 @@ public:
     // Returns the missing values without which a command or procedure can't give the lists for `asked`.
     std::vector<DSPromptingVarValue*> selectValuesNeededByLists(Values asked) const;
 
-    // --- One of these is called once.
-    KTCode addParameterPrompts(Values asked);
-    KTCode addViewOnlyPrompts();
-    void addGroupPrompts(std::span<const PromptGroup>, RDReportDocument&);
-
+    KTCode addParameterPrompts(Values asked); // called once
     PromptSet& getQuestions() { return m_questions; }
     KTResult<PromptingContext> buildPromptingContext(); // it refers to this object
 
     // --- After the run. Answers are converted first, so a failure changes no value.
     KTCode applyAnswers();
-    KTResult<std::vector<PromptGroup>> buildAnsweredGroupList(std::span<const PromptGroup> asked);
     void markUnansweredParameters(const RDReportDocument&); // those that allow the null value take it
+
+    // --- For designers
+    // One of these is called once, in place of addParameterPrompts.
+    KTCode addViewOnlyPrompts();
+    void addGroupPrompts(std::span<const PromptGroup>, RDReportDocument&);
+    KTResult<std::vector<PromptGroup>> buildAnsweredGroupList(std::span<const PromptGroup> asked);
 
 private:
     // Where a question comes from.

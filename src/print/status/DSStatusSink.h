@@ -70,8 +70,6 @@ public:
 
     explicit DSSyncStatusSink(std::function<void()> afterEvent = {}); // called after each one
 
-    Status getStatus() const;
-
     void showPercentage(std::uint32_t current, std::uint32_t total, std::uint32_t scale, KTCode message) override;
     void clearStatusSink() override;
     void showGeneratingPage(std::uint32_t page) override;
@@ -82,6 +80,9 @@ public:
     void showNumberOfTotal(std::uint32_t current, std::uint32_t total) override;
     void showSavingSubreportData(std::uint32_t index, std::uint32_t count) override;
     void showOlapCellProgress(std::uint32_t current, std::uint32_t total) override;
+
+    // --- For designers
+    Status getStatus() const;
 
 private:
     void showMessage(KTCode, std::initializer_list<KTMessageArgument> = {}) override;
@@ -128,6 +129,8 @@ public:
 private:
     std::shared_ptr<plat::ProgressWindow> m_window;
 };
+
+// --- For designers
 
 // Keeps the message about the current page, for runs that have no window of their own.
 class DSStatusBarStatusSink final : public DSStatusSink {

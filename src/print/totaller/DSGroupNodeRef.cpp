@@ -177,13 +177,6 @@ KTResult<DSGroupNodeRef> DSGroupNodeRef::getChild(std::uint32_t index) const
     return child;
 }
 
-KTResult<OptionalNode> DSGroupNodeRef::getChildForRecord(std::uint32_t recordNumber) const
-{
-    if (recordNumber < getFirstRecordNumber() || recordNumber >= getEndRecord())
-        return KTRStoreError(codes::findingGroup, KTRStoreError(codes::recordOutsideGroups));
-    return hasChildren() ? OptionalNode(findGroup(m_level + 1, recordNumber)) : std::nullopt;
-}
-
 KTResult<OptionalNode> DSGroupNodeRef::findChildGroupByName(const KTString& wanted) const
 {
     for (std::uint32_t i = 0, count = getChildCount(); i < count; ++i) {
@@ -196,24 +189,10 @@ KTResult<OptionalNode> DSGroupNodeRef::findChildGroupByName(const KTString& want
     return OptionalNode();
 }
 
-OptionalNode DSGroupNodeRef::keepIfSibling(OptionalNode other) const
-{
-    return other && other->getParent() == getParent() ? other : std::nullopt;
-}
-
-OptionalNode DSGroupNodeRef::getNextSibling() const { return keepIfSibling(getNextInLevel()); }
-
-OptionalNode DSGroupNodeRef::getPreviousSibling() const { return keepIfSibling(getPreviousInLevel()); }
-
 OptionalNode DSGroupNodeRef::getNextInLevel() const
 {
     const bool isLast = m_index + 1 == getSpillLevel().getNodes().size();
     return isLast ? std::nullopt : OptionalNode({*m_totaller, m_level, m_index + 1});
-}
-
-OptionalNode DSGroupNodeRef::getPreviousInLevel() const
-{
-    return m_index == 0 ? std::nullopt : OptionalNode({*m_totaller, m_level, m_index - 1});
 }
 
 // --- Hierarchy

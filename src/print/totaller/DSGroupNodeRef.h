@@ -64,13 +64,9 @@ public:
     std::uint32_t getChildCount() const;
     bool hasChildren() const { return getChildCount() > 0; }
     KTResult<DSGroupNodeRef> getChild(std::uint32_t index) const;
-    KTResult<std::optional<DSGroupNodeRef>> getChildForRecord(std::uint32_t recordNumber) const;
     // The children's names are compared exactly, but without their trailing blanks.
     KTResult<std::optional<DSGroupNodeRef>> findChildGroupByName(const KTString&) const;
-    std::optional<DSGroupNodeRef> getNextSibling() const;
-    std::optional<DSGroupNodeRef> getPreviousSibling() const;
     std::optional<DSGroupNodeRef> getNextInLevel() const;
-    std::optional<DSGroupNodeRef> getPreviousInLevel() const;
 
     // --- Hierarchy. Within its level, a group is followed by its descendants in the hierarchy.
     std::optional<std::uint32_t> getHierarchyLevel() const; // 0 for a root; none when the level is not hierarchical
@@ -78,6 +74,12 @@ public:
     std::uint32_t getDescendantCount() const;
     std::uint32_t getRecordCountWithDescendants() const;
     DSGroupNodeRef getHierarchyAncestor(std::uint32_t hierarchyLevel) const; // itself when it isn't deeper than that
+
+    // --- For designers
+    KTResult<std::optional<DSGroupNodeRef>> getChildForRecord(std::uint32_t recordNumber) const;
+    std::optional<DSGroupNodeRef> getNextSibling() const;
+    std::optional<DSGroupNodeRef> getPreviousSibling() const;
+    std::optional<DSGroupNodeRef> getPreviousInLevel() const;
 
 private:
     std::optional<DSGroupNodeRef> keepIfSibling(std::optional<DSGroupNodeRef>) const;

@@ -1,11 +1,15 @@
 // What waits for a designer of reports: nothing else calls these functions.
 
+#include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/definition/RDReportSorting.h"
+#include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/sections/RDRulerDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -128,4 +132,31 @@ RDGuideline& RDReportDefinition::addGuideline(Twips position, std::size_t index)
     RDGuideline& guideline = getRuler().newGuideline(position, index);
     announce(RDChange::layout);
     return guideline;
+}
+
+void RDReportDocument::refresh()
+{
+    m_definition->refreshSections();
+    m_definition->getCubeManager().refresh();
+    if (m_dataSources)
+        m_dataSources->refresh();
+}
+
+static bool showsFileName(RDReportDocument& document)
+{
+    const RDFieldDefinition* field =
+        document.getDefinition().getFieldManager().findSpecialVarField(RDSpecialVarFieldDefinition::fileName);
+    return field && field->isUsed();
+}
+
+KTCode RDReportDocument::saveAs(const KTString& path)
+{
+    TRY(saveToFile(path));
+    SetPathName(path);
+    for (RDReportDocument* document : getAllDocuments()) {
+        if (document->m_dataSources && document->m_dataSources->hasDataSources() && showsFileName(*document))
+            document->m_dataSources->fileNameChanged();
+    }
+    notify(RDChange::pathName);
+    return success;
 }

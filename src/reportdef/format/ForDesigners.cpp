@@ -5,6 +5,8 @@
 #include "reportdef/format/HighlightingItem.h"
 #include "reportdef/format/RDConditionFormulaTypes.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
+#include "reportdef/format/RDReportObjectFormat.h"
+#include "reportdef/format/RDSectionOptions.h"
 
 bool ChartHighlightingItem::isSameAs(const ChartHighlightingItem& other) const
 {
@@ -83,4 +85,37 @@ KTCode setConditionFormulaText(RDFormatOptionsBase& format, RDConditionFormulaTy
         report->sendChangeHint(RDChange::formulaText, {.field = &formula, .oldText = oldText});
     }
     return success;
+}
+
+void RDSectionOptions::setFormula(RDFormulaFieldDefinition* formula, RDFormattingKind formattingKind)
+{
+    m_formulas.set(formattingKind, formula);
+}
+
+void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, RDFormattingKind formattingKind)
+{
+    m_formulas.set(formattingKind, formula);
+}
+
+RDMergedSectionOptions::RDMergedSectionOptions(RDAreaPairKind kind, bool isHeader, bool isSection)
+    : RDSectionOptions(kind, isHeader, isSection)
+{
+}
+
+RDMergedSectionOptions::RDMergedSectionOptions(const RDSectionOptions& area, const RDSectionOptions& section)
+    : RDSectionOptions(area)
+{
+    RDSectionOptionsInstance& values = change();
+    values.areaNumber = area->areaNumber;
+    values.auxFlagC = section->auxFlagC;
+    // These options come from the section, with their formulas.
+    values.visible = section->visible;
+    values.suppressIfBlank = section->suppressIfBlank;
+    values.keepTogether = section->keepTogether;
+    values.underlaySection = section->underlaySection;
+    values.backgroundColour = section->backgroundColour;
+    using enum RDFormattingKind;
+    for (const RDFormattingKind kind :
+        {suppressSection, suppressIfBlank, keepSectionTogether, underlaySection, sectionColour})
+        setFormula(RDFormulaFieldDefinition::clone(section.getFormulas().get(kind)), kind);
 }

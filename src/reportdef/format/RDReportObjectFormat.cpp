@@ -136,11 +136,6 @@ void RDReportObjectFormat::setHyperlinkType(VXHyperlinkType type)
     }
 }
 
-void RDReportObjectFormat::setFormula(RDFormulaFieldDefinition* formula, RDFormattingKind formattingKind)
-{
-    m_formulas.set(formattingKind, formula);
-}
-
 bool RDReportObjectFormat::hasValueDependentConditions() const
 {
     return std::ranges::any_of(objectProperties, [&](const RDFormatProperty& property) {

@@ -47,8 +47,6 @@ public:
     RDReportObjectFormat& operator=(const RDReportObjectFormat&);
 
     void setHyperlinkType(VXHyperlinkType); // undefined also drops the text and its formula
-    // Accepts every kind that this format has, including those that setConditionFormula ignores.
-    void setFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
     bool hasConditionFormulas() const { return m_formulas.hasCode(); }
     bool hasFormula(RDFormattingKind formattingKind) const { return m_formulas.hasCode(formattingKind); }
 
@@ -56,4 +54,6 @@ public:
 
     // --- For designers
     bool hasValueDependentConditions() const; // true when a formula uses CurrentFieldValue
+    // Accepts every kind that this format has, including those that setConditionFormula ignores.
+    void setFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
 };

@@ -130,11 +130,6 @@ RDSectionOptions& RDSectionOptions::operator=(const RDSectionOptions& other)
     return *this;
 }
 
-void RDSectionOptions::setFormula(RDFormulaFieldDefinition* formula, RDFormattingKind formattingKind)
-{
-    m_formulas.set(formattingKind, formula);
-}
-
 bool RDSectionOptions::isOptionApplicable(RDFormattingKind option) const
 {
     const Options& values = get();
@@ -171,28 +166,4 @@ bool RDSectionOptions::isOptionApplicable(RDFormattingKind option) const
     default:
         return false;
     }
-}
-
-// --- Merged options
-
-RDMergedSectionOptions::RDMergedSectionOptions(RDAreaPairKind kind, bool isHeader, bool isSection)
-    : RDSectionOptions(kind, isHeader, isSection)
-{
-}
-
-RDMergedSectionOptions::RDMergedSectionOptions(const RDSectionOptions& area, const RDSectionOptions& section)
-    : RDSectionOptions(area)
-{
-    Options& values = change();
-    values.areaNumber = area->areaNumber;
-    values.auxFlagC = section->auxFlagC;
-    // These options come from the section, with their formulas.
-    values.visible = section->visible;
-    values.suppressIfBlank = section->suppressIfBlank;
-    values.keepTogether = section->keepTogether;
-    values.underlaySection = section->underlaySection;
-    values.backgroundColour = section->backgroundColour;
-    for (const RDFormattingKind kind : {Kind::suppressSection, Kind::suppressIfBlank, Kind::keepSectionTogether,
-             Kind::underlaySection, Kind::sectionColour})
-        setFormula(RDFormulaFieldDefinition::clone(section.getFormulas().get(kind)), kind);
 }

@@ -49,12 +49,15 @@ public:
     RDSectionOptions(const RDSectionOptions&); // clones the formulas
     RDSectionOptions& operator=(const RDSectionOptions&);
 
-    // Accepts every kind that the options have, including those that setConditionFormula ignores.
-    void setFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
-
     bool isOptionApplicable(RDFormattingKind) const; // at its place in the report
     virtual bool isMergedOptions() const { return false; }
+
+    // --- For designers
+    // Accepts every kind that the options have, including those that setConditionFormula ignores.
+    void setFormula(RDFormulaFieldDefinition*, RDFormattingKind formattingKind);
 };
+
+// --- For designers
 
 // The options of an area combined with those of its only section.
 class RDMergedSectionOptions final : public RDSectionOptions {

@@ -12,12 +12,14 @@ public:
     RDFieldDefinition* getValueField() const { return m_field.get(); } // only loaded and stored again
     void setValueField(RDFieldDefinition* field) { m_field.set(field); }
     RDMapStyle& getStyle() const { return *m_style; }
-    void setStyle(std::shared_ptr<RDMapStyle>); // null gives it a new one
 
     void dependeeChanged(KTObject& sender, const KTChange&) override;
     KTCode store(KTRecordArchive&) override;
     KTCode load(KTRecordArchive&) override; // returns recordNotFound when the map has no definition
     KTString dump() const override;
+
+    // --- For designers
+    void setStyle(std::shared_ptr<RDMapStyle>); // null gives it a new one
 
 private:
     static KTRecordLayout headLayout();
@@ -30,7 +32,6 @@ private:
 class RDMapObject final : public RDAnalysisObject {
 public:
     RDMapObject() = default; // for loading
-    RDMapObject(RDSection&, std::shared_ptr<RDMapDefinition>);
 
     RDReportObjectType getObjectTypeCode() const override { return RDReportObjectType::map; }
     KTString getKindName() const override { return u"Map"; }
@@ -42,6 +43,9 @@ public:
 
     KTRecordLayout getLayout() const override { return layout(); }
     static KTRecordLayout layout();
+
+    // --- For designers
+    RDMapObject(RDSection&, std::shared_ptr<RDMapDefinition>);
 
 protected:
     KTCode storeComponents(KTRecordArchive&) const override;

@@ -133,3 +133,23 @@ void addSubtotalsToAxis(OlapView& view, OlapAxisNumber axis, OlapSubtotal::Place
     add(codes::olapTotalExcluded, excluded);
     add(codes::gridTotal, all);
 }
+
+RDOlapCubeInfo RDOlapCubeInfo::describe(const KTString& connectionText)
+{
+    const OlapConnectionText text = OlapConnectionText::parse(connectionText);
+    RDOlapCubeInfo cube;
+    cube.provider = u"OLE DB for OLAP"; // our members are named in that form
+    cube.driverDll = u"vxdb_olap.dll";
+    cube.serverName = text.get(OlapConnectionText::dataSourceKey);
+    cube.databaseName = text.get(OlapConnectionText::cubeKey);
+    cube.setConnectionText(connectionText);
+    return cube;
+}
+
+std::optional<KTString> RDOlapCubeInfo::getCaptionSet() const
+{
+    constexpr char16_t name[] = u"Caption set";
+    if (!m_session || !m_session->properties.contains(name))
+        return {};
+    return m_session->properties.at(name);
+}

@@ -13,18 +13,6 @@
 #include "reportdef/olap/OlapHelp.h"
 #include "reportdef/olap/OlapTexts.h"
 
-RDOlapCubeInfo RDOlapCubeInfo::describe(const KTString& connectionText)
-{
-    const OlapConnectionText text = OlapConnectionText::parse(connectionText);
-    RDOlapCubeInfo cube;
-    cube.provider = u"OLE DB for OLAP"; // our members are named in that form
-    cube.driverDll = u"vxdb_olap.dll";
-    cube.serverName = text.get(OlapConnectionText::dataSourceKey);
-    cube.databaseName = text.get(OlapConnectionText::cubeKey);
-    cube.setConnectionText(connectionText);
-    return cube;
-}
-
 void RDOlapCubeInfo::assignFrom(const RDOlapCubeInfo& other)
 {
     RDOlapCubeInfo copy = other;
@@ -224,14 +212,6 @@ KTCode RDOlapCubeInfo::verifyConnection() const
     if (password.isEmpty() && !alwaysAttemptOlapLogon())
         return KTRStoreError(codes::olapConnectionFailed);
     return OlapSession::open(getTextWithPassword(), getFolder()).code();
-}
-
-std::optional<KTString> RDOlapCubeInfo::getCaptionSet() const
-{
-    constexpr char16_t name[] = u"Caption set";
-    if (!m_session || !m_session->properties.contains(name))
-        return {};
-    return m_session->properties.at(name);
 }
 
 // --- Records

@@ -16,8 +16,6 @@ public:
         : m_owner(owner)
     {
     }
-    // Describes a cube of our own provider; see OlapConnectionText.
-    static RDOlapCubeInfo describe(const KTString& connectionText);
     void assignFrom(const RDOlapCubeInfo&); // all but the owner, the password and the saved state
 
     KTString provider; // for people; it also tells how member names are formed
@@ -51,10 +49,6 @@ public:
     const KTErrorChain& getOpenFailure() const { return m_openFailure; } // why the user had to be asked
     KTCode verifyConnection() const; // asks nobody, and leaves a closed cube closed
 
-    // These are false or empty while the cube is closed.
-    std::optional<KTString> getCaptionSet() const;
-    bool hasCaptionSetProperty() const { return getCaptionSet().has_value(); }
-
     KTCode store(KTRecordArchive&) const;
     KTCode load(KTRecordArchive&);
 
@@ -62,7 +56,12 @@ public:
     bool isSap() const;
     bool isMsOlap2() const;
     void appendLogonText(KTString&) const;
-    bool supportsExcludedDimensions() const; // false while the cube is closed
+    // Describes a cube of our own provider; see OlapConnectionText.
+    static RDOlapCubeInfo describe(const KTString& connectionText);
+    // These are false or empty while the cube is closed.
+    bool supportsExcludedDimensions() const;
+    bool hasCaptionSetProperty() const { return getCaptionSet().has_value(); }
+    std::optional<KTString> getCaptionSet() const;
 
 private:
     friend class RDOLAPCubeManager;

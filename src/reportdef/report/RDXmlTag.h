@@ -33,9 +33,11 @@ public:
     KTCode load(KTRecordArchive&); // an empty record leaves the tag as it is
     static KTRecordLayout layout(); // of a tag with a name
 
-    void addAttribute(RDXmlAttribute); // replaces an attribute of the same name
     // Finds the objects that supply the attributes' values. An attribute without such an object becomes a text.
     void resolveAttributes(RDReportDefinition&);
+
+    // --- For designers
+    void addAttribute(RDXmlAttribute); // replaces an attribute of the same name
 };
 
 bool isXmlNameChar(char16_t);

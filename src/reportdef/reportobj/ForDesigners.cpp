@@ -9,6 +9,7 @@
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 #include "reportdef/reportobj/sections/RDArea.h"
 #include "reportdef/reportobj/sections/RDGuideline.h"
@@ -195,4 +196,33 @@ void RDSection::moveObjectToIndex(RDReportObject& object, std::size_t index)
 bool RDSubreportPromptingVarLinkObject::isValid() const
 {
     return std::ranges::all_of(m_items, [](const auto& item) { return item->isComplete(); });
+}
+
+RDReportObject::RDReportObject(const RDReportObject& source)
+    : RDReportObject(source.getSection(), &source.m_objectFormat, &source.m_adornment)
+{
+    m_size = source.m_size;
+    if (m_container)
+        m_container->setPosition(source.m_container->getPosition());
+    if (source.m_hyperlink)
+        m_hyperlink = std::make_unique<RDHyperlinkInfo>(*this, *source.m_hyperlink);
+}
+
+RDGraphicObject::RDGraphicObject(const RDGraphicObject& source)
+    : RDReportObject(source)
+    , m_pictureFormat(source.m_pictureFormat)
+    , m_graphicOption(source.m_graphicOption)
+{
+}
+
+RDAnalysisObject::RDAnalysisObject(
+    const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition> definition)
+    : RDGraphicObject(source)
+    , m_definition(std::move(definition))
+{
+}
+
+std::uint16_t RDAnalysisObject::getGroupLevel() const
+{
+    return m_areaPair ? m_areaPair->getGroupLevel() : RDAreaPair::noLevel;
 }

@@ -39,16 +39,6 @@ RDReportObject::RDReportObject(
         m_adornment = *adornment;
 }
 
-RDReportObject::RDReportObject(const RDReportObject& source)
-    : RDReportObject(source.getSection(), &source.m_objectFormat, &source.m_adornment)
-{
-    m_size = source.m_size;
-    if (m_container)
-        m_container->setPosition(source.m_container->getPosition());
-    if (source.m_hyperlink)
-        m_hyperlink = std::make_unique<RDHyperlinkInfo>(*this, *source.m_hyperlink);
-}
-
 RDReportObject::~RDReportObject()
 {
     changed(KTChange::goingAway);

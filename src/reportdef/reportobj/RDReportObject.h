@@ -176,7 +176,7 @@ public:
     bool hasConditionFormulas() const;
 
 protected:
-    // Copies position, appearance and hyperlink. The copy isn't added to the section.
+    // Copies position, appearance and hyperlink, for designers. The copy isn't added to the section.
     RDReportObject(const RDReportObject&);
 
     // The components are the records between the object's record and its closing record: position, object format,

@@ -50,8 +50,8 @@ TEST(Connection, saysWhatItCanDo)
     auto root = plat::makeObject<QERoot>();
     auto connection = connect(*root, file.getConnectionText());
     QEPropertyBag& capabilities = connection->getCapabilities();
-    EXPECT_TRUE(capabilities.getItem(u"Links Are Read Only").succeeded()) << "also before a logon";
-    EXPECT_EQ(capabilities.getItem(u"Can Push Down Sorting").code(), plat::DISP_E_BADINDEX);
+    EXPECT_TRUE(capabilities.find(u"Links Are Read Only")) << "also before a logon";
+    EXPECT_FALSE(capabilities.find(u"Can Push Down Sorting"));
     ASSERT_TRUE(connection->logOn().succeeded());
     EXPECT_TRUE(capabilities.getFlag(u"Can Push Down Sorting"));
     EXPECT_FALSE(capabilities.find(u"Sort Links By Level"));
@@ -165,8 +165,4 @@ TEST(Connection, checksExpressions)
     auto wrong = connection->makeExpression(u"", u"\"Customers\".\"nothing\"");
     wrong->addTable(table);
     EXPECT_EQ(wrong->check(), qe::columnMissing);
-
-    EXPECT_EQ(connection->findExpression(u"double"), expression.get());
-    expression = nullptr;
-    EXPECT_FALSE(connection->findExpression(u"double"));
 }

@@ -134,7 +134,7 @@ TEST(References, surviveAPurgeWhileTheyAreHeld)
     {
         DSDataSourceRefHold hold(view);
         list.purgeUnused();
-        EXPECT_EQ(list.findById(0), &view);
+        EXPECT_EQ(list.getAll().back().get(), &view);
         EXPECT_EQ(run.getManager().getDataSources().size(), 2U);
     }
     list.purgeUnused();

@@ -3,7 +3,7 @@
 #include "data/tables/DBFieldMapping.h"
 #include "messages/ktlib.h"
 #include "print/TestRun.h"
-#include "print/prompting/PromptObjectContainer.h"
+#include "print/prompting/designers/PromptObjectContainer.h"
 #include "query/drivers/QEDrivers.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include "messages/ktlib.h"
 #include "print/TestRun.h"
 #include "print/prompting/CHTMLPromptingDlg.h"
-#include "print/prompting/PromptObjectContainer.h"
+#include "print/prompting/designers/PromptObjectContainer.h"
 #include "query/stored/QEQueryDefinition.h"
 
 using testing::HasSubstr;

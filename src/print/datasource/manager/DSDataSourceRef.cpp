@@ -128,11 +128,6 @@ DSDataSourceRef* DSDataSourceRefList::findByParameters(const DSReportParameters&
     return findIf([&](DSDataSourceRef& reference) { return reference.getParameters().isEqual(parameters); });
 }
 
-DSDataSourceRef* DSDataSourceRefList::findById(std::uint16_t id) const
-{
-    return findIf([&](DSDataSourceRef& reference) { return reference.getParameters().id == id; });
-}
-
 DSDataSourceRef& DSDataSourceRefList::addOrReplace(std::unique_ptr<DSDataSourceRef> reference)
 {
     if (DSDataSourceRef* listed = findByParameters(reference->getParameters())) {

@@ -71,7 +71,6 @@ public:
     // These return null when nothing matches.
     DSDataSourceRef* findRef(const RDReportDocument&, Which = Which::plain) const;
     DSDataSourceRef* findByParameters(const DSReportParameters&) const;
-    DSDataSourceRef* findById(std::uint16_t) const;
 
     // Returns the listed reference that equals the given one, which is then destroyed, or else adds it.
     DSDataSourceRef& addOrReplace(std::unique_ptr<DSDataSourceRef>);

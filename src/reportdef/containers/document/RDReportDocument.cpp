@@ -184,14 +184,6 @@ void RDReportDocument::notifyReportChanged()
         m_dataSources->notifyReportChanged();
 }
 
-void RDReportDocument::refresh()
-{
-    m_definition->refreshSections();
-    m_definition->getCubeManager().refresh();
-    if (m_dataSources)
-        m_dataSources->refresh();
-}
-
 void RDReportDocument::discardSavedData()
 {
     if (m_definition)

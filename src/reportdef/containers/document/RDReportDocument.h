@@ -61,7 +61,6 @@ public:
     KTCode finishLoading(); // the last step of every load
 
     // --- Saving. The file is written beside the target and renamed, so a failure leaves an existing file unchanged.
-    KTCode saveAs(const KTString& path); // the document then lives in that file
     enum class KeepData : bool { asSet, yes };
     KTCode saveCopyAs(const KTString& path, KeepData = KeepData::asSet); // of a main report
     // Reads what is missing in the data that hasSavedData promises, and fails if it can't be had. The two operations
@@ -96,7 +95,6 @@ public:
     void notify(RDChange::Code, const RDChange& = {}); // reaches the host, unless the report is closing
     void SetModifiedFlag(bool modified = true, Children = Children::excluded) override;
     void notifyReportChanged(); // notifies the data sources that the definition has changed
-    void refresh();
     void discardSavedData();
     bool isClosing() const { return m_isClosing || getMainReport().m_isClosing; }
     KTCode getLastError() const { return m_lastError; }
@@ -180,9 +178,6 @@ public:
     std::array<plat::Guid, 2>& getTypeIdentifiers() { return m_identifiers; }
     std::uint32_t& getShapeCookie() { return m_identifierValue; }
     void prepareXmlTagsForExport(); // also of the subreports
-    // Streams that the engine doesn't interpret, but carries from file to file.
-    KTCode addPassThroughStream(const KTString& name, KTFileBase& content);
-    std::unique_ptr<KTOleStreamFile> openPassThroughStream(const KTString& name); // null when there is none
 
     // --- KTDoc
     KTCode loadContents(bool discardSavedData) override;
@@ -193,6 +188,13 @@ public:
     void handsOnStorage() override;
 
     static constexpr std::uint16_t savedDataFormat = 0x1001; // the one that is written
+
+    // --- For designers
+    void refresh();
+    KTCode saveAs(const KTString& path); // the document then lives in that file
+    // Streams that the engine doesn't interpret, but carries from file to file.
+    KTCode addPassThroughStream(const KTString& name, KTFileBase& content);
+    std::unique_ptr<KTOleStreamFile> openPassThroughStream(const KTString& name); // null when there is none
 
 private:
     struct StoredRecord;

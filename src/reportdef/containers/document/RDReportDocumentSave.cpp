@@ -6,8 +6,6 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/definition/RDViewerSelection.h"
 #include "reportdef/containers/document/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDFieldManager.h"
-#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 
 // --- Completing the saved data
 
@@ -91,25 +89,6 @@ KTCode RDReportDocument::saveToFile(const KTString& path)
     if (code.failed() || !remember)
         tellReportFolder(getPathName());
     return code;
-}
-
-static bool showsFileName(RDReportDocument& document)
-{
-    const RDFieldDefinition* field =
-        document.getDefinition().getFieldManager().findSpecialVarField(RDSpecialVarFieldDefinition::fileName);
-    return field && field->isUsed();
-}
-
-KTCode RDReportDocument::saveAs(const KTString& path)
-{
-    TRY(saveToFile(path));
-    SetPathName(path);
-    for (RDReportDocument* document : getAllDocuments()) {
-        if (document->m_dataSources && document->m_dataSources->hasDataSources() && showsFileName(*document))
-            document->m_dataSources->fileNameChanged();
-    }
-    notify(RDChange::pathName);
-    return success;
 }
 
 KTCode RDReportDocument::saveCopyAs(const KTString& path, KeepData keep)

@@ -9,15 +9,6 @@ RDCustomFunctionFieldDefinition::RDCustomFunctionFieldDefinition(RDFieldManager*
 {
 }
 
-const FLCustomFunctionPrototype* RDCustomFunctionFieldDefinition::getPrototype()
-{
-    if (!getCompiled()) {
-        m_prototype.reset();
-        (void)check(); // an error stays with the function
-    }
-    return m_prototype.get();
-}
-
 void RDCustomFunctionFieldDefinition::setCompiled(FLCompiledFormula compiled)
 {
     m_prototype = clonePrototype(compiled.prototype.get()); // the trees use other functions

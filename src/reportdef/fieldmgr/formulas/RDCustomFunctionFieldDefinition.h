@@ -34,8 +34,6 @@ public:
 
     RDFieldKind getFieldKindCode() const override { return kindCode; }
 
-    // Compiles the function if it has no code yet. Returns null when that fails.
-    const FLCustomFunctionPrototype* getPrototype();
     const RDCustomFunctionInfo& getInfo() const { return m_info; }
     // One for each argument of the compiled function, in its order. An argument keeps its texts when it keeps its name,
     // or its place and type.
@@ -55,6 +53,8 @@ public:
     // --- For designers
     void copyFrom(const RDCustomFunctionFieldDefinition&); // a function of the same name in another report
     void setInfo(RDCustomFunctionInfo);
+    // Compiles the function if it has no code yet. Returns null when that fails.
+    const FLCustomFunctionPrototype* getPrototype();
 
 protected:
     bool reportsUseChanges() const override { return false; }

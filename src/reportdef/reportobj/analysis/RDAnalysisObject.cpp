@@ -187,13 +187,6 @@ KTString RDAnalysisObjectDefinition::dump() const
 
 // --- The object
 
-RDAnalysisObject::RDAnalysisObject(
-    const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition> definition)
-    : RDGraphicObject(source)
-    , m_definition(std::move(definition))
-{
-}
-
 // The definition may be shared, so it isn't notified that this object leaves its place.
 RDAnalysisObject::~RDAnalysisObject()
 {
@@ -223,11 +216,6 @@ void RDAnalysisObject::setAreaPair(RDAreaPair* pair)
     m_areaPair.set(pair);
     if (RDValueGridDefinitionBase* valueGrid = getValueGridDefinition())
         valueGrid->setAreaPair(pair);
-}
-
-std::uint16_t RDAnalysisObject::getGroupLevel() const
-{
-    return m_areaPair ? m_areaPair->getGroupLevel() : RDAreaPair::noLevel;
 }
 
 // On its way between two sections the object keeps its values.

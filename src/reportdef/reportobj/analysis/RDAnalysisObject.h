@@ -48,8 +48,6 @@ class RDAnalysisObject : public RDGraphicObject {
 public:
     using RDGraphicObject::RDGraphicObject;
     RDAnalysisObject() = default;
-    // Copies the appearance of the source. The copy belongs to no group until it is placed.
-    RDAnalysisObject(const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition>);
     ~RDAnalysisObject() override;
 
     const std::shared_ptr<RDAnalysisObjectDefinition>& getDefinition() const { return m_definition; }
@@ -58,7 +56,6 @@ public:
     std::optional<RDValueGridKind> getValueGridKind() const;
     RDAreaPair* getAreaPair() const { return m_areaPair.get(); }
     void setAreaPair(RDAreaPair*); // ignores the page and details pairs
-    std::uint16_t getGroupLevel() const;
 
     // --- Run-time data of the object
     KTCode discardRuntimeInstances();
@@ -81,6 +78,9 @@ public:
     // --- For designers
     KTCode invalidateInstancesOnly(bool keepCurrent);
     KTCode passToMapInstances(std::uint32_t value);
+    // Copies the appearance of the source. The copy belongs to no group until it is placed.
+    RDAnalysisObject(const RDAnalysisObject& source, std::shared_ptr<RDAnalysisObjectDefinition>);
+    std::uint16_t getGroupLevel() const;
 
 protected:
     void onLoaded() override;

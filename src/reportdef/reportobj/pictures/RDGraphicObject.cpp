@@ -5,13 +5,6 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/report/RDRecordFields.h"
 
-RDGraphicObject::RDGraphicObject(const RDGraphicObject& source)
-    : RDReportObject(source)
-    , m_pictureFormat(source.m_pictureFormat)
-    , m_graphicOption(source.m_graphicOption)
-{
-}
-
 // --- Scaling and cropping
 
 const KTPictureFormat& RDGraphicObject::getPictureFormat() const
