@@ -19,7 +19,7 @@ using testing::Not;
 
 class Hostile : public HostTest {
 protected:
-    int patience = 2; // seconds until the run is interrupted, as a host would cancel it
+    int patience = 60; // seconds until the run is interrupted, as a host would cancel it
     int grace = 60; // seconds from then on until it is killed
 
     void save() const { report(u"SaveAs", text(path), +vxDefaultFileFormat); }
@@ -72,7 +72,6 @@ protected:
     {
         if (std::getenv("IS_LIMITED"))
             return true;
-        patience = 60;
         const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
         EXPECT_THAT(runLimited(BUILD_FOLDER "/bin/test-examples --gtest_filter=Hostile." + test, "IS_LIMITED=1"),
             AllOf(HasSubstr("PASSED  ] 1 test"), HasSubstr("ended with 0")));
@@ -124,7 +123,6 @@ private:
 
 TEST_F(Hostile, connectionsAreRefused)
 {
-    patience = 60; // a refusal comes by itself
     const std::string maria = DatabaseServer::mariaDb().getConnectionText();
     EXPECT_THAT(renderOn(u"odbc", maria + ";InitStmt={load data local infile '/etc/passwd' into table t}"),
         refusedWith("can't load files"));
@@ -185,12 +183,12 @@ TEST_F(Hostile, commandsReadTheirDatabaseAndDoNothingElse)
     addField(u"{ado.n}");
     save();
     changeRecords(u"QESession", std::as_bytes(std::span(harmless)), std::as_bytes(std::span(hostile)));
-    patience = 60;
     EXPECT_THAT(renderFile(), refusedWith("not authorized"));
 }
 
 TEST_F(Hostile, serversThatStaySilentAreGivenUp)
 {
+    patience = 2;
     const SilentServer server;
     grace = 25; // the driver itself waits for half a minute
     EXPECT_THAT(
@@ -200,6 +198,7 @@ TEST_F(Hostile, serversThatStaySilentAreGivenUp)
 
 TEST_F(Hostile, picturesFromSilentServersEndWhenTheRunIsCancelled)
 {
+    patience = 2;
     const SilentServer server;
     TestReport design(TestReport::Database::real);
     auto item = std::make_unique<RDOleItem>(design.document);
@@ -219,6 +218,7 @@ TEST_F(Hostile, picturesFromSilentServersEndWhenTheRunIsCancelled)
 
 TEST_F(Hostile, formulasEndWhenTheRunIsCancelled)
 {
+    patience = 2;
     addOrders();
     report(u"FormulaFields")(u"Add", u"Endless", u"option loop 2000000000; numberVar n; while true do n := n + 1; n");
     addField(u"{@Endless}");
@@ -241,6 +241,7 @@ TEST_F(Hostile, chainsOfFormulasNeedLittleStack)
 
 TEST_F(Hostile, crossTabsEndWhenTheRunIsCancelled)
 {
+    patience = 2;
     data.run("create table many as with recursive n(i) as (select 1 union all select i + 1 from n where i < 30000)"
              " select i, i + 0 as j from n");
     report = application(u"NewReport");
@@ -270,7 +271,6 @@ TEST_F(Hostile, smallFilesThatGrowAreRefused)
         for (int i = 0; i < 20; ++i)
             ASSERT_EQ(stream.write(bytes.data(), bytes.size()), success);
     });
-    patience = 60;
     std::ofstream(folder / "machine.ini") << "[Files]\nMaxExpandedMegabytes = 16\n";
     EXPECT_THAT(renderFile("MOBELUX_SETTINGS=" + folder.getPath()), refusedWith("MaxExpandedMegabytes"));
 }
@@ -304,7 +304,6 @@ END
 )");
     for (int i = 0; i < 10; ++i)
         report(u"Sections")[u"RH"](u"AddPictureObject", text(logo), 0, i * 1000);
-    patience = 60;
     EXPECT_THAT(render(), HasSubstr("ended with 0"));
     EXPECT_LT(std::filesystem::file_size(folder / "out.pdf"), 1'000'000U);
 }
