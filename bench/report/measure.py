@@ -87,7 +87,7 @@ def measure_parameter(programs, scratch):
 def measure_subreports(programs, scratch):
     database = get_sales(100_000, scratch)
     costs = compare({count: [programs / "host-workloads", "subreports", database, scratch / "out.pdf", count]
-                     for count in ("10000", "100000")}, rounds=2)
+                     for count in ("10000", "100000")}, rounds=4)
     return {"memory": costs["100000"].memory, **{count: cost.seconds for count, cost in costs.items()}}
 
 
