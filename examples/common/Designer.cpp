@@ -27,7 +27,7 @@ Ref<IDatabaseTables> Designer::getTables() const
 
 void Designer::addTable(const std::string& databaseFile, std::u16string_view table)
 {
-    std::u16string path = std::filesystem::absolute(databaseFile).u16string();
+    const std::u16string path = std::filesystem::absolute(databaseFile).u16string();
     m_engine.check(getTables()->Add(path, table, {}, {}, u"vxdb_sqlite.dll", {}, {}, {}, {}, {}),
         "read the table " + plat::toUtf8(table) + " of " + databaseFile);
 }
@@ -75,7 +75,7 @@ void Designer::select(std::u16string_view formula)
 
 Ref<IDatabaseTable> Designer::findTableOf(std::u16string_view column) const
 {
-    Ref<IDatabaseTables> tables = getTables();
+    const Ref<IDatabaseTables> tables = getTables();
     for (std::int32_t position = 1; position <= m_engine.get(*tables, &IDatabaseTables::get_Count); ++position) {
         Ref<IDatabaseTable> table;
         m_engine.check(tables->get_Item(position, table));
@@ -87,8 +87,8 @@ Ref<IDatabaseTable> Designer::findTableOf(std::u16string_view column) const
 
 Ref<IDatabaseFieldDefinition> Designer::findColumn(std::u16string_view name) const
 {
-    Ref<IDatabaseFieldDefinitions> columns = m_engine.get(*findTableOf(name), &IDatabaseTable::get_Fields);
-    std::size_t start = name.find(u'.') + 1;
+    const Ref<IDatabaseFieldDefinitions> columns = m_engine.get(*findTableOf(name), &IDatabaseTable::get_Fields);
+    const std::size_t start = name.find(u'.') + 1;
     Ref<IDatabaseFieldDefinition> column;
     m_engine.check(columns->GetItemByName(name.substr(start, name.find(u'}') - start), column),
         "find the column " + plat::toUtf8(name));
@@ -138,7 +138,7 @@ Ref<IArea> Designer::getArea(std::u16string_view code) const
 
 void Designer::suppress(std::initializer_list<std::u16string_view> areas) const
 {
-    for (std::u16string_view area : areas)
+    for (const std::u16string_view area : areas)
         m_engine.check(getArea(area)->put_Suppress(true));
 }
 
@@ -151,7 +151,7 @@ void Designer::suppressWhen(ISection& section, std::u16string_view formula) cons
 void Designer::startPagesAnewAfter(std::u16string_view area) const
 {
     // Without the formulas, the report footer would get a last page to itself.
-    for (std::int32_t property : {vxSectionAreaEnableNewPageAfterConditionFormulaType,
+    for (const std::int32_t property : {vxSectionAreaEnableNewPageAfterConditionFormulaType,
              vxSectionAreaEnableResetPageNumberAfterConditionFormulaType})
         m_engine.check(getArea(area)->put_ConditionFormula(property, u"not OnLastRecord"));
 }
@@ -159,7 +159,7 @@ void Designer::startPagesAnewAfter(std::u16string_view area) const
 template <typename Object>
 Ref<Object> Designer::place(Ref<Object> object, Column column)
 {
-    Ref<IFontDisp> font = m_engine.get(*object, &Object::get_Font);
+    const Ref<IFontDisp> font = m_engine.get(*object, &Object::get_Font);
     m_engine.check(font->put_Name(u"Arial"));
     m_engine.check(font->put_Size(toFontSize(style.size)));
     m_engine.check(font->put_Bold(style.bold));
@@ -291,7 +291,7 @@ Ref<ICrossTabObject> Designer::addCrossTab(std::initializer_list<std::u16string_
     m_engine.check(crossTab->put_RowGrandTotalColor(*colour));
     m_engine.check(crossTab->put_ColumnGrandTotalColor(*colour));
     Ref<ICrossTabGroup> group;
-    for (std::u16string_view field : rows) {
+    for (const std::u16string_view field : rows) {
         m_engine.check(m_engine.get(*crossTab, &ICrossTabObject::get_RowGroups)->Add(field, group));
         if (++colour < colours.end())
             m_engine.check(group->put_BackColor(*colour));

@@ -56,7 +56,7 @@ static VXExportFormatType formatOf(const std::string& path)
 
 void Engine::exportReport(IReport& report, const std::string& path) const
 {
-    Ref<IExportOptions> options = get(report, &IReport::get_ExportOptions);
+    const Ref<IExportOptions> options = get(report, &IReport::get_ExportOptions);
     check(options->put_FormatType(formatOf(path)));
     check(options->put_DestinationType(vxEDTDiskFile));
     check(options->put_DiskFileName(plat::fromUtf8(path)));

@@ -144,10 +144,10 @@ int main(int argumentCount, char** arguments)
     return runProgram("demo-report", [&] {
         if (argumentCount != 4)
             throw std::runtime_error("usage: demo-report DATABASE REPORT.rpt OUTPUT.pdf");
-        std::string reportFile = arguments[2];
+        const std::string reportFile = arguments[2];
 
-        Engine engine;
-        Ref<IReport> report = engine.newReport();
+        const Engine engine;
+        const Ref<IReport> report = engine.newReport();
         engine.check(report->put_ReportTitle(u"Sales by region and customer"));
         engine.check(report->put_ReportAuthor(u"Thornbury & Vale Ltd"));
 

@@ -36,7 +36,7 @@ Request parseArguments(std::vector<std::string> words)
     Request request;
     std::vector<std::string> files;
     for (auto word = words.begin(); word != words.end(); ++word) {
-        bool hasValue = word + 1 != words.end();
+        const bool hasValue = word + 1 != words.end();
         if (*word == "--refresh") {
             request.refresh = true;
         } else if (*word == "--selection" && hasValue) {
@@ -44,7 +44,7 @@ Request parseArguments(std::vector<std::string> words)
         } else if (*word == "--user" && hasValue) {
             request.user = *++word;
         } else if (*word == "--param" && hasValue && word[1].find('=') != std::string::npos) {
-            std::size_t sign = (++word)->find('=');
+            const std::size_t sign = (++word)->find('=');
             request.parameters.emplace_back(word->substr(0, sign), word->substr(sign + 1));
         } else if (word->starts_with("--")) {
             throw std::runtime_error(usage);
@@ -100,7 +100,7 @@ void logOn(const Engine& engine, const Ref<IReport>& report, const std::string& 
     std::set<std::string> shown;
     for (const Ref<IReport>& part : withSubreports(engine, report)) {
         forEachTable(engine, *part, [&](IDatabaseTable& table) {
-            std::string server = plat::toUtf8(engine.get(table, &IDatabaseTable::get_ConnectBufferString).view());
+            const std::string server = plat::toUtf8(engine.get(table, &IDatabaseTable::get_ConnectBufferString).view());
             if (shown.insert(server).second)
                 std::fprintf(stderr, "log on as %s to %s\n", user.c_str(), server.c_str());
             engine.check(table.SetLogOnInfo(u"", {}, plat::fromUtf8(user), plat::fromUtf8(password ? password : "")),
@@ -119,8 +119,10 @@ std::optional<plat::Variant> parseValue(const Engine& engine, const std::string&
             return std::nullopt;
         return number;
     }
-    bool isDate = type == vxDateField || type == vxTimeField || type == vxDateTimeField;
-    plat::VariantType wanted = isDate ? plat::vt::date : type == vxBooleanField ? plat::vt::boolean : plat::vt::bstr;
+    const bool isDate = type == vxDateField || type == vxTimeField || type == vxDateTimeField;
+    const plat::VariantType wanted = isDate ? plat::vt::date
+        : type == vxBooleanField            ? plat::vt::boolean
+                                            : plat::vt::bstr;
     plat::Variant value = plat::fromUtf8(text);
     if (failed(engine.getServices().changeType(value, wanted)))
         return std::nullopt;
@@ -136,12 +138,12 @@ void setParameters(const Engine& engine, IReport& report, const Request& request
                 engine.get(report, &IReport::get_ParameterFields)->GetItemByName(plat::fromUtf8(name), {}, parameter)))
             throw std::runtime_error(request.report + " has no parameter " + name);
 
-        VXFieldValueType type = engine.get(*parameter, &IParameterFieldDefinition::get_ValueType);
+        const VXFieldValueType type = engine.get(*parameter, &IParameterFieldDefinition::get_ValueType);
         std::optional<plat::Variant> value = parseValue(engine, text, type);
         if (!value)
             throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name);
 
-        bool isFurtherValue = std::find(given.begin(), given.end(), name) != given.end();
+        const bool isFurtherValue = std::find(given.begin(), given.end(), name) != given.end();
         engine.check(isFurtherValue ? parameter->AddCurrentValue(*value) : parameter->SetCurrentValue(*value, {}),
             "set the parameter " + name + " to " + text);
         given.push_back(name);
@@ -151,7 +153,7 @@ void setParameters(const Engine& engine, IReport& report, const Request& request
 // Reading first tells a fault of the data from a fault of the output.
 void readRecords(const Engine& engine, IReport& report, const Request& request)
 {
-    plat::HResult result = report.ReadRecords();
+    const plat::HResult result = report.ReadRecords();
     if (!failed(result)) {
         if (engine.get(*engine.get(report, &IReport::get_PrintingStatus), &IPrintingStatus::get_Progress)
             != vxPrintingCompleted)
@@ -239,9 +241,9 @@ private:
 
 void render(const Request& request)
 {
-    sigset_t signals = InterruptWatch::blockSignals();
-    Engine engine;
-    Ref<IReport> report = engine.openReport(request.report);
+    const sigset_t signals = InterruptWatch::blockSignals();
+    const Engine engine;
+    const Ref<IReport> report = engine.openReport(request.report);
     if (request.refresh)
         engine.check(report->DiscardSavedData());
     if (request.user)
@@ -253,7 +255,7 @@ void render(const Request& request)
 
     if (isatty(STDERR_FILENO))
         showProgress(engine, *report);
-    InterruptWatch watch(signals, *report);
+    const InterruptWatch watch(signals, *report);
     readRecords(engine, *report, request);
     engine.exportReport(*report, request.output);
 }

@@ -112,7 +112,7 @@ void designPayments(Designer& design, const Shop& shop)
 void designBalance(const Engine& engine, Designer& design, const Shop& shop)
 {
     design.appendSection(u"GF1", points(4));
-    Ref<ISubreportObject> subreport = design.addSubreport(u"Payments", wholeLine);
+    const Ref<ISubreportObject> subreport = design.addSubreport(u"Payments", wholeLine);
     Designer payments(engine, engine.get(*subreport, &ISubreportObject::OpenSubreport));
     designPayments(payments, shop);
     Ref<ISubreportLink> link;

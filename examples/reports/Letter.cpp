@@ -29,7 +29,7 @@ void designLetter(const Engine& engine, Designer& design, const Shop& shop)
 
     // A field that grows would cover what lies below it in its section, so it has a section to itself.
     design.appendSection(u"D", points(20), {.size = 11});
-    Ref<IFieldObject> body = design.addField(u"{@Body}", wholeLine);
+    const Ref<IFieldObject> body = design.addField(u"{@Body}", wholeLine);
     engine.check(body->put_TextFormat(vxHTMLText));
     engine.check(body->put_CanGrow(true));
 

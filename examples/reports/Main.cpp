@@ -60,7 +60,7 @@ void createDatabase(const std::string& file)
     std::filesystem::remove(file);
     sqlite3* database = nullptr;
     int result = sqlite3_open(file.c_str(), &database);
-    std::unique_ptr<sqlite3, decltype(&sqlite3_close)> closer(database, sqlite3_close);
+    const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> closer(database, sqlite3_close);
     if (result == SQLITE_OK)
         result = sqlite3_exec(database, ("BEGIN;" + script + "COMMIT").c_str(), nullptr, nullptr, nullptr);
     if (result != SQLITE_OK)
@@ -71,18 +71,18 @@ void writeReports(const Request& request)
 {
     std::filesystem::create_directories(request.folder);
     const char* password = std::getenv("MOBELUX_PASSWORD");
-    Shop shop {
+    const Shop shop {
         .file = request.folder / "shop.db", .connection = request.connection, .password = password ? password : ""};
     if (shop.connection.empty())
         createDatabase(shop.file);
 
-    Engine engine;
+    const Engine engine;
     for (const auto& [name, design] : reports) {
-        Ref<IReport> report = engine.newReport();
+        const Ref<IReport> report = engine.newReport();
         Designer designer(engine, report);
         design(engine, designer, shop);
 
-        std::string path = request.folder / name;
+        const std::string path = request.folder / name;
         engine.exportReport(*report, path + ".pdf");
         if (!request.withData)
             engine.check(report->DiscardSavedData());

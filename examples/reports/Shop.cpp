@@ -2,7 +2,7 @@
 
 void Shop::addTables(Designer& design, std::initializer_list<std::u16string_view> tables) const
 {
-    for (std::u16string_view table : tables) {
+    for (const std::u16string_view table : tables) {
         if (connection.empty())
             design.addTable(file, table);
         else

@@ -78,7 +78,7 @@ void designEntries(const Engine& engine, Designer& design)
     design.formatNumber(*design.addField(u"{ledger.invoice_id}", invoice), plain);
     design.addField(u"{ledger.description}", description);
     for (auto [field, column] : {std::pair {u"{@Debit}", debit}, {u"{@Credit}", credit}}) {
-        Ref<IFieldObject> side = design.addField(field, column);
+        const Ref<IFieldObject> side = design.addField(field, column);
         design.formatNumber(*side, figures);
         engine.check(side->put_SuppressIfZero(true));
     }
@@ -97,8 +97,8 @@ void designFoot(const Engine& engine, Designer& design)
 
     // The objects are suppressed, not their section, so that the small print keeps its place.
     design.startSection(u"PF", points(18), balanceLine);
-    Ref<ITextObject> caption = design.addText(u"Carried forward", description);
-    Ref<IFieldObject> carried = design.addField(u"{@Carried}", balance);
+    const Ref<ITextObject> caption = design.addText(u"Carried forward", description);
+    const Ref<IFieldObject> carried = design.addField(u"{@Carried}", balance);
     design.formatNumber(*carried, figures);
     constexpr std::u16string_view isClosed = u"WhilePrintingRecords; Global BooleanVar isOpen; not isOpen";
     engine.check(caption->put_ConditionFormula(u"Suppress", isClosed));

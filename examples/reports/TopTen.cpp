@@ -39,13 +39,13 @@ void designRanking(const Engine& engine, Designer& design)
     design.addField(u"{customers.name}", customer);
     design.addField(u"{@Country}", country);
     design.formatNumber(*design.addField(u"{@Invoices}", invoices), plain);
-    Ref<IFieldObject> total = design.addSum(u"{@Sales}", sales);
+    const Ref<IFieldObject> total = design.addSum(u"{@Sales}", sales);
     design.formatNumber(*total, money);
     design.addField(u"{@Share}", share);
     design.addLine(points(18), 0, pageWidth, points(0.5), rule);
 
     // Set the sort order first: the three properties after it have no effect until the groups are sorted by a total.
-    Ref<IArea> group = design.getArea(u"GH1");
+    const Ref<IArea> group = design.getArea(u"GH1");
     auto summary = plat::query<ISummaryFieldDefinition>(engine.get(*total, &IFieldObject::get_Field).get());
     engine.check(group->put_TopOrBottomNGroupSortOrder(vxTopNGroups));
     engine.check(group->put_TopOrBottomNSortField(summary.get()));

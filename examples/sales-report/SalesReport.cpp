@@ -66,12 +66,12 @@ void designReport(const Engine& engine, Designer& design, VXSpecialVarType pageN
 int main(int argumentCount, char** arguments)
 {
     return runProgram("sales-report", [&] {
-        bool countsPages = argumentCount == 4 && arguments[3] == std::string_view("--page-count");
+        const bool countsPages = argumentCount == 4 && arguments[3] == std::string_view("--page-count");
         if (argumentCount != 3 && !countsPages)
             throw std::runtime_error("usage: sales-report DATABASE OUTPUT.pdf [--page-count]");
 
-        Engine engine;
-        Ref<IReport> report = engine.newReport();
+        const Engine engine;
+        const Ref<IReport> report = engine.newReport();
         Designer design(engine, report);
         design.setPage(vxPaperA4, points(30));
         design.addTable(arguments[1], u"sales");

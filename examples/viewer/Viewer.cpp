@@ -54,7 +54,7 @@ std::string escape(const std::string& text)
 {
     static const std::map<char, std::string> entities {{'&', "&amp;"}, {'<', "&lt;"}, {'>', "&gt;"}, {'"', "&quot;"}};
     std::string result;
-    for (char c : text)
+    for (const char c : text)
         result += entities.contains(c) ? entities.at(c) : std::string(1, c);
     return result;
 }
@@ -122,14 +122,14 @@ std::u16string Answer::getBaseUrl()
 void Answer::openView(const Numbers& group)
 {
     constexpr std::ptrdiff_t pointSize = 3;
-    Ref<IPageEngine> pages = m_engine.get(m_report, &IReport::get_PageEngine);
+    const Ref<IPageEngine> pages = m_engine.get(m_report, &IReport::get_PageEngine);
     if (!has("subreport"))
         return m_engine.check(pages->CreatePageGenerator(toPath(group), toLevel(group), m_view));
 
     Numbers place = toNumbers(m_query["subreport"], '_');
     if (std::ssize(place) < pointSize)
         throw std::runtime_error("the subreport's place is incomplete");
-    Numbers outerGroup(place.begin() + pointSize, place.end());
+    const Numbers outerGroup(place.begin() + pointSize, place.end());
     Ref<IPageGenerator> outer, subreport;
     m_engine.check(pages->CreatePageGenerator(toPath(outerGroup), toLevel(outerGroup), outer));
     m_engine.check(outer->DrillOnSubreport(place[0], place[1], place[2], subreport), "open the subreport");
@@ -141,14 +141,14 @@ void Answer::drill()
     auto x = toNumber<std::int32_t>(m_query["x"]);
     auto y = toNumber<std::int32_t>(m_query["y"]);
     Ref<IPageGenerator> target; // of a chart, a map or a subreport
-    plat::HResult result = m_view->DrillOnGraph(m_page, x, y, target);
+    const plat::HResult result = m_view->DrillOnGraph(m_page, x, y, target);
     if (result == nothingToDrillOn) // a click beside the bars stays on the page
         return;
     m_engine.check(result, "drill down");
     if (!has("subreport") && m_engine.get(*target, &IPageGenerator::get_ContainingPageNumber) > 0) {
         std::string& place = m_query["subreport"];
         place = std::to_string(m_page) + "_" + std::to_string(x) + "_" + std::to_string(y);
-        for (std::int32_t number : toNumbers(m_query["group"]))
+        for (const std::int32_t number : toNumbers(m_query["group"]))
             place += "_" + std::to_string(number);
     }
     m_view = target;
@@ -158,7 +158,7 @@ void Answer::drill()
 // A group that is hidden until it is drilled on is on no page of the view, and gets a view of its own.
 void Answer::showGroup()
 {
-    Numbers group = toNumbers(m_query["show"]);
+    const Numbers group = toNumbers(m_query["show"]);
     m_engine.check(m_view->GetPageNumberForGroup(toPath(group), m_page));
     if (m_page == 0) {
         openView(group);
@@ -168,9 +168,9 @@ void Answer::showGroup()
 
 void Answer::search()
 {
-    std::u16string text = plat::fromUtf8(m_query["search"]);
-    std::int32_t count = m_engine.get(*m_engine.get(*m_view, &IPageGenerator::get_Pages), &IPages::get_Count);
-    for (std::int32_t start : {m_page + 1, 1}) {
+    const std::u16string text = plat::fromUtf8(m_query["search"]);
+    const std::int32_t count = m_engine.get(*m_engine.get(*m_view, &IPageGenerator::get_Pages), &IPages::get_Count);
+    for (const std::int32_t start : {m_page + 1, 1}) {
         std::int32_t found = start;
         const plat::HResult result = start > count ? textNotFound : m_view->SearchForText(text, vxForward, found);
         if (!failed(result)) {
@@ -208,7 +208,7 @@ std::string Answer::addNotes(const std::string& page)
 
 std::string Answer::writeTree()
 {
-    Numbers open = toNumbers(m_query["open"]);
+    const Numbers open = toNumbers(m_query["open"]);
     auto levels = static_cast<std::int16_t>(open.size() + 1);
     plat::Variant html;
     m_engine.check(m_view->RenderTotallerHTML(toPath(toNumbers(m_query["group"])), 1, levels, {}, toPath(open), true,
@@ -264,7 +264,7 @@ public:
         std::packaged_task<std::string()> task(std::move(request));
         std::future<std::string> answer = task.get_future();
         {
-            std::scoped_lock lock(m_lock);
+            const std::scoped_lock lock(m_lock);
             m_tasks.push_back(std::move(task));
         }
         m_hasArrived.notify_one();
@@ -334,7 +334,7 @@ int main(int argumentCount, char** arguments)
                 response.set_content(error.what(), "text/plain; charset=utf-8");
             }
         });
-        std::jthread listener([&] { server.listen_after_bind(); });
+        const std::jthread listener([&] { server.listen_after_bind(); });
         std::printf("http://%s/\n", address.c_str());
         std::fflush(stdout);
         desk.serve();

@@ -59,7 +59,7 @@ public:
     plat::Bstr takeErrorText() const
     {
         plat::Bstr text;
-        if (plat::Ref<plat::IErrorInfo> info = m_services ? m_services->takeErrorInfo() : nullptr)
+        if (const plat::Ref<plat::IErrorInfo> info = m_services ? m_services->takeErrorInfo() : nullptr)
             (void)info->getDescription(text);
         return text;
     }

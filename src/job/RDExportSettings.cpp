@@ -153,7 +153,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     setState(vxPrintingInProgress);
     KTCode code = catchExceptions(work);
     if (code.failed() && !m_isCancelled && manager.hasDamagedData()) {
-        DiagnosticLogger(u"Reading the database in place of damaged saved data");
+        const DiagnosticLogger log(u"Reading the database in place of damaged saved data");
         KTRIgnoreError();
         code = catchExceptions(work);
     }

@@ -38,7 +38,7 @@ bool FLFormulaValue::operator==(const FLFormulaValue& other) const
     if (kind != other.kind)
         return false;
     if (kind < FLValueKind::string)
-        return std::memcmp(&number, &other.number, sizeof number) == 0; // whichever member it is
+        return std::bit_cast<std::uint64_t>(number) == std::bit_cast<std::uint64_t>(other.number); // whichever it is
     return kind == FLValueKind::string ? text == other.text : *parts == *other.parts;
 }
 

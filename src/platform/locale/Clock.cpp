@@ -68,7 +68,7 @@ std::u16string timeZoneText()
     };
     static thread_local Known known;
     const char* variable = std::getenv("TZ");
-    std::string zone = variable ? variable : "/etc/localtime";
+    const std::string zone = variable ? variable : "/etc/localtime";
     if (known.text.empty() || known.zone != zone)
         known = {zone, readZoneText(zone)};
     return known.text;

@@ -46,7 +46,7 @@ DSDataSourceBase::GroupNode DSDataSourceBase::findGroupByValue(
             return KTRStoreError(codes::groupLookupFailed, child.code());
         node = *child;
     }
-    GroupNode found = node->findChildGroupByName(name);
+    const GroupNode found = node->findChildGroupByName(name);
     return found.failed() ? KTRStoreError(codes::groupLookupFailed, found.code()) : found;
 }
 

@@ -135,7 +135,7 @@ KTResult<std::optional<KTString>> loadCountedText(KTRecordArchive& archive)
     std::string bytes(length, '\0');
     TRY(archive.loadBlock(bytes.data(), length));
     // A text of an older report ends with one zero byte.
-    if (bytes.size() % 2 != 0 || !bytes.ends_with(std::string_view("\0", 2)))
+    if (bytes.size() % 2 != 0 || !bytes.ends_with(std::string_view("\0\0", 2)))
         return std::optional(KTString(plat::fromNarrow(bytes.c_str())));
     std::u16string text(bytes.size() / sizeof(char16_t), u'\0');
     std::memcpy(text.data(), bytes.data(), bytes.size());
