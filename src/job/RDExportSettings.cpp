@@ -12,6 +12,7 @@
 #include "platform/com/Connections.h"
 #include "platform/threads/TaskQueue.h"
 #include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSSourceQuery.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/route/PFPrinterRoute.h"
@@ -291,10 +292,10 @@ KTResult<KTString> RDExportSettings::getSQLQueryString()
 {
     // A handler of the job's events gets the query of that job, which has already checked for changes.
     if (DSDataSourceBase* source = m_route && m_binding ? m_binding->getDataSource() : nullptr)
-        return source->getReader().getSQLQueryText();
+        return getSQLQueryText(source->getReader());
     TRY(refuseWhileRunning());
     RDViewerSelection::of(m_document).restoreDesign();
-    return TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader().getSQLQueryText();
+    return getSQLQueryText(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader());
 }
 
 KTCode RDExportSettings::setSQLQueryString(const KTString& text)
@@ -306,7 +307,7 @@ KTCode RDExportSettings::setSQLQueryString(const KTString& text)
     const DBSQLOverrides before = database.sqlOverrides;
     database.compareSQLStatements(text, current);
     auto check = [this]() -> KTCode {
-        return TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader().checkSQL();
+        return checkSQL(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader());
     };
     if (KTCode code = check(); code.failed()) {
         database.sqlOverrides = before;

@@ -168,7 +168,7 @@ static Table describeSavedData(DataSourceManager& manager, DSDataSource* first)
 {
     Table table(manager.getDocument(), codes::perfSavedData);
     table.addCount(codes::perfDataSources, manager.getDataSources().size());
-    const SRSavedRecords* records = first ? first->getSavedRecords() : nullptr;
+    const SRSavedRecords* records = first ? first->getData().records.get() : nullptr;
     if (!records || !first->getRecordLayout())
         return table;
     table.addFlag(codes::perfUnicodeSavedData, true);
@@ -209,7 +209,7 @@ static Table describeProcessing(DataSourceManager& manager, const DSDataSource& 
     Table table(document, codes::perfProcessing);
     const DSQueryPlan& plan = first.getReportState()->getLastPlan();
     table.addFlag(codes::perfServerGrouping, !first.getDefinitionInterface().readsRecords());
-    table.addFlag(codes::perfServerSorting, first.isPreSorted());
+    table.addFlag(codes::perfServerSorting, first.getData().origin.isPreSorted);
     if (plan.restrictsRows && !plan.takesWholeSelection)
         table.add(codes::perfServerSelection, KTString::fromStringTable(codes::perfPartial));
     else

@@ -3,6 +3,7 @@
 #include "components/query/DataFile.h"
 #include "data/DBDatabaseDefinition.h"
 #include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSSourceQuery.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSReportParameters.h"

@@ -76,23 +76,26 @@ void DSDataSourceBase::release()
 
 // --- State
 
-bool DSDataSourceBase::isComplete() const { return isDataValid() && !getReader().m_isPartial; }
-bool DSDataSourceBase::isDataValid() const { return getReader().m_valid.all(); }
+bool DSDataSourceBase::isComplete() const { return isDataValid() && !getReader().getData().isPartial; }
+bool DSDataSourceBase::isDataValid() const { return getReader().getData().valid.all(); }
 bool DSDataSourceBase::isFirstPassFinished() const { return isDataValid() || hasFailed(); }
-bool DSDataSourceBase::hasRecords() const { return getReader().m_valid.records; }
-bool DSDataSourceBase::hasAllRecords() const { return hasRecords() && !getReader().m_isPartial; }
+bool DSDataSourceBase::hasRecords() const { return getReader().getData().valid.records; }
+bool DSDataSourceBase::hasAllRecords() const { return hasRecords() && !getReader().getData().isPartial; }
 bool DSDataSourceBase::needsTwoPasses() const { return getReader().m_needsTwoPasses; }
 bool DSDataSourceBase::isBusy() const { return getReader().m_isBusy; }
 
 bool DSDataSourceBase::isHalted() const { return getReader().m_isHalted; }
 bool DSDataSourceBase::hasFailed() const { return getReader().m_failure.failed(); }
 
-FLFormulaVariableValueSet& DSDataSourceBase::getFormulaVariables() { return *getReader().m_printingVariables; }
+FLFormulaVariableValueSet& DSDataSourceBase::getFormulaVariables()
+{
+    return *getReader().getContexts().getPrintingVariables();
+}
 
 std::uint32_t DSDataSourceBase::getNRecords() const
 {
-    const DSDataSource& reader = getReader();
-    return std::max(reader.m_recordsRead, reader.m_savedRecords ? reader.m_savedRecords->getRecordCount() : 0);
+    const DSReadData& data = getReader().getData();
+    return std::max(data.recordsRead, data.records ? data.records->getRecordCount() : 0);
 }
 
 // --- Reading
@@ -139,6 +142,7 @@ void DSDataSourceBase::invalidateDataSource()
         reader.m_isDiscardPending = true;
         return;
     }
+    reader.m_former.reset();
     reader.invalidateSavedRecords();
     reader.m_areChangesChecked = false;
 }
@@ -146,7 +150,7 @@ void DSDataSourceBase::invalidateDataSource()
 void DSDataSourceBase::endReading()
 {
     // The rest of the rows can't be fetched once the query is closed.
-    if (getReader().m_rows)
+    if (getReader().isReadingRows())
         invalidateDataSource();
 }
 

@@ -6,87 +6,53 @@
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/DSReadingPass.h"
-#include "print/datasource/DSRowSource.h"
-#include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/saveddata/SRSavedRecords.h"
+#include "print/state/DSReportSnapshot.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
-#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
 static void logDecision(std::u16string_view decision, std::u16string_view reason)
 {
     DiagnosticLogger(decision).addInformation(reason);
 }
 
-DSDataSource::DSDataSource(
-    DataSourceManager& manager, const DSDataSet& dataSet, const DSDataSourceParameters& parameters)
-    : DSDataSourceBase(manager, dataSet, parameters)
-    , m_printingVariables(makeVariables())
-{
-}
-
-DSDataSource::~DSDataSource()
-{
-    m_manager.getCrossTabGridManager().removeDataSourceGrids(*this);
-    for (RDReportDocument* subreport : getReportDocument().getSubreports()) {
-        if (subreport->hasDefinition()
-            && subreport->getFormulaInterface().getEvaluationOwner() == m_printingVariables.get())
-            subreport->getFormulaInterface().setEvaluationOwner(nullptr);
-    }
-}
-
-bool DSDataSource::isAlertView() const { return m_parameters->hasAlerts() && !isDrillDown(); }
-
-std::uint32_t DSDataSource::getNSavedRecords() { return m_savedRecords ? m_savedRecords->getRecordCount() : 0; }
-
-// A memo that is read late, or a save, finds damage too.
-bool DSDataSource::isDamaged() const { return m_isDamaged || (m_savedRecords && m_savedRecords->isDamaged()); }
-
-KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportChanges& changes)
+KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportChanges& latest)
 {
     if (m_isBusy)
         return KTRStoreError(codes::notSupported);
     const bool isOtherState = &state != m_state.get();
-    TRY(DSDataSourceBase::handleReportChanges(state, changes));
-    if (changes.anyChange())
-        m_latestChanges = changes;
+    TRY(DSDataSourceBase::handleReportChanges(state, latest));
+    if (latest.anyChange())
+        m_latestChanges = latest;
+    m_openChanges.add(latest);
     m_isHalted = false;
     m_failure = success;
-    m_groupSelection = &m_definition->getDefinition().getGroupSelectionFormula();
-    m_extraSelection = &m_definition->getDefinition().getExtraSelectionFormula();
-    forgetSpecialValues();
-    if (isDamaged() || (m_isPartial && !m_manager.getMainManager().keepsPartialData))
+    m_constants.forgetSpecialValues();
+    // An alert view and a drill-down are made from the groups of their parent.
+    TRY(checkParent());
+    if (getParent() && getParent()->getReader().m_dataVersion != m_parentsDataVersion)
         invalidateDataSource();
-    TRY(followParent());
+    TRY(replaceOutdatedRecords());
 
-    if (changes.anyChange() || !m_areChangesChecked || isOtherState) {
+    if (m_openChanges.anyChange() || !m_areChangesChecked || isOtherState) {
         const DiagnosticLogger log(u"DataSource handling report changes");
         m_areChangesChecked = false;
         abandonPass();
-        if (changes.hasAny(DSChange::recordSelection, DSChange::viewTimeSelection))
-            m_isSelectionWider = m_lacksRejectedRows && !isSelectionCovered();
-        if (isOtherState || needsOtherRows(changes)) {
-            invalidateSavedRecords();
-        } else if (m_isSelectionWider) {
-            logDecision(u"Invalidating saved records", u"The selection wants records that the former one has dropped");
-            if (m_isFromFile) // it still serves other selections if the database can't
-                TRY(DBDatabaseDefinition::of(m_definition->getDefinition()).checkTablesInUse());
-            invalidateSavedRecords();
-        }
         takeLayout();
-        invalidateLevels(changes);
-        if (!m_valid.records && !m_manager.isSubreport())
+        invalidateLevels(m_openChanges);
+        if (!m_data.valid.records && !m_manager.isSubreport())
             m_manager.restartUserFunctions();
         stampDataDate();
-        if (needsNewConstants(changes))
-            TRY(evaluateConstantFormulas());
+        if (needsNewConstants(m_openChanges))
+            TRY(m_constants.evaluateFormulas());
+        m_openChanges = {};
     }
     TRY(refreshGroupSortValues());
-    if (!m_rows && !m_totaller)
+    if (!isReadingRows() && !m_data.totaller)
         decideTwoPasses();
     m_areChangesChecked = true;
     releaseWorkspace();
@@ -102,70 +68,57 @@ void DSDataSource::reportWasChanged()
     m_isHalted = true;
 }
 
-// An alert view and a drill-down are made from the groups of their parent, so they are out of date when those are.
-KTCode DSDataSource::followParent()
+// --- Records that the report can't use any more are set aside until the next reading has succeeded. One that fails
+// leaves them in place, so that they are saved with the report, and serve it once it wants nothing else than they hold.
+
+KTCode DSDataSource::replaceOutdatedRecords()
 {
-    if (!getParent())
+    RDReportDefinition& report = m_definition->getDefinition();
+    const char16_t* const reason = m_data.findReasonToReadAgain(
+        {report, *m_state, *m_parameters, m_openChanges, m_manager.getMainManager().keepsPartialData});
+    if (!reason)
         return success;
-    TRY(checkParent());
-    if (getParent()->getReader().m_dataVersion != m_parentsDataVersion)
-        invalidateDataSource();
+    logDecision(u"Invalidating saved records", reason);
+    const bool isUseful = !m_data.hasDamage() && !m_data.isPartial && !isAlertView() && m_data.origin.rows
+        && m_data.origin.rows->readsRecords;
+    if (isUseful && m_data.source == DSReadData::Source::file && !m_manager.isUsingDummyValues())
+        TRY(DBDatabaseDefinition::of(report).checkTablesInUse());
+    auto former = isUseful ? std::make_unique<DSReadData>(m_data.copyRecords()) : nullptr;
+    invalidateSavedRecords();
+    m_former = std::move(former);
+    m_areChangesChecked = false;
     return success;
 }
 
-// Whether formulas have other values when other records are read before.
-static bool countsRecords(const DSReportState& state)
+void DSDataSource::takeFormerRecords()
 {
-    return std::ranges::any_of(state.getRecurringFormulas(), &RDFormulaFieldDefinitionBase::usesNonLocalVariables);
-}
-
-bool DSDataSource::needsOtherRows(const DSReportChanges& changes) const
-{
+    if (!m_former || m_data.valid.records)
+        return;
+    m_data = std::move(*m_former);
+    m_former.reset();
     using enum DSChange;
-    if (changes.hasAny(databaseFields, constantDatabaseFields, linking)) {
-        const DiagnosticLogger log(u"Invalidating saved records (something in fields/linking changed)");
-        return true;
-    }
-    if (changes[grouping] && changes[groupingRequiresRefresh]) {
-        logDecision(u"Invalidating saved records", u"Group change requires refresh");
-        return true;
-    }
-    // Records that compare equal in the new order stand in that of the database, which the former order has changed.
-    // Where nulls count as default values, they compare equal to these, but the database sorts them apart.
-    if (changes[sorting] && (m_lacksOriginalOrder || convertsNullFieldsToDefault()) && !m_isFromFile) {
-        logDecision(u"Invalidating saved records", u"The original order is lost");
-        return true;
-    }
-    // Variables have the values of all rows that were read before, in their order.
-    if (!changes.hasAny(sorting, recordSelection, viewTimeSelection, recurringFormulas) || m_isFromFile
-        || !countsRecords(*m_state))
-        return false;
-    logDecision(u"Invalidating saved records", u"Formulas count the rows that are read");
-    return true;
+    for (const DSChange change : {sorting, recordSelection, viewTimeSelection, recurringFormulas}) // all may have
+        m_openChanges.set(change);
 }
 
-bool DSDataSource::isSelectionCovered() const
-{
-    return !m_appliedSelection
-        || m_appliedSelection->covers(m_definition->getDefinition(),
-            {.parameters = m_parameters.get(), .convertsNulls = convertsNullFieldsToDefault()});
-}
+// --- Bringing the data in line with the report
 
 void DSDataSource::takeLayout()
 {
-    if (m_layout == m_state->getRecordLayout())
+    if (m_data.valid.records)
+        m_data.origin.rows = m_state->getQueriedRows();
+    if (m_form.layout == m_state->getRecordLayout())
         return;
     abandonPass();
-    m_layout = m_state->getRecordLayout();
-    m_record = {};
-    if (m_savedRecords && !isAlertView())
-        m_savedRecords->setRecordLayout(*m_layout);
+    m_form.layout = m_state->getRecordLayout();
+    if (m_data.records && !isAlertView())
+        m_data.records->setRecordLayout(*m_form.layout);
 }
 
 void DSDataSource::invalidateLevels(const DSReportChanges& changes)
 {
     using enum DSChange;
-    if (!m_valid.records)
+    if (!m_data.valid.records)
         return;
     if (changes.hasAny(recordSelection, viewTimeSelection)) {
         logDecision(u"Need to refilter the records", u"Causes us to re-evaluate record selection");
@@ -175,7 +128,7 @@ void DSDataSource::invalidateLevels(const DSReportChanges& changes)
         invalidateFilter();
     }
     if (changes.hasAny(recurringFormulas, recurringFormulaSize)
-        || (changes.hasAny(recordSelection, viewTimeSelection) && countsRecords(*m_state))) {
+        || (changes.hasAny(recordSelection, viewTimeSelection) && DSReadData::countsRecords(*m_state))) {
         logDecision(u"Invalidating Formulas", u"Recurring formula field changed");
         invalidateFormulas();
     }
@@ -199,7 +152,7 @@ void DSDataSource::invalidateLevels(const DSReportChanges& changes)
 bool DSDataSource::needsNewConstants(const DSReportChanges& changes) const
 {
     using enum DSChange;
-    if (!m_valid.formulas || changes[constantFormulas])
+    if (!m_data.valid.formulas || changes[constantFormulas])
         return true;
     return changes.hasAny(recordSelection, groupSelection)
         && (m_state->constantFormulasUseSelectionText() || m_state->constantFormulasUseSharedVariables());
@@ -208,22 +161,42 @@ bool DSDataSource::needsNewConstants(const DSReportChanges& changes) const
 // Formulas may give a group's N and its direction, so these can differ between the data sources of one report state.
 KTCode DSDataSource::refreshGroupSortValues()
 {
-    TRY(m_state->refreshGroupSortValues(getReadingContext()));
+    TRY(m_state->refreshGroupSortValues(m_contexts.getReadingContext()));
     takeLayout();
     std::shared_ptr<const DSTotallerInfo> totallerInfo = TRY(m_state->getTotallerInfo());
-    const bool isOtherOrder = m_keyLayout != m_state->getKeyLayout();
-    if (!isOtherOrder && totallerInfo == m_totallerInfo)
+    const bool isOtherOrder = m_form.keys != m_state->getKeyLayout();
+    if (!isOtherOrder && totallerInfo == m_form.totallerInfo)
         return success;
 
     abandonPass();
     if (isOtherOrder) {
         invalidateSort();
-        m_keyLayout = m_state->getKeyLayout();
+        m_form.keys = m_state->getKeyLayout();
     }
-    if (totallerInfo != m_totallerInfo)
+    if (totallerInfo != m_form.totallerInfo)
         invalidateTotaller();
-    m_totallerInfo = std::move(totallerInfo);
+    m_form.totallerInfo = std::move(totallerInfo);
     return success;
+}
+
+// The first run fixes the print date, and each reading from the database the data date.
+void DSDataSource::stampDataDate()
+{
+    KTDate today = noDate;
+    KTTime now = noTime;
+    GetToday(today, now);
+    RDReportDocument& document = getReportDocument().getMainReport();
+    if (document.getPrintDate() == noDate)
+        document.setPrintDate(today);
+    if (document.getPrintTime() == noTime)
+        document.setPrintTime(now);
+    if (m_data.valid.records && m_data.date != noDate && m_data.time != noTime)
+        return;
+
+    m_data.date = !m_data.valid.records ? today : m_data.date != noDate ? m_data.date : document.getPrintDate();
+    m_data.time = !m_data.valid.records ? now : m_data.time != noTime ? m_data.time : document.getPrintTime();
+    m_data.origin.timeZone.clear();
+    m_constants.forgetSpecialValues();
 }
 
 // Whether the database sorts is known only when the query is set up, so beginReading decides again.
@@ -231,13 +204,13 @@ void DSDataSource::decideTwoPasses()
 {
     DiagnosticLogger log(u"Determine if two passes needed");
     const char16_t* reason = nullptr;
-    if (m_state->needsTwoPasses() || m_totallerInfo->reordersGroups())
+    if (m_state->needsTwoPasses() || m_form.totallerInfo->reordersGroups())
         reason = u"Report state requires two passes";
     else if (m_manager.isUsingDummyValues())
         reason = u"Using dummy values";
-    else if (m_valid.records ? !m_valid.sort : !m_keyLayout.isEmpty() && !m_isPreSorted)
+    else if (m_data.valid.records ? !m_data.valid.sort : !m_form.keys.isEmpty() && !m_data.origin.isPreSorted)
         reason = u"Records require sorting, but are not pre-sorted";
-    else if (isAlertView() || (m_valid.records && !(m_valid.formulas && m_valid.filter)))
+    else if (isAlertView() || (m_data.valid.records && !(m_data.valid.formulas && m_data.valid.filter)))
         reason = u"Saved records must be recycled";
     m_needsTwoPasses = reason != nullptr;
     log.addInformation(reason ? u"Two passes are needed" : u"Two passes are NOT needed",
@@ -248,31 +221,27 @@ void DSDataSource::decideTwoPasses()
 
 void DSDataSource::invalidateSavedRecords()
 {
+    assert(!m_isBusy);
     const DiagnosticLogger log(u"Invalidating saved records");
-    closeRows();
-    m_valid = {};
+    m_pass.reset();
+    m_data.valid = {};
     invalidateTotaller();
-    m_savedRecords.reset();
-    m_view.reset();
-    m_runVariables = nullptr;
-    m_recordsRead = 0;
-    m_isPreSorted = m_isPartial = m_isDamaged = m_isFromFile = m_needsLoading = false;
-    m_lacksRejectedRows = m_lacksOriginalOrder = m_isSelectionWider = false;
+    m_data = {};
 }
 
 void DSDataSource::invalidateFormulas()
 {
     if (isAlertView()) // the formula values are its parent's
         return invalidateSavedRecords();
-    if (!m_valid.records)
+    if (!m_data.valid.records)
         return;
     const DiagnosticLogger log(u"Invalidating formulas");
-    m_valid.formulas = false;
-    m_savedRecords->resetFormulaRecords();
-    m_runVariables = nullptr;
-    if (m_view.hasFilter())
+    m_data.valid.formulas = false;
+    m_data.records->resetFormulaRecords();
+    m_data.variables = nullptr;
+    if (m_data.view.hasFilter())
         invalidateFilter();
-    if (m_keyLayout.uses(SRPart::formula))
+    if (m_form.keys.uses(SRPart::formula))
         invalidateSort();
     invalidateTotaller();
 }
@@ -280,10 +249,10 @@ void DSDataSource::invalidateFormulas()
 void DSDataSource::invalidateFilter()
 {
     const DiagnosticLogger log(u"Invalidating the filter");
-    m_valid.filter = false;
-    if (m_view.isOrderOfFilter())
+    m_data.valid.filter = false;
+    if (m_data.view.isOrderOfFilter())
         invalidateSort();
-    m_view.discardFilter();
+    m_data.view.discardFilter();
     invalidateTotaller();
 }
 
@@ -292,10 +261,10 @@ void DSDataSource::invalidateSort()
     const DiagnosticLogger log(u"Invalidating the sort");
     // Groups keep their places when only the records inside them are sorted again, but the database may have ordered
     // them by other rules than ours.
-    const bool keepsGroups = m_view.hasOrder();
-    m_valid.sort = false;
-    m_isPreSorted = false;
-    m_view.discardOrder();
+    const bool keepsGroups = m_data.view.hasOrder();
+    m_data.valid.sort = false;
+    m_data.origin.isPreSorted = false;
+    m_data.view.discardOrder();
     if (!keepsGroups)
         invalidateTotaller();
 }
@@ -304,14 +273,16 @@ void DSDataSource::invalidateTotaller()
 {
     m_manager.clearRefreshRequest();
     m_manager.getCrossTabGridManager().removeDataSourceGrids(*this);
-    m_valid.totals = false;
-    const bool wasPacked = !m_isFromFile && std::exchange(m_needsLoading, false);
-    m_recordsTotalled = 0;
+    m_data.valid.totals = false;
+    const bool wasPacked = m_data.source == DSReadData::Source::packed;
+    if (wasPacked)
+        m_data.source = DSReadData::Source::database;
+    m_data.recordsTotalled = 0;
     changed(KTChange::dataInvalidated);
-    if (m_totaller || m_storedTotaller || wasPacked) {
+    if (m_data.totaller || m_data.storedTotaller || wasPacked) {
         const DiagnosticLogger log(u"Invalidating totaller");
-        m_totaller.reset();
-        m_storedTotaller.reset();
+        m_data.totaller.reset();
+        m_data.storedTotaller.reset();
         ++m_dataVersion;
         if (DSObjectInstances* instances = m_manager.getObjectInstances())
             instances->removeDataSource(*this);
@@ -320,26 +291,26 @@ void DSDataSource::invalidateTotaller()
 
     // The totaller gives groups in original order their keys, which are saved with the formula values.
     auto hasOrderKey = [](const DSRecordLayout::Level& level) { return level.originalOrderKey != nullptr; };
-    if (m_valid.formulas && !isAlertView() && std::ranges::any_of(m_layout->getLevels(), hasOrderKey))
+    if (m_data.valid.formulas && !isAlertView() && std::ranges::any_of(m_form.layout->getLevels(), hasOrderKey))
         invalidateFormulas();
 }
 
 // Discards whatever a pass has left half done.
 void DSDataSource::abandonPass()
 {
-    if (m_pass)
-        m_pass->releaseParameterLists();
-    if (!m_valid.records) {
-        if (m_savedRecords || m_totaller || m_rows) {
+    const bool wasReading = isReadingRows();
+    m_pass.reset();
+    if (!m_data.valid.records) {
+        if (m_data.records || m_data.totaller || wasReading) {
             logDecision(u"Invalidating saved records", u"Current saved records are incomplete");
             invalidateSavedRecords();
         }
         return;
     }
-    if (!m_valid.formulas)
+    if (!m_data.valid.formulas)
         invalidateFormulas();
-    if (!m_valid.filter)
+    if (!m_data.valid.filter)
         invalidateFilter();
-    if (!m_valid.totals)
+    if (!m_data.valid.totals)
         invalidateTotaller();
 }

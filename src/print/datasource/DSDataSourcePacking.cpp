@@ -4,8 +4,6 @@
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSPackedDataSource.h"
 #include "print/datasource/DSReadingPass.h"
-#include "print/datasource/DSRowSource.h"
-#include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -17,52 +15,31 @@ static bool hasContent(const KTRef<FLFormulaVariableValueSet>& variables)
     return variables && (variables->hasValues() || !variables->libraryStates.empty());
 }
 
-std::size_t DSDataSource::getOwnContextCount() const
-{
-    return std::size_t {static_cast<bool>(m_readingContext)} + std::size_t {static_cast<bool>(m_visitingContext)};
-}
-
 // The totals are made again from the records, but what cross-tabs, charts and alerts have found isn't in these.
 bool DSDataSource::canPack() const
 {
     const RDReportDefinition& definition = m_definition->getDefinition();
-    return m_valid.all() && m_areChangesChecked && !m_isBusy && !isStopped() && !usesPartialData() && !m_isPartial
-        && !isDamaged() && !m_isFromFile && !m_isSelectionWider && m_failure.succeeded() && !getStatusSink()
-        && !getParent() && !m_parameters->hasAlerts() && definition.alerts.get().empty() && m_definition->readsRecords()
+    return m_data.valid.all() && m_areChangesChecked && !m_isBusy && !isStopped() && !usesPartialData()
+        && !m_data.isPartial && !m_data.hasDamage() && m_data.source != DSReadData::Source::file
+        && m_failure.succeeded() && !getStatusSink() && !getParent() && !m_parameters->hasAlerts()
+        && definition.alerts.get().empty() && m_definition->readsRecords()
         && !m_definition->hasObject(&isA<RDGridObject>) && !m_definition->hasObject(&isA<RDAnalysisObject>);
-}
-
-std::shared_ptr<const DSPackedForm> DSDataSource::makePackedForm() const
-{
-    auto form = std::make_shared<DSPackedForm>(*m_parameters);
-    form->dataSet = getDataSet();
-    form->state = m_state;
-    form->layout = m_layout;
-    form->keyLayout = m_keyLayout;
-    form->totallerInfo = m_totallerInfo;
-    form->appliedSelection = m_appliedSelection;
-    form->columns = m_savedRecords->getPackedColumns();
-    form->dataTimeZone = m_dataTimeZone;
-    form->isPreSorted = m_isPreSorted;
-    form->lacksOriginalOrder = m_lacksOriginalOrder;
-    form->lacksRejectedRows = m_lacksRejectedRows;
-    return form;
-}
-
-bool DSDataSource::hasForm(const DSPackedForm& form) const
-{
-    return form.dataSet == getDataSet() && form.state == m_state && form.layout == m_layout
-        && form.totallerInfo == m_totallerInfo && form.appliedSelection == m_appliedSelection
-        && form.columns == m_savedRecords->getPackedColumns() && form.isPreSorted == m_isPreSorted
-        && form.lacksOriginalOrder == m_lacksOriginalOrder && form.lacksRejectedRows == m_lacksRejectedRows
-        && form.dataTimeZone == m_dataTimeZone && form.keyLayout == m_keyLayout;
 }
 
 std::unique_ptr<DSPackedDataSource> DSDataSource::pack(std::shared_ptr<const DSPackedForm>& latestForm)
 {
     plat::ByteWriter bytes;
-    if (!latestForm || !hasForm(*latestForm) || !m_parameters->pack(bytes, latestForm->parameters)) {
-        latestForm = makePackedForm();
+    const SRSavedRecords::PackedColumns columns = m_data.records->getPackedColumns();
+    const bool hasLatestForm = latestForm && latestForm->dataSet == getDataSet() && latestForm->state == m_state
+        && latestForm->columns == columns && latestForm->origin == m_data.origin && latestForm->recordForm == m_form;
+    if (!hasLatestForm || !m_parameters->pack(bytes, latestForm->parameters)) {
+        auto form = std::make_shared<DSPackedForm>(*m_parameters);
+        form->dataSet = getDataSet();
+        form->state = m_state;
+        form->recordForm = m_form;
+        form->origin = m_data.origin;
+        form->columns = columns;
+        latestForm = std::move(form);
         bytes = {};
         if (!m_parameters->pack(bytes, latestForm->parameters))
             return nullptr;
@@ -70,29 +47,28 @@ std::unique_ptr<DSPackedDataSource> DSDataSource::pack(std::shared_ptr<const DSP
     auto packed = std::make_unique<DSPackedDataSource>();
     packed->form = latestForm;
     packed->latestChanges = m_latestChanges;
-    packed->recordsRead = m_recordsRead;
-    packed->dataDate = m_dataDate;
-    packed->dataTime = m_dataTime;
+    packed->recordsRead = m_data.recordsRead;
+    packed->dataDate = m_data.date;
+    packed->dataTime = m_data.time;
 
-    forgetSpecialValues();
-    const KTRef<FLFormulaVariableValueSet> readingVariables(
-        m_readingContext ? m_readingContext->getVariableValueSet() : nullptr);
-    const bool areRecordsPacked = m_savedRecords->canPack();
+    m_constants.forgetSpecialValues();
+    const KTRef<FLFormulaVariableValueSet> readingVariables = m_contexts.findReadingVariables();
+    const bool areRecordsPacked = m_data.records->canPack();
     if (areRecordsPacked)
-        m_savedRecords->pack(bytes);
+        m_data.records->pack(bytes);
     packed->bytes = bytes.getBytes(); // a copy has no spare room
-    if (!areRecordsPacked || m_view.hasOrder() || m_view.hasFilter() || !m_constants.isEmpty()
-        || hasContent(readingVariables) || hasContent(m_printingVariables) || hasContent(m_constantVariables)
-        || hasContent(m_runVariables)) {
+    if (!areRecordsPacked || m_data.view.hasOrder() || m_data.view.hasFilter() || !m_constants.values.isEmpty()
+        || hasContent(readingVariables) || hasContent(m_contexts.getPrintingVariables())
+        || hasContent(m_constants.variables) || hasContent(m_data.variables)) {
         packed->extras = std::make_unique<DSPackedDataSource::Extras>();
         DSPackedDataSource::Extras& extras = *packed->extras;
-        extras.records = areRecordsPacked ? nullptr : m_savedRecords;
-        extras.printingVariables = m_printingVariables;
+        extras.records = areRecordsPacked ? nullptr : m_data.records;
+        extras.printingVariables = m_contexts.getPrintingVariables();
         extras.readingVariables = readingVariables;
-        extras.constantVariables = m_constantVariables;
-        extras.runVariables = m_runVariables;
-        extras.view = std::move(m_view);
-        extras.constants = std::move(m_constants);
+        extras.constantVariables = m_constants.variables;
+        extras.runVariables = m_data.variables;
+        extras.view = std::move(m_data.view);
+        extras.constants = std::move(m_constants.values);
     }
     return packed;
 }
@@ -100,45 +76,36 @@ std::unique_ptr<DSPackedDataSource> DSDataSource::pack(std::shared_ptr<const DSP
 // Takes the content last, so that a failure leaves it where it was.
 DSDataSource::DSDataSource(DataSourceManager& manager, DSPackedDataSource& packed)
     : DSDataSourceBase(manager, *packed.form->dataSet, packed.form->parameters, packed.serialNumber)
-    , m_layout(packed.form->layout)
-    , m_keyLayout(packed.form->keyLayout)
-    , m_totallerInfo(packed.form->totallerInfo)
-    , m_groupSelection(&m_definition->getDefinition().getGroupSelectionFormula())
-    , m_extraSelection(&m_definition->getDefinition().getExtraSelectionFormula())
+    , m_form(packed.form->recordForm)
+    , m_data {.source = DSReadData::Source::packed,
+          .valid = {.records = true, .formulas = true, .filter = true, .sort = true, .totals = true},
+          .origin = packed.form->origin,
+          .date = packed.dataDate,
+          .time = packed.dataTime,
+          .recordsRead = packed.recordsRead}
+    , m_constants(*this)
+    , m_contexts(*this)
     , m_latestChanges(packed.latestChanges)
-    , m_valid {.records = true, .formulas = true, .filter = true, .sort = true, .totals = true}
-    , m_dataDate(packed.dataDate)
-    , m_dataTime(packed.dataTime)
-    , m_dataTimeZone(packed.form->dataTimeZone)
-    , m_recordsRead(packed.recordsRead)
-    , m_isPreSorted(packed.form->isPreSorted)
-    , m_lacksOriginalOrder(packed.form->lacksOriginalOrder)
     , m_areChangesChecked(true)
-    , m_needsLoading(true)
-    , m_lacksRejectedRows(packed.form->lacksRejectedRows)
-    , m_appliedSelection(packed.form->appliedSelection)
 {
     m_state = packed.form->state;
     plat::ByteReader bytes(packed.bytes);
     m_parameters->unpack(bytes);
     DSPackedDataSource::Extras* const extras = packed.extras.get();
     if (extras && extras->records) {
-        m_savedRecords = extras->records;
+        m_data.records = extras->records;
     } else {
-        m_savedRecords = std::make_shared<SRSavedRecords>(manager.getTempStorage());
-        m_savedRecords->unpack(bytes, packed.form->columns);
+        m_data.records = std::make_shared<SRSavedRecords>(manager.getTempStorage());
+        m_data.records->unpack(bytes, packed.form->columns);
     }
     if (extras) {
-        m_printingVariables = extras->printingVariables;
-        m_constantVariables = extras->constantVariables;
-        m_runVariables = extras->runVariables;
-        if (extras->readingVariables)
-            m_readingContext = new DSDataContext(*this, extras->readingVariables);
-        m_view = std::move(extras->view);
-        m_constants = std::move(extras->constants);
+        m_contexts.unpack(extras->printingVariables, extras->readingVariables);
+        m_constants.variables = extras->constantVariables;
+        m_constants.values = std::move(extras->constants);
+        m_data.variables = extras->runVariables;
+        m_data.view = std::move(extras->view);
     } else {
-        m_printingVariables = makeVariables();
-        m_constantVariables = m_runVariables = manager.share(makeVariables());
+        m_constants.variables = m_data.variables = manager.share(m_contexts.makeVariables());
     }
-    m_recordsTotalled = m_view.getRecordCount(getNSavedRecords());
+    m_data.recordsTotalled = m_data.view.getRecordCount(getNSavedRecords());
 }

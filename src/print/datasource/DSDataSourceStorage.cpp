@@ -235,7 +235,9 @@ bool DSDrillDownDataSource::takeLoadedParent(DSDataSourceBase* parent)
 
 // --- A data source with records
 
-struct DSDataSource::StoredRecord {
+namespace {
+
+struct StoredRecord {
     DSStoredBase base;
     std::uint16_t constantColumnCount = 0;
     std::uint16_t columnCount = 0;
@@ -339,243 +341,287 @@ struct DSDataSource::StoredRecord {
     }
 };
 
-DSDataSource::StoredRecord DSDataSource::makeStoredRecord()
+} // namespace
+
+// Writes what a data source has read into the report file, or reads it from there.
+class DSDataSourceArchive {
+public:
+    explicit DSDataSourceArchive(DSDataSource& source)
+        : m_source(source)
+        , m_data(source.m_data)
+        , m_form(source.m_form)
+        , m_pool(source.getDataSourceManager().getStreamPool())
+    {
+    }
+
+    KTCode store(KTRecordArchive&);
+    KTCode load(KTRecordArchive&);
+
+private:
+    void describe();
+    KTCode updateBurstingIndexes();
+    KTCode storeTotallerStream();
+    KTCode storeConstants();
+    KTCode storeData(KTRecordArchive&);
+    KTCode loadData(KTRecordArchive&);
+    KTResult<bool> loadView(KTRecordArchive&);
+    void takeSelection();
+    void findStoredTotaller();
+    KTCode loadConstants();
+
+    DSDataSource& m_source;
+    DSReadData& m_data;
+    DSRecordForm& m_form;
+    DSReportStreamPool& m_pool;
+    StoredRecord m_record;
+};
+
+// --- Storing
+
+KTCode DSDataSourceArchive::store(KTRecordArchive& archive)
 {
-    StoredRecord record {.base = makeStoredBase(), .dataDate = m_dataDate, .dataTime = m_dataTime};
+    if (m_data.source == DSReadData::Source::packed)
+        TRY(m_source.getTotaller());
+    describe();
+    if (m_record.hasTotals)
+        TRY_AS(codes::savedDataFailed, storeTotallerStream());
+    TRY_AS(codes::savedDataFailed, storeConstants());
+    TRY(storeRecord(archive, m_record));
+    TRY(m_source.getParameters().store(archive));
+    if (m_record.hasRecords) {
+        TRY(storeData(archive));
+    } else {
+        if (m_source.isAlertView())
+            TRY(m_source.getParent()->getParameters().store(archive));
+        TRY(DSDataView().store(archive, m_pool, {}));
+    }
+    return storeRecord(archive, endOfDataSource, this);
+}
+
+void DSDataSourceArchive::describe()
+{
+    m_record.base = m_source.makeStoredBase();
+    m_record.dataDate = m_data.date;
+    m_record.dataTime = m_data.time;
     // The file can't say that records are partial or still to be filtered. An alert view is made again from its parent.
-    record.hasRecords = m_valid.records && m_valid.filter && !m_isPartial && !isAlertView();
-    if (!record.hasRecords)
-        return record;
-    record.hasFormulas = m_valid.formulas;
-    record.hasTotals = m_valid.totals;
-    record.isSorted = m_valid.sort;
-    record.hasVariables = static_cast<bool>(m_runVariables);
-    record.recordCount = getNSavedRecords();
-    record.dataTimeZone = getDataTimeZone();
-    record.knowsSelection = true;
-    if (m_lacksRejectedRows && m_appliedSelection) {
-        record.selection = m_appliedSelection->ofReport.text;
-        record.selectionSyntax = m_appliedSelection->ofReport.syntax;
-        record.viewSelection = m_appliedSelection->ofView.text;
-        record.viewSyntax = m_appliedSelection->ofView.syntax;
-        record.selectionCase = m_appliedSelection->textCase;
-        record.formulasBehind = m_appliedSelection->formulasBehind;
+    m_record.hasRecords = m_data.valid.records && m_data.valid.filter && !m_data.isPartial && !m_source.isAlertView();
+    if (!m_record.hasRecords)
+        return;
+    m_record.hasFormulas = m_data.valid.formulas;
+    m_record.hasTotals = m_data.valid.totals;
+    m_record.isSorted = m_data.valid.sort;
+    m_record.hasVariables = static_cast<bool>(m_data.variables);
+    m_record.recordCount = m_source.getNSavedRecords();
+    m_record.dataTimeZone = m_data.getTimeZone();
+    m_record.knowsSelection = true;
+    if (const PFAppliedSelection* applied = m_data.origin.selection.get(); applied && m_data.origin.lacksRejectedRows) {
+        m_record.selection = applied->ofReport.text;
+        m_record.selectionSyntax = applied->ofReport.syntax;
+        m_record.viewSelection = applied->ofView.text;
+        m_record.viewSyntax = applied->ofView.syntax;
+        m_record.selectionCase = applied->textCase;
+        m_record.formulasBehind = applied->formulasBehind;
     }
-    return record;
 }
 
-// The indexes pay only for data that is opened again with another selection, so they are made when it is saved.
-KTCode DSDataSource::updateBurstingIndexes()
+KTCode DSDataSourceArchive::storeTotallerStream()
 {
-    std::vector<RDFieldDefinition*> fields;
-    for (const RDBurstingField* bursting : getReportDocument().getDefinition().sorting.getBurstingFields()) {
-        const DSFieldPlace* place = bursting->getField() ? m_layout->find(*bursting->getField()) : nullptr;
-        if (place && (place->part == SRPart::database || (place->part == SRPart::formula && m_valid.formulas)))
-            fields.push_back(bursting->getField());
-    }
-    m_savedRecords->setLetterCase(m_keyLayout.letterCase);
-    return m_savedRecords->updateBurstingIndexes(fields, *this);
-}
-
-KTCode DSDataSource::storeTotallerStream(StoredRecord& record)
-{
-    DiagnosticLogger log(m_storedTotaller ? u"Copying totaller stream" : u"Compressing totaller stream");
-    DSReportStreamPool& pool = m_manager.getStreamPool();
+    const std::shared_ptr<SRStoredRange>& stored = m_data.storedTotaller;
+    DiagnosticLogger log(stored ? u"Copying totaller stream" : u"Compressing totaller stream");
     const SRStreamInfo totaller =
-        TRY(m_storedTotaller ? pool.copyRange(m_storedTotaller) : m_totaller->storeTotaller(pool, getStatusSink()));
+        TRY(stored ? m_pool.copyRange(stored) : m_data.totaller->storeTotaller(m_pool, m_source.getStatusSink()));
     log.addInformation(u"TotallerStream ID", static_cast<std::int32_t>(totaller.number));
     log.addInformation(u"TotallerStream type", totaller.version);
     // Totals that the record can't describe are computed again on opening.
-    record.hasTotals = totaller.number != 0 && totaller.start + totaller.length <= UINT32_MAX;
-    if (record.hasTotals) {
-        record.totallerStream = totaller.number;
-        record.totallerVersion = totaller.version;
-        record.totallerStart = static_cast<std::uint32_t>(totaller.start);
-        record.totallerLength = static_cast<std::uint32_t>(totaller.length);
+    m_record.hasTotals = totaller.number != 0 && totaller.start + totaller.length <= UINT32_MAX;
+    if (m_record.hasTotals) {
+        m_record.totallerStream = totaller.number;
+        m_record.totallerVersion = totaller.version;
+        m_record.totallerStart = static_cast<std::uint32_t>(totaller.start);
+        m_record.totallerLength = static_cast<std::uint32_t>(totaller.length);
     }
     return success;
 }
 
 // Describes the layout in the record, and writes the image of the constant formulas and that of the constant columns.
-KTCode DSDataSource::storeConstants(StoredRecord& record)
+KTCode DSDataSourceArchive::storeConstants()
 {
-    if (!m_state || !m_state->isValid()) // it has never been checked, and has no data
+    const DSReportState* const state = m_source.getReportState();
+    if (!state || !state->isValid()) // it has never been checked, and has no data
         return success;
-    const SRStoredLayout layout = m_state->makeStoredLayout(m_constants);
+    const SRDataSourceRecord& constants = m_source.getConstantRecord();
+    const SRStoredLayout layout = state->makeStoredLayout(constants);
     auto countOf = [](const SRStoredPart& part) { return static_cast<std::uint16_t>(part.columns.size()); };
-    record.constantColumnCount = countOf(layout.constantColumns);
-    record.columnCount = static_cast<std::uint16_t>(std::ranges::count_if(layout.database.columns,
+    m_record.constantColumnCount = countOf(layout.constantColumns);
+    m_record.columnCount = static_cast<std::uint16_t>(std::ranges::count_if(layout.database.columns,
         [](const SRStoredPart::Column& column) { return column.field->isDatabaseField() && !column.slot.isMemo(); }));
-    record.memoCount = layout.database.memoCount;
-    record.constantFormulaCount = countOf(layout.constantFormulas);
-    record.formulaCount = countOf(layout.formulas);
-    record.specialFieldCount = countOf(layout.specialFields);
-    record.constantColumnsSize = layout.constantColumns.length;
-    record.databasePartSize = layout.database.length;
-    record.constantFormulasSize = record.constantFormulaImageSize = layout.constantFormulas.length;
-    record.formulaPartSize = layout.formulas.length;
-    record.specialFieldsSize = layout.specialFields.length;
-    record.hasFormulaOffsets = record.constantFormulaCount > 0; // the table itself is never stored
+    m_record.memoCount = layout.database.memoCount;
+    m_record.constantFormulaCount = countOf(layout.constantFormulas);
+    m_record.formulaCount = countOf(layout.formulas);
+    m_record.specialFieldCount = countOf(layout.specialFields);
+    m_record.constantColumnsSize = layout.constantColumns.length;
+    m_record.databasePartSize = layout.database.length;
+    m_record.constantFormulasSize = m_record.constantFormulaImageSize = layout.constantFormulas.length;
+    m_record.formulaPartSize = layout.formulas.length;
+    m_record.specialFieldsSize = layout.specialFields.length;
+    m_record.hasFormulaOffsets = m_record.constantFormulaCount > 0; // the table itself is never stored
 
     DiagnosticLogger log(u"Storing the constant record");
-    log.addInformation(u"Number of constant formula fields", record.constantFormulaCount);
-    RDValueBytes images = m_constants.makeImage(layout.constantFormulas);
-    if (record.constantColumnCount > 0)
-        std::ranges::copy(m_constants.makeColumnImage(layout), std::back_inserter(images));
+    log.addInformation(u"Number of constant formula fields", m_record.constantFormulaCount);
+    RDValueBytes images = constants.makeImage(layout.constantFormulas);
+    if (m_record.constantColumnCount > 0)
+        std::ranges::copy(constants.makeColumnImage(layout), std::back_inserter(images));
     if (images.empty())
         return success;
-    const SRStreamInfo written = TRY(m_manager.getStreamPool().writeUncompressed(constantStreamName, images));
-    record.constantStream = written.number;
-    record.constantsStart = TRY(toStoredPosition(written.start));
-    record.constantsLength = TRY(toStoredPosition(written.length));
+    const SRStreamInfo written = TRY(m_pool.writeUncompressed(constantStreamName, images));
+    m_record.constantStream = written.number;
+    m_record.constantsStart = TRY(toStoredPosition(written.start));
+    m_record.constantsLength = TRY(toStoredPosition(written.length));
     return success;
 }
 
-KTCode DSDataSource::storeRecords(KTRecordArchive& archive)
+KTCode DSDataSourceArchive::storeData(KTRecordArchive& archive)
 {
-    if (!m_isFromFile)
-        TRY(getTotaller()); // one that was packed has yet to make its totals
-    StoredRecord record = makeStoredRecord();
-    if (record.hasTotals)
-        TRY_AS(codes::savedDataFailed, storeTotallerStream(record));
-    TRY_AS(codes::savedDataFailed, storeConstants(record));
-    TRY(storeRecord(archive, record));
-    TRY(m_parameters->store(archive));
-    if (record.hasRecords) {
-        TRY(storeData(archive, record));
-    } else {
-        if (isAlertView())
-            TRY(getParent()->getParameters().store(archive));
-        TRY(DSDataView().store(archive, m_manager.getStreamPool(), {}));
-    }
-    return storeRecord(archive, endOfDataSource, this);
-}
-
-KTCode DSDataSource::storeData(KTRecordArchive& archive, const StoredRecord& record)
-{
-    DSReportStreamPool& pool = m_manager.getStreamPool();
     TRY_AS(codes::savedDataFailed, updateBurstingIndexes());
     // The rows must lie where the stored items of the report state say.
-    TRY(m_savedRecords->store(
-        archive, pool, {*m_state->getRecordLayout(), m_keyLayout, m_view.hasOrder(), getStatusSink()}));
-    if (record.hasFormulas && record.hasVariables)
-        TRY(m_runVariables->store(archive));
-    if (DSStatusSink* const sink = getStatusSink(); sink && m_view.hasOrder())
+    DSStatusSink* const sink = m_source.getStatusSink();
+    TRY(m_data.records->store(
+        archive, m_pool, {*m_source.getReportState()->getRecordLayout(), m_form.keys, m_data.view.hasOrder(), sink}));
+    if (m_record.hasFormulas && m_record.hasVariables)
+        TRY(m_data.variables->store(archive));
+    if (sink && m_data.view.hasOrder())
         sink->showSavingIndex();
-    return m_view.store(archive, pool, m_savedRecords->getBatchDivision(*m_layout));
+    return m_data.view.store(archive, m_pool, m_data.records->getBatchDivision(*m_form.layout));
 }
 
-KTCode DSDataSource::loadRecords(KTRecordArchive& archive)
+// The indexes pay only for data that is opened again with another selection, so they are made when it is saved.
+KTCode DSDataSourceArchive::updateBurstingIndexes()
 {
-    StoredRecord record;
-    TRY(loadRecord(archive, record));
-    TRY(takeStoredBase(record.base));
-    TRY(m_parameters->load(archive));
-    if (record.hasRecords && !isAlertView())
-        TRY_AS(codes::savedDataFailed, loadData(archive, record));
+    std::vector<RDFieldDefinition*> fields;
+    for (const RDBurstingField* bursting : m_source.getReportDocument().getDefinition().sorting.getBurstingFields()) {
+        const DSFieldPlace* place = bursting->getField() ? m_form.layout->find(*bursting->getField()) : nullptr;
+        if (place && (place->part == SRPart::database || (place->part == SRPart::formula && m_data.valid.formulas)))
+            fields.push_back(bursting->getField());
+    }
+    m_data.records->setLetterCase(m_form.keys.letterCase);
+    return m_data.records->updateBurstingIndexes(fields, m_source);
+}
+
+// --- Loading
+
+KTCode DSDataSourceArchive::load(KTRecordArchive& archive)
+{
+    TRY(loadRecord(archive, m_record));
+    TRY(m_source.takeStoredBase(m_record.base));
+    TRY(m_source.getParameters().load(archive));
+    if (m_record.hasRecords && !m_source.isAlertView())
+        TRY_AS(codes::savedDataFailed, loadData(archive));
     return loadRecord(archive, endOfDataSource, this);
 }
 
-bool DSDataSource::takeLoadedParent(DSDataSourceBase* parent)
-{
-    if (parent)
-        m_parentsDataVersion = parent->getReader().m_dataVersion;
-    return true;
-}
-
 // Only the descriptions are read here. The records, the view and the totals stay in the file until they are needed.
-KTCode DSDataSource::loadData(KTRecordArchive& archive, const StoredRecord& record)
+KTCode DSDataSourceArchive::loadData(KTRecordArchive& archive)
 {
-    takeLayout();
-    m_keyLayout = m_state->getKeyLayout();
-    m_totallerInfo = TRY(m_state->getTotallerInfo());
-    m_dataDate = record.dataDate;
-    m_dataTime = record.dataTime;
-    m_dataTimeZone = record.dataTimeZone;
-    m_hasNarrowSavedTexts = record.getTextForm() == SRTextForm::narrow;
+    DSReportState& state = *m_source.getReportState();
+    m_form = {state.getRecordLayout(), TRY(state.getTotallerInfo()), state.getKeyLayout()};
+    m_data.date = m_record.dataDate;
+    m_data.time = m_record.dataTime;
+    m_data.origin.timeZone = m_record.dataTimeZone;
+    m_data.hasNarrowTexts = m_record.getTextForm() == SRTextForm::narrow;
 
-    DSReportStreamPool& pool = m_manager.getStreamPool();
-    SRSavedRecords::Loaded loaded = TRY(SRSavedRecords::load(
-        archive, pool, m_state->getLoadedLayout(), m_manager.getTempStorage(), record.getTextForm()));
-    m_savedRecords = std::move(loaded.records);
-    m_savedRecords->setLetterCase(m_keyLayout.letterCase);
-    if (!m_savedRecords->holdsAllOf(*m_layout, SRPart::database))
+    SRSavedRecords::Loaded loaded = TRY(SRSavedRecords::load(archive, m_pool, state.getLoadedLayout(),
+        m_source.getDataSourceManager().getTempStorage(), m_record.getTextForm()));
+    m_data.records = std::move(loaded.records);
+    m_data.records->setLetterCase(m_form.keys.letterCase);
+    if (!m_data.records->holdsAllOf(*m_form.layout, SRPart::database))
         return refuseDamagedData();
     bool lacksVariables = false;
-    if (record.hasFormulas && record.hasVariables) {
-        m_runVariables = makeVariables();
-        TRY(m_runVariables->load(
-            archive, getReportDocument().getFormulaInterface().getVariableManager(), lacksVariables));
+    if (m_record.hasFormulas && m_record.hasVariables) {
+        m_data.variables = m_source.getContexts().makeVariables();
+        TRY(m_data.variables->load(
+            archive, m_source.getReportDocument().getFormulaInterface().getVariableManager(), lacksVariables));
     }
     const bool isFilterKept = TRY(loadView(archive));
-    if (!loaded.order.empty() && !m_view.hasOrder())
-        m_view.setOrder(std::move(loaded.order));
-    TRY(loadConstants(record));
+    if (!loaded.order.empty() && !m_data.view.hasOrder())
+        m_data.view.setOrder(std::move(loaded.order));
+    TRY(loadConstants());
 
-    const bool isSorted = record.isSorted && (m_view.hasOrder() || !loaded.isSorted);
-    m_valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
-    m_isFromFile = m_needsLoading = true;
-    m_appliedSelection =
-        m_manager.share(record.knowsSelection ? PFAppliedSelection {{record.selection, record.selectionSyntax},
-                            {record.viewSelection, record.viewSyntax}, record.selectionCase, record.formulasBehind}
-                                              : PFAppliedSelection::of(m_definition->getDefinition()));
-    m_lacksRejectedRows = !m_appliedSelection->isEmpty();
-    // The totals of older versions have narrow texts, or a stream of their own. They are computed again.
-    const bool areTotalsCurrent = record.base.isUnicode && record.base.isTotallerCurrent && record.totallerLength > 0;
-    if (record.hasTotals && areTotalsCurrent && record.totallerVersion == DSTotaller::storedVersion) {
-        auto range = pool.openRange({record.totallerStream, totallerStreamName, record.totallerVersion,
-            record.totallerStart, record.totallerLength});
-        m_valid.totals = range.succeeded();
-        if (range.succeeded())
-            m_storedTotaller = range.take();
-        else
-            KTRIgnoreError();
-    }
-    m_recordsTotalled = m_view.getRecordCount(getNSavedRecords());
-    if (!record.hasFormulas || lacksVariables || !m_savedRecords->hasFormulaRecords()
-        || !m_savedRecords->holdsAllOf(*m_layout, SRPart::formula))
-        invalidateFormulas();
-    if (!m_valid.filter || !m_valid.sort || !m_valid.totals)
-        invalidateTotaller();
+    const bool isSorted = m_record.isSorted && (m_data.view.hasOrder() || !loaded.isSorted);
+    m_data.valid = {.records = true, .formulas = true, .filter = isFilterKept, .sort = isSorted};
+    m_data.source = DSReadData::Source::file;
+    m_data.origin.rows = state.getQueriedRows();
+    takeSelection();
+    findStoredTotaller();
+    m_data.recordsTotalled = m_data.view.getRecordCount(m_source.getNSavedRecords());
+    if (!m_record.hasFormulas || lacksVariables || !m_data.records->hasFormulaRecords()
+        || !m_data.records->holdsAllOf(*m_form.layout, SRPart::formula))
+        m_source.invalidateFormulas();
+    if (!m_data.valid.filter || !m_data.valid.sort || !m_data.valid.totals)
+        m_source.invalidateTotaller();
     return success;
 }
 
 // Returns false when the view has lost its filter.
-KTResult<bool> DSDataSource::loadView(KTRecordArchive& archive)
+KTResult<bool> DSDataSourceArchive::loadView(KTRecordArchive& archive)
 {
-    KTResult<bool> result =
-        m_view.load(archive, m_manager.getStreamPool(), m_savedRecords->getBatchDivision(*m_layout));
+    KTResult<bool> result = m_data.view.load(archive, m_pool, m_data.records->getBatchDivision(*m_form.layout));
     return result.code() == codes::recordNotFound ? KTResult<bool>(true) : std::move(result);
 }
 
-KTCode DSDataSource::loadConstants(const StoredRecord& record)
+void DSDataSourceArchive::takeSelection()
 {
-    const SRStoredLayout& layout = m_state->getLoadedLayout();
+    PFAppliedSelection selection {{m_record.selection, m_record.selectionSyntax},
+        {m_record.viewSelection, m_record.viewSyntax}, m_record.selectionCase, m_record.formulasBehind};
+    if (!m_record.knowsSelection)
+        selection = PFAppliedSelection::of(m_source.getDefinitionInterface().getDefinition());
+    m_data.origin.selection = m_source.getDataSourceManager().share(std::move(selection));
+    m_data.origin.lacksRejectedRows = !m_data.origin.selection->isEmpty();
+}
+
+// The totals of older versions have narrow texts, or a stream of their own. They are computed again.
+void DSDataSourceArchive::findStoredTotaller()
+{
+    const bool areTotalsCurrent =
+        m_record.base.isUnicode && m_record.base.isTotallerCurrent && m_record.totallerLength > 0;
+    if (!m_record.hasTotals || !areTotalsCurrent || m_record.totallerVersion != DSTotaller::storedVersion)
+        return;
+    auto range = m_pool.openRange({m_record.totallerStream, totallerStreamName, m_record.totallerVersion,
+        m_record.totallerStart, m_record.totallerLength});
+    m_data.valid.totals = range.succeeded();
+    if (range.succeeded())
+        m_data.storedTotaller = range.take();
+    else
+        KTRIgnoreError();
+}
+
+KTCode DSDataSourceArchive::loadConstants()
+{
+    const SRStoredLayout& layout = m_source.getReportState()->getLoadedLayout();
     if (layout.constantFormulas.columns.empty() && layout.constantColumns.columns.empty())
         return success;
-    DSReportStreamPool& pool = m_manager.getStreamPool();
+    SRDataSourceRecord& constants = m_source.getConstants().values;
     const SRStreamInfo stream {
-        record.constantStream, constantStreamName, 0, record.constantsStart, record.constantsLength};
-    auto range = TRY(stream.length > 0 ? pool.openRange(stream) : pool.openWholeStream(stream));
+        m_record.constantStream, constantStreamName, 0, m_record.constantsStart, m_record.constantsLength};
+    auto range = TRY(stream.length > 0 ? m_pool.openRange(stream) : m_pool.openWholeStream(stream));
     const std::vector<std::byte> images = TRY(range->readUncompressed());
-    const std::size_t formulasSize = record.constantFormulaCount == 0 ? 0
-        : record.constantFormulaImageSize > 0                         ? record.constantFormulaImageSize
-                                                                      : record.constantFormulasSize;
+    const std::size_t formulasSize = m_record.constantFormulaCount == 0 ? 0
+        : m_record.constantFormulaImageSize > 0                         ? m_record.constantFormulaImageSize
+                                                                        : m_record.constantFormulasSize;
     if (formulasSize > images.size())
         return refuseDamagedData();
-    const bool isNarrow = record.getTextForm() == SRTextForm::narrow;
+    const bool isNarrow = m_record.getTextForm() == SRTextForm::narrow;
     const std::span<const std::byte> formulaImage = std::span(images).first(formulasSize);
-    TRY(isNarrow ? loadNarrowConstants(m_constants, formulaImage, layout.constantFormulas)
-                 : m_constants.loadFormulaImage(formulaImage, layout.constantFormulas));
+    TRY(isNarrow ? loadNarrowConstants(constants, formulaImage, layout.constantFormulas)
+                 : constants.loadFormulaImage(formulaImage, layout.constantFormulas));
 
     SRStoredPart columns = layout.constantColumns;
     for (SRStoredPart::Column& column : columns.columns) {
-        if (column.slot.presenceBit < record.columnOffsets.size())
-            column.slot.offset = record.columnOffsets[column.slot.presenceBit];
+        if (column.slot.presenceBit < m_record.columnOffsets.size())
+            column.slot.offset = m_record.columnOffsets[column.slot.presenceBit];
     }
     const std::span<const std::byte> columnImage = std::span(images).subspan(formulasSize);
-    TRY(isNarrow ? loadNarrowConstants(m_constants, columnImage, columns)
-                 : m_constants.loadColumnImage(columnImage, columns));
+    TRY(isNarrow ? loadNarrowConstants(constants, columnImage, columns)
+                 : constants.loadColumnImage(columnImage, columns));
 
     // The image can't tell a null from a formula that the report state evaluates itself.
     for (const SRStoredPart::Column& column : layout.constantFormulas.columns) {
@@ -583,37 +629,19 @@ KTCode DSDataSource::loadConstants(const StoredRecord& record)
             continue;
         const FLFormulaKind kind = static_cast<RDFormulaFieldDefinition&>(*column.field).getFormulaKind();
         if (kind == FLFormulaKind::topNValue || kind == FLFormulaKind::groupSortOrder)
-            m_constants.remove(*column.field);
+            constants.remove(*column.field);
     }
     return success;
 }
 
-KTCode DSDataSource::loadSavedData(DSStatusSink* sink)
-{
-    DiagnosticLogger log(u"Load saved data");
-    m_needsLoading = false;
-    if (sink) {
-        sink->showLoadingSavedRecords();
-        if (m_view.hasOrder())
-            sink->showLoadingIndex();
-    }
-    if (const KTCode code = m_view.prepareForReading(m_savedRecords->getBatchDivision(*m_layout)); code.failed()) {
-        log.addInformation(u"Error occurred, invalidating data source");
-        invalidateSavedRecords();
-        return withCause(codes::savedDataFailed, code);
-    }
-    if (!m_storedTotaller)
-        return success;
+// --- A data source with records
 
-    // Totals that can't be read are computed again.
-    auto totaller =
-        DSTotaller::reloadTotaller(*m_storedTotaller, m_totallerInfo, *this, m_manager.getTempStorage(), sink);
-    if (totaller.failed()) {
-        KTRIgnoreError();
-        invalidateTotaller();
-        return success;
-    }
-    m_totaller = totaller.take();
-    m_storedTotaller.reset();
-    return success;
+KTCode DSDataSource::storeRecords(KTRecordArchive& archive) { return DSDataSourceArchive(*this).store(archive); }
+KTCode DSDataSource::loadRecords(KTRecordArchive& archive) { return DSDataSourceArchive(*this).load(archive); }
+
+bool DSDataSource::takeLoadedParent(DSDataSourceBase* parent)
+{
+    if (parent)
+        m_parentsDataVersion = parent->getReader().m_dataVersion;
+    return true;
 }

@@ -1,15 +1,12 @@
 #pragma once
 
 #include "print/Forward.h"
+#include "print/datasource/DSReadData.h"
 #include "print/parameters/DSDataSourceParameters.h"
-#include "print/records/DSFieldLayout.h"
 #include "print/records/SRDataSourceRecord.h"
 #include "print/saveddata/SRSavedRecords.h"
-#include "print/state/DSDataView.h"
 #include "print/state/DSReportChanges.h"
 #include "print/state/DSReportState.h"
-
-struct PFAppliedSelection;
 
 // What the finished data sources of a subreport mostly have in common.
 struct DSPackedForm {
@@ -30,15 +27,9 @@ struct DSPackedForm {
     std::optional<std::size_t> sharedValuesHash;
     DSDataSet* dataSet = nullptr;
     KTRef<DSReportState> state;
-    std::shared_ptr<const DSRecordLayout> layout;
-    DSFieldLayout keyLayout;
-    std::shared_ptr<const DSTotallerInfo> totallerInfo;
-    std::shared_ptr<const PFAppliedSelection> appliedSelection;
+    DSRecordForm recordForm;
+    DSRecordOrigin origin;
     SRSavedRecords::PackedColumns columns;
-    KTString dataTimeZone;
-    bool isPreSorted = false;
-    bool lacksOriginalOrder = false;
-    bool lacksRejectedRows = false;
 };
 
 // A finished data source that nobody reads, in some 200 bytes. The DataSourceManager makes it again when it is asked

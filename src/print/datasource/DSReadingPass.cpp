@@ -1,171 +1,321 @@
 #include "print/datasource/DSReadingPass.h"
 
+#include "data/DBDatabaseDefinition.h"
+#include "data/reading/DBDatabaseQuery.h"
+#include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
+#include "messages/ktlib.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
-#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/DSFormulaContexts.h"
+#include "print/datasource/DSRowSource.h"
+#include "print/datasource/DSSourceQuery.h"
 #include "print/datasource/manager/DataSourceManager.h"
-#include "print/parameters/DSDataSourceParameters.h"
+#include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
+#include "print/status/DSStatusSink.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
-#include "reportdef/containers/definition/RDReportDefinition.h"
-#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
-#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
-#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/containers/document/DSPerformanceStatistics.h"
 
-KTResult<bool> testCondition(
-    RDFormulaFieldDefinition& condition, FLRecordContext& context, PFSimplifiedSelection* forRun)
-{
-    bool isTrue = false;
-    TRY(condition.evaluateCondition({&context}, isTrue, forRun));
-    return isTrue;
-}
+using namespace std::chrono_literals;
 
-RDFormulaFieldDefinition* getAlertCondition(const RDReportAlert& alert)
-{
-    RDFormulaFieldDefinition* condition = alert.getConditionFormula();
-    return condition && condition->hasCode() ? condition : nullptr;
-}
-
-std::vector<RDReportAlert*> getActiveAlerts(const RDReportDefinition& definition)
-{
-    std::vector<RDReportAlert*> alerts = definition.alerts.getOwn();
-    std::erase_if(alerts, [](const RDReportAlert* alert) { return !alert->isEnabled() || !getAlertCondition(*alert); });
-    return alerts;
-}
-
-// Otherwise each record would fetch all values of such a parameter and compare them one by one.
-static std::unique_ptr<PFSimplifiedSelection> compileLists(
-    RDFormulaFieldDefinition& condition, FLRecordContext& constants)
-{
-    const auto hasList = [](const RDFieldDefinition& field) {
-        const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
-        return parameter && parameter->holdsMultipleValues();
-    };
-    if (!condition.isAnyBehind(hasList))
-        return nullptr;
-    auto forRun = std::make_unique<PFSimplifiedSelection>(condition);
-    return forRun->compile(constants) ? std::move(forRun) : nullptr;
-}
-
-// Every group has an order formula, but only that of a specified order depends on the record.
-static const void* findConstantResult(const RDFormulaFieldDefinition& formula, const RDReportDefinition& definition)
-{
-    static constexpr double ownGroup = 100.0 * std::int32_t {RDGroupOptions::groupOfOwnValue};
-    for (std::size_t group = 0; const RDGroupOptions* options = definition.getGroupOptions(group); ++group) {
-        if (options->getSpecifiedOrderFormula() == &formula && options->hasConstantOrderFormula())
-            return &ownGroup;
-    }
-    return nullptr;
-}
-
-DSReadingPass::DSReadingPass(DSDataSource& source, Selection selection)
+DSReadingPass::DSReadingPass(DSDataSource& source)
     : m_source(source)
+    , m_data(source.m_data)
+    , m_record(SRRecord::create(source))
 {
-    const RDReportDefinition& definition = source.m_definition->getDefinition();
-    for (RDFormulaFieldDefinition* formula : source.m_state->getRecurringFormulas()) {
-        if (const DSFieldPlace* place = source.m_layout->find(*formula))
-            m_formulas.push_back({formula, place, findConstantResult(*formula, definition)});
-    }
-    if (!source.m_parameters->hasAlerts() && source.m_definition->readsRecords()) {
-        m_alerts = getActiveAlerts(definition);
-        std::erase_if(m_alerts, std::not_fn(&RDReportAlert::isRecordLevel));
-    }
-    if (source.m_manager.isUsingDummyValues())
-        return;
-
-    auto addCondition = [&](RDFormulaFieldDefinition* condition) {
-        if (condition && condition->hasCode())
-            m_conditions.push_back({condition, compileLists(*condition, source.getReadingContext())});
-    };
-    // Rows that the database has grouped lack the columns of the selection.
-    const bool hasColumns = source.m_state->selectionFieldsAvailable();
-    if (hasColumns && selection == Selection::needed)
-        addCondition(&definition.getRecordSelectionFormula());
-    if (hasColumns && !definition.getExtraSelectionFormula().isPrintTime())
-        addCondition(&definition.getExtraSelectionFormula());
-    for (const KTRef<RDReportAlert>& alert : source.m_parameters->getAlerts()) {
-        if (alert->isRecordLevel() && source.m_definition->readsRecords())
-            addCondition(alert->getConditionFormula());
-    }
-
-    const auto usesVariables = [](const auto* formula) { return formula->usesNonLocalVariables(); };
-    const auto usesFormulas = [](const RDFormulaFieldDefinition* condition) {
-        return condition->isAnyBehind([](const RDFieldDefinition& field) { return field.isFormulaField(); });
-    };
-    const bool changesVariables = std::ranges::any_of(m_conditions, usesVariables, &Condition::formula);
-    m_selectsFirst = !changesVariables && std::ranges::none_of(m_conditions, usesFormulas, &Condition::formula);
-    m_countsSelected = !changesVariables && std::ranges::any_of(m_formulas, usesVariables, &Formula::field);
-
-    const std::span<const DSRecordLayout::Level> levels = source.m_layout->getLevels();
-    for (std::size_t level = 1; level < levels.size(); ++level) {
-        if (levels[level].orderFormula && definition.getGroupOptions(level - 1)->discardsOtherValues())
-            m_discardingOrders.push_back(levels[level].orderFormula);
-    }
 }
 
-void DSReadingPass::releaseParameterLists()
+DSReadingPass::~DSReadingPass() { closeRows(); }
+
+KTCode DSReadingPass::run(DSStatusSink* sink, std::uint32_t stopRecord)
 {
-    for (Condition& condition : m_conditions)
-        condition.forRun.reset();
+    const DSRecordVisit visit(m_source.getContexts().getReadingContext(), m_record.get());
+    if (m_data.source == DSReadData::Source::packed) { // it was packed without its totals
+        m_data.source = DSReadData::Source::database;
+        m_data.valid.totals = false;
+        m_data.recordsTotalled = 0;
+        stopRecord = DSDataSource::allRecords;
+    } else if (m_data.isDormant()) {
+        TRY(loadSavedData(sink));
+    }
+    if (!m_data.valid.records && !m_rows) {
+        m_source.checkForInterruption(DSDataSource::Poll::now);
+        if (m_source.getParent() && !m_source.isStopped())
+            TRY(readParent(sink));
+        if (!m_source.isAlertView() && !m_source.isStopped())
+            TRY_AS(codes::beginReadingFailed, beginReading(sink));
+    }
+    if (m_source.needsTwoPasses() && !m_data.valid.all()) {
+        const DiagnosticLogger log(u"Two passes needed, first not finished");
+        stopRecord = DSDataSource::allRecords;
+    }
+    if (m_rows)
+        TRY_AS(codes::readLoopFailed, regenerateSavedRecords(sink, stopRecord));
+    if (!m_data.valid.records)
+        return success;
+
+    if (!(m_data.valid.formulas && m_data.valid.filter) && !m_source.isStopped())
+        TRY_AS(codes::recycleFailed, recycleRows(sink));
+    if (!m_data.valid.sort && !m_source.isStopped())
+        TRY_AS(codes::sortRecordsFailed, sortSavedRecords(sink));
+    if (!m_data.valid.totals && !m_source.isStopped())
+        TRY_AS(codes::recycleTotalsFailed, totalInViewOrder(sink, stopRecord));
+    return success;
 }
 
-KTCode DSReadingPass::evaluateFormulas(SRRecord& record)
+KTCode DSReadingPass::loadSavedData(DSStatusSink* sink)
 {
-    for (auto [formula, place, constant] : m_formulas) {
-        const void* value = constant
-            ? constant
-            : TRY_AS(codes::readingFormulasFailed, DSDataSource::evaluateIn(m_source.getReadingContext(), *formula));
-        if (value)
-            record.setValue(*place, value);
+    DiagnosticLogger log(u"Load saved data");
+    if (sink) {
+        sink->showLoadingSavedRecords();
+        if (m_data.view.hasOrder())
+            sink->showLoadingIndex();
+    }
+    const DSRecordForm& form = m_source.getRecordForm();
+    if (const KTCode code = m_data.view.prepareForReading(m_data.records->getBatchDivision(*form.layout));
+        code.failed()) {
+        log.addInformation(u"Error occurred, invalidating data source");
+        m_data.valid.records = false;
+        return withCause(codes::savedDataFailed, code);
+    }
+    if (!m_data.storedTotaller)
+        return success;
+
+    // Totals that can't be read are computed again.
+    auto totaller = DSTotaller::reloadTotaller(
+        *m_data.storedTotaller, form.totallerInfo, m_source, m_source.getDataSourceManager().getTempStorage(), sink);
+    if (totaller.failed()) {
+        KTRIgnoreError();
+        m_source.invalidateTotaller();
+        return success;
+    }
+    m_data.totaller = totaller.take();
+    m_data.storedTotaller.reset();
+    return success;
+}
+
+// --- Reading from the database
+
+KTCode DSReadingPass::beginReading(DSStatusSink* sink)
+{
+    DiagnosticLogger log(u"Begin reading from database");
+    RDReportDocument& document = m_source.getReportDocument();
+    DataSourceManager& manager = m_source.getDataSourceManager();
+    DSReportState& state = *m_source.getReportState();
+    DSRunConstants& constants = m_source.getConstants();
+    DSPerformanceStatistics::beginQuery(document);
+    const DSPerformanceTimer timer(document, DSPhase::query);
+    std::vector<RDFieldDefinition*> constantFields = state.getConstantDatabaseFields();
+    DSQueryPlan plan {.isSelected = true};
+    m_data.source = DSReadData::Source::database;
+    m_data.origin.rows = state.getQueriedRows();
+    if (manager.isUsingDummyValues()) {
+        m_rows = DSRowSource::makeDummyRows(*m_record, constantFields, constants.values);
+    } else {
+        if (sink)
+            sink->showAccessingDatabase();
+        const RDReportDefinition& definition = m_source.getDefinitionInterface().getDefinition();
+        DBDatabaseQuery query(DBDatabaseDefinition::of(definition));
+        if (m_source.isCancelled()) // The new query has cleared a request that came just before it.
+            return KTRStoreError(codes::userCancelled);
+        plan = TRY(setUpQuery(m_source, query));
+        log.addInformation(u"Push record selection to server", plan.isSelected);
+        if (!canApplySelection(m_source, plan))
+            return KTRStoreError(codes::notSupported);
+        DBRunOptions options {.isCaseInsensitive = !definition.isCaseSensitive()};
+        if (definition.options.enableAsyncQuery && !query.hasNothingToRead())
+            options.isAsynchronous = TRY(query.getDefinition().checkCapability(DBCapability::executeAsynchronously));
+        m_rows = TRY(DSRowSource::openQuery(query, options, *m_record, constantFields, constants.values));
+        m_data.origin.lacksRejectedRows = plan.restrictsRows || query.nothingToRead;
+        m_data.origin.lacksOriginalOrder = plan.hasSortedRows;
+        m_data.origin.selection = manager.share(PFAppliedSelection::of(definition));
+    }
+
+    m_source.stampDataDate();
+    if (!constantFields.empty())
+        TRY(constants.evaluateFormulas());
+    DSFormulaContexts& contexts = m_source.getContexts();
+    TRY(contexts.restoreVariables(contexts.getReadingVariables(), constants.variables.get()));
+    m_examiner.emplace(
+        m_source, plan.isSelected ? DSRowExaminer::Selection::doneByDatabase : DSRowExaminer::Selection::needed);
+
+    m_data.origin.isPreSorted = plan.isSorted;
+    m_data.valid.sort = plan.isSorted || m_source.getRecordForm().keys.isEmpty();
+    m_source.decideTwoPasses();
+    m_data.records = std::make_shared<SRSavedRecords>(manager.getTempStorage());
+    return createTotaller(m_data.valid.sort ? DSTotaller::Input::sorted : DSTotaller::Input::unsorted);
+}
+
+KTCode DSReadingPass::regenerateSavedRecords(DSStatusSink* sink, std::uint32_t stopRecord)
+{
+    DiagnosticLogger log(u"Regenerating saved records");
+    const DSPerformanceTimer timer(m_source.getReportDocument(), DSPhase::reading);
+    while (m_data.recordsTotalled <= stopRecord) {
+        if (m_source.checkForInterruption() || m_source.isHalted())
+            return success;
+        if (m_source.usesPartialData()) {
+            log.addInformation(u"Cancelled");
+            m_data.isPartial = true;
+            return finishReading(sink);
+        }
+        KTResult<bool> hasRow = m_rows->fetchNextRow();
+        if (hasRow.failed() && m_source.isCancelled() && !m_source.checkForInterruption()) {
+            KTRIgnoreError(); // The cancel has stopped the query, and the rows so far are to be used.
+            continue;
+        }
+        if (!TRY_AS(codes::readNextRecordFailed, std::move(hasRow)))
+            return finishReading(sink);
+        ++m_data.recordsRead;
+        TRY(takeRow());
+
+        if (sink && isProgressDue()) {
+            const std::uint32_t total = std::max(m_rows->getRowCount(), m_data.recordsRead);
+            sink->showReadingRecords(m_data.recordsTotalled, m_data.recordsRead, DSRecordSource::database);
+            sink->setTotal(total);
+            sink->setProgress(m_data.recordsRead, total);
+        }
     }
     return success;
 }
 
-KTResult<KTRef<FLFormulaVariableValueSet>> DSReadingPass::captureCounts()
+// Memos and pictures are fetched only for rows that are kept, unless a formula needs them earlier.
+KTCode DSReadingPass::takeRow()
 {
-    if (!m_countsSelected)
-        return KTRef<FLFormulaVariableValueSet>();
-    return m_source.captureVariables(m_source.getReadingVariables(), FLFormulaVariableValueSet::Kind::any);
-}
-
-KTResult<bool> DSReadingPass::testConditions()
-{
-    for (const auto& [condition, forRun] : m_conditions) {
-        if (!TRY_AS(
-                codes::recordSelectionFailed, testCondition(*condition, m_source.getReadingContext(), forRun.get())))
-            return false;
+    const bool readsMemoFirst = m_source.getReportState()->readsMemoFirst();
+    if (readsMemoFirst)
+        m_rows->fetchLongValues();
+    if (!TRY(m_examiner->examine(*m_record))) {
+        m_data.origin.lacksRejectedRows = true;
+        return success;
     }
-    return true;
+    if (!readsMemoFirst)
+        m_rows->fetchLongValues();
+    TRY(totalRecord());
+    return m_data.records->addRecord(*m_record);
 }
 
-KTResult<bool> DSReadingPass::testOrders(SRRecord& record)
+KTCode DSReadingPass::finishReading(DSStatusSink* sink)
 {
-    for (const DSFieldPlace* order : m_discardingOrders) {
-        const void* code = TRY_AS(codes::recordFilterFailed, record.getValue(*order));
-        if (!code || std::trunc(valueToDouble(order->type, code) / 100) == double {RDGroupOptions::discarded})
-            return false;
+    m_examiner->releaseParameterLists();
+    closeRows();
+    m_source.m_former.reset();
+    m_data.records->finishReading();
+    m_data.valid.records = m_data.valid.filter = true;
+    DiagnosticLogger log(u"Finished running the first pass");
+    log.addInformation(u"Have valid saved records", u"Don't eval record selection");
+    if (sink) {
+        sink->showReadingRecords(m_data.recordsTotalled, m_data.recordsRead, DSRecordSource::database);
+        sink->setTotal(m_data.recordsTotalled);
+        sink->setProgress(1, 1);
     }
-    return true;
+    return finishFormulas();
 }
 
-KTResult<bool> DSReadingPass::isSelected(SRRecord& record)
+void DSReadingPass::closeRows()
 {
-    return TRY(testConditions()) ? testOrders(record) : KTResult<bool>(false);
+    if (!m_rows)
+        return;
+    DiagnosticLogger log(u"End reading from database");
+    log.addInformation(u"Total records read", static_cast<std::int32_t>(m_data.recordsRead));
+    m_rows.reset();
 }
 
-// A formula that counts must give the same numbers whether the database has left the other records out or not.
-KTResult<bool> DSReadingPass::examine(SRRecord& record)
+// --- Totalling
+
+KTCode DSReadingPass::createTotaller(DSTotaller::Input input)
 {
-    if (m_selectsFirst && !TRY(testConditions()))
+    // A drill-down reads one group, and takes the totals of the groups around it from its parent.
+    std::vector<DSRestoredGroup> outerGroups;
+    if (DSDataSourceBase* parent = m_source.isOwnDrillDownView() ? m_source.getParent() : nullptr) {
+        TRY(parent->startBackgroundProcessing());
+        auto group =
+            TRY_AS(codes::createTotallerFailed, parent->getGroupIteratorForPath(m_source.getDrillDownGroupPath()));
+        if (group)
+            outerGroups = TRY_AS(codes::createTotallerFailed, group->collectPathSummaryValues());
+    }
+    m_data.totaller = DSTotaller::create(m_source.getRecordForm().totallerInfo, input, m_source,
+        m_source.getDataSourceManager().getTempStorage(), std::move(outerGroups));
+    m_data.recordsTotalled = 0;
+    m_source.clearTriggeredAlerts();
+    return success;
+}
+
+KTCode DSReadingPass::totalRecord()
+{
+    TRY_AS(codes::totalRecordFailed, m_data.totaller->addRecord(*m_record));
+    ++m_data.recordsTotalled;
+    for (RDReportAlert* alert : m_examiner->getAlerts())
+        TRY(evaluateAlert(*alert, m_source.getContexts().getReadingContext()));
+    return success;
+}
+
+KTCode DSReadingPass::finishFormulas()
+{
+    m_data.variables = TRY(m_source.getContexts().captureReadingVariables());
+    m_data.valid.formulas = true;
+    return success;
+}
+
+KTCode DSReadingPass::evaluateAlert(RDReportAlert& alert, DSDataContext& context)
+{
+    const KTResult<bool> isTriggered = testCondition(*alert.getConditionFormula(), context);
+    if (isTriggered.failed()) {
+        const KTString place = KTString::fromMessage(codes::alertPlace, {alert.getName()});
+        return KTRStoreError(codes::readingFormulasFailed, isTriggered.code(), place);
+    }
+    if (!*isTriggered)
+        return success;
+    const KTString defaultMessage = alert.getDefaultMessage();
+    std::u16string_view message = defaultMessage.view();
+    if (RDFormulaFieldDefinition* formula = alert.getMessageFormula(); formula && !formula->getText().isEmpty()) {
+        if (!formula->hasCode())
+            TRY(formula->check());
+        if (formula->hasCode())
+            TRY(formula->evaluateText({&context}, message));
+    }
+    m_source.addTriggeredAlert(alert);
+    alert.alertMessage = message;
+    return success;
+}
+
+KTCode DSReadingPass::evaluateGroupAlerts()
+{
+    if (m_source.getParameters().hasAlerts())
+        return success;
+    KTRef<SRRecord> record;
+    for (RDReportAlert* alert : getActiveAlerts(m_source.getDefinitionInterface().getDefinition())) {
+        auto level = static_cast<std::uint16_t>(alert->getEvaluationLevel());
+        if (alert->isRecordLevel() || level >= m_data.totaller->getTotallerInfo().getNLevels()
+            || m_data.totaller->getRecordCount() == 0)
+            continue;
+        if (!record)
+            record = SRRecord::create(m_source);
+        for (auto group = TRY(m_data.totaller->getNodeForRecord(level, 0)); group; group = group->getNextInLevel()) {
+            const std::uint32_t last = group->getFirstRecordNumber() + group->getRecordCount() - 1;
+            m_data.totaller->setRecordGroupFlags(last, *record);
+            DSDataContext& context = m_source.getContexts().getVisitingContext();
+            const DSRecordVisit visit(context, record.get());
+            if (TRY(m_source.testGroupSelection(*record)))
+                TRY(evaluateAlert(*alert, context));
+        }
+    }
+    return success;
+}
+
+// --- Progress
+
+bool DSReadingPass::isProgressDue()
+{
+    constexpr auto progressInterval = 500ms;
+    constexpr std::uint32_t callsPerClockReading = 16;
+
+    if (m_progressPollCount++ % callsPerClockReading != 0)
         return false;
-    const bool isDecided = m_selectsFirst && m_discardingOrders.empty();
-    const KTRef<FLFormulaVariableValueSet> before =
-        isDecided ? KTRef<FLFormulaVariableValueSet>() : TRY(captureCounts());
-    TRY(evaluateFormulas(record));
-    const bool isWanted = isDecided || TRY(m_selectsFirst ? testOrders(record) : isSelected(record));
-    if (!isWanted && before)
-        TRY(m_source.restoreVariables(m_source.getReadingVariables(), before.get()));
-    return isWanted;
+    auto now = std::chrono::steady_clock::now();
+    if (now - m_lastProgress <= progressInterval)
+        return false;
+    m_lastProgress = now;
+    return true;
 }

@@ -1,56 +1,61 @@
 #pragma once
 
-#include "formulas/base/FLFormulaVariable.h"
-#include "ktlib/base/KTResult.h"
-#include "print/selection/PFSimplifiedSelection.h"
+#include "print/datasource/DSRowExaminer.h"
+#include "print/totaller/DSTotaller.h"
+
+#include <chrono>
 
 class DSDataSource;
-class RDFormulaFieldDefinition;
-class RDReportAlert;
-class RDReportDefinition;
-class SRRecord;
-struct DSFieldPlace;
+class DSDataSourceBase;
+class DSRowSource;
+class DSStatusSink;
+struct DSReadData;
 
-// One walk of a data source over its rows or its saved records: the formulas, conditions and alerts of each record,
-// looked up once.
+// The pass in progress: the work that is left until all records of a data source can be given out. It reads the rows of
+// the database, or makes what is missing again from the saved records. It may be interrupted after any record, so that
+// a one-pass run prints its pages meanwhile. Reading creates it, and it is destroyed when all is done or given up.
 class DSReadingPass {
 public:
-    enum class Selection : bool { doneByDatabase, needed };
-    DSReadingPass(DSDataSource&, Selection);
+    explicit DSReadingPass(DSDataSource&);
+    DSReadingPass(const DSReadingPass&) = delete;
+    DSReadingPass& operator=(const DSReadingPass&) = delete;
+    ~DSReadingPass(); // closes the query
 
-    std::span<RDReportAlert* const> getAlerts() const { return m_alerts; }
-    bool isSelecting() const { return !m_conditions.empty() || !m_discardingOrders.empty(); }
-    KTResult<bool> examine(SRRecord&); // evaluates the formulas, and returns whether the record is selected
-    KTCode evaluateFormulas(SRRecord&);
-    KTResult<bool> isSelected(SRRecord&); // after its formulas were evaluated
-    // Returns the variables' values if the record may have to be taken out of them again, else null.
-    KTResult<KTRef<FLFormulaVariableValueSet>> captureCounts();
-    // The compiled lists count as uses of their parameters, which the host may by now have taken out of the selection.
-    void releaseParameterLists();
+    // Works until the record with that number is totalled. Returns earlier, without an error, if it is stopped.
+    KTCode run(DSStatusSink*, std::uint32_t stopRecord);
+    bool isReadingRows() const { return m_rows != nullptr; } // of the database
+    bool isCurrentRecord(const SRRecord& record) const { return &record == m_record.get(); }
 
 private:
-    struct Formula {
-        RDFormulaFieldDefinition* field;
-        const DSFieldPlace* place;
-        const void* constant; // its result, if it needn't be evaluated
-    };
-    struct Condition {
-        RDFormulaFieldDefinition* formula;
-        std::unique_ptr<PFSimplifiedSelection> forRun; // with long lists of parameter values compiled in, or null
-    };
+    // DSReadingPass.cpp
+    KTCode loadSavedData(DSStatusSink*);
+    KTCode beginReading(DSStatusSink*);
+    KTCode regenerateSavedRecords(DSStatusSink*, std::uint32_t stopRecord);
+    KTCode takeRow();
+    KTCode finishReading(DSStatusSink*);
+    void closeRows();
+    KTCode createTotaller(DSTotaller::Input);
+    KTCode totalRecord();
+    KTCode finishFormulas();
+    KTCode evaluateAlert(RDReportAlert&, DSDataContext&);
+    KTCode evaluateGroupAlerts();
+    bool isProgressDue();
 
-    KTResult<bool> testConditions();
-    KTResult<bool> testOrders(SRRecord&);
+    // DSReadingPassRecycling.cpp
+    enum class Formulas : bool { saved, evaluated };
+    KTCode readParent(DSStatusSink*);
+    KTCode recycleRows(DSStatusSink*);
+    KTResult<std::vector<bool>> applyBurstingFilter();
+    KTCode recycleRow(SRRow, Formulas);
+    KTCode sortSavedRecords(DSStatusSink*);
+    KTCode totalInViewOrder(DSStatusSink*, std::uint32_t stopRecord);
+    void showRecyclingProgress(DSStatusSink*, std::uint32_t position, std::uint32_t total);
 
     DSDataSource& m_source;
-    std::vector<Formula> m_formulas;
-    std::vector<Condition> m_conditions; // all must be true
-    bool m_selectsFirst = false; // the conditions need none of the formulas
-    bool m_countsSelected = false; // the formulas have variables, in which records that aren't selected don't count
-    std::vector<const DSFieldPlace*> m_discardingOrders; // of specified orders that drop their other values
-    std::vector<RDReportAlert*> m_alerts;
+    DSReadData& m_data; // of the source
+    KTRef<SRRecord> m_record; // the one that is being read
+    std::unique_ptr<DSRowSource> m_rows;
+    std::optional<DSRowExaminer> m_examiner;
+    std::chrono::steady_clock::time_point m_lastProgress;
+    std::uint32_t m_progressPollCount = 0;
 };
-
-KTResult<bool> testCondition(RDFormulaFieldDefinition&, FLRecordContext&, PFSimplifiedSelection* forRun = nullptr);
-RDFormulaFieldDefinition* getAlertCondition(const RDReportAlert&); // null when it has none
-std::vector<RDReportAlert*> getActiveAlerts(const RDReportDefinition&);

@@ -1,14 +1,12 @@
 // What waits for a designer of reports: nothing else calls these functions.
 
-#include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "print/datasource/DSDataSource.h"
-#include "print/saveddata/SRSavedRecords.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
 
-KTDate DSDataSourceBase::getDataDate() const { return getReader().m_dataDate; }
+KTDate DSDataSourceBase::getDataDate() const { return getReader().getData().date; }
 
 bool DSDataSourceBase::removeTriggeredAlert(const RDReportAlert& alert, Subreports subreports)
 {
@@ -69,10 +67,4 @@ KTString DSDataSourceBase::getGroupPathText(const DSGroupPath& path)
         text += KTString(u"[") + name + u"]";
     }
     return text;
-}
-
-KTCode DSDataSource::continueFirstPass(std::uint32_t recordCount)
-{
-    const DiagnosticLogger log(u"Continuing the first pass");
-    return doFirstPass(getStatusSink(), m_recordsTotalled + std::max(recordCount, 1U) - 1);
 }

@@ -28,6 +28,7 @@ public:
     bool isSelected(SRRow) const; // true without a filter
 
     // --- Reading. Call prepareForReading before a loaded view is read; it fails when the view doesn't fit the rows.
+    bool isInFile() const { return m_isOrderInFile || m_isFilterInFile; } // until then
     KTCode prepareForReading(const SRBatchDivision&);
     std::uint32_t getRecordCount(std::uint32_t savedRecordCount) const;
     std::optional<SRRow> mapPosition(std::uint32_t position) const // nothing past the end of an order or a filter

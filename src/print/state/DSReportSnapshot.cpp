@@ -135,3 +135,23 @@ DSComparisonSettings DSComparisonSettings::of(const RDReportDefinition& report)
     return {report.isCaseSensitive(), options.convertNullFieldToDefault, options.convertOtherNullsToDefault,
         options.convertDateTimeType == vxConvertDateTimeToDate};
 }
+
+DSQueriedRows DSQueriedRows::of(const DSReportSnapshot& snapshot, const RDReportDefinition& report)
+{
+    return {snapshot.readsRecords, snapshot.comparison.convertsNullFields, snapshot.comparison.convertsOtherNulls,
+        report.options.enableSelectDistinctRecords, snapshot.columns, snapshot.links, snapshot.origins};
+}
+
+bool DSQueriedRows::canReplace(const DSQueriedRows& others) const
+{
+    auto isHeld = [&](const DSFieldItem& wanted) {
+        return std::ranges::any_of(columns, [&](const DSFieldItem& column) {
+            return column.field && column.field == wanted.field && column.time == wanted.time
+                && column.type == wanted.type && column.size == wanted.size && column.text == wanted.text;
+        });
+    };
+    return readsRecords && others.readsRecords && convertsNulls == others.convertsNulls
+        && convertsOtherNulls == others.convertsOtherNulls && links == others.links && origins == others.origins
+        && isDistinct == others.isDistinct && (!isDistinct || columns.size() == others.columns.size())
+        && std::ranges::all_of(others.columns, isHeld);
+}

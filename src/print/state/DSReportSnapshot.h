@@ -173,3 +173,18 @@ struct DSReportSnapshot {
     std::vector<KTString> links; // everything that decides which rows the tables yield, as sorted lines
     std::vector<KTString> origins; // the databases and users from which the tables in use are read, likewise
 };
+
+// What the rows of a query hold and where they come from, apart from the record selection.
+struct DSQueriedRows {
+    bool readsRecords = true;
+    bool convertsNulls = false;
+    bool convertsOtherNulls = false;
+    bool isDistinct = false;
+    std::vector<DSFieldItem> columns;
+    std::vector<KTString> links;
+    std::vector<KTString> origins;
+
+    static DSQueriedRows of(const DSReportSnapshot&, const RDReportDefinition&);
+    // Returns whether these rows can be used in place of the others. Those that the server has grouped never can.
+    bool canReplace(const DSQueriedRows& others) const;
+};

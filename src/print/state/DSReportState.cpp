@@ -84,6 +84,9 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
     m_loadedLayout = {};
     if (wasLoaded)
         completeItems(*m_snapshot);
+    if (!m_queriedRows || changes.hasAny(databaseFields, constantDatabaseFields, linking)
+        || (m_snapshot->readsRecords && comparison.hasOtherFields()))
+        takeQueriedRows();
     if (changes.totalsAffected())
         m_totallerInfo.reset();
     if (changes.hasAny(runningTotalFields, grouping))
@@ -104,6 +107,12 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
     deriveSettings();
     logCheck(changes, *this);
     return changes;
+}
+
+void DSReportState::takeQueriedRows()
+{
+    m_queriedRows =
+        std::make_shared<const DSQueriedRows>(DSQueriedRows::of(*m_snapshot, m_definition->getDefinition()));
 }
 
 bool DSReportState::selectionFieldsAvailable() const

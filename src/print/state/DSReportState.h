@@ -12,6 +12,7 @@ class DSRunningTotalInfoList;
 class DSTotallerInfo;
 class FLRecordContext;
 enum class FLFieldTime : std::uint8_t;
+struct DSQueriedRows;
 struct DSReportSnapshot;
 
 // What a query is built for.
@@ -60,6 +61,7 @@ public:
     static KTCode refreshCrossTabSortValues(const RDCrossTabObject&, FLRecordContext&); // before its grid is computed
 
     // --- Records
+    const std::shared_ptr<const DSQueriedRows>& getQueriedRows() const { return m_queriedRows; }
     const std::shared_ptr<const DSRecordLayout>& getRecordLayout() const { return m_layout; }
     const DSFieldLayout& getKeyLayout() const { return m_keyLayout; }
     std::vector<RDFieldDefinition*> getConstantDatabaseFields() const; // they have no place in the layout
@@ -107,6 +109,7 @@ private:
     ~DSReportState();
 
     KTCode checkSupported() const;
+    void takeQueriedRows();
     KTCode rebuildLayout();
     void buildKeyLayout();
     std::vector<SectionFormulas> collectSectionFormulas() const;
@@ -122,6 +125,7 @@ private:
     bool m_isFreshlyLoaded = false; // formulas may have had no code yet
 
     // Derived from the snapshot, whose items hold the fields.
+    std::shared_ptr<const DSQueriedRows> m_queriedRows; // the same one until they are others
     std::shared_ptr<const DSRecordLayout> m_layout;
     DSFieldLayout m_keyLayout;
     std::vector<RDFormulaFieldDefinition*> m_constantFormulas;

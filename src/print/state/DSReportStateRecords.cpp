@@ -598,6 +598,7 @@ KTCode DSReportState::load(KTRecordArchive& archive)
     takeUnstoredItems(*snapshot, *m_definition);
 
     m_snapshot = std::move(snapshot);
+    takeQueriedRows();
     m_isFreshlyLoaded = true;
     m_totallerInfo.reset();
     m_runningTotals.reset();

@@ -13,14 +13,14 @@ void setLine(const std::shared_ptr<plat::ProgressWindow>& window, Line line, con
         window->setText(line, text);
 }
 
-KTCode getReadingMessage(DSRecordOrigin origin)
+KTCode getReadingMessage(DSRecordSource origin)
 {
     switch (origin) {
-    case DSRecordOrigin::database:
+    case DSRecordSource::database:
         return codes::statusReadingRecords;
-    case DSRecordOrigin::savedRecords:
+    case DSRecordSource::savedRecords:
         return codes::statusReadingSavedRecords;
-    case DSRecordOrigin::oldSavedRecords:
+    case DSRecordSource::oldSavedRecords:
         return codes::statusConvertingRecords;
     }
     return {};
@@ -117,7 +117,7 @@ void DSSyncStatusSink::clearStatusSink()
 void DSSyncStatusSink::showGeneratingPage(std::uint32_t page) { showMessage(codes::statusGeneratingPage, {page}); }
 void DSSyncStatusSink::showFormattingPage(std::uint32_t page) { showMessage(codes::statusFormattingPage, {page}); }
 
-void DSSyncStatusSink::showReadingRecords(std::uint32_t current, std::uint32_t total, DSRecordOrigin origin)
+void DSSyncStatusSink::showReadingRecords(std::uint32_t current, std::uint32_t total, DSRecordSource origin)
 {
     update([&](Status& status) { status = {KTString::fromMessage(getReadingMessage(origin)), current, total}; });
 }
@@ -183,7 +183,7 @@ void DSPrintProgressStatusSink::showCopy(std::uint32_t copy)
 
 // --- Exporting
 
-void DSExportProgressStatusSink::showReadingRecords(std::uint32_t current, std::uint32_t, DSRecordOrigin)
+void DSExportProgressStatusSink::showReadingRecords(std::uint32_t current, std::uint32_t, DSRecordSource)
 {
     setCurrentRecord(current);
 }

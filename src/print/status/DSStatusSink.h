@@ -9,7 +9,7 @@ class ProgressWindow;
 }
 
 // Where the records that are being read come from.
-enum class DSRecordOrigin : std::uint8_t { database, savedRecords, oldSavedRecords };
+enum class DSRecordSource : std::uint8_t { database, savedRecords, oldSavedRecords };
 
 // Receives the progress of reading, totalling, formatting and saving. This class itself ignores everything.
 // Sinks are created with `new` and held by KTRef; the last holder destroys them.
@@ -20,7 +20,7 @@ public:
 
     virtual void showGeneratingPage([[maybe_unused]] std::uint32_t page) { }
     virtual void showFormattingPage([[maybe_unused]] std::uint32_t page) { }
-    virtual void showReadingRecords(std::uint32_t /*current*/, std::uint32_t /*total*/, DSRecordOrigin) { }
+    virtual void showReadingRecords(std::uint32_t /*current*/, std::uint32_t /*total*/, DSRecordSource) { }
     virtual void setTotal([[maybe_unused]] std::uint32_t total) { }
     virtual void setProgress(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
     virtual void showNumberOfTotal(std::uint32_t /*current*/, std::uint32_t /*total*/) { }
@@ -74,7 +74,7 @@ public:
     void clearStatusSink() override;
     void showGeneratingPage(std::uint32_t page) override;
     void showFormattingPage(std::uint32_t page) override;
-    void showReadingRecords(std::uint32_t current, std::uint32_t total, DSRecordOrigin) override;
+    void showReadingRecords(std::uint32_t current, std::uint32_t total, DSRecordSource) override;
     void setTotal(std::uint32_t total) override;
     void setProgress(std::uint32_t current, std::uint32_t total) override;
     void showNumberOfTotal(std::uint32_t current, std::uint32_t total) override;
@@ -119,7 +119,7 @@ public:
     {
     }
 
-    void showReadingRecords(std::uint32_t current, std::uint32_t, DSRecordOrigin) override;
+    void showReadingRecords(std::uint32_t current, std::uint32_t, DSRecordSource) override;
     void setTotal(std::uint32_t total) override { setTotalRecords(total); }
     void setProgress(std::uint32_t current, std::uint32_t total) override;
     void setTotalRecords(std::uint32_t);

@@ -17,13 +17,13 @@ TEST(Reading, staysAHundredRecordsAheadInOnePass)
 {
     NumbersRun run(1000);
     DSDataSource& source = run.check().getReader();
-    EXPECT_EQ(source.getRecordsRead(), 0U);
+    EXPECT_EQ(source.getData().recordsRead, 0U);
     KTRef<DSDataContext> context = run.start(source);
-    EXPECT_EQ(source.getRecordsRead(), 101U);
+    EXPECT_EQ(source.getData().recordsRead, 101U);
     while (context->getRecordNumber() < 150)
         require(context->advanceRecord());
     EXPECT_EQ(run.line(*context), "151");
-    EXPECT_LE(source.getRecordsRead(), 252U);
+    EXPECT_LE(source.getData().recordsRead, 252U);
     EXPECT_FALSE(source.isComplete());
 }
 
@@ -56,7 +56,7 @@ TEST(Reading, givesTheSameRecordsWhoeverSorts)
         run.show(run.column(u"id"));
         run.show(u"Sum({sales.amount}, {sales.region})");
         EXPECT_EQ(run.list(), "6 70|1 70|3 70|2 22|5 22|4 22");
-        EXPECT_EQ(run.check().getReader().isPreSorted(), !sortsLocally);
+        EXPECT_EQ(run.check().getReader().getData().origin.isPreSorted, !sortsLocally);
     }
 }
 
@@ -156,11 +156,11 @@ TEST(Reading, showsItsQuery)
 {
     SalesRun run;
     run.show(run.column(u"id"));
-    std::string text = require(run.check().getReader().getSQLQueryText()).toUtf8();
+    std::string text = require(getSQLQueryText(run.check().getReader())).toUtf8();
     EXPECT_TRUE(text.starts_with("SELECT") && text.ends_with("\r\n\r\n")) << text;
 
     require(run.report.select(u"1 = 2"));
-    EXPECT_EQ(require(run.check().getReader().getSQLQueryText()).toUtf8(),
+    EXPECT_EQ(require(getSQLQueryText(run.check().getReader())).toUtf8(),
         "No SQL Query is used because the record selection formula returns no records.\r\n\r\n");
     EXPECT_EQ(run.list(), "");
     EXPECT_TRUE(run.takeQueries().empty());

@@ -129,7 +129,7 @@ void compareWithLocalSelection(TestRun& run, Inventor& inventor, int count)
         };
         std::string expected = list(false);
         std::string actual = list(true);
-        std::string sql = require(run.check().getReader().getSQLQueryText()).toUtf8();
+        std::string sql = require(getSQLQueryText(run.check().getReader())).toUtf8();
         ASSERT_EQ(actual, expected) << i << ": " << selection << "\n"
                                     << sql << "case sensitive: " << report.isCaseSensitive()
                                     << ", converts nulls: " << report.options.convertNullFieldToDefault;
@@ -182,6 +182,6 @@ TEST(PushDown, expressionsOfParametersAreComputedBeforeTheQuery)
         EXPECT_EQ(run.list(), rows);
         EXPECT_EQ(run.takeQueries().size(), where ? 1U : 0U);
         EXPECT_THAT(
-            require(run.check().getReader().getSQLQueryText()).toUtf8(), testing::HasSubstr(where ? where : "No SQL"));
+            require(getSQLQueryText(run.check().getReader())).toUtf8(), testing::HasSubstr(where ? where : "No SQL"));
     }
 }

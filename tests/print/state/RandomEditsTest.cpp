@@ -218,7 +218,7 @@ void compareAfterRandomEdits(const EditedReport::AddTable& addTable, std::uint32
                 kept.start(kept.check()); // the next edit may meet an unfinished reading
                 continue;
             }
-            SCOPED_TRACE(history + "\n" + require(kept.check().getReader().getSQLQueryText()).toUtf8()
+            SCOPED_TRACE(history + "\n" + require(getSQLQueryText(kept.check().getReader())).toUtf8()
                 + kept.definition().getRecordSelectionFormula().getText().toUtf8() + "\n"
                 + kept.definition().getExtraSelectionFormula().getText().toUtf8());
             fresh.getManager().discardSavedData();

@@ -24,7 +24,7 @@ TEST(SyncStatusSink, keepsMessageAndProgress)
         {[](DSStatusSink& sink) { sink.showOlapCellProgress(1, 4); }, "Reading OLAP grid cells: 25%|1/4"},
         {[](DSStatusSink& sink) { sink.showOlapCellProgress(5, 4); }, "|0/0"},
         {[](DSStatusSink& sink) { sink.showNumberOfTotal(3, 9); }, "3 of 9|3/9"},
-        {[](DSStatusSink& sink) { sink.showReadingRecords(2, 8, DSRecordOrigin::savedRecords); },
+        {[](DSStatusSink& sink) { sink.showReadingRecords(2, 8, DSRecordSource::savedRecords); },
             "Reading Saved Records|2/8"},
     };
     for (const auto& [event, status] : cases) {

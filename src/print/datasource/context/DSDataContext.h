@@ -140,7 +140,8 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
-    friend class DSDataSource; // evaluates formulas on records of its own
+    friend class DSFormulaContexts; // those of a data source, with variables of their own
+    friend class DSRecordVisit;
 
     friend KTCounted;
     enum class Selection : bool { skipped, tested };

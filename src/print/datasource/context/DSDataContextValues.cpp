@@ -150,7 +150,8 @@ KTCode DSDataContext::evaluatePassFormulas(const RDSection& section)
         return success;
     record->clearComputedValues();
     for (RDFormulaFieldDefinition* formula : m_reader->getReportState()->getSectionFormulas(section))
-        record->setFieldValue(*formula, TRY_AS(codes::passFormulasFailed, DSDataSource::evaluateIn(*this, *formula)));
+        record->setFieldValue(
+            *formula, TRY_AS(codes::passFormulasFailed, DSFormulaContexts::evaluateIn(*this, *formula)));
     return success;
 }
 
@@ -173,8 +174,9 @@ KTCode DSDataContext::prepareFormulaVariables(const FLFormulaVariableValueSet* v
     if (!m_reader)
         return success;
     if (!values)
-        values = (m_reader->m_runVariables ? m_reader->m_runVariables : m_reader->m_constantVariables).get();
-    return m_reader->restoreVariables(*m_variables, values);
+        values = m_reader->getData().variables ? m_reader->getData().variables.get()
+                                               : m_reader->getConstants().variables.get();
+    return m_reader->getContexts().restoreVariables(*m_variables, values);
 }
 
 KTResult<KTRef<FLFormulaVariableValueSet>> DSDataContext::createFormulaVariable(
@@ -182,7 +184,7 @@ KTResult<KTRef<FLFormulaVariableValueSet>> DSDataContext::createFormulaVariable(
 {
     if (!m_reader)
         return KTRStoreError(codes::notSupported);
-    return m_reader->captureVariables(*m_variables, kind, only);
+    return m_reader->getContexts().captureVariables(*m_variables, kind, only);
 }
 
 // A report and its subreports are one job for user-function libraries.

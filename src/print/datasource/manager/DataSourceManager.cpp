@@ -516,7 +516,7 @@ bool DataSourceManager::hasDamagedData()
 {
     return std::ranges::any_of(getAllManagers(), [](const DataSourceManager* manager) {
         return std::ranges::any_of(
-            manager->m_sources, [](const auto& source) { return source->getReader().isDamaged(); });
+            manager->m_sources, [](const auto& source) { return source->getReader().getData().hasDamage(); });
     });
 }
 
@@ -538,5 +538,5 @@ void DataSourceManager::notifyReportChanged()
 void DataSourceManager::fileNameChanged()
 {
     for (const auto& source : m_sources)
-        source->getReader().forgetSpecialValues();
+        source->getReader().getConstants().forgetSpecialValues();
 }

@@ -6,6 +6,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
 #include "print/datasource/DSDataSource.h"
+#include "print/datasource/DSSourceQuery.h"
 #include "print/selection/PFSelectionTree.h"
 #include "print/state/DSGroupByAnalysis.h"
 #include "print/totaller/DSGroupNodeRef.h"
@@ -70,7 +71,8 @@ void DataSourceManager::analyzeGroupBy()
         // Detail records that were saved with the report serve every level.
         auto atHand = std::ranges::find_if(m_sources, [](const auto& source) {
             return source->hasRecords() && !source->isDrillDown()
-                && (source->getReader().isFromFile() || !source->getDefinitionInterface().readsRecords());
+                && (source->getReader().getData().source == DSReadData::Source::file
+                    || !source->getDefinitionInterface().readsRecords());
         });
         const std::uint16_t groupedLevels = ranges[ranges.size() - 2].last; // The last range has the details.
         if (atHand != m_sources.end() ? (*atHand)->getDefinitionInterface().readsRecords()
@@ -93,7 +95,7 @@ KTResult<bool> DataSourceManager::overrideGroupBy(DSDataSourceBase& source)
             report.setPerformGroupingOnServer(false, RDReportDefinition::Notify::no);
         return false;
     }
-    if (TRY(source.getReader().canApplySelection()))
+    if (TRY(canApplySelection(source.getReader())))
         return false;
     const DiagnosticLogger log(u"Override group-by flag is set");
     m_isGroupByOverridden = m_needsAnalysis = true;

@@ -106,17 +106,18 @@ DSDataSourceBase* findAttached(const DSOlderData::Attachment& attachment)
 
 KTCode DSDataSource::adoptOlderData(DSOlderData& data)
 {
-    data.records->setRecordLayout(*m_layout);
+    data.records->setRecordLayout(*m_form.layout);
     const auto isKept = [&](const RDFieldDefinition* field) { return data.constants.has(*field); };
-    if (m_valid.records || !data.records->holdsAllOf(*m_layout, SRPart::database)
+    if (m_data.valid.records || !data.records->holdsAllOf(*m_form.layout, SRPart::database)
         || !std::ranges::all_of(m_state->getConstantDatabaseFields(), isKept))
         return refuseDamagedData();
-    m_savedRecords = std::move(data.records);
-    m_constants = std::move(data.constants);
-    m_dataDate = data.date;
-    m_dataTime = data.time;
-    m_valid = {.records = true, .filter = true}; // only selected records were saved
-    m_isFromFile = true;
+    m_data.source = DSReadData::Source::file;
+    m_data.valid = {.records = true, .filter = true}; // only selected records were saved
+    m_data.origin.rows = m_state->getQueriedRows();
+    m_data.records = std::move(data.records);
+    m_data.date = data.date;
+    m_data.time = data.time;
+    m_constants.values = std::move(data.constants);
     m_areChangesChecked = false;
     return success;
 }

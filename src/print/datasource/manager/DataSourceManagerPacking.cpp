@@ -8,7 +8,7 @@
 bool DataSourceManager::pack(DSDataSourceBase& source, DSDataSourceBase& owner, std::uint16_t formattingRun)
 {
     DSDataSource& reader = source.getReader();
-    const bool isIdle = source.m_useCount == 1 && source.getDependentCount() == 1 + reader.getOwnContextCount()
+    const bool isIdle = source.m_useCount == 1 && source.getDependentCount() == 1 + reader.getContexts().getCount()
         && source.m_children.empty() && source.m_triggeredAlerts.empty();
     if (!isIdle || &reader != &source || m_isIndexStale || m_readingRanges.size() != 1 || !reader.canPack())
         return false;

@@ -176,7 +176,7 @@ KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Gen
             return KTRStoreError(codes::userCancelled);
     }
     // Records that are all there can be sorted and totalled without asking, since that needs no database.
-    if (!source || !source->hasRecords() || source->getReader().isPartial())
+    if (!source || !source->hasRecords() || source->getReader().getData().isPartial)
         return false;
     if (!source->isDataValid())
         TRY(source->startBackgroundProcessing());
@@ -299,7 +299,7 @@ KTResult<bool> DataSourceManager::loadSavedData(
         code = readStream(m_document, parameterStream, 0, format, read);
     }
     documentArchive.hasNarrowSavedTexts =
-        std::ranges::any_of(m_sources, [](const auto& source) { return source->getReader().hasNarrowSavedTexts(); });
+        std::ranges::any_of(m_sources, [](const auto& source) { return source->getReader().getData().hasNarrowTexts; });
     if (code.succeeded())
         m_olapGrids->load(documentArchive, m_document.getDefinition(), m_streamPool);
     if (code.succeeded() && m_objectInstances)

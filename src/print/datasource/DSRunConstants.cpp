@@ -1,4 +1,4 @@
-// The values that are the same for all records of a run.
+#include "print/datasource/DSRunConstants.h"
 
 #include "ktlib/base/KTText.h"
 #include "ktlib/documents/KTSummInfo.h"
@@ -7,7 +7,7 @@
 #include "messages/datasource.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
-#include "print/datasource/context/DSDataContext.h"
+#include "print/datasource/DSFormulaContexts.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
@@ -51,100 +51,73 @@ KTString findDescription(const RDPromptingVarFieldDefinition& parameter, std::u1
 
 } // namespace
 
-bool DSDataSource::convertsNullFieldsToDefault() const
-{
-    return m_definition->getDefinition().options.convertNullFieldToDefault;
-}
-
-bool DSDataSource::convertsOtherNullsToDefault() const
-{
-    return m_definition->getDefinition().options.convertOtherNullsToDefault;
-}
-
-// Special fields and constant formulas are computed when they are first read.
-KTResult<const void*> DSDataSource::getConstantValue(RDFieldDefinition& field)
+KTResult<const void*> DSRunConstants::getValue(RDFieldDefinition& field)
 {
     if (!field.isConstant())
         return static_cast<const void*>(nullptr);
     const void* value = nullptr;
     if (field.isPromptingVarField()) {
         value = getParameterValue(static_cast<RDPromptingVarFieldDefinition&>(field));
-    } else if (value = m_constants.getValue(field); !value && !m_constants.has(field)) {
+    } else if (value = values.getValue(field); !value && !values.has(field)) {
         if (field.isSpecialVarField()) {
             RDValueBytes bytes = computeSpecialValue(field.getSpecialVariableKind());
-            m_constants.setValue(field, bytes.empty() ? nullptr : bytes.data());
+            values.setValue(field, bytes.empty() ? nullptr : bytes.data());
         } else if (field.isFormulaField()) {
             auto& formula = static_cast<RDFormulaFieldDefinition&>(field);
-            const KTRef<DSDataContext> context(&getReadingContext()); // a pass that this completes releases it
-            m_constants.setValue(field, TRY_AS(codes::constantFormulasFailed, evaluateIn(*context, formula)));
+            const KTRef<DSDataContext> context(
+                &m_source.getContexts().getReadingContext()); // a pass that this completes releases it
+            values.setValue(
+                field, TRY_AS(codes::constantFormulasFailed, DSFormulaContexts::evaluateIn(*context, formula)));
         }
-        value = m_constants.getValue(field);
+        value = values.getValue(field);
     }
-    if (!value && (field.isDatabaseField() ? convertsNullFieldsToDefault() : convertsOtherNullsToDefault()))
+    if (!value
+        && (field.isDatabaseField() ? m_source.convertsNullFieldsToDefault() : m_source.convertsOtherNullsToDefault()))
         return getDefaultFieldValue(field.getValueType());
     return value;
 }
 
-const void* DSDataSource::getParameterValue(RDPromptingVarFieldDefinition& parameter)
+const void* DSRunConstants::getParameterValue(RDPromptingVarFieldDefinition& parameter)
 {
-    const std::span<const std::byte> value = m_parameters->getFirstPromptingValue(parameter.getParameterId());
+    const std::span<const std::byte> value =
+        m_source.getParameters().getFirstPromptingValue(parameter.getParameterId());
     if (value.empty())
         return nullptr;
     if (!showsDescription(parameter))
         return value.data();
-    if (!m_constants.has(parameter)) {
+    if (!values.has(parameter)) {
         const KTString description = findDescription(parameter, textOfValue(value.data()));
-        m_constants.setValue(
+        values.setValue(
             parameter, description.isEmpty() ? static_cast<const void*>(value.data()) : description.c_str());
     }
-    return m_constants.getValue(parameter);
+    return values.getValue(parameter);
 }
 
-// They are evaluated in order and with fresh variables, which the formulas of the records then start from.
-KTCode DSDataSource::evaluateConstantFormulas()
+KTCode DSRunConstants::evaluateFormulas()
 {
-    m_constants.removeIf([](const RDFieldDefinition& field) { return !field.isDatabaseField(); });
-    getReadingVariables().removeAllValues();
-    for (RDFormulaFieldDefinition* formula : m_state->getConstantFormulas()) {
+    DSFormulaContexts& contexts = m_source.getContexts();
+    values.removeIf([](const RDFieldDefinition& field) { return !field.isDatabaseField(); });
+    contexts.getReadingVariables().removeAllValues();
+    for (RDFormulaFieldDefinition* formula : m_source.getReportState()->getConstantFormulas()) {
         // The report state evaluates those that give a group's N or direction, with their default values.
         const FLFormulaKind kind = formula->getFormulaKind();
         if (kind != FLFormulaKind::topNValue && kind != FLFormulaKind::groupSortOrder)
-            TRY_AS(codes::constantRecordFailed, getConstantValue(*formula));
+            TRY_AS(codes::constantRecordFailed, getValue(*formula));
     }
-    m_constantVariables = TRY(captureReadingVariables());
+    variables = TRY(contexts.captureReadingVariables());
     return success;
 }
 
-void DSDataSource::forgetSpecialValues()
+void DSRunConstants::forgetSpecialValues()
 {
-    m_constants.removeIf(
+    values.removeIf(
         [](const RDFieldDefinition& field) { return field.isSpecialVarField() || field.isPromptingVarField(); });
 }
 
-// The first run fixes the print date, and each reading from the database the data date.
-void DSDataSource::stampDataDate()
-{
-    KTDate today = noDate;
-    KTTime now = noTime;
-    GetToday(today, now);
-    RDReportDocument& document = getReportDocument().getMainReport();
-    if (document.getPrintDate() == noDate)
-        document.setPrintDate(today);
-    if (document.getPrintTime() == noTime)
-        document.setPrintTime(now);
-    if (m_valid.records && m_dataDate != noDate && m_dataTime != noTime)
-        return;
-
-    m_dataDate = !m_valid.records ? today : m_dataDate != noDate ? m_dataDate : document.getPrintDate();
-    m_dataTime = !m_valid.records ? now : m_dataTime != noTime ? m_dataTime : document.getPrintTime();
-    m_dataTimeZone.clear();
-    forgetSpecialValues();
-}
-
-RDValueBytes DSDataSource::computeSpecialValue(int kind)
+RDValueBytes DSRunConstants::computeSpecialValue(int kind)
 {
     using Special = RDSpecialVarFieldDefinition;
-    RDReportDocument& document = getReportDocument();
+    RDReportDocument& document = m_source.getReportDocument();
     const RDReportDefinition& definition = document.getDefinition();
     const KTSummInfo* summary = document.getSummInfo();
     const bool isMain = !document.isSubreport();
@@ -158,9 +131,9 @@ RDValueBytes DSDataSource::computeSpecialValue(int kind)
     case Special::modificationTime:
         return toValueBytes(document.timeStampTime);
     case Special::dataDate:
-        return toValueBytes(m_dataDate);
+        return toValueBytes(m_source.getData().date);
     case Special::dataTime:
-        return toValueBytes(m_dataTime);
+        return toValueBytes(m_source.getData().time);
     case Special::reportTitle:
         return textValue(isMain ? document.getDocumentTitle() : document.getSubreportName());
     case Special::reportComments:
@@ -188,7 +161,7 @@ RDValueBytes DSDataSource::computeSpecialValue(int kind)
             document.setTimeZoneText(GetMachineTimeZoneString());
         return textValue(document.getTimeZoneText());
     case Special::dataTimeZone:
-        return textValue(getDataTimeZone());
+        return textValue(m_source.getData().getTimeZone());
     case Special::selectionLocale: {
         const std::u16string_view locale = document.getDataLocaleText(); // the name, a blank and a version
         return textValue(locale.substr(0, locale.find(u' ')));
@@ -196,11 +169,4 @@ RDValueBytes DSDataSource::computeSpecialValue(int kind)
     default:
         return {};
     }
-}
-
-const KTString& DSDataSource::getDataTimeZone()
-{
-    if (m_dataTimeZone.isEmpty())
-        m_dataTimeZone = GetMachineTimeZoneString();
-    return m_dataTimeZone;
 }

@@ -1,0 +1,74 @@
+#include "print/datasource/DSReadData.h"
+
+#include "ktlib/locale/KTLocale.h"
+#include "print/parameters/DSDataSourceParameters.h"
+#include "print/saveddata/SRSavedRecords.h"
+#include "print/state/DSReportSnapshot.h"
+#include "print/state/DSReportState.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+
+bool DSReadData::countsRecords(const DSReportState& state)
+{
+    return std::ranges::any_of(state.getRecurringFormulas(), &RDFormulaFieldDefinitionBase::usesNonLocalVariables);
+}
+
+// Whether the columns and tables are those of the report, or the report needs fewer of them.
+static bool hasRowsFor(const DSReadData& data, const DSReportState& state)
+{
+    const std::shared_ptr<const DSQueriedRows>& wanted = state.getQueriedRows();
+    return data.origin.rows == wanted
+        || (data.origin.rows && data.origin.rows->canReplace(*wanted)
+            && data.records->holdsAllOf(*state.getRecordLayout(), SRPart::database));
+}
+
+bool DSReadData::hasDamage() const { return isDamaged || (records && records->isDamaged()); }
+
+DSReadData DSReadData::copyRecords() const
+{
+    return {.source = source,
+        .valid = {.records = true},
+        .hasNarrowTexts = hasNarrowTexts,
+        .origin = origin,
+        .date = date,
+        .time = time,
+        .recordsRead = recordsRead,
+        .records = records};
+}
+
+KTString DSReadData::getTimeZone() const
+{
+    return origin.timeZone.isEmpty() ? GetMachineTimeZoneString() : origin.timeZone;
+}
+
+const char16_t* DSReadData::findReasonToReadAgain(const DSPresentRun& run) const
+{
+    using enum DSChange;
+    const DSReportChanges& changes = run.changes;
+    const bool convertsNulls = run.report.options.convertNullFieldToDefault;
+    if (!valid.records)
+        return nullptr;
+    if (hasDamage())
+        return u"They can't be read";
+    if (isPartial && !run.keepsPartialData)
+        return u"Their reading was cancelled";
+    if (!hasRowsFor(*this, run.state))
+        return u"Something in fields/linking changed";
+    if (changes[grouping] && changes[groupingRequiresRefresh])
+        return u"Group change requires refresh";
+
+    // Records that compare equal in the new order stand in that of the database, which the former order has changed.
+    // Where nulls count as default values, they compare equal to these, but the database sorts them apart.
+    const bool isFromFile = source == Source::file;
+    if (changes[sorting] && (origin.lacksOriginalOrder || convertsNulls) && !isFromFile)
+        return u"The original order is lost";
+    // Variables have the values of all rows that were read before, in their order.
+    if (changes.hasAny(sorting, recordSelection, viewTimeSelection, recurringFormulas) && !isFromFile
+        && countsRecords(run.state))
+        return u"Formulas count the rows that are read";
+
+    if (changes.hasAny(recordSelection, viewTimeSelection) && origin.lacksRejectedRows && origin.selection
+        && !origin.selection->covers(run.report, {.parameters = &run.parameters, .convertsNulls = convertsNulls}))
+        return u"The selection wants records that the former one has dropped";
+    return nullptr;
+}

@@ -1,0 +1,94 @@
+#pragma once
+
+#include "ktlib/calendar/KTCalendar.h"
+#include "print/records/DSFieldLayout.h"
+#include "print/selection/PFAppliedSelection.h"
+#include "print/state/DSDataView.h"
+#include "print/totaller/DSTotaller.h"
+
+class DSDataSourceParameters;
+class DSReportChanges;
+class DSReportState;
+class FLFormulaVariableValueSet;
+class SRSavedRecords;
+class SRStoredRange;
+struct DSQueriedRows;
+
+// How records are laid out, sorted and totalled, as of the last change check.
+struct DSRecordForm {
+    std::shared_ptr<const DSRecordLayout> layout; // null before the first check
+    std::shared_ptr<const DSTotallerInfo> totallerInfo;
+    DSFieldLayout keys;
+    bool operator==(const DSRecordForm&) const = default;
+};
+
+// What records were read for. It is equal for most data sources of a subreport.
+struct DSRecordOrigin {
+    std::shared_ptr<const DSQueriedRows> rows; // the columns and tables; null before a reading
+    std::shared_ptr<const PFAppliedSelection> selection; // likewise
+    KTString timeZone; // empty: that of the machine
+    bool isPreSorted = false; // the database did the sorting
+    bool lacksOriginalOrder = false; // the rows were saved in an order that the report asked for
+    bool lacksRejectedRows = false; // a selection was applied before the records were saved
+    bool operator==(const DSRecordOrigin&) const = default;
+};
+
+// The report as a run would read it now.
+struct DSPresentRun {
+    RDReportDefinition& report;
+    const DSReportState& state;
+    const DSDataSourceParameters& parameters;
+    const DSReportChanges& changes; // since the records were read or last checked
+    bool keepsPartialData = false;
+};
+
+// What a data source has read and computed, and what stays valid between passes. Packing keeps it, storing describes
+// it, and a new reading begins with an empty one.
+struct DSReadData {
+    enum class Source : std::uint8_t {
+        none,
+        database,
+        file, // loaded with the report
+        packed, // made again from a packed data source, whose totals have yet to be computed
+    };
+    // Which levels of the work are complete.
+    struct Validity {
+        bool records = false;
+        bool formulas = false;
+        bool filter = false;
+        bool sort = false;
+        bool totals = false;
+
+        bool all() const { return records && formulas && filter && sort && totals; }
+    };
+
+    Source source = Source::none;
+    Validity valid;
+    bool isPartial = false; // the reading was ended by a cancel
+    bool isDamaged = false; // a record couldn't be read again; see hasDamage
+    bool hasNarrowTexts = false; // from a file of an older version
+    DSRecordOrigin origin;
+    KTDate date = noDate; // of the reading
+    KTTime time = noTime;
+    std::uint32_t recordsRead = 0; // from the database, rejected ones included
+    std::uint32_t recordsTotalled = 0;
+    std::shared_ptr<SRSavedRecords> records; // shared with alert views
+    DSDataView view;
+    KTRef<FLFormulaVariableValueSet> variables; // as the last record left them
+    std::unique_ptr<DSTotaller> totaller;
+    std::shared_ptr<SRStoredRange> storedTotaller; // in the report file, until it is needed
+
+    // Whether the records can be given out, with nothing left to compute or to load.
+    bool isReady() const { return valid.all() && !isDormant(); }
+    // Whether the view or the totals wait to be loaded from the report file, or computed after packing.
+    bool isDormant() const { return source == Source::packed || storedTotaller || view.isInFile(); }
+
+    bool hasDamage() const; // a memo that is read late, or a save, finds damage too
+    KTString getTimeZone() const; // of the reading
+    DSReadData copyRecords() const; // without what was computed from them
+    // Whether formulas have other values when other records are read before.
+    static bool countsRecords(const DSReportState&);
+    // Returns why the report needs other records than these, or null if they serve it. All conditions for reading the
+    // database again stand here.
+    const char16_t* findReasonToReadAgain(const DSPresentRun&) const;
+};
