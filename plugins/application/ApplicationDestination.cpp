@@ -14,11 +14,11 @@ public:
         , m_options(options)
     {
         if (hasName())
-            info.fileNames = {1, &m_options.path};
+            info.fileNames = {1, &m_name};
     }
 
     const QPOptions* getOptions() const override { return &m_options; }
-    std::string encodeOptions() const override { return hasName() ? plat::toUtf8(m_options.path) : ""; }
+    std::string encodeOptions() const override { return hasName() ? plat::toUtf8(m_name) : ""; }
 
     void deliver(const QPDExportRecord& exported) override
     {
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    bool hasName() const { return m_options.path && *m_options.path; }
+    bool hasName() const { return m_name && *m_name; }
 
     // The engine removes its temporary file. The copy lies in a folder that only this user may enter.
     static std::u16string keepCopy(const std::u16string& path, const QPDOutputFileRecord& file)
@@ -47,6 +47,7 @@ private:
 
     const QPDJobRecord& m_record;
     const QPDDiskOptions m_options;
+    const char16_t* const m_name = m_options.path;
 };
 
 } // namespace

@@ -6,20 +6,19 @@ namespace {
 // Only names the file. The engine writes it beside that name and renames it when the export has succeeded.
 class DiskJob final : public QPDJob {
 public:
-    explicit DiskJob(std::u16string path)
-        : m_path(std::move(path))
+    explicit DiskJob(const QPText& path)
+        : m_options {.path = path}
     {
-        m_options.path = m_path.c_str();
-        info.fileNames = {1, &m_options.path};
+        info.fileNames = {1, &m_name};
     }
 
     const QPOptions* getOptions() const override { return &m_options; }
-    std::string encodeOptions() const override { return plat::toUtf8(m_path); }
+    std::string encodeOptions() const override { return plat::toUtf8(m_name); }
     void deliver(const QPDExportRecord&) override { }
 
 private:
-    const std::u16string m_path;
-    QPDDiskOptions m_options;
+    const QPDDiskOptions m_options;
+    const char16_t* const m_name = m_options.path;
 };
 
 } // namespace
@@ -33,10 +32,10 @@ const QPDDestinationEntry& getDestination()
 std::unique_ptr<QPDJob> createDestinationJob(const QPDJobRecord& record, const QPOptions* given)
 {
     const auto* options = qpOptionsAs<QPDDiskOptions>(given);
-    std::u16string path = options && options->path ? options->path : u"";
+    const QPText path = options && options->path ? options->path : u"";
     const bool needsName =
         std::ranges::any_of(record.files, [](const QPDOutputFileRecord* file) { return !file->isNamed; });
-    if (needsName && path.empty())
+    if (needsName && !*path)
         throw PluginError {u"No file name was given."};
-    return std::make_unique<DiskJob>(std::move(path));
+    return std::make_unique<DiskJob>(path);
 }

@@ -31,13 +31,12 @@ struct QPFJob : PluginJob {
 template <typename Job, typename Options>
 std::unique_ptr<QPFJob> createJob(const QPFReportRecord& report, const QPOptions* given, const auto&... arguments)
 {
-    const auto chosen = std::make_shared<std::pair<Options, StoredOptions>>();
-    auto& [options, stored] = *chosen;
-    options = qpOptionsAs<Options>(given) ? *qpOptionsAs<Options>(given)
-                                          : stored.template decode<Options>(report.storedOptions);
-    std::unique_ptr<QPFJob> job = std::make_unique<Job>(report, arguments..., options);
-    job->chosenOptions = {chosen, &options};
-    job->encodedOptions = StoredOptions::encode(options);
+    const auto options = std::make_shared<const Options>(qpOptionsAs<Options>(given)
+            ? *qpOptionsAs<Options>(given)
+            : StoredOptions::decode<Options>(report.storedOptions));
+    std::unique_ptr<QPFJob> job = std::make_unique<Job>(report, arguments..., *options);
+    job->chosenOptions = options;
+    job->encodedOptions = StoredOptions::encode(*options);
     return job;
 }
 

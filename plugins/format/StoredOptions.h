@@ -2,48 +2,46 @@
 
 #include "export/interface/QPOptions.h"
 
-#include <list>
+#include <charconv>
 
-// The options of a format as the text that a report keeps for it: a line "name=value" for each member. It never holds
-// a password, nor the name of a file, since a report must not decide which files are written.
+// The options of a format as the text that a report keeps for it: a line for each member that linkStored() names.
 class StoredOptions {
 public:
     template <typename Options>
     static std::string encode(Options options)
     {
         StoredOptions stored;
-        stored.linkMembers(options);
+        options.linkStored(stored);
         return stored.m_text;
     }
 
-    // Members that the text lacks keep their defaults. The texts in the result live as long as this object.
+    // Members that the text lacks keep their defaults.
     template <typename Options>
-    Options decode(const char* text)
+    static Options decode(const char* text)
     {
-        m_isDecoding = true;
-        m_text = std::string("\n") + (text ? text : "");
+        StoredOptions stored;
+        stored.m_isDecoding = true;
+        stored.m_text = std::string("\n") + (text ? text : "");
         Options options;
-        linkMembers(options);
+        options.linkStored(stored);
         return options;
     }
 
-private:
-    void linkMembers(QPFNumberAndDateOptions&);
-    void linkMembers(QPFSeparatedValuesOptions&);
-    void linkMembers(QPFPaginatedTextOptions&);
-    void linkMembers(QPFPageRangeOptions&);
-    void linkMembers(QPFEditableRtfOptions&);
-    void linkMembers(QPFWorksheetOptions&);
-    void linkMembers(QPFOdbcOptions&);
-    void linkMembers(QPFHtmlOptions&);
-    void linkMembers(QPFXmlOptions&);
-
     template <typename Number>
-    void link(const char* name, Number&);
-    void link(const char* name, const char16_t*&);
+    void operator()(const char* name, Number& member)
+    {
+        auto number = +member;
+        char digits[32];
+        std::string value(digits, std::to_chars(digits, std::end(digits), number).ptr);
+        linkLine(name, value);
+        std::from_chars(value.data(), value.data() + value.size(), number);
+        member = static_cast<Number>(number);
+    }
+    void operator()(const char* name, QPText&);
+
+private:
     void linkLine(const char* name, std::string& value);
 
     bool m_isDecoding = false;
     std::string m_text;
-    std::list<std::u16string> m_decodedTexts;
 };

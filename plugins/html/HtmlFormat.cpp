@@ -28,7 +28,7 @@ private:
 
     const KTString m_title;
     const KTString m_path;
-    QPFHtmlOptions m_options;
+    const QPFHtmlOptions m_options;
     std::optional<DocumentFiles> m_files;
     std::uint32_t m_pageCount = 0;
 
@@ -48,7 +48,6 @@ HtmlJob::HtmlJob(const QPFReportRecord& report, const QPFHtmlOptions& options)
     , m_path(options.fileName ? options.fileName : u"")
     , m_options(options)
 {
-    m_options.fileName = m_path.c_str();
     if (!m_path.isEmpty()) {
         file.isNamed = 1;
         file.name = m_path.c_str();

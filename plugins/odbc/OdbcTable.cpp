@@ -152,7 +152,7 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
         markers += markers.empty() ? u"" : u", ";
         markers += isUtf8 ? u"CONVERT(CAST(? AS BINARY) USING utf8mb4)" : u"?";
     }
-    const std::u16string name = quote(options.table);
+    const std::u16string name = quote(std::u16string_view(options.table));
     run(u"CREATE TABLE " + name + u" (" + definitions + u")");
     m_uncommittedName = name;
 

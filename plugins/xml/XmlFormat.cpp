@@ -68,7 +68,7 @@ public:
             return;
         file.isNamed = 1;
         file.name = options.fileName;
-        plat::PathParts parts = plat::splitPath(options.fileName);
+        plat::PathParts parts = plat::splitPath(file.name);
         parts.extension = plat::equalsIgnoreCase(parts.extension, u".xsd") ? u".schema.xsd" : u".xsd";
         m_schemaPath = parts.join();
         m_schemaFile = {.isNamed = 1, .name = m_schemaPath.c_str(), .extension = u"xsd"};

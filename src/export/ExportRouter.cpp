@@ -58,8 +58,8 @@ KTCode ExportRouter::initFormat()
         report.storedOptions = m_records.copyText(*stored);
     m_report = &report;
 
-    const QPStatus status = library.call(
-        qpf::initExportFormat, m_parent, m_report, index, m_selection.formatOptions, &m_formatJob, &m_announcedFiles);
+    const QPStatus status = library.call(qpf::initExportFormat, m_parent, m_report, index,
+        m_selection.formatOptions.get(), &m_formatJob, &m_announcedFiles);
     m_hasFormatJob = status == QPStatus::ok;
     if (!m_hasFormatJob)
         m_formatJob = nullptr;
@@ -83,8 +83,8 @@ KTCode ExportRouter::initDestination()
     const auto& [library, entry] = m_selection.destination;
     const QPDJobRecord& record =
         makeDestinationJobRecord(m_records, *m_report, m_selection.format.entry->index, m_formatJob, *m_announcedFiles);
-    const QPStatus status = library->initExportDestination(
-        m_parent, entry->index, m_selection.destinationOptions, record, m_destinationJob, m_destinationInfo, m_records);
+    const QPStatus status = library->initExportDestination(m_parent, entry->index, m_selection.destinationOptions.get(),
+        record, m_destinationJob, m_destinationInfo, m_records);
     if (status == QPStatus::cancelled)
         return codes::userCancelled;
     if (status != QPStatus::ok)

@@ -7,12 +7,12 @@
 
 class ExportJobContext;
 
-// The plug-ins of an export, with their options. The options must outlive the export, and may be null.
+// The plug-ins of an export, with their options, which may be null.
 struct ExportSelection {
     ExportFormat format;
-    const QPOptions* formatOptions = nullptr;
+    std::shared_ptr<const QPOptions> formatOptions;
     ExportDestination destination;
-    const QPOptions* destinationOptions = nullptr;
+    std::shared_ptr<const QPOptions> destinationOptions;
 };
 
 // One export: it joins a job of a format plug-in and a job of a destination plug-in to a run of the report. Destroying

@@ -8,163 +8,87 @@ namespace {
 
 using Record = RDExportOptionsRecord;
 
-// Copies members between the record and a plug-in's options: into the options when it has an arena, else out of them.
-class Link {
-public:
-    explicit Link(ExportArena* arena)
-        : m_arena(arena)
-    {
-    }
+// Copies an option that plug-ins share, or that hosts see in another form: from the record into a plug-in's options
+// before an export, and back when the user has changed them.
+struct Link {
+    enum { toPlugin, toRecord } direction;
 
-    template <typename Option, typename Value>
-    void operator()(Option& option, Value& value) const
+    template <typename Value>
+    void operator()(Value& option, Value& kept) const
     {
-        if (m_arena)
-            option = static_cast<Option>(value);
+        if (direction == toPlugin)
+            option = kept;
         else
-            value = static_cast<Value>(option);
+            kept = option;
     }
-    void operator()(const char16_t*& option, KTString& text) const
+    void operator()(char16_t& option, KTString& kept) const
     {
-        if (m_arena)
-            option = m_arena->copyText(text);
+        if (direction == toPlugin)
+            option = kept.c_str()[0];
         else
-            text = option;
+            kept = option ? KTString(option) : KTString();
     }
-    void operator()(char16_t& option, KTString& text) const
-    {
-        if (m_arena)
-            option = text.c_str()[0];
-        else
-            text = option ? KTString(option) : KTString();
-    }
-    template <typename Options>
-    void range(Options& options, RDExportPages& pages) const
-    {
-        bool usesRange = !pages.all;
-        (*this)(options.usesRange, usesRange);
-        pages.all = !usesRange;
-        (*this)(options.firstPage, pages.first);
-        (*this)(options.lastPage, pages.last);
-    }
-
-private:
-    ExportArena* m_arena;
 };
-
-// --- Which member of the record each option is
-
-template <typename Options>
-void numberAndDate(Options& options, Record& record, Link link)
-{
-    link(options.useReportNumberFormat, record.useReportNumberFormat);
-    link(options.useReportDateFormat, record.useReportDateFormat);
-}
 
 void delimited(QPFSeparatedValuesOptions& options, Record& record, Link link)
 {
-    numberAndDate(options, record, link);
+    link(options.useReportNumberFormat, record.numbersAndDates.useReportNumberFormat);
+    link(options.useReportDateFormat, record.numbersAndDates.useReportDateFormat);
     link(options.stringDelimiter, record.charStringDelimiter);
-    link(options.fieldDelimiter, record.charFieldDelimiter);
 }
 
-void paginated(QPFPaginatedTextOptions& options, Record& record, Link link)
+void withFixedDelimiters(QPFSeparatedValuesOptions& options, Record& record, Link link)
 {
-    link(options.linesPerPage, record.numberOfLinesPerPage);
-    link(options.useDefaultCharactersPerInch, record.useDefaultCharactersPerInch);
-    link(options.charactersPerInch, record.userDefinedCharactersPerInch);
-}
-
-template <RDExportPages Record::*pages>
-void pageRange(QPFPageRangeOptions& options, Record& record, Link link)
-{
-    link.range(options, record.*pages);
+    delimited(options, record, link);
+    options.stringDelimiter = 0;
+    options.fieldDelimiter = {};
 }
 
 void editableRtf(QPFEditableRtfOptions& options, Record& record, Link link)
 {
-    link.range(options, record.rtfPages);
+    link(options.usesRange, record.rtf.usesRange);
+    link(options.firstPage, record.rtf.firstPage);
+    link(options.lastPage, record.rtf.lastPage);
     link(options.pageBreaks, record.worksheet.pageBreaks);
 }
 
-void worksheet(RDWorksheetOptions& options, Record& record, Link link) { link(options, record.worksheet); }
-
-void odbc(QPFOdbcOptions& options, Record& record, Link link)
+void mapi(QPDMapiOptions& options, Record& record, Link link)
 {
-    link(options.dataSource, record.odbcDataSourceName);
-    link(options.user, record.odbcDataSourceUserID);
-    link(options.password, record.odbcDataSourcePassword);
-    link(options.table, record.odbcExportTableName);
-}
-
-void html(QPFHtmlOptions& options, Record& record, Link link)
-{
-    link(options.fileName, record.htmlFileName);
-    link(options.hasPageNavigator, record.htmlHasPageNavigator);
-    link(options.separatesPages, record.htmlEnableSeparatedPages);
-}
-
-void xml(QPFXmlOptions& options, Record& record, Link link)
-{
-    link(options.fileName, record.xmlFileName);
-    link(options.allowsMultipleFiles, record.xmlAllowMultipleFiles);
-}
-
-template <KTString Record::*name>
-void file(QPDDiskOptions& options, Record& record, Link link)
-{
-    link(options.path, record.*name);
-}
-
-template <typename Options>
-void mail(Options& options, Record& record, Link link)
-{
-    link(options.to, record.mailToList);
-    link(options.cc, record.mailCcList);
-    if constexpr (requires { options.bcc; })
-        link(options.bcc, record.mailBccList);
-    link(options.subject, record.mailSubject);
-    link(options.message, record.mailMessage);
-    link(options.user, record.mailUserName);
-    link(options.password, record.mailPassword);
-}
-
-void exchangeFolder(QPDExchangeOptions& options, Record& record, Link link)
-{
-    link(options.profile, record.exchangeProfile);
-    link(options.password, record.exchangePassword);
-    link(options.destinationType, record.exchangeDestinationType);
-    link(options.folderPath, record.exchangeFolderPath);
-}
-
-void domino(QPDDominoOptions& options, Record& record, Link link)
-{
-    link(options.database, record.lotusDominoDatabaseName);
-    link(options.form, record.lotusDominoFormName);
-    link(options.comments, record.lotusDominoComments);
+    link(options.to, record.vim.to);
+    link(options.cc, record.vim.cc);
+    link(options.subject, record.vim.subject);
+    link(options.message, record.vim.message);
+    link(options.user, record.vim.user);
+    link(options.password, record.vim.password);
 }
 
 // --- The plug-ins
 
 struct OptionsMapping {
-    const QPOptions* (*build)(Record&, ExportArena&) = nullptr;
+    std::shared_ptr<const QPOptions> (*build)(Record&) = nullptr;
     void (*take)(Record&, const QPOptions*) = nullptr;
 };
 
 template <typename Options>
-Options optionsOf(void (*)(Options&, Record&, Link));
+Options optionsOf(Options Record::*);
 
-template <auto linkMembers, typename Options = decltype(optionsOf(linkMembers))>
+template <typename Options>
+void nothingShared(Options&, Record&, Link)
+{
+}
+
+// The member of the record that holds the plug-in's options, and what links the shared ones among them.
+template <auto member, auto linkShared = nothingShared<decltype(optionsOf(member))>>
 constexpr OptionsMapping with {
-    [](Record& record, ExportArena& arena) -> const QPOptions* {
-        auto& options = arena.make<Options>();
-        linkMembers(options, record, Link(&arena));
-        return &options;
+    [](Record& record) -> std::shared_ptr<const QPOptions> {
+        auto options = std::make_shared<decltype(optionsOf(member))>(record.*member);
+        linkShared(*options, record, Link {Link::toPlugin});
+        return options;
     },
     [](Record& record, const QPOptions* given) {
-        if (const Options* found = qpOptionsAs<Options>(given)) {
-            Options options = *found;
-            linkMembers(options, record, Link(nullptr));
+        if (const auto* options = qpOptionsAs<decltype(optionsOf(member))>(given)) {
+            record.*member = *options;
+            linkShared(record.*member, record, Link {Link::toRecord});
         }
     },
 };
@@ -180,50 +104,50 @@ struct Plugin {
 constexpr Plugin formats[] = {
     {vxEFTVortaneReport, u"QPFVX.DLL", 0},
     {vxEFTVortaneReport70, u"QPFVX.DLL", 0},
-    {vxEFTDataInterchange, u"QPFDIF.DLL", 0, with<numberAndDate<QPFNumberAndDateOptions>>},
-    {vxEFTRecordStyle, u"QPFREC.DLL", 0, with<numberAndDate<QPFNumberAndDateOptions>>},
-    {vxEFTExactRichText, u"QPFRTF.DLL", 0, with<pageRange<&Record::rtfPages>>},
-    {vxEFTRichText, u"QPFRTF.DLL", 0, with<pageRange<&Record::rtfPages>>},
-    {vxEFTEditableRichText, u"QPFRTF.DLL", 1, with<editableRtf>},
-    {vxEFTCommaSeparatedValues, u"QPFSEPV.DLL", 0, with<numberAndDate<QPFSeparatedValuesOptions>>},
-    {vxEFTTabSeparatedValues, u"QPFSEPV.DLL", 1, with<numberAndDate<QPFSeparatedValuesOptions>>},
-    {vxEFTCharSeparatedValues, u"QPFSEPV.DLL", 2, with<delimited>},
-    {vxEFTSeparatedValues, u"QPFSEPV.DLL", 3, with<delimited>},
+    {vxEFTDataInterchange, u"QPFDIF.DLL", 0, with<&Record::numbersAndDates>},
+    {vxEFTRecordStyle, u"QPFREC.DLL", 0, with<&Record::numbersAndDates>},
+    {vxEFTExactRichText, u"QPFRTF.DLL", 0, with<&Record::rtf>},
+    {vxEFTRichText, u"QPFRTF.DLL", 0, with<&Record::rtf>},
+    {vxEFTEditableRichText, u"QPFRTF.DLL", 1, with<&Record::editableRtf, editableRtf>},
+    {vxEFTCommaSeparatedValues, u"QPFSEPV.DLL", 0, with<&Record::separatedValues, withFixedDelimiters>},
+    {vxEFTTabSeparatedValues, u"QPFSEPV.DLL", 1, with<&Record::separatedValues, withFixedDelimiters>},
+    {vxEFTCharSeparatedValues, u"QPFSEPV.DLL", 2, with<&Record::separatedValues, delimited>},
+    {vxEFTSeparatedValues, u"QPFSEPV.DLL", 3, with<&Record::separatedValues, delimited>},
     {vxEFTText, u"QPFTEXT.DLL", 0},
     {vxEFTTabSeparatedText, u"QPFTEXT.DLL", 1},
-    {vxEFTPaginatedText, u"QPFTEXT.DLL", 2, with<paginated>},
+    {vxEFTPaginatedText, u"QPFTEXT.DLL", 2, with<&Record::paginatedText>},
     {vxEFTLotus123WKS, u"QPFWKS.DLL", 0},
     {vxEFTLotus123WK1, u"QPFWKS.DLL", 1},
     {vxEFTLotus123WK3, u"QPFWKS.DLL", 2},
-    {vxEFTWordForWindows, u"QPFWORDW.DLL", 0, with<pageRange<&Record::wordPages>>},
+    {vxEFTWordForWindows, u"QPFWORDW.DLL", 0, with<&Record::word>},
     {vxEFTExcel21, u"QPFXLS.DLL", 0},
     {vxEFTExcel30, u"QPFXLS.DLL", 1},
     {vxEFTExcel40, u"QPFXLS.DLL", 2},
-    {vxEFTExcel50, u"QPFXLS.DLL", 3, with<worksheet>},
-    {vxEFTExcel50Tabular, u"QPFXLS.DLL", 4, with<worksheet>},
-    {vxEFTExcel70, u"QPFXLS.DLL", 5, with<worksheet>},
-    {vxEFTExcel70Tabular, u"QPFXLS.DLL", 6, with<worksheet>},
-    {vxEFTExcel80, u"QPFXLS.DLL", 7, with<worksheet>},
-    {vxEFTExcel80Tabular, u"QPFXLS.DLL", 8, with<worksheet>},
-    {vxEFTExcel97, u"QPFXLS.DLL", 9, with<worksheet>},
-    {vxEFTExcelDataOnly, u"QPFXLS.DLL", 10, with<worksheet>},
-    {vxEFTODBC, u"QPFODBC.DLL", 101, with<odbc>},
-    {vxEFTHTML32Standard, u"QPFHTML.DLL", 2, with<html>},
-    {vxEFTExplorer32Extend, u"QPFHTML.DLL", 1, with<html>},
-    {vxEFTNetScape20, u"QPFHTML.DLL", 2, with<html>},
-    {vxEFTHTML40, u"QPFHTML.DLL", 3, with<html>},
-    {vxEFTPortableDocFormat, u"QPFPDF.DLL", 0, with<pageRange<&Record::pdfPages>>},
+    {vxEFTExcel50, u"QPFXLS.DLL", 3, with<&Record::worksheet>},
+    {vxEFTExcel50Tabular, u"QPFXLS.DLL", 4, with<&Record::worksheet>},
+    {vxEFTExcel70, u"QPFXLS.DLL", 5, with<&Record::worksheet>},
+    {vxEFTExcel70Tabular, u"QPFXLS.DLL", 6, with<&Record::worksheet>},
+    {vxEFTExcel80, u"QPFXLS.DLL", 7, with<&Record::worksheet>},
+    {vxEFTExcel80Tabular, u"QPFXLS.DLL", 8, with<&Record::worksheet>},
+    {vxEFTExcel97, u"QPFXLS.DLL", 9, with<&Record::worksheet>},
+    {vxEFTExcelDataOnly, u"QPFXLS.DLL", 10, with<&Record::worksheet>},
+    {vxEFTODBC, u"QPFODBC.DLL", 101, with<&Record::odbc>},
+    {vxEFTHTML32Standard, u"QPFHTML.DLL", 2, with<&Record::html>},
+    {vxEFTExplorer32Extend, u"QPFHTML.DLL", 1, with<&Record::html>},
+    {vxEFTNetScape20, u"QPFHTML.DLL", 2, with<&Record::html>},
+    {vxEFTHTML40, u"QPFHTML.DLL", 3, with<&Record::html>},
+    {vxEFTPortableDocFormat, u"QPFPDF.DLL", 0, with<&Record::pdf>},
     {vxEFTReportDefinition, u"QPFRDEF.DLL", 0},
-    {vxEFTXML, u"QPFXML.DLL", 0, with<xml>},
+    {vxEFTXML, u"QPFXML.DLL", 0, with<&Record::xml>},
 };
 
 constexpr Plugin destinations[] = {
-    {vxEDTDiskFile, u"QPDDISK.DLL", 0, with<file<&Record::diskFileName>>},
-    {vxEDTEMailMAPI, u"QPDMAPI.DLL", 0, with<mail<QPDMapiOptions>>},
-    {vxEDTEMailVIM, u"QPDVIM.DLL", 0, with<mail<QPDVimOptions>>},
-    {vxEDTMicrosoftExchange, u"QPDPOST.DLL", 0, with<exchangeFolder>},
-    {vxEDTApplication, u"QPDAPP.DLL", 0, with<file<&Record::applicationFileName>>},
-    {vxEDTLotusDomino, u"QPDNOTES.DLL", 3, with<domino>},
+    {vxEDTDiskFile, u"QPDDISK.DLL", 0, with<&Record::disk>},
+    {vxEDTEMailMAPI, u"QPDMAPI.DLL", 0, with<&Record::mapi, mapi>},
+    {vxEDTEMailVIM, u"QPDVIM.DLL", 0, with<&Record::vim>},
+    {vxEDTMicrosoftExchange, u"QPDPOST.DLL", 0, with<&Record::exchange>},
+    {vxEDTApplication, u"QPDAPP.DLL", 0, with<&Record::application>},
+    {vxEDTLotusDomino, u"QPDNOTES.DLL", 3, with<&Record::domino>},
 };
 
 const Plugin* findPlugin(std::span<const Plugin> plugins, std::int32_t type)
@@ -260,7 +184,7 @@ std::u16string_view getDestinationLibraryName(VXExportDestinationType type)
     return plugin ? plugin->library : u"";
 }
 
-KTResult<ExportSelection> buildExportChoice(Record& record, ExportArena& arena)
+KTResult<ExportSelection> buildExportChoice(Record& record)
 {
     const Plugin* format = findPlugin(formats, record.formatType);
     const Plugin* destination = findPlugin(destinations, record.destinationType);
@@ -278,9 +202,7 @@ KTResult<ExportSelection> buildExportChoice(Record& record, ExportArena& arena)
     if (foundDestination.failed())
         return KTRStoreError(codes::exportPluginMissing, foundDestination.code());
 
-    auto build = [&](const Plugin& plugin) {
-        return plugin.options.build ? plugin.options.build(record, arena) : nullptr;
-    };
+    auto build = [&](const Plugin& plugin) { return plugin.options.build ? plugin.options.build(record) : nullptr; };
     return ExportSelection {*foundFormat, build(*format), *foundDestination, build(*destination)};
 }
 

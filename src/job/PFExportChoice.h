@@ -9,8 +9,8 @@
 std::u16string_view getFormatLibraryName(VXExportFormatType);
 std::u16string_view getDestinationLibraryName(VXExportDestinationType);
 
-// Finds the plug-ins, and notes their names in the record. The option records are put into the arena.
-KTResult<ExportSelection> buildExportChoice(RDExportOptionsRecord&, ExportArena&);
+// Finds the plug-ins, and notes their names in the record. The selection has options of its own.
+KTResult<ExportSelection> buildExportChoice(RDExportOptionsRecord&);
 
 // Returns the types that stand for these plug-ins; "none" for a plug-in that the host can't name.
 VXExportFormatType getFormatType(const ExportFormat&);

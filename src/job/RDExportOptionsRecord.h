@@ -4,24 +4,9 @@
 #include "interfaces/Enumerations.h"
 #include "ktlib/base/KTString.h"
 
-// The pages that a format exports.
-struct RDExportPages {
-    bool all = true;
-    std::int32_t first = 1;
-    std::int32_t last = 1;
-};
-
-struct RDWorksheetOptions : QPFWorksheetOptions {
-    RDWorksheetOptions()
-    {
-        useConstantColumnWidth = maintainRelativeObjectPosition = true;
-        areaType = vxDetail;
-        pageAreaPair = vxExportPageAreaPairOncePerReport;
-        pageBreaks = true; // in editable RTF, too
-    }
-};
-
-// The format and the destination of a report's next export, and the options of all of them. It isn't stored.
+// The format and the destination of a report's next export, and the options of all plug-ins. It isn't stored. Hosts
+// read and set the members of these options. Where plug-ins share one, the first of them here keeps it, and
+// PFExportChoice.cpp copies it to the others.
 struct RDExportOptionsRecord {
     VXExportFormatType formatType = vxEFTNoFormat;
     VXExportDestinationType destinationType = vxEDTNoDestination;
@@ -29,50 +14,28 @@ struct RDExportOptionsRecord {
     KTString destinationDllName;
 
     // --- Formats
-    bool useReportNumberFormat = false;
-    bool useReportDateFormat = false;
-    KTString charStringDelimiter;
-    KTString charFieldDelimiter;
-
-    std::int16_t numberOfLinesPerPage = 0;
-    std::int32_t userDefinedCharactersPerInch = 0;
-    bool useDefaultCharactersPerInch = true;
-
-    RDExportPages pdfPages;
-    RDExportPages rtfPages;
-    RDExportPages wordPages;
-    RDWorksheetOptions worksheet;
-
-    KTString odbcDataSourceName;
-    KTString odbcDataSourceUserID;
-    KTString odbcDataSourcePassword;
-    KTString odbcExportTableName;
-
-    KTString htmlFileName;
-    bool htmlEnableSeparatedPages = false;
-    bool htmlHasPageNavigator = false;
-
-    KTString xmlFileName;
-    bool xmlAllowMultipleFiles = true;
+    QPFNumberAndDateOptions numbersAndDates;
+    QPFSeparatedValuesOptions separatedValues;
+    KTString charStringDelimiter; // as the host has set it; its first character counts
+    QPFPaginatedTextOptions paginatedText {.useDefaultCharactersPerInch = true};
+    QPFPageRangeOptions pdf {.firstPage = 1, .lastPage = 1};
+    QPFPageRangeOptions word {.firstPage = 1, .lastPage = 1};
+    QPFPageRangeOptions rtf {.firstPage = 1, .lastPage = 1};
+    QPFWorksheetOptions worksheet {.useConstantColumnWidth = true,
+        .areaType = vxDetail,
+        .pageBreaks = true,
+        .maintainRelativeObjectPosition = true,
+        .pageAreaPair = vxExportPageAreaPairOncePerReport};
+    QPFEditableRtfOptions editableRtf;
+    QPFOdbcOptions odbc;
+    QPFHtmlOptions html;
+    QPFXmlOptions xml;
 
     // --- Destinations
-    KTString diskFileName;
-    KTString applicationFileName;
-
-    KTString mailToList;
-    KTString mailCcList;
-    KTString mailBccList;
-    KTString mailSubject;
-    KTString mailMessage;
-    KTString mailUserName;
-    KTString mailPassword;
-
-    KTString exchangeProfile;
-    KTString exchangePassword;
-    VXExchangeDestinationType exchangeDestinationType = vxExhangeFolderType;
-    KTString exchangeFolderPath;
-
-    KTString lotusDominoDatabaseName;
-    KTString lotusDominoFormName;
-    KTString lotusDominoComments;
+    QPDDiskOptions disk;
+    QPDDiskOptions application;
+    QPDVimOptions vim;
+    QPDMapiOptions mapi;
+    QPDExchangeOptions exchange {.destinationType = vxExhangeFolderType};
+    QPDDominoOptions domino;
 };

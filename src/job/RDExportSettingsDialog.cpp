@@ -71,11 +71,10 @@ std::size_t findRow(const std::vector<Type>& rows, std::initializer_list<Type> w
 
 KTCode askForOptions(plat::WindowNumber parent, RDExportOptionsRecord& options)
 {
-    ExportArena arena;
-    const ExportSelection chosen = TRY(buildExportChoice(options, arena));
+    const ExportSelection chosen = TRY(buildExportChoice(options));
     const QPOptionForm* formatForm = getForm(chosen.format);
     const std::u16string extension = formatForm && formatForm->extension ? formatForm->extension : u"";
-    PFOptionForm format(chosen.format.entry->name, formatForm, chosen.formatOptions, extension);
+    PFOptionForm format(chosen.format.entry->name, formatForm, chosen.formatOptions.get(), extension);
     if (!format.edit(parent))
         return codes::userCancelled;
     takeFormatOptions(options, format.getOptions());
@@ -84,7 +83,7 @@ KTCode askForOptions(plat::WindowNumber parent, RDExportOptionsRecord& options)
     if (options.destinationType == vxEDTDiskFile && (options.formatType == vxEFTODBC || format.namesFile()))
         return success;
     PFOptionForm destination(
-        chosen.destination.entry->name, getForm(chosen.destination), chosen.destinationOptions, extension);
+        chosen.destination.entry->name, getForm(chosen.destination), chosen.destinationOptions.get(), extension);
     if (!destination.edit(parent))
         return codes::userCancelled;
     takeDestinationOptions(options, destination.getOptions());

@@ -12,8 +12,7 @@ KTCode RDExportSettings::promptForExportOptions()
     RDExportOptionsRecord asked = exportOptions;
     auto ask = [&]() -> KTCode {
         TRY(chooseExport(asked));
-        ExportArena arena;
-        const ExportSelection selection = TRY(buildExportChoice(asked, arena));
+        const ExportSelection selection = TRY(buildExportChoice(asked));
         const bool prompted = std::exchange(enableParameterPrompting, false);
         KTResult<Run> run = obtainDataSource(FirstPass::asNeeded);
         enableParameterPrompting = prompted;
@@ -67,9 +66,9 @@ KTResult<RDExportSettings::Bytes> RDExportSettings::exportToBytes(const PFPageVi
         // Without names of their own, these formats write one document to the destination.
         RDExportOptionsRecord options = exportOptions;
         options.destinationType = vxEDTDiskFile;
-        options.diskFileName = target.getPath();
-        options.htmlFileName = options.xmlFileName = {};
-        options.htmlEnableSeparatedPages = options.xmlAllowMultipleFiles = false;
+        options.disk.path = target.getPath().c_str();
+        options.html.fileName = options.xml.fileName = {};
+        options.html.separatesPages = options.xml.allowsMultipleFiles = false;
         TRY(runExport(options, view));
         bytes = TRY(target.readAll());
         return success;
@@ -79,8 +78,7 @@ KTResult<RDExportSettings::Bytes> RDExportSettings::exportToBytes(const PFPageVi
 
 KTCode RDExportSettings::runExport(RDExportOptionsRecord& options, const PFPageViewContext& view)
 {
-    ExportArena arena;
-    const ExportSelection selection = TRY(buildExportChoice(options, arena));
+    const ExportSelection selection = TRY(buildExportChoice(options));
     const Run run = TRY(obtainViewSource(view));
     const DSDataSourceRefHold hold(*m_binding);
     auto router = TRY(ExportRouter::prepareExport(*run.source, *run.parameters, selection, m_dialogParent));

@@ -43,9 +43,9 @@ protected:
         const QPFFormatList* formats = format.call(qpf::getExportFormats);
         if (!formats)
             return codes::exportPluginMissing;
-        const QPDDiskOptions options;
         const ExportSelection selection {{&format, formats->formats.elements[0]}, nullptr,
-            {destination.get(), destination->getExportDestinations()->destinations.elements[0]}, &options};
+            {destination.get(), destination->getExportDestinations()->destinations.elements[0]},
+            std::make_shared<QPDDiskOptions>()};
         auto router = TRY(ExportRouter::prepareExport(run.check(), run.getReference().getParameters(), selection, 0));
         return use(*router);
     }

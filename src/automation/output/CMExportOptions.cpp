@@ -11,7 +11,7 @@ namespace {
 using Record = RDExportOptionsRecord;
 using Sheet = QPFWorksheetOptions;
 
-// A property that is a member of the record, and takes any value.
+// A property that is a member of the record, or of a plug-in's options in it, and takes any value.
 template <typename Value>
 struct Row {
     Value Record::*member;
@@ -29,30 +29,37 @@ struct PartRow {
 template <typename Part, typename Value, typename Owner>
 PartRow(Part Record::*, Value Owner::*) -> PartRow<Part, Value, Owner>;
 
+// Hosts say whether all pages are exported, and formats ask whether there is a range.
+struct AllPagesRow {
+    QPFPageRangeOptions Record::*range;
+};
+
 // Holds no values itself: all objects of one report work on the record of its job object.
 class CMExportOptions : public VCOMDualWrapper {
 public:
     using VCOMDualWrapper::VCOMDualWrapper;
 
-    static constexpr Row exchangeProfile {&Record::exchangeProfile};
-    static constexpr Row diskFileName {&Record::diskFileName};
-    static constexpr Row useReportDateFormat {&Record::useReportDateFormat};
-    static constexpr Row useReportNumberFormat {&Record::useReportNumberFormat};
-    static constexpr Row charFieldDelimiter {&Record::charFieldDelimiter};
+    static constexpr PartRow exchangeProfile {&Record::exchange, &QPDExchangeOptions::profile};
+    static constexpr PartRow diskFileName {&Record::disk, &QPDDiskOptions::path};
+    static constexpr PartRow useReportDateFormat {
+        &Record::numbersAndDates, &QPFNumberAndDateOptions::useReportDateFormat};
+    static constexpr PartRow useReportNumberFormat {
+        &Record::numbersAndDates, &QPFNumberAndDateOptions::useReportNumberFormat};
+    static constexpr PartRow charFieldDelimiter {&Record::separatedValues, &QPFSeparatedValuesOptions::fieldDelimiter};
     static constexpr Row charStringDelimiter {&Record::charStringDelimiter};
-    static constexpr Row numberOfLinesPerPage {&Record::numberOfLinesPerPage};
-    static constexpr Row odbcDataSourceName {&Record::odbcDataSourceName};
-    static constexpr Row odbcDataSourceUserID {&Record::odbcDataSourceUserID};
-    static constexpr Row odbcDataSourcePassword {&Record::odbcDataSourcePassword};
-    static constexpr Row odbcExportTableName {&Record::odbcExportTableName};
-    static constexpr Row htmlFileName {&Record::htmlFileName};
-    static constexpr Row exchangePassword {&Record::exchangePassword};
-    static constexpr Row exchangeFolderPath {&Record::exchangeFolderPath};
-    static constexpr Row mailCcList {&Record::mailCcList};
-    static constexpr Row mailToList {&Record::mailToList};
-    static constexpr Row mailSubject {&Record::mailSubject};
-    static constexpr Row mailMessage {&Record::mailMessage};
-    static constexpr Row mailBccList {&Record::mailBccList};
+    static constexpr PartRow numberOfLinesPerPage {&Record::paginatedText, &QPFPaginatedTextOptions::linesPerPage};
+    static constexpr PartRow odbcDataSourceName {&Record::odbc, &QPFOdbcOptions::dataSource};
+    static constexpr PartRow odbcDataSourceUserID {&Record::odbc, &QPFOdbcOptions::user};
+    static constexpr PartRow odbcDataSourcePassword {&Record::odbc, &QPFOdbcOptions::password};
+    static constexpr PartRow odbcExportTableName {&Record::odbc, &QPFOdbcOptions::table};
+    static constexpr PartRow htmlFileName {&Record::html, &QPFHtmlOptions::fileName};
+    static constexpr PartRow exchangePassword {&Record::exchange, &QPDExchangeOptions::password};
+    static constexpr PartRow exchangeFolderPath {&Record::exchange, &QPDExchangeOptions::folderPath};
+    static constexpr PartRow mailCcList {&Record::vim, &QPDVimOptions::cc};
+    static constexpr PartRow mailToList {&Record::vim, &QPDVimOptions::to};
+    static constexpr PartRow mailSubject {&Record::vim, &QPDVimOptions::subject};
+    static constexpr PartRow mailMessage {&Record::vim, &QPDVimOptions::message};
+    static constexpr PartRow mailBccList {&Record::vim, &QPDVimOptions::bcc};
     static constexpr Row formatDllName {&Record::formatDllName};
     static constexpr Row destinationDllName {&Record::destinationDllName};
     static constexpr PartRow exchangeTabHasColumnHeadings {&Record::worksheet, &Sheet::hasColumnHeadings};
@@ -60,32 +67,34 @@ public:
     static constexpr PartRow excelUseWorksheetFunctions {&Record::worksheet, &Sheet::useWorksheetFunctions};
     static constexpr PartRow excelUseConstantColumnWidth {&Record::worksheet, &Sheet::useConstantColumnWidth};
     static constexpr PartRow excelUseTabularFormat {&Record::worksheet, &Sheet::useTabularFormat};
-    static constexpr Row applicationFileName {&Record::applicationFileName};
-    static constexpr Row lotusDominoDatabaseName {&Record::lotusDominoDatabaseName};
-    static constexpr Row lotusDominoFormName {&Record::lotusDominoFormName};
-    static constexpr Row lotusDominoComments {&Record::lotusDominoComments};
-    static constexpr Row htmlEnableSeparatedPages {&Record::htmlEnableSeparatedPages};
-    static constexpr Row htmlHasPageNavigator {&Record::htmlHasPageNavigator};
-    static constexpr PartRow pdfExportAllPages {&Record::pdfPages, &RDExportPages::all};
-    static constexpr PartRow pdfFirstPageNumber {&Record::pdfPages, &RDExportPages::first};
-    static constexpr PartRow pdfLastPageNumber {&Record::pdfPages, &RDExportPages::last};
-    static constexpr PartRow rtfExportAllPages {&Record::rtfPages, &RDExportPages::all};
-    static constexpr PartRow rtfFirstPageNumber {&Record::rtfPages, &RDExportPages::first};
-    static constexpr PartRow rtfLastPageNumber {&Record::rtfPages, &RDExportPages::last};
-    static constexpr Row xmlFileName {&Record::xmlFileName};
-    static constexpr Row xmlAllowMultipleFiles {&Record::xmlAllowMultipleFiles};
-    static constexpr PartRow wordwExportAllPages {&Record::wordPages, &RDExportPages::all};
-    static constexpr PartRow wordwFirstPageNumber {&Record::wordPages, &RDExportPages::first};
-    static constexpr PartRow wordwLastPageNumber {&Record::wordPages, &RDExportPages::last};
-    static constexpr Row useDefaultCharactersPerInch {&Record::useDefaultCharactersPerInch};
-    static constexpr Row userDefinedCharactersPerInch {&Record::userDefinedCharactersPerInch};
+    static constexpr PartRow applicationFileName {&Record::application, &QPDDiskOptions::path};
+    static constexpr PartRow lotusDominoDatabaseName {&Record::domino, &QPDDominoOptions::database};
+    static constexpr PartRow lotusDominoFormName {&Record::domino, &QPDDominoOptions::form};
+    static constexpr PartRow lotusDominoComments {&Record::domino, &QPDDominoOptions::comments};
+    static constexpr PartRow htmlEnableSeparatedPages {&Record::html, &QPFHtmlOptions::separatesPages};
+    static constexpr PartRow htmlHasPageNavigator {&Record::html, &QPFHtmlOptions::hasPageNavigator};
+    static constexpr AllPagesRow pdfExportAllPages {&Record::pdf};
+    static constexpr PartRow pdfFirstPageNumber {&Record::pdf, &QPFPageRangeOptions::firstPage};
+    static constexpr PartRow pdfLastPageNumber {&Record::pdf, &QPFPageRangeOptions::lastPage};
+    static constexpr AllPagesRow rtfExportAllPages {&Record::rtf};
+    static constexpr PartRow rtfFirstPageNumber {&Record::rtf, &QPFPageRangeOptions::firstPage};
+    static constexpr PartRow rtfLastPageNumber {&Record::rtf, &QPFPageRangeOptions::lastPage};
+    static constexpr PartRow xmlFileName {&Record::xml, &QPFXmlOptions::fileName};
+    static constexpr PartRow xmlAllowMultipleFiles {&Record::xml, &QPFXmlOptions::allowsMultipleFiles};
+    static constexpr AllPagesRow wordwExportAllPages {&Record::word};
+    static constexpr PartRow wordwFirstPageNumber {&Record::word, &QPFPageRangeOptions::firstPage};
+    static constexpr PartRow wordwLastPageNumber {&Record::word, &QPFPageRangeOptions::lastPage};
+    static constexpr PartRow useDefaultCharactersPerInch {
+        &Record::paginatedText, &QPFPaginatedTextOptions::useDefaultCharactersPerInch};
+    static constexpr PartRow userDefinedCharactersPerInch {
+        &Record::paginatedText, &QPFPaginatedTextOptions::charactersPerInch};
     static constexpr PartRow excelPageBreaks {&Record::worksheet, &Sheet::pageBreaks};
     static constexpr PartRow excelConvertDateToString {&Record::worksheet, &Sheet::convertDateToString};
     static constexpr PartRow excelExportAllPages {&Record::worksheet, &Sheet::allPages};
     static constexpr PartRow excelFirstPageNumber {&Record::worksheet, &Sheet::firstPage};
     static constexpr PartRow excelLastPageNumber {&Record::worksheet, &Sheet::lastPage};
-    static constexpr Row mailUserName {&Record::mailUserName};
-    static constexpr Row mailPassword {&Record::mailPassword};
+    static constexpr PartRow mailUserName {&Record::vim, &QPDVimOptions::user};
+    static constexpr PartRow mailPassword {&Record::vim, &QPDVimOptions::password};
     static constexpr PartRow excelExportPageAreaPair {&Record::worksheet, &Sheet::pageAreaPair};
     static constexpr PartRow excelMaintainRelativeObjectPosition {
         &Record::worksheet, &Sheet::maintainRelativeObjectPosition};
@@ -96,22 +105,37 @@ public:
     static constexpr PartRow excelMaintainColumnAlignment {&Record::worksheet, &Sheet::maintainColumnAlignment};
     static constexpr PartRow exportPageBreaks {&Record::worksheet, &Sheet::pageBreaks};
 
-    VCOMValue getRow(const auto& row) const { return toRowValue(row.in(getRecord())); }
+    VCOMValue getRow(const AllPagesRow& row) const { return toRowValue(!(getRecord().*row.range).usesRange); }
+    void setRow(const AllPagesRow& row, const VCOMValue& given)
+    {
+        (getRecord().*row.range).usesRange = std::get<std::int64_t>(given) == 0;
+    }
+    VCOMValue getRow(const auto& row) const
+    {
+        const auto& value = row.in(getRecord());
+        if constexpr (std::is_arithmetic_v<std::remove_cvref_t<decltype(value)>>)
+            return toRowValue(value);
+        else
+            return KTString(value);
+    }
     void setRow(const auto& row, const VCOMValue& given)
     {
         auto& value = row.in(getRecord());
         using Value = std::remove_reference_t<decltype(value)>;
-        if constexpr (std::is_same_v<Value, KTString>)
-            value = std::get<KTString>(given);
-        else
+        if constexpr (std::is_arithmetic_v<Value>)
             value = static_cast<Value>(std::get<std::int64_t>(given));
+        else
+            value = std::get<KTString>(given).c_str();
     }
 
     VXExportFormatType getFormatType() const { return getRecord().formatType; }
     KTCode setFormatType(VXExportFormatType);
     VXExportDestinationType getDestinationType() const { return getRecord().destinationType; }
     KTCode setDestinationType(VXExportDestinationType);
-    VXExchangeDestinationType getExchangeDestinationType() const { return getRecord().exchangeDestinationType; }
+    VXExchangeDestinationType getExchangeDestinationType() const
+    {
+        return static_cast<VXExchangeDestinationType>(getRecord().exchange.destinationType);
+    }
     KTCode setExchangeDestinationType(VXExchangeDestinationType);
     VXAreaKind getExcelAreaType() const { return static_cast<VXAreaKind>(getRecord().worksheet.areaType); }
     KTCode setExcelAreaType(VXAreaKind);
@@ -157,7 +181,7 @@ KTCode CMExportOptions::setExchangeDestinationType(VXExchangeDestinationType typ
 {
     if (type != vxExhangeFolderType && type != vxExchangePostDocMessage)
         return refusals::invalidArgument;
-    getRecord().exchangeDestinationType = type;
+    getRecord().exchange.destinationType = static_cast<std::uint16_t>(type);
     return success;
 }
 

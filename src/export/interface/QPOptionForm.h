@@ -22,7 +22,7 @@ struct QPFormField {
     QPFormField(Kind fieldKind, const char16_t* text, Value Record::*member, const char16_t* choiceNames = nullptr)
         : kind(fieldKind)
         , label(text)
-        , storage(std::is_pointer_v<Value>            ? Storage::text
+        , storage(std::is_same_v<Value, QPText>       ? Storage::text
                   : std::is_floating_point_v<Value>   ? Storage::float64
                   : sizeof(Value) == sizeof(char16_t) ? Storage::uint16
                                                       : Storage::uint32)

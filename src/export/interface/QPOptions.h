@@ -4,10 +4,43 @@
 
 // The options that the engine passes to the plug-ins that it knows. Flags are 0 or 1.
 
+// A copy has the size of its own type, even if the record came from a newer side and is longer.
 template <typename Record>
 struct QPOptionsOf : QPOptions {
     QPOptionsOf() { size = sizeof(Record); }
+    QPOptionsOf(const QPOptionsOf&)
+        : QPOptionsOf()
+    {
+    }
+    QPOptionsOf& operator=(const QPOptionsOf&) { return *this; }
 };
+
+// A text in an option record. To the other side it is a pointer, as in all records; whoever holds the record owns it.
+class QPText {
+public:
+    QPText(const char16_t* text = nullptr)
+    {
+        if (!text)
+            return;
+        const std::size_t length = std::char_traits<char16_t>::length(text);
+        m_text = std::make_unique<char16_t[]>(length + 1);
+        std::copy_n(text, length, m_text.get());
+    }
+    QPText(const QPText& other)
+        : QPText(other.m_text.get())
+    {
+    }
+    QPText& operator=(QPText other)
+    {
+        m_text.swap(other.m_text);
+        return *this;
+    }
+    operator const char16_t*() const { return m_text.get(); }
+
+private:
+    std::unique_ptr<char16_t[]> m_text;
+};
+static_assert(sizeof(QPText) == sizeof(const char16_t*));
 
 // Returns the options as that record, or null when there are none or they are too short for it.
 template <typename Record>
@@ -22,24 +55,46 @@ Record qpOptionsOrDefaults(const QPOptions* options)
     return qpOptionsAs<Record>(options) ? *qpOptionsAs<Record>(options) : Record();
 }
 
-// --- Formats
+// --- Formats. A report keeps the members that linkStored() names, as lines "name=value" in that order. They never
+// include a password, nor the name of a file, since a report must not decide which files are written.
 
 struct QPFNumberAndDateOptions : QPOptionsOf<QPFNumberAndDateOptions> {
     std::uint32_t useReportNumberFormat = 0;
     std::uint32_t useReportDateFormat = 0;
+
+    void linkStored(auto& link)
+    {
+        link("numbers", useReportNumberFormat);
+        link("dates", useReportDateFormat);
+    }
 };
 
 struct QPFSeparatedValuesOptions : QPOptionsOf<QPFSeparatedValuesOptions> {
     std::uint32_t useReportNumberFormat = 0;
     std::uint32_t useReportDateFormat = 0;
     char16_t stringDelimiter = 0;
-    const char16_t* fieldDelimiter = nullptr;
+    QPText fieldDelimiter;
+
+    void linkStored(auto& link)
+    {
+        link("numbers", useReportNumberFormat);
+        link("dates", useReportDateFormat);
+        link("quote", stringDelimiter);
+        link("separator", fieldDelimiter);
+    }
 };
 
 struct QPFPaginatedTextOptions : QPOptionsOf<QPFPaginatedTextOptions> {
     std::uint16_t linesPerPage = 0;
     std::uint32_t useDefaultCharactersPerInch = 0;
     std::uint32_t charactersPerInch = 0;
+
+    void linkStored(auto& link)
+    {
+        link("lines", linesPerPage);
+        link("defaultPitch", useDefaultCharactersPerInch);
+        link("pitch", charactersPerInch);
+    }
 };
 
 // For PDF, exact RTF and Word.
@@ -47,6 +102,13 @@ struct QPFPageRangeOptions : QPOptionsOf<QPFPageRangeOptions> {
     std::uint32_t usesRange = 0;
     std::uint32_t firstPage = 0;
     std::uint32_t lastPage = 0;
+
+    void linkStored(auto& link)
+    {
+        link("range", usesRange);
+        link("first", firstPage);
+        link("last", lastPage);
+    }
 };
 
 struct QPFEditableRtfOptions : QPOptionsOf<QPFEditableRtfOptions> {
@@ -54,6 +116,14 @@ struct QPFEditableRtfOptions : QPOptionsOf<QPFEditableRtfOptions> {
     std::uint32_t firstPage = 0;
     std::uint32_t lastPage = 0;
     std::uint32_t pageBreaks = 0;
+
+    void linkStored(auto& link)
+    {
+        link("range", usesRange);
+        link("first", firstPage);
+        link("last", lastPage);
+        link("pageBreaks", pageBreaks);
+    }
 };
 
 struct QPFWorksheetOptions : QPOptionsOf<QPFWorksheetOptions> {
@@ -78,61 +148,99 @@ struct QPFWorksheetOptions : QPOptionsOf<QPFWorksheetOptions> {
     std::uint32_t maintainRelativeObjectPosition = 0;
     std::uint32_t showGridlines = 0;
     std::uint16_t pageAreaPair = 1; // a VXExcelExportPageAreaPair
+
+    void linkStored(auto& link)
+    {
+        link("headings", hasColumnHeadings);
+        link("constantWidth", useConstantColumnWidth);
+        link("width", constantColumnWidth);
+        link("tabular", useTabularFormat);
+        link("area", areaType);
+        link("group", areaGroupNumber);
+        link("functions", useWorksheetFunctions);
+        link("pageBreaks", pageBreaks);
+        link("datesAsTexts", convertDateToString);
+        link("allPages", allPages);
+        link("first", firstPage);
+        link("last", lastPage);
+        link("chopPageHeader", chopPageHeader);
+        link("pictures", imagesInDataOnly);
+        link("formats", useFormatInDataOnly);
+        link("alignment", maintainColumnAlignment);
+        link("positions", maintainRelativeObjectPosition);
+        link("gridlines", showGridlines);
+        link("pageAreas", pageAreaPair);
+    }
 };
 
 struct QPFOdbcOptions : QPOptionsOf<QPFOdbcOptions> {
-    const char16_t* dataSource = nullptr;
-    const char16_t* user = nullptr;
-    const char16_t* password = nullptr;
-    const char16_t* table = nullptr;
+    QPText dataSource;
+    QPText user;
+    QPText password;
+    QPText table;
+
+    void linkStored(auto& link)
+    {
+        link("source", dataSource);
+        link("user", user);
+        link("table", table);
+    }
 };
 
 struct QPFHtmlOptions : QPOptionsOf<QPFHtmlOptions> {
-    const char16_t* fileName = nullptr;
+    QPText fileName;
     std::uint32_t hasPageNavigator = 0;
     std::uint32_t separatesPages = 0;
+
+    void linkStored(auto& link)
+    {
+        link("navigator", hasPageNavigator);
+        link("separatePages", separatesPages);
+    }
 };
 
 struct QPFXmlOptions : QPOptionsOf<QPFXmlOptions> {
-    const char16_t* fileName = nullptr;
+    QPText fileName;
     std::uint16_t allowsMultipleFiles = 1;
+
+    void linkStored(auto& link) { link("multiple", allowsMultipleFiles); }
 };
 
 // --- Destinations
 
 // For a file on disk, and for one that is opened in its application.
 struct QPDDiskOptions : QPOptionsOf<QPDDiskOptions> {
-    const char16_t* path = nullptr;
+    QPText path;
 };
 
 struct QPDMapiOptions : QPOptionsOf<QPDMapiOptions> {
-    const char16_t* to = nullptr;
-    const char16_t* cc = nullptr;
-    const char16_t* subject = nullptr;
-    const char16_t* message = nullptr;
-    const char16_t* user = nullptr;
-    const char16_t* password = nullptr;
+    QPText to;
+    QPText cc;
+    QPText subject;
+    QPText message;
+    QPText user;
+    QPText password;
 };
 
 struct QPDVimOptions : QPOptionsOf<QPDVimOptions> {
-    const char16_t* to = nullptr;
-    const char16_t* cc = nullptr;
-    const char16_t* bcc = nullptr;
-    const char16_t* subject = nullptr;
-    const char16_t* message = nullptr;
-    const char16_t* user = nullptr;
-    const char16_t* password = nullptr;
+    QPText to;
+    QPText cc;
+    QPText bcc;
+    QPText subject;
+    QPText message;
+    QPText user;
+    QPText password;
 };
 
 struct QPDExchangeOptions : QPOptionsOf<QPDExchangeOptions> {
-    const char16_t* profile = nullptr;
-    const char16_t* password = nullptr;
+    QPText profile;
+    QPText password;
     std::uint16_t destinationType = 1011; // a VXExchangeDestinationType
-    const char16_t* folderPath = nullptr;
+    QPText folderPath;
 };
 
 struct QPDDominoOptions : QPOptionsOf<QPDDominoOptions> {
-    const char16_t* database = nullptr;
-    const char16_t* form = nullptr;
-    const char16_t* comments = nullptr;
+    QPText database;
+    QPText form;
+    QPText comments;
 };
