@@ -39,28 +39,26 @@ KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(
 // An expression is made anew each time. The engine compares expressions by their texts, not by their objects.
 KTResult<QERef<QEField>> DBDatabaseDefinition::getEngineField(const RDFieldDefinition& field) const
 {
-    if (field.isDatabaseField()) {
-        if (const DBDatabaseField* column = DBDatabaseField::of(static_cast<const RDDatabaseFieldDefinition&>(field)))
+    if (const auto* own = castTo<RDDatabaseFieldDefinition>(&field)) {
+        if (const DBDatabaseField* column = DBDatabaseField::of(*own))
             return QERef<QEField>(&column->getEngineField());
-    } else if (field.isSQLExpressionField()) {
-        const auto& definition = static_cast<const RDSQLExpressionFieldDefinition&>(field);
+    } else if (const auto* definition = castTo<RDSQLExpressionFieldDefinition>(&field)) {
         std::vector<RDDatabaseFieldDefinition*> columns;
-        for (const auto& column : definition.getReferencedFields())
+        for (const auto& column : definition->getReferencedFields())
             columns.push_back(column.get());
         const QERef<QESQLExpression> expression =
-            TRY(makeSQLExpression(field.getName(), definition.getText(), columns));
+            TRY(makeSQLExpression(field.getName(), definition->getText(), columns));
         const bool mayBeMoment = getDateTimeConversion() == vxConvertDateTimeToString
             && field.getValueType() == RDValueType::string && field.getValueSize() == momentTextSize;
         // Only the database knows whether such a text is a date-time that the report reads as a string.
         expression->setType(mayBeMoment ? QEType::unknown : valueTypeToEngineType(field.getValueType()));
         expression->setLength(field.getValueSize());
         return QERef<QEField>(expression);
-    } else if (field.isSummaryField()) {
-        const auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
-        std::optional<QEAggregate> aggregate = summaryTypeToEngineAggregate(summary.getOperation());
-        if (aggregate && summary.getSummarizedField())
+    } else if (const auto* summary = castTo<RDSummaryFieldDefinition>(&field)) {
+        std::optional<QEAggregate> aggregate = summaryTypeToEngineAggregate(summary->getOperation());
+        if (aggregate && summary->getSummarizedField())
             return QERef<QEField>(
-                plat::makeObject<QESummary>(*aggregate, TRY(getEngineField(*summary.getSummarizedField()))));
+                plat::makeObject<QESummary>(*aggregate, TRY(getEngineField(*summary->getSummarizedField()))));
     }
     return KTRStoreError(codes::notSupported);
 }

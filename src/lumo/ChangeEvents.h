@@ -43,7 +43,7 @@ protected:
     ~ISectionHeightChange() = default;
 };
 
-// Code 1001, also after a move to another section. The bounds are the new ones.
+// Code 1001, also after a move to another section, which sets the flag. The bounds are the new ones.
 struct IObjectInsertChange : plat::IUnknown {
     static constexpr plat::Guid iid {"{AF376836-6120-4E28-96DD-63FD2DC27B7A}"};
     virtual plat::HResult getSection(plat::Ref<ISection>& out) = 0;
@@ -65,7 +65,8 @@ protected:
     ~IObjectDeleteChange() = default;
 };
 
-// Code 1003. The section and the bounds are the old ones.
+// Code 1003. The section and the bounds are the old ones. The flag is clear when an object took the size of its
+// picture.
 struct IObjectBoundsChange : plat::IUnknown {
     static constexpr plat::Guid iid {"{AF376835-6120-4E28-96DD-63FD2DC27B7A}"};
     virtual plat::HResult getObject(plat::Ref<IReportObject>& out) = 0;
@@ -138,7 +139,7 @@ protected:
     ~IObjectChange() = default;
 };
 
-// Code 1021.
+// Code 1021. The flag is set when the format changed and the object can grow.
 struct IObjectAttributeChange : plat::IUnknown {
     static constexpr plat::Guid iid {"{AF376839-6120-4E28-96DD-63FD2DC27B7A}"};
     virtual plat::HResult getObject(plat::Ref<IReportObject>& out) = 0;
@@ -166,7 +167,7 @@ protected:
     ~ITextChange() = default;
 };
 
-// Code 1028, 1029 and 1049.
+// Code 1028, 1029 and 1049. The flag is clear when an option other than "Suppress" changed.
 struct ISectionChange : plat::IUnknown {
     static constexpr plat::Guid iid {"{AF37683D-6120-4E28-96DD-63FD2DC27B7A}"};
     virtual plat::HResult getSection(plat::Ref<ISection>& out) = 0;
@@ -176,7 +177,7 @@ protected:
     ~ISectionChange() = default;
 };
 
-// Code 1030.
+// Code 1030. The flag is always set.
 struct IAreaPairChange : plat::IUnknown {
     static constexpr plat::Guid iid {"{AF376840-6120-4E28-96DD-63FD2DC27B7A}"};
     virtual plat::HResult getHeaderArea(plat::Ref<IArea>& out) = 0;

@@ -125,10 +125,25 @@ static HResult giveValue(const Value& value, Out& out)
 }
 
 HResult RDChangeData::getOldHeight(std::int32_t& out) { return giveValue(m_change.oldHeight, out); }
-HResult RDChangeData::getFlag(bool& out) { return giveValue(m_change.flag, out); }
 HResult RDChangeData::getWasSizeVariable(bool& out) { return giveValue(m_change.wasSizeVariable, out); }
 HResult RDChangeData::getUndoing(bool& out) { return giveValue(false, out); }
 HResult RDChangeData::getSecondOldText(Bstr& out) { return giveValue(m_change.secondOldText, out); }
+
+HResult RDChangeData::getFlag(bool& out)
+{
+    switch (m_code) {
+    case RDChange::objectInserted:
+        return giveValue(m_change.isMove, out);
+    case RDChange::objectBounds:
+        return giveValue(!m_change.followsPicture, out);
+    case RDChange::objectAttribute:
+        return giveValue(m_change.canGrow, out);
+    case RDChange::sections:
+        return giveValue(m_change.isSuppression, out);
+    default: // a section or a group was deleted, or a section suppressed
+        return giveValue(true, out);
+    }
+}
 
 HResult RDChangeData::getOldText(Bstr& out)
 {
@@ -140,7 +155,7 @@ HResult RDChangeData::getOldText(Bstr& out)
 
 HResult RDChangeData::getBounds(std::int32_t& left, std::int32_t& top, std::int32_t& right, std::int32_t& bottom)
 {
-    const TwipRect& bounds = m_change.oldBounds;
+    const TwipRect& bounds = m_code == RDChange::objectInserted ? m_change.newBounds : m_change.oldBounds;
     std::tie(left, top, right, bottom) = std::tie(bounds.left, bounds.top, bounds.right, bounds.bottom);
     return S_OK;
 }

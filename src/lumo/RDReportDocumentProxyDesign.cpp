@@ -112,7 +112,7 @@ static RDFieldDefinition* findUnboundField(RDReportDefinition& definition, const
     std::erase_if(name, [](char16_t unit) { return !KTIsAlphaDigit(unit); });
     const auto* object = castTo<RDReportObject>(definition.getNameManager().lookupNamedObject(name));
     RDFieldDefinition* field = object ? object->getFieldDefinition() : nullptr;
-    return field && field->isFormulaField() && field->isRecurring() ? field : nullptr;
+    return field && isA<RDFormulaFieldDefinition>(*field) && field->isRecurring() ? field : nullptr;
 }
 
 static bool acceptsType(RDValueType unbound, RDValueType column)

@@ -49,7 +49,7 @@ void RDOldChart::showGroups(RDChartObject& chart, RDFieldDefinition* summary) co
         if (const RDGroupOptions* group = chart.getReport()->getGroupOptions(values.getGroupLevel() + i))
             values.addCondition(*group);
     }
-    if (summary && summary->isSummaryField())
+    if (summary && isA<RDSummaryFieldDefinition>(*summary))
         values.addValueField(*summary);
 }
 

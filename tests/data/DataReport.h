@@ -80,7 +80,7 @@ public:
         std::vector<RDFieldDefinition*> fields;
         for (const auto& object : report.details().getObjects()) {
             auto* shown = dynamic_cast<RDFieldObject*>(object.get());
-            if (shown && !shown->getFieldDefinition()->isFormulaField())
+            if (shown && !isA<RDFormulaFieldDefinition>(*shown->getFieldDefinition()))
                 fields.push_back(shown->getFieldDefinition());
         }
         return fields;

@@ -276,6 +276,49 @@ TEST_F(Report, tellsItsChangesToSinksThatMayLeaveAndKeepTheData)
     EXPECT_EQ(kept->getSection(section), E_POINTER);
 }
 
+TEST_F(Report, tellsTheBoundsAndTheFlagOfAChange)
+{
+    const Ref<ChangeSink> sink = makeObject<ChangeSink>();
+    const Connection connection(report, IReportChangeSink::iid, sink->asSink());
+    std::string told;
+    sink->handler = [&](std::int32_t code, IUnknown* data) {
+        auto tell = [&]<typename Change>(const Ref<Change>& change) {
+            bool flag = false;
+            if (!change || change->getFlag(flag) != S_OK)
+                return;
+            told += std::to_string(code) + (flag ? " set" : " clear");
+            std::int32_t left = 0, top = 0, right = 0, bottom = 0;
+            if constexpr (requires { change->getBounds(left, top, right, bottom); }) {
+                EXPECT_EQ(change->getBounds(left, top, right, bottom), S_OK);
+                told += " from " + std::to_string(left);
+            }
+        };
+        tell(query<IObjectInsertChange>(data));
+        tell(query<IObjectBoundsChange>(data));
+        tell(query<IObjectAttributeChange>(data));
+        tell(query<ISectionChange>(data));
+        return S_OK;
+    };
+    const Late object = details()(u"AddTextObject", u"Order", 100, 0);
+    EXPECT_EQ(std::exchange(told, {}), "1001 clear from 100");
+    const struct {
+        Late changed;
+        std::u16string_view member;
+        Variant value;
+        std::string told;
+    } cases[] = {
+        {object, u"Left", 300, "1003 set from 100"},
+        {object, u"CanGrow", true, "1021 set"},
+        {object, u"CanGrow", false, "1021 clear"},
+        {details(), u"Suppress", true, "1028 set"},
+        {details(), u"NewPageAfter", true, "1028 clear"},
+    };
+    for (const auto& one : cases) {
+        one.changed.put(one.member, one.value);
+        EXPECT_EQ(std::exchange(told, {}), one.told);
+    }
+}
+
 TEST_F(Report, tellsTheOldTextOfAFormulaAndTheColumnsThatTheHostLooksAt)
 {
     const Late columns = addTable(u"orders")(u"Fields");

@@ -128,10 +128,10 @@ KTResult<std::size_t> CMTableLinks::readColumn(
     const KTResult<VCOMFieldArgument> found = fieldDefinitionFromVariant(getReportDocument(), given);
     if (found.failed())
         return ifUnknown;
-    RDFieldDefinition* field = found->get();
-    if (!field->isDatabaseField())
+    const auto* field = castTo<RDDatabaseFieldDefinition>(found->get());
+    if (!field)
         return refusals::invalidArgument;
-    const DBDatabaseField* own = DBDatabaseField::of(static_cast<RDDatabaseFieldDefinition&>(*field));
+    const DBDatabaseField* own = DBDatabaseField::of(*field);
     const std::optional<DBDatabaseField> column = own ? table.findField(own->getName()) : std::nullopt;
     if (!column)
         return ifUnknown;

@@ -6,6 +6,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 namespace {
 
@@ -18,7 +19,9 @@ KTCode checkDirection(VXSortDirection direction)
 
 KTCode checkField(const RDFieldDefinition& field, Sorted sorted)
 {
-    return sorted == Sorted::records || field.isSummaryField() ? success : KTRStoreError(codes::invalidSummaryField);
+    return sorted == Sorted::records || isA<RDSummaryFieldDefinition>(field)
+        ? success
+        : KTRStoreError(codes::invalidSummaryField);
 }
 
 class RDSortFieldProxy : public VCOMProxyOf<RDSortField> {

@@ -44,8 +44,8 @@ protected:
     KTCode changeTotal(const std::function<KTCode()>& change) const
     {
         RDReportDocument& document = getReportDocument();
-        const RDChange::Code code =
-            getObject().isRunningTotalField() ? RDChange::runningTotalChanged : RDChange::summariesOrGroups;
+        const RDChange::Code code = isA<RDRunningTotalFieldDefinition>(getObject()) ? RDChange::runningTotalChanged
+                                                                                    : RDChange::summariesOrGroups;
         RDFieldDefinition& total = getObject();
         const bool wasUsed = total.isUsed();
         total.addHold();
@@ -59,7 +59,7 @@ protected:
     }
     void totalChanged() const
     {
-        const bool isRunningTotal = getObject().isRunningTotalField();
+        const bool isRunningTotal = isA<RDRunningTotalFieldDefinition>(getObject());
         reportChanged(
             getReportDocument(), isRunningTotal ? RDChange::runningTotalChanged : RDChange::summariesOrGroups);
     }
@@ -71,7 +71,7 @@ protected:
 KTResult<VCOMFieldArgument> RDTotalProxy::findPlainField(const Variant& given) const
 {
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
-    if (field->isSummaryField() || field.get() == &getObject())
+    if (isA<RDSummaryFieldDefinition>(*field) || field.get() == &getObject())
         return refusals::invalidArgument;
     return field;
 }

@@ -43,7 +43,7 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
     VCOMFieldArgument second;
     if (row.argument == RDSummaryArgument::field) {
         second = TRY(fieldDefinitionFromVariant(document, request.secondFieldOrFactor));
-        if (second->isSummaryField())
+        if (isA<RDSummaryFieldDefinition>(*second))
             return refusals::invalidArgument;
     }
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(document, request.field));
@@ -53,7 +53,7 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
         return &manager.getOrCreateSummaryField(TRY(makePercentageSettings(request, *field)));
     if (!suits(row, *field))
         return KTRStoreErrorAt(field->getFormulaForm(), codes::invalidSummaryType);
-    if (field->isSummaryField())
+    if (isA<RDSummaryFieldDefinition>(*field))
         return refusals::invalidArgument;
     const std::int32_t factor = row.takesNumber() ? variantToLong(request.secondFieldOrFactor) : 0;
     return &manager.getOrCreateSummaryField({.group = &request.group,

@@ -11,6 +11,7 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
@@ -105,7 +106,7 @@ KTCode CMObjectSummaryFieldDefinitions::addToChart(RDFieldDefinition& field)
     if (auto* details = findValueGrid<RDDetailValueGridDefinition>()) {
         details->addSummary(chooseSummaryOf(field));
     } else if (auto* groups = findValueGrid<RDGroupValueGridDefinition>()) {
-        if (!field.isSummaryField())
+        if (!isA<RDSummaryFieldDefinition>(field))
             return KTRStoreError(codes::invalidFieldName);
         groups->addValueField(field);
     } else {
@@ -236,7 +237,7 @@ KTCode CMFieldDefinitions::addCondition(OfCrossTab& grid, const RDFieldDefinitio
 KTCode CMFieldDefinitions::addCondition(RDFieldDefinition& field)
 {
     if (auto* details = findValueGrid<RDDetailValueGridDefinition>()) {
-        if (field.isGroupNameField() || field.isPromptingVarField())
+        if (isA<RDGroupNameFieldDefinition>(field) || isA<RDPromptingVarFieldDefinition>(field))
             return KTRStoreError(codes::invalidFieldName);
         details->addCondition(RDGroupOptions(&field));
     } else if (auto* groups = findValueGrid<RDGroupValueGridDefinition>()) {

@@ -42,7 +42,7 @@ KTCode RDAreaProxy::setRow(const FormatRow& row, const VCOMValue& value)
     row.write(area.options, *prepared);
     if (&row == &suppress) {
         for (std::size_t i = 0; i < area.getSections().size(); ++i)
-            document.notify(RDChange::sectionSuppression, {.section = area.getSection(i), .flag = true});
+            document.notify(RDChange::sectionSuppression, {.section = area.getSection(i)});
     } else if (&row == &hideForDrillDown) {
         document.notify(RDChange::areaOptions, {.area = &area});
     } else {

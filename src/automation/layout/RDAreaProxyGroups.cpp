@@ -6,6 +6,7 @@
 #include "messages/automation.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
@@ -259,7 +260,7 @@ KTCode RDAreaProxy::setInstanceIDField(const Variant& given)
 {
     const RDGroupOptions& present = *TRY(getOptions());
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
-    if (!field->isDatabaseField())
+    if (!isA<RDDatabaseFieldDefinition>(*field))
         return refusals::invalidArgument;
     if (field.get() == present.getInstanceIDField())
         return success;
@@ -274,7 +275,8 @@ KTCode RDAreaProxy::setParentIDField(const Variant& given)
     if (!present.getInstanceIDField())
         return KTRStoreError(codes::instanceIDFieldMissing);
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
-    if (!field->isDatabaseField() || field->getValueType() != present.getInstanceIDField()->getValueType())
+    if (!isA<RDDatabaseFieldDefinition>(*field)
+        || field->getValueType() != present.getInstanceIDField()->getValueType())
         return KTRStoreError(codes::parentIDFieldMismatch);
     if (field.get() == present.getParentIDField())
         return success;

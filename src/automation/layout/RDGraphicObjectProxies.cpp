@@ -73,8 +73,7 @@ KTCode RDGraphicObjectProxy::applyFormat(const Format& format)
     const RDChange change {.section = getParent(),
         .object = &object,
         .oldBounds = object.getRectWithBorder(),
-        .wasSizeVariable = object.isSizeVariable(),
-        .flag = true};
+        .wasSizeVariable = object.isSizeVariable()};
     object.setPictureFormat(format);
     growSection(*change.section, object.getRectWithBorder().bottom);
     reportChanged(getReportDocument(), RDChange::objectBounds, change);

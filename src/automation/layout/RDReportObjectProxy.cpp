@@ -67,10 +67,10 @@ KTCode RDReportObjectProxy::check(VCOMGuard guard) const
     return checkSection(getParent(), guard);
 }
 
-void RDReportObjectProxy::objectChanged(RDChange::Code code, bool flag) const
+void RDReportObjectProxy::objectChanged(RDChange::Code code, bool canGrow) const
 {
     reportChanged(getReportDocument(), getObject().isFormatting() ? RDChange::untold : code,
-        {.object = &getObject(), .flag = flag});
+        {.object = &getObject(), .canGrow = canGrow});
 }
 
 KTCode RDReportObjectProxy::setName(std::u16string_view name)
@@ -188,7 +188,7 @@ KTCode RDReportObjectProxy::applyBorder(const RDAdornmentType& border)
 {
     TRY(check(VCOMGuard::changeable));
     RDReportObject& object = getObject();
-    const RDChange change {.section = getParent(), .object = &object, .oldBounds = getOuterBounds(), .flag = true};
+    const RDChange change {.section = getParent(), .object = &object, .oldBounds = getOuterBounds()};
     object.setAdornment(border);
 
     // The border must stay inside the section.
@@ -234,9 +234,9 @@ static KTResult<KTString> makeLinkFormula(const RDReportObject& object, VXHyperl
     if (!field || !isTextType(field->getValueType()))
         return refusals::invalidArgument;
     const FLField* source = field;
-    if (field->isGroupNameField())
+    if (isA<RDGroupNameFieldDefinition>(*field))
         source = field->getConditionField();
-    else if (field->isSummaryField())
+    else if (isA<RDSummaryFieldDefinition>(*field))
         source = field->getSummarizedField();
     const KTString text = source ? source->getFormulaForm() : KTString();
     if (text.isEmpty())

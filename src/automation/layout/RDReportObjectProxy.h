@@ -89,7 +89,7 @@ protected:
     KTCode applyBorder(const RDAdornmentType&);
     KTCode applyObjectFormat(const RDReportObjectFormat&);
     // Notifies the host of a change of the design. A change in a format event is only noted for the job.
-    void objectChanged(RDChange::Code, bool flag = false) const;
+    void objectChanged(RDChange::Code, bool canGrow = false) const;
 };
 
 template <typename Object>

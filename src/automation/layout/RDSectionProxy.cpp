@@ -65,7 +65,7 @@ KTCode RDSectionProxy::setRow(const FormatRow& row, const VCOMValue& value)
     row.write(options, *prepared);
     section.setSectionOptions(options);
     reportChanged(getReportDocument(), section.isFormatting() ? RDChange::untold : RDChange::sections,
-        {.section = &section, .flag = &row == &suppress});
+        {.section = &section, .isSuppression = &row == &suppress});
     return success;
 }
 

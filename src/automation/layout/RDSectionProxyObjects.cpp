@@ -81,7 +81,7 @@ Added RDSectionProxy::createFieldObject(RDFieldDefinition& given, TwipPoint plac
 {
     RDFieldDefinition& field = *TRY(findFieldForAreaPair(given, getObject().getAreaPair()));
     LogicalFont* font = findNewObjectFont(getDefinition().getFontManager(),
-        field.isGroupNameField() ? RDNewObjectFont::groupNameField : RDNewObjectFont::field);
+        isA<RDGroupNameFieldDefinition>(field) ? RDNewObjectFont::groupNameField : RDNewObjectFont::field);
     std::unique_ptr<RDFieldObject> object = TRY(makeFieldObject(getObject(), field, font));
     if (auto* summary = castTo<RDSummaryFieldDefinition>(&field); summary && summary->isPercentage())
         object->applyPercentageFormat(true);

@@ -191,7 +191,7 @@ void RDChartStyle::fitItemsToSummaries(const RDValueGridDefinitionBase& values)
     const auto& details = static_cast<const RDDetailValueGridDefinition&>(values);
     resolveHighlightingFields(details);
     for (auto& item : m_highlighting.items) {
-        if (!item->field || !item->field->isSummaryField())
+        if (!item->field || !isA<RDSummaryFieldDefinition>(*item->field))
             continue;
         std::optional<std::size_t> index = details.indexOfValueField(*item->field);
         for (std::size_t i = 0; !index && i < details.getNValueFields(); ++i) {

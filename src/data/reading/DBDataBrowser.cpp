@@ -5,7 +5,9 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "platform/pictures/Picture.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 DBDataBrowser::DBDataBrowser(DBDatabaseDefinition& database, Options options)
@@ -16,7 +18,7 @@ DBDataBrowser::DBDataBrowser(DBDatabaseDefinition& database, Options options)
 
 KTCode DBDataBrowser::addField(const RDFieldDefinition& field)
 {
-    if (m_rowset || (!field.isDatabaseField() && !field.isSQLExpressionField()))
+    if (m_rowset || (!isA<RDDatabaseFieldDefinition>(field) && !isA<RDSQLExpressionFieldDefinition>(field)))
         return KTRStoreError(codes::notSupported);
     constexpr std::size_t alignment = alignof(double);
     m_places.push_back(

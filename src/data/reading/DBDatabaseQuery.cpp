@@ -13,6 +13,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 // --- Building
 
@@ -81,7 +82,7 @@ KTCode DBDatabaseQuery::addUsedField(const RDFieldDefinition& field)
 
 KTCode DBDatabaseQuery::addGroupSort(const DBGroupSort& sort)
 {
-    if (!sort.conditionField || (sort.summaryField && !sort.summaryField->isSummaryField()))
+    if (!sort.conditionField || (sort.summaryField && !isA<RDSummaryFieldDefinition>(*sort.summaryField)))
         return KTRStoreError(codes::notSupported);
     QEGroupSort hint {
         .field = TRY(getEngineField(*sort.conditionField)),
@@ -204,7 +205,7 @@ KTCode DBDatabaseQuery::execute(
     std::vector<QEBinding> bindings;
     for (const DBFieldPlace& place : places) {
         const RDValueType type = place.field->getValueType();
-        if (place.field->isSummaryField() || isMemoType(type) || isBinaryType(type))
+        if (isA<RDSummaryFieldDefinition>(*place.field) || isMemoType(type) || isBinaryType(type))
             continue;
         // A date-time that the report reads as a string is still fetched as a date-time.
         if (type != RDValueType::string || !mayHoldMoments(*TRY(getEngineField(*place.field))))

@@ -128,9 +128,9 @@ KTCode RDOldFormatConverter::readFullCrossTab(std::uint16_t columnGroups, std::u
     CellPatterns patterns;
     for (RDReportObject* object : TRY(readCells())) {
         const RDFieldDefinition* field = object->getFieldDefinition();
-        (!field                           ? patterns.headings
-                : field->isSummaryField() ? patterns.summaries
-                                          : patterns.groupValues)
+        (!field                                         ? patterns.headings
+                : isA<RDSummaryFieldDefinition>(*field) ? patterns.summaries
+                                                        : patterns.groupValues)
             .push_back(object);
     }
 
@@ -143,11 +143,11 @@ KTCode RDOldFormatConverter::readFullCrossTab(std::uint16_t columnGroups, std::u
             TRY(grid.addGroup(axis, RDGroupOptions(field, condition, record.enumeration<VXSortDirection>())));
         }
     }
-    if (patterns.summaries.empty())
+    const auto* summary = castTo<RDSummaryFieldDefinition>(
+        patterns.summaries.empty() ? nullptr : patterns.summaries.front()->getFieldDefinition());
+    if (!summary)
         return KTRStoreError(codes::notSupported);
-    const RDSummarySettings summary =
-        static_cast<const RDSummaryFieldDefinition*>(patterns.summaries.front()->getFieldDefinition())->getSettings();
-    TRY(grid.addSummarizedField({.field = summary.field, .operation = summary.operation}));
+    TRY(grid.addSummarizedField({.field = summary->getSettings().field, .operation = summary->getOperation()}));
     TRY(applyPatterns(patterns, grid));
 
     // The options of the details were meant for the cross-tab, which is printed in their place.

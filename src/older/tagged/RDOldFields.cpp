@@ -23,7 +23,7 @@ KTCode RDOldFormatConverter::readFormulas()
     for (std::uint16_t count = counts.word(); count > 0; --count)
         TRY(readFormula());
     for (std::uint16_t count = counts.word(); count > 0; --count) {
-        if (!TRY(readRequiredField())->isPromptingVarField())
+        if (!isA<RDPromptingVarFieldDefinition>(*TRY(readRequiredField())))
             return refuseOldRecord();
     }
     return success;

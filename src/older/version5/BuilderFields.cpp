@@ -92,7 +92,7 @@ KTCode Builder::buildGroupFields(const FieldManager& lists)
         RDSummarySettings settings {.field = TRY(getField(old->field)), .operation = old->operation};
         settings.crossTab = findBuilt(m_crossTabs, old->crossTab);
         settings.group = settings.crossTab ? nullptr : findBuilt(m_pairs, old->group);
-        if (settings.field->isSummaryField() || (!settings.group && !settings.crossTab))
+        if (isA<RDSummaryFieldDefinition>(*settings.field) || (!settings.group && !settings.crossTab))
             return refuseArchive();
         add(*old, m_fieldManager.getOrCreateSummaryField(settings));
     }

@@ -3,13 +3,14 @@
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/records/SRRecord.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 KTResult<const void*> DSCrossTabRecord::getValue(const DSBoundField& field) const
 {
     const void* value = nullptr;
     if (!field)
         return value;
-    if (!context || !field->isRunningTotalField())
+    if (!context || !isA<RDRunningTotalFieldDefinition>(*field))
         return record.getValue(field, context);
     KTRef<FLDataValue> unused;
     TRY(context->getFieldBytes(FLRecord::current, *field.get(), value, unused));
@@ -31,7 +32,7 @@ DSCrossTabAxis::Level::Level(const RDGroupOptions& groupOptions, KTCase letterCa
     , keepsArrivalOrder(::keepsArrivalOrder(options))
     , comparesBooleanChanges(
           keepsArrivalOrder && groupingField && groupingField->getValueType() == RDValueType::boolean)
-    , isRunningTotal(groupingField && groupingField->isRunningTotalField())
+    , isRunningTotal(groupingField && isA<RDRunningTotalFieldDefinition>(*groupingField))
     , discardsOtherValues(options.discardsOtherValues() && options.getSpecifiedOrderFormula())
 {
 }

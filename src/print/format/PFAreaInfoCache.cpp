@@ -6,6 +6,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/format/RDFieldFormat.h"
@@ -47,10 +48,12 @@ static Kind getKind(const RDReportObject& object)
 
 ValueRule getValueRule(const RDFieldDefinition& field)
 {
-    if (field.isSpecialVarField() && field.getSpecialVariableKind() == SpecialField::totalPageCount)
-        return ValueRule::totalPageCount;
-    if (field.isSpecialVarField() && field.getSpecialVariableKind() == SpecialField::horizontalPageNumber)
-        return ValueRule::horizontalPageNumber;
+    if (isA<RDSpecialVarFieldDefinition>(field)) {
+        if (field.getSpecialVariableKind() == SpecialField::totalPageCount)
+            return ValueRule::totalPageCount;
+        if (field.getSpecialVariableKind() == SpecialField::horizontalPageNumber)
+            return ValueRule::horizontalPageNumber;
+    }
     if (const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
         parameter && isPasswordEditMask(parameter->getEditMask()))
         return ValueRule::password;
@@ -132,12 +135,10 @@ PFReportObjectInfo::PFReportObjectInfo(RDReportObject& object)
 // A count with an operation parameter is always shown as a whole number.
 static bool isShownWithoutDecimals(const RDFieldDefinition& field)
 {
-    if (!field.isSummaryField())
-        return false;
-    const auto& summary = static_cast<const RDSummaryFieldDefinitionBase&>(field);
-    return summary.getOperationParameter() != 0
-        && (summary.getOperation() == RDSummaryOperation::count
-            || summary.getOperation() == RDSummaryOperation::distinctCount);
+    const auto* summary = castTo<RDSummaryFieldDefinition>(&field);
+    return summary && summary->getOperationParameter() != 0
+        && (summary->getOperation() == RDSummaryOperation::count
+            || summary->getOperation() == RDSummaryOperation::distinctCount);
 }
 
 static bool fitsOnePlainLine(const PFObjectLook& look, Twips height)
@@ -333,7 +334,7 @@ bool PFSectionInfo::canWiden(const PFReportObjectInfo& object) const
 
 static bool isIndependentOfRecord(const RDFieldDefinition& field)
 {
-    if (!field.isSpecialVarField())
+    if (!isA<RDSpecialVarFieldDefinition>(field))
         return field.isConstant();
     const int kind = field.getSpecialVariableKind();
     return kind != SpecialField::recordNumber && kind != SpecialField::groupNumber;
@@ -341,7 +342,7 @@ static bool isIndependentOfRecord(const RDFieldDefinition& field)
 
 static bool isPageCount(const RDFieldDefinition& field)
 {
-    if (!field.isSpecialVarField())
+    if (!isA<RDSpecialVarFieldDefinition>(field))
         return false;
     const int kind = field.getSpecialVariableKind();
     return kind == SpecialField::totalPageCount || kind == SpecialField::pageNofM;
@@ -365,7 +366,7 @@ PFAreaInfo::PFAreaInfo(RDArea& definition)
     area.enumerateFormulas(visit, RDArea::WithSections::yes);
     for (const RDFieldDefinition* field : visit.fields) {
         usesRecord = usesRecord || !isIndependentOfRecord(*field);
-        usesRunningTotal = usesRunningTotal || field->isRunningTotalField();
+        usesRunningTotal = usesRunningTotal || isA<RDRunningTotalFieldDefinition>(*field);
         dependsOnPageCount = dependsOnPageCount || isPageCount(*field);
     }
     // A page footer has its height reserved.

@@ -21,7 +21,7 @@ static SRFieldDescriptor describe(RDFieldDefinition& field, VXSortDirection dire
 {
     return {.field = &field,
         .valueType = field.getValueType(),
-        .part = field.isFormulaField() ? SRPart::formula : SRPart::database,
+        .part = isA<RDFormulaFieldDefinition>(field) ? SRPart::formula : SRPart::database,
         .direction = direction,
         .condition = condition};
 }

@@ -64,7 +64,7 @@ void DSRecordLayout::addPrintTimePlaces(const DSLayoutFields& fields)
             const Origin origin =
                 formula->hasNoSpecialDependencies() ? Origin::formulaOnDemand : Origin::formulaInSequence;
             places.push_back(makePlace(*field, SRPart::printTime, origin));
-        } else if (field->isSpecialVarField()) {
+        } else if (isA<RDSpecialVarFieldDefinition>(*field)) {
             places.push_back(makePlace(*field, SRPart::printTime, Origin::specialVariable));
         } else if (auto* summary = castTo<RDSummaryFieldDefinition>(field)) {
             if (const std::int16_t level = summary->getGroupLevel();
@@ -118,7 +118,7 @@ KTCode DSRecordLayout::indexPlaces(const DSLayoutFields& fields)
             if (known)
                 place.stored = known;
             known = &place;
-            if (place.field->isSpecialVarField()) {
+            if (isA<RDSpecialVarFieldDefinition>(*place.field)) {
                 auto kind = static_cast<std::size_t>(place.field->getSpecialVariableKind());
                 if (kind < m_specialPlaces.size()) // numbers from files may lie beyond the table
                     m_specialPlaces[kind] = &place;

@@ -1,6 +1,7 @@
 #include "print/records/SRRecord.h"
 
 #include "print/records/DSGroupPath.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
 using Origin = DSFieldPlace::Origin;
@@ -123,7 +124,7 @@ KTResult<const void*> SRRecord::findStoredValue(const DSFieldPlace& place)
         TRY(readStoredParts());
     const std::byte* part = getPart(place.part).data();
     if (!isBitSet(part, place.number)) {
-        const bool isColumn = place.field && place.field->isDatabaseField();
+        const bool isColumn = place.field && isA<RDDatabaseFieldDefinition>(*place.field);
         const bool converts =
             isColumn ? m_source->convertsNullFieldsToDefault() : m_source->convertsOtherNullsToDefault();
         const void* value = converts ? getDefaultFieldValue(place.type) : nullptr;

@@ -5,6 +5,7 @@
 #include "print/saveddata/SRBurstingIndex.h"
 #include "print/saveddata/SRKeySorter.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
 SRSavedRecords::SRSavedRecords(std::shared_ptr<SRTempStorage> storage)
     : m_storage(std::move(storage))
@@ -74,7 +75,7 @@ void SRSavedRecords::setRecordLayout(const DSRecordLayout& layout)
 
 bool SRSavedRecords::holds(const RDFieldDefinition& field) const
 {
-    SRBatchManager* part = findPart(field.isFormulaField() ? SRPart::formula : SRPart::database);
+    SRBatchManager* part = findPart(isA<RDFormulaFieldDefinition>(field) ? SRPart::formula : SRPart::database);
     return part && part->getPacker().findColumn(&field, 0, field.getValueType());
 }
 

@@ -1,6 +1,8 @@
 #include "print/selection/PFFieldValueCondition.h"
 
 #include "ktlib/calendar/KTCalendar.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
@@ -223,7 +225,7 @@ static bool fitsInteger(double hundredths, RDValueType type)
 static bool fitsField(const FieldValue& bound, const RDFieldDefinition& field)
 {
     if (bound.field)
-        return bound.field->isDatabaseField() || bound.field->isSQLExpressionField();
+        return isA<RDDatabaseFieldDefinition>(*bound.field) || isA<RDSQLExpressionFieldDefinition>(*bound.field);
     const FLFormulaValue& value = bound.constant;
     const RDValueType type = field.getValueType();
     if (isNumericType(type)) {

@@ -4,7 +4,9 @@
 #include "print/selection/PFSelectionTerm.h"
 #include "print/selection/PFSimplifiedSelection.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 #include <ranges>
@@ -81,7 +83,7 @@ bool PFSelectionBuilder::step(const FLInstruction& instruction)
         return true;
     case PushIsNull: {
         RDFieldDefinition* field = findField(instruction).getField();
-        push(field && !field->isFormulaField() ? Term::ofCondition({*field, Test::isNull}) : Term {});
+        push(field && !isA<RDFormulaFieldDefinition>(*field) ? Term::ofCondition({*field, Test::isNull}) : Term {});
         return true;
     }
     case Pop:
@@ -194,7 +196,8 @@ Term PFSelectionBuilder::findField(const FLInstruction& instruction)
         return getParameterValue(*parameter);
     if (auto* formula = castTo<RDFormulaFieldDefinition>(&field))
         return m_walks.options.keepsFormulaFields ? Term::ofField(field) : expandFormula(*formula);
-    const bool isColumn = (field.isDatabaseField() || field.isSQLExpressionField()) && field.isRecurring();
+    const bool isColumn =
+        (isA<RDDatabaseFieldDefinition>(field) || isA<RDSQLExpressionFieldDefinition>(field)) && field.isRecurring();
     return isColumn ? Term::ofField(field) : Term {};
 }
 

@@ -3,6 +3,7 @@
 #include "formulas/base/FLFormulaCompiler.h"
 #include "ktlib/base/KTError.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
 FLField& PFSimplifiedSelection::asField() { return m_original; }
@@ -19,7 +20,9 @@ const FLCompiledFormula* PFSimplifiedSelection::compile(FLRecordContext& constan
 {
     // Constant columns get their values only with the first row, and variables would be declared a second time.
     auto isConstant = [](RDFieldDefinition& field) { return field.isConstant(); };
-    auto isConstantColumn = [](RDFieldDefinition& field) { return field.isDatabaseField() && field.isConstant(); };
+    auto isConstantColumn = [](RDFieldDefinition& field) {
+        return isA<RDDatabaseFieldDefinition>(field) && field.isConstant();
+    };
     if (!m_original.isAnyBehind(isConstant) || m_original.isAnyBehind(isConstantColumn)
         || !m_original.getCompiled()->variables.empty())
         return nullptr;

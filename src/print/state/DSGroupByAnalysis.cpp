@@ -8,7 +8,9 @@
 #include "reportdef/containers/definition/RDBurstingField.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 
@@ -118,7 +120,8 @@ void DSGroupByAnalysis::collectLevelUsage()
     const FLUserFunctionManager& functions = m_report.getFormulaInterface().getUserFunctions();
     for (std::uint16_t level = 0; level <= m_detailLevel; ++level) {
         for (RDFieldDefinition* field : m_fieldsOfLevel[level]) {
-            const FLCompiledFormula* compiled = field->isFormulaField() ? field->getFormula()->getCompiled() : nullptr;
+            const auto* formula = castTo<RDFormulaFieldDefinition>(field);
+            const FLCompiledFormula* compiled = formula ? formula->getCompiled() : nullptr;
             if (!compiled || field->isConstant())
                 continue;
             for (const FLFormulaVariable* variable : compiled->variables) {
@@ -163,8 +166,8 @@ void DSGroupByAnalysis::analyzeGroup(std::uint16_t level)
     const RDGroupOptions& options = m_report.getGroupAreaPair(level - 1)->getOptions();
     const RDFieldDefinition* field = options.getConditionField();
     const VXSortDirection direction = options.getSortDirection();
-    requireDetailsIf(!field || field->isFormulaField() || direction == vxOriginalOrder || direction == vxSpecifiedOrder
-        || options.getDirectionFormula() || options.isHierarchicalGrouping());
+    requireDetailsIf(!field || isA<RDFormulaFieldDefinition>(*field) || direction == vxOriginalOrder
+        || direction == vxSpecifiedOrder || options.getDirectionFormula() || options.isHierarchicalGrouping());
     for (const RDSortField* sortField : m_report.sorting.getGroupFields()) {
         auto* summary = castTo<RDSummaryFieldDefinition>(sortField->getField());
         if (summary && summary->getGroup() && summary->getGroupLevel() <= m_level)
@@ -238,7 +241,8 @@ static bool isServerSummaryOperation(RDSummaryOperation operation)
 void DSGroupByAnalysis::analyzeSummary(const RDSummaryFieldDefinition& summary)
 {
     const RDFieldDefinition* field = summary.getSummarizedField();
-    requireDetailsIf(!summary.getGroup() || !field || !(field->isDatabaseField() || field->isSQLExpressionField())
+    requireDetailsIf(!summary.getGroup() || !field
+        || !(isA<RDDatabaseFieldDefinition>(*field) || isA<RDSQLExpressionFieldDefinition>(*field))
         || field->getValueType() == RDValueType::boolean || !isServerSummaryOperation(summary.getOperation()));
     requireLevel(summary.getGroupLevel());
 }
@@ -301,7 +305,7 @@ std::optional<PFFieldValueCondition> makeGroupValueSelection(
 {
     using Test = PFFieldValueCondition::Test;
     RDFieldDefinition* field = options.getConditionField();
-    if (!field || (!field->isDatabaseField() && !field->isSQLExpressionField()))
+    if (!field || (!isA<RDDatabaseFieldDefinition>(*field) && !isA<RDSQLExpressionFieldDefinition>(*field)))
         return {};
     const FLFormulaValue value = toFormulaValue(field->getValueType(), bytes);
     if (value.kind == FLValueKind::none || value.isNullDate())

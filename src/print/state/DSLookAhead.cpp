@@ -12,8 +12,8 @@ static Summaries summariesAmong(std::span<RDFieldDefinition* const> fields)
 {
     Summaries summaries;
     for (RDFieldDefinition* field : fields) {
-        if (field->isSummaryField())
-            summaries.push_back(static_cast<RDSummaryFieldDefinition*>(field));
+        if (auto* summary = castTo<RDSummaryFieldDefinition>(field))
+            summaries.push_back(summary);
     }
     return summaries;
 }

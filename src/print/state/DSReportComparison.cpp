@@ -143,7 +143,7 @@ void DSReportComparison::checkFormulas()
     if (m_areVariablesChanged)
         addFormulasWithVariables(formulas);
     for (const DSTimedField formula : formulas) {
-        if (formula.field->isFormulaField() && !m_changes[changeOfFormulas(formula.time)])
+        if (isA<RDFormulaFieldDefinition>(*formula.field) && !m_changes[changeOfFormulas(formula.time)])
             m_changes.set(changeOfFormulas(formula.time), hasOtherValues(formula.field));
     }
 }

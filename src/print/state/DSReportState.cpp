@@ -10,8 +10,10 @@
 #include "print/totaller/DSRunningTotalObserver.h"
 #include "print/totaller/DSTotallerInfo.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/format/RDFieldFormat.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
@@ -120,7 +122,7 @@ bool DSReportState::selectionFieldsAvailable() const
     if (m_definition->readsRecords())
         return true;
     auto isMissing = [&](RDFieldDefinition& field) {
-        return (field.isDatabaseField() || field.isSQLExpressionField())
+        return (isA<RDDatabaseFieldDefinition>(field) || isA<RDSQLExpressionFieldDefinition>(field))
             && std::ranges::none_of(m_snapshot->columns, [&](const auto& item) { return item.field.get() == &field; });
     };
     RDReportDefinition& report = m_definition->getDefinition();
@@ -134,7 +136,7 @@ static std::vector<RDFieldDefinition*> getFormulasOfTime(const DSReportSnapshot&
 {
     std::vector<RDFieldDefinition*> formulas;
     for (const DSFieldItem& item : snapshot.formulas) {
-        if (item.time == time && item.field && item.field->isFormulaField())
+        if (item.time == time && item.field && isA<RDFormulaFieldDefinition>(*item.field))
             formulas.push_back(item.field.get());
     }
     return formulas;
@@ -204,7 +206,7 @@ std::vector<RDFieldDefinition*> DSReportState::getConstantDatabaseFields() const
 
 FLFieldTime DSReportState::getEvaluationTime(const RDFieldDefinition& field) const
 {
-    const DSFieldPlace* place = m_layout && field.isFormulaField() ? m_layout->find(field) : nullptr;
+    const DSFieldPlace* place = m_layout && isA<RDFormulaFieldDefinition>(field) ? m_layout->find(field) : nullptr;
     return place && place->part == SRPart::printTime ? FLFieldTime::printTime : field.getEvaluationTime();
 }
 

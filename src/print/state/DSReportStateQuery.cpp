@@ -7,6 +7,8 @@
 #include "print/state/DSQuerySelection.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
@@ -23,7 +25,7 @@ struct QuerySort {
     // Returns false when no further key may follow.
     bool add(const RDFieldDefinition* field, VXSortDirection direction, bool isLast, const RDReportDefinition& report)
     {
-        if (!field || (!field->isDatabaseField() && !field->isSQLExpressionField()))
+        if (!field || (!isA<RDDatabaseFieldDefinition>(*field) && !isA<RDSQLExpressionFieldDefinition>(*field)))
             return isComplete = false;
         // The database would order the rows of a day by their times, which the report doesn't see.
         const bool mayHideTime =
@@ -76,7 +78,7 @@ KTCode addGroupSorts(DBDatabaseQuery& query, const DSReportDefinitionInterface& 
 {
     for (const RDGroupAreaPair* group : run.getGroupAreaPairs()) {
         const RDGroupOptions& options = group->getOptions();
-        if (options.getConditionField()->isFormulaField())
+        if (isA<RDFormulaFieldDefinition>(*options.getConditionField()))
             break;
         DBGroupSort sort {.conditionField = options.getConditionField()};
         for (const RDSortField* sortField : run.getGroupSortFields()) {

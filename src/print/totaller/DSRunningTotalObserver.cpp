@@ -10,7 +10,7 @@ using Kind = RDRunningTotalCondition::Kind;
 
 static KTResult<const void*> readCurrentValue(DSRecordCursor& cursor, const DSBoundField& field)
 {
-    if (!field || !field->isRunningTotalField())
+    if (!field || !isA<RDRunningTotalFieldDefinition>(*field))
         return cursor.getCurrentRecord()->getValue(field, &cursor);
     const void* bytes = nullptr;
     KTRef<FLDataValue> holder; // stays empty: the observer owns the bytes of running totals

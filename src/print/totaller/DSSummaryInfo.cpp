@@ -4,6 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "print/totaller/DSSummaryOperations.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 using Storage = DSSummaryInfo::Storage;
@@ -21,7 +22,8 @@ DSSummaryInfo::DSSummaryInfo(RDSummaryFieldDefinitionBase& field, KTCase compari
 {
     if (summarizedField) {
         inputType = summarizedField->getValueType();
-        restartsWithEachRecord = summarizedField->isRunningTotalField() || summarizedField->dependsOnRunningTotals();
+        restartsWithEachRecord =
+            isA<RDRunningTotalFieldDefinition>(*summarizedField) || summarizedField->dependsOnRunningTotals();
     }
     if (const DSSummaryOperation* row = findSummaryOperation(operation); row && row->needsSecondValue) {
         secondField = field.getSecondField();
@@ -40,7 +42,7 @@ static bool canShareList(const DSSummaryInfo& a, const DSSummaryInfo& b)
 {
     auto keepsAllValues = [](const DSSummaryInfo& info) {
         return info.operation != RDSummaryOperation::nthLargest && info.operation != RDSummaryOperation::nthSmallest
-            && !info.summaryField->isRunningTotalField();
+            && !isA<RDRunningTotalFieldDefinition>(*info.summaryField);
     };
     return a.storage == Storage::ownList && keepsAllValues(a) && keepsAllValues(b)
         && a.summarizedField == b.summarizedField && a.valueSource == b.valueSource

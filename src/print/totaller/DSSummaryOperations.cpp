@@ -153,27 +153,52 @@ void pickNthSmallest(List& list, std::uint32_t n, DSSummaryValue& result)
 void pickMode(List& list, std::uint32_t, DSSummaryValue& result) { list.getNthMostFrequent(1, result); }
 void pickNthMostFrequent(List& list, std::uint32_t n, DSSummaryValue& result) { list.getNthMostFrequent(n, result); }
 
-// In the order of RDSummaryOperation.
-constexpr DSSummaryOperation operations[] = {
-    {2, addValue, addAll<2>, getTotal}, {2, addValue, addAll<2>, getAverage},
-    {3, addDeviation, mergeDeviation, getVariance<Of::sample>},
-    {3, addDeviation, mergeDeviation, getStandardDeviation<Of::sample>},
-    {2, takeExtreme<std::greater<>>, mergeExtremes<std::greater<>>, getTotal},
-    {2, takeExtreme<std::less<>>, mergeExtremes<std::less<>>, getTotal}, {1, addOne, addAll<1>, getCount},
-    {3, addDeviation, mergeDeviation, getVariance<Of::population>},
-    {3, addDeviation, mergeDeviation, getStandardDeviation<Of::population>}, {.pick = pickDistinctCount},
-    {6, addDeviations, mergeDeviations, getCorrelation, true}, {6, addDeviations, mergeDeviations, getCovariance, true},
-    {2, addWeighted, addAll<2>, getAverage, true}, {.pick = pickMedian}, {.pick = pickPercentile},
-    {.pick = pickNthLargest}, {.pick = pickNthSmallest}, {.pick = pickMode}, {.pick = pickNthMostFrequent},
-    {}, // the placeholder
+// --- The table
+
+using Operation = RDSummaryOperation;
+
+struct Row {
+    Operation operation;
+    DSSummaryOperation computation;
 };
+
+constexpr Row rows[] = {
+    {Operation::sum, {2, addValue, addAll<2>, getTotal}},
+    {Operation::average, {2, addValue, addAll<2>, getAverage}},
+    {Operation::sampleVariance, {3, addDeviation, mergeDeviation, getVariance<Of::sample>}},
+    {Operation::sampleStandardDeviation, {3, addDeviation, mergeDeviation, getStandardDeviation<Of::sample>}},
+    {Operation::maximum, {2, takeExtreme<std::greater<>>, mergeExtremes<std::greater<>>, getTotal}},
+    {Operation::minimum, {2, takeExtreme<std::less<>>, mergeExtremes<std::less<>>, getTotal}},
+    {Operation::count, {1, addOne, addAll<1>, getCount}},
+    {Operation::populationVariance, {3, addDeviation, mergeDeviation, getVariance<Of::population>}},
+    {Operation::populationStandardDeviation, {3, addDeviation, mergeDeviation, getStandardDeviation<Of::population>}},
+    {Operation::distinctCount, {.pick = pickDistinctCount}},
+    {Operation::correlation, {6, addDeviations, mergeDeviations, getCorrelation, true}},
+    {Operation::covariance, {6, addDeviations, mergeDeviations, getCovariance, true}},
+    {Operation::weightedAverage, {2, addWeighted, addAll<2>, getAverage, true}},
+    {Operation::median, {.pick = pickMedian}},
+    {Operation::percentile, {.pick = pickPercentile}},
+    {Operation::nthLargest, {.pick = pickNthLargest}},
+    {Operation::nthSmallest, {.pick = pickNthSmallest}},
+    {Operation::mode, {.pick = pickMode}},
+    {Operation::nthMostFrequent, {.pick = pickNthMostFrequent}},
+};
+
+// Each value that is totalled asks for its operation, so they are found by their numbers.
+constexpr auto operations = [] {
+    constexpr Operation last = std::ranges::max(rows, {}, &Row::operation).operation;
+    std::array<DSSummaryOperation, static_cast<std::size_t>(last) + 1> byNumber;
+    for (const Row& row : rows)
+        byNumber[static_cast<std::size_t>(row.operation)] = row.computation;
+    return byNumber;
+}();
 
 } // namespace
 
 const DSSummaryOperation* findSummaryOperation(RDSummaryOperation operation)
 {
     const auto index = static_cast<std::size_t>(operation);
-    if (index >= std::size(operations) || (!operations[index].getResult && !operations[index].pick))
+    if (index >= operations.size() || (!operations[index].getResult && !operations[index].pick))
         return nullptr;
     return &operations[index];
 }

@@ -78,7 +78,8 @@ bool RecordWalker::collectPrintTimeFields()
     for (RDFieldDefinition* field : visit.fields)
         collectFormulas(field);
     return std::ranges::any_of(visit.fields, [](const RDFieldDefinition* field) {
-        return field->isPrintTime() && !field->isSummaryField() && !field->isGroupNameField();
+        return field->isPrintTime() && !isA<RDSummaryFieldDefinition>(*field)
+            && !isA<RDGroupNameFieldDefinition>(*field);
     });
 }
 

@@ -30,7 +30,7 @@ KTCode RDReportDefinition::moveObject(RDReportObject& object, RDSection& section
     if (index != atEnd)
         section.moveObjectToIndex(object, index);
     object.propagateRefresh();
-    announce(RDChange::objectInserted, {.section = &section, .object = &object, .oldBounds = rect, .flag = true});
+    announce(RDChange::objectInserted, {.section = &section, .object = &object, .newBounds = rect, .isMove = true});
     return success;
 }
 
@@ -56,7 +56,7 @@ std::vector<RDPromptingVarLinkItem*> RDReportDefinition::collectSubreportLinkIte
         const RDSubreportPromptingVarLinkObject* links = object->getPromptingVarLinks();
         for (std::size_t i = 0; links && i < links->getItems().size(); ++i) {
             if (const RDFieldDefinition* field = links->getItems()[i]->getMainReportField();
-                field && field->isSummaryField())
+                field && isA<RDSummaryFieldDefinition>(*field))
                 items.push_back(links->getItems()[i].get());
         }
     }

@@ -1,7 +1,9 @@
 #include "reportdef/fieldmgr/DSFieldManagerInterface.h"
 
 #include "reportdef/containers/definition/RDAreaPair.h"
+#include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
@@ -41,11 +43,10 @@ static bool isTakenOut(FLFormulaKind kind)
 // Summaries of charts are computed by the charts.
 static bool counts(const RDFieldDefinition& field, bool (*isKindMeant)(FLFormulaKind))
 {
-    if (field.isFormulaField())
-        return isKindMeant(static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind());
-    return !field.isSummaryField()
-        || static_cast<const RDSummaryFieldDefinition&>(field).getLocation()
-        != RDSummaryFieldDefinition::Location::valueGrid;
+    if (const auto* formula = castTo<RDFormulaFieldDefinition>(&field))
+        return isKindMeant(formula->getFormulaKind());
+    const auto* summary = castTo<RDSummaryFieldDefinition>(&field);
+    return !summary || summary->getLocation() != RDSummaryFieldDefinition::Location::valueGrid;
 }
 
 std::vector<RDFieldDefinition*> DSFieldManagerInterface::findWhatItIsBuiltOn(RDFieldDefinition& field, With with)
@@ -65,7 +66,9 @@ void DSFieldManagerInterface::addUsedField(RDFieldDefinition* field, With with)
         return;
     if (counts(*field, isTakenIn)) {
         m_usedFields.insert(field);
-        if (!field->isSpecialVarField() && !field->isPromptingVarField()) // all of them come with the groups
+        const bool comesWithGroups =
+            isA<RDSpecialVarFieldDefinition>(*field) || isA<RDPromptingVarFieldDefinition>(*field);
+        if (!comesWithGroups)
             addToList(*field);
     }
     for (RDFieldDefinition* other : findWhatItIsBuiltOn(*field, with))

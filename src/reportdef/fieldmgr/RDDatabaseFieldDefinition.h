@@ -34,6 +34,7 @@ public:
     static KTRecordLayout layout();
 
 protected:
+    bool isRememberedByFormulas() const override { return true; }
     void onUse(bool isUsed) override; // the manager reads the column only then
 
 private:

@@ -3,7 +3,9 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/report/RDMakers.h"
 #include "reportdef/report/RDRecordFields.h"
@@ -109,7 +111,8 @@ KTString RDFieldDefinition::getTypedDescription(RDValueType& type) const
 // A name with the character of its kind counts as the plain name: "@Total" is no heading for a column.
 KTString RDFieldDefinition::getHeadingText() const
 {
-    const bool isDefault = m_heading.isEmpty() || (!isDatabaseField() && m_heading == getLookupName());
+    const bool isDefault =
+        m_heading.isEmpty() || (!isA<RDDatabaseFieldDefinition>(*this) && m_heading == getLookupName());
     return isDefault ? getDefaultHeading() : m_heading;
 }
 
@@ -187,7 +190,7 @@ bool RDFieldVisit::enter(RDFieldDefinition& field)
 {
     if (!m_visited.insert(&field).second)
         return false;
-    if (!onlyPrintTimeFormulas || (field.isFormulaField() && field.isPrintTime()))
+    if (!onlyPrintTimeFormulas || (isA<RDFormulaFieldDefinition>(field) && field.isPrintTime()))
         fields.push_back(&field);
     return true;
 }

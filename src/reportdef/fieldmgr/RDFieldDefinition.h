@@ -187,7 +187,7 @@ protected:
     Ref<KTProxy> createProxy() override;
     virtual bool reportsUseChanges() const { return true; } // to the host
     // Whether unused formulas rest on what they found out about the field.
-    virtual bool isRememberedByFormulas() const { return isDatabaseField() || isPromptingVarField(); }
+    virtual bool isRememberedByFormulas() const { return false; }
     // Called when the first use or hold is added and when the last one is removed.
     virtual void onUse([[maybe_unused]] bool isUsed) { }
     virtual void onHold([[maybe_unused]] bool isHeld) { }

@@ -70,8 +70,9 @@ void RDFieldManager::removeField(RDFieldDefinition& field)
     noteFieldChange(field);
     std::unique_ptr<RDFieldDefinition> removed = std::move(found->second);
     m_owned.erase(found);
-    if (field.isDatabaseField() && field.isUsed()) // its users release it too late for that to be reported
-        databaseFieldUseChanged(static_cast<RDDatabaseFieldDefinition&>(field), false);
+    // Its users release it too late for that to be reported.
+    if (auto* column = castTo<RDDatabaseFieldDefinition>(&field); column && column->isUsed())
+        databaseFieldUseChanged(*column, false);
     removeFromList(field);
     RDFieldDefinition::remove(std::move(removed));
 }

@@ -66,13 +66,14 @@ std::vector<RDSummaryFieldDefinition*> RDFieldManagerInterface::getGroupSummaryF
 
 static std::u16string getNameKey(const RDFieldDefinition& field)
 {
-    return makeNameKey(field.isDatabaseField() ? field.getFormulaName() : field.getLookupName());
+    return makeNameKey(isA<RDDatabaseFieldDefinition>(field) ? field.getFormulaName() : field.getLookupName());
 }
 
 // Formatting formulas are called after the property that they decide, and don't conflict with a formula of that name.
 static bool hasOwnName(const RDFieldDefinition& field)
 {
-    return !field.isFormulaField() || !static_cast<const RDFormulaFieldDefinition&>(field).isFormattingFormula();
+    const auto* formula = castTo<RDFormulaFieldDefinition>(&field);
+    return !formula || !formula->isFormattingFormula();
 }
 
 // A database field is also found by the names that it has stored, which its column may have lost.

@@ -2,6 +2,7 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldRecords.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
@@ -73,12 +74,12 @@ static constexpr KTRecordLayout endLayout {.type = RecordType::endOfFieldSet, .l
 
 bool RDFieldManager::isInFieldSet(const RDFieldDefinition& field)
 {
-    if (field.isDatabaseField())
+    if (isA<RDDatabaseFieldDefinition>(field))
         return field.isNeeded();
-    if (field.isFormulaField())
-        return static_cast<const RDFormulaFieldDefinition&>(field).getPurpose().isSaved;
+    if (const auto* formula = castTo<RDFormulaFieldDefinition>(&field))
+        return formula->getPurpose().isSaved;
     // Data that no longer fits the report may still hold a total that a formula has given up.
-    return !isExtendedSpecialVarField(field) && !(field.isSummaryField() && field.isAbandoned());
+    return !isExtendedSpecialVarField(field) && !(isA<RDSummaryFieldDefinition>(field) && field.isAbandoned());
 }
 
 // They are counted nowhere: readers that know them look for them, others pass over them, and all make those that they

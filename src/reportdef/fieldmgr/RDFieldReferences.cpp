@@ -17,8 +17,8 @@ static constexpr std::uint16_t ownFormula = 0x8000;
 KTResult<std::uint16_t> RDFieldManager::getFieldIndex(const RDFieldDefinition& field, Indexing indexing) const
 {
     const RDFieldKind kind = field.getFieldKindCode();
-    if (kind == RDFieldKind::formula) {
-        const FLFormulaKind formulaKind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
+    if (const auto* formula = castTo<RDFormulaFieldDefinition>(&field)) {
+        const FLFormulaKind formulaKind = formula->getFormulaKind();
         if (m_report.getOwnFormula(formulaKind) == &field)
             return static_cast<std::uint16_t>(ownFormula | static_cast<std::uint16_t>(formulaKind));
     }
@@ -51,7 +51,7 @@ RDFieldDefinition* RDFieldManager::getFieldByKindAndIndex(RDFieldKind kind, std:
 
 bool RDFieldManager::isExtendedSpecialVarField(const RDFieldDefinition& field)
 {
-    return field.isSpecialVarField()
+    return isA<RDSpecialVarFieldDefinition>(field)
         && field.getSpecialVariableKind() >= RDSpecialVarFieldDefinition::horizontalPageNumber;
 }
 

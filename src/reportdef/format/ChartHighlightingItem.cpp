@@ -21,13 +21,15 @@ std::unique_ptr<ChartHighlightingItem> ChartHighlightingItem::clone() const
 
 bool isSameSummary(const RDFieldDefinition& a, const RDFieldDefinition& b)
 {
-    auto settingsOf = [](const RDFieldDefinition& field) {
-        RDSummarySettings settings = static_cast<const RDSummaryFieldDefinitionBase&>(field).getSettings();
+    auto settingsOf = [](const RDSummaryFieldDefinition& summary) {
+        RDSummarySettings settings = summary.getSettings();
         settings.group = nullptr;
         settings.crossTab = nullptr;
         return settings;
     };
-    return a.isSummaryField() && b.isSummaryField() && settingsOf(a).isSameAs(settingsOf(b));
+    const auto* first = castTo<RDSummaryFieldDefinition>(&a);
+    const auto* second = castTo<RDSummaryFieldDefinition>(&b);
+    return first && second && settingsOf(*first).isSameAs(settingsOf(*second));
 }
 
 static bool holds(const HighlightingValue& tested, HighlightingOperator comparison, const HighlightingValue& value1,

@@ -202,7 +202,7 @@ bool RDOlapGridObject::containsObject(const RDReportObject& object) const
     return RDGridObject::containsObject(object) || &object == m_labels.get() || m_labels->containsObject(object);
 }
 
-// A flag marks the path of the labels object. A label's path also holds its index, where a cell's has an object's.
+// The path of a label holds its index, where that of a cell has an object's.
 static constexpr std::size_t labelIndexInPath = 2;
 
 bool RDOlapGridObject::getPathOfContainedObject(const RDReportObject& object, RDObjectPath& path) const
@@ -210,14 +210,14 @@ bool RDOlapGridObject::getPathOfContainedObject(const RDReportObject& object, RD
     const std::optional<std::size_t> index = m_labels->findLabelIndex(object);
     if (!index && &object != m_labels.get())
         return RDGridObject::getPathOfContainedObject(object, path);
-    path.flag = 1;
+    path.isOfLabels = true;
     path.inner[labelIndexInPath] = static_cast<std::uint16_t>(index.value_or(RDObjectPath::none));
     return true;
 }
 
 RDReportObject* RDOlapGridObject::getContainedObjectAt(const RDObjectPath& path) const
 {
-    if (!path.flag)
+    if (!path.isOfLabels)
         return RDGridObject::getContainedObjectAt(path);
     const std::size_t index = path.inner[labelIndexInPath];
     if (index == RDObjectPath::none)

@@ -17,9 +17,9 @@ struct RDChange {
         untold = 0, // hosts aren't told
         unmarked = 1, // likewise, and the report isn't marked as modified
         sectionHeight = 1000, // section, oldHeight
-        objectInserted = 1001, // section, object, oldBounds (the new rectangle), flag; also sent after a move
+        objectInserted = 1001, // section, object, newBounds, isMove
         objectDeleted = 1002, // object
-        objectBounds = 1003, // object, section (the old one), oldBounds, wasSizeVariable, flag
+        objectBounds = 1003, // object, section (the old one), oldBounds, wasSizeVariable, followsPicture
         objectChanged = 1004, // object
         tableAlias = 1008,
         tables = 1009,
@@ -33,13 +33,13 @@ struct RDChange {
         fieldFormat = 1018, // object
         layout = 1019, // guidelines changed, or all objects were arranged anew
         conditionalFormats = 1020, // object
-        objectAttribute = 1021, // object, flag
+        objectAttribute = 1021, // object, canGrow
         sortFields = 1022,
         textContent = 1025, // object
         summariesOrGroups = 1027,
-        sections = 1028, // section and flag when its options changed; nothing when sections were added or arranged
-        sectionDeleted = 1029, // section, flag
-        groupDeleted = 1030, // areaPair, flag
+        sections = 1028, // section and isSuppression for an option; nothing when sections were added or arranged
+        sectionDeleted = 1029, // section
+        groupDeleted = 1030, // areaPair
         areaOptions = 1031, // area
         subreportLinks = 1033,
         printer = 1034,
@@ -51,7 +51,7 @@ struct RDChange {
         aboutToSave = 1044,
         stringComparison = 1046,
         totallerDropped = 1048,
-        sectionSuppression = 1049, // section, flag
+        sectionSuppression = 1049, // section
         suppressIfNoRecords = 1051,
         subreportResized = 1052,
         pathName = 1053,
@@ -66,7 +66,7 @@ struct RDChange {
         fieldUsed = 1067, // field
         fieldUnused = 1068, // field
         drillDownHeaders = 1070,
-        regeneration = 1072, // flag: false before saved data is generated anew, true afterwards
+        regeneration = 1072, // sent before saved data is generated anew, and again afterwards
         formulaReplaced = 1075, // field, oldText, oldSyntax
         alertRenamed = 1079, // alert, oldText
         alerts = 1080,
@@ -106,11 +106,16 @@ struct RDChange {
     RDNamedObjectWithProxy* named = nullptr;
     KTObjectWithProxy* alert = nullptr;
     Twips oldHeight = 0;
+    TwipRect newBounds;
+    bool isMove = false; // the object was in the report before
     TwipRect oldBounds; // with the border
     bool wasSizeVariable = false;
+    bool followsPicture = false; // the object took the size of its picture, and nobody placed it
+    bool canGrow = false; // the object
+    bool isSuppression = false; // the option that changed
     KTDoc* subreport = nullptr;
     KTString oldText;
     KTString secondOldText;
     FLSyntax oldSyntax {};
-    bool flag = false;
+    bool flag = false; // regeneration; nobody reads it
 };

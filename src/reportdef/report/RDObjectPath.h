@@ -8,11 +8,11 @@ struct RDObjectPath {
     std::uint16_t object = none; // in the section
     std::array<std::uint16_t, 4> inner {
         none, none, none, none}; // for objects inside a grid, which defines their meaning
-    std::uint16_t flag = 0;
+    bool isOfLabels = false; // of an OLAP grid: the labels object or a label in it
     bool operator==(const RDObjectPath&) const = default;
 
     bool isInner() const
     {
-        return inner[0] != none || inner[1] != none || inner[2] != none || inner[3] != none || flag;
+        return inner[0] != none || inner[1] != none || inner[2] != none || inner[3] != none || isOfLabels;
     }
 };

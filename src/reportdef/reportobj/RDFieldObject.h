@@ -85,7 +85,6 @@ private:
     KTString getPageFieldName() const;
     RDValueType getPageValueType() const;
     std::uint8_t getPageKind() const;
-    bool showsSummary() const;
 
     KTCode attachAllFormulas();
     void followHighlighting(bool follow);

@@ -192,8 +192,6 @@ std::uint8_t RDFieldObject::getPageKind() const
     return static_cast<std::uint8_t>(kind);
 }
 
-bool RDFieldObject::showsSummary() const { return m_field && m_field->isSummaryField(); }
-
 static KTCode storePageOperand(KTRecordArchive& archive, const RDFieldDefinition* field)
 {
     TRY(archive.store(field ? field->getFormulaName() : KTString()));
@@ -205,15 +203,17 @@ static KTCode storePageOperand(KTRecordArchive& archive, const RDFieldDefinition
 KTCode RDFieldObject::storePageSummary(KTRecordArchive& archive) const
 {
     constexpr int hasSecondField = 0x10, withParameter = 1;
-    const auto& summary = static_cast<const RDSummaryFieldDefinition&>(*m_field);
-    const RDFieldDefinition* second = summary.getSecondField();
-    auto operation = static_cast<int>(summary.getOperation());
+    const auto* summary = castTo<RDSummaryFieldDefinition>(m_field.get());
+    if (!summary)
+        return success;
+    const RDFieldDefinition* second = summary->getSecondField();
+    auto operation = static_cast<int>(summary->getOperation());
     TRY(archive.store(static_cast<std::uint8_t>(operation | (second ? hasSecondField : 0))));
     if (operation == withParameter) {
-        TRY(archive.storeEnum(summary.getOperation()));
-        TRY(archive.storeCompressed(summary.getOperationParameter()));
+        TRY(archive.storeEnum(summary->getOperation()));
+        TRY(archive.storeCompressed(summary->getOperationParameter()));
     }
-    TRY(storePageOperand(archive, summary.getSummarizedField()));
+    TRY(storePageOperand(archive, summary->getSummarizedField()));
     return second ? storePageOperand(archive, second) : success;
 }
 
@@ -226,7 +226,7 @@ std::optional<KTRecordLayout> RDFieldObject::getPageLayout() const
         written<&RDFieldObject::getPageKind>("kind"),
         written<&RDFieldObject::getPageToolTip>("toolTip"),
         written<&RDFieldObject::getPageName>("name"),
-        onlyIf<&RDFieldObject::showsSummary>(writtenByHand<&RDFieldObject::storePageSummary>("summary")),
+        writtenByHand<&RDFieldObject::storePageSummary>("summary"),
     };
     return KTRecordLayout {.type = PageRecordType::fieldObject, .version = 0x0550, .level = 2, .fields = fields};
 }

@@ -91,7 +91,7 @@ static bool showsTotalPageCount(const RDParagraph& paragraph)
     return std::ranges::any_of(paragraph.getElements(), [](const std::unique_ptr<RDParagraphElement>& element) {
         const auto* embedded = castTo<RDFieldElement>(element.get());
         const RDFieldDefinition* field = embedded ? embedded->getField() : nullptr;
-        return field && field->isSpecialVarField()
+        return field && isA<RDSpecialVarFieldDefinition>(*field)
             && field->getSpecialVariableKind() == RDSpecialVarFieldDefinition::totalPageCount;
     });
 }

@@ -11,6 +11,7 @@
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 
 static constexpr const void* noValue = nullptr;
@@ -42,7 +43,7 @@ KTResult<const void*> DSDataContext::getValueOutsideRecord(RDFieldDefinition& fi
 {
     if (!m_reader)
         return noValue;
-    if (field.isRunningTotalField()) {
+    if (isA<RDRunningTotalFieldDefinition>(field)) {
         const void* value = nullptr;
         if (m_observer && which != FLRecord::next)
             value = which == FLRecord::current ? m_observer->getValue(field) : m_observer->getPreviousValue(field);
@@ -86,11 +87,12 @@ KTCode DSDataContext::getFieldValues(FLRecord which, FLField& formulaField, FLFi
     auto& field = static_cast<RDFieldDefinition&>(formulaField);
     out.values.clear();
     out.flags.clear();
-    if (!field.isPromptingVarField()) {
+    const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
+    if (!parameter) {
         if (KTRef<FLDataValue> value = TRY(getFieldValue(field, which)))
             out.values.push_back(std::move(value));
     } else if (m_dataSource) {
-        const std::uint16_t id = static_cast<RDPromptingVarFieldDefinition&>(field).getParameterId();
+        const std::uint16_t id = parameter->getParameterId();
         if (const DSPromptingVarValue* value = m_dataSource->getParameters().findPromptingVarValue(id))
             out = value->getFieldValues();
     }

@@ -15,6 +15,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
@@ -147,8 +148,9 @@ bool needsPages(const RDSubreportObject& object)
     if (getSavedDataOptionGroup().generateDataForAllSubreportInstances && object.hasSecondarySpecialDependency())
         return true;
     return object.hasDataDependentContent()
-        && (object.isInPageArea()
-            || std::ranges::any_of(object.getLinkedFields(), &RDFieldDefinition::isRunningTotalField));
+        && (object.isInPageArea() || std::ranges::any_of(object.getLinkedFields(), [](const RDFieldDefinition* field) {
+               return isA<RDRunningTotalFieldDefinition>(*field);
+           }));
 }
 
 // A subreport counts as needing pages when it shows a cube. Without a link to a field it has only one run, though, and

@@ -6,6 +6,7 @@
 #include "print/records/SRRecordType.h"
 #include "print/saveddata/SRRowConverter.h"
 #include "reportdef/containers/document/RDOldSavedData.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 
 #include <set>
@@ -37,7 +38,7 @@ OldLayout makeOldLayout(const RDOldSavedData& data)
             continue;
         const SRFieldSlot slot {field->getValueType(), offset, size};
         const bool isConstant = field->getEvaluationTime() == FLFieldTime::constant;
-        if (field->isDatabaseField()) {
+        if (isA<RDDatabaseFieldDefinition>(*field)) {
             (isConstant && !slot.isMemo() ? layout.constants : layout.rows).columns.push_back({field, 0, slot});
         } else if (isConstant) {
             ++constantFormulaCount;

@@ -12,6 +12,7 @@
 #include "print/saveddata/SRRowConverter.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
@@ -296,7 +297,7 @@ KTCode V60SourceReader::readItem(Long kind)
         TRY(loadFieldRefFromArchive(m_document));
         TRY((skip<Long, Long>())); // its operation
     }
-    if (kind != columnItem || !field || !field->isDatabaseField() || m_columns.find(field))
+    if (kind != columnItem || !field || !isA<RDDatabaseFieldDefinition>(*field) || m_columns.find(field))
         return success;
 
     SRFieldSlot slot {field->getValueType(), offset, SRStoredPart::getSlotSize(*field), presenceBit};

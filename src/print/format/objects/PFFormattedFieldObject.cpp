@@ -8,6 +8,9 @@
 #include "print/format/PFFormattedSection.h"
 #include "print/format/PFPageStartInfo.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/reportobj/RDReportObject.h"
@@ -106,8 +109,8 @@ bool PFFormattedFieldObject::isDrillable(const PFReportObjectInfo& info, const P
 {
     const RDFieldDefinition* field = info.field.get();
     return allowsDrillDown(section) && field
-        && (field->isDatabaseField() || field->isFormulaField() || field->isSummaryField()
-            || field->isGroupNameField());
+        && (isA<RDDatabaseFieldDefinition>(*field) || isA<RDFormulaFieldDefinition>(*field)
+            || isA<RDSummaryFieldDefinition>(*field) || isA<RDGroupNameFieldDefinition>(*field));
 }
 
 // --- Values of one line

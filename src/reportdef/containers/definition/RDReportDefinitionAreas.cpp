@@ -161,7 +161,7 @@ void RDReportDefinition::destroyAreaPair(RDAreaPair& pair)
 
 void RDReportDefinition::deleteGroupAreaPair(RDGroupAreaPair& group)
 {
-    sendChangeHint(RDChange::groupDeleted, {.areaPair = &group, .flag = true});
+    sendChangeHint(RDChange::groupDeleted, {.areaPair = &group});
     destroyAreaPair(group);
     renumberGroups();
     announce(RDChange::summariesOrGroups);
@@ -203,7 +203,7 @@ void RDReportDefinition::deleteSection(RDSection& section)
 {
     while (!section.getObjects().empty())
         deleteObject(*section.getObjects().back());
-    sendChangeHint(RDChange::sectionDeleted, {.section = &section, .flag = true});
+    sendChangeHint(RDChange::sectionDeleted, {.section = &section});
     std::erase(m_sections, &section);
     tellSectionRemoved(section);
     section.getArea().removeSection(section);
@@ -215,7 +215,7 @@ void RDReportDefinition::toggleSectionSuppress(RDSection& section)
     RDSectionOptions changed = section.getSectionOptions();
     changed.change().visible = !changed->visible;
     section.setSectionOptions(changed);
-    sendChangeHint(RDChange::sectionSuppression, {.section = &section, .flag = true});
+    sendChangeHint(RDChange::sectionSuppression, {.section = &section});
     announce(RDChange::sections);
 }
 

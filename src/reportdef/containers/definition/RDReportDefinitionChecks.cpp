@@ -4,6 +4,7 @@
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
@@ -60,7 +61,7 @@ static KTCode checkSummary(const RDSummaryFieldDefinition& summary)
         field && !isUncompiledFormula(*field) && !field->isRecurring())
         return refuse(codes::summaryOnNonRecurringField, *field);
     if (const RDFieldDefinition* second = summary.getSecondField();
-        second && second->isFormulaField() && !isUncompiledFormula(*second) && second->isPrintTime())
+        second && isA<RDFormulaFieldDefinition>(*second) && !isUncompiledFormula(*second) && second->isPrintTime())
         return refuse(codes::summaryOnNonRecurringField, *second);
     return success;
 }
@@ -72,8 +73,8 @@ static KTCode checkRunningTotal(RDRunningTotalFieldDefinition& total)
     for (const RDFieldDefinition* field : visit.fields) {
         const bool isOwn = field == &total || field == total.getEvaluateCondition()->getFormula()
             || field == total.getResetCondition()->getFormula();
-        if (!isOwn && !field->isRecurring() && !field->isSummaryField() && !field->isConstant()
-            && !field->isCustomFunctionField())
+        if (!isOwn && !field->isRecurring() && !isA<RDSummaryFieldDefinition>(*field) && !field->isConstant()
+            && !isA<RDCustomFunctionFieldDefinition>(*field))
             return refuse(codes::runningTotalOnPrintTimeFormula, *field);
     }
     return success;
@@ -94,13 +95,13 @@ static KTCode checkChart(const RDAnalysisObject& chart)
     const auto* values = castTo<RDStandardValueGridDefinition>(chart.getValueGridDefinition());
     for (std::size_t i = 0; values && i < values->getNValueFields(); ++i) {
         const RDFieldDefinition* field = values->getValueField(i);
-        if (field && field->isSummaryField() && !isNumericType(field->getValueType()))
+        if (field && isA<RDSummaryFieldDefinition>(*field) && !isNumericType(field->getValueType()))
             return refuse(codes::nonNumericSummaryInChart, *field);
     }
     RDFieldVisit visit;
     chart.visitConditionFormulas(visit);
     for (const RDFieldDefinition* field : visit.fields) {
-        if (field->isFormulaField() && field->hasPrintTimeSpecialDependency())
+        if (isA<RDFormulaFieldDefinition>(*field) && field->hasPrintTimeSpecialDependency())
             return refuse(codes::variablesModifiedInChart, *field);
     }
     return success;

@@ -3,6 +3,7 @@
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
@@ -77,7 +78,7 @@ RDReportObject& RDReportDefinition::insertAnyObject(
     RDReportObject& inserted = section.addObject(std::move(object), index);
     inserted.setRect(rect);
     (void)inserted.getName(); // numbers its default name by the order of insertion, not by that of the first questions
-    announce(RDChange::objectInserted, {.section = &section, .object = &inserted, .oldBounds = rect});
+    announce(RDChange::objectInserted, {.section = &section, .object = &inserted, .newBounds = rect});
     return inserted;
 }
 
@@ -116,8 +117,7 @@ KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& sectio
     if (!rect || (oldSection == &section && object.getRect() == *rect))
         return success;
 
-    const RDChange change {
-        .section = oldSection, .object = &object, .oldBounds = object.getRectWithBorder(), .flag = true};
+    const RDChange change {.section = oldSection, .object = &object, .oldBounds = object.getRectWithBorder()};
     if (oldSection != &section) {
         std::unique_ptr<RDReportObject> moved = oldSection->removeObject(object);
         if (!moved)
@@ -184,7 +184,7 @@ static RDTextObject* findHeadingOnGuideline(const RDFieldObject& object, const K
 RDTextObject* RDReportDefinition::findHeadingByGuideline(RDFieldObject& object) const
 {
     const RDFieldDefinition* field = object.getFieldDefinition();
-    return field && field->isDatabaseField() ? findHeadingOnGuideline(object, field->getName()) : nullptr;
+    return field && isA<RDDatabaseFieldDefinition>(*field) ? findHeadingOnGuideline(object, field->getName()) : nullptr;
 }
 
 static void renameHeading(RDTextObject& heading, const KTString& oldText, const KTString& newText)

@@ -42,9 +42,9 @@ KTResult<bool> RDReportDocument::ensureCompleteData(bool isPromised, bool isOutd
         return true;
     if (!isPromised)
         return false;
-    notify(RDChange::regeneration, {.flag = false});
+    notify(RDChange::regeneration);
     KTResult<bool> isComplete = completeData(true);
-    notify(RDChange::regeneration, {.flag = true});
+    notify(RDChange::regeneration);
     return isComplete;
 }
 

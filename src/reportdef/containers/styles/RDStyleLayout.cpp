@@ -1,6 +1,7 @@
 #include "reportdef/containers/styles/RDStyleLayout.h"
 
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTextObject.h"
@@ -92,7 +93,8 @@ RDReportObject& placeOnGuideline(std::unique_ptr<RDReportObject> object, RDGuide
 
 bool showsSummary(const RDReportObject& object)
 {
-    return isA<RDFieldObject>(object) && object.getFieldDefinition() && object.getFieldDefinition()->isSummaryField();
+    return isA<RDFieldObject>(object) && object.getFieldDefinition()
+        && isA<RDSummaryFieldDefinition>(*object.getFieldDefinition());
 }
 
 RDGuideline* findBestFieldRow(const RDSection& section)

@@ -6,7 +6,10 @@
 #include "formulas/parser/FLParser.h"
 #include "ktlib/base/KTError.h"
 #include "messages/formulas.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
 // --- Rules by what a formula is for
@@ -341,10 +344,9 @@ const FLCompiledFormula* RDFormulaFieldDefinitionBase::getKnown() const
 bool RDFormulaFieldDefinitionBase::dependsOnPlainFields() const
 {
     auto isPlain = [](const RDFieldDefinition* field) {
-        if (!field->isFormulaField())
-            return field->isDatabaseField() || field->isPromptingVarField();
-        auto& formula = static_cast<const RDFormulaFieldDefinitionBase&>(*field);
-        return formula.getKnown() && formula.m_knownSince != 0;
+        if (const RDFormulaFieldDefinitionBase* formula = castTo<RDFormulaFieldDefinition>(field))
+            return formula->getKnown() && formula->m_knownSince != 0;
+        return isA<RDDatabaseFieldDefinition>(*field) || isA<RDPromptingVarFieldDefinition>(*field);
     };
     return hasNoSpecialDependencies() && m_found.alerts.empty() && std::ranges::all_of(getReferencedFields(), isPlain);
 }
@@ -558,8 +560,10 @@ bool RDFormulaFieldDefinitionBase::isAnyBehind(const std::function<bool(RDFieldD
                 continue;
             if (test(*field))
                 return true;
-            if (field->isFormulaField() || field->isCustomFunctionField())
-                open.push_back(static_cast<RDFormulaFieldDefinitionBase*>(field));
+            if (const auto* used = castTo<RDFormulaFieldDefinition>(field))
+                open.push_back(used);
+            else if (const auto* function = castTo<RDCustomFunctionFieldDefinition>(field))
+                open.push_back(function);
         }
     }
     return false;
@@ -574,7 +578,8 @@ bool RDFormulaFieldDefinitionBase::dependsOnAny(std::span<RDFieldDefinition* con
 bool RDFormulaFieldDefinitionBase::isSingleUseField() const
 {
     return isAnyBehind([](RDFieldDefinition& field) {
-        return !field.isFormulaField() && !field.isCustomFunctionField() && field.isSingleUseField();
+        return !isA<RDFormulaFieldDefinition>(field) && !isA<RDCustomFunctionFieldDefinition>(field)
+            && field.isSingleUseField();
     });
 }
 
@@ -606,8 +611,10 @@ void RDFormulaFieldDefinitionBase::visitFields(RDFieldVisit& visit)
             continue;
         }
         RDFieldDefinition* field = open.back().fields[open.back().next++];
-        if (field->isFormulaField() || field->isCustomFunctionField())
-            enter(static_cast<RDFormulaFieldDefinitionBase&>(*field));
+        if (auto* formula = castTo<RDFormulaFieldDefinition>(field))
+            enter(*formula);
+        else if (auto* function = castTo<RDCustomFunctionFieldDefinition>(field))
+            enter(*function);
         else
             field->visitFields(visit);
     }
@@ -645,7 +652,8 @@ void RDFormulaFieldDefinitionBase::dependeeChanged(KTObject& sender, const KTCha
             changed(KTChange::invalidated);
     } else if (change.code == KTChange::textChanged || change.code == KTChange::codeLost) {
         // It gets its code back when the other formula has been compiled.
-        const bool passesTextOn = isCustomFunctionField() || m_purpose.kind == FLFormulaKind::groupSortOrder;
+        const bool passesTextOn =
+            isA<RDCustomFunctionFieldDefinition>(*this) || m_purpose.kind == FLFormulaKind::groupSortOrder;
         discardCompiledState();
         if (hadCode)
             tellUsers(passesTextOn ? change : KTChange::codeLost);

@@ -3,6 +3,7 @@
 #include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
@@ -106,21 +107,24 @@ FLAlert* RDReportFormulaInterface::findAlert(std::u16string_view name)
     return found == alerts.end() ? nullptr : *found;
 }
 
-static bool isGroupValue(const RDFieldDefinition& field) { return field.isSummaryField() || field.isGroupNameField(); }
+static bool isGroupValue(const RDFieldDefinition& field)
+{
+    return isA<RDSummaryFieldDefinition>(field) || isA<RDGroupNameFieldDefinition>(field);
+}
 
 // 0 for the whole report, 1 for the outermost group.
 static int findGroupLevel(const RDFieldDefinition& groupValue)
 {
-    if (groupValue.isSummaryField())
-        return static_cast<const RDSummaryFieldDefinition&>(groupValue).getGroupLevel();
-    auto& name = static_cast<const RDGroupNameFieldDefinition&>(groupValue);
-    return name.getGroupKind() == RDGroupKind::report ? name.getGroupNumber() + 1 : 0;
+    if (const auto* summary = castTo<RDSummaryFieldDefinition>(&groupValue))
+        return summary->getGroupLevel();
+    const auto* name = castTo<RDGroupNameFieldDefinition>(&groupValue);
+    return name && name->getGroupKind() == RDGroupKind::report ? name->getGroupNumber() + 1 : 0;
 }
 
 // Whether the field is the same in all records to which a value of the other one belongs.
 bool RDReportFormulaInterface::isConstantOver(const RDFieldDefinition& other, const RDFieldDefinition& field) const
 {
-    if (field.isConstant() || other.isConstant() || other.isCustomFunctionField())
+    if (field.isConstant() || other.isConstant() || isA<RDCustomFunctionFieldDefinition>(other))
         return true;
     if (!isGroupValue(other) || !field.isRecurring())
         return false;
@@ -163,23 +167,24 @@ bool RDReportFormulaInterface::fitsTo(RDFieldDefinition& field, const std::vecto
     std::ranges::copy_if(others, std::back_inserter(ofGroups), [](auto* other) { return !other->isRecurring(); });
 
     return doAllFit({&field}, [&](const RDFieldDefinition& part) {
-        if (part.isConstant() || part.isCustomFunctionField())
+        if (part.isConstant() || isA<RDCustomFunctionFieldDefinition>(part))
             return Fit::yes;
-        if (part.isSpecialVarField())
+        if (isA<RDSpecialVarFieldDefinition>(part))
             return Fit::no;
         if (part.isRecurring()) {
             const bool isConstant =
                 std::ranges::all_of(ofGroups, [&](auto* other) { return isConstantOver(*other, part); });
-            if (!part.isFormulaField())
+            const auto* formula = castTo<RDFormulaFieldDefinition>(&part);
+            if (!formula)
                 return isConstant ? Fit::yes : Fit::no;
-            if (static_cast<const RDFormulaFieldDefinition&>(part).usesNonLocalVariables())
+            if (formula->usesNonLocalVariables())
                 return Fit::no;
             return isConstant && !ofGroups.empty() ? Fit::yes : Fit::asItsFields;
         }
         const bool fits = isGroupValue(part) && doAllFit(others, [&](const RDFieldDefinition& other) {
             if (isGroupValue(other) || isConstantOver(part, other))
                 return Fit::yes;
-            return other.isFormulaField() && other.isRecurring() ? Fit::asItsFields : Fit::no;
+            return isA<RDFormulaFieldDefinition>(other) && other.isRecurring() ? Fit::asItsFields : Fit::no;
         });
         return fits ? Fit::yes : Fit::no;
     });

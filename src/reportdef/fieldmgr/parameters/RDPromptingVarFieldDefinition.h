@@ -195,6 +195,7 @@ public:
     KTCode openValueListSource(const PromptValueSource**);
 
 private:
+    bool isRememberedByFormulas() const override { return true; }
     struct Stored; // a copy of all that the component has, from which it can be made again
     static const KTRecordKind storedPromptKind;
 

@@ -65,7 +65,7 @@ RDValueType RDGroupNameFieldDefinition::getSourceValueType() const
 bool RDGroupNameFieldDefinition::isTemplateField() const
 {
     RDFieldDefinition* field = getConditionField();
-    return field && field->isFormulaField() && field->isTemplateField();
+    return field && isA<RDFormulaFieldDefinition>(*field) && field->isTemplateField();
 }
 
 bool RDGroupNameFieldDefinition::isEqual(const KTObject& other) const

@@ -5,6 +5,7 @@
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFieldNames.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
@@ -116,7 +117,10 @@ KTString RDGroupOptions::getConditionName() const
 
 // Such a field can't divide records. Until the report is checked it may be the condition all the same, even of the
 // group that it belongs to.
-static bool restsOnGroups(const RDFieldDefinition& field) { return field.isSummaryField() || field.isGroupNameField(); }
+static bool restsOnGroups(const RDFieldDefinition& field)
+{
+    return isA<RDSummaryFieldDefinition>(field) || isA<RDGroupNameFieldDefinition>(field);
+}
 
 KTString RDGroupOptions::getConditionForm(KTString (RDFieldDefinition::*getFieldText)() const) const
 {

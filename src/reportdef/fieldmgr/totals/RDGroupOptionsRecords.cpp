@@ -133,12 +133,13 @@ KTCode RDGroupOptions::load(KTRecordArchive& archive, RDAreaPair* pair)
 
 KTCode RDGroupOptions::finishLoading()
 {
-    if (!m_valueRanges || !m_conditionField || !m_conditionField->isDatabaseField())
+    const auto* column = castTo<RDDatabaseFieldDefinition>(m_conditionField.get());
+    if (!m_valueRanges || !column)
         return success;
     // {Orders.Country} = "France": the column may have another name by now. A condition may also read other fields.
     const KTString condition = m_valueRanges->ranges.front().condition;
     const KTErrorChain errors = GetKTErrorChain();
-    const KTString table = static_cast<RDDatabaseFieldDefinition&>(*m_conditionField).getTableName() + u".";
+    const KTString table = column->getTableName() + u".";
     for (const KTString reference : findReferences(condition)) {
         const FLFieldNameParser parser(m_report->getFormulaInterface());
         if (reference.startsWith(table, KTCase::ignore) && parser.parseFieldName(u"{" + reference + u"}").failed()) {

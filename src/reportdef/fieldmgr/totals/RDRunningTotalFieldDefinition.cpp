@@ -140,9 +140,9 @@ bool RDRunningTotalFieldDefinition::dependsOn(const FLField& other) const
 // The conditions can depend on other running totals, and theirs on this one.
 bool RDRunningTotalFieldDefinition::comparesStringValues() const
 {
-    std::vector<const RDFieldDefinition*> totals {this};
+    std::vector<const RDRunningTotalFieldDefinition*> totals {this};
     for (std::size_t i = 0; i < totals.size(); ++i) {
-        auto* total = static_cast<const RDRunningTotalFieldDefinition*>(totals[i]);
+        const RDRunningTotalFieldDefinition* total = totals[i];
         if (total->RDSummaryFieldDefinitionBase::comparesStringValues())
             return true;
         for (const RDRunningTotalConditionPtr& condition : {total->m_resetCondition, total->m_evaluateCondition}) {
@@ -150,12 +150,12 @@ bool RDRunningTotalFieldDefinition::comparesStringValues() const
             const RDFormulaFieldDefinition* formula = condition->getFormula();
             if (formula && formula->comparesStringValues())
                 return true;
-            if (!field || std::ranges::find(totals, field) != totals.end())
-                continue;
-            if (field->isRunningTotalField())
-                totals.push_back(field);
-            else if (field->comparesStringValues())
+            if (const auto* other = castTo<RDRunningTotalFieldDefinition>(field)) {
+                if (std::ranges::find(totals, other) == totals.end())
+                    totals.push_back(other);
+            } else if (field && field->comparesStringValues()) {
                 return true;
+            }
         }
     }
     return false;

@@ -2,7 +2,9 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/definition.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/report/RDRecordFields.h"
@@ -34,20 +36,21 @@ RDSummaryFieldDefinitionBase::RDSummaryFieldDefinitionBase(RDFieldManager* manag
 
 RDFieldDefinition* RDSummaryFieldDefinitionBase::getUnlessRing(const RDFieldUse<>& slot) const
 {
-    auto isTotal = [](const RDFieldDefinition* field) {
-        return field && (field->isSummaryField() || field->isRunningTotalField());
+    std::vector<const RDSummaryFieldDefinitionBase*> totals;
+    auto addTotal = [&](const RDFieldDefinition* field) {
+        const RDSummaryFieldDefinitionBase* total = castTo<RDSummaryFieldDefinition>(field);
+        if (!total)
+            total = castTo<RDRunningTotalFieldDefinition>(field);
+        if (total && std::ranges::find(totals, total) == totals.end())
+            totals.push_back(total);
     };
-    if (!isTotal(slot.get()))
-        return slot.get();
-    std::vector<const RDFieldDefinition*> totals {slot.get()};
+    addTotal(slot.get());
     for (std::size_t i = 0; i < totals.size(); ++i) {
-        auto* total = static_cast<const RDSummaryFieldDefinitionBase*>(totals[i]);
+        const RDSummaryFieldDefinitionBase* total = totals[i];
         if (total == this)
             return nullptr;
-        for (const RDFieldDefinition* field : {total->m_field.get(), total->m_secondField.get()}) {
-            if (isTotal(field) && std::ranges::find(totals, field) == totals.end())
-                totals.push_back(field);
-        }
+        addTotal(total->m_field.get());
+        addTotal(total->m_secondField.get());
     }
     return slot.get();
 }
@@ -162,8 +165,9 @@ bool RDSummaryFieldDefinitionBase::isSingleUseField() const
     RDFieldVisit visit;
     visit.throughSummaries = true;
     m_field->visitFields(visit);
-    return std::ranges::any_of(visit.fields,
-        [](const RDFieldDefinition* field) { return field->isDatabaseField() && field->isSingleUseField(); });
+    return std::ranges::any_of(visit.fields, [](const RDFieldDefinition* field) {
+        return isA<RDDatabaseFieldDefinition>(*field) && field->isSingleUseField();
+    });
 }
 
 bool RDSummaryFieldDefinitionBase::isTemplateField() const

@@ -49,7 +49,8 @@ void RDGraphicObject::setSize(TwipSize size)
 void RDGraphicObject::setPictureFormat(const KTPictureFormat& format)
 {
     const TwipSize oldSize = getSize();
-    const RDChange change {.object = this, .oldBounds = getRectWithBorder(), .wasSizeVariable = isSizeVariable()};
+    const RDChange change {
+        .object = this, .oldBounds = getRectWithBorder(), .wasSizeVariable = isSizeVariable(), .followsPicture = true};
     std::optional<TwipSize> natural = getPreferredSize();
     TwipSize size = natural ? *natural : scaledExtent(oldSize, getPictureFormat());
     format.apply(size);

@@ -8,6 +8,8 @@
 #include "messages/ktlib.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/format/RDSectionOptions.h"
 #include "reportdef/report/RDRecordFields.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -131,7 +133,7 @@ bool RDSubreportObject::hasDataDependentContent() const
 // Values that are known only when the page is formatted.
 static bool isOfPage(const RDFieldDefinition* field)
 {
-    if (!field->isPrintTime() || field->isSummaryField() || field->isRunningTotalField())
+    if (!field->isPrintTime() || isA<RDSummaryFieldDefinition>(*field) || isA<RDRunningTotalFieldDefinition>(*field))
         return false;
     const auto* formula = castTo<RDFormulaFieldDefinition>(field);
     return !formula || !formula->hasNoSpecialDependencies() || formula->has(FLDependency::printTime);
