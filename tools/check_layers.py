@@ -1,7 +1,10 @@
 #!/usr/bin/env python3
 """Fails when a folder includes a header of a library that its CMakeLists.txt doesn't name, directly or through others,
 when libraries use each other in a cycle, or when a folder directly below src/ includes one that isn't on a lower floor.
-A Forward.h only declares classes, so it may be included from any library, but not from a lower floor."""
+A Forward.h only declares classes, so it may be included from any library, but not from a lower floor.
+
+It also fails when a using directive stands at the level of a file. The sources of a folder are compiled as one unit, so
+its names would reach the files after it, and hide there what they lack when they are compiled alone."""
 
 import re
 import sys
@@ -68,6 +71,13 @@ def included_files(source):
             yield header, path
 
 
+def find_open_directives(source):
+    """A directive may be the first line of a named namespace, which is then its own. Literals hide no names."""
+    for before, directive in re.findall(r"^(.*)\n(using (?:namespace|enum) .*);", source.read_text(), re.MULTILINE):
+        if not re.match(r"namespace \w", before) and not directive.endswith("_literals"):
+            yield directive
+
+
 def find_faults():
     libraries = read_libraries()
     uses = {library_name(folder): names for folder, names in libraries.items()}
@@ -78,6 +88,8 @@ def find_faults():
             yield f"{folder.relative_to(ROOT)}/CMakeLists.txt: {name} uses itself through other libraries"
         files = [*folder.rglob("*.h"), *folder.rglob("*.cpp")]
         for source in sorted(file for file in files if library_folder(file) == folder):
+            for directive in find_open_directives(source):
+                yield f"{source.relative_to(ROOT)}: put `{directive}` into a function, a class or a namespace of its own"
             for header, path in included_files(source):
                 here, there = top_folder(source), top_folder(path)
                 if here != there and FLOOR_OF[there] >= FLOOR_OF[here]:

@@ -187,11 +187,6 @@ enum class ChartAttribute : std::uint16_t {
     isOutlined = 2004,
 };
 
-// Files that name many attributes use this namespace.
-namespace chartAttributes {
-using enum ChartAttribute;
-}
-
 // The value of an attribute: as many numbers as the attribute is wide, and for some attributes a text.
 struct ChartValue {
     static constexpr std::size_t maxWidth = 4;

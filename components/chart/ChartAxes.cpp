@@ -1,7 +1,5 @@
 #include "chart/ChartAxes.h"
 
-using namespace chartAttributes;
-
 static constexpr double tickLength = 35;
 static constexpr double labelDrop = 0.52; // in lines; labels below the plot pass under the lowest one beside it
 static constexpr int mostMeasured = 300; // of many labels only a sample is measured
@@ -17,12 +15,13 @@ ChartAxis ChartAxis::ofGroups(const ChartCanvas& canvas, Groups groups)
     const double margin = groups == Groups::endToEnd && last > 0 ? 0 : 0.5;
     return {.groups = groups,
         .scale = ChartScale {-margin, last + margin},
-        .titleText = getTitle(canvas.graph, ChartObject::groupTitle, showGroupTitle),
-        .showsLabels = (canvas.graph.getAs(groupLabels) & chartAxisLabelsShown) != 0};
+        .titleText = getTitle(canvas.graph, ChartObject::groupTitle, ChartAttribute::showGroupTitle),
+        .showsLabels = (canvas.graph.getAs(ChartAttribute::groupLabels) & chartAxisLabelsShown) != 0};
 }
 
 ChartAxis ChartAxis::ofPositions(const ChartCanvas& canvas)
 {
+    using enum ChartAttribute;
     const ChartGraph& graph = canvas.graph;
     return {.rules = {.includesZero = graph.isOn(xFromZero),
                 .isDate = graph.get(xAxisKind).integer(chartXAxis::isDate) != 0},
@@ -65,12 +64,14 @@ int getStride(double needed, double slot)
 
 ChartAxis ChartAxis::ofValues(const ChartCanvas& canvas)
 {
+    using enum ChartAttribute;
     return makeValueAxis(
         canvas, {yAutoScale, yRange, yGrid, yFormat, yLabels, showYTitle, ChartObject::yLabel, ChartObject::yTitle});
 }
 
 ChartAxis ChartAxis::ofSecondValues(const ChartCanvas& canvas)
 {
+    using enum ChartAttribute;
     return makeValueAxis(canvas,
         {y2AutoScale, y2Range, y2Grid, y2Format, y2Labels, showY2Title, ChartObject::y2Label, ChartObject::y2Title});
 }
@@ -107,7 +108,7 @@ ChartAxes::ChartAxes(
     chooseScale(m_bottom, room, true);
     if (m_y2)
         chooseScale(*m_y2, room, !m_isVertical);
-    if (canvas.graph.isOn(depthEffect)) {
+    if (canvas.graph.isOn(ChartAttribute::depthEffect)) {
         const double depth = std::min(room.width(), room.height()) / 16;
         m_depth = {depth, -depth * 0.75};
     }

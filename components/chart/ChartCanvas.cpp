@@ -2,7 +2,6 @@
 
 #include <numbers>
 
-using namespace chartAttributes;
 using std::numbers::pi;
 
 // With more values than this, the few labels that find room would only confuse.
@@ -53,18 +52,20 @@ ChartCanvas::ChartCanvas(const ChartGraph& shown, ChartPicture& picture)
     , type(shown.getType())
     , data(shown)
     , frame(*picture.findBounds({}))
-    , coloursGroups(!type.isPieOrFunnel() && shown.getAs<ChartColourBy>(colourBy) == ChartColourBy::group
+    , coloursGroups(!type.isPieOrFunnel()
+          && shown.getAs<ChartColourBy>(ChartAttribute::colourBy) == ChartColourBy::group
           && data.groupCount <= ChartGraph::paletteSize)
     , isVertical(shown.isOn(ChartAttribute::isVertical))
     , m_picture(picture)
     , m_textScale(chooseTextScale(picture.size))
-    , m_isOutlined(shown.isOn(isOutlined))
-    , m_showsDataLabels(shown.isOn(showDataLabels))
+    , m_isOutlined(shown.isOn(ChartAttribute::isOutlined))
+    , m_showsDataLabels(shown.isOn(ChartAttribute::showDataLabels))
 {
 }
 
 ChartFill ChartCanvas::getPaletteFill(int index) const
 {
+    using enum ChartAttribute;
     const ChartElement entry = ChartElement::paletteEntry(index % ChartGraph::paletteSize);
     const ChartValue* own = graph.find(fillColour, ChartElement::paletteEntry(index));
     const plat::Colour colour = (own ? *own : graph.getLook(fillColour, entry)).toColour();
@@ -73,6 +74,7 @@ ChartFill ChartCanvas::getPaletteFill(int index) const
 
 ChartFill ChartCanvas::getFill(int series, int group) const
 {
+    using enum ChartAttribute;
     const ChartElement riser {ChartObject::riser, series, group};
     if (graph.isOn(hasOwnColour, riser))
         return {graph.getColour(fillColour, riser)};
@@ -88,6 +90,7 @@ ChartFill ChartCanvas::getFill(int series, int group) const
 
 ChartStroke ChartCanvas::getLine(int series) const
 {
+    using enum ChartAttribute;
     const ChartElement line {ChartObject::line, series};
     const bool hasColour = graph.find(lineColour, line) || graph.find(lineColour, line.object);
     const bool isDense = data.groupCount > frame.width() / 30;
@@ -100,6 +103,7 @@ ChartStroke ChartCanvas::getLine(int series) const
 
 ChartTextStyle ChartCanvas::getTextStyle(ChartObject object) const
 {
+    using enum ChartAttribute;
     constexpr double twipsPerTenth = 2;
     const ChartValue& face = graph.get(fontFace, object);
     const int style = graph.getAs(fontStyle, object);
@@ -113,13 +117,19 @@ ChartTextStyle ChartCanvas::getTextStyle(ChartObject object) const
     return {m_picture.fonts.findFont(description), graph.getColour(textColour, object)};
 }
 
-double ChartCanvas::getMarkerSize() const { return std::clamp(graph.getAs(markerSize), 100, 5000) / 9.0 * m_textScale; }
+double ChartCanvas::getMarkerSize() const
+{
+    return std::clamp(graph.getAs(ChartAttribute::markerSize), 100, 5000) / 9.0 * m_textScale;
+}
 
-double ChartCanvas::getBarShare() const { return std::clamp(100 - graph.getAs<double>(barGap), 1.0, 100.0) / 100; }
+double ChartCanvas::getBarShare() const
+{
+    return std::clamp(100 - graph.getAs<double>(ChartAttribute::barGap), 1.0, 100.0) / 100;
+}
 
 std::optional<ChartBox> ChartCanvas::findPlacement(ChartElement element) const
 {
-    const ChartValue* value = graph.find(placement, element);
+    const ChartValue* value = graph.find(ChartAttribute::placement, element);
     if (!value)
         return {};
     const auto edge = [&](std::size_t index, double length) {
@@ -170,7 +180,7 @@ void ChartCanvas::addMarker(ChartElement element, ChartPoint centre, ChartFill f
     const double half = getMarkerSize() / 2;
     const double point = half * 1.3; // so that all shapes look equally large
     ChartOutline outline = ChartBox {-half, -half, half, half}.corners();
-    switch (graph.getAs<ChartMarkerShape>(markerShape, {ChartObject::marker, element.series})) {
+    switch (graph.getAs<ChartMarkerShape>(ChartAttribute::markerShape, {ChartObject::marker, element.series})) {
     case ChartMarkerShape::none:
         return addHitArea(element, moved(outline, centre));
     case ChartMarkerShape::rectangle:
@@ -296,6 +306,7 @@ void ChartCanvas::addDataLabel(const DataLabel& label)
 
 void ChartCanvas::placeDataLabel(const DataLabel& label)
 {
+    using enum ChartAttribute;
     const ChartElement element {
         type.isThreeD() ? ChartObject::dataLabel3D : ChartObject::dataLabel, label.series, label.group};
     const int parts = graph.getAs(dataLabelParts, {ChartObject::series, label.series});
@@ -350,6 +361,7 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
 
 void ChartCanvas::applyEdits()
 {
+    using enum ChartAttribute;
     for (const ChartElement element : graph.findElementsWith(placement)) {
         // The plot and the legend were laid out in their new places.
         const std::optional<ChartBox> from = m_picture.findBounds(element);

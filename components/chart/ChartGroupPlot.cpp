@@ -7,8 +7,6 @@
 
 namespace {
 
-using namespace chartAttributes;
-
 // One value, from its base to its end.
 struct Riser {
     int group;
@@ -84,7 +82,7 @@ private:
         if (!m_canvas.showsDataLabels() || (m_isStacked && m_hasBars))
             return 0.02;
         const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
-        const ChartNumberFormat format = m_canvas.getFormat(dataLabelFormat);
+        const ChartNumberFormat format = m_canvas.getFormat(ChartAttribute::dataLabelFormat);
         double longest = 0;
         for (int series = 0; series < m_data.seriesCount; ++series) {
             for (int group = 0; group < m_data.groupCount; ++group)
@@ -319,7 +317,8 @@ private:
         const bool isLine = m_canvas.type.family == ChartFamily::line;
         const double size = m_canvas.getMarkerSize();
         const double length = m_axes->getUnitWidth() * (m_axes->x().high - m_axes->x().low);
-        const bool hasMarkers = isLine && m_canvas.graph.getAs<ChartMarkers>(markers) == ChartMarkers::lineAndMarkers
+        const bool hasMarkers = isLine
+            && m_canvas.graph.getAs<ChartMarkers>(ChartAttribute::markers) == ChartMarkers::lineAndMarkers
             && m_data.groupCount * size < 2 * length;
         const Risers& risers = m_risers[series];
         const auto isMissing = [&](std::size_t index) {
@@ -332,7 +331,7 @@ private:
             const ChartElement element {ChartObject::marker, series, riser.group};
             const ChartPoint point = at(series, riser.position, riser.to);
             if (hasMarkers || (isLine && isMissing(i - 1) && isMissing(i + 1))
-                || m_canvas.graph.isOn(hasOwnColour, {ChartObject::riser, series, riser.group}))
+                || m_canvas.graph.isOn(ChartAttribute::hasOwnColour, {ChartObject::riser, series, riser.group}))
                 m_canvas.addMarker(element, point, m_canvas.getFill(series, riser.group));
             else
                 m_canvas.addHitArea(element, moved(ChartBox {}.inset(-size).corners(), point));

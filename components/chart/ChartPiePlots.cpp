@@ -6,7 +6,6 @@
 
 namespace {
 
-using namespace chartAttributes;
 using std::numbers::pi;
 
 constexpr double leaderLength = 70;
@@ -34,8 +33,8 @@ double sumUp(const ChartSeries& data, int group)
 
 std::vector<Slice> cutSlices(const ChartCanvas& canvas, int group)
 {
-    const int parts = canvas.graph.getAs(sliceLabelParts, ChartObject::sliceLabel);
-    const ChartNumberFormat format = canvas.getFormat(sliceLabelFormat);
+    const int parts = canvas.graph.getAs(ChartAttribute::sliceLabelParts, ChartObject::sliceLabel);
+    const ChartNumberFormat format = canvas.getFormat(ChartAttribute::sliceLabelFormat);
     const double total = sumUp(canvas.data, group);
     std::vector<Slice> slices;
     double sum = 0;
@@ -75,7 +74,7 @@ std::vector<Slice> largestFirst(std::vector<Slice> slices)
 
 void addGroupTitle(ChartCanvas& canvas, ChartBox& room)
 {
-    if (canvas.graph.isOn(showGroupTitle)) {
+    if (canvas.graph.isOn(ChartAttribute::showGroupTitle)) {
         canvas.addTitle(ChartObject::groupTitle, canvas.getTextStyle(ChartObject::pieLabel),
             canvas.graph.getText(ChartObject::groupTitle), room, ChartSide::bottom);
     }
@@ -84,6 +83,8 @@ void addGroupTitle(ChartCanvas& canvas, ChartBox& room)
 }
 
 class Pie {
+    using enum ChartAttribute;
+
 public:
     Pie(ChartCanvas& canvas, int group)
         : m_canvas(canvas)
@@ -257,7 +258,8 @@ void plotPies(ChartCanvas& canvas, ChartBox room)
     addGroupTitle(canvas, room);
     const int minor = canvas.type.minor;
     const bool isProportional = minor == ChartType::proportionalPies || minor >= ChartType::proportionalRings;
-    std::vector<ChartBox> cells = divideIntoCells(room, countPies(canvas), canvas.graph.getAs(piesPerRow));
+    std::vector<ChartBox> cells =
+        divideIntoCells(room, countPies(canvas), canvas.graph.getAs(ChartAttribute::piesPerRow));
     const ChartTextStyle nameStyle = canvas.getTextStyle(ChartObject::pieLabel);
 
     std::vector<Pie> pies;
@@ -268,7 +270,7 @@ void plotPies(ChartCanvas& canvas, ChartBox room)
         // The name of a pie is placed close below it, also in a cell that is much higher than wide.
         const double excess = std::max(0.0, cell.height() - cell.width() - 2 * nameStyle.height()) / 2;
         cell = {cell.left, cell.top + excess, cell.right, cell.bottom - excess};
-        if (minor > ChartType::ring && canvas.graph.isOn(showPieLabels))
+        if (minor > ChartType::ring && canvas.graph.isOn(ChartAttribute::showPieLabels))
             canvas.addTitle({ChartObject::pieLabel, ChartElement::all, group}, nameStyle,
                 canvas.data.getGroupName(group), cell, ChartSide::bottom);
         radius = std::min(radius, pies.emplace_back(canvas, group).findRadius(cell));
@@ -292,8 +294,8 @@ void plotFunnel(ChartCanvas& canvas, ChartBox room)
     const std::vector<Slice> slices = cutSlices(canvas, 0);
     const ChartTextStyle style = canvas.getTextStyle(ChartObject::sliceLabel);
     const double labelWidth = std::min(measureLabels(slices, style), room.width() * 0.4);
-    const double thickness =
-        std::clamp(canvas.graph.getAs(pieThickness), 0, 100) / 500.0 * std::min(room.width(), room.height());
+    const double thickness = std::clamp(canvas.graph.getAs(ChartAttribute::pieThickness), 0, 100) / 500.0
+        * std::min(room.width(), room.height());
     const ChartPoint depth {thickness, -thickness * 0.75};
     ChartBox body {room.left, room.top - depth.y, room.right - depth.x, room.bottom};
     if (canvas.isVertical) {

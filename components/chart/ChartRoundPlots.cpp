@@ -160,8 +160,8 @@ private:
     ChartCanvas& m_canvas;
     const ChartSeries& m_data;
     const bool m_isStacked;
-    const int m_stride =
-        1 + (m_data.groupCount > mostSpokes ? m_data.groupCount / (mostSpokes / 3) : 0); // between spokes
+    // The distance between spokes.
+    const int m_stride = 1 + (m_data.groupCount > mostSpokes ? m_data.groupCount / (mostSpokes / 3) : 0);
     ChartAxis m_groups;
     ChartAxis m_values;
     const ChartTextStyle m_groupStyle;

@@ -3,8 +3,6 @@
 #include "chart/ChartAxes.h"
 #include "chart/ChartPlots.h"
 
-using namespace chartAttributes;
-
 bool tellsPointsApart(const ChartCanvas& canvas)
 {
     return canvas.data.isExchanged && !canvas.coloursGroups && canvas.data.seriesCount <= ChartGraph::paletteSize;
@@ -59,8 +57,8 @@ void plotPoints(ChartCanvas& canvas, ChartBox room)
             continue;
         const auto [series, group] = point.place;
         const ChartElement element {ChartObject::marker, series, group};
-        const bool hasColour =
-            tellsPointsApart(canvas) || canvas.graph.isOn(hasOwnColour, {ChartObject::riser, series, group});
+        const bool hasColour = tellsPointsApart(canvas)
+            || canvas.graph.isOn(ChartAttribute::hasOwnColour, {ChartObject::riser, series, group});
         const ChartFill fill = hasColour ? canvas.getFill(series, group) : canvas.getPaletteFill(0);
         const ChartPoint centre = axes.at(point.x, point.y);
         double radius = canvas.getMarkerSize() / 2;

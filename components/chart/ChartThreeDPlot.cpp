@@ -7,8 +7,6 @@
 
 namespace {
 
-using namespace chartAttributes;
-
 struct View {
     double turn; // degrees round the vertical
     double rise; // degrees above the floor
@@ -46,6 +44,8 @@ struct Point3D {
 };
 
 class ThreeDPlot {
+    using enum ChartAttribute;
+
 public:
     ThreeDPlot(ChartCanvas& canvas, ChartBox room)
         : m_canvas(canvas)

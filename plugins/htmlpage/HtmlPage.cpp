@@ -5,8 +5,6 @@
 
 #include <charconv>
 
-using namespace pages;
-
 namespace html {
 
 // The order of drawing is: backgrounds of sections, lines and boxes, objects.
@@ -59,7 +57,7 @@ struct Points {
 };
 
 struct ColourCode {
-    Colour colour;
+    pages::Colour colour;
 };
 
 struct Escaped {
@@ -128,19 +126,19 @@ void addPlace(std::string& out, const TwipRect& rect, const TwipRect& parent)
         ";width:", extent(rect.left, rect.right), ";height:", extent(rect.top, rect.bottom));
 }
 
-void addFontStyle(std::string& out, const Font& font, Twips lineHeight)
+void addFontStyle(std::string& out, const pages::Font& font, Twips lineHeight)
 {
     std::string face = font.face.toUtf8();
     std::erase_if(face, [](unsigned char c) { return c < ' ' || c == '\'' || c == '\\'; });
-    const FontFamily family = guessFamily(font);
-    const char* fallback = family == FontFamily::monospace ? "monospace"
-        : family == FontFamily::serif                      ? "serif"
-                                                           : "sans-serif";
+    const pages::FontFamily family = guessFamily(font);
+    const char* fallback = family == pages::FontFamily::monospace ? "monospace"
+        : family == pages::FontFamily::serif                      ? "serif"
+                                                                  : "sans-serif";
     add(out, "font:", font.isItalic ? "italic " : "", font.isBold ? "bold " : "", Points {font.size}, "/",
         Length {1.0 * lineHeight}, " '", Escaped {face}, "',", fallback);
 }
 
-void addColourAndLines(std::string& out, const Font& font)
+void addColourAndLines(std::string& out, const pages::Font& font)
 {
     add(out, ";color:", ColourCode {font.colour});
     if (font.isUnderlined || font.isStruckOut) {
@@ -148,9 +146,9 @@ void addColourAndLines(std::string& out, const Font& font)
     }
 }
 
-void addBoxStyle(std::string& out, const Box& box)
+void addBoxStyle(std::string& out, const pages::Box& box)
 {
-    const Border& border = box.border;
+    const pages::Border& border = box.border;
     for (auto [side, line] :
         {std::pair {"left", border.left}, {"top", border.top}, {"right", border.right}, {"bottom", border.bottom}}) {
         if (box.getThickness(line) == 0)
@@ -163,14 +161,15 @@ void addBoxStyle(std::string& out, const Box& box)
         width.count = std::max(width.count, line == vxLSDoubleLine ? 3L : 1L);
         add(out, ";border-", side, ":", width, " ", name, " ", ColourCode {border.colour});
     }
-    if (border.background != noColour)
+    if (border.background != pages::noColour)
         add(out, ";background:", ColourCode {border.background});
     if (border.cornerSize.width > 0 && border.cornerSize.height > 0) {
         add(out, ";border-radius:", Length {border.cornerSize.width / 2.0}, "/",
             Length {border.cornerSize.height / 2.0});
     }
     if (border.hasDropShadow)
-        add(out, ";box-shadow:", Length {shadowWidth}, " ", Length {shadowWidth}, " ", ColourCode {border.colour});
+        add(out, ";box-shadow:", Length {pages::shadowWidth}, " ", Length {pages::shadowWidth}, " ",
+            ColourCode {border.colour});
 }
 
 void addClasses(std::string& out, std::string_view own, const KTString& authors)
@@ -184,7 +183,7 @@ void addClasses(std::string& out, std::string_view own, const KTString& authors)
 
 // The part of a run that a piece shows.
 struct PieceRun {
-    const Run* run;
+    const pages::Run* run;
     std::u16string_view text;
 };
 
@@ -213,21 +212,21 @@ public:
         : m_out(out)
     {
     }
-    void add(const Object&);
+    void add(const pages::Object&);
 
 private:
-    void addLines(const Object&, Twips width);
-    void addMeasuredLine(const Paragraph&, const Line&, Twips boxWidth);
-    void addPlainLine(const Object&, const Paragraph&, const Line&, Twips top, Twips boxWidth);
-    void addPiece(const Piece&, std::span<PieceRun>, const Paragraph&, const Line&, Twips top);
-    void addRunStyle(const Run&, Twips lineHeight);
+    void addLines(const pages::Object&, Twips width);
+    void addMeasuredLine(const pages::Paragraph&, const pages::Line&, Twips boxWidth);
+    void addPlainLine(const pages::Object&, const pages::Paragraph&, const pages::Line&, Twips top, Twips boxWidth);
+    void addPiece(const Piece&, std::span<PieceRun>, const pages::Paragraph&, const pages::Line&, Twips top);
+    void addRunStyle(const pages::Run&, Twips lineHeight);
 
     std::string& m_out;
     // The texts of a page share a few fonts.
-    std::map<std::pair<const Font*, Twips>, std::string> m_runStyles; // by the font and the height of the line
+    std::map<std::pair<const pages::Font*, Twips>, std::string> m_runStyles; // by the font and the height of the line
 };
 
-void TextWriter::addRunStyle(const Run& run, Twips lineHeight)
+void TextWriter::addRunStyle(const pages::Run& run, Twips lineHeight)
 {
     std::string& style = m_runStyles[{run.font.get(), lineHeight}];
     if (style.empty()) {
@@ -240,7 +239,7 @@ void TextWriter::addRunStyle(const Run& run, Twips lineHeight)
 }
 
 void TextWriter::addPiece(
-    const Piece& piece, std::span<PieceRun> runs, const Paragraph& paragraph, const Line& line, Twips top)
+    const Piece& piece, std::span<PieceRun> runs, const pages::Paragraph& paragraph, const pages::Line& line, Twips top)
 {
     trimEnd(runs);
     if (runs.empty())
@@ -259,7 +258,7 @@ void TextWriter::addPiece(
     }
 
     // The largest font decides where the baseline lies, also in a piece that doesn't use it.
-    const Font& largest = getLargestFont(line);
+    const pages::Font& largest = getLargestFont(line);
     const bool isOfOneFont = runs.size() == 1 && runs[0].run->font->size == largest.size;
     isOfOneFont ? addRunStyle(*runs[0].run, getHeight(line)) : addFontStyle(m_out, largest, getHeight(line));
     m_out += paragraph.isRightToLeft ? "\" dir=\"rtl\">" : "\">";
@@ -277,12 +276,12 @@ void TextWriter::addPiece(
 }
 
 // A browser's font may be a little wider or narrower, so a segment is anchored at the side to which it is aligned.
-void TextWriter::addMeasuredLine(const Paragraph& paragraph, const Line& line, Twips boxWidth)
+void TextWriter::addMeasuredLine(const pages::Paragraph& paragraph, const pages::Line& line, Twips boxWidth)
 {
     std::vector<PieceRun> runs;
-    for (const Segment& segment : line.segments) {
+    for (const pages::Segment& segment : line.segments) {
         runs.clear();
-        for (const Run& run : std::span(line.runs).subspan(segment.firstRun, segment.runCount))
+        for (const pages::Run& run : std::span(line.runs).subspan(segment.firstRun, segment.runCount))
             runs.push_back({&run, run.text});
         Piece piece {segment.left, segment.left + segment.width};
         if (line.segments.size() > 1) {
@@ -300,12 +299,12 @@ void TextWriter::addMeasuredLine(const Paragraph& paragraph, const Line& line, T
 
 // A fixed currency symbol or sign goes to the edge that is opposite the number.
 void TextWriter::addPlainLine(
-    const Object& object, const Paragraph& paragraph, const Line& line, Twips top, Twips boxWidth)
+    const pages::Object& object, const pages::Paragraph& paragraph, const pages::Line& line, Twips top, Twips boxWidth)
 {
     Piece piece {
         paragraph.leftIndent + paragraph.firstLineIndent, boxWidth - paragraph.rightIndent, paragraph.alignment};
     std::vector<PieceRun> runs;
-    for (const Run& run : line.runs)
+    for (const pages::Run& run : line.runs)
         runs.push_back({&run, run.text});
     auto addPart = [&](std::u16string_view characters, VXAlignment alignment) {
         runs[0].text = characters;
@@ -326,11 +325,11 @@ void TextWriter::addPlainLine(
     }
 }
 
-void TextWriter::addLines(const Object& object, Twips width)
+void TextWriter::addLines(const pages::Object& object, Twips width)
 {
     Twips nextTop = 0;
-    for (const Paragraph& paragraph : object.text.paragraphs) {
-        for (const Line& line : paragraph.lines) {
+    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
+        for (const pages::Line& line : paragraph.lines) {
             if (object.text.isLaidOut)
                 addMeasuredLine(paragraph, line, width);
             else
@@ -340,7 +339,7 @@ void TextWriter::addLines(const Object& object, Twips width)
     }
 }
 
-void TextWriter::add(const Object& object)
+void TextWriter::add(const pages::Object& object)
 {
     const TwipRect& box = object.contentRect;
     if (!isTurned(object))
@@ -369,7 +368,7 @@ public:
     PageWriter& operator=(const PageWriter&) = delete;
 
     // Objects that have no link of their own get the given one.
-    void addContent(const Content&, const TwipRect& parent, const std::string& link);
+    void addContent(const pages::Content&, const TwipRect& parent, const std::string& link);
 
     std::string result;
 
@@ -383,47 +382,52 @@ private:
     {
         add(result, " ", name, "=\"", Escaped {value}, "\"");
     }
-    void addToolTip(const Object&);
-    void addBox(const Box&, const TwipRect& parent, std::string_view className, const KTString& authorsClasses = {});
-    void addObjects(const Section&, const std::string& link);
-    std::string findOwnLink(const Object&) const;
-    bool isLinkOfPoints(const Object&) const;
-    bool hasOwnLink(const Object& object) const { return isLinkOfPoints(object) || !findOwnLink(object).empty(); }
-    void addObject(const Object&, const TwipRect& parent, std::string link);
-    void addGrid(const Object&, const TwipRect& parent, const std::string& link);
-    void addPicture(const Object&);
+    void addToolTip(const pages::Object&);
+    void addBox(
+        const pages::Box&, const TwipRect& parent, std::string_view className, const KTString& authorsClasses = {});
+    void addObjects(const pages::Section&, const std::string& link);
+    std::string findOwnLink(const pages::Object&) const;
+    bool isLinkOfPoints(const pages::Object&) const;
+    bool hasOwnLink(const pages::Object& object) const
+    {
+        return isLinkOfPoints(object) || !findOwnLink(object).empty();
+    }
+    void addObject(const pages::Object&, const TwipRect& parent, std::string link);
+    void addGrid(const pages::Object&, const TwipRect& parent, const std::string& link);
+    void addPicture(const pages::Object&);
 
     const PageAddresses& m_addresses;
     TextWriter m_texts {result};
     bool m_isInSubreport = false;
 };
 
-void PageWriter::addContent(const Content& content, const TwipRect& parent, const std::string& link)
+void PageWriter::addContent(const pages::Content& content, const TwipRect& parent, const std::string& link)
 {
-    for (const Section& section : content.sections) {
+    for (const pages::Section& section : content.sections) {
         result += "<div";
         addClasses(result, "", section.cssClass);
         result += " style=\"";
         addPlace(result, section.rect, parent);
-        if (section.background != noColour)
+        if (section.background != pages::noColour)
             add(result, ";background:", ColourCode {section.background});
         result += "\">\n";
         addObjects(section, link);
         result += "</div>\n";
     }
-    for (const Drawing& drawing : content.drawings)
+    for (const pages::Drawing& drawing : content.drawings)
         addBox(getBox(drawing), parent, "report-drawing", drawing.cssClass);
 }
 
 // A section of a group is one link. Links can't be nested, so objects with their own follow it.
-void PageWriter::addObjects(const Section& section, const std::string& link)
+void PageWriter::addObjects(const pages::Section& section, const std::string& link)
 {
-    const bool isOfGroup = section.kind == Section::Kind::groupHeader || section.kind == Section::Kind::groupFooter;
+    const bool isOfGroup =
+        section.kind == pages::Section::Kind::groupHeader || section.kind == pages::Section::Kind::groupFooter;
     const std::string toGroup = isOfGroup ? ask(m_addresses.ofGroup, section) : "";
     if (!toGroup.empty())
         add(result, "<a class=\"report-group\" href=\"", Escaped {toGroup}, "\">\n");
-    std::vector<const Object*> linked;
-    for (const Object& object : section.objects) {
+    std::vector<const pages::Object*> linked;
+    for (const pages::Object& object : section.objects) {
         if (object.isVisible && !toGroup.empty() && hasOwnLink(object))
             linked.push_back(&object);
         else if (object.isVisible)
@@ -431,30 +435,31 @@ void PageWriter::addObjects(const Section& section, const std::string& link)
     }
     if (!toGroup.empty())
         result += "</a>\n";
-    for (const Object* object : linked)
+    for (const pages::Object* object : linked)
         addObject(*object, section.rect, {});
 }
 
-std::string PageWriter::findOwnLink(const Object& object) const
+std::string PageWriter::findOwnLink(const pages::Object& object) const
 {
-    const bool isSubreport = object.kind == Object::Kind::subreport || object.kind == Object::Kind::subreportCaption;
+    const bool isSubreport =
+        object.kind == pages::Object::Kind::subreport || object.kind == pages::Object::Kind::subreportCaption;
     return ask(isSubreport ? m_addresses.ofSubreport : m_addresses.ofHyperlink, object);
 }
 
 // A chart of groups opens the group that is clicked on.
-bool PageWriter::isLinkOfPoints(const Object& object) const
+bool PageWriter::isLinkOfPoints(const pages::Object& object) const
 {
     return object.showsGroups && object.hyperlink.isEmpty() && !m_addresses.ofPoints.empty() && !m_isInSubreport;
 }
 
-void PageWriter::addToolTip(const Object& object)
+void PageWriter::addToolTip(const pages::Object& object)
 {
     if (!object.toolTip.isEmpty())
         addAttribute("title", object.toolTip.toUtf8());
 }
 
 void PageWriter::addBox(
-    const Box& box, const TwipRect& parent, std::string_view className, const KTString& authorsClasses)
+    const pages::Box& box, const TwipRect& parent, std::string_view className, const KTString& authorsClasses)
 {
     if (!box.isVisible())
         return;
@@ -466,7 +471,7 @@ void PageWriter::addBox(
     result += "\"></div>\n";
 }
 
-void PageWriter::addGrid(const Object& object, const TwipRect& parent, const std::string& link)
+void PageWriter::addGrid(const pages::Object& object, const TwipRect& parent, const std::string& link)
 {
     result += "<div";
     addClasses(result, "", object.cssClass);
@@ -475,21 +480,22 @@ void PageWriter::addGrid(const Object& object, const TwipRect& parent, const std
     result += "\"";
     addToolTip(object);
     result += ">\n";
-    for (const Grid::Cell& cell : object.grid->cells) {
+    for (const pages::Grid::Cell& cell : object.grid->cells) {
         addBox({cell.rect, {.background = cell.background}}, object.rect, "report-border");
-        for (const Object& content : cell.objects) {
+        for (const pages::Object& content : cell.objects) {
             if (content.isVisible)
                 addObject(content, object.rect, link);
         }
     }
-    for (const Drawing& line : object.grid->lines)
+    for (const pages::Drawing& line : object.grid->lines)
         addBox(getBox(line), object.rect, "report-border");
     result += "</div>\n";
 }
 
-void PageWriter::addPicture(const Object& object)
+void PageWriter::addPicture(const pages::Object& object)
 {
-    const PictureFile file = m_addresses.ofPicture ? makePictureFile(*object.picture) : PictureFile();
+    const pages::PictureFile file =
+        m_addresses.ofPicture ? pages::makePictureFile(*object.picture) : pages::PictureFile();
     if (file.bytes.empty())
         return;
     const KTString& description = object.toolTip.isEmpty() && object.showsGroups ? object.name : object.toolTip;
@@ -512,7 +518,7 @@ std::string writePointScript(const TwipRect& rect)
     return script + ";return false";
 }
 
-void PageWriter::addObject(const Object& object, const TwipRect& parent, std::string link)
+void PageWriter::addObject(const pages::Object& object, const TwipRect& parent, std::string link)
 {
     addBox(getBox(object), parent, "report-border");
 
@@ -556,13 +562,13 @@ void PageWriter::addObject(const Object& object, const TwipRect& parent, std::st
 
 } // namespace
 
-static TwipRect getPaper(const Page& page)
+static TwipRect getPaper(const pages::Page& page)
 {
     const TwipRect& margins = page.margins;
     return {-margins.left, -margins.top, page.size.width + margins.right, page.size.height + margins.bottom};
 }
 
-std::string writePage(const Page& page, const PageAddresses& addresses)
+std::string writePage(const pages::Page& page, const PageAddresses& addresses)
 {
     const TwipRect paper = getPaper(page);
     PageWriter writer(addresses);
@@ -572,7 +578,7 @@ std::string writePage(const Page& page, const PageAddresses& addresses)
     return std::move(writer.result) + "</div>\n";
 }
 
-std::string writeStyleSheet(const Page& page)
+std::string writeStyleSheet(const pages::Page& page)
 {
     const TwipRect paper = getPaper(page);
     std::string sheet(pageStyleSheet);
@@ -580,9 +586,9 @@ std::string writeStyleSheet(const Page& page)
     return sheet;
 }
 
-std::string embedPicture(const PictureFile& file)
+std::string embedPicture(const pages::PictureFile& file)
 {
-    return makeDataUrl(file.format == PictureFile::Format::png ? "image/png" : "image/jpeg", file.bytes);
+    return makeDataUrl(file.format == pages::PictureFile::Format::png ? "image/png" : "image/jpeg", file.bytes);
 }
 
 std::string writeNavigator(const Navigator& navigator, std::string_view furtherControls)

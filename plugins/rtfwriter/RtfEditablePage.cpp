@@ -5,17 +5,15 @@
 
 #include <ranges>
 
-using namespace pages;
-
 namespace rtf {
 namespace {
 
 // An object or a horizontal line.
 struct Item {
     TwipRect rect;
-    const Object* object = nullptr; // null for a line
-    Box box;
-    Colour shading = noColour; // of its section
+    const pages::Object* object = nullptr; // null for a line
+    pages::Box box;
+    pages::Colour shading = pages::noColour; // of its section
 
     bool needsCell() const { return object && (box.isVisible() || isTurned(*object)); }
     bool isOneLine() const;
@@ -26,30 +24,30 @@ bool Item::isOneLine() const
 {
     if (!object || object->picture || object->text.paragraphs.size() != 1)
         return false;
-    const std::vector<Line>& lines = object->text.paragraphs[0].lines;
+    const std::vector<pages::Line>& lines = object->text.paragraphs[0].lines;
     return lines.size() == 1 && lines[0].segments.size() <= 1;
 }
 
 // --- Finding rows and columns
 
-void collectLines(const Content& content, Items& items)
+void collectLines(const pages::Content& content, Items& items)
 {
-    for (const Drawing& drawing : content.drawings) {
-        if (const Box box = getBox(drawing);
-            drawing.kind == Drawing::Kind::line && box.getThickness(box.border.top) > 0)
+    for (const pages::Drawing& drawing : content.drawings) {
+        if (const pages::Box box = getBox(drawing);
+            drawing.kind == pages::Drawing::Kind::line && box.getThickness(box.border.top) > 0)
             items.push_back({.rect = box.rect, .box = box});
     }
 }
 
 // The objects of a subreport count as objects of the section that shows it.
-void collectObjects(const Section& section, Colour shading, Items& items)
+void collectObjects(const pages::Section& section, pages::Colour shading, Items& items)
 {
-    if (section.background != noColour)
+    if (section.background != pages::noColour)
         shading = section.background;
-    for (const Object& object : section.objects) {
+    for (const pages::Object& object : section.objects) {
         if (object.subreport) {
             collectLines(*object.subreport, items);
-            for (const Section& inner : object.subreport->sections)
+            for (const pages::Section& inner : object.subreport->sections)
                 collectObjects(inner, shading, items);
         } else if (object.isVisible && (object.picture || object.grid || !object.text.isEmpty())) {
             items.push_back({object.contentRect, &object, getBox(object), shading});
@@ -86,8 +84,8 @@ std::vector<Items> cutIntoColumns(Items row) { return cutIntoBands(std::move(row
 // Returns where a single line begins and ends on the page. The width of a plain value is estimated.
 std::pair<Twips, Twips> getExtent(const Item& item)
 {
-    const Paragraph& paragraph = item.object->text.paragraphs[0];
-    const Line& line = paragraph.lines[0];
+    const pages::Paragraph& paragraph = item.object->text.paragraphs[0];
+    const pages::Line& line = paragraph.lines[0];
     if (!line.segments.empty()) {
         const Twips left = item.rect.left + line.segments[0].left;
         return {left, left + line.segments[0].width};
@@ -139,17 +137,17 @@ public:
     std::string finish() const { return m_isParagraphOpen ? m_text + "\\par\n" : m_text; }
 
 private:
-    void moveOn(Twips top, Twips height) { m_top = limit(std::int64_t {std::max(m_top, top)} + height); }
+    void moveOn(Twips top, Twips height) { m_top = pages::limit(std::int64_t {std::max(m_top, top)} + height); }
     void startParagraph(const Item&, Twips height);
     void addLine(const Item&);
     void addObject(const Item&);
     void addTabbedLine(const std::vector<Items>& columns);
-    void addGrid(const Grid&);
-    void addGridRow(const Grid&, const std::vector<const Grid::Cell*>&, const TwipRect& row);
-    std::string writeGridCell(const Grid&, const Grid::Cell&, std::string& format);
+    void addGrid(const pages::Grid&);
+    void addGridRow(const pages::Grid&, const std::vector<const pages::Grid::Cell*>&, const TwipRect& row);
+    std::string writeGridCell(const pages::Grid&, const pages::Grid::Cell&, std::string& format);
     void beginTableAt(Twips top);
     void addTableRow(const std::vector<Items>& columns, const TwipRect& bounds);
-    std::string writeBorder(const Box&, std::string_view side, VXLineStyle);
+    std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
     std::string writeCellFormat(const Items&);
 
     Tables& m_tables;
@@ -195,14 +193,14 @@ void Flow::startParagraph(const Item& item, Twips height)
     m_text += std::exchange(m_isParagraphOpen, true) ? "\\par\n\\pard\\plain" : "\\pard\\plain";
     if (m_place == Place::cell)
         m_text += "\\intbl";
-    else if (item.shading != noColour)
+    else if (item.shading != pages::noColour)
         m_text += word("cbpat", m_tables.numberOf(item.shading));
     if (item.rect.top > m_top)
         m_text += word("sb", item.rect.top - m_top);
     moveOn(item.rect.top, height);
 }
 
-std::string Flow::writeBorder(const Box& box, std::string_view side, VXLineStyle style)
+std::string Flow::writeBorder(const pages::Box& box, std::string_view side, VXLineStyle style)
 {
     constexpr Twips widest = 75; // that RTF allows
     if (box.getThickness(style) == 0)
@@ -225,7 +223,7 @@ void Flow::addLine(const Item& item)
 
 void Flow::addObject(const Item& item)
 {
-    const Object& object = *item.object;
+    const pages::Object& object = *item.object;
     const Twips left = std::max(item.rect.left - m_area.left, 0);
     const Twips right = std::max(m_area.right - item.rect.right, 0);
     if (object.picture) {
@@ -233,7 +231,7 @@ void Flow::addObject(const Item& item)
         m_text +=
             word("li", left) + "\\fs2 " + linkTo(object, writePicture(object, {item.rect.width(), item.rect.height()}));
     }
-    for (const Paragraph& paragraph : object.text.paragraphs) {
+    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
         // A single line is limited only at the side to which it is aligned, so that it has room to grow. In a cell it
         // may reach over the edge, or a word processor that measures it a little wider would break it.
         const bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
@@ -253,13 +251,13 @@ void Flow::addTabbedLine(const std::vector<Items>& columns)
     Twips height = 0;
     for (const Items& column : columns) {
         const Item& item = column[0];
-        const Paragraph& paragraph = item.object->text.paragraphs[0];
+        const pages::Paragraph& paragraph = item.object->text.paragraphs[0];
         const Twips left = item.rect.left - m_area.left + paragraph.leftIndent + paragraph.firstLineIndent;
         const Twips right = std::min(item.rect.right, m_area.right) - m_area.left - paragraph.rightIndent;
         const std::string stop = paragraph.getShownAlignment() == vxRightAlign ? "\\tqr" + word("tx", right)
-            : paragraph.alignment == vxHorCenterAlign  ? "\\tqc" + word("tx", (left + right) / 2)
-            : text.empty() && item.shading == noColour ? word("li", left) // shading begins there
-                                                       : word("tx", left);
+            : paragraph.alignment == vxHorCenterAlign         ? "\\tqc" + word("tx", (left + right) / 2)
+            : text.empty() && item.shading == pages::noColour ? word("li", left) // shading begins there
+                                                              : word("tx", left);
         text += stop.starts_with("\\li") ? "" : "\\tab ";
         text += linkTo(*item.object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept));
         stops += stop;
@@ -273,14 +271,14 @@ void Flow::addTabbedLine(const std::vector<Items>& columns)
 std::string Flow::writeCellFormat(const Items& column)
 {
     const Item& item = column[0];
-    const Box box = column.size() == 1 ? item.box : Box();
-    const Border& border = box.border;
-    const Colour shading = border.background != noColour ? border.background : item.shading;
+    const pages::Box box = column.size() == 1 ? item.box : pages::Box();
+    const pages::Border& border = box.border;
+    const pages::Colour shading = border.background != pages::noColour ? border.background : item.shading;
     const std::uint16_t rotation = column.size() == 1 && item.object ? item.object->rotation : 0;
     const char* direction = rotation == 90 ? "\\cltxbtlr" : rotation == 270 ? "\\cltxtbrl" : "";
     return direction + writeBorder(box, "\\clbrdrt", border.top) + writeBorder(box, "\\clbrdrl", border.left)
         + writeBorder(box, "\\clbrdrb", border.bottom) + writeBorder(box, "\\clbrdrr", border.right)
-        + (shading == noColour ? "" : word("clcbpat", m_tables.numberOf(shading)));
+        + (shading == pages::noColour ? "" : word("clcbpat", m_tables.numberOf(shading)));
 }
 
 // A row has no space before it, so an empty paragraph makes that.
@@ -293,17 +291,17 @@ void Flow::beginTableAt(Twips top)
 }
 
 // Returns the cell's text, and adds to its format. All its edges get the look of the grid's first line.
-std::string Flow::writeGridCell(const Grid& grid, const Grid::Cell& cell, std::string& format)
+std::string Flow::writeGridCell(const pages::Grid& grid, const pages::Grid::Cell& cell, std::string& format)
 {
-    Box box;
+    pages::Box box;
     if (!grid.lines.empty()) {
         box = getBox(grid.lines.front());
-        Border& lines = box.border;
+        pages::Border& lines = box.border;
         lines.left = lines.right = lines.top = lines.bottom = std::max(lines.top, lines.left);
     }
     format += writeCellFormat({{.box = box, .shading = cell.background}});
     Items items;
-    for (const Object& object : cell.objects) {
+    for (const pages::Object& object : cell.objects) {
         if (object.isVisible)
             items.push_back({object.contentRect, &object, getBox(object)});
     }
@@ -313,12 +311,12 @@ std::string Flow::writeGridCell(const Grid& grid, const Grid::Cell& cell, std::s
 }
 
 // A row of the table begins wherever a cell does. Cells that reach further down are merged.
-void Flow::addGrid(const Grid& grid)
+void Flow::addGrid(const pages::Grid& grid)
 {
-    std::map<Twips, std::vector<const Grid::Cell*>> rows;
-    for (const Grid::Cell& cell : grid.cells)
+    std::map<Twips, std::vector<const pages::Grid::Cell*>> rows;
+    for (const pages::Grid::Cell& cell : grid.cells)
         rows[cell.rect.top];
-    for (const Grid::Cell& cell : grid.cells) {
+    for (const pages::Grid::Cell& cell : grid.cells) {
         for (auto row = rows.find(cell.rect.top); row != rows.end() && row->first < cell.rect.bottom; ++row)
             row->second.push_back(&cell);
     }
@@ -331,13 +329,13 @@ void Flow::addGrid(const Grid& grid)
     const Twips left = std::ranges::min(grid.cells | std::views::transform([](auto& cell) { return cell.rect.left; }));
     for (auto row = rows.begin(); row != rows.end(); ++row) {
         auto& [top, cells] = *row;
-        std::ranges::sort(cells, {}, [](const Grid::Cell* cell) { return cell->rect.left; });
+        std::ranges::sort(cells, {}, [](const pages::Grid::Cell* cell) { return cell->rect.left; });
         const Twips bottom = std::next(row) != rows.end() ? std::next(row)->first : cells.back()->rect.bottom;
         addGridRow(grid, cells, {left, top, cells.back()->rect.right, bottom});
     }
 }
 
-void Flow::addGridRow(const Grid& grid, const std::vector<const Grid::Cell*>& cells, const TwipRect& row)
+void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Grid::Cell*>& cells, const TwipRect& row)
 {
     m_text += "\\trowd\\trgaph0" + word("trleft", row.left - m_area.left) + word("trrh", row.height());
     std::string texts;
@@ -346,8 +344,8 @@ void Flow::addGridRow(const Grid& grid, const std::vector<const Grid::Cell*>& ce
         texts = "\\pard\\plain\\intbl\\fs2\\cell\n";
     }
     for (std::size_t i = 0; i < cells.size(); ++i) {
-        const Grid::Cell& cell = *cells[i];
-        const Grid::Cell rest {.background = cell.background};
+        const pages::Grid::Cell& cell = *cells[i];
+        const pages::Grid::Cell rest {.background = cell.background};
         m_text += cell.rect.top < row.top ? "\\clvmrg" : cell.rect.bottom > row.bottom ? "\\clvmgf" : "";
         texts += writeGridCell(grid, cell.rect.top < row.top ? rest : cell, m_text) + "\\cell\n";
         m_text += word("cellx", (i + 1 < cells.size() ? cells[i + 1]->rect.left : row.right) - m_area.left);
@@ -388,20 +386,20 @@ void Flow::addTableRow(const std::vector<Items>& columns, const TwipRect& bounds
 
 } // namespace
 
-std::string writeEditablePage(const Page& page, PageEnd end, Tables& tables)
+std::string writeEditablePage(const pages::Page& page, PageEnd end, Tables& tables)
 {
     Items lines;
     collectLines(page, lines);
     Flow flow(tables, Flow::Place::page, {0, 0, page.size.width, page.size.height});
-    for (const Section& section : page.sections) {
+    for (const pages::Section& section : page.sections) {
         Items items;
-        collectObjects(section, noColour, items);
+        collectObjects(section, pages::noColour, items);
         auto below = std::ranges::stable_partition(lines,
             [&](const Item& line) { return line.rect.top < section.rect.bottom || &section == &page.sections.back(); });
         items.insert(items.end(), lines.begin(), below.begin());
         lines.erase(lines.begin(), below.begin());
 
-        if (section.kind == Section::Kind::pageFooter && end == PageEnd::open)
+        if (section.kind == pages::Section::Kind::pageFooter && end == PageEnd::open)
             flow.skipTo(section.rect.top);
         flow.addRows(std::move(items));
     }

@@ -1,7 +1,5 @@
 #include "plugins/rtfwriter/RtfPages.h"
 
-using namespace pages;
-
 namespace rtf {
 namespace {
 
@@ -14,12 +12,12 @@ std::string property(std::string_view name, long value)
 
 constexpr long toDrawingUnits(Twips length) { return length * 635L; }
 
-std::string fillProperties(Colour colour)
+std::string fillProperties(pages::Colour colour)
 {
-    return colour == noColour ? property("fFilled", 0) : property("fFilled", 1) + property("fillColor", colour);
+    return colour == pages::noColour ? property("fFilled", 0) : property("fFilled", 1) + property("fillColor", colour);
 }
 
-std::string lineProperties(const Box& box, VXLineStyle style)
+std::string lineProperties(const pages::Box& box, VXLineStyle style)
 {
     constexpr long doubleLine = 1;
     constexpr long dashes = 6;
@@ -36,7 +34,7 @@ std::string lineProperties(const Box& box, VXLineStyle style)
 
 class ExactPage {
 public:
-    ExactPage(const Page& page, Tables& tables)
+    ExactPage(const pages::Page& page, Tables& tables)
         : m_tables(tables)
         , m_origin {page.margins.left, page.margins.top}
     {
@@ -48,13 +46,13 @@ public:
     std::string finish() const { return m_frames + std::string(tinyParagraph) + m_shapes + "\\par\n"; }
 
 private:
-    void addContent(const Content&, const TwipRect& visible);
-    void addObject(const Object&, const TwipRect& visible);
-    void addBox(Box, const TwipRect& visible);
+    void addContent(const pages::Content&, const TwipRect& visible);
+    void addObject(const pages::Object&, const TwipRect& visible);
+    void addBox(pages::Box, const TwipRect& visible);
     void addShape(ShapeType, const TwipRect&, const std::string& properties);
-    void addGrid(const Grid&, const TwipRect& visible);
-    void addTurnedText(const Object&);
-    std::string writeText(const Object&, const std::string& paragraphStart);
+    void addGrid(const pages::Grid&, const TwipRect& visible);
+    void addTurnedText(const pages::Object&);
+    std::string writeText(const pages::Object&, const std::string& paragraphStart);
     std::string writeShading(const TwipRect& frame);
 
     Tables& m_tables;
@@ -62,17 +60,17 @@ private:
     std::string m_frames;
     std::string m_shapes;
     long m_shapeCount = 0;
-    std::vector<std::pair<TwipRect, Colour>> m_fills; // in drawing order
+    std::vector<std::pair<TwipRect, pages::Colour>> m_fills; // in drawing order
 };
 
-void ExactPage::addContent(const Content& content, const TwipRect& visible)
+void ExactPage::addContent(const pages::Content& content, const TwipRect& visible)
 {
-    for (const Section& section : content.sections)
+    for (const pages::Section& section : content.sections)
         addBox({section.rect, {.background = section.background}}, visible);
-    for (const Drawing& drawing : content.drawings)
+    for (const pages::Drawing& drawing : content.drawings)
         addBox(getBox(drawing), visible);
-    for (const Section& section : content.sections) {
-        for (const Object& object : section.objects) {
+    for (const pages::Section& section : content.sections) {
+        for (const pages::Object& object : section.objects) {
             if (object.isVisible)
                 addObject(object, visible);
         }
@@ -91,16 +89,16 @@ void ExactPage::addShape(ShapeType type, const TwipRect& place, const std::strin
 }
 
 // A shape's line is centred on its edge, and is the same all around.
-void ExactPage::addBox(Box box, const TwipRect& visible)
+void ExactPage::addBox(pages::Box box, const TwipRect& visible)
 {
-    const Border& border = box.border;
+    const pages::Border& border = box.border;
     const TwipRect rect = box.rect.intersectionWith(visible);
     if (!box.isVisible() || rect.isEmpty())
         return;
-    if (border.background != noColour)
+    if (border.background != pages::noColour)
         m_fills.emplace_back(rect, border.background);
     if (border.hasDropShadow) {
-        TwipRect shadow = rect.offsetBy(shadowWidth, shadowWidth);
+        TwipRect shadow = rect.offsetBy(pages::shadowWidth, pages::shadowWidth);
         addBox({{rect.right, shadow.top, shadow.right, shadow.bottom}, {.background = border.colour}}, visible);
         addBox({{shadow.left, rect.bottom, shadow.right, shadow.bottom}, {.background = border.colour}}, visible);
     }
@@ -141,7 +139,7 @@ std::string ExactPage::writeShading(const TwipRect& frame)
     return {};
 }
 
-void ExactPage::addObject(const Object& object, const TwipRect& visible)
+void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
 {
     addBox(getBox(object), visible);
     const TwipRect shown = object.contentRect.intersectionWith(visible);
@@ -171,25 +169,25 @@ void ExactPage::addObject(const Object& object, const TwipRect& visible)
         m_frames += writeText(object, frame); // paragraphs that follow each other with the same frame share it
 }
 
-void ExactPage::addGrid(const Grid& grid, const TwipRect& visible)
+void ExactPage::addGrid(const pages::Grid& grid, const TwipRect& visible)
 {
-    for (const Grid::Cell& cell : grid.cells) {
+    for (const pages::Grid::Cell& cell : grid.cells) {
         addBox({cell.rect, {.background = cell.background}}, visible);
-        for (const Object& object : cell.objects) {
+        for (const pages::Object& object : cell.objects) {
             if (object.isVisible)
                 addObject(object, visible);
         }
     }
-    for (const Drawing& line : grid.lines)
+    for (const pages::Drawing& line : grid.lines)
         addBox(getBox(line), visible);
 }
 
 // Not all word processors turn the text of a frame.
-void ExactPage::addTurnedText(const Object& object)
+void ExactPage::addTurnedText(const pages::Object& object)
 {
     constexpr long downwards = 1;
     constexpr long upwards = 2;
-    std::string properties = fillProperties(noColour) + property("fLine", 0)
+    std::string properties = fillProperties(pages::noColour) + property("fLine", 0)
         + property("txflTextFlow", object.rotation == 90 ? upwards : downwards);
     for (const char* inset : {"dxTextLeft", "dyTextTop", "dxTextRight", "dyTextBottom"})
         properties += property(inset, 0);
@@ -197,10 +195,10 @@ void ExactPage::addTurnedText(const Object& object)
         ShapeType::textBox, object.contentRect, properties + "{\\shptxt" + writeText(object, "\\pard\\plain") + "}");
 }
 
-std::string ExactPage::writeText(const Object& object, const std::string& paragraphStart)
+std::string ExactPage::writeText(const pages::Object& object, const std::string& paragraphStart)
 {
     std::string result;
-    for (const Paragraph& paragraph : object.text.paragraphs) {
+    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
         // A line that fills its box must not be broken again by a word processor that measures it a little wider, or
         // because its last character is cut.
         const Twips overhang = getLargestFont(paragraph.lines.front()).size;
@@ -208,7 +206,7 @@ std::string ExactPage::writeText(const Object& object, const std::string& paragr
         const Twips left = alignment == vxRightAlign || alignment == vxHorCenterAlign ? -overhang : 0;
         const Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang : 0;
         result += paragraphStart + writeAlignment(paragraph) + writeIndents(paragraph, left, right);
-        if (const std::vector<Line>& lines = paragraph.lines; object.text.isLaidOut && lines.size() > 1)
+        if (const std::vector<pages::Line>& lines = paragraph.lines; object.text.isLaidOut && lines.size() > 1)
             result += word("sl", (lines.front().top - lines.back().top) / (std::ssize(lines) - 1)) + "\\slmult0";
         result += " " + linkTo(object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept)) + "\\par\n";
     }
@@ -217,6 +215,6 @@ std::string ExactPage::writeText(const Object& object, const std::string& paragr
 
 } // namespace
 
-std::string writeExactPage(const Page& page, Tables& tables) { return ExactPage(page, tables).finish(); }
+std::string writeExactPage(const pages::Page& page, Tables& tables) { return ExactPage(page, tables).finish(); }
 
 } // namespace rtf

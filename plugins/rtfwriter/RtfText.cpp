@@ -5,8 +5,6 @@
 
 #include <charconv>
 
-using namespace pages;
-
 namespace rtf {
 
 static long toHalfPoints(Twips size) { return std::max((size + 5L) / 10, 2L); }
@@ -41,17 +39,17 @@ std::string escape(std::u16string_view text)
     return result;
 }
 
-std::string writePicture(const Object& object, TwipSize size)
+std::string writePicture(const pages::Object& object, TwipSize size)
 {
     constexpr std::string_view digits = "0123456789abcdef";
     constexpr std::size_t bytesPerLine = 64;
-    PictureFile file = makePictureFile(*object.picture);
+    pages::PictureFile file = pages::makePictureFile(*object.picture);
     if (file.bytes.empty())
         return {};
     const plat::Size pixels = object.picture->getSizeInPixels();
-    std::string result = std::string("{\\pict") + (file.format == PictureFile::Format::png ? "\\pngblip" : "\\jpegblip")
-        + word("picw", pixels.width) + word("pich", pixels.height) + word("picwgoal", size.width)
-        + word("pichgoal", size.height);
+    std::string result = std::string("{\\pict")
+        + (file.format == pages::PictureFile::Format::png ? "\\pngblip" : "\\jpegblip") + word("picw", pixels.width)
+        + word("pich", pixels.height) + word("picwgoal", size.width) + word("pichgoal", size.height);
     for (std::size_t i = 0; i < file.bytes.size(); ++i) {
         auto byte = std::to_integer<std::size_t>(file.bytes[i]);
         if (i % bytesPerLine == 0)
@@ -61,7 +59,7 @@ std::string writePicture(const Object& object, TwipSize size)
     return result + "}";
 }
 
-std::string writeAlignment(const Paragraph& paragraph)
+std::string writeAlignment(const pages::Paragraph& paragraph)
 {
     const std::string direction = paragraph.isRightToLeft ? "\\rtlpar" : "";
     if (paragraph.alignment == vxHorCenterAlign)
@@ -71,12 +69,12 @@ std::string writeAlignment(const Paragraph& paragraph)
     return direction + (paragraph.getShownAlignment() == vxRightAlign ? "\\qr" : "\\ql");
 }
 
-std::string writeIndents(const Paragraph& paragraph, Twips left, Twips right)
+std::string writeIndents(const pages::Paragraph& paragraph, Twips left, Twips right)
 {
     std::string result = word("li", left + paragraph.leftIndent) + word("ri", right + paragraph.rightIndent)
         + word("fi", paragraph.firstLineIndent);
-    for (const TabStop& stop : paragraph.tabStops) {
-        using Kind = TabStop::Alignment;
+    for (const pages::TabStop& stop : paragraph.tabStops) {
+        using Kind = pages::TabStop::Alignment;
         result += stop.alignment == Kind::centre ? "\\tqc"
             : stop.alignment == Kind::right      ? "\\tqr"
             : stop.alignment == Kind::decimal    ? "\\tqdec"
@@ -86,15 +84,15 @@ std::string writeIndents(const Paragraph& paragraph, Twips left, Twips right)
     return result;
 }
 
-std::string linkTo(const Object& object, std::string content)
+std::string linkTo(const pages::Object& object, std::string content)
 {
-    const std::string url = getSafeHyperlink(object);
+    const std::string url = pages::getSafeHyperlink(object);
     if (url.empty())
         return content;
     return "{\\field{\\*\\fldinst HYPERLINK \"" + url + "\"}{\\fldrslt " + content + "}}";
 }
 
-int Tables::numberOf(Colour colour)
+int Tables::numberOf(pages::Colour colour)
 {
     auto [entry, isNew] = m_colourNumbers.emplace(colour, static_cast<int>(m_colours.size()) + 1); // 0 is "automatic"
     if (isNew)
@@ -102,17 +100,17 @@ int Tables::numberOf(Colour colour)
     return entry->second;
 }
 
-int Tables::numberOf(const Font& font)
+int Tables::numberOf(const pages::Font& font)
 {
-    auto number = static_cast<std::size_t>(std::ranges::find(m_fonts, font.face, &Font::face) - m_fonts.begin());
+    auto number = static_cast<std::size_t>(std::ranges::find(m_fonts, font.face, &pages::Font::face) - m_fonts.begin());
     if (number == m_fonts.size())
         m_fonts.push_back(font);
     return static_cast<int>(number);
 }
 
-const std::string& Tables::getLook(const Run& run, bool isComplex)
+const std::string& Tables::getLook(const pages::Run& run, bool isComplex)
 {
-    const Font& font = *run.font;
+    const pages::Font& font = *run.font;
     for (const Look& known : m_looks) {
         if (known.isRightToLeft == run.isRightToLeft && known.isComplex == isComplex && known.font == font)
             return known.words;
@@ -131,7 +129,7 @@ const std::string& Tables::getLook(const Run& run, bool isComplex)
     return m_looks.emplace_back(Look {font, run.isRightToLeft, isComplex, std::move(look)}).words;
 }
 
-void Tables::writeRun(std::string& out, const Run& run, std::u16string_view text)
+void Tables::writeRun(std::string& out, const pages::Run& run, std::u16string_view text)
 {
     if (text.empty())
         return;
@@ -141,21 +139,21 @@ void Tables::writeRun(std::string& out, const Run& run, std::u16string_view text
     out += '}';
 }
 
-std::string Tables::writeFont(const Line& line)
+std::string Tables::writeFont(const pages::Line& line)
 {
-    const Font& font = getLargestFont(line);
+    const pages::Font& font = getLargestFont(line);
     return word("f", numberOf(font)) + word("fs", toHalfPoints(font.size)) + " ";
 }
 
-std::string Tables::writeRuns(const Paragraph& paragraph, LineBreaks breaks)
+std::string Tables::writeRuns(const pages::Paragraph& paragraph, LineBreaks breaks)
 {
     std::string result;
-    for (const Line& line : paragraph.lines) {
+    for (const pages::Line& line : paragraph.lines) {
         if (&line == &paragraph.lines.front())
             result += writeFont(line);
         else if (breaks == LineBreaks::kept)
             result += "\\line ";
-        for (const Run& run : line.runs) {
+        for (const pages::Run& run : line.runs) {
             std::u16string_view text = run.text;
             if (breaks == LineBreaks::kept && &run == &line.runs.back())
                 text = text.substr(0, text.find_last_not_of(u' ') + 1);
@@ -169,19 +167,19 @@ std::string Tables::writeTables() const
 {
     std::string result = "{\\fonttbl";
     for (std::size_t number = 0; number < m_fonts.size(); ++number) {
-        const Font& font = m_fonts[number];
-        const FontFamily family = guessFamily(font);
+        const pages::Font& font = m_fonts[number];
+        const pages::FontFamily family = guessFamily(font);
         std::u16string face(font.face);
         std::erase(face, u';'); // it ends the name
         result += "{" + word("f", static_cast<long>(number))
-            + (family == FontFamily::monospace    ? "\\fmodern"
-                    : family == FontFamily::serif ? "\\froman"
-                                                  : "\\fswiss")
+            + (family == pages::FontFamily::monospace    ? "\\fmodern"
+                    : family == pages::FontFamily::serif ? "\\froman"
+                                                         : "\\fswiss")
             + word("fcharset", font.characterSet == plat::symbolCharacterSet ? plat::symbolCharacterSet : 0) + " "
             + escape(face) + ";}";
     }
     result += "}\n{\\colortbl;";
-    for (const Colour colour : m_colours)
+    for (const pages::Colour colour : m_colours)
         result +=
             word("red", colour & 0xFF) + word("green", colour >> 8 & 0xFF) + word("blue", colour >> 16 & 0xFF) + ";";
     return result + "}\n";

@@ -4,8 +4,6 @@
 #include "plugins/htmlpage/HtmlText.h"
 #include "plugins/translator/ViewerQuery.h"
 
-using namespace pages;
-
 namespace {
 
 constexpr std::string_view pageFrameName = "VortaneViewerPageFrame"; // the engine names it for the links of a tree
@@ -25,19 +23,19 @@ struct Viewer {
 
     const EXPageOptions& options;
     const std::string_view baseUrl;
-    const GroupPath group;
+    const pages::GroupPath group;
 };
 
 // --- Pages
 
-std::u16string_view getTitle(const Page& page)
+std::u16string_view getTitle(const pages::Page& page)
 {
     if (!page.view)
         return {};
     return page.view->groupName.isEmpty() ? page.view->subreportName : page.view->groupName;
 }
 
-std::string writeToolbar(const Page& page, const Viewer& viewer)
+std::string writeToolbar(const pages::Page& page, const Viewer& viewer)
 {
     auto urlOf = [&](std::uint32_t number) { return viewer.urlOf({.group = viewer.group, .page = number}); };
     html::Navigator navigator {.number = page.number, .count = page.isPageCountKnown ? page.knownPageCount : 0};
@@ -62,23 +60,23 @@ std::string writeToolbar(const Page& page, const Viewer& viewer)
     return html::writeNavigator(navigator, controls);
 }
 
-html::PageAddresses getAddresses(const Page& page, const Viewer& viewer)
+html::PageAddresses getAddresses(const pages::Page& page, const Viewer& viewer)
 {
     html::PageAddresses addresses;
     if (viewer.options.showsPictures) // the browser can't reach the image folder, and nobody would empty it
         addresses.ofPicture = html::embedPicture;
     if (viewer.options.showsHyperlinks)
-        addresses.ofHyperlink = getSafeHyperlink;
+        addresses.ofHyperlink = pages::getSafeHyperlink;
     if (!viewer.options.hasDrillDownLinks)
         return addresses;
 
-    addresses.ofGroup = [&](const Section& section) {
+    addresses.ofGroup = [&](const pages::Section& section) {
         const bool isDeeper = section.groupPath.size() > viewer.group.size();
         return isDeeper ? viewer.urlOf({.group = section.groupPath, .page = 1}) : "";
     };
     addresses.ofPoints = viewer.urlOf({.group = viewer.group, .page = page.number});
     addresses.offsetOfPoints = page.offset;
-    addresses.ofSubreport = [&](const Object& object) {
+    addresses.ofSubreport = [&](const pages::Object& object) {
         const TwipRect& rect = object.rect;
         TwipPoint middle {page.offset + rect.left + rect.width() / 2, rect.top + rect.height() / 2};
         return viewer.urlOf({.group = viewer.group, .page = page.number, .point = middle});
@@ -86,7 +84,7 @@ html::PageAddresses getAddresses(const Page& page, const Viewer& viewer)
     return addresses;
 }
 
-std::string writeFrames(const Page& page, const Viewer& viewer)
+std::string writeFrames(const pages::Page& page, const Viewer& viewer)
 {
     constexpr std::string_view styleSheet = "body{display:flex;height:100vh;margin:0}iframe{flex:1;border:0}\n"
                                             "iframe:first-child{flex:0 0 240px;border-right:1px solid #bbb}\n"
@@ -109,14 +107,14 @@ a:hover{text-decoration:underline}
 .drill{color:#888}
 )";
 
-bool startsWith(const GroupPath& path, const GroupPath& start)
+bool startsWith(const pages::GroupPath& path, const pages::GroupPath& start)
 {
     return std::ranges::mismatch(path, start).in2 == start.end();
 }
 
-std::string writeGroups(const std::vector<Group>& groups, const Viewer&, const GroupPath& openPath);
+std::string writeGroups(const std::vector<pages::Group>& groups, const Viewer&, const pages::GroupPath& openPath);
 
-std::string writeGroup(const Group& group, const Viewer& viewer, const GroupPath& openPath)
+std::string writeGroup(const pages::Group& group, const Viewer& viewer, const pages::GroupPath& openPath)
 {
     constexpr int hierarchyIndent = 14;
     using Part = ViewerQuery::Part;
@@ -150,17 +148,17 @@ std::string writeGroup(const Group& group, const Viewer& viewer, const GroupPath
     return item + (isOpen ? writeGroups(group.children, viewer, openPath) : "") + "</li>\n";
 }
 
-std::string writeGroups(const std::vector<Group>& groups, const Viewer& viewer, const GroupPath& openPath)
+std::string writeGroups(const std::vector<pages::Group>& groups, const Viewer& viewer, const pages::GroupPath& openPath)
 {
     std::string list;
-    for (const Group& group : groups)
+    for (const pages::Group& group : groups)
         list += writeGroup(group, viewer, openPath);
     return list.empty() ? "" : "<ul>\n" + list + "</ul>\n";
 }
 
 } // namespace
 
-std::string writeViewerPage(const Page& page, const EXPageRequest& request, const EXPageOptions& options)
+std::string writeViewerPage(const pages::Page& page, const EXPageRequest& request, const EXPageOptions& options)
 {
     const Viewer viewer(request, options);
     if (options.drillDownLinks.kind == EXLinkTarget::Kind::frameSet)
@@ -171,7 +169,7 @@ std::string writeViewerPage(const Page& page, const EXPageRequest& request, cons
         + std::string(html::endOfDocument);
 }
 
-std::string writeViewerTree(const GroupTree& tree, const EXPageRequest& request, const EXPageOptions& options)
+std::string writeViewerTree(const pages::GroupTree& tree, const EXPageRequest& request, const EXPageOptions& options)
 {
     return html::startDocument(u"Groups", treeStyleSheet)
         + writeGroups(tree.groups, Viewer(request, options), parseGroupPath(textOf(options.openGroupPath)))

@@ -88,8 +88,8 @@ private:
         std::uint64_t length = 0;
         std::size_t rowCount = 0;
         std::size_t columnCount = 0;
-        std::vector<std::array<std::uint16_t, 4>>
-            mergedRanges; // as the file has them; there may be several in each row
+        // As the file has them; there may be several in each row.
+        std::vector<std::array<std::uint16_t, 4>> mergedRanges;
         std::vector<std::size_t> pageBreaks;
         std::vector<PlacedPicture> pictures;
     };

@@ -3,40 +3,38 @@
 #include "plugins/documents/PageParts.h"
 #include "plugins/worksheet/NumberFormats.h"
 
-using namespace pages;
-
 namespace worksheet {
 
 namespace {
 
 using Overflow = xls::Style::Overflow;
 
-const NumberFormat& getNumberFormat(const Field& field)
+const pages::NumberFormat& getNumberFormat(const pages::Field& field)
 {
-    return field.type == ValueType::currency ? field.format->currency : field.format->number;
+    return field.type == pages::ValueType::currency ? field.format->currency : field.format->number;
 }
 
-std::u16string getFormatCode(const Field& field)
+std::u16string getFormatCode(const pages::Field& field)
 {
-    if (field.type == ValueType::date)
+    if (field.type == pages::ValueType::date)
         return toFormatCode(field.format->date);
-    if (field.type == ValueType::time)
+    if (field.type == pages::ValueType::time)
         return toFormatCode(field.format->time);
-    return field.type == ValueType::dateTime ? toDateTimeFormatCode(*field.format)
-                                             : toFormatCode(getNumberFormat(field));
+    return field.type == pages::ValueType::dateTime ? toDateTimeFormatCode(*field.format)
+                                                    : toFormatCode(getNumberFormat(field));
 }
 
-std::u16string getPlainFormatCode(ValueType type)
+std::u16string getPlainFormatCode(pages::ValueType type)
 {
-    return type == ValueType::date ? u"yyyy\\-mm\\-dd"
-        : type == ValueType::time  ? u"hh:mm:ss"
-                                   : u"yyyy\\-mm\\-dd\\ hh:mm:ss";
+    return type == pages::ValueType::date ? u"yyyy\\-mm\\-dd"
+        : type == pages::ValueType::time  ? u"hh:mm:ss"
+                                          : u"yyyy\\-mm\\-dd\\ hh:mm:ss";
 }
 
-std::u16string getShownText(const Object& object)
+std::u16string getShownText(const pages::Object& object)
 {
     std::u16string text(object.text.getText().view());
-    if (object.field && object.field->type < ValueType::string)
+    if (object.field && object.field->type < pages::ValueType::string)
         std::ranges::replace(text, u'\u00A0', u' ');
     // A string that a page break cuts comes line by line. A line that was wrapped ends with a space.
     if (object.field && (object.isContinued || object.continues)) {
@@ -70,7 +68,7 @@ void CellMaker::beginPage()
     m_pictures.clear();
 }
 
-xls::Cell CellMaker::makeCell(const Object& object)
+xls::Cell CellMaker::makeCell(const pages::Object& object)
 {
     xls::Cell cell;
     std::u16string shown = getShownText(object);
@@ -84,7 +82,7 @@ xls::Cell CellMaker::makeCell(const Object& object)
 }
 
 // Returns false for a value that is written as its text.
-bool CellMaker::putValue(xls::Cell& cell, const Field& field, std::u16string_view shown)
+bool CellMaker::putValue(xls::Cell& cell, const pages::Field& field, std::u16string_view shown)
 {
     if (!field.format)
         return false;
@@ -102,19 +100,19 @@ bool CellMaker::putValue(xls::Cell& cell, const Field& field, std::u16string_vie
         cell.value = *boolean;
         return !options.keepsFormats || field.format->booleanType == vxTrueOrFalse;
     }
-    if (const auto* date = std::get_if<Date>(&field.value))
+    if (const auto* date = std::get_if<pages::Date>(&field.value))
         return putMoment(cell, *date, {}, field);
-    if (const auto* time = std::get_if<Time>(&field.value))
+    if (const auto* time = std::get_if<pages::Time>(&field.value))
         return putMoment(cell, {}, *time, field);
-    const auto* both = std::get_if<DateTime>(&field.value);
+    const auto* both = std::get_if<pages::DateTime>(&field.value);
     return both && putMoment(cell, both->date, both->time, field);
 }
 
 // A format code can neither reverse a sign nor round to fewer places than it shows, so the value does.
-void CellMaker::putNumber(xls::Cell& cell, double number, const Field& field)
+void CellMaker::putNumber(xls::Cell& cell, double number, const pages::Field& field)
 {
     if (options.keepsFormats) {
-        const NumberFormat& format = getNumberFormat(field);
+        const pages::NumberFormat& format = getNumberFormat(field);
         if (const int places = vxRoundToUnit - format.roundingType; places < format.decimalPlaces)
             number = std::round(number * std::pow(10, places)) / std::pow(10, places);
         if (format.reversesSign && number != 0)
@@ -124,11 +122,12 @@ void CellMaker::putNumber(xls::Cell& cell, double number, const Field& field)
     cell.value = number;
 }
 
-bool CellMaker::putMoment(xls::Cell& cell, std::optional<Date> date, std::optional<Time> time, const Field& field)
+bool CellMaker::putMoment(
+    xls::Cell& cell, std::optional<pages::Date> date, std::optional<pages::Time> time, const pages::Field& field)
 {
     // Worksheets know the days from 1 March 1900 to the end of 9999.
     constexpr double firstDay = 61, lastDay = 2958465, secondsPerDay = 86400;
-    const double day = date ? static_cast<double>(date->day) - Date::dayOf30December1899 : 0;
+    const double day = date ? static_cast<double>(date->day) - pages::Date::dayOf30December1899 : 0;
     if (options.convertsDatesToTexts || (date && (day < firstDay || day > lastDay)))
         return false;
     cell.value = day + (time ? std::max(time->seconds, 0) / secondsPerDay : 0);
@@ -136,7 +135,7 @@ bool CellMaker::putMoment(xls::Cell& cell, std::optional<Date> date, std::option
     return true;
 }
 
-std::uint16_t CellMaker::findFormat(const Field& field)
+std::uint16_t CellMaker::findFormat(const pages::Field& field)
 {
     auto [entry, isNew] = m_formats.try_emplace({field.format.get(), field.type});
     if (isNew) {
@@ -147,12 +146,12 @@ std::uint16_t CellMaker::findFormat(const Field& field)
 }
 
 // A cell has the font and the alignment with which its text begins.
-void CellMaker::putLook(xls::Cell& cell, const Object& object)
+void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
 {
-    const std::vector<Paragraph>& paragraphs = object.text.paragraphs;
+    const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
     if (paragraphs.empty() || paragraphs[0].lines.empty() || paragraphs[0].lines[0].runs.empty())
         return;
-    const Font& font = *paragraphs[0].lines[0].runs[0].font;
+    const pages::Font& font = *paragraphs[0].lines[0].runs[0].font;
     auto [entry, isNew] = m_fonts.try_emplace(&font);
     if (isNew) {
         entry->second = m_book.styles.addFont({std::u16string(font.face.view()), font.size, font.isBold, font.isItalic,
@@ -167,7 +166,7 @@ void CellMaker::putLook(xls::Cell& cell, const Object& object)
         cell.style.overflow = Overflow::wraps;
 }
 
-std::optional<std::size_t> CellMaker::addPicture(const Object& object)
+std::optional<std::size_t> CellMaker::addPicture(const pages::Object& object)
 {
     if (!object.picture)
         return {};
@@ -175,13 +174,13 @@ std::optional<std::size_t> CellMaker::addPicture(const Object& object)
     if (!isNew)
         return entry->second;
     using Format = xls::Pictures::Format;
-    if (const PictureFile file = makePictureFile(*object.picture); !file.bytes.empty())
-        entry->second =
-            m_book.pictures.add(file.format == PictureFile::Format::png ? Format::png : Format::jpeg, file.bytes);
+    if (const pages::PictureFile file = pages::makePictureFile(*object.picture); !file.bytes.empty())
+        entry->second = m_book.pictures.add(
+            file.format == pages::PictureFile::Format::png ? Format::png : Format::jpeg, file.bytes);
     return entry->second;
 }
 
-xls::Edge toEdge(VXLineStyle style, const Border& border)
+xls::Edge toEdge(VXLineStyle style, const pages::Border& border)
 {
     using enum xls::Edge::Line;
     constexpr Twips widestThin = 25, widestMedium = 45;
@@ -203,16 +202,16 @@ xls::Edge toEdge(VXLineStyle style, const Border& border)
     return {};
 }
 
-Twips getNeededHeight(const Object& object)
+Twips getNeededHeight(const pages::Object& object)
 {
     constexpr Twips aboveAndBelow = 30;
-    const std::vector<Paragraph>& paragraphs = object.text.paragraphs;
+    const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
     if (isTurned(object) || paragraphs.empty() || paragraphs[0].lines.empty())
         return 0;
     return getHeight(paragraphs[0].lines[0]) + aboveAndBelow;
 }
 
-void paint(std::span<xls::Row> rows, const xls::Range& range, const Border& border)
+void paint(std::span<xls::Row> rows, const xls::Range& range, const pages::Border& border)
 {
     auto draw = [&](bool isAtEdge, xls::Edge& edge, VXLineStyle style) {
         if (isAtEdge && style != vxLSNoLine)
@@ -221,7 +220,7 @@ void paint(std::span<xls::Row> rows, const xls::Range& range, const Border& bord
     for (std::size_t row = range.firstRow; row <= range.lastRow; ++row) {
         for (std::size_t column = range.firstColumn; column <= range.lastColumn; ++column) {
             xls::Style& style = rows[row].cells[column].style;
-            if (border.background != noColour)
+            if (border.background != pages::noColour)
                 style.background = border.background;
             draw(column == range.firstColumn, style.left, border.left);
             draw(column == range.lastColumn, style.right, border.right);

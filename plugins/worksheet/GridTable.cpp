@@ -1,7 +1,5 @@
 #include "plugins/worksheet/GridTable.h"
 
-using namespace pages;
-
 namespace worksheet {
 
 namespace {
@@ -19,7 +17,7 @@ struct GridSpan {
 };
 
 struct GridPart {
-    explicit GridPart(const Grid::Cell& cell)
+    explicit GridPart(const pages::Grid::Cell& cell)
         : rows {{cell.firstRow, 0}, {cell.lastRow, SIZE_MAX}, cell.rect.top, cell.rect.bottom}
         , columns {{cell.firstColumn, 0}, {cell.lastColumn, SIZE_MAX}, cell.rect.left, cell.rect.right}
         , background(cell.background)
@@ -28,14 +26,15 @@ struct GridPart {
 
     GridSpan rows;
     GridSpan columns;
-    Colour background;
-    const Object* object = nullptr;
+    pages::Colour background;
+    const pages::Object* object = nullptr;
 };
 
-std::u16string_view getFieldName(const Object& object) { return object.field ? object.field->name.view() : u""; }
+std::u16string_view getFieldName(const pages::Object& object) { return object.field ? object.field->name.view() : u""; }
 
 // A summary without a value has no object, so the fullest cell shows which summaries there are and how they stand.
-void addValueParts(const Grid::Cell& cell, std::span<const Object> summaries, std::vector<GridPart>& parts)
+void addValueParts(
+    const pages::Grid::Cell& cell, std::span<const pages::Object> summaries, std::vector<GridPart>& parts)
 {
     const bool isStacked = summaries.size() < 2 || summaries[0].rect.top != summaries[1].rect.top;
     const std::size_t count = std::max<std::size_t>(summaries.size(), 1);
@@ -51,9 +50,9 @@ void addValueParts(const Grid::Cell& cell, std::span<const Object> summaries, st
 }
 
 // Takes the headings of one place. There are several only if they are the labels of the summaries.
-void addHeadingParts(std::span<const Grid::Cell> cells, std::vector<GridPart>& parts)
+void addHeadingParts(std::span<const pages::Grid::Cell> cells, std::vector<GridPart>& parts)
 {
-    for (std::size_t summary = 0; const Grid::Cell& cell : cells) {
+    for (std::size_t summary = 0; const pages::Grid::Cell& cell : cells) {
         GridPart& part = parts.emplace_back(cell);
         if (cells.size() > 1)
             (cells[0].rect.left == cells[1].rect.left ? part.rows : part.columns).narrowToSummary(summary++);
@@ -62,19 +61,19 @@ void addHeadingParts(std::span<const Grid::Cell> cells, std::vector<GridPart>& p
 }
 
 // The parts of the values come first.
-std::vector<GridPart> divideIntoParts(const Grid& grid)
+std::vector<GridPart> divideIntoParts(const pages::Grid& grid)
 {
-    const auto headings = std::ranges::find(grid.cells, true, &Grid::Cell::isHeading);
+    const auto headings = std::ranges::find(grid.cells, true, &pages::Grid::Cell::isHeading);
     const std::span values(grid.cells.begin(), headings);
     if (values.empty())
         return {};
     std::vector<GridPart> parts;
     const auto fullest = std::ranges::max_element(values, {}, [](const auto& cell) { return cell.objects.size(); });
-    for (const Grid::Cell& cell : values)
+    for (const pages::Grid::Cell& cell : values)
         addValueParts(cell, fullest->objects, parts);
 
     for (auto first = headings; first != grid.cells.end();) {
-        const auto end = std::find_if(first, grid.cells.end(), [&](const Grid::Cell& cell) {
+        const auto end = std::find_if(first, grid.cells.end(), [&](const pages::Grid::Cell& cell) {
             return cell.firstRow != first->firstRow || cell.firstColumn != first->firstColumn;
         });
         addHeadingParts({std::exchange(first, end), end}, parts);
@@ -114,7 +113,7 @@ private:
 
 } // namespace
 
-GridTable::GridTable(const Grid& grid)
+GridTable::GridTable(const pages::Grid& grid)
 {
     const std::vector<GridPart> parts = divideIntoParts(grid);
     if (parts.empty())
@@ -130,9 +129,9 @@ GridTable::GridTable(const Grid& grid)
     headingColumnCount = places.front().range.firstColumn;
 }
 
-bool isFurtherPiece(const Section& section, const Object& object)
+bool isFurtherPiece(const pages::Section& section, const pages::Object& object)
 {
-    const Object* before = &object == section.objects.data() ? nullptr : &object - 1;
+    const pages::Object* before = &object == section.objects.data() ? nullptr : &object - 1;
     return object.grid && before && before->grid && before->name == object.name;
 }
 

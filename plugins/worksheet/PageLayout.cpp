@@ -6,8 +6,6 @@
 
 #include <numeric>
 
-using namespace pages;
-
 namespace worksheet {
 
 namespace {
@@ -15,64 +13,64 @@ namespace {
 // The cells of one page.
 class PageCells {
 public:
-    PageCells(const Axis& columns, CellMaker&, const Page&, Sections);
+    PageCells(const Axis& columns, CellMaker&, const pages::Page&, Sections);
 
     xls::Block block;
     std::vector<CellSource> sources;
 
 private:
     struct Item {
-        const Object* object;
-        const Section* section; // null inside a subreport or a cross-tab
+        const pages::Object* object;
+        const pages::Section* section; // null inside a subreport or a cross-tab
         TwipRect rect;
         xls::Range range = {};
     };
 
-    void collect(const Section&, const Section* mainSection);
-    std::size_t collectGrid(const Object&, std::size_t firstColumn);
+    void collect(const pages::Section&, const pages::Section* mainSection);
+    std::size_t collectGrid(const pages::Object&, std::size_t firstColumn);
     void makeRows(Sections);
     xls::Range findRange(const TwipRect&);
     void widen(std::size_t row, std::size_t lastColumn);
-    void drawBox(const Box&);
-    void drawLine(const Box&);
+    void drawBox(const pages::Box&);
+    void drawLine(const pages::Box&);
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
     void fill(const Item&);
-    void addPicture(const Object&);
+    void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
 
     const Axis& m_columns;
     CellMaker& m_cells;
-    const Page& m_page;
+    const pages::Page& m_page;
     Axis m_rows {usualRowHeight};
-    std::vector<Box> m_boxes; // backgrounds and frames, in drawing order
-    std::vector<Box> m_lines;
+    std::vector<pages::Box> m_boxes; // backgrounds and frames, in drawing order
+    std::vector<pages::Box> m_lines;
     std::vector<Item> m_items;
-    std::vector<const Object*> m_pictures;
+    std::vector<const pages::Object*> m_pictures;
     std::vector<std::vector<bool>> m_isTaken;
 };
 
-PageCells::PageCells(const Axis& columns, CellMaker& cells, const Page& page, Sections sections)
+PageCells::PageCells(const Axis& columns, CellMaker& cells, const pages::Page& page, Sections sections)
     : m_columns(columns)
     , m_cells(cells)
     , m_page(page)
 {
-    for (const Section* section : sections)
+    for (const pages::Section* section : sections)
         m_boxes.push_back({section->rect, {.background = section->background}});
-    for (const Drawing& drawing : page.drawings) {
-        auto meets = [&](const Section* section) {
+    for (const pages::Drawing& drawing : page.drawings) {
+        auto meets = [&](const pages::Section* section) {
             return drawing.rect.top <= section->rect.bottom && drawing.rect.bottom >= section->rect.top;
         };
         if (std::ranges::any_of(sections, meets))
-            (drawing.kind == Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
+            (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
     }
-    for (const Section* section : sections)
+    for (const pages::Section* section : sections)
         collect(*section, section);
     makeRows(sections);
 
-    for (const Box& box : m_boxes)
+    for (const pages::Box& box : m_boxes)
         drawBox(box);
-    for (const Box& line : m_lines)
+    for (const pages::Box& line : m_lines)
         drawLine(line);
     // Every object gets a cell before any grows over further ones.
     for (Item& item : m_items)
@@ -81,17 +79,17 @@ PageCells::PageCells(const Axis& columns, CellMaker& cells, const Page& page, Se
         claimOtherCells(item);
         fill(item);
     }
-    for (const Object* picture : m_pictures)
+    for (const pages::Object* picture : m_pictures)
         addPicture(*picture);
     dropUnusedRows(sections);
 }
 
-void PageCells::collect(const Section& section, const Section* mainSection)
+void PageCells::collect(const pages::Section& section, const pages::Section* mainSection)
 {
     const auto first = std::ssize(m_items);
-    std::vector<const Content*> subreports;
+    std::vector<const pages::Content*> subreports;
     std::size_t columnAfterGrid = 0;
-    for (const Object& object : section.objects) {
+    for (const pages::Object& object : section.objects) {
         if (object.grid)
             columnAfterGrid = collectGrid(object,
                 isFurtherPiece(section, object) ? columnAfterGrid : m_columns.findNearestEdge(object.rect.left));
@@ -106,18 +104,18 @@ void PageCells::collect(const Section& section, const Section* mainSection)
     }
     std::ranges::stable_sort(std::span(m_items).subspan(first), {}, [](const Item& item) { return item.rect.left; });
 
-    for (const Content* subreport : subreports) {
-        for (const Section& inner : subreport->sections)
+    for (const pages::Content* subreport : subreports) {
+        for (const pages::Section& inner : subreport->sections)
             m_boxes.push_back({inner.rect, {.background = inner.background}});
-        for (const Drawing& drawing : subreport->drawings)
-            (drawing.kind == Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
-        for (const Section& inner : subreport->sections)
+        for (const pages::Drawing& drawing : subreport->drawings)
+            (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
+        for (const pages::Section& inner : subreport->sections)
             collect(inner, nullptr);
     }
 }
 
 // Each column of a cross-tab gets whole columns of the sheet, at least one. Returns the column after the last.
-std::size_t PageCells::collectGrid(const Object& object, std::size_t firstColumn)
+std::size_t PageCells::collectGrid(const pages::Object& object, std::size_t firstColumn)
 {
     const GridTable table(*object.grid);
     if (table.places.empty())
@@ -144,7 +142,7 @@ std::size_t PageCells::collectGrid(const Object& object, std::size_t firstColumn
     };
     auto moveX = [&](Twips x) { return edges[findNearest(table.columnEdges, x)]; };
     auto moveY = [&](Twips y) { return table.rowEdges[findNearest(table.rowEdges, y)]; };
-    for (const Drawing& line : object.grid->lines) {
+    for (const pages::Drawing& line : object.grid->lines) {
         const TwipRect& rect = line.rect;
         m_lines.push_back({{moveX(rect.left), moveY(rect.top), moveX(rect.right), moveY(rect.bottom)}, line.border});
     }
@@ -155,15 +153,15 @@ std::size_t PageCells::collectGrid(const Object& object, std::size_t firstColumn
 void PageCells::makeRows(Sections sections)
 {
     constexpr Twips closely = 15, roughly = 90, veryRoughly = 150;
-    for (const Section* section : sections) {
+    for (const pages::Section* section : sections) {
         m_rows.addEdge(section->rect.top, closely);
         m_rows.addEdge(section->rect.bottom, closely);
     }
     for (const Item& item : m_items)
         m_rows.addEdge(item.rect.top, roughly);
-    for (const Box& line : m_lines)
+    for (const pages::Box& line : m_lines)
         m_rows.addEdge(line.rect.top, roughly);
-    for (const Box& box : m_boxes) {
+    for (const pages::Box& box : m_boxes) {
         for (const Twips edge : {box.rect.top, box.rect.bottom})
             m_rows.addEdge(box.isVisible() ? edge : 0, roughly);
     }
@@ -202,19 +200,19 @@ xls::Range PageCells::findRange(const TwipRect& rect)
     return {firstRow, lastRow, firstColumn, lastColumn};
 }
 
-void PageCells::drawBox(const Box& box)
+void PageCells::drawBox(const pages::Box& box)
 {
     if (box.isVisible() && !box.rect.isEmpty())
         paint(block.rows, findRange(box.rect), box.border);
 }
 
 // A line becomes the nearest edge of the cells that it lies in. One between two sections belongs to the upper one.
-void PageCells::drawLine(const Box& line)
+void PageCells::drawLine(const pages::Box& line)
 {
     TwipRect rect = line.rect;
-    Border border = line.border;
+    pages::Border border = line.border;
     if (border.top != vxLSNoLine) {
-        auto endsHere = [&](const Section& section) { return section.rect.bottom == rect.top; };
+        auto endsHere = [&](const pages::Section& section) { return section.rect.bottom == rect.top; };
         const std::size_t row = m_rows.locate(rect.top - std::ranges::any_of(m_page.sections, endsHere)).index;
         if (m_rows.findNearestEdge(rect.top) > row)
             std::swap(border.top, border.bottom);
@@ -283,7 +281,7 @@ void PageCells::fill(const Item& item)
     sources.push_back({range.firstRow, range.firstColumn, item.object, item.section});
 }
 
-void PageCells::addPicture(const Object& object)
+void PageCells::addPicture(const pages::Object& object)
 {
     const TwipRect& rect = object.contentRect;
     auto across = [&](Twips x) { return m_columns.locate(std::min(x, m_columns.getStart(xls::maxColumns) - 1)); };
@@ -302,7 +300,7 @@ void PageCells::dropUnusedRows(Sections sections)
     std::vector<std::size_t> newNumbers;
     for (std::size_t row = 0; row < block.rows.size(); ++row) {
         const Twips middle = std::midpoint(m_rows.getStart(row), m_rows.getStart(row + 1));
-        auto covers = [&](const Section* section) {
+        auto covers = [&](const pages::Section* section) {
             return section->rect.top <= middle && middle < section->rect.bottom;
         };
         const bool isUsed = std::ranges::any_of(sections, covers) || std::ranges::count(m_isTaken[row], true) > 0;
@@ -328,7 +326,7 @@ public:
     }
 
 private:
-    void arrange(const Page& page, Sections sections) override
+    void arrange(const pages::Page& page, Sections sections) override
     {
         PageCells cells(m_columns, m_cells, page, sections);
         add(std::move(cells.block), cells.sources);

@@ -4,8 +4,6 @@
 #include "plugins/worksheet/GridTable.h"
 #include "plugins/worksheet/Layout.h"
 
-using namespace pages;
-
 namespace worksheet {
 
 namespace {
@@ -24,19 +22,19 @@ public:
     RowLayout(const QPFReportRecord&, const QPFWorksheetOptions&, RowOptions);
 
 private:
-    using Objects = std::span<const Object*>;
+    using Objects = std::span<const pages::Object*>;
 
-    void arrange(const Page&, Sections) override;
+    void arrange(const pages::Page&, Sections) override;
     void beginSheet() override;
-    void addSection(const Section&, const Section* mainSection);
-    void addGrid(const Section&, const Object& firstPiece);
+    void addSection(const pages::Section&, const pages::Section* mainSection);
+    void addGrid(const pages::Section&, const pages::Object& firstPiece);
     void putGridCell(xls::Block&, std::size_t row, std::size_t column, const GridTable::Place&);
-    bool continueText(const Object&, const Section* mainSection);
+    bool continueText(const pages::Object&, const pages::Section* mainSection);
     void addEmptyRows(Twips gap);
-    void addRow(Objects, const Section&, const Section* mainSection);
-    std::size_t findColumn(const Object&, const Section* mainSection) const;
-    std::optional<std::size_t> findOverlapped(const Object&) const;
-    void addPicture(xls::Block&, const Object&, std::size_t column, bool isLastInRow);
+    void addRow(Objects, const pages::Section&, const pages::Section* mainSection);
+    std::size_t findColumn(const pages::Object&, const pages::Section* mainSection) const;
+    std::optional<std::size_t> findOverlapped(const pages::Object&) const;
+    void addPicture(xls::Block&, const pages::Object&, std::size_t column, bool isLastInRow);
 
     const RowOptions m_wanted;
     std::vector<const QPFObjectRecord*> m_columnObjects;
@@ -80,14 +78,14 @@ void RowLayout::beginSheet()
     m_book.add({.rows = {row}});
 }
 
-void RowLayout::arrange(const Page&, Sections sections)
+void RowLayout::arrange(const pages::Page&, Sections sections)
 {
-    auto isPageHeader = [](const Section* section) { return section->kind == Section::Kind::pageHeader; };
-    auto showsText = [](const Object& object) { return !object.text.paragraphs.empty(); };
-    const auto lastHeader = std::find_if(sections.rbegin(), sections.rend(), [&](const Section* section) {
+    auto isPageHeader = [](const pages::Section* section) { return section->kind == pages::Section::Kind::pageHeader; };
+    auto showsText = [](const pages::Object& object) { return !object.text.paragraphs.empty(); };
+    const auto lastHeader = std::find_if(sections.rbegin(), sections.rend(), [&](const pages::Section* section) {
         return isPageHeader(section) && std::ranges::any_of(section->objects, showsText);
     });
-    for (const Section* section : sections) {
+    for (const pages::Section* section : sections) {
         if (!m_wanted.chopsPageHeader || !isPageHeader(section)
             || (lastHeader != sections.rend() && section == *lastHeader))
             addSection(*section, section);
@@ -95,19 +93,19 @@ void RowLayout::arrange(const Page&, Sections sections)
 }
 
 // The rows of a section's cross-tabs and subreports follow its own.
-void RowLayout::addSection(const Section& section, const Section* mainSection)
+void RowLayout::addSection(const pages::Section& section, const pages::Section* mainSection)
 {
-    std::vector<const Object*> objects;
-    for (const Object& object : section.objects) {
-        const bool showsText = object.kind == Object::Kind::field || !object.text.paragraphs.empty();
+    std::vector<const pages::Object*> objects;
+    for (const pages::Object& object : section.objects) {
+        const bool showsText = object.kind == pages::Object::Kind::field || !object.text.paragraphs.empty();
         if ((showsText || (object.picture && m_wanted.keepsPictures)) && !continueText(object, mainSection))
             objects.push_back(&object);
     }
-    std::vector<Objects> lines = sortIntoLines(std::span(objects), [](const Object* object) {
+    std::vector<Objects> lines = sortIntoLines(std::span(objects), [](const pages::Object* object) {
         return TwipPoint {object->rect.left, object->rect.top};
     });
     Twips reached = section.rect.top;
-    if (m_wanted.chopsPageHeader && section.kind == Section::Kind::pageHeader && !lines.empty()) {
+    if (m_wanted.chopsPageHeader && section.kind == pages::Section::Kind::pageHeader && !lines.empty()) {
         lines = {lines.back()};
         reached = section.rect.bottom;
     } else if (!m_wanted.keepsPositions && !lines.empty()) {
@@ -118,27 +116,27 @@ void RowLayout::addSection(const Section& section, const Section* mainSection)
         if (m_wanted.keepsPositions)
             addEmptyRows(line.front()->rect.top - reached);
         addRow(line, section, mainSection);
-        for (const Object* object : line)
+        for (const pages::Object* object : line)
             reached = std::max(reached, object->rect.bottom);
     }
-    for (const Object& object : section.objects) {
+    for (const pages::Object& object : section.objects) {
         if (object.grid && !isFurtherPiece(section, object))
             addGrid(section, object);
-        for (const Section& inner :
-            object.subreport ? std::span(object.subreport->sections) : std::span<const Section>())
+        for (const pages::Section& inner :
+            object.subreport ? std::span(object.subreport->sections) : std::span<const pages::Section>())
             addSection(inner, nullptr);
     }
 }
 
 // The pieces and pages of a cross-tab are joined into one table, in which each row and column names all its groups.
-void RowLayout::addGrid(const Section& section, const Object& firstPiece)
+void RowLayout::addGrid(const pages::Section& section, const pages::Object& firstPiece)
 {
     const bool hasHeadings =
         std::exchange(m_lastGridName, firstPiece.name) != firstPiece.name || !firstPiece.isContinued;
     xls::Block block;
     std::vector<CellSource> sources;
     std::size_t start = m_wanted.keepsPositions ? m_columns.findNearestEdge(firstPiece.rect.left) : 0;
-    for (const Object& piece : std::span(&firstPiece, &section.objects.back() + 1)) {
+    for (const pages::Object& piece : std::span(&firstPiece, &section.objects.back() + 1)) {
         if (&piece != &firstPiece && !isFurtherPiece(section, piece))
             break;
         const GridTable table(*piece.grid);
@@ -183,7 +181,7 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
 }
 
 // Returns true for the rest of a text from the page before, and appends it to that text's cell.
-bool RowLayout::continueText(const Object& object, const Section* mainSection)
+bool RowLayout::continueText(const pages::Object& object, const pages::Section* mainSection)
 {
     if (!object.isContinued)
         return false;
@@ -206,12 +204,12 @@ void RowLayout::addEmptyRows(Twips gap)
 }
 
 // An object whose cell is taken moves to the right, so that none is lost.
-void RowLayout::addRow(Objects objects, const Section& section, const Section* mainSection)
+void RowLayout::addRow(Objects objects, const pages::Section& section, const pages::Section* mainSection)
 {
     xls::Block block {.rows = {{}}};
     std::vector<xls::Cell>& cells = block.rows[0].cells;
     std::vector<CellSource> sources;
-    for (const Object* object : objects) {
+    for (const pages::Object* object : objects) {
         std::size_t column = findColumn(*object, mainSection);
         while (std::ranges::count(sources, column, &CellSource::column) > 0)
             ++column;
@@ -225,7 +223,8 @@ void RowLayout::addRow(Objects objects, const Section& section, const Section* m
         if (m_wanted.keepsFormats && getNeededHeight(*object) > usualRowHeight)
             block.rows[0].height = std::max(block.rows[0].height, getNeededHeight(*object));
         // In a narrower column, values shrink beyond reading. Texts count only where they make the column.
-        const bool isValue = object->field && (m_columnObjects.empty() || object->field->type < ValueType::string);
+        const bool isValue =
+            object->field && (m_columnObjects.empty() || object->field->type < pages::ValueType::string);
         if (isValue || m_columnsByName.contains(object->name.view()))
             widenColumn(column, object->rect.width());
         addPicture(block, *object, column, object == objects.back());
@@ -238,7 +237,7 @@ void RowLayout::addRow(Objects objects, const Section& section, const Section* m
     add(std::move(block), sources);
 }
 
-std::size_t RowLayout::findColumn(const Object& object, const Section* mainSection) const
+std::size_t RowLayout::findColumn(const pages::Object& object, const pages::Section* mainSection) const
 {
     if (auto own = m_columnsByName.find(object.name.view()); mainSection && own != m_columnsByName.end())
         return own->second;
@@ -249,7 +248,7 @@ std::size_t RowLayout::findColumn(const Object& object, const Section* mainSecti
 }
 
 // Among objects that it covers alike, a right-aligned one takes the last. Without an overlap it takes the nearest.
-std::optional<std::size_t> RowLayout::findOverlapped(const Object& object) const
+std::optional<std::size_t> RowLayout::findOverlapped(const pages::Object& object) const
 {
     const bool isAtRight = !object.text.paragraphs.empty() && object.text.paragraphs[0].alignment == vxRightAlign;
     auto rate = [&](const QPFObjectRecord* other) {
@@ -265,7 +264,7 @@ std::optional<std::size_t> RowLayout::findOverlapped(const Object& object) const
 
 // A picture lies in its cell, whose row grows to its height. It shrinks to the width of the column unless the rest of
 // the row is free.
-void RowLayout::addPicture(xls::Block& block, const Object& object, std::size_t column, bool isLastInRow)
+void RowLayout::addPicture(xls::Block& block, const pages::Object& object, std::size_t column, bool isLastInRow)
 {
     const std::optional picture = object.contentRect.isEmpty() ? std::nullopt : m_cells.addPicture(object);
     if (!picture)

@@ -4,8 +4,6 @@
 
 #include "ktlib/drawing/KTFontDesc.h"
 
-using namespace chartAttributes;
-
 namespace {
 
 constexpr std::int32_t tenthsPerInch = 720; // of a point
@@ -58,15 +56,17 @@ struct AxisRow {
     ChartAttribute grid;
     ChartAttribute format;
 };
-constexpr AxisRow flatAxes[] = {
-    {&RDChartOptions::dataAxis, yAutoScale, yRange, yGrid, yFormat},
-    {&RDChartOptions::data2Axis, y2AutoScale, y2Range, y2Grid, y2Format},
-};
-constexpr AxisRow threeDAxes[] = {{&RDChartOptions::dataAxis, yAutoScale, yRange3D, divisions3D, yFormat}};
-constexpr ChartAttribute wallGrids[] = {floorGrid3D, leftWallGrid3D, rightWallGrid3D};
+constexpr ChartAttribute wallGrids[] = {
+    ChartAttribute::floorGrid3D, ChartAttribute::leftWallGrid3D, ChartAttribute::rightWallGrid3D};
 
 std::span<const AxisRow> getAxisRows(ChartType type)
 {
+    using enum ChartAttribute;
+    static constexpr AxisRow flatAxes[] = {
+        {&RDChartOptions::dataAxis, yAutoScale, yRange, yGrid, yFormat},
+        {&RDChartOptions::data2Axis, y2AutoScale, y2Range, y2Grid, y2Format},
+    };
+    static constexpr AxisRow threeDAxes[] = {{&RDChartOptions::dataAxis, yAutoScale, yRange3D, divisions3D, yFormat}};
     return type.isThreeD() ? std::span<const AxisRow>(threeDAxes) : flatAxes;
 }
 
@@ -78,11 +78,12 @@ constexpr ChartLegendValues legendLayouts[] = {
 void setTitle(
     ChartGraph& graph, ChartObject title, const KTString& words, ChartGraph::Layer layer = ChartGraph::Layer::look)
 {
-    graph.setValue(titleWords, title, {{}, words}, layer);
+    graph.setValue(ChartAttribute::titleWords, title, {{}, words}, layer);
 }
 
 void applyDepth(ChartGraph& graph, const RDChartOptions& options)
 {
+    using enum ChartAttribute;
     using enum RDChartSubtype;
     constexpr RDChartSubtype deepOnes[] = {
         deepSideBySideBar, deepStackedBar, deepPercentBar, deepStackedArea, deepPercentArea, deepPie};
@@ -99,6 +100,7 @@ void applyDepth(ChartGraph& graph, const RDChartOptions& options)
 
 void applySizes(ChartGraph& graph, const RDChartOptions& options)
 {
+    using enum ChartAttribute;
     const ChartType type = graph.getType();
     if (type.isAxisChart())
         graph.set(isVertical, options.direction);
@@ -115,6 +117,7 @@ void applySizes(ChartGraph& graph, const RDChartOptions& options)
 
 void readSizes(const ChartGraph& graph, RDChartOptions& options)
 {
+    using enum ChartAttribute;
     const ChartType type = graph.getType();
     if (type.isAxisChart())
         options.direction = graph.getAs<VXGraphDirection>(isVertical);
@@ -134,6 +137,7 @@ void readSizes(const ChartGraph& graph, RDChartOptions& options)
 
 void readMarkers(const ChartGraph& graph, RDChartOptions& options)
 {
+    using enum ChartAttribute;
     using enum ChartMarkerShape;
     const bool isThreeD = graph.getType().isThreeD();
     const auto shape = isThreeD ? graph.getAs<ChartMarkerShape>(markerShape3D, {ChartObject::marker3D, 0, 0})
@@ -146,6 +150,7 @@ void readMarkers(const ChartGraph& graph, RDChartOptions& options)
 
 void applyDataLabels(ChartGraph& graph, const RDChartOptions& options)
 {
+    using enum ChartAttribute;
     using enum RDDataLabels;
     if (options.dataLabels == unchanged)
         return;
@@ -185,7 +190,7 @@ void applyAxes(ChartGraph& graph, const RDChartOptions& options)
             format && !axis.autoRange) {
             graph.setValue(row.format, {}, format->toValue());
             if (type.isThreeD())
-                graph.setValue(y2Format, {}, format->toValue());
+                graph.setValue(ChartAttribute::y2Format, {}, format->toValue());
         }
     }
     for (const ChartAttribute wall : type.isThreeD() ? wallGrids : std::span<const ChartAttribute>()) {
@@ -232,7 +237,7 @@ void readTitles(const ChartGraph& graph, RDChartOptions& options, DSChartSource*
         if (RDChartOptions::Title& title = options.title(which); title.text != words)
             title = {words, false};
     };
-    const auto wordsOf = [&](ChartObject title) { return graph.getLook(titleWords, title).text; };
+    const auto wordsOf = [&](ChartObject title) { return graph.getLook(ChartAttribute::titleWords, title).text; };
     take(RDChartTitle::title, wordsOf(ChartObject::title));
     if (!source || graph.getText(ChartObject::subtitle) != source->getSubtitle())
         take(RDChartTitle::subtitle, wordsOf(ChartObject::subtitle));
@@ -249,6 +254,7 @@ void readTitles(const ChartGraph& graph, RDChartOptions& options, DSChartSource*
 
 ChartAttribute getColourAttribute(ChartElement element)
 {
+    using enum ChartAttribute;
     if (DSChartInterface::isTextElement(element))
         return textColour;
     return element.object == ChartObject::line ? lineColour : fillColour;
@@ -264,12 +270,12 @@ void DSChartInterface::applyStyle(const RDChartOptions& options)
     const ChartType type = graph.getType();
     if (options.kind != RDChartKind::fromGraph)
         applyDepth(graph, options);
-    graph.set(graphOption, options.graphOption);
+    graph.set(ChartAttribute::graphOption, options.graphOption);
     applyStyleFonts(options);
     setStyleTitles(options);
     setLegendShown(options.showLegend && !type.isThreeD() && !type.is(ChartType::histogram));
     if (const auto position = static_cast<std::size_t>(options.legendPosition); position < std::size(legendSides))
-        graph.set(legendSide, legendSides[position]);
+        graph.set(ChartAttribute::legendSide, legendSides[position]);
     applySizes(graph, options);
     setMarkerSize(options.markerSizeValue);
     setMarkerShape(options.markerShape);
@@ -280,6 +286,7 @@ void DSChartInterface::applyStyle(const RDChartOptions& options)
 
 void DSChartInterface::readStyle(RDChartOptions& options) const
 {
+    using enum ChartAttribute;
     const ChartGraph& graph = getGraph();
     const ChartType type = graph.getType();
     auto [kind, subtype] = getChartType();
@@ -310,6 +317,7 @@ void DSChartInterface::readStyle(RDChartOptions& options) const
 
 DSChartInterface::DataLabels DSChartInterface::readDataLabels() const
 {
+    using enum ChartAttribute;
     using namespace chartLabelPart;
     const ChartGraph& graph = getGraph();
     int parts = 0;
@@ -333,6 +341,7 @@ DSChartInterface::DataLabels DSChartInterface::readDataLabels() const
 
 void DSChartInterface::applyFont(ChartObject object, const plat::FontDescription& font)
 {
+    using enum ChartAttribute;
     using namespace chartFontStyle;
     ChartGraph& graph = getGraph();
     const std::uint8_t characterSet = font.characterSet ? font.characterSet : plat::defaultCharacterSet;
@@ -349,6 +358,7 @@ void DSChartInterface::applyFont(ChartObject object, const plat::FontDescription
 
 plat::FontDescription DSChartInterface::readFont(ChartObject object) const
 {
+    using enum ChartAttribute;
     using namespace chartFontStyle;
     const ChartGraph& graph = getGraph();
     const ChartValue& face = graph.get(fontFace, object);
@@ -404,6 +414,7 @@ void DSChartInterface::setStyleTitles(const RDChartOptions& options)
 // The subtitle names the group that the chart is printed in, so it belongs to the data.
 void DSChartInterface::setRunTimeTitles(const RDChartOptions& options)
 {
+    using enum ChartAttribute;
     setStyleTitles(options);
     setTitle(getGraph(), ChartObject::subtitle, m_source->getSubtitle(), ChartGraph::Layer::data);
     for (const ChartAttribute isShown : {showTitle, showSubtitle, showFootnote, showGroupTitle, showGroupTitle3D,
@@ -415,6 +426,7 @@ void DSChartInterface::setRunTimeTitles(const RDChartOptions& options)
 
 void DSChartInterface::setMarkerSize(std::int16_t size)
 {
+    using enum ChartAttribute;
     ChartGraph& graph = getGraph();
     graph.set(graph.getType().isThreeD() ? markerSize3D : markerSize, size);
     if (!graph.getType().isThreeD())
@@ -423,6 +435,7 @@ void DSChartInterface::setMarkerSize(std::int16_t size)
 
 void DSChartInterface::setMarkerShape(VXMarkerShape shape)
 {
+    using enum ChartAttribute;
     if (shape == mixedShapes)
         return;
     ChartGraph& graph = getGraph();
@@ -436,16 +449,20 @@ void DSChartInterface::setMarkerShape(VXMarkerShape shape)
         graph.set(allMarkerShapes, shape);
 }
 
-void DSChartInterface::setLegendShown(bool isShown) { getGraph().set(showLegend, isShown); }
+void DSChartInterface::setLegendShown(bool isShown) { getGraph().set(ChartAttribute::showLegend, isShown); }
 
 void DSChartInterface::adjustLegendLayout()
 {
+    using enum ChartAttribute;
     const auto values = getGraph().getAs<ChartLegendValues>(legendValues);
     if (values == ChartLegendValues::legacy || (values == ChartLegendValues::none && !getGraph().isOn(legendFitted)))
         getGraph().set(legendFitted, true);
 }
 
-std::int16_t DSChartInterface::getEngineValue() const { return getGraph().getAs<std::int16_t>(engineValue); }
+std::int16_t DSChartInterface::getEngineValue() const
+{
+    return getGraph().getAs<std::int16_t>(ChartAttribute::engineValue);
+}
 
 // --- Colours
 
@@ -465,6 +482,7 @@ void DSChartInterface::setElementColour(ChartElement element, plat::Colour colou
 
 plat::Colour DSChartInterface::getElementColour(ChartElement element) const
 {
+    using enum ChartAttribute;
     const ChartGraph& graph = getGraph();
     const ChartAttribute attribute = getColourAttribute(element);
     const bool coloursGroups = graph.getAs<ChartColourBy>(colourBy) == ChartColourBy::group;

@@ -6,8 +6,6 @@
 #include "reportdef/paragraphs/RDNewObjectFont.h"
 #include "values/RDDefaultFieldFormats.h"
 
-using namespace chartAttributes;
-
 namespace {
 
 // Tells apart the subtypes that have the same type in the engine.
@@ -80,6 +78,7 @@ std::span<const TypeRow> getTypeRows()
 
 TypeVariant readVariant(const ChartGraph& graph)
 {
+    using enum ChartAttribute;
     const ChartType type = graph.getType();
     if (graph.get(xAxisKind).integer(chartXAxis::isDate))
         return TypeVariant::dates;
@@ -130,6 +129,7 @@ std::string chooseTemplate(RDChartKind kind, VXGraphColor colour)
 
 void applySubtypeDefaults(ChartGraph& graph, RDChartSubtype subtype)
 {
+    using enum ChartAttribute;
     using enum RDChartSubtype;
     constexpr int depth = 30;
     const bool hasSeveral = graph.getType().isPie() && graph.getType().minor > ChartType::ring;
@@ -158,7 +158,7 @@ void applyDefaultFace(ChartGraph& graph)
         {1.0 * font.pitchAndFamily, 1.0 * std::max(font.characterSet, plat::defaultCharacterSet)}, font.face};
     for (const ChartObject object : {pieLabel, sliceLabel, ringTotal, marker, xLabel, groupTitle, seriesTitle, yLabel,
              yTitle, y2Label, y2Title, dataLabel3D, dataLabel, seriesText3D, groupLabels3D})
-        graph.setValue(fontFace, object, face);
+        graph.setValue(ChartAttribute::fontFace, object, face);
 }
 
 struct FormatRow {
@@ -193,6 +193,7 @@ std::span<const FormatRow> getFormatRows()
 
 bool DSChartInterface::setChartType(RDChartKind kind, RDChartSubtype subtype)
 {
+    using enum ChartAttribute;
     if (kind == RDChartKind::fromGraph)
         return true;
     ChartGraph& graph = getGraph();
@@ -223,7 +224,7 @@ DSChartType DSChartInterface::getChartType() const
     if (type.isFlat() || type.is(ChartType::stock))
         variant = readVariant(graph);
     else if (type == ChartType {ChartFamily::pie, ChartType::pie})
-        variant = graph.getAs(pieTilt) > 0 ? TypeVariant::deep : TypeVariant::plain;
+        variant = graph.getAs(ChartAttribute::pieTilt) > 0 ? TypeVariant::deep : TypeVariant::plain;
     else if (type == ChartType {ChartFamily::pie, ChartType::scaledRings})
         type.minor = ChartType::proportionalRings;
     // A second value axis doesn't change the subtype of a chart with a numeric group axis.
@@ -240,6 +241,7 @@ DSChartType DSChartInterface::getChartType() const
 
 bool DSChartInterface::applyTemplate(RDChartKind kind, RDChartSubtype subtype, VXGraphColor colour)
 {
+    using enum ChartAttribute;
     ChartGraph& graph = getGraph();
     const bool isLoaded = graph.loadTemplate(chooseTemplate(kind, colour)) || graph.loadTemplate("DefaultChart");
     setChartType(kind, subtype);
@@ -270,7 +272,7 @@ void DSChartInterface::setDefaultPalette()
     for (int index = 0; const auto& [red, green, blue] : palette) {
         const ChartElement entry = ChartElement::paletteEntry(index++);
         setElementColour(entry, plat::colourOf(red, green, blue));
-        getGraph().set(isFilled, true, entry);
+        getGraph().set(ChartAttribute::isFilled, true, entry);
     }
 }
 
@@ -278,11 +280,13 @@ void DSChartInterface::readPaletteIntoStyle(RDChartOptions& options) const
 {
     options.seriesColours.clear();
     for (int index = 0; index < ChartGraph::paletteSize; ++index)
-        options.seriesColours.push_back(getGraph().getLook(fillColour, ChartElement::paletteEntry(index)).toColour());
+        options.seriesColours.push_back(
+            getGraph().getLook(ChartAttribute::fillColour, ChartElement::paletteEntry(index)).toColour());
 }
 
 void DSChartInterface::applyDefaultOrientation(bool isSingleSeries)
 {
+    using enum ChartAttribute;
     using enum RDChartKind;
     ChartGraph& graph = getGraph();
     const ChartType type = graph.getType();
@@ -299,7 +303,7 @@ void DSChartInterface::applyDefaultOrientation(bool isSingleSeries)
     graph.set(legendBySeries, !coloursGroups);
 }
 
-void DSChartInterface::colourByGroup() { getGraph().set(colourBy, ChartColourBy::group); }
+void DSChartInterface::colourByGroup() { getGraph().set(ChartAttribute::colourBy, ChartColourBy::group); }
 
 std::optional<ChartNumberFormat> makeChartNumberFormat(VXNumberFormat code)
 {

@@ -5,6 +5,7 @@
 // An option group holds the settings of one subject, and is named after its section. Each value comes from the user's
 // settings, else from the machine's, else it keeps the default given here. A group is read on first use and is then
 // constant, so any thread may read it without a lock. The getters at the end are cheap enough to call for each record.
+// What stands below "For designers" is read, too, but the engine makes no use of it.
 
 struct FormatOptionGroup {
     bool textualObjectsCanShrink = false;
@@ -19,56 +20,53 @@ struct FormatOptionGroup {
 };
 
 struct SavedDataOptionGroup {
-    bool savingDataInPresortedOrder = false;
     bool discardDataSavedWithReport = false;
     bool use70TextCompatability = false;
     std::int32_t multiplyFontSize = 90; // percent
     bool keepImageColourDepth = false;
-    bool useSavedDataForParameterChanges = false;
     bool generateDataForAllSubreportInstances = false;
     bool complexScriptSupport = true;
     bool truncateClippedFieldStrings = false;
 
     void load();
+
+    // --- For designers
+    bool savingDataInPresortedOrder = false;
+    bool useSavedDataForParameterChanges = false;
 };
 
 struct ExportOptionGroup {
-    KTString mailDestDLL;
-    std::int32_t mailDestType = 0;
     KTString exportDirectory; // the user's documents folder by default; see getLastExportFolder()
     std::int32_t bitMapMagnifNumerator = 1; // the magnification is from 1 to 12.5
     std::int32_t bitMapMagnifDenominator = 1;
     std::int32_t disableCompanionFormats = 0;
 
     void load();
+
+    // --- For designers
+    KTString mailDestDLL;
+    std::int32_t mailDestType = 0;
 };
 
 // The formats, borders and fonts of new objects are in the same section. See RDNewObjectDefaults.h, RDNewObjectFont.h
 // and RDDefaultFieldFormats.h.
 struct NewObjectOptionGroup {
-    bool insertHeadings = true;
-    bool insertGroupName = true;
     bool reimportSubrptsOnFileOpen = false;
 
     void load();
+
+    // --- For designers
+    bool insertHeadings = true;
+    bool insertGroupName = true;
 };
 
 struct DatabaseOptionGroup {
     enum class FieldDisplay : std::uint16_t { name, description, nameAndDescription };
-    enum class LinkMethod : std::uint16_t { byName, byKey, byKeyThenName };
 
     bool caseSensitiveSQLData = false;
     bool convertDatabaseNullToDefault = false;
-    KTString databaseSelector = u"*.mdb;*.xls;*.xlw;*.xml;*.xsd;*.ttx;*.db;*.dbf;*.ddf;*.udl";
-    KTString dataDirectory;
-    KTString defaultDictionary;
-    bool skipServerTypeDialog = false;
     bool sortFieldNames = false;
-    bool sortTableNames = true;
-    KTString databaseDLLPath;
-    KTString commandDLLPath;
     bool suppressPrintingIfNoRecordsSelected = false;
-    bool viewOutOfPlaceSubreports = true;
     bool doAsyncQuery = false;
     bool browseDistinct = true;
     bool showAllHeadersOnDrillDown = false;
@@ -77,29 +75,43 @@ struct DatabaseOptionGroup {
     bool verifyWhenDBDriverUpgraded = true;
     bool convertOtherNullsToDefault = false;
     bool verifyStoredProceduresOnFirstRefresh = false;
-    bool allowMultipleLinkPaths = false;
-    bool autoExpandCurrentConnection = false;
-    bool dontAutoConvertODBC = false;
     bool dontChangeJoinType = false;
     bool closeConnectionAfterFirstPass = false;
-    bool doAutoSmartLinking = true;
     bool verifyStoredProceduresOnSetLocation = false;
     bool dontVerifyAttachedRecordset = false;
     bool mapFieldsByOrdinalForAttachedRecordset = false;
-    bool neverShowLexifoldWarningAgain = false;
     bool preventDrillDownToSuppressedDetailArea = false;
-    KTString dataExplorerDatabaseOrder;
     bool indexSpeed = true;
     bool groupingOnServer = false; // only with indexSpeed
     bool saveDataWithReport = true;
     bool saveSummariesWithReport = true; // only with saveDataWithReport
     FieldDisplay displayDBFieldBy = FieldDisplay::name;
-    LinkMethod linkMethod = LinkMethod::byKeyThenName;
     std::int32_t maxRecordsToRead = 0;
     std::int32_t overrideConvertDatabaseNullsToDefault = 0;
     std::int32_t overrideConvertOtherNullsToDefault = 0;
-    bool viewTimeDynamicLexifoldPrompt = false;
     bool trimTrailingSpace = true;
+    std::int16_t convertDateTimeOption = 2; // in the section "DatabaseServer"
+
+    void load();
+
+    // --- For designers
+    enum class LinkMethod : std::uint16_t { byName, byKey, byKeyThenName };
+    KTString databaseSelector = u"*.mdb;*.xls;*.xlw;*.xml;*.xsd;*.ttx;*.db;*.dbf;*.ddf;*.udl";
+    KTString dataDirectory;
+    KTString defaultDictionary;
+    bool skipServerTypeDialog = false;
+    bool sortTableNames = true;
+    KTString databaseDLLPath;
+    KTString commandDLLPath;
+    bool viewOutOfPlaceSubreports = true;
+    bool allowMultipleLinkPaths = false;
+    bool autoExpandCurrentConnection = false;
+    bool dontAutoConvertODBC = false;
+    bool doAutoSmartLinking = true;
+    bool neverShowLexifoldWarningAgain = false;
+    KTString dataExplorerDatabaseOrder;
+    LinkMethod linkMethod = LinkMethod::byKeyThenName;
+    bool viewTimeDynamicLexifoldPrompt = false;
 
     // These are in the section "DatabaseServer".
     KTString serverType;
@@ -108,7 +120,6 @@ struct DatabaseOptionGroup {
     KTString userID;
     KTString dictFile;
     KTString dataFile;
-    std::int16_t convertDateTimeOption = 2;
     std::int16_t nRecordsThreshold = 500;
     std::int32_t maxNBrowseValues = 500;
     std::int32_t browseTimeout = 5000; // milliseconds; the setting is in seconds
@@ -124,8 +135,6 @@ struct DatabaseOptionGroup {
     KTString ownerNameLike;
     bool countNTablesToReturn = false;
     std::int32_t nTablesMax = 8000;
-
-    void load();
 };
 
 // Reads values from one section, first from the machine's settings and then from the user's. A setting that is missing

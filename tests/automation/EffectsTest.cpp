@@ -310,8 +310,8 @@ TEST_F(Effects, everyPropertyShowsOrIsNamed)
             tryPut(object.path, member, {}, plain, trial);
         }
     }
-    std::map<std::pair<std::string, std::size_t>, std::map<std::int32_t, std::string>>
-        known; // outputs by object and context
+    // Outputs by object and context.
+    std::map<std::pair<std::string, std::size_t>, std::map<std::int32_t, std::string>> known;
     for (auto& [key, trial] : trials) {
         const auto& [type, member] = key;
         const std::vector<Context> contexts = getContexts(*type);

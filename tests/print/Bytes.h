@@ -10,10 +10,8 @@ struct Bytes : RDValueBytes {
     Bytes& f64(auto... numbers) { return put<double>(numbers...); }
     Bytes& zeros(std::size_t count) { return add(RDValueBytes(count)); }
     Bytes& text(std::u16string_view text) { return add(textToValueBytes(text)); } // with its terminating 0
-    Bytes& name(std::u16string_view text)
-    {
-        return u32(text.size()).add(std::as_bytes(std::span(text)));
-    } // in a record
+    // A name in a record.
+    Bytes& name(std::u16string_view text) { return u32(text.size()).add(std::as_bytes(std::span(text))); }
     Bytes& record(int type, int version, int level, const Bytes& content = {})
     {
         return u16(type, version, level).u32(content.size()).add(content);

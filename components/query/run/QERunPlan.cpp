@@ -284,8 +284,8 @@ QECode Planner::loadPairs(const QETableLink& link)
         return {};
 
     TRY(select.writePairs(link));
-    const KTString name =
-        KTString::fromUtf8("{Pairs " + std::to_string(m_loadedLinks.size()) + "}"); // No table is named so.
+    // No table is named so.
+    const KTString name = KTString::fromUtf8("{Pairs " + std::to_string(m_loadedLinks.size()) + "}");
     m_loadedLinks.push_back({&link, name});
     QERunStep& step = addStep(TRY(out.take()));
     step.types = {QEType::string, QEType::string};

@@ -34,6 +34,6 @@ struct SectionCondition {
     // Takes a VXSectionAreaFormatConditionFormulaType or the name of a property.
     static KTResult<const SectionCondition*> find(const Variant&);
     KTString getText(const RDSectionOptions&) const;
-    KTCode setText(
-        RDReportDefinition&, RDSectionOptions&, const KTString&) const; // fails where the option doesn't apply
+    // Fails where the option doesn't apply.
+    KTCode setText(RDReportDefinition&, RDSectionOptions&, const KTString&) const;
 };

@@ -169,9 +169,8 @@ bool DBBoundFields::read(Item& item, std::vector<DBLongText>* longTexts)
 std::size_t DBBoundFields::trimInPlace(const QEBinding& slot) const
 {
     auto* bytes = static_cast<std::byte*>(slot.place);
-    auto unitAt = [bytes](std::size_t index) {
-        return readValue<char16_t>({bytes + index * 2, 2});
-    }; // may be unaligned
+    // The units may be unaligned.
+    auto unitAt = [bytes](std::size_t index) { return readValue<char16_t>({bytes + index * 2, 2}); };
     std::size_t length = 0;
     while (unitAt(length) != 0)
         ++length;

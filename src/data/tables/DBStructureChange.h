@@ -13,8 +13,8 @@ public:
     bool keepsColumnsInUse = false;
 
     // The engine tables must be verified and belong to nobody else. The given values must outlive this object.
-    void add(
-        DBDatabaseDefinition&, QERef<QETable>, std::span<const DBParameterInfo> given = {}); // gives it a free alias
+    // Gives the table a free alias.
+    void add(DBDatabaseDefinition&, QERef<QETable>, std::span<const DBParameterInfo> given = {});
     void addLink(DBDatabaseDefinition&, QERef<QETableLink>);
     // The new table takes the old one's alias, fields and links. A table is replaced only once.
     enum class Mapping { byName, byPosition };

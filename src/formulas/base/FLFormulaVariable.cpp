@@ -141,8 +141,8 @@ void FLFormulaVariableManager::removeVariable(FLFormulaVariable& variable)
     if (found == m_variables.end())
         return;
     forgetName(variable);
-    const std::unique_ptr<FLFormulaVariable> removed =
-        std::move(*found); // variables may be looked up during its destruction
+    // Variables may be looked up during its destruction.
+    const std::unique_ptr<FLFormulaVariable> removed = std::move(*found);
     m_variables.erase(found);
 }
 

@@ -517,8 +517,8 @@ static KTString headText(const FLNode& node)
 KTString dump(const FLNode& root)
 {
     KTString text;
-    std::vector<std::variant<const FLNode*, std::u16string_view>> open {
-        &root}; // what is still to be written, last first
+    // What is still to be written, last first.
+    std::vector<std::variant<const FLNode*, std::u16string_view>> open {&root};
     while (!open.empty()) {
         auto next = open.back();
         open.pop_back();

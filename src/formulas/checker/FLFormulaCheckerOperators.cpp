@@ -128,9 +128,6 @@ bool FLFormulaChecker::checkBoth(FLNode& node, const FLRequirement& requirement,
 
 namespace {
 
-using enum FLType;
-using Operator = FLNodeKind;
-
 struct Arithmetic {
     FLNodeKind operation;
     FLType left;
@@ -139,45 +136,51 @@ struct Arithmetic {
     FLRequirement otherwise; // in the first row for the left operand: what is asked for when no row fits
 };
 
-constexpr FLTypeSet momentTypes {date, time, dateTime};
+constexpr FLTypeSet momentTypes {FLType::date, FLType::time, FLType::dateTime};
 
-constexpr Arithmetic arithmetic[] = {
-    {Operator::multiply, number, number, number, wanted::anAmount},
-    {Operator::multiply, number, currency, currency, wanted::anAmount},
-    {Operator::multiply, currency, number, currency, wanted::aNumber},
+std::span<const Arithmetic> getArithmetic()
+{
+    using enum FLType;
+    using Operator = FLNodeKind;
+    static constexpr Arithmetic rows[] = {
+        {Operator::multiply, number, number, number, wanted::anAmount},
+        {Operator::multiply, number, currency, currency, wanted::anAmount},
+        {Operator::multiply, currency, number, currency, wanted::aNumber},
 
-    {Operator::divide, number, number, number, wanted::aNumber}, // also for integerDivide
-    {Operator::divide, currency, number, currency, wanted::anAmount},
-    {Operator::divide, currency, currency, number, wanted::anAmount},
+        {Operator::divide, number, number, number, wanted::aNumber}, // also for integerDivide
+        {Operator::divide, currency, number, currency, wanted::anAmount},
+        {Operator::divide, currency, currency, number, wanted::anAmount},
 
-    {Operator::modulo, number, number, number, wanted::aNumber},
-    {Operator::modulo, currency, number, currency, wanted::anAmount},
-    {Operator::modulo, currency, currency, currency, wanted::anAmount},
+        {Operator::modulo, number, number, number, wanted::aNumber},
+        {Operator::modulo, currency, number, currency, wanted::anAmount},
+        {Operator::modulo, currency, currency, currency, wanted::anAmount},
 
-    {Operator::percent, number, number, number, wanted::aNumber},
-    {Operator::percent, currency, currency, number, wanted::aCurrency},
+        {Operator::percent, number, number, number, wanted::aNumber},
+        {Operator::percent, currency, currency, number, wanted::aCurrency},
 
-    {Operator::add, number, number, number, {momentTypes, codes::numberCurrencyOrDateRequired}},
-    {Operator::add, number, date, date, {}},
-    {Operator::add, number, time, time, {}},
-    {Operator::add, number, dateTime, dateTime, {}},
-    {Operator::add, currency, currency, currency, wanted::aCurrency},
-    {Operator::add, boolean, none, none, {{}, codes::booleanArrayRequired}},
-    {Operator::add, date, number, date, wanted::aNumber},
-    {Operator::add, date, time, dateTime, {}},
-    {Operator::add, time, number, time, wanted::aNumber},
-    {Operator::add, dateTime, number, dateTime, wanted::aNumber},
-    {Operator::add, string, string, string, wanted::aText},
+        {Operator::add, number, number, number, {momentTypes, codes::numberCurrencyOrDateRequired}},
+        {Operator::add, number, date, date, {}},
+        {Operator::add, number, time, time, {}},
+        {Operator::add, number, dateTime, dateTime, {}},
+        {Operator::add, currency, currency, currency, wanted::aCurrency},
+        {Operator::add, boolean, none, none, {{}, codes::booleanArrayRequired}},
+        {Operator::add, date, number, date, wanted::aNumber},
+        {Operator::add, date, time, dateTime, {}},
+        {Operator::add, time, number, time, wanted::aNumber},
+        {Operator::add, dateTime, number, dateTime, wanted::aNumber},
+        {Operator::add, string, string, string, wanted::aText},
 
-    {Operator::subtract, number, number, number, wanted::aNumber},
-    {Operator::subtract, currency, currency, currency, wanted::aCurrency},
-    {Operator::subtract, date, number, date, {{number, date}, codes::numberRequired}},
-    {Operator::subtract, date, date, number, {}},
-    {Operator::subtract, time, number, time, {{number, time}, codes::numberRequired}},
-    {Operator::subtract, time, time, number, {}},
-    {Operator::subtract, dateTime, number, dateTime, {{number, dateTime}, codes::numberRequired}},
-    {Operator::subtract, dateTime, dateTime, number, {}},
-};
+        {Operator::subtract, number, number, number, wanted::aNumber},
+        {Operator::subtract, currency, currency, currency, wanted::aCurrency},
+        {Operator::subtract, date, number, date, {{number, date}, codes::numberRequired}},
+        {Operator::subtract, date, date, number, {}},
+        {Operator::subtract, time, number, time, {{number, time}, codes::numberRequired}},
+        {Operator::subtract, time, time, number, {}},
+        {Operator::subtract, dateTime, number, dateTime, {{number, dateTime}, codes::numberRequired}},
+        {Operator::subtract, dateTime, dateTime, number, {}},
+    };
+    return rows;
+}
 
 } // namespace
 
@@ -185,12 +188,12 @@ bool FLFormulaChecker::checkArithmetic(FLNode& node, const FLRequirement& left)
 {
     const FLNodeKind operation = node.kind == FLNodeKind::integerDivide ? FLNodeKind::divide : node.kind;
     const FLRequirement* otherwise = nullptr;
-    for (const Arithmetic& row : arithmetic) {
+    for (const Arithmetic& row : getArithmetic()) {
         if (row.operation != operation || row.left != node.first->type)
             continue;
         if (row.right == node.second->type) {
             node.type = row.result;
-            if (row.left == number && row.right != number)
+            if (row.left == FLType::number && row.right != FLType::number)
                 swapChildren(node); // the evaluator wants the number on the right
             if (momentTypes.contains(node.first->type))
                 makeIntegerLiteral(*node.second);
@@ -226,14 +229,15 @@ bool FLFormulaChecker::checkSubtract(FLNode& node)
 {
     if (areAlike(node.first->type, node.second->type) && !promote(node.first, node.second))
         return false;
-    return checkArithmetic(node, {{}, codes::numberCurrencyOrDateRequired, FLTypeSet::between(number, dateTime)});
+    return checkArithmetic(
+        node, {{}, codes::numberCurrencyOrDateRequired, FLTypeSet::between(FLType::number, FLType::dateTime)});
 }
 
 // --- Comparisons
 
 bool FLFormulaChecker::makeComparison(FLNode& node, FLType operands, FLType result)
 {
-    if (operands == string)
+    if (operands == FLType::string)
         depend(FLDependency::stringComparison);
     node.type = result;
     return true;
@@ -241,6 +245,7 @@ bool FLFormulaChecker::makeComparison(FLNode& node, FLType operands, FLType resu
 
 bool FLFormulaChecker::checkPattern(FLNode& node)
 {
+    using enum FLType;
     return require(*node.first, {{string}, codes::stringRequired, {}})
         && require(*node.second, {{string, stringArray}, codes::stringRequired, {}})
         && makeComparison(node, string, boolean);
@@ -248,6 +253,7 @@ bool FLFormulaChecker::checkPattern(FLNode& node)
 
 bool FLFormulaChecker::checkLess(FLNode& node)
 {
+    using enum FLType;
     FLNodePtr& left = node.first;
     FLNodePtr& right = node.second;
     if (isArrayType(left->type) || isArrayType(right->type))
@@ -276,6 +282,7 @@ bool FLFormulaChecker::checkLess(FLNode& node)
 
 bool FLFormulaChecker::checkEqual(FLNode& node)
 {
+    using enum FLType;
     FLNodePtr& left = node.first;
     FLNodePtr& right = node.second;
     auto isSet = [](FLType type) { return isRangeType(type) || isArrayType(type); };
@@ -291,6 +298,7 @@ bool FLFormulaChecker::checkEqual(FLNode& node)
 
 bool FLFormulaChecker::checkIn(FLNode& node)
 {
+    using enum FLType;
     FLNodePtr& left = node.first;
     FLNodePtr& right = node.second;
     if (left->type == dateTime && baseTypeOf(right->type) == date && !toRange(right))

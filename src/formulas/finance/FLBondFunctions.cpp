@@ -207,8 +207,8 @@ static bool duration(FLFinancialCall& call)
 {
     FLBondPriceFunction bond;
     const double yield = call.getNumber(4);
-    const double periodYield =
-        yield / call.getWhole(5); // negative, too, with a negative frequency; no number for 0 / 0
+    // Negative, too, with a negative frequency; no number for 0 / 0.
+    const double periodYield = yield / call.getWhole(5);
     if (!call.requireEarlier(1, 2) || !call.requireNotNegative(3) || !call.require(4, !(periodYield < 0))
         || !call.requireFrequency(5) || !call.requireBasis(6) || !readBond(call, bond))
         return false;
@@ -220,7 +220,8 @@ static bool duration(FLFinancialCall& call)
 // OddFPrice and OddFYield
 static bool oddFirstPeriod(FLFinancialCall& call)
 {
-    const KTDate settlement = call.getDate(1), maturity = call.getDate(2), issue = call.getDate(3), first = call.getDate(4);
+    const KTDate settlement = call.getDate(1), maturity = call.getDate(2), issue = call.getDate(3),
+                 first = call.getDate(4);
     const double given = call.getNumber(6);
     if (!call.requireEarlier(3, 1) || !call.requireEarlier(1, 4) || !call.requireEarlier(4, 2)
         || !call.requireNotNegative(5) || !call.requireNotNegative(6) || !call.requirePositive(7)

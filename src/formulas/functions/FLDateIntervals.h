@@ -5,8 +5,8 @@
 // The units in which formulas count dates and times.
 enum class FLInterval : std::uint8_t { year, quarter, month, dayOfYear, day, weekday, week, hour, minute, second };
 
-std::optional<FLInterval> findInterval(
-    std::u16string_view name); // "yyyy", "q", "m", "y", "d", "w", "ww", "h", "n", "s"
+// The names are "yyyy", "q", "m", "y", "d", "w", "ww", "h", "n" and "s".
+std::optional<FLInterval> findInterval(std::u16string_view name);
 constexpr bool isTimeInterval(FLInterval interval) { return interval >= FLInterval::hour; }
 
 enum class FLFirstWeek : std::int32_t { withFirstOfJanuary = 1, withFourDays = 2, full = 3 };

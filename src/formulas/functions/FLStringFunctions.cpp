@@ -114,8 +114,8 @@ static std::int32_t findLongPart(
     std::u16string_view text, std::u16string_view part, std::size_t start, KTCase letterCase, Occurrence wanted)
 {
     auto unit = [&](char16_t given) { return letterCase == KTCase::exact ? given : KTFoldCase(given); };
-    std::vector<std::size_t> borders(
-        part.size() + 1); // of each beginning of the part: how much of its end begins it too
+    // For each beginning of the part: how much of its end begins it too.
+    std::vector<std::size_t> borders(part.size() + 1);
     auto extend = [&](std::size_t matched, char16_t next) {
         while (matched > 0 && unit(part[matched]) != unit(next))
             matched = borders[matched];

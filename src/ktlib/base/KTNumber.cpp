@@ -29,8 +29,8 @@ double NormalizeNumber(double number)
     auto power = std::ranges::partition_point(powersOfTen, [=](double one) { return magnitude * one < 1e14; });
     const double moved = magnitude * *power;
     const double rounded = std::nearbyint(moved);
-    const bool isClear =
-        std::fabs(moved - rounded) < 0.4; // The product itself was rounded, so it can't decide on halves.
+    // The product itself was rounded, so it can't decide on halves.
+    const bool isClear = std::fabs(moved - rounded) < 0.4;
     return isClear ? std::copysign(rounded / *power, number) : roundByText(number);
 }
 

@@ -4,8 +4,6 @@
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "messages/ktlib.h"
 
-using namespace plat::access;
-
 // --- Children
 
 KTString KTDoc::getStorageName() const
@@ -23,6 +21,7 @@ KTDoc* KTDoc::childFromID(std::uint32_t id) const
 
 KTDoc* KTDoc::createChild()
 {
+    using namespace plat::access;
     std::unique_ptr<KTDoc> child = makeChild(m_nextChildID);
     const plat::HResult result =
         getStorage()->createStorage(child->getStorageName(), create | exclusive | readWrite, child->m_storage);
@@ -63,6 +62,7 @@ KTCode KTDoc::removeChild(KTDoc& child)
 
 KTCode KTDoc::loadChildren(bool discardSavedData)
 {
+    using namespace plat::access;
     for (const std::uint32_t id : std::exchange(m_storedChildren, {})) {
         if (childFromID(id))
             return KTRStoreError(codes::invalidFileHandle);
@@ -77,6 +77,7 @@ KTCode KTDoc::loadChildren(bool discardSavedData)
 
 KTCode KTDoc::storeChildren(std::uint32_t options)
 {
+    using namespace plat::access;
     for (const auto& child : m_children) {
         plat::Ref<plat::IStorage> target;
         TRY(codeOfStorage(
@@ -128,6 +129,7 @@ KTCode KTDoc::SaveToStorage(plat::Ref<plat::IStorage> target, std::uint32_t opti
 
 KTCode KTDoc::onSaveDocument(const KTString& path, std::uint32_t options)
 {
+    using namespace plat::access;
     if (path.isEmpty())
         return KTRStoreError(codes::badPath);
     const bool refusesWriters = openMode == KTOpenMode::readWrite || openMode == KTOpenMode::readRefusingWriters;

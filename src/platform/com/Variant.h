@@ -140,9 +140,9 @@ public:
         : Variant(VariantBool(value))
     {
     }
+    // The constants of the object model are passed so.
     template <typename T>
-    requires(std::is_enum_v<T>&& std::convertible_to<T, std::int32_t>)
-        Variant(T constant) // as the constants of the object model are passed
+    requires(std::is_enum_v<T>&& std::convertible_to<T, std::int32_t>) Variant(T constant)
         : Variant(std::int32_t(constant))
     {
     }

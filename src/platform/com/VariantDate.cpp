@@ -4,15 +4,14 @@
 
 namespace plat {
 
-using namespace std::chrono;
-
-static constexpr sys_days dayZero = 1899y / December / 30;
+static constexpr std::chrono::sys_days dayZero = std::chrono::year(1899) / 12 / 30;
 static constexpr int secondsOfDay = 86400;
 
 static bool isYearInRange(int year) { return year >= 100 && year <= 9999; }
 
 bool toCalendar(VariantDate value, Date& date, TimeOfDay& time)
 {
+    using namespace std::chrono;
     if (!(std::fabs(value.days) < 4e6)) // not a number fails too
         return false;
     double whole = std::trunc(value.days);
@@ -35,10 +34,10 @@ std::optional<VariantDate> fromCalendar(const Date& date, const TimeOfDay& time)
     if (!isYearInRange(date.year) || date.month < 1 || date.day < 1 || time.hour < 0 || time.hour > 23
         || time.minute < 0 || time.minute > 59 || time.second < 0 || time.second > 59)
         return {};
-    auto day = year(date.year) / date.month / date.day;
+    const std::chrono::year_month_day day = std::chrono::year(date.year) / date.month / date.day;
     if (!day.ok())
         return {};
-    const double whole = (sys_days(day) - dayZero).count();
+    const double whole = (std::chrono::sys_days(day) - dayZero).count();
     const double fraction = static_cast<double>(time.hour * 3600 + time.minute * 60 + time.second) / secondsOfDay;
     return VariantDate {whole < 0 ? whole - fraction : whole + fraction};
 }

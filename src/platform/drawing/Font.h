@@ -124,8 +124,8 @@ private:
     FontMetrics m_metrics;
     double m_horizontalScale = 1;
     double m_verticalScale = 1;
-    mutable std::array<std::atomic<std::uint64_t>, 256>
-        m_firstCharacters {}; // each a SizedCharacter, or 0 until needed
+    // Each is a SizedCharacter, or 0 until needed.
+    mutable std::array<std::atomic<std::uint64_t>, 256> m_firstCharacters {};
 };
 
 // Returns the same object for the same description while it is in use. It never fails: a missing face is replaced by a

@@ -236,8 +236,8 @@ std::u16string fromNarrow(std::string_view bytes, CodePage page)
 
 bool isLeadByte(std::uint8_t byte, CodePage page)
 {
-    return byte > 0x7F && page != utf8Page
-        && getTable(page).isLead[byte]; // ASCII needs no table, whose making takes long
+    // ASCII needs no table, whose making takes long.
+    return byte > 0x7F && page != utf8Page && getTable(page).isLead[byte];
 }
 
 } // namespace plat

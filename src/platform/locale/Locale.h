@@ -39,8 +39,8 @@ enum class LocaleItem : std::uint32_t {
     currencyGrouping = 0x18,
     currencyDigits = 0x19,
     currencyPlacement = 0x1B, // $1 1$ $ 1 1 $
-    negativeCurrency =
-        0x1C, // ($1) -$1 $-1 $1- (1$) -1$ 1-$ 1$-, with a blank: -1 $ -$ 1 1 $- $ 1- $ -1 1- $ ($ 1) (1 $)
+    // ($1) -$1 $-1 $1- (1$) -1$ 1-$ 1$-, with a blank: -1 $ -$ 1 1 $- $ 1- $ -1 1- $ ($ 1) (1 $)
+    negativeCurrency = 0x1C,
     shortDate = 0x1F, // "M/d/yyyy"
     longDate = 0x20,
     am = 0x28,

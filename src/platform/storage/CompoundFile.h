@@ -5,6 +5,10 @@
 // Reads and writes whole files of the compound-file format.
 namespace plat {
 
+namespace compound {
+struct WritingPlan;
+}
+
 // The bytes of a stream in a file, which lie there in one or more pieces and never change.
 class FileBytes final : public StreamBytes {
 public:
@@ -48,8 +52,7 @@ public:
     void moveStreamsTo(const std::shared_ptr<const File>& file);
 
 private:
-    struct Plan;
-    std::unique_ptr<Plan> m_plan;
+    std::unique_ptr<compound::WritingPlan> m_plan;
 };
 
 // Passes the file that would hold the storage to the sink, piece by piece.

@@ -4,8 +4,6 @@
 
 namespace plat {
 
-using namespace compound;
-
 HResult FileBytes::readAt(std::uint64_t position, void* buffer, std::size_t count) const
 {
     auto piece = std::upper_bound(m_pieces.begin(), m_pieces.end(), position,
@@ -33,6 +31,7 @@ HResult FileBytes::readAt(std::uint64_t position, void* buffer, std::size_t coun
     return S_OK;
 }
 
+namespace compound {
 namespace {
 
 constexpr int deepestFolder = 256; // real files have a handful
@@ -278,10 +277,11 @@ HResult CompoundReader::read(Folder& root)
 }
 
 } // namespace
+} // namespace compound
 
 HResult readCompoundFile(const std::shared_ptr<const File>& file, Folder& root)
 {
-    return CompoundReader(file).read(root);
+    return compound::CompoundReader(file).read(root);
 }
 
 } // namespace plat

@@ -4,8 +4,7 @@
 
 namespace plat {
 
-using namespace compound;
-
+namespace compound {
 namespace {
 
 // Gathers small pieces. After the first failure nothing more is written.
@@ -119,7 +118,7 @@ std::array<std::uint32_t, 2> halves(std::uint64_t value)
 
 // Everything but the bytes is known before the first one is written, so the file is written from front to back:
 // header, tables, directory, small streams, long streams, each without a gap.
-struct CompoundWriter::Plan {
+struct WritingPlan {
     struct Stream {
         std::uint32_t entry;
         std::shared_ptr<StreamData> data;
@@ -147,7 +146,7 @@ struct CompoundWriter::Plan {
     void writeTables(Output& output) const;
 };
 
-void CompoundWriter::Plan::addFolder(std::uint32_t index, const Folder& folder)
+void WritingPlan::addFolder(std::uint32_t index, const Folder& folder)
 {
     directory[index].classId = folder.classId.toBytes();
     directory[index].stateBits = folder.stateBits;
@@ -179,7 +178,7 @@ void CompoundWriter::Plan::addFolder(std::uint32_t index, const Folder& folder)
     directory[index].child = linkTree(first, last, 0, redLevel);
 }
 
-std::uint32_t CompoundWriter::Plan::linkTree(std::uint32_t first, std::uint32_t last, int level, int redLevel)
+std::uint32_t WritingPlan::linkTree(std::uint32_t first, std::uint32_t last, int level, int redLevel)
 {
     if (first == last)
         return noEntry;
@@ -190,7 +189,7 @@ std::uint32_t CompoundWriter::Plan::linkTree(std::uint32_t first, std::uint32_t 
     return middle;
 }
 
-void CompoundWriter::Plan::layOut()
+void WritingPlan::layOut()
 {
     std::uint64_t total = 0;
     for (const Stream& stream : streams)
@@ -239,7 +238,7 @@ void CompoundWriter::Plan::layOut()
     }
 }
 
-void CompoundWriter::Plan::writeHeader(Output& output) const
+void WritingPlan::writeHeader(Output& output) const
 {
     const std::uint32_t firstTable = headerTableSectors;
     const std::uint32_t firstDirectory = firstTable + tableSectors;
@@ -275,7 +274,7 @@ void CompoundWriter::Plan::writeHeader(Output& output) const
     }
 }
 
-void CompoundWriter::Plan::writeTables(Output& output) const
+void WritingPlan::writeTables(Output& output) const
 {
     constexpr std::byte unusedFiller {0xFF};
     TableOutput table(output);
@@ -305,9 +304,12 @@ void CompoundWriter::Plan::writeTables(Output& output) const
     output.padTo(sectorSize, unusedFiller);
 }
 
+} // namespace compound
+
 CompoundWriter::CompoundWriter(const Folder& root)
-    : m_plan(std::make_unique<Plan>())
+    : m_plan(std::make_unique<compound::WritingPlan>())
 {
+    using namespace compound;
     static constexpr std::u16string_view rootName = u"Root Entry";
     Entry entry {};
     rootName.copy(entry.name.data(), rootName.size());
@@ -324,16 +326,16 @@ CompoundWriter::~CompoundWriter() = default;
 
 HResult CompoundWriter::write(const Sink& sink)
 {
-    Output output(sink);
+    compound::Output output(sink);
     m_plan->writeHeader(output);
     m_plan->writeTables(output);
     for (const bool small : {true, false}) {
-        for (Plan::Stream& stream : m_plan->streams) {
+        for (compound::WritingPlan::Stream& stream : m_plan->streams) {
             if (stream.isSmall() != small)
                 continue;
             stream.position = output.getPosition();
             output.copy(*stream.bytes);
-            output.padTo(small ? miniSectorSize : m_plan->sectorSize);
+            output.padTo(small ? compound::miniSectorSize : m_plan->sectorSize);
         }
         output.padTo(m_plan->sectorSize);
     }
@@ -343,7 +345,7 @@ HResult CompoundWriter::write(const Sink& sink)
 
 void CompoundWriter::moveStreamsTo(const std::shared_ptr<const File>& file)
 {
-    for (Plan::Stream& stream : m_plan->streams) {
+    for (compound::WritingPlan::Stream& stream : m_plan->streams) {
         const std::uint64_t length = stream.bytes->getLength();
         stream.data->moveBytes(stream.bytes,
             std::make_shared<FileBytes>(file, length, std::vector<FileBytes::Piece> {{0, stream.position}}));

@@ -52,8 +52,8 @@ public:
 
     // --- Its record
     DSRecordPosition recordPosition;
-    std::shared_ptr<const DSGroupSummaryValues>
-        runningTotals; // kept only when the page footer or a subreport may need them
+    // These are kept only when the page footer or a subreport may need them.
+    std::shared_ptr<const DSGroupSummaryValues> runningTotals;
     std::shared_ptr<const SRRecordValueSnapshot> recordValues; // kept only for subreports
     std::uint32_t getRecordNumber() const { return m_recordNumber; }
     // The data source of an embedded page may be destroyed as soon as that page is finished.

@@ -58,8 +58,8 @@ public:
     PFPagePtr takeCachedPage(std::uint32_t pageNumber, const PFPageOptions&);
     void addCachedPage(PFPagePtr);
     void dropCachedPages() { m_pageCache.discardFrom(1); }
-    void reset(
-        std::uint32_t pageNumber); // drops the pages from this one on; page 1 also renews the print date and time
+    // Drops the pages from this one on. Page 1 also renews the print date and time.
+    void reset(std::uint32_t pageNumber);
     bool makePreviewPicture(); // returns false when there is no suitable first page
 
     // Returns true once after the page starts were created or discarded: formatting page 1 then begins a new run.

@@ -30,8 +30,8 @@ struct DSFieldLayout {
     // Neither adds a key that is there already.
     void addGroup(const RDGroupOptions&, std::uint16_t level);
     void addSortField(RDFieldDefinition&, VXSortDirection);
-    void addGroupValues(
-        const RDGroupOptions&); // what tells its groups apart, even when they keep their order of arrival
+    // Adds what tells the groups apart, even when they keep their order of arrival.
+    void addGroupValues(const RDGroupOptions&);
 
     bool isEmpty() const { return descriptors.empty(); }
     bool uses(SRPart) const;
@@ -45,8 +45,8 @@ public:
     explicit DSSortKeyMaker(const DSFieldLayout&);
 
     KTCode append(std::string& key, SRRecord&);
-    void appendValue(
-        std::string& key, std::size_t descriptor, RDValueType, const void* value); // one that no record holds
+    // Appends a value that no record holds.
+    void appendValue(std::string& key, std::size_t descriptor, RDValueType, const void* value);
 
 private:
     // Making a text's key is slow, and the texts of key fields tend to repeat.

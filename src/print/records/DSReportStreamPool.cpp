@@ -9,8 +9,6 @@
 #include "messages/totals.h"
 #include "print/records/SRRecordType.h"
 
-using namespace plat::access;
-
 // --- Stream infos
 
 static constexpr std::uint16_t narrowVersion = 0x0701;
@@ -106,7 +104,7 @@ KTResult<std::shared_ptr<KTFileBase>> DSReportStreamPool::openStream(const SRStr
             return open.stream.lock();
     }
     std::shared_ptr<KTFileBase> stream =
-        getDocument()->openStream(info.number, plat::access::read | exclusive, info.name);
+        getDocument()->openStream(info.number, plat::access::read | plat::access::exclusive, info.name);
     if (!stream)
         return KTRStoreError(codes::missingSavedStream);
     m_openStreams.push_back({storage, info.number, info.name, stream});
@@ -146,6 +144,7 @@ KTResult<std::shared_ptr<SRStoredRange>> DSReportStreamPool::openWholeStream(SRS
 KTResult<SRStreamInfo> DSReportStreamPool::append(
     const KTString& name, std::uint16_t version, const std::function<KTCode(KTFileBase&)>& write)
 {
+    using namespace plat::access;
     KTDoc* document = getDocument();
     if (!document)
         return KTRStoreError(codes::missingSavedStream);

@@ -6,8 +6,8 @@ class SRDataSourceRecord;
 
 inline constexpr std::uint16_t noPresenceBit = UINT16_MAX; // the value is always there
 bool isPresentIn(std::span<const std::byte> record, const SRFieldSlot&);
-KTResult<RDValueBytes> readBytesAt(
-    KTFileBase&, std::uint64_t position, std::uint32_t length); // checks the length first
+// Checks the length first.
+KTResult<RDValueBytes> readBytesAt(KTFileBase&, std::uint64_t position, std::uint32_t length);
 
 // Returns the part as it was while texts were narrow: a text has half the bytes at the same offset.
 SRStoredPart withNarrowTexts(SRStoredPart);

@@ -62,7 +62,6 @@ enum class StateRecord : std::uint16_t {
     customFunctions = 117,
     endOfCustomFunctions = 118,
 };
-using enum StateRecord;
 
 constexpr std::uint16_t narrowVersion = 0x0701;
 constexpr std::uint16_t wideVersion = 0x0702; // lengths and offsets have 32 bits
@@ -92,22 +91,25 @@ struct ItemList {
     bool holdsColumns() const { return kind == RDFieldKind::database || kind == RDFieldKind::sqlExpression; }
 };
 
-constexpr ItemList columnList {columns, endOfColumns, columnItem, RDFieldKind::database};
-constexpr ItemList recurringList {
-    recurringFormulas, endOfRecurringFormulas, formulaItem, RDFieldKind::formula, FLFieldTime::recurring};
-constexpr ItemList constantList {
-    constantFormulas, endOfConstantFormulas, formulaItem, RDFieldKind::formula, FLFieldTime::constant};
-constexpr ItemList printTimeList {
-    printTimeFormulas, endOfPrintTimeFormulas, formulaItem, RDFieldKind::formula, FLFieldTime::printTime};
-constexpr ItemList functionList {
-    customFunctions, endOfCustomFunctions, customFunctionItem, RDFieldKind::customFunction, {}, true};
-constexpr ItemList expressionList {
-    sqlExpressions, endOfSQLExpressions, sqlExpressionItem, RDFieldKind::sqlExpression, {}, true};
+constexpr ItemList columnList {
+    StateRecord::columns, StateRecord::endOfColumns, StateRecord::columnItem, RDFieldKind::database};
+constexpr ItemList recurringList {StateRecord::recurringFormulas, StateRecord::endOfRecurringFormulas,
+    StateRecord::formulaItem, RDFieldKind::formula, FLFieldTime::recurring};
+constexpr ItemList constantList {StateRecord::constantFormulas, StateRecord::endOfConstantFormulas,
+    StateRecord::formulaItem, RDFieldKind::formula, FLFieldTime::constant};
+constexpr ItemList printTimeList {StateRecord::printTimeFormulas, StateRecord::endOfPrintTimeFormulas,
+    StateRecord::formulaItem, RDFieldKind::formula, FLFieldTime::printTime};
+constexpr ItemList functionList {StateRecord::customFunctions, StateRecord::endOfCustomFunctions,
+    StateRecord::customFunctionItem, RDFieldKind::customFunction, {}, true};
+constexpr ItemList expressionList {StateRecord::sqlExpressions, StateRecord::endOfSQLExpressions,
+    StateRecord::sqlExpressionItem, RDFieldKind::sqlExpression, {}, true};
 constexpr const ItemList* leadingLists[] = {&columnList, &recurringList, &constantList, &printTimeList, &functionList};
 
 // --- Storing
 
 class StateWriter {
+    using enum StateRecord;
+
 public:
     StateWriter(KTRecordArchive& archive, const DSReportSnapshot& snapshot, const DSRecordLayout& layout,
         const SRStoredLayout& stored, const DSReportDefinitionInterface& run)
@@ -316,6 +318,8 @@ KTCode StateWriter::storeLists(const DSFieldLayout& keyLayout)
 // --- Loading
 
 class StateReader {
+    using enum StateRecord;
+
 public:
     StateReader(KTRecordArchive& archive, DSReportSnapshot& snapshot, SRStoredLayout& stored)
         : m_archive(archive)

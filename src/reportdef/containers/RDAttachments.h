@@ -35,8 +35,8 @@ public:
     void clear()
     {
         while (!m_entries.empty()) {
-            const std::shared_ptr<void> last =
-                std::move(m_entries.back().object); // its destructor may look for the others
+            // Its destructor may look for the others.
+            const std::shared_ptr<void> last = std::move(m_entries.back().object);
             m_entries.pop_back();
         }
     }

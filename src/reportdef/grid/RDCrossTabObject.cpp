@@ -7,8 +7,6 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/RDReportObjectRecords.h"
 
-using enum RDGridLine;
-
 RDCrossTabObject::RDCrossTabObject(RDSection* section)
     : RDGridObject(section)
     , m_definition(std::make_unique<RDCrossTabDefinition>(*this))

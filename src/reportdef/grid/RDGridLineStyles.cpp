@@ -4,8 +4,6 @@
 #include "ktlib/archive/RecordType.h"
 #include "messages/ktlib.h"
 
-using enum RDGridLine;
-
 namespace {
 
 constexpr std::uint16_t lineRecordVersion = 0x0700;
@@ -17,34 +15,40 @@ struct LineRow {
     RDGridLine pivotPartner;
 };
 
-constexpr LineRow lineRows[gridLineCount] = {
-    {false, rowLabelsVertical, columnLabelsHorizontal}, // rowLabelsVertical
-    {true, cellsHorizontal, columnLabelsVertical}, // rowLabelsHorizontal
-    {true, rowLabelsTop, columnLabelsLeft}, // rowLabelsTop
-    {true, cellsBottom, columnLabelsRight}, // rowLabelsBottom
-    {false, rowLabelsLeft, columnLabelsTop}, // rowLabelsLeft
-    {false, rowLabelsRight, columnLabelsBottom}, // rowLabelsRight
-    {false, cellsVertical, rowLabelsHorizontal}, // columnLabelsVertical
-    {true, columnLabelsHorizontal, rowLabelsVertical}, // columnLabelsHorizontal
-    {true, columnLabelsTop, rowLabelsLeft}, // columnLabelsTop
-    {true, rowLabelsTop, rowLabelsRight}, // columnLabelsBottom
-    {false, rowLabelsRight, rowLabelsTop}, // columnLabelsLeft
-    {false, cellsRight, rowLabelsBottom}, // columnLabelsRight
-    {false, cellsVertical, cellsHorizontal}, // cellsVertical
-    {true, cellsHorizontal, cellsVertical}, // cellsHorizontal
-    {true, cellsBottom, cellsRight}, // cellsBottom
-    {false, cellsRight, cellsBottom}, // cellsRight
-    {false, cellsVertical, totalRowInCells}, // totalColumnInCells
-    {false, cellsVertical, totalRowInLabels}, // totalColumnInLabels
-    {true, cellsHorizontal, totalColumnInCells}, // totalRowInCells
-    {true, cellsHorizontal, totalColumnInLabels}, // totalRowInLabels
-};
+const LineRow& rowOf(RDGridLine kind)
+{
+    using enum RDGridLine;
+    static constexpr LineRow rows[gridLineCount] = {
+        {false, rowLabelsVertical, columnLabelsHorizontal}, // rowLabelsVertical
+        {true, cellsHorizontal, columnLabelsVertical}, // rowLabelsHorizontal
+        {true, rowLabelsTop, columnLabelsLeft}, // rowLabelsTop
+        {true, cellsBottom, columnLabelsRight}, // rowLabelsBottom
+        {false, rowLabelsLeft, columnLabelsTop}, // rowLabelsLeft
+        {false, rowLabelsRight, columnLabelsBottom}, // rowLabelsRight
+        {false, cellsVertical, rowLabelsHorizontal}, // columnLabelsVertical
+        {true, columnLabelsHorizontal, rowLabelsVertical}, // columnLabelsHorizontal
+        {true, columnLabelsTop, rowLabelsLeft}, // columnLabelsTop
+        {true, rowLabelsTop, rowLabelsRight}, // columnLabelsBottom
+        {false, rowLabelsRight, rowLabelsTop}, // columnLabelsLeft
+        {false, cellsRight, rowLabelsBottom}, // columnLabelsRight
+        {false, cellsVertical, cellsHorizontal}, // cellsVertical
+        {true, cellsHorizontal, cellsVertical}, // cellsHorizontal
+        {true, cellsBottom, cellsRight}, // cellsBottom
+        {false, cellsRight, cellsBottom}, // cellsRight
+        {false, cellsVertical, totalRowInCells}, // totalColumnInCells
+        {false, cellsVertical, totalRowInLabels}, // totalColumnInLabels
+        {true, cellsHorizontal, totalColumnInCells}, // totalRowInCells
+        {true, cellsHorizontal, totalColumnInLabels}, // totalRowInLabels
+    };
+    return rows[static_cast<std::size_t>(kind)];
+}
 
-constexpr auto firstTotalLine = static_cast<std::size_t>(totalColumnInCells);
+constexpr auto firstTotalLine = static_cast<std::size_t>(RDGridLine::totalColumnInCells);
 
-const LineRow& rowOf(RDGridLine kind) { return lineRows[static_cast<std::size_t>(kind)]; }
-
-bool isRelated(RDGridLine kind, std::size_t other) { return lineRows[other].family == rowOf(kind).family; }
+bool isRelated(RDGridLine kind, std::size_t other)
+{
+    return rowOf(static_cast<RDGridLine>(other)).family == rowOf(kind).family;
+}
 
 struct ListRecord {
     std::uint16_t count = firstTotalLine; // older files have no count, and no lines beside the grand totals
@@ -119,6 +123,7 @@ void RDGridLineStyles::setWidth(RDGridLine kind, Twips width)
 
 void RDGridLineStyles::setDrawn(RDGridLine kind, bool isDrawn)
 {
+    using enum RDGridLine;
     at(kind).isDrawn = isDrawn;
     if (kind == rowLabelsVertical || kind == rowLabelsHorizontal)
         at(rowLabelsVertical).isDrawn = at(rowLabelsHorizontal).isDrawn = isDrawn;
@@ -130,7 +135,7 @@ void RDGridLineStyles::transpose()
 {
     const RDGridLineStyles before = *this;
     for (std::size_t i = 0; i < gridLineCount; ++i)
-        m_styles[i] = before.getLineStyle(lineRows[i].pivotPartner);
+        m_styles[i] = before.getLineStyle(rowOf(static_cast<RDGridLine>(i)).pivotPartner);
 }
 
 KTCode RDGridLineStyles::store(KTRecordArchive& archive) const
@@ -144,6 +149,7 @@ KTCode RDGridLineStyles::store(KTRecordArchive& archive) const
 
 KTCode RDGridLineStyles::load(KTRecordArchive& archive, KTRecordType stopType)
 {
+    using enum RDGridLine;
     ListRecord list;
     if (const KTCode code = loadRecord(archive, ListRecord::getLayout(stopType), &list); code.failed())
         return code == codes::recordNotFound ? success : code;

@@ -80,6 +80,7 @@ public:
 
 protected:
     using RDReportObject::RDReportObject;
+    using enum RDGridLine;
 
     static KTRecordLayout gridLayout(); // the inner record that all grids share
     virtual KTRecordType getColumnRecordType() const = 0;

@@ -3,8 +3,6 @@
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
 
-using enum RDGridLine;
-
 Twips RDGridObject::getLineWidth(RDGridLine kind) const
 {
     return style.hasLineStyles ? style.lineStyles.getEffectiveWidth(kind) : 0;

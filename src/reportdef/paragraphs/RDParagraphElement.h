@@ -25,8 +25,8 @@ public:
     KTCode store(KTRecordArchive&) override;
     // Returns null for a field that the report no longer has.
     static KTResult<std::unique_ptr<RDParagraphElement>> loadNext(KTRecordArchive&);
-    void finishLoading(
-        RDReportDefinition*); // scales the font of an old file, and adapts the element to what was loaded
+    // Scales the font of an old file, and adapts the element to what was loaded.
+    void finishLoading(RDReportDefinition*);
     void dump(KTString& out) const;
 
     RDFontColour fontColour;

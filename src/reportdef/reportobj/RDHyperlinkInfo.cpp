@@ -62,8 +62,8 @@ void RDHyperlinkInfo::attachFormulas()
 {
     for (RDFieldUse<RDFormulaFieldDefinition>& formula : m_formulas) {
         if (formula)
-            (void)formula->setContextObject(
-                &m_owner, m_owner.getFieldDefinition()); // a formula that doesn't compile is kept
+            // A formula that doesn't compile is kept.
+            (void)formula->setContextObject(&m_owner, m_owner.getFieldDefinition());
     }
 }
 

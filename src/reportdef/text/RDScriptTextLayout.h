@@ -55,8 +55,8 @@ public:
     Twips getLineTop(std::int32_t line) const; // from the top of the text
     Twips getLineBottom(std::int32_t line) const;
     Twips getHeight() const { return getLineBottom(INT32_MAX); }
-    Twips getHeightBetween(
-        std::int32_t firstLine, std::int32_t endLine) const; // without `endLine`, which may be the count
+    // Without the line `endLine`, which may be the count.
+    Twips getHeightBetween(std::int32_t firstLine, std::int32_t endLine) const;
     Twips getFirstLineAscent() const { return m_lines.empty() ? 0 : m_lines.front().ascent; }
     bool isWithinFirstLine(Twips height) const; // true if the height is at most 1.2 times the first line's
 

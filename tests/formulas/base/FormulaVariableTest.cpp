@@ -132,8 +132,8 @@ TEST(FormulaVariables, recordsKeepDeclarationsAndValues)
         {FLType::stringRange,
             FLFormulaValue::ofRange(FLFormulaValue::ofString(u"a"), FLFormulaValue::ofString(u"b"), 1)},
         {FLType::numberArray,
-            FLFormulaValue::ofArray(
-                std::vector(8192, FLFormulaValue::ofNumber(200)), FLValueKind::number)}, // 65536 bytes
+            // 65536 bytes
+            FLFormulaValue::ofArray(std::vector(8192, FLFormulaValue::ofNumber(200)), FLValueKind::number)},
         {FLType::currencyArray, FLFormulaValue::ofArray({}, FLValueKind::currency)},
         {FLType::dateRangeArray,
             FLFormulaValue::ofArray(

@@ -127,7 +127,7 @@ TEST_F(KTLogTest, linesOfOnePieceOfWorkStayTogether)
         std::size_t text = lines[i].find(' ', lines[i].find_first_not_of(' ', timeLength)) + 1;
         EXPECT_EQ(lines[i].substr(text), expected[i % std::size(expected)]);
         const std::string& first = lines[i - i % std::size(expected)];
-        EXPECT_EQ(
-            lines[i].substr(timeLength, text - timeLength), first.substr(timeLength, text - timeLength)); // thread
+        // The thread.
+        EXPECT_EQ(lines[i].substr(timeLength, text - timeLength), first.substr(timeLength, text - timeLength));
     }
 }

@@ -211,8 +211,8 @@ TEST_F(Pdf, storesAPictureOnceAndPassesPhotosThrough)
         smallPage,
         [&](Surface& surface) {
             logo->draw(surface, {0, 0, 64, 64});
-            surface.drawBitmap(
-                gradient(false), {0, 0, 64, 64}, {100, 0, 164, 64}, Smooth::no); // a new bitmap each time
+            // A new bitmap each time.
+            surface.drawBitmap(gradient(false), {0, 0, 64, 64}, {100, 0, 164, 64}, Smooth::no);
         },
         300);
     EXPECT_EQ(outputOf("grep -ac /Subtype/Image " + path), "2\n");

@@ -134,8 +134,9 @@ TEST_F(Pictures, fromColumnsGrowAndAreCutAtThePageEnd)
         ("create table t (p blob); insert into t values (x'" + hex + "'), (null), (x'00'), (x'" + hex + "')").c_str());
     TestPages run(blobs, {3000, 1540});
     RDSection& details = run.use(run.report.details());
-    auto& object = run.report.definition.insertObject(std::make_unique<RDBlobFieldObject>(details, run.field(u"p")),
-        details, {0, 0, 360, 360}); // a scale of a quarter
+    // A scale of a quarter.
+    auto& object = run.report.definition.insertObject(
+        std::make_unique<RDBlobFieldObject>(details, run.field(u"p")), details, {0, 0, 360, 360});
     run.set(object, &RDReportObjectFormatInstance::canGrow);
     run.set(object, &RDReportObjectFormatInstance::keepTogether, false);
     run.set(details, &RDSectionOptionsInstance::keepTogether, false);

@@ -68,8 +68,8 @@ TEST_F(FormatStyle, drawsItsLinesAndBorders)
         EXPECT_EQ(total.getAdornment()->bottomLineStyle, row.belowTotal);
         EXPECT_EQ(subtotal.getFontColour()->getColour(), row.subtotalColour);
         EXPECT_TRUE(subtotal.getFont()->getFontDesc().isBold());
-        EXPECT_EQ(
-            definition.getObjects<RDFieldObject>().size(), 10U); // with title, date, page number and two group names
+        // With title, date, page number and two group names.
+        EXPECT_EQ(definition.getObjects<RDFieldObject>().size(), 10U);
         for (const RDReportObject* object : definition.getObjects<RDFieldObject>()) {
             EXPECT_GE(object->getRect().top, 0);
             EXPECT_LE(object->getRect().bottom, object->getSection()->getHeight());

@@ -97,8 +97,8 @@ TEST_F(ObjectFormat, formulasDecideForEachRecord)
                 f.horizontalAlignment = vxRightAlign;
                 f.changedByFormulas = 0x8;
             }},
-        {RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"8",
-            [](Format&) {}}, // a vertical one
+        // a vertical one
+        {RDFormattingKind::horizontalAlignment, RDResultKind::horizontalAlignment, u"8", [](Format&) {}},
         {RDFormattingKind::toolTipText, RDResultKind::text, u"\"tip\"",
             [](Format& f) { f.evaluatedToolTipText = u"tip"; }},
         {RDFormattingKind::rotation, RDResultKind::number, u"90.7",

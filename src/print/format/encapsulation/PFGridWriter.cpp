@@ -46,8 +46,8 @@ KTCode PieceWriter::store(const PFGridInfo& info)
     }
     for (const PFGridLine& line : m_piece.collectLines()) {
         TwipRect rect = line.getRect();
-        if (line.kind
-            == RDGridLine::rowLabelsLeft) // viewers get it extended by the width of the top border at both ends
+        // Viewers get this line extended by the width of the top border at both ends.
+        if (line.kind == RDGridLine::rowLabelsLeft)
             rect.bottom += info.axes.rows.lines.start - info.axes.rows.lines.end;
         TRY(storeRecord(m_archive,
             PageGridLineRecord {{rect.left, rect.top}, {rect.right, rect.bottom},

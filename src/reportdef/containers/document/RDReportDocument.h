@@ -85,8 +85,8 @@ public:
     // page areas and its own subreports, and is named after its file.
     KTResult<RDReportDocument*> createSubreport(const KTString& name);
     KTResult<RDReportDocument*> importSubreport(const KTString& path);
-    KTResult<bool> reimportSubreport(
-        RDSubreportObject&, RDSubreportSourceRef::Forced); // returns whether it was replaced
+    // Returns whether the subreport was replaced.
+    KTResult<bool> reimportSubreport(RDSubreportObject&, RDSubreportSourceRef::Forced);
     void removeOrphanChildren(); // those that no subreport object shows
     KTCode removeChild(KTDoc&) override;
     RDSubreportSourceRef subreportSource;

@@ -13,8 +13,6 @@
 #include <condition_variable>
 #include <thread>
 
-using namespace plat::access;
-
 namespace {
 
 // Holds one of the slots that limit how many report files the process reads at a time. Waiting threads are admitted in
@@ -56,6 +54,7 @@ static bool isReservedDeviceName(std::u16string_view name)
 // The copy is removed at once. Its open storage keeps the bytes readable.
 static plat::Ref<plat::IStorage> openTemporaryCopy(const KTString& path)
 {
+    using namespace plat::access;
     KTFile source;
     TempFile copy;
     plat::Ref<plat::IStorage> storage;
@@ -67,6 +66,7 @@ static plat::Ref<plat::IStorage> openTemporaryCopy(const KTString& path)
 
 static plat::HResult openRefusingWriters(const KTString& path, plat::Ref<plat::IStorage>& storage)
 {
+    using namespace plat::access;
     constexpr int maxTries = 10;
     for (int tries = 1;; ++tries) {
         const plat::HResult result = KTStgOpenStorage(path, transacted | denyWrite, storage);
@@ -85,6 +85,7 @@ static KTCode codeOfOpening(plat::HResult result)
 
 KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, OpenMethod method)
 {
+    using namespace plat::access;
     if (isReservedDeviceName(getDocumentTitle()))
         return KTRStoreError(codes::invalidFileHandle);
     if (!KTFile::Exists(path))

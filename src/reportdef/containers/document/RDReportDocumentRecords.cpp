@@ -21,8 +21,6 @@
 // The stream "Contents": the document's own record, the definition, the formula variables, a few trailing records and
 // an end record. The records of saved grids may follow.
 
-using namespace plat::access;
-
 static constexpr char16_t contentsName[] = u"Contents";
 static constexpr std::uint16_t recordVersion = 0x0700;
 static constexpr KTRecordLayout endLayout {.type = RecordType::endOfDocument, .level = 0};
@@ -231,6 +229,7 @@ KTCode RDReportDocument::storeRecords(KTRecordArchive& archive)
 
 KTCode RDReportDocument::storeContentsStream()
 {
+    using namespace plat::access;
     KTOleStreamFile stream;
     TRY(stream.createStream(*getStorage(), contentsName, create | exclusive | readWrite));
     KTRecordArchive archive(stream, recordVersion, savedDataFormat, this);
@@ -264,7 +263,7 @@ KTCode RDReportDocument::storeContents(std::uint32_t)
 KTCode RDReportDocument::loadContents(bool discardSavedData)
 {
     KTOleStreamFile stream;
-    if (stream.openStream(*getStorage(), contentsName, exclusive).failed() || stream.getLength() == 0)
+    if (stream.openStream(*getStorage(), contentsName, plat::access::exclusive).failed() || stream.getLength() == 0)
         return isSubreport() ? KTRStoreError(codes::notSupported) : KTCode(codes::reportIsOlderThanVersion5);
     KTRecordArchive archive(stream, recordVersion, 0, this);
     const bool isCompressed = archive.isCompressed();

@@ -9,8 +9,6 @@
 
 // What the document keeps for other components: whole streams, and small data items.
 
-using namespace plat::access;
-
 // --- Pass-through streams. They stay in the document's storage, and each save copies them under the same number.
 
 KTCode RDReportDocument::PassThroughStream::store(KTRecordArchive& archive) const
@@ -27,6 +25,7 @@ KTCode RDReportDocument::PassThroughStream::load(KTRecordArchive& archive)
 
 static KTCode copyToStream(KTDoc& document, KTFileBase& content, std::uint32_t number, const KTString& name)
 {
+    using namespace plat::access;
     std::unique_ptr<KTOleStreamFile> target =
         document.openStream(number, create | exclusive | plat::access::write, name);
     if (!target)
@@ -46,7 +45,7 @@ KTCode RDReportDocument::addPassThroughStream(const KTString& name, KTFileBase& 
 std::unique_ptr<KTOleStreamFile> RDReportDocument::openPassThroughStream(const KTString& name)
 {
     auto found = std::ranges::find(m_passThroughStreams, name, &PassThroughStream::name);
-    return found == m_passThroughStreams.end() ? nullptr : openStream(found->number, exclusive, name);
+    return found == m_passThroughStreams.end() ? nullptr : openStream(found->number, plat::access::exclusive, name);
 }
 
 KTCode RDReportDocument::storePassThroughStreams(std::vector<PassThroughStream>& written)
@@ -56,7 +55,8 @@ KTCode RDReportDocument::storePassThroughStreams(std::vector<PassThroughStream>&
     for (const PassThroughStream& stream : m_passThroughStreams) {
         if (!source || (!keepsData && stream.name.find(u".data") != KTString::notFound))
             continue;
-        std::unique_ptr<KTOleStreamFile> content = openStream(stream.number, exclusive, stream.name, source);
+        std::unique_ptr<KTOleStreamFile> content =
+            openStream(stream.number, plat::access::exclusive, stream.name, source);
         if (!content)
             continue;
         if (source != getStorage().get())
@@ -164,6 +164,7 @@ struct RDReportDocument::DataItemList {
 
 KTCode RDReportDocument::storeDataItems()
 {
+    using namespace plat::access;
     if (m_dataItems.empty())
         return success;
     std::unique_ptr<KTOleStreamFile> stream = openStream(0, create | exclusive | readWrite, itemStreamName);
@@ -175,7 +176,8 @@ KTCode RDReportDocument::storeDataItems()
 
 KTCode RDReportDocument::loadDataItems()
 {
-    std::unique_ptr<KTOleStreamFile> stream = isSubreport() ? nullptr : openStream(0, exclusive, itemStreamName);
+    std::unique_ptr<KTOleStreamFile> stream =
+        isSubreport() ? nullptr : openStream(0, plat::access::exclusive, itemStreamName);
     if (!stream)
         return success;
     DataItemList list;

@@ -9,8 +9,6 @@
 #include "reportdef/map/RDMapObject.h"
 #include "reportdef/reportobj/RDReportObject.h"
 
-using namespace plat::access;
-
 namespace {
 
 enum class InfoRecord : std::uint16_t {
@@ -91,6 +89,7 @@ KTCode RDReportInfo::load(KTRecordArchive& archive)
 
 KTCode RDReportInfo::storeToStorage(plat::IStorage& storage) const
 {
+    using namespace plat::access;
     KTOleStreamFile stream;
     TRY(stream.createStream(storage, streamName, create | exclusive | readWrite));
     KTRecordArchive archive(stream, infoVersion);
@@ -101,7 +100,7 @@ KTCode RDReportInfo::storeToStorage(plat::IStorage& storage) const
 void RDReportInfo::loadFromStorage(plat::IStorage& storage)
 {
     KTOleStreamFile stream;
-    if (stream.openStream(storage, streamName, exclusive).failed())
+    if (stream.openStream(storage, streamName, plat::access::exclusive).failed())
         return;
     KTRecordArchive archive(stream);
     (void)load(archive);

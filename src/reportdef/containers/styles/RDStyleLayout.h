@@ -18,8 +18,8 @@ struct RDArrangementModes {
 };
 // Rebuilds all guidelines, arranges the objects in columns and fits the sections to them.
 void resetLayout(RDReportDefinition&, const RDArrangementModes&);
-void arrangeReport(
-    RDReportDefinition&, const RDArrangementModes&); // the same, and then removes the sections' guidelines
+// Does the same, and then removes the sections' guidelines.
+void arrangeReport(RDReportDefinition&, const RDArrangementModes&);
 
 // --- Rows
 void ensureGuidelines(RDSection&, std::size_t count); // missing ones are added at the bottom

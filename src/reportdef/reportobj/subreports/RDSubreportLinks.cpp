@@ -100,8 +100,8 @@ static void dropTerms(RDReportDefinition& report, RDFormulaFieldDefinition& form
             cuts[std::min(term.textStart, gapStart)] = std::max(term.textEnd, gapEnd);
             return;
         }
-        const std::uint32_t word =
-            gapStart + TermScanner(report.getFormulaInterface(), formula, gap).findAnd(); // there are comments too
+        // The gap has comments, too.
+        const std::uint32_t word = gapStart + TermScanner(report.getFormulaInterface(), formula, gap).findAnd();
         cuts[word] = word + lengthOfAnd;
         cuts[term.textStart] = term.textEnd;
     };
