@@ -125,5 +125,6 @@ enum class FLDependency : std::uint8_t {
     recordTimeUserFunctions,
     randomNumbers,
     userIdentity,
+    currentTime, // and currentDate with it
 };
-inline constexpr int dependencyCount = 19;
+inline constexpr int dependencyCount = 20;

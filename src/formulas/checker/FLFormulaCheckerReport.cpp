@@ -318,7 +318,8 @@ bool FLFormulaChecker::checkCustomFunctionCall(FLNodePtr& call)
     const FLCompiledFormula* compiled = function->getCompiled();
     if (!compiled || !compiled->prototype)
         return reportError(codes::errorInParseTree, call.get());
-    for (const FLDependency dependency : {FLDependency::currentDate, FLDependency::stringComparison}) {
+    for (const FLDependency dependency :
+        {FLDependency::currentDate, FLDependency::currentTime, FLDependency::stringComparison}) {
         if (compiled->has(dependency))
             depend(dependency);
     }

@@ -207,6 +207,15 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
         if (!m_pass)
             m_pass = std::make_unique<DSReadingPass>(*this);
         code = m_pass->run(sink, stopRecord);
+        if (code.failed() && m_pass->hasRecycled() && !isStopped()) {
+            // A formula may fail on a kept record that the database wouldn't return any more.
+            KTRIgnoreError();
+            m_isBusy = false;
+            invalidateSavedRecords();
+            m_isBusy = true;
+            m_pass = std::make_unique<DSReadingPass>(*this);
+            code = m_pass->run(sink, stopRecord);
+        }
     } catch (...) {
         code = KTRStoreException();
     }

@@ -86,6 +86,7 @@ private:
     KTCode noteDamage(KTCode);
 
     // Changes
+    void followSurroundings();
     KTCode replaceOutdatedRecords();
     void takeFormerRecords(); // after a reading that has failed
     void takeLayout();

@@ -36,6 +36,7 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
     TRY(checkParent());
     if (getParent() && getParent()->getReader().m_dataVersion != m_parentsDataVersion)
         invalidateDataSource();
+    followSurroundings();
     TRY(replaceOutdatedRecords());
 
     if (m_openChanges.anyChange() || !m_areChangesChecked || isOtherState) {
@@ -66,6 +67,21 @@ void DSDataSource::reportWasChanged()
     DiagnosticLogger log(u"onUpdate for DSDataSource");
     log.addInformation(u"Setting halt background processing");
     m_isHalted = true;
+}
+
+// Formulas and selections have other values on another day, in another locale and under another title.
+void DSDataSource::followSurroundings()
+{
+    using enum DSChange;
+    static constexpr DSChange changes[] = {constantFormulas, recurringFormulas, recordSelection};
+    for (const auto of :
+        {DSSurroundings::constantFormulas, DSSurroundings::recurringFormulas, DSSurroundings::selections}) {
+        KTString present = m_data.valid.records ? m_constants.describeSurroundings(of) : KTString();
+        if (m_data.valid.records && present != m_data.origin.surroundings[of]) {
+            m_openChanges.set(changes[of]);
+            m_data.origin.surroundings[of] = std::move(present);
+        }
+    }
 }
 
 // --- Records that the report can't use any more are set aside until the next reading has succeeded. One that fails
@@ -236,7 +252,7 @@ void DSDataSource::invalidateFormulas()
     if (!m_data.valid.records)
         return;
     const DiagnosticLogger log(u"Invalidating formulas");
-    m_data.valid.formulas = false;
+    m_data.valid.formulas = m_data.lacksFormulaValues = false;
     m_data.records->resetFormulaRecords();
     m_data.variables = nullptr;
     if (m_data.view.hasFilter())
@@ -250,6 +266,8 @@ void DSDataSource::invalidateFilter()
 {
     const DiagnosticLogger log(u"Invalidating the filter");
     m_data.valid.filter = false;
+    if (std::exchange(m_data.lacksFormulaValues, false))
+        invalidateFormulas();
     if (m_data.view.isOrderOfFilter())
         invalidateSort();
     m_data.view.discardFilter();

@@ -20,9 +20,9 @@ bool DSDataSource::canPack() const
 {
     const RDReportDefinition& definition = m_definition->getDefinition();
     return m_data.valid.all() && m_areChangesChecked && !m_isBusy && !isStopped() && !usesPartialData()
-        && !m_data.isPartial && !m_data.hasDamage() && m_data.source != DSReadData::Source::file
-        && m_failure.succeeded() && !getStatusSink() && !getParent() && !m_parameters->hasAlerts()
-        && definition.alerts.get().empty() && m_definition->readsRecords()
+        && !m_data.isPartial && !m_data.lacksFormulaValues && !m_data.hasDamage()
+        && m_data.source != DSReadData::Source::file && m_failure.succeeded() && !getStatusSink() && !getParent()
+        && !m_parameters->hasAlerts() && definition.alerts.get().empty() && m_definition->readsRecords()
         && !m_definition->hasObject(&isA<RDGridObject>) && !m_definition->hasObject(&isA<RDAnalysisObject>);
 }
 

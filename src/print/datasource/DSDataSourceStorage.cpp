@@ -279,8 +279,24 @@ struct StoredRecord {
     FLSyntax viewSyntax = FLSyntax::vortane;
     KTCase selectionCase = KTCase::ignore;
     KTString formulasBehind;
+    KTDate selectionDate = noDate;
+    KTTime selectionTime = noTime;
+    std::array<KTString, DSSurroundings::count>
+        surroundings; // older records lack them, so all values are computed again
 
     SRTextForm getTextForm() const { return base.isUnicode ? SRTextForm::wide : SRTextForm::narrow; }
+    KTCode storeSurroundings(KTRecordArchive& archive) const
+    {
+        for (const KTString& text : surroundings)
+            TRY(archive.store(text));
+        return success;
+    }
+    KTCode loadSurroundings(KTRecordArchive& archive)
+    {
+        for (KTString& text : surroundings)
+            TRY(archive.load(text));
+        return success;
+    }
     KTCode storeSizes(KTRecordArchive& archive) const
     {
         return storeValues(
@@ -336,6 +352,9 @@ struct StoredRecord {
             stored<&R::viewSyntax>("viewSyntax"),
             stored<&R::selectionCase>("selectionCase"),
             stored<&R::formulasBehind>("formulasBehind"),
+            stored<&R::selectionDate>("selectionDate"),
+            stored<&R::selectionTime>("selectionTime"),
+            byHand<&R::storeSurroundings, &R::loadSurroundings>("surroundings"),
         };
         return makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
     }
@@ -407,13 +426,14 @@ void DSDataSourceArchive::describe()
     m_record.hasRecords = m_data.valid.records && m_data.valid.filter && !m_data.isPartial && !m_source.isAlertView();
     if (!m_record.hasRecords)
         return;
-    m_record.hasFormulas = m_data.valid.formulas;
+    m_record.hasFormulas = m_data.valid.formulas && !m_data.lacksFormulaValues;
     m_record.hasTotals = m_data.valid.totals;
     m_record.isSorted = m_data.valid.sort;
     m_record.hasVariables = static_cast<bool>(m_data.variables);
     m_record.recordCount = m_source.getNSavedRecords();
     m_record.dataTimeZone = m_data.getTimeZone();
     m_record.knowsSelection = true;
+    m_record.surroundings = m_data.origin.surroundings;
     if (const PFAppliedSelection* applied = m_data.origin.selection.get(); applied && m_data.origin.lacksRejectedRows) {
         m_record.selection = applied->ofReport.text;
         m_record.selectionSyntax = applied->ofReport.syntax;
@@ -421,6 +441,8 @@ void DSDataSourceArchive::describe()
         m_record.viewSyntax = applied->ofView.syntax;
         m_record.selectionCase = applied->textCase;
         m_record.formulasBehind = applied->formulasBehind;
+        m_record.selectionDate = applied->date;
+        m_record.selectionTime = applied->time;
     }
 }
 
@@ -526,6 +548,7 @@ KTCode DSDataSourceArchive::loadData(KTRecordArchive& archive)
     m_form = {state.getRecordLayout(), TRY(state.getTotallerInfo()), state.getKeyLayout()};
     m_data.date = m_record.dataDate;
     m_data.time = m_record.dataTime;
+    m_data.origin.surroundings = m_record.surroundings;
     m_data.origin.timeZone = m_record.dataTimeZone;
     m_data.hasNarrowTexts = m_record.getTextForm() == SRTextForm::narrow;
 
@@ -571,7 +594,8 @@ KTResult<bool> DSDataSourceArchive::loadView(KTRecordArchive& archive)
 void DSDataSourceArchive::takeSelection()
 {
     PFAppliedSelection selection {{m_record.selection, m_record.selectionSyntax},
-        {m_record.viewSelection, m_record.viewSyntax}, m_record.selectionCase, m_record.formulasBehind};
+        {m_record.viewSelection, m_record.viewSyntax}, m_record.selectionCase, m_record.formulasBehind,
+        m_record.selectionDate, m_record.selectionTime};
     if (!m_record.knowsSelection)
         selection = PFAppliedSelection::of(m_source.getDefinitionInterface().getDefinition());
     m_data.origin.selection = m_source.getDataSourceManager().share(std::move(selection));

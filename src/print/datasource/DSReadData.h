@@ -4,11 +4,11 @@
 #include "print/records/DSFieldLayout.h"
 #include "print/selection/PFAppliedSelection.h"
 #include "print/state/DSDataView.h"
+#include "print/state/DSReportState.h"
 #include "print/totaller/DSTotaller.h"
 
 class DSDataSourceParameters;
 class DSReportChanges;
-class DSReportState;
 class FLFormulaVariableValueSet;
 class SRSavedRecords;
 class SRStoredRange;
@@ -26,6 +26,8 @@ struct DSRecordForm {
 struct DSRecordOrigin {
     std::shared_ptr<const DSQueriedRows> rows; // the columns and tables; null before a reading
     std::shared_ptr<const PFAppliedSelection> selection; // likewise
+    // What the formulas saw beside the records: the day, the locale, the file's name … See DSSurroundings.
+    std::array<KTString, DSSurroundings::count> surroundings;
     KTString timeZone; // empty: that of the machine
     bool isPreSorted = false; // the database did the sorting
     bool lacksOriginalOrder = false; // the rows were saved in an order that the report asked for
@@ -64,6 +66,7 @@ struct DSReadData {
 
     Source source = Source::none;
     Validity valid;
+    bool lacksFormulaValues = false; // of the records that the filter leaves out
     bool isPartial = false; // the reading was ended by a cancel
     bool isDamaged = false; // a record couldn't be read again; see hasDamage
     bool hasNarrowTexts = false; // from a file of an older version

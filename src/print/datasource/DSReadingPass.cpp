@@ -56,8 +56,10 @@ KTCode DSReadingPass::run(DSStatusSink* sink, std::uint32_t stopRecord)
     if (!m_data.valid.records)
         return success;
 
-    if (!(m_data.valid.formulas && m_data.valid.filter) && !m_source.isStopped())
+    if (!(m_data.valid.formulas && m_data.valid.filter) && !m_source.isStopped()) {
+        m_hasRecycled = m_data.source == DSReadData::Source::database && !m_source.isAlertView();
         TRY_AS(codes::recycleFailed, recycleRows(sink));
+    }
     if (!m_data.valid.sort && !m_source.isStopped())
         TRY_AS(codes::sortRecordsFailed, sortSavedRecords(sink));
     if (!m_data.valid.totals && !m_source.isStopped())
@@ -134,6 +136,9 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
     }
 
     m_source.stampDataDate();
+    for (const auto of :
+        {DSSurroundings::constantFormulas, DSSurroundings::recurringFormulas, DSSurroundings::selections})
+        m_data.origin.surroundings[of] = constants.describeSurroundings(of);
     if (!constantFields.empty())
         TRY(constants.evaluateFormulas());
     DSFormulaContexts& contexts = m_source.getContexts();

@@ -24,6 +24,7 @@ public:
     // Works until the record with that number is totalled. Returns earlier, without an error, if it is stopped.
     KTCode run(DSStatusSink*, std::uint32_t stopRecord);
     bool isReadingRows() const { return m_rows != nullptr; } // of the database
+    bool hasRecycled() const { return m_hasRecycled; } // records that an earlier pass has read from it
     bool isCurrentRecord(const SRRecord& record) const { return &record == m_record.get(); }
 
 private:
@@ -56,6 +57,7 @@ private:
     KTRef<SRRecord> m_record; // the one that is being read
     std::unique_ptr<DSRowSource> m_rows;
     std::optional<DSRowExaminer> m_examiner;
+    bool m_hasRecycled = false;
     std::chrono::steady_clock::time_point m_lastProgress;
     std::uint32_t m_progressPollCount = 0;
 };

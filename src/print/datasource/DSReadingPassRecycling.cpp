@@ -26,6 +26,7 @@ KTCode DSReadingPass::readParent(DSStatusSink* sink)
     const DSReadData& read = parent.getData();
     m_data.source = DSReadData::Source::database;
     m_data.origin.rows = read.origin.rows;
+    m_data.origin.surroundings = read.origin.surroundings;
     m_data.origin.timeZone = read.origin.timeZone;
     m_data.records = read.records;
     m_data.variables = read.variables;
@@ -96,27 +97,30 @@ KTResult<std::vector<bool>> DSReadingPass::applyBurstingFilter()
     return findCandidateRows(selection, *m_data.records);
 }
 
+// As when rows are read, the formulas of a record that the selection leaves out aren't evaluated unless it needs them.
 KTCode DSReadingPass::recycleRow(SRRow row, Formulas formulas)
 {
     const bool evaluates = formulas == Formulas::evaluated;
+    const bool makesFilter = !m_data.valid.filter && m_data.view.hasFilter();
     m_record->moveTo(row.index);
     using Parts = SRSavedRecords::Parts;
     TRY(m_source.noteDamage(m_data.records->readRecord(row, *m_record, evaluates ? Parts::database : Parts::both)));
-    KTRef<FLFormulaVariableValueSet> before;
-    if (evaluates) {
-        before = TRY(m_examiner->captureCounts());
+    if (evaluates)
         m_record->clearPart(SRPart::formula);
+
+    bool isSelected = !makesFilter && m_data.view.isSelected(row);
+    if (makesFilter) {
+        isSelected = TRY(evaluates ? m_examiner->examine(*m_record) : m_examiner->isSelected(*m_record));
+        if (isSelected)
+            m_data.view.selectRecord(row);
+    } else if (evaluates && isSelected) {
         TRY(m_examiner->evaluateFormulas(*m_record));
     }
-    const bool makesFilter = !m_data.valid.filter && m_data.view.hasFilter();
-    if (makesFilter && TRY(m_examiner->isSelected(*m_record)))
-        m_data.view.selectRecord(row);
     if (!evaluates)
         return success;
-    if (m_data.view.isSelected(row))
+    if (isSelected)
         TRY(totalRecord());
-    else
-        TRY(m_examiner->restoreCounts(before.get()));
+    m_data.lacksFormulaValues |= !isSelected;
     return m_data.records->addFormulaRecord(*m_record);
 }
 

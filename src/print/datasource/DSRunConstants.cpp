@@ -3,6 +3,7 @@
 #include "ktlib/base/KTText.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "ktlib/locale/KTLocale.h"
+#include "main/MD5.h"
 #include "main/OptionGroups.h"
 #include "messages/datasource.h"
 #include "print/datasource/DSDataSource.h"
@@ -106,6 +107,24 @@ KTCode DSRunConstants::evaluateFormulas()
     }
     variables = TRY(contexts.captureReadingVariables());
     return success;
+}
+
+KTString DSRunConstants::describeSurroundings(DSSurroundings::Of of)
+{
+    const DSSurroundings& seen = m_source.getReportState()->getSurroundings(of);
+    const RDReportDocument& document = m_source.getReportDocument();
+    KTString text;
+    // Names of groups and the labels of charts follow the locale, too.
+    if (seen.hasFormulas || of == DSSurroundings::constantFormulas)
+        text += KTString::fromInteger(GetLocaleID());
+    if (seen.hasDate)
+        text += u" d" + KTString::fromInteger(document.getPrintDate());
+    if (seen.hasTime)
+        text += u" t" + KTString::fromInteger(document.getPrintTime());
+    RDValueBytes values;
+    for (RDFieldDefinition* field : seen.specialFields)
+        std::ranges::copy(computeSpecialValue(field->getSpecialVariableKind()), std::back_inserter(values));
+    return values.empty() ? text : text + u" " + md5Text(values);
 }
 
 void DSRunConstants::forgetSpecialValues()

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTResult.h"
 #include "print/Forward.h"
 #include "print/records/SRDataSourceRecord.h"
+#include "print/state/DSReportState.h"
 
 // The values that are the same for all records of a run: constant columns, parameters, special fields and constant
 // formulas. The last two are computed when they are first read.
@@ -17,6 +18,9 @@ public:
     void forgetSpecialValues(); // they are computed again when they are read
     // All of them in order and with fresh variables, which the formulas of the records then start from.
     KTCode evaluateFormulas();
+
+    // Describes what such formulas see: equal texts mean that they have the same values for the same records.
+    KTString describeSurroundings(DSSurroundings::Of);
 
     SRDataSourceRecord values;
     KTRef<FLFormulaVariableValueSet> variables; // as the formulas left them

@@ -2,8 +2,8 @@
 
 #include "ktlib/base/KTError.h"
 #include "main/MD5.h"
-#include "platform/files/Text.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
@@ -57,24 +57,53 @@ public:
         selection.visitFields(visit);
         for (const RDFieldDefinition* field : visit.fields) {
             const auto* formula = castTo<RDFormulaFieldDefinition>(field);
-            if (formula && formula != &selection)
-                m_texts +=
-                    formula->getFormulaForm() + (formula->convertsNulls() ? u"=" : u"?") + formula->getText() + u"\n";
+            if (!formula || formula == &selection)
+                continue;
+            m_texts +=
+                formula->getFormulaForm() + (formula->convertsNulls() ? u"=" : u"?") + formula->getText() + u"\n";
+            m_seeClock |= formula->has(FLDependency::currentDate);
         }
     }
 
-    KTString makeDigest() const
-    {
-        std::u16string digits;
-        if (!m_texts.isEmpty()) {
-            for (const std::byte byte : md5Digest(std::as_bytes(std::span(m_texts.view()))))
-                plat::appendHex(digits, static_cast<std::uint8_t>(byte), 2);
-        }
-        return digits;
-    }
+    bool seeClock() const { return m_seeClock; }
+
+    KTString makeDigest() const { return md5Text(std::as_bytes(std::span(m_texts.view()))); }
 
 private:
     KTString m_texts;
+    bool m_seeClock = false;
+};
+
+// Lets formulas be compiled as they were at another time.
+class FormerMoment {
+public:
+    FormerMoment(RDReportDocument& document, KTDate date, KTTime time)
+        : m_document(document)
+        , m_date(document.getPrintDate())
+        , m_time(document.getPrintTime())
+    {
+        if (date != noDate)
+            put(date, time);
+    }
+    FormerMoment(const FormerMoment&) = delete;
+    FormerMoment& operator=(const FormerMoment&) = delete;
+    ~FormerMoment() { put(m_date, m_time); }
+
+    bool isOther() const { return m_document.getPrintDate() != m_date || m_document.getPrintTime() != m_time; }
+
+private:
+    void put(KTDate date, KTTime time) const
+    {
+        const auto fixed = RDReportDocument::Fixed {m_document.isPrintDateTimeFixed()};
+        const KTString timeZone = m_document.getTimeZoneText();
+        m_document.setPrintDate(date, fixed);
+        m_document.setPrintTime(time, fixed);
+        m_document.setTimeZoneText(timeZone);
+    }
+
+    RDReportDocument& m_document;
+    const KTDate m_date;
+    const KTTime m_time;
 };
 
 } // namespace
@@ -83,13 +112,19 @@ PFAppliedSelection PFAppliedSelection::of(const RDReportDefinition& report)
 {
     PFAppliedSelection applied {.textCase = report.getStringCompare()};
     FormulasBehind formulas;
+    bool seesClock = false;
     auto copy = [&](RDFormulaFieldDefinition& formula) {
         formulas.addThoseOf(formula);
+        seesClock |= formula.has(FLDependency::currentDate);
         return Formula {formula.getText(), formula.getSyntax()};
     };
     applied.ofReport = copy(report.getRecordSelectionFormula());
     applied.ofView = copy(report.getExtraSelectionFormula());
     applied.formulasBehind = formulas.makeDigest();
+    if (seesClock || formulas.seeClock()) {
+        applied.date = report.getReportDocument().getPrintDate();
+        applied.time = report.getReportDocument().getPrintTime();
+    }
     return applied;
 }
 
@@ -98,6 +133,7 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
     const KTErrorChain errors = GetKTErrorChain();
     PFSelectionTree applied;
     FormulasBehind formulas;
+    std::optional<FormerMoment> formerMoment(std::in_place, report.getReportDocument(), date, time);
     for (const Formula& former : {ofReport, ofView}) {
         if (former.text.isEmpty())
             continue;
@@ -115,7 +151,9 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
         fields.removeField(formula);
     }
     SetKTErrorChain(errors);
-    if (formulas.makeDigest() != formulasBehind)
+    const bool haveOtherValues = formulas.seeClock() && formerMoment->isOther();
+    formerMoment.reset();
+    if (haveOtherValues || formulas.makeDigest() != formulasBehind)
         return false; // What they selected can't be told any more.
 
     PFSelectionTree present;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLCodes.h"
+#include "ktlib/calendar/KTCalendar.h"
 #include "print/selection/PFSelectionBuilder.h"
 #include "reportdef/containers/Forward.h"
 
@@ -17,6 +18,8 @@ struct PFAppliedSelection {
     Formula ofView;
     KTCase textCase = KTCase::ignore; // in which they compared texts
     KTString formulasBehind; // a digest of the formulas that they referred to, directly or through others
+    KTDate date = noDate; // the current date and time that they saw, if they ask for these
+    KTTime time = noTime;
 
     static PFAppliedSelection of(const RDReportDefinition&); // its present selections
 

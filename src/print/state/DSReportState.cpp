@@ -317,8 +317,42 @@ void DSReportState::takeComparedFields()
     }
 }
 
+static DSSurroundings collectSurroundings(std::span<RDFormulaFieldDefinition* const> formulas)
+{
+    DSSurroundings seen;
+    auto see = [&](RDFieldDefinition& field) {
+        if (field.isFormulaField() || field.isCustomFunctionField()) {
+            const auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
+            seen.hasDate |= formula.has(FLDependency::currentDate);
+            seen.hasTime |= formula.has(FLDependency::currentTime);
+        } else if (field.isSpecialVarField() && field.isConstant()
+            && std::ranges::count(seen.specialFields, &field) == 0) {
+            seen.specialFields.push_back(&field);
+        }
+        return false;
+    };
+    for (RDFormulaFieldDefinition* formula : formulas) {
+        if (!formula->hasCode())
+            continue;
+        seen.hasFormulas = true;
+        see(*formula);
+        formula->isAnyBehind(see);
+    }
+    return seen;
+}
+
+void DSReportState::deriveSurroundings()
+{
+    const RDReportDefinition& report = m_definition->getDefinition();
+    RDFormulaFieldDefinition* const selections[] = {
+        &report.getRecordSelectionFormula(), &report.getExtraSelectionFormula()};
+    m_surroundings = {collectSurroundings(m_constantFormulas), collectSurroundings(m_recurringFormulas),
+        collectSurroundings(selections)};
+}
+
 void DSReportState::deriveSettings()
 {
+    deriveSurroundings();
     RDReportDefinition& report = m_definition->getDefinition();
     auto readsMemo = [](const RDFormulaFieldDefinition* formula) { return formula->has(FLDependency::memoFields); };
     m_readsMemoFirst = readsMemo(&report.getRecordSelectionFormula()) || readsMemo(&report.getExtraSelectionFormula())

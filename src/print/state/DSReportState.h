@@ -32,6 +32,17 @@ struct DSQueryPlan {
     bool takesWholeSelection = false; // the database was given all of the selection
 };
 
+// What some formulas see beside the records of a run. Their values hold only for as long as that stays the same.
+struct DSSurroundings {
+    enum Of : std::uint8_t { constantFormulas, recurringFormulas, selections };
+    static constexpr std::size_t count = 3;
+
+    bool hasFormulas = false;
+    bool hasDate = false;
+    bool hasTime = false;
+    std::vector<RDFieldDefinition*> specialFields; // that are constant
+};
+
 // What the records of one data set were read for. checkForChanges compares it with the report, says what differs, and
 // brings it up to date. Everything else describes the report as of the last check or load.
 class DSReportState final : public KTCounted<DSReportState> {
@@ -70,6 +81,7 @@ public:
     // Each formula of these lists comes after those that it refers to.
     Formulas getConstantFormulas() const { return m_constantFormulas; }
     Formulas getRecurringFormulas() const { return m_recurringFormulas; }
+    const DSSurroundings& getSurroundings(DSSurroundings::Of of) const { return m_surroundings[of]; }
     Formulas getSectionFormulas(const RDSection&) const; // to be evaluated each time that the section is formatted
     Formulas getPreEvaluatedFormulas() const { return m_preEvaluatedFormulas; } // of objects that suppress duplicates
 
@@ -114,6 +126,7 @@ private:
     void buildKeyLayout();
     std::vector<SectionFormulas> collectSectionFormulas() const;
     void deriveSettings();
+    void deriveSurroundings();
     void takeComparedFields();
     void orderFormulas();
 
@@ -135,6 +148,7 @@ private:
     std::shared_ptr<const DSTotallerInfo> m_totallerInfo;
     std::shared_ptr<const DSRunningTotalInfoList> m_runningTotals;
     std::vector<std::uint32_t> m_largeTopNs; // see DSTotallerDefinition
+    std::array<DSSurroundings, DSSurroundings::count> m_surroundings;
     bool m_readsMemoFirst = false;
     bool m_needsTwoPasses = false;
     std::uint16_t m_lookAheadLevel = noLookAhead;

@@ -1,0 +1,150 @@
+// What a report prints must not depend on when, where and under which name its records were read.
+
+#include "UserLocale.h"
+#include "ktlib/calendar/KTCalendar.h"
+#include "ktlib/documents/KTSummInfo.h"
+#include "print/datasource/Sales.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
+
+#include <filesystem>
+
+namespace {
+
+class Surroundings : public testing::Test {
+protected:
+    Surroundings()
+        : data("create table t (id integer, day date); insert into t values (1, '2024-03-01'), (2, '2024-03-28'), "
+               "(3, '2024-04-02'), (4, '2024-04-20')")
+    {
+        std::filesystem::create_directories(folder);
+    }
+    ~Surroundings() override { std::filesystem::remove_all(folder); }
+
+    KTString path(const char* name) const { return KTString::fromUtf8(folder + "/" + name); }
+    static void setDate(TestRun& run, int month, int day)
+    {
+        run.report.document.setPrintDate(YearMonthDayToDate(2024, month, day), RDReportDocument::Fixed::yes);
+    }
+
+    const std::string folder = testing::TempDir() + "surroundings-" + std::to_string(getpid());
+    DataFile data;
+};
+
+TEST_F(Surroundings, aSelectionFollowsTheDay)
+{
+    struct {
+        const char16_t* selection;
+        const char* inMarch;
+        const char* inApril;
+    } const cases[] = {
+        {u"{t.day} in MonthToDate", "1|2", "3|4"},
+        {u"{t.day} <= CurrentDate", "1|2", "1|2|3|4"},
+        {u"{t.day} > CurrentDate", "3|4", ""},
+        {u"{t.day} in {@month}", "1|2", "3|4"}, // the day stands in a formula behind it
+        {u"{t.day} <= PrintDate", "1|2", "1|2|3|4"},
+        {u"ToText({t.id}, 0) <= {@title}", "1|2", "1|2|3"},
+    };
+    for (const auto& [selection, inMarch, inApril] : cases) {
+        TestRun run(data, u"t");
+        run.show(run.report.databaseField(u"t.id"));
+        run.report.formula(u"month", u"MonthToDate");
+        run.report.formula(u"title", u"ReportTitle");
+        run.report.document.setSaveDataWithReport(true);
+        require(run.report.select(selection));
+        setDate(run, 3, 28);
+        run.report.document.getSummInfo()->SetTitle(u"2");
+        EXPECT_EQ(run.list(), inMarch) << KTString(selection).toUtf8();
+        require(run.report.document.saveAs(path("march.rpt")));
+
+        setDate(run, 4, 28);
+        run.report.document.getSummInfo()->SetTitle(u"3");
+        EXPECT_EQ(run.list(), inApril) << KTString(selection).toUtf8();
+
+        TestRun opened(path("march.rpt"));
+        setDate(opened, 4, 28);
+        opened.report.document.getSummInfo()->SetTitle(u"3");
+        EXPECT_EQ(opened.list(), inApril) << "opened: " << KTString(selection).toUtf8();
+    }
+}
+
+TEST_F(Surroundings, savedFormulasFollowTheDayTheLocaleAndTheFile)
+{
+    {
+        const UserLocale english("en_US.UTF-8");
+        TestRun run(data, u"t");
+        run.report.document.setSaveDataWithReport(true);
+        run.show(u"if {t.day} < CurrentDate then 1 else 0");
+        run.show(u"Sum({@shown1})");
+        run.show(u"ToText(CurrentDate + 14)");
+        run.show(u"ToText({t.id} + 0.5)");
+        run.show(u"Right(Filename, 8)");
+        require(run.report.select(u"{t.id} = 3"));
+        setDate(run, 5, 1);
+        EXPECT_EQ(run.list(), "1 1 5/15/2024 3.50 ");
+        require(run.report.document.saveAs(path("file.rpt")));
+        run.takeQueries();
+    }
+    const UserLocale german("de_DE.UTF-8");
+    TestRun opened(path("file.rpt"));
+    setDate(opened, 2, 1);
+    EXPECT_EQ(opened.list(), "0 0 15.02.2024 3,50 file.rpt");
+    EXPECT_TRUE(opened.takeQueries().empty());
+}
+
+// --- Records that are kept
+
+TEST_F(Surroundings, aFormulaIsEvaluatedForSelectedRecordsOnly)
+{
+    for (auto selection : {u"{t.id} > 2", u"{t.id} > 2 and {@safe} > 0"}) {
+        TestRun run(data, u"t");
+        run.show(run.report.databaseField(u"t.id"));
+        run.report.formula(u"safe", u"{t.id} * 1");
+        RDFormulaFieldDefinition& key = run.report.formula(u"key", u"0 - {t.id}");
+        run.report.definition.sorting.addRecordField(key, vxAscendingOrder);
+        EXPECT_EQ(run.list(), "4|3|2|1");
+        require(run.report.select(selection));
+        key.setFormulaText(u"1 / ({t.id} - 2)", FLSyntax::vortane);
+        EXPECT_EQ(run.list(), "4|3") << KTString(selection).toUtf8();
+        require(run.report.select(u"{t.id} <> 2"));
+        EXPECT_EQ(run.list(), "1|4|3");
+    }
+}
+
+TEST_F(Surroundings, recordsOutlastAReadingThatFails)
+{
+    TestRun run(data, u"t");
+    run.show(run.report.databaseField(u"t.id"));
+    run.report.document.setSaveDataWithReport(true);
+    require(run.report.select(u"{t.id} < 3"));
+    EXPECT_EQ(run.list(), "1|2");
+    require(run.report.document.saveAs(path("first.rpt")));
+    data.run("drop table t");
+
+    for (const bool isOpened : {false, true}) {
+        std::optional<TestRun> opened;
+        if (isOpened)
+            opened.emplace(path("first.rpt"));
+        TestRun& report = isOpened ? *opened : run;
+        for (int round = 0; round < 2; ++round) { // another column, another selection
+            if (round == 0)
+                report.show(report.report.databaseField(u"t.day"));
+            else
+                require(report.report.select(u"{t.id} < 4"));
+            EXPECT_THROW(report.list(), std::exception) << isOpened << round;
+            EXPECT_THROW(report.list(), std::exception) << isOpened << round;
+            EXPECT_TRUE(report.report.document.hasSavedData());
+            if (round == 0) {
+                report.shown.pop_back();
+                RDSection& details = report.report.details();
+                details.deleteObject(*details.getObjects().back());
+            } else {
+                require(report.report.select(u"{t.id} < 3"));
+            }
+            EXPECT_EQ(report.list(), "1|2") << isOpened << round;
+        }
+        require(report.report.document.saveAs(path("second.rpt")));
+        EXPECT_EQ(TestRun(path("second.rpt")).list(), "1|2") << isOpened;
+    }
+}
+
+} // namespace
