@@ -216,10 +216,10 @@ KTCode ExportRouter::runExport()
     RDReportDocument& document = getDocument();
     const bool readsAgain = DataSourceManager::of(document).isRefreshRequested(DataSourceManager::Subreports::included);
     if (readsAgain)
-        document.notify(RDChange::regeneration, {.flag = false});
+        document.notify(RDChange::regeneration);
     const KTCode code = exportDocument();
     if (readsAgain)
-        document.notify(RDChange::regeneration, {.flag = true});
+        document.notify(RDChange::regeneration);
     return code;
 }
 

@@ -6,6 +6,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDGridObject.h"
@@ -115,7 +116,7 @@ const QPFXmlTagRecord* ExportJobContext::makeXmlTagRecord(const RDXmlTag& tag)
     if (!hasXmlTags || tag.name.isEmpty())
         return nullptr;
     auto& record = m_arena.make<QPFXmlTagRecord>();
-    record.isLeftOut = tag.flag;
+    record.isLeftOut = tag.isLeftOut;
     record.name = m_arena.copyText(tag.name);
     record.attributes = m_arena.makeList<std::uint32_t>(tag.attributes, [&](const RDXmlAttribute& attribute) {
         constexpr std::int32_t lastKind = 5;
@@ -274,22 +275,21 @@ static std::uint16_t toRecordCode(Value value, std::initializer_list<Value> firs
 
 void ExportJobContext::describeKind(QPFFieldRecord& record, const RDFieldDefinition& field)
 {
-    if (field.isFormulaField()) {
+    if (const auto* formula = castTo<RDFormulaFieldDefinition>(&field)) {
         auto& detail = m_arena.make<QPFFormulaFieldRecord>();
-        detail.text = m_arena.copyText(static_cast<const RDFormulaFieldDefinitionBase&>(field).getText());
+        detail.text = m_arena.copyText(formula->getText());
         detail.isConstant = record.isConstant;
         record.kind = QPFFieldKind::formula;
         record.formula = &detail;
-    } else if (field.isSummaryField()) {
+    } else if (const auto* summary = castTo<RDSummaryFieldDefinition>(&field)) {
         using enum RDSummaryOperation;
-        const auto& summary = static_cast<const RDSummaryFieldDefinitionBase&>(field);
         auto& detail = m_arena.make<QPFSummaryFieldRecord>();
-        detail.operation = toRecordCode(summary.getOperation(),
+        detail.operation = toRecordCode(summary->getOperation(),
             {sum, average, maximum, minimum, count, sampleVariance, sampleStandardDeviation}, nthMostFrequent);
-        detail.field = getFieldRecord(summary.getSummarizedField());
+        detail.field = getFieldRecord(summary->getSummarizedField());
         record.kind = QPFFieldKind::summary;
         record.summary = &detail;
-    } else if (field.isSpecialVarField()) {
+    } else if (isA<RDSpecialVarFieldDefinition>(field)) {
         using enum RDSpecialVarFieldDefinition::Kind;
         auto& detail = m_arena.make<QPFSpecialFieldRecord>();
         detail.code = toRecordCode(static_cast<RDSpecialVarFieldDefinition::Kind>(field.getSpecialVariableKind()),
@@ -298,13 +298,12 @@ void ExportJobContext::describeKind(QPFFieldRecord& record, const RDFieldDefinit
             contentLocale);
         record.kind = QPFFieldKind::special;
         record.special = &detail;
-    } else if (field.isGroupNameField()) {
+    } else if (const auto* name = castTo<RDGroupNameFieldDefinition>(&field)) {
         auto& detail = m_arena.make<QPFGroupNameFieldRecord>();
-        detail.groupKind = toRecordCode(
-            static_cast<const RDGroupNameFieldDefinition&>(field).getGroupKind(), {}, RDGroupKind::crossTabRow);
+        detail.groupKind = toRecordCode(name->getGroupKind(), {}, RDGroupKind::crossTabRow);
         record.kind = QPFFieldKind::groupName;
         record.groupName = &detail;
-    } else if (field.isPromptingVarField()) {
+    } else if (isA<RDPromptingVarFieldDefinition>(field)) {
         record.kind = QPFFieldKind::parameter;
         record.empty = &m_arena.make<QPFEmptyRecord>();
     }

@@ -20,6 +20,7 @@
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/report/RDRecordFields.h"
@@ -475,8 +476,10 @@ KTCode DSDataSourceArchive::storeConstants()
     const SRStoredLayout layout = state->makeStoredLayout(constants);
     auto countOf = [](const SRStoredPart& part) { return static_cast<std::uint16_t>(part.columns.size()); };
     m_record.constantColumnCount = countOf(layout.constantColumns);
-    m_record.columnCount = static_cast<std::uint16_t>(std::ranges::count_if(layout.database.columns,
-        [](const SRStoredPart::Column& column) { return column.field->isDatabaseField() && !column.slot.isMemo(); }));
+    m_record.columnCount = static_cast<std::uint16_t>(
+        std::ranges::count_if(layout.database.columns, [](const SRStoredPart::Column& column) {
+            return isA<RDDatabaseFieldDefinition>(*column.field) && !column.slot.isMemo();
+        }));
     m_record.memoCount = layout.database.memoCount;
     m_record.constantFormulaCount = countOf(layout.constantFormulas);
     m_record.formulaCount = countOf(layout.formulas);

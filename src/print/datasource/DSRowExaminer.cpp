@@ -84,7 +84,8 @@ DSRowExaminer::DSRowExaminer(DSDataSource& source, Selection selection)
 
     const auto usesVariables = [](const auto* formula) { return formula->usesNonLocalVariables(); };
     const auto usesFormulas = [](const RDFormulaFieldDefinition* condition) {
-        return condition->isAnyBehind([](const RDFieldDefinition& field) { return field.isFormulaField(); });
+        return condition->isAnyBehind(
+            [](const RDFieldDefinition& field) { return isA<RDFormulaFieldDefinition>(field); });
     };
     const bool changesVariables = std::ranges::any_of(m_conditions, usesVariables, &Condition::formula);
     m_selectsFirst = !changesVariables && std::ranges::none_of(m_conditions, usesFormulas, &Condition::formula);

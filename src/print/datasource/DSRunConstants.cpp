@@ -13,6 +13,7 @@
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
@@ -57,23 +58,23 @@ KTResult<const void*> DSRunConstants::getValue(RDFieldDefinition& field)
     if (!field.isConstant())
         return static_cast<const void*>(nullptr);
     const void* value = nullptr;
-    if (field.isPromptingVarField()) {
-        value = getParameterValue(static_cast<RDPromptingVarFieldDefinition&>(field));
+    if (auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field)) {
+        value = getParameterValue(*parameter);
     } else if (value = values.getValue(field); !value && !values.has(field)) {
-        if (field.isSpecialVarField()) {
+        if (isA<RDSpecialVarFieldDefinition>(field)) {
             RDValueBytes bytes = computeSpecialValue(field.getSpecialVariableKind());
             values.setValue(field, bytes.empty() ? nullptr : bytes.data());
-        } else if (field.isFormulaField()) {
-            auto& formula = static_cast<RDFormulaFieldDefinition&>(field);
-            const KTRef<DSDataContext> context(
-                &m_source.getContexts().getReadingContext()); // a pass that this completes releases it
+        } else if (auto* formula = castTo<RDFormulaFieldDefinition>(&field)) {
+            // A pass that this completes releases the context.
+            const KTRef<DSDataContext> context(&m_source.getContexts().getReadingContext());
             values.setValue(
-                field, TRY_AS(codes::constantFormulasFailed, DSFormulaContexts::evaluateIn(*context, formula)));
+                field, TRY_AS(codes::constantFormulasFailed, DSFormulaContexts::evaluateIn(*context, *formula)));
         }
         value = values.getValue(field);
     }
     if (!value
-        && (field.isDatabaseField() ? m_source.convertsNullFieldsToDefault() : m_source.convertsOtherNullsToDefault()))
+        && (isA<RDDatabaseFieldDefinition>(field) ? m_source.convertsNullFieldsToDefault()
+                                                  : m_source.convertsOtherNullsToDefault()))
         return getDefaultFieldValue(field.getValueType());
     return value;
 }
@@ -97,7 +98,7 @@ const void* DSRunConstants::getParameterValue(RDPromptingVarFieldDefinition& par
 KTCode DSRunConstants::evaluateFormulas()
 {
     DSFormulaContexts& contexts = m_source.getContexts();
-    values.removeIf([](const RDFieldDefinition& field) { return !field.isDatabaseField(); });
+    values.removeIf([](const RDFieldDefinition& field) { return !isA<RDDatabaseFieldDefinition>(field); });
     contexts.getReadingVariables().removeAllValues();
     for (RDFormulaFieldDefinition* formula : m_source.getReportState()->getConstantFormulas()) {
         // The report state evaluates those that give a group's N or direction, with their default values.
@@ -129,8 +130,9 @@ KTString DSRunConstants::describeSurroundings(DSSurroundings::Of of)
 
 void DSRunConstants::forgetSpecialValues()
 {
-    values.removeIf(
-        [](const RDFieldDefinition& field) { return field.isSpecialVarField() || field.isPromptingVarField(); });
+    values.removeIf([](const RDFieldDefinition& field) {
+        return isA<RDSpecialVarFieldDefinition>(field) || isA<RDPromptingVarFieldDefinition>(field);
+    });
 }
 
 RDValueBytes DSRunConstants::computeSpecialValue(int kind)

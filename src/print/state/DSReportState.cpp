@@ -321,11 +321,10 @@ static DSSurroundings collectSurroundings(std::span<RDFormulaFieldDefinition* co
 {
     DSSurroundings seen;
     auto see = [&](RDFieldDefinition& field) {
-        if (field.isFormulaField() || field.isCustomFunctionField()) {
-            const auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
-            seen.hasDate |= formula.has(FLDependency::currentDate);
-            seen.hasTime |= formula.has(FLDependency::currentTime);
-        } else if (field.isSpecialVarField() && field.isConstant()
+        if (const auto* formula = castTo<RDFormulaFieldDefinitionBase>(&field)) {
+            seen.hasDate |= formula->has(FLDependency::currentDate);
+            seen.hasTime |= formula->has(FLDependency::currentTime);
+        } else if (isA<RDSpecialVarFieldDefinition>(field) && field.isConstant()
             && std::ranges::count(seen.specialFields, &field) == 0) {
             seen.specialFields.push_back(&field);
         }

@@ -76,15 +76,6 @@ public:
 
     // --- Kind and value
     virtual RDFieldKind getFieldKindCode() const = 0;
-    bool isDatabaseField() const { return getFieldKindCode() == RDFieldKind::database; }
-    bool isFormulaField() const { return getFieldKindCode() == RDFieldKind::formula; }
-    bool isCustomFunctionField() const { return getFieldKindCode() == RDFieldKind::customFunction; }
-    bool isSummaryField() const { return getFieldKindCode() == RDFieldKind::summary; }
-    bool isRunningTotalField() const { return getFieldKindCode() == RDFieldKind::runningTotal; }
-    bool isSpecialVarField() const { return getFieldKindCode() == RDFieldKind::specialVar; }
-    bool isGroupNameField() const { return getFieldKindCode() == RDFieldKind::groupName; }
-    bool isPromptingVarField() const { return getFieldKindCode() == RDFieldKind::promptingVar; }
-    bool isSQLExpressionField() const { return getFieldKindCode() == RDFieldKind::sqlExpression; }
 
     RDValueType getValueType() const override { return m_valueType; }
     std::uint32_t getValueSize() const override { return m_valueSize; }

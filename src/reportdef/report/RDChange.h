@@ -117,5 +117,4 @@ struct RDChange {
     KTString oldText;
     KTString secondOldText;
     FLSyntax oldSyntax {};
-    bool flag = false; // regeneration; nobody reads it
 };

@@ -24,7 +24,7 @@ KTRecordLayout RDXmlTag::layout()
     static constexpr KTRecordField fields[] = {
         stored<&RDXmlTag::name>("name"),
         reserved<std::int32_t {0}>(),
-        stored<&RDXmlTag::flag>("flag"),
+        stored<&RDXmlTag::isLeftOut>("isLeftOut"),
         countOf<&RDXmlTag::attributes>("count"),
     };
     static constexpr KTRecordField parts[] = {elementsOf<&RDXmlTag::attributes>("attributes")};

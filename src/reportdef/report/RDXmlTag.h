@@ -26,7 +26,7 @@ class RDXmlTag {
 public:
     KTString name;
     bool isNamed = false; // the name is stored only when this is set
-    std::uint16_t flag = 0; // not 0: left out of XML output, as it belongs to the look of pages
+    std::uint16_t isLeftOut = 0; // of XML output, as it belongs to the look of pages
     std::vector<RDXmlAttribute> attributes;
 
     KTCode store(KTRecordArchive&) const;

@@ -485,6 +485,6 @@ KTCode RDReportObject::assignDefaultXmlTag()
     report->xmlTagNames.add(m_xmlTag.name);
     const bool isOnEveryPage = getSection()->getAreaPair().getKind() == RDAreaPairKind::page;
     if (isOnEveryPage || isA<RDDrawingObject>(*this) || isA<RDOleObject>(*this) || isA<RDAnalysisObject>(*this))
-        m_xmlTag.flag = 1;
+        m_xmlTag.isLeftOut = 1;
     return success;
 }

@@ -339,7 +339,7 @@ TEST_F(Structure, givesUniqueTagNames)
     own = {.name = u"City", .isNamed = true};
     document.prepareXmlTagsForExport();
     EXPECT_EQ(definition.xmlTag.name, u"FormattedReport");
-    EXPECT_EQ(report.pageFooter().xmlTag.flag, 1);
+    EXPECT_EQ(report.pageFooter().xmlTag.isLeftOut, 1);
     definition.settings.usesUniqueTagNames = true;
     document.prepareXmlTagsForExport();
     EXPECT_EQ(generated.getXmlTag().name, u"City_1");

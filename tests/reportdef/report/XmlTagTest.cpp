@@ -7,7 +7,7 @@ TEST(XmlTag, comesBackFromItsRecords)
     RDXmlTag tag;
     tag.name = u"Customer";
     tag.isNamed = true;
-    tag.flag = 1;
+    tag.isLeftOut = 1;
     tag.addAttribute({.name = u"city", .text = u"Orders.City", .valueKind = RDXmlAttribute::ValueKind::fieldObject});
     tag.addAttribute({.name = u"kind", .text = u"old"});
     tag.addAttribute({.name = u"kind", .text = u"new", .secondText = u"second", .option = 3}); // takes its place

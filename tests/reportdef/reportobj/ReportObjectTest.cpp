@@ -257,7 +257,7 @@ TEST_F(ReportObject, isFoundByItsPlace)
     EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
     path.section = 99;
     EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
-    path = {.section = 3, .object = 1, .flag = 1}; // in a grid, which it isn't
+    path = {.section = 3, .object = 1, .isOfLabels = true}; // in a grid, which it isn't
     EXPECT_EQ(getObjectAtLocation(report, path), nullptr);
 }
 

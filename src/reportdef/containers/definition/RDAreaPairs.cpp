@@ -78,7 +78,7 @@ void RDAreaPair::ensureXmlTagName()
 {
     if (::ensureXmlTagName(getReport(), xmlTag, u"FormattedAreaPair", getDisplayName())
         && getKind() == RDAreaPairKind::page)
-        xmlTag.flag = 1;
+        xmlTag.isLeftOut = 1;
 }
 
 KTCode RDAreaPair::storeAreas(KTRecordArchive& archive) const

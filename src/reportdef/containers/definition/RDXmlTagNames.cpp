@@ -88,7 +88,7 @@ void RDXmlTagNames::complete()
             else if (const KTCode code = object->assignDefaultXmlTag(); code.failed())
                 m_report.reportError(code);
             if (hasNoText(*object))
-                tag.flag = 1;
+                tag.isLeftOut = 1;
         }
     }
 }

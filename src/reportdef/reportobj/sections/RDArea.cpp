@@ -79,7 +79,7 @@ void RDArea::ensureXmlTagName()
 {
     if (::ensureXmlTagName(*getReport(), xmlTag, u"FormattedArea", getDisplayName())
         && getKind() == RDAreaPairKind::page)
-        xmlTag.flag = 1;
+        xmlTag.isLeftOut = 1;
 }
 
 // --- Sections

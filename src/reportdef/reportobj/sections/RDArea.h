@@ -62,7 +62,7 @@ public:
     RDSectionOptions options;
     Twips leastHeight = 0; // the least height that it takes on a page; 0 for none
     RDXmlTag xmlTag;
-    std::int16_t flagsSectionTags = 0; // when not 0, the XML tags of its sections get their flag
+    std::int16_t flagsSectionTags = 0; // when not 0, its sections are left out of XML output
 
     // --- For designers
     RDSection* getNthVisibleSection(std::size_t index) const; // underlaid sections don't count

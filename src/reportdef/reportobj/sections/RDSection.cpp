@@ -139,7 +139,7 @@ void RDSection::ensureXmlTagName()
 {
     const bool wasUnnamed = ::ensureXmlTagName(*getReport(), xmlTag, u"FormattedSection", getLongName());
     if (wasUnnamed && (getKind() == RDAreaPairKind::page || m_area.flagsSectionTags != 0))
-        xmlTag.flag = 1;
+        xmlTag.isLeftOut = 1;
 }
 
 // --- Formatting
