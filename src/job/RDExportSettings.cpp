@@ -270,11 +270,7 @@ void RDExportSettings::discardSavedData()
     m_binding.set(nullptr);
     DataSourceManager& manager = DataSourceManager::of(m_document);
     manager.discardSavedData(Subreports::included);
-    DSDataSourceRefList& references = manager.getReferences();
-    DSDataSourceRef* parameters = references.findRef(m_document); // it keeps the values for the next run
-    if (parameters)
-        parameters->bindDataSource(nullptr);
-    references.purgeUnused(parameters);
+    manager.getReferences().keepParametersAlone(m_document);
 }
 
 KTCode RDExportSettings::readRecords(Discard discard)

@@ -224,6 +224,22 @@ TEST_F(Layout, aLinkNarrowsTheWholeSelectionOfItsSubreport)
     EXPECT_EQ(shownIn.tryCall(u"AddSubreportObject", u"Deeper", 0, 0), E_INVALIDARG);
 }
 
+TEST_F(Layout, aSubreportTakesTheRangesOfALinkedParameterAndLeavesItsValues)
+{
+    const Late object = addSubreport();
+    const Late subreport = object(u"OpenSubreport");
+    const Late ids = addParameter(u"ids", vxNumberField);
+    ids.put(u"DiscreteOrRangeKind", +vxDiscreteAndRangeValue);
+    ids.put(u"EnableMultipleValues", true);
+    ids(u"AddCurrentRange", 2.0, 3.0, vxRangeIncludeLowerBound | vxRangeIncludeUpperBound);
+    object(u"Links")(u"Add", u"{?ids}", u"{customers.id}");
+    const Late shownIn = subreport(u"Sections")[u"D"];
+    const std::string shown = listValues(shownIn, shownIn(u"ReportObjects")[1]);
+    EXPECT_EQ(shown, "Bode Cruz Bode Cruz ");
+    subreport(u"DiscardSavedData");
+    EXPECT_EQ(listValues(shownIn, shownIn(u"ReportObjects")[1]), shown);
+}
+
 TEST_F(Layout, anAlertFollowsItsNewCondition)
 {
     addField(u"{orders.amount}");
@@ -234,6 +250,14 @@ TEST_F(Layout, anAlertFollowsItsNewCondition)
     countPages();
     EXPECT_EQ(alert(u"AlertInstances")(u"Count").number(), 2);
     EXPECT_EQ(alert(u"AlertInstances")[1](u"AlertMessage").string(), "Large!");
+
+    alert.put(u"ConditionFormula", u"{orders.amount} > 15");
+    alert.put(u"MessageFormula", u"'no. ' & ToText({orders.id}, 0)");
+    countPages();
+    std::string messages;
+    for (int i = 1; i <= 3; ++i)
+        messages += alert(u"AlertInstances")[i](u"AlertMessage").string() + " ";
+    EXPECT_EQ(messages, "no. 2 no. 4 no. 3 ");
 }
 
 TEST_F(Layout, eachChangeIsToldOnce)

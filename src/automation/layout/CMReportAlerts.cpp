@@ -32,11 +32,29 @@ void setAlertFormula(RDReportAlert& alert, FLFormulaKind kind, const KTString& t
     definition.alerts.sort();
 }
 
+// Returns the data source of the main report, to which those of its subreports are attached.
+KTResult<DSDataSourceBase*> obtainMainDataSource(const RDReportDocument& document)
+{
+    RDReportDocument& main = document.getMainReport();
+    DataSourceManager& manager = DataSourceManager::of(main);
+    DSDataSourceRef* reference = manager.getReferences().findRef(main);
+    if (!reference)
+        reference = TRY(manager.obtainReference(/*mayPrompt*/ false));
+    return reference->obtainDataSource();
+}
+
 class CMReportAlertInstance : public VCOMPartOf<RDReportAlert, VCOMDualWrapper> {
 public:
-    using VCOMPartOf::VCOMPartOf;
+    CMReportAlertInstance(RDReportDocument& document, RDReportAlert& alert, KTString message)
+        : VCOMPartOf(document, alert)
+        , m_message(std::move(message))
+    {
+    }
 
-    KTString getAlertMessage() const { return getOwner().alertMessage; }
+    KTString getAlertMessage() const { return m_message; }
+
+private:
+    const KTString m_message; // as it was for its record or group
 };
 
 class CMReportAlertInstances : public VCOMPartOf<RDReportAlert> {
@@ -45,19 +63,18 @@ public:
 
     KTResult<std::uint32_t> getCount() const
     {
-        // The data sources of subreports are attached to that of the main report.
-        RDReportDocument& main = getReportDocument().getMainReport();
-        DataSourceManager& manager = DataSourceManager::of(main);
-        DSDataSourceRef* reference = manager.getReferences().findRef(main);
-        if (!reference)
-            reference = TRY(manager.obtainReference(/*mayPrompt*/ false));
-        return TRY(reference->obtainDataSource())->getTriggerCount(getOwner(), DSDataSourceBase::Subreports::included);
+        return TRY(obtainMainDataSource(getReportDocument()))->getTriggerCount(getOwner(), Subreports::included);
     }
     KTResult<Ref<KTDualObject>> getItem(std::int32_t position) const
     {
-        TRY(indexOfPosition(position, TRY(getCount())));
-        return makeAutomationObject<CMReportAlertInstance, IReportAlertInstanceFront>(getReportDocument(), getOwner());
+        const auto index = static_cast<std::uint32_t>(TRY(indexOfPosition(position, TRY(getCount()))));
+        DSDataSourceBase& source = *TRY(obtainMainDataSource(getReportDocument()));
+        return makeAutomationObject<CMReportAlertInstance, IReportAlertInstanceFront>(
+            getReportDocument(), getOwner(), source.getTriggerMessage(getOwner(), index, Subreports::included));
     }
+
+private:
+    using Subreports = DSDataSourceBase::Subreports;
 };
 
 // No put marks the report modified.

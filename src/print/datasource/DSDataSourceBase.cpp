@@ -147,6 +147,13 @@ void DSDataSourceBase::invalidateDataSource()
     reader.m_areChangesChecked = false;
 }
 
+void DSDataSourceBase::succeed(DSDataSourceBase& former)
+{
+    DSDataSourceBase* const kept = former.hasRecords() ? &former : former.m_predecessor.get();
+    if (!hasRecords() && !isDrillDown() && kept != this)
+        m_predecessor.set(kept);
+}
+
 void DSDataSourceBase::endReading()
 {
     // The rest of the rows can't be fetched once the query is closed.
@@ -310,13 +317,15 @@ void DSDataSourceBase::newFormattingRun() { m_formattingRun = getReportDocument(
 
 // --- Triggered alerts
 
-void DSDataSourceBase::addTriggeredAlert(RDReportAlert& alert)
+void DSDataSourceBase::addTriggeredAlert(RDReportAlert& alert, const KTString& message)
 {
     auto found = std::ranges::find_if(m_triggeredAlerts, [&](auto& entry) { return entry.alert.get() == &alert; });
-    if (found != m_triggeredAlerts.end())
-        ++found->count;
-    else
-        m_triggeredAlerts.push_back({&alert, 1});
+    if (found == m_triggeredAlerts.end())
+        found = m_triggeredAlerts.insert(found, {.alert = &alert});
+    ++found->count;
+    if (found->runs.empty() || found->runs.back().message != message)
+        found->runs.push_back({.message = message});
+    ++found->runs.back().count;
 }
 
 void DSDataSourceBase::clearTriggeredAlerts()
@@ -338,4 +347,28 @@ std::uint32_t DSDataSourceBase::getTriggerCount(const RDReportAlert& alert, Subr
             count += attachment.source->getTriggerCount(alert, subreports);
     }
     return count;
+}
+
+KTString DSDataSourceBase::getTriggerMessage(
+    const RDReportAlert& alert, std::uint32_t index, Subreports subreports) const
+{
+    for (const TriggeredAlert& entry : m_triggeredAlerts) {
+        if (entry.alert.get() != &alert)
+            continue;
+        for (const auto& [message, count] : entry.runs) {
+            if (index < count)
+                return message;
+            index -= count;
+        }
+        return alert.alertMessage;
+    }
+    if (subreports == Subreports::included) {
+        for (const Attachment& attachment : m_attachments | std::views::values) {
+            const std::uint32_t count = attachment.source->getTriggerCount(alert, subreports);
+            if (index < count)
+                return attachment.source->getTriggerMessage(alert, index, subreports);
+            index -= count;
+        }
+    }
+    return alert.alertMessage;
 }

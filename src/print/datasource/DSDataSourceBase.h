@@ -93,6 +93,9 @@ public:
     virtual KTCode getRecord(std::uint32_t& number, SRRecord&, DSStatusSink*, DSRecordWalk&) = 0;
     void invalidateDataSource(); // the next run reads again
     void endReading(); // closes the query
+    // The records of the data source that this one replaces are kept until it has some of its own.
+    void succeed(DSDataSourceBase& former);
+    DSDataSourceBase* getPredecessor() const { return m_predecessor.get(); } // null when there are none to keep
     void finishReport(); // after the last page; closes the connections if a setting asks for that
     DSStatusSink* getStatusSink() const { return m_sink.get(); }
     void setStatusSink(DSStatusSink*);
@@ -138,8 +141,9 @@ public:
     void newFormattingRun();
 
     // --- Triggered alerts
-    void addTriggeredAlert(RDReportAlert&);
+    void addTriggeredAlert(RDReportAlert&, const KTString& message);
     std::uint32_t getTriggerCount(const RDReportAlert&, Subreports) const;
+    KTString getTriggerMessage(const RDReportAlert&, std::uint32_t index, Subreports) const;
 
     // --- Storage (DSDataSourceStorage.cpp)
     enum class Kind : std::int32_t { reading = 1, drillDownView = 2 };
@@ -171,6 +175,7 @@ protected:
     KTCode takeStoredBase(const DSStoredBase&);
     KTCode checkParent();
     void clearTriggeredAlerts();
+    void releasePredecessor() { m_predecessor.set(nullptr); }
     DSStatusSink* chooseSink(DSStatusSink* sink) const { return sink ? sink : m_sink.get(); }
 
     DataSourceManager& m_manager;
@@ -193,8 +198,14 @@ private:
         auto operator<=>(const IndexKey&) const = default;
     };
     struct TriggeredAlert {
+        struct Run { // of records or groups with the same message
+            KTString message;
+            std::uint32_t count;
+        };
+
         KTRef<RDReportAlert> alert;
         std::uint32_t count;
+        std::vector<Run> runs;
     };
 
     bool handleCancel();
@@ -212,6 +223,7 @@ private:
     IndexKey m_indexKey; // under which the manager lists it
     DSDataSourceUse m_parent; // that of the next outer drill-down level, or the one whose records an alert view shows
     std::vector<DSDataSourceBase*> m_children; // those whose parent this is
+    DSDataSourceUse m_predecessor;
     KTRef<DSStatusSink> m_sink;
     std::map<std::uint32_t, Attachment> m_attachments; // by the serial number of their data source; not those packed
     std::uint64_t m_lastAttachment = 0;

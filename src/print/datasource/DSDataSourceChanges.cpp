@@ -74,13 +74,13 @@ void DSDataSource::followSurroundings()
 {
     using enum DSChange;
     static constexpr DSChange changes[] = {constantFormulas, recurringFormulas, recordSelection};
-    for (const auto of :
-        {DSSurroundings::constantFormulas, DSSurroundings::recurringFormulas, DSSurroundings::selections}) {
-        KTString present = m_data.valid.records ? m_constants.describeSurroundings(of) : KTString();
-        if (m_data.valid.records && present != m_data.origin.surroundings[of]) {
-            m_openChanges.set(changes[of]);
-            m_data.origin.surroundings[of] = std::move(present);
-        }
+    for (std::size_t i = 0; i < DSSurroundings::count && m_data.valid.records; ++i) {
+        const auto of = static_cast<DSSurroundings::Of>(i);
+        const KTString present = m_constants.describeSurroundings(of);
+        const KTString former = std::exchange(m_data.origin.surroundings[i], present);
+        // Older files don't tell. Their locale was most likely this one.
+        if (former.isEmpty() ? m_state->getSurroundings(of).hasMoreThanLocale() : former != present)
+            m_openChanges.set(changes[i]);
     }
 }
 

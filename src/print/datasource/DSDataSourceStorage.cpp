@@ -73,12 +73,30 @@ struct DSStoredAttachment {
     }
 };
 
+// The message of successive records or groups that have triggered an alert.
+struct DSStoredMessage {
+    std::uint32_t count = 0;
+    KTString text;
+
+    KTCode store(KTRecordArchive& archive) const
+    {
+        TRY(archive.store(count));
+        return archive.store(text);
+    }
+    KTCode load(KTRecordArchive& archive)
+    {
+        TRY(archive.load(count));
+        return archive.load(text);
+    }
+};
+
 struct DSStoredBase {
     std::vector<DSStoredAttachment> attachments;
     bool isUnicode = false;
     std::vector<KTString> alertNames;
     bool isTotallerCurrent = true;
     std::vector<std::uint32_t> triggerCounts; // one for each name
+    std::vector<DSStoredMessage> messages; // of all alerts in turn; older records lack them
 
     KTCode storeCounts(KTRecordArchive& archive) const
     {
@@ -101,6 +119,7 @@ struct DSStoredBase {
             stored<&DSStoredBase::alertNames>("alertNames"),
             stored<&DSStoredBase::isTotallerCurrent>("isTotallerCurrent"),
             byHand<&DSStoredBase::storeCounts, &DSStoredBase::loadCounts>("triggerCounts"),
+            stored<&DSStoredBase::messages, std::uint32_t>("messages"),
         };
         return makeLayout(DSRecordType::dataSourceBase, recordVersion, 4, fields);
     }
@@ -184,9 +203,11 @@ DSStoredBase DSDataSourceBase::makeStoredBase() const
             ++index;
         }
     }
-    for (const auto& [alert, count] : m_triggeredAlerts) {
+    for (const auto& [alert, count, runs] : m_triggeredAlerts) {
         record.alertNames.push_back(alert->getName());
         record.triggerCounts.push_back(count);
+        for (const auto& [message, length] : runs)
+            record.messages.push_back({length, message});
     }
     return record;
 }
@@ -200,9 +221,16 @@ KTCode DSDataSourceBase::takeStoredBase(const DSStoredBase& record)
         if (index >= 0 && static_cast<std::size_t>(index) < sources.size())
             attachObject(*sources[static_cast<std::size_t>(index)]);
     }
+    auto message = record.messages.begin();
     for (std::size_t i = 0; i < record.alertNames.size(); ++i) {
-        if (RDReportAlert* alert = getReportDocument().getDefinition().alerts.find(record.alertNames[i]))
-            m_triggeredAlerts.push_back({alert, i < record.triggerCounts.size() ? record.triggerCounts[i] : 1});
+        TriggeredAlert triggered {.count = i < record.triggerCounts.size() ? record.triggerCounts[i] : 1};
+        for (std::uint32_t open = triggered.count; open > 0 && message != record.messages.end(); ++message) {
+            triggered.runs.push_back({message->text, std::min(open, message->count)});
+            open -= triggered.runs.back().count;
+        }
+        triggered.alert = getReportDocument().getDefinition().alerts.find(record.alertNames[i]);
+        if (triggered.alert)
+            m_triggeredAlerts.push_back(std::move(triggered));
     }
     return success;
 }

@@ -136,9 +136,7 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
     }
 
     m_source.stampDataDate();
-    for (const auto of :
-        {DSSurroundings::constantFormulas, DSSurroundings::recurringFormulas, DSSurroundings::selections})
-        m_data.origin.surroundings[of] = constants.describeSurroundings(of);
+    m_data.origin.surroundings = constants.describeSurroundings();
     if (!constantFields.empty())
         TRY(constants.evaluateFormulas());
     DSFormulaContexts& contexts = m_source.getContexts();
@@ -206,6 +204,7 @@ KTCode DSReadingPass::finishReading(DSStatusSink* sink)
     m_examiner->releaseParameterLists();
     closeRows();
     m_source.m_former.reset();
+    m_source.releasePredecessor();
     m_data.records->finishReading();
     m_data.valid.records = m_data.valid.filter = true;
     DiagnosticLogger log(u"Finished running the first pass");
@@ -280,8 +279,8 @@ KTCode DSReadingPass::evaluateAlert(RDReportAlert& alert, DSDataContext& context
         if (formula->hasCode())
             TRY(formula->evaluateText({&context}, message));
     }
-    m_source.addTriggeredAlert(alert);
     alert.alertMessage = message;
+    m_source.addTriggeredAlert(alert, alert.alertMessage);
     return success;
 }
 

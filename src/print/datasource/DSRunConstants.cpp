@@ -128,6 +128,13 @@ KTString DSRunConstants::describeSurroundings(DSSurroundings::Of of)
     return values.empty() ? text : text + u" " + md5Text(values);
 }
 
+std::array<KTString, DSSurroundings::count> DSRunConstants::describeSurroundings()
+{
+    using enum DSSurroundings::Of;
+    return {describeSurroundings(constantFormulas), describeSurroundings(recurringFormulas),
+        describeSurroundings(selections)};
+}
+
 void DSRunConstants::forgetSpecialValues()
 {
     values.removeIf([](const RDFieldDefinition& field) {

@@ -41,6 +41,8 @@ struct DSSurroundings {
     bool hasDate = false;
     bool hasTime = false;
     std::vector<RDFieldDefinition*> specialFields; // that are constant
+
+    bool hasMoreThanLocale() const { return hasDate || hasTime || !specialFields.empty(); }
 };
 
 // What the records of one data set were read for. checkForChanges compares it with the report, says what differs, and

@@ -463,6 +463,7 @@ TEST(Alerts, countTheirRecordsAndGroupsAndShowThem)
     EXPECT_EQ(source.getTriggerCount(*small, DSDataSourceBase::Subreports::included), 2U);
     EXPECT_EQ(source.getTriggerCount(*large, DSDataSourceBase::Subreports::included), 1U);
     EXPECT_EQ(large->alertMessage, u"large!");
+    EXPECT_EQ(source.getTriggerMessage(*small, 1, DSDataSourceBase::Subreports::included), u"small!");
 
     run.takeQueries();
     for (auto [alert, records] : {std::pair(small, "4|5"), std::pair(large, "1|3|6")}) {

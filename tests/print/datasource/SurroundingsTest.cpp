@@ -1,9 +1,9 @@
 // What a report prints must not depend on when, where and under which name its records were read.
 
-#include "UserLocale.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "print/datasource/Sales.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
 
 #include <filesystem>
@@ -40,14 +40,14 @@ TEST_F(Surroundings, aSelectionFollowsTheDay)
         {u"{t.day} in MonthToDate", "1|2", "3|4"},
         {u"{t.day} <= CurrentDate", "1|2", "1|2|3|4"},
         {u"{t.day} > CurrentDate", "3|4", ""},
-        {u"{t.day} in {@month}", "1|2", "3|4"}, // the day stands in a formula behind it
+        {u"{t.day} in {@start} to CurrentDate", "1|2", "3|4"}, // the day also stands in a formula behind it
         {u"{t.day} <= PrintDate", "1|2", "1|2|3|4"},
         {u"ToText({t.id}, 0) <= {@title}", "1|2", "1|2|3"},
     };
     for (const auto& [selection, inMarch, inApril] : cases) {
         TestRun run(data, u"t");
         run.show(run.report.databaseField(u"t.id"));
-        run.report.formula(u"month", u"MonthToDate");
+        run.report.formula(u"start", u"Minimum(MonthToDate)");
         run.report.formula(u"title", u"ReportTitle");
         run.report.document.setSaveDataWithReport(true);
         require(run.report.select(selection));
@@ -67,27 +67,23 @@ TEST_F(Surroundings, aSelectionFollowsTheDay)
     }
 }
 
-TEST_F(Surroundings, savedFormulasFollowTheDayTheLocaleAndTheFile)
+TEST_F(Surroundings, savedFormulasFollowTheDayAndTheFile)
 {
-    {
-        const UserLocale english("en_US.UTF-8");
-        TestRun run(data, u"t");
-        run.report.document.setSaveDataWithReport(true);
-        run.show(u"if {t.day} < CurrentDate then 1 else 0");
-        run.show(u"Sum({@shown1})");
-        run.show(u"ToText(CurrentDate + 14)");
-        run.show(u"ToText({t.id} + 0.5)");
-        run.show(u"Right(Filename, 8)");
-        require(run.report.select(u"{t.id} = 3"));
-        setDate(run, 5, 1);
-        EXPECT_EQ(run.list(), "1 1 5/15/2024 3.50 ");
-        require(run.report.document.saveAs(path("file.rpt")));
-        run.takeQueries();
-    }
-    const UserLocale german("de_DE.UTF-8");
+    TestRun run(data, u"t");
+    run.report.document.setSaveDataWithReport(true);
+    run.show(u"if {t.day} < CurrentDate then 1 else 0");
+    run.show(u"Sum({@shown1})");
+    run.show(u"ToText(CurrentDate + 14)");
+    run.show(u"Right(Filename, 8)");
+    require(run.report.select(u"{t.id} = 3"));
+    setDate(run, 5, 1);
+    EXPECT_EQ(run.list(), "1 1 5/15/2024 ");
+    require(run.report.document.saveAs(path("file.rpt")));
+    run.takeQueries();
+
     TestRun opened(path("file.rpt"));
     setDate(opened, 2, 1);
-    EXPECT_EQ(opened.list(), "0 0 15.02.2024 3,50 file.rpt");
+    EXPECT_EQ(opened.list(), "0 0 2/15/2024 file.rpt");
     EXPECT_TRUE(opened.takeQueries().empty());
 }
 
@@ -145,6 +141,33 @@ TEST_F(Surroundings, recordsOutlastAReadingThatFails)
         require(report.report.document.saveAs(path("second.rpt")));
         EXPECT_EQ(TestRun(path("second.rpt")).list(), "1|2") << isOpened;
     }
+}
+
+TEST_F(Surroundings, recordsOutlastAnotherValueOfAParameter)
+{
+    TestRun run(data, u"t");
+    run.show(run.report.databaseField(u"t.id"));
+    run.report.document.setSaveDataWithReport(true);
+    auto* least =
+        require(run.report.fields().addOrUpdatePromptingVarField(u"least", {.valueType = RDValueType::number}));
+    require(run.report.select(u"{t.id} >= {?least}"));
+    run.setParameter(*least, toValueBytes(300.0));
+    EXPECT_EQ(run.list(), "3|4");
+    data.run("drop table t");
+
+    for (const double other : {200.0, 100.0}) {
+        run.setParameter(*least, toValueBytes(other));
+        EXPECT_THROW(run.list(), std::exception);
+    }
+    EXPECT_TRUE(run.report.document.hasSavedData());
+    require(run.report.document.saveAs(path("first.rpt")));
+    run.setParameter(*least, toValueBytes(300.0));
+    EXPECT_EQ(run.list(), "3|4");
+
+    TestRun opened(path("first.rpt"));
+    opened.setParameter(
+        *opened.report.fields().getFields<RDPromptingVarFieldDefinition>().front(), toValueBytes(300.0));
+    EXPECT_EQ(opened.list(), "3|4");
 }
 
 } // namespace

@@ -69,6 +69,17 @@ TEST(VerifyDatabase, aSubreportsCommandGetsTheValueOfTheLinkedParameter)
     EXPECT_EQ(getSubreportTable(run).getEngineTable().getFields().size(), 3U);
 }
 
+TEST(VerifyDatabase, aRunFailsForASubreportWhoseColumnHasAnotherType)
+{
+    DataFile data("create table t (id integer, amount numeric(8,2)); insert into t values (1, 2.5)");
+    NumbersRun run(1);
+    addUnlinkedSubreport(run, data, u"t", u"{t.amount}");
+    EXPECT_EQ(listWithSubreport(run), "1[2.5]");
+    data.run("alter table t drop column amount; alter table t add amount varchar(20) default '2.50 EUR'");
+    run.report.document.discardSavedData();
+    EXPECT_THROW(run.list(), std::exception);
+}
+
 TEST(TableLocation, namesAFileOrATable)
 {
     NumbersRun run(2);

@@ -5,6 +5,7 @@
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSReportParameters.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 static constexpr std::uint32_t firstExhaustedId = 65530;
 
@@ -69,6 +70,13 @@ void DSDataSourceRef::setParameters(const DSDataSourceParameters& parameters)
     m_parameters->replaceParameters(parameters);
     if (!isBindingCurrent())
         bindDataSource(DataSourceManager::of(getReportDocument()).findDataSource(*findOwnParameters()));
+}
+
+void DSDataSourceRef::bindDataSource(DSDataSourceBase* source)
+{
+    if (source && m_source && source != m_source.get())
+        source->succeed(*m_source.get());
+    m_source.set(source);
 }
 
 bool DSDataSourceRef::isBindingCurrent() const
@@ -153,9 +161,26 @@ void DSDataSourceRefList::removeRef(DSDataSourceRef& reference)
     removeIf([&](DSDataSourceRef& listed) { return &listed == &reference; });
 }
 
-void DSDataSourceRefList::purgeUnused(const DSDataSourceRef* kept)
+void DSDataSourceRefList::purgeUnused()
 {
-    removeIf([&](DSDataSourceRef& reference) { return &reference != kept; });
+    removeIf([](DSDataSourceRef&) { return true; });
+    resetIds();
+}
+
+void DSDataSourceRefList::keepParametersAlone(const RDReportDocument& document)
+{
+    const auto isConcerned = [&](const RDReportDocument& other) {
+        return &other == &document || !document.isSubreport();
+    };
+    std::set<const DSDataSourceRef*> kept;
+    for (const auto& reference : m_references) {
+        RDReportDocument& own = reference->getReportDocument();
+        if (isConcerned(own))
+            reference->bindDataSource(nullptr);
+        if (!isConcerned(own) || findRef(own) == reference.get())
+            kept.insert(reference.get());
+    }
+    removeIf([&](const DSDataSourceRef& reference) { return !kept.contains(&reference); });
     resetIds();
 }
 

@@ -26,7 +26,7 @@ public:
     DSDataSourceBase* getDataSource(); // null when none exists for the parameters
     KTResult<DSDataSourceBase*> obtainDataSource(); // creates one if necessary
     DSDataSourceBase* getBoundDataSource() const { return m_source.get(); }
-    void bindDataSource(DSDataSourceBase* source) { m_source.set(source); }
+    void bindDataSource(DSDataSourceBase*);
 
     bool isDrillDownRef() const;
     bool hasAlerts() const; // it shows only the records that triggered certain alerts
@@ -76,7 +76,9 @@ public:
     DSDataSourceRef& addOrReplace(std::unique_ptr<DSDataSourceRef>);
     void removeRef(DSDataSourceRef&); // destroys it unless it is held
     void removeIf(const std::function<bool(DSDataSourceRef&)>&); // likewise
-    void purgeUnused(const DSDataSourceRef* kept = nullptr); // destroys all others that are not held
+    void purgeUnused(); // destroys all that are not held
+    // After the data of a document was discarded, its references only keep the values of parameters for the next run.
+    void keepParametersAlone(const RDReportDocument&);
 
     // Each set of report parameters has a number that is unique in the list.
     std::uint16_t allocateId() { return static_cast<std::uint16_t>(m_nextId++); }

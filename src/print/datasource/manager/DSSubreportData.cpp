@@ -40,6 +40,8 @@ KTResult<DSReportParameters*> findReportParameters(DSDataSourceBase& main)
 void followSettings(RDPromptingVarFieldDefinition& parameter, const RDPromptingVarFieldDefinition& main)
 {
     parameter.setAllowMultipleValues(main.allowsMultipleValues());
+    parameter.setAllowDiscreteValues(main.allowsDiscreteValues());
+    parameter.setAllowRangeValues(main.allowsRangeValues());
     if (main.isPlacedInGroup()) {
         parameter.setPlacedInGroup(true);
         parameter.setBooleanGroupNumber(main.getBooleanGroupNumber());

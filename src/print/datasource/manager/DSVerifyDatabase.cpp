@@ -146,8 +146,15 @@ KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOpti
     for (RDReportDefinition* subreport : definition.getSubreportDefinitions()) {
         if (wasCancelled && sharesRefusedConnection(*subreport, definition))
             continue;
-        if (const KTCode code = verifyDatabase(*subreport, quiet).code(); code.failed())
-            definition.reportError(code);
+        const KTCode code = verifyDatabase(*subreport, quiet).code();
+        if (code.succeeded())
+            continue;
+        RDReportDocument& document = subreport->getReportDocument();
+        const RDSubreportObject* object = definition.findSubreportObject(document);
+        if (options.isPrinting && !(object && object->isOnDemand)) // it would print blanks
+            return KTRStoreErrorAt(KTString::fromMessage(codes::subreportPlace, {document.getSubreportName()}),
+                codes::changeCheckFailed, code);
+        definition.reportError(code);
     }
     return wasCancelled;
 }

@@ -523,7 +523,8 @@ bool DataSourceManager::hasDamagedData()
 bool DataSourceManager::hasSavedData() const
 {
     if (hasDataSources()) // those that are packed have them
-        return std::ranges::all_of(m_sources, [](const auto& source) { return source->hasAllRecords(); });
+        return std::ranges::all_of(
+            m_sources, [](const auto& source) { return source->hasAllRecords() || source->getPredecessor(); });
     // A subreport that was never reached needs no data.
     return isSubreport() && m_mainManager.hasDataSources() && m_mainManager.hasSavedData();
 }

@@ -175,6 +175,10 @@ KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Gen
         if (!source->isComplete())
             return KTRStoreError(codes::userCancelled);
     }
+    if (source && !source->hasRecords() && source->getPredecessor()) { // whose values of parameters were others
+        source = source->getPredecessor();
+        reference.bindDataSource(source);
+    }
     // Records that are all there can be sorted and totalled without asking, since that needs no database.
     if (!source || !source->hasRecords() || source->getReader().getData().isPartial)
         return false;
