@@ -72,9 +72,9 @@ def included_files(source):
 
 
 def find_open_directives(source):
-    """A directive may be the first line of a named namespace, which is then its own. Literals hide no names."""
+    """A directive may be the first line of a named namespace, which is then its own."""
     for before, directive in re.findall(r"^(.*)\n(using (?:namespace|enum) .*);", source.read_text(), re.MULTILINE):
-        if not re.match(r"namespace \w", before) and not directive.endswith("_literals"):
+        if not re.match(r"namespace \w", before):
             yield directive
 
 

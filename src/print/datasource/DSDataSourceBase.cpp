@@ -18,8 +18,6 @@
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
-using namespace std::chrono_literals;
-
 void DSDataSourceUse::set(DSDataSourceBase* source)
 {
     if (source == m_source)
@@ -206,6 +204,7 @@ void DSDataSourceBase::setUsePartialData(bool uses)
 
 bool DSDataSourceBase::checkForInterruption(Poll poll)
 {
+    using namespace std::chrono_literals;
     constexpr auto pumpInterval = 250ms;
     constexpr std::uint32_t callsPerClockReading = 16;
 

@@ -18,8 +18,6 @@
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/document/DSPerformanceStatistics.h"
 
-using namespace std::chrono_literals;
-
 DSReadingPass::DSReadingPass(DSDataSource& source)
     : m_source(source)
     , m_data(source.m_data)
@@ -312,6 +310,7 @@ KTCode DSReadingPass::evaluateGroupAlerts()
 
 bool DSReadingPass::isProgressDue()
 {
+    using namespace std::chrono_literals;
     constexpr auto progressInterval = 500ms;
     constexpr std::uint32_t callsPerClockReading = 16;
 

@@ -6,8 +6,8 @@ struct RDObjectPath {
 
     std::uint16_t section = none; // in report order
     std::uint16_t object = none; // in the section
-    std::array<std::uint16_t, 4> inner {
-        none, none, none, none}; // for objects inside a grid, which defines their meaning
+    // For objects inside a grid, which defines their meaning.
+    std::array<std::uint16_t, 4> inner {none, none, none, none};
     bool isOfLabels = false; // of an OLAP grid: the labels object or a label in it
     bool operator==(const RDObjectPath&) const = default;
 
