@@ -39,4 +39,5 @@ def main(render, folder):
                 print(os.path.basename(report), kind, sorted(missing))
 
 
-main(*sys.argv[1:])
+if __name__ == "__main__":
+    main(*sys.argv[1:])

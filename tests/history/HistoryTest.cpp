@@ -47,7 +47,7 @@ public:
             RandomReport fresh(m_shop, makeFolder("fresh"));
             design(fresh, std::span(steps).first(index));
             if (const std::string expected = fresh.run(step); shown != expected)
-                return calls + describe(shown, expected);
+                return calls + showDifference(shown, expected);
         }
         auto last = std::ranges::find(std::views::reverse(steps), Step::Kind::output, &Step::kind).base();
         return last == steps.begin() ? std::string() : compareWithFile(std::span(steps.begin(), last));
@@ -92,31 +92,13 @@ private:
         const std::string expected = report.run(steps.back());
         report.reopen();
         const std::string shown = report.run(steps.back());
-        return shown == expected ? std::string() : calls + "  opened again\n" + describe(shown, expected);
+        return shown == expected ? std::string() : calls + "  opened again\n" + showDifference(shown, expected);
     }
 
     std::string makeFolder(const char* name) const
     {
         std::filesystem::create_directories(m_folder / name);
         return m_folder / name;
-    }
-
-    // Shows documents as text.
-    std::string readable(const std::string& shown) const
-    {
-        if (!shown.starts_with("%PDF"))
-            return shown;
-        std::ofstream(m_folder / "shown.pdf", std::ios::binary) << shown;
-        return outputOf("pdftotext -layout " + (m_folder / "shown.pdf") + " - 2>/dev/null");
-    }
-    std::string describe(const std::string& shown, const std::string& expected) const
-    {
-        std::ofstream(m_folder / "shown") << readable(shown);
-        std::ofstream(m_folder / "expected") << readable(expected);
-        return "shown (<) and expected (>):\n"
-            + runCommand("diff -a " + (m_folder / "shown") + " " + (m_folder / "expected")
-                + " | cut -c 1-200 | awk '{ if (++n[substr($0, 1, 1)] < 12) print }'")
-                  .output;
     }
 
     const SampleShop& m_shop;

@@ -1,6 +1,7 @@
 #include "history/RandomReport.h"
 
 #include "automation/Survey.h"
+#include "history/Design.h"
 
 #include <numeric>
 
@@ -79,6 +80,8 @@ const std::vector<RandomReport::Operation>& RandomReport::getOperations()
         {"change an option", design, 4, &R::changeOption},
         {"change the tables", design, 3, &R::changeTables},
         {"add an SQL expression", design, 1, &R::addSqlExpression},
+        {"add a command", design, 2, &R::addCommand},
+        {"add an alert", design, 2, &R::addAlert},
         {"listen", design, 2, &R::listen},
         {"stop listening", design, 2, &R::stopListening},
         {"put anything", design, 10, &R::putAnything},
@@ -245,7 +248,7 @@ std::u16string RandomReport::drawFormula(Draw& draw)
     case 14:
         return u"PageNumber + GroupNumber";
     case 15:
-        return u"1 / ({orders.id} - 45)";
+        return u"1 / ({orders.id} - 12)"; // fails on one record
     case 16:
         return u"Next(" + column + u")";
     case 17:
@@ -281,11 +284,7 @@ void RandomReport::addGroup(Draw& draw)
     const int count = m_report(u"NumberOfGroup").number();
     if (count >= 4)
         return;
-    const std::u16string column = draw.pick(columns);
-    const Late tables = m_report(u"Database")(u"Tables");
-    const bool second = column.starts_with(u"{c");
-    const Late fields = tables[second ? 2 : 1](u"Fields");
-    Late field = fields(u"GetItemByName", column);
+    Late field = findField(m_report, draw.pick(columns));
     if (draw.chance(25)) {
         if (const Late formula = pickFrom(draw, m_report(u"FormulaFields")); formula.object())
             field = formula;
@@ -464,6 +463,32 @@ void RandomReport::addSqlExpression(Draw& draw)
     const Late expression = m_report(u"SQLExpressionFields")(
         u"Add", makeName(u"s"), draw.pick<std::u16string>({u"1 + 1", u"\"orders\".\"id\" * 3"}));
     pickSection(draw)(u"AddFieldObject", expression, 5000, 0);
+}
+
+// The parameter of the command is a number or, as long as nobody gives it a type, a text.
+void RandomReport::addCommand(Draw& draw)
+{
+    const std::u16string name = makeName(u"c");
+    const std::u16string compared = draw.pick<std::u16string>({u"id + 0 > {?", u"city <> {?"});
+    m_report(u"Database")(u"AddADOCommand", text("Data File=" + m_shop.getPath()),
+        u"select id, amount" + std::u16string(knownFaults::computedColumnIsBlank ? u"" : u" * 2")
+            + u" as total from orders where " + compared + name + u"}");
+    const Late parameter = m_report(u"ParameterFields")(u"GetItemByName", name);
+    if (compared.starts_with(u"id"))
+        parameter(u"SetCurrentValue", 10.0, +vxNumberField);
+    else
+        parameter(u"SetCurrentValue", u"Rome");
+    const Late tables = m_report(u"Database")(u"Tables");
+    const Late added = tables[tables(u"Count")];
+    m_report(u"Database")(u"Links")(u"Add", tables[1], added, u"{orders.id}",
+        text("{" + added(u"Name").string() + ".id}"), vxJTLeftOuter, vxLTLookupParallel, false, 0);
+    m_report(u"Sections")[u"D"](u"AddFieldObject", text("{" + added(u"Name").string() + ".total}"), 8000, 0);
+}
+
+void RandomReport::addAlert(Draw& draw)
+{
+    m_report(u"ReportAlerts")(u"Add", makeName(u"a"), u"Look!", true,
+        draw.pick<std::u16string>({u"{orders.amount} > 900", u"{orders.city} = 'Oslo'", u"{customers.id} = 2"}));
 }
 
 // --- Parameters

@@ -53,6 +53,18 @@ private:
     DataFile m_otherOrders;
 };
 
+// Returns the document, a PDF without its date.
+std::string exportTo(const Late& report, const std::string& path, std::int32_t format);
+std::string textOf(const Late& html); // of a page
+std::string showDifference(const std::string& shown, const std::string& expected); // in a few lines
+std::string listAlerts(const Late& report); // the messages, in any order
+
+// Faults that random histories would meet again and again. Delete a line, and its use, when the fault is mended.
+namespace knownFaults {
+constexpr bool subreportDiscardsParameters = true; // DiscardSavedData of a subreport forgets the main report's values
+constexpr bool computedColumnIsBlank = true; // after Verify, in a command on SQLite
+}
+
 // A report on which a host works at random. Reports on which the same design steps are taken must show the same.
 class RandomReport {
 public:
@@ -103,6 +115,8 @@ private:
     void changeOption(Draw&);
     void changeTables(Draw&);
     void addSqlExpression(Draw&);
+    void addCommand(Draw&);
+    void addAlert(Draw&);
     void listen(Draw&);
     void stopListening(Draw&);
     void putAnything(Draw&);
@@ -121,7 +135,7 @@ private:
     void cancelPages(Draw&);
     void cancelReading(Draw&);
     void cancelPrompt(Draw&);
-    void discardData(Draw&);
+    void discardData(Draw&); // of the report or a subreport
     void readRecords(Draw&);
     void saveWithData(Draw&);
     void lookAround(Draw&);

@@ -3,19 +3,9 @@
 #include "platform/system/UserInterface.h"
 #include "platform/threads/TaskQueue.h"
 
-// --- What a report shows
+#include <numeric>
 
-std::string RandomReport::exportTo(std::int32_t format, const char* extension)
-{
-    const std::string path = m_folder + "/out." + extension;
-    std::filesystem::remove(path);
-    const Late options = m_report(u"ExportOptions");
-    options.put(u"FormatType", format);
-    options.put(u"DestinationType", vxEDTDiskFile);
-    options.put(u"DiskFileName", text(path));
-    m_report(u"Export", false);
-    return contentOf(path);
-}
+// --- What a report shows
 
 static std::string withoutDate(std::string pdf)
 {
@@ -23,7 +13,56 @@ static std::string withoutDate(std::string pdf)
     return date == pdf.npos ? pdf : pdf.erase(date, pdf.find(')', date) + 1 - date);
 }
 
-std::string RandomReport::exportPdf(Draw&) { return withoutDate(exportTo(vxEFTPortableDocFormat, "pdf")); }
+std::string exportTo(const Late& report, const std::string& path, std::int32_t format)
+{
+    std::filesystem::remove(path);
+    const Late options = report(u"ExportOptions");
+    options.put(u"FormatType", format);
+    options.put(u"DestinationType", vxEDTDiskFile);
+    options.put(u"DiskFileName", text(path));
+    report(u"Export", false);
+    return format == vxEFTPortableDocFormat ? withoutDate(contentOf(path)) : contentOf(path);
+}
+
+std::string showDifference(const std::string& shown, const std::string& expected)
+{
+    const ScratchFolder folder;
+    for (const auto& [name, page] : {std::pair("shown", shown), {"expected", expected}}) {
+        std::ofstream(folder / name, std::ios::binary) << page;
+        if (page.starts_with("%PDF")) {
+            runCommand("pdftotext -layout " + (folder / name) + " " + (folder / "text") + " && mv " + (folder / "text")
+                + " " + (folder / name));
+            std::ofstream(folder / name, std::ios::app) << page.substr(page.rfind("%%EOF"));
+        }
+    }
+    return "shown (<) and expected (>):\n"
+        + runCommand("diff -a " + (folder / "shown") + " " + (folder / "expected")
+            + " | cut -c 1-200 | awk '{ if (++n[substr($0, 1, 1)] < 12) print }'")
+              .output;
+}
+
+std::string listAlerts(const Late& report)
+{
+    std::multiset<std::string> messages;
+    const Late alerts = report(u"ReportAlerts");
+    for (int index = 1; index <= alerts(u"Count").number(); ++index) {
+        const Late instances = alerts[index](u"AlertInstances");
+        for (int instance = 1; instance <= instances(u"Count").number(); ++instance)
+            messages.insert("\nalert: " + instances[instance](u"AlertMessage").string());
+    }
+    return std::accumulate(messages.begin(), messages.end(), std::string());
+}
+
+std::string RandomReport::exportTo(std::int32_t format, const char* extension)
+{
+    return ::exportTo(m_report, m_folder + "/out." + extension, format);
+}
+
+std::string RandomReport::exportPdf(Draw&)
+{
+    const std::string pages = exportTo(vxEFTPortableDocFormat, "pdf");
+    return pages + listAlerts(m_report);
+}
 
 std::string RandomReport::exportRecords(Draw& draw)
 {
@@ -45,7 +84,7 @@ std::string RandomReport::print(Draw&)
 
 static Variant makePath(std::vector<std::int32_t> numbers) { return plat::SafeArray(std::move(numbers)); }
 
-static std::string textOf(const Late& html)
+std::string textOf(const Late& html)
 {
     const std::vector<std::uint8_t>& bytes = *html.getArray()->getIf<std::uint8_t>();
     return {bytes.begin(), bytes.end()};
@@ -116,7 +155,15 @@ void RandomReport::cancelPrompt(Draw&)
     exportTo(vxEFTPortableDocFormat, "pdf");
 }
 
-void RandomReport::discardData(Draw&) { m_report(u"DiscardSavedData"); }
+void RandomReport::discardData(Draw& draw)
+{
+    const std::vector<Late> subreports = listObjects(vxSubreportObject);
+    if (!subreports.empty() && !knownFaults::subreportDiscardsParameters && draw.chance(50))
+        draw.pick(subreports)(u"OpenSubreport")(u"DiscardSavedData");
+    else
+        m_report(u"DiscardSavedData");
+}
+
 void RandomReport::readRecords(Draw&) { m_report(u"ReadRecords"); }
 void RandomReport::saveWithData(Draw&) { m_report(u"SaveAs", text(m_folder + "/saved.rpt"), +vxDefaultFileFormat); }
 
