@@ -3,6 +3,7 @@
 import contextlib
 import math
 import os
+import random
 import shutil
 import sqlite3
 import struct
@@ -123,15 +124,17 @@ def write_png(width, height, get_row):
 
 
 def make_pictures(database):
-    """Writes 1,000 records that share 10 logos, and 100 with a photo of their own."""
+    """Writes 1,000 records that share 10 logos, 100 with a photo of their own, and 1,000 with a small picture each."""
     def get_row(width, seed):
         shades = bytes(int(127 + 120 * math.sin(i / 211 + seed)) for i in range(width * 6))
         return lambda y: shades[3 * (y * 7 % width):][:3 * width]
 
     logos = [write_png(200, 100, get_row(200, seed)) for seed in range(10)]
     photos = (write_png(800, 600, get_row(800, seed)) for seed in range(100))
+    noise = random.Random(0)
+    small = (write_png(100, 100, lambda _: noise.randbytes(300)) for _ in range(1000))
     with contextlib.closing(sqlite3.connect(database)) as connection, connection:
-        for table, pictures in ("logos", (logos[i % 10] for i in range(1000))), ("photos", photos):
+        for table, pictures in ("logos", (logos[i % 10] for i in range(1000))), ("photos", photos), ("small", small):
             connection.execute(f"CREATE TABLE {table} (id INTEGER, picture BLOB)")
             connection.executemany(f"INSERT INTO {table} VALUES (?, ?)", enumerate(pictures))
 
@@ -139,12 +142,13 @@ def make_pictures(database):
 def measure_pictures(programs, scratch):
     database = scratch / "pictures.db"
     make_pictures(database)
-    costs = compare({
-        f"{table} {extension}": [programs / "host-workloads", "pictures", database, table,
-                                 scratch / f"{table}.{extension}"]
-        for table in ("logos", "photos") for extension in ("pdf", "html", "xls", "rtf")
-    }, rounds=3)
-    return {name: cost.seconds for name, cost in costs.items()}
+    works = [(table, extension) for table in ("logos", "photos") for extension in ("pdf", "html", "xls", "rtf")]
+    commands = {f"{table} {extension}": [programs / "host-workloads", "pictures", database, table,
+                                         scratch / f"{table}.{extension}"]
+                for table, extension in [*works, ("small", "xls")]}
+    commands["small copied"] = [programs / "plain-loop", database, "small", scratch / "small.copy"]
+    costs = compare(commands, rounds=3)
+    return {"memory": costs["small xls"].memory, **{name: cost.seconds for name, cost in costs.items()}}
 
 
 def measure_saving(programs, scratch):

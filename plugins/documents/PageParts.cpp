@@ -110,6 +110,52 @@ Twips getHeight(const Text& text)
     return height;
 }
 
+static Extent getTextExtent(const Object& object, const Paragraph& paragraph, const Line& line)
+{
+    const TwipRect& box = object.contentRect;
+    if (!line.segments.empty())
+        return {
+            box.left + line.segments.front().left, box.left + line.segments.back().left + line.segments.back().width};
+    constexpr double usualWidth = 0.6; // of a character, in parts of its font's size
+    std::size_t count = 0;
+    for (const Run& run : line.runs)
+        count += run.text.getCharCount();
+    const double width = static_cast<double>(count) * getLargestFont(line).size * usualWidth;
+    const Twips spare = box.width() - std::min(static_cast<Twips>(width), box.width());
+    const VXAlignment alignment = paragraph.getShownAlignment();
+    const Twips before = alignment == vxRightAlign ? spare : alignment == vxHorCenterAlign ? spare / 2 : 0;
+    return {box.left + before, box.right - (spare - before)};
+}
+
+Extent getTextExtent(const Object& object)
+{
+    const TwipRect& box = object.contentRect;
+    const bool hasFixedPart =
+        object.field && !(object.field->fixedPrefix.isEmpty() && object.field->fixedSuffix.isEmpty());
+    if (isTurned(object) || hasFixedPart || object.text.isEmpty())
+        return {box.left, box.right};
+    Extent whole {box.right, box.left};
+    for (const Paragraph& paragraph : object.text.paragraphs) {
+        for (const Line& line : paragraph.lines) {
+            const Extent one = getTextExtent(object, paragraph, line);
+            whole = {std::min(whole.left, one.left), std::max(whole.right, one.right)};
+        }
+    }
+    return whole;
+}
+
+bool hasHighLetters(const Paragraph& paragraph)
+{
+    constexpr char16_t firstHebrew = 0x0590, firstOfLatinExtensions = 0x1E00, firstChinese = 0x2E80;
+    auto isHigh = [](const Run& run) {
+        return std::ranges::any_of(run.text.view(), [](char16_t unit) {
+            return (unit >= firstHebrew && unit < firstOfLatinExtensions) || unit >= firstChinese;
+        });
+    };
+    return std::ranges::any_of(
+        paragraph.lines, [&](const Line& line) { return std::ranges::any_of(line.runs, isHigh); });
+}
+
 const Font& getLargestFont(const Line& line)
 {
     static const Font none;

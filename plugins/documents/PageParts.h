@@ -36,8 +36,18 @@ Twips getHeight(const Line&);
 Twips getHeight(const Paragraph&);
 Twips getHeight(const Text&);
 
+// Where an object's text begins and ends across the page. The width of a plain value is estimated.
+struct Extent {
+    Twips left = 0;
+    Twips right = 0;
+};
+Extent getTextExtent(const Object&);
+
 inline bool isTurned(const Object& object) { return object.rotation == 90 || object.rotation == 270; }
 const Font& getLargestFont(const Line&);
+
+// Whether a text has letters from Hebrew on, whose fonts have higher lines in other programs than on the page.
+bool hasHighLetters(const Paragraph&);
 
 enum class FontFamily { sansSerif, serif, monospace };
 FontFamily guessFamily(const Font&); // for a reader who lacks the face

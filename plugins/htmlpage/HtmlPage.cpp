@@ -574,8 +574,17 @@ std::string writePage(const pages::Page& page, const PageAddresses& addresses)
     PageWriter writer(addresses);
     add(writer.result, "<div class=\"report-page\" style=\"width:", Pixels(paper.width()),
         ";height:", Pixels(paper.height()), "\">\n");
-    writer.addContent(page, paper, {});
-    return std::move(writer.result) + "</div>\n";
+    if (page.horizontalPage == 1) {
+        writer.addContent(page, paper, {});
+        return std::move(writer.result) + "</div>\n";
+    }
+    // What goes on from the part before begins at the margin.
+    const TwipRect visible {0, paper.top, paper.right, paper.bottom};
+    writer.result += "<div style=\"";
+    addPlace(writer.result, visible, paper);
+    writer.result += ";overflow:hidden\">\n";
+    writer.addContent(page, visible, {});
+    return std::move(writer.result) + "</div></div>\n";
 }
 
 std::string writeStyleSheet(const pages::Page& page)

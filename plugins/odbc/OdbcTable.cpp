@@ -94,14 +94,15 @@ std::u16string OdbcTable::findTypeName(SQLSMALLINT type, std::size_t length) con
         return u"timestamp";
     if (type == SQL_VARCHAR || type == SQL_WVARCHAR)
         return name + plat::fromUtf8("(" + std::to_string(length) + ")");
-    return name + std::u16string(type == SQL_NUMERIC || type == SQL_DECIMAL ? u"(19,4)" : u"");
+    return name + std::u16string(type == SQL_NUMERIC || type == SQL_DECIMAL ? u"(20,4)" : u""); // as below
 }
 
 std::u16string OdbcTable::addParameter(const Column& column)
 {
     using enum QPFValueType;
     constexpr std::size_t longestVarchar = 4000;
-    constexpr SQLULEN dateTimeSize = 19;
+    constexpr SQLULEN dateTimeSize = 19, amountSize = 20;
+    constexpr SQLSMALLINT amountDecimals = 4;
     struct Choice {
         std::vector<SQLSMALLINT> sqlTypes; // the best one first
         SQLSMALLINT valueType;
@@ -110,7 +111,7 @@ std::u16string OdbcTable::addParameter(const Column& column)
     const Choice choice = type < int32u   ? Choice {{SQL_INTEGER}, SQL_C_DOUBLE}
         : type == int32u                  ? Choice {{SQL_BIGINT, SQL_DOUBLE}, SQL_C_DOUBLE}
         : type == number                  ? Choice {{SQL_DOUBLE, SQL_FLOAT}, SQL_C_DOUBLE}
-        : type == currency                ? Choice {{SQL_NUMERIC, SQL_DECIMAL, SQL_DOUBLE}, SQL_C_DOUBLE}
+        : type == currency                ? Choice {{SQL_NUMERIC, SQL_DECIMAL, SQL_DOUBLE}, SQL_C_CHAR}
         : type == boolean                 ? Choice {{SQL_BIT, SQL_SMALLINT}, SQL_C_BIT}
         : type == date                    ? Choice {{SQL_TYPE_DATE, SQL_TYPE_TIMESTAMP}, SQL_C_TYPE_DATE}
         : type == time                    ? Choice {{SQL_TYPE_TIME, SQL_TYPE_TIMESTAMP}, SQL_C_TYPE_TIME}
@@ -121,8 +122,11 @@ std::u16string OdbcTable::addParameter(const Column& column)
     const bool isUtf8 = isText(type) && isLikeMySQL();
     for (const SQLSMALLINT sqlType : choice.sqlTypes) {
         if (std::u16string name = findTypeName(sqlType, column.length); !name.empty()) {
-            m_parameters.push_back({isNumeric(type) ? SQLSMALLINT {SQL_DOUBLE} : sqlType,
-                isUtf8 ? SQLSMALLINT {SQL_C_CHAR} : choice.valueType, isText(type) ? column.length : dateTimeSize});
+            if (type == currency) // as texts, since PostgreSQL rounds numbers to 15 digits
+                m_parameters.push_back({sqlType, choice.valueType, amountSize, amountDecimals});
+            else
+                m_parameters.push_back({isNumeric(type) ? SQLSMALLINT {SQL_DOUBLE} : sqlType,
+                    isUtf8 ? SQLSMALLINT {SQL_C_CHAR} : choice.valueType, isText(type) ? column.length : dateTimeSize});
             return name;
         }
     }
@@ -148,7 +152,7 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
     for (const Column& column : columns) {
         definitions += (definitions.empty() ? u"" : u", ") + quote(column.name) + u" " + addParameter(column);
         // The connection may use another character set.
-        const bool isUtf8 = m_parameters.back().valueType == SQL_C_CHAR;
+        const bool isUtf8 = isText(column.type) && m_parameters.back().valueType == SQL_C_CHAR;
         markers += markers.empty() ? u"" : u", ";
         markers += isUtf8 ? u"CONVERT(CAST(? AS BINARY) USING utf8mb4)" : u"?";
     }
@@ -163,18 +167,6 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
         setRowCount(*m_insert, 1);
         m_rowsAtOnce = 1;
     }
-}
-
-// The further digits of 22.700300000000002 only show how its hundredths were divided.
-static double roundFraction(double number)
-{
-    constexpr int reliableDigits = 15;
-    char text[32];
-    if (number != std::trunc(number)) {
-        const char* end = std::to_chars(text, std::end(text), number, std::chars_format::general, reliableDigits).ptr;
-        std::from_chars(text, end, number);
-    }
-    return number;
 }
 
 void OdbcTable::Parameter::setCell(std::size_t row, std::span<const std::byte> content, SQLLEN length)
@@ -199,18 +191,24 @@ void OdbcTable::setValue(std::size_t column, const FieldValue& value)
     };
     if (!value.bytes)
         return;
+    auto setText = [&](const auto& text) {
+        parameter.setCell(m_waitingRows, std::as_bytes(std::span(text.c_str(), text.size() + 1)), SQL_NTS);
+    };
     if (isText(value.type)) {
-        auto setText = [&](const auto& text) {
-            parameter.setCell(m_waitingRows, std::as_bytes(std::span(text.c_str(), text.size() + 1)), SQL_NTS);
-        };
         if (parameter.valueType == SQL_C_CHAR)
             setText(plat::toUtf8(value.getText()));
         else
             setText(std::u16string(value.getText()));
         return;
     }
-    if (isNumeric(value.type))
-        return set(roundFraction(value.getNumber()));
+    if (isNumeric(value.type)) {
+        // Further digits, as in 22.700300000000002, would only show how its hundredths were divided.
+        std::string text;
+        value.appendPlain(text);
+        double number = 0;
+        std::from_chars(text.data(), text.data() + text.size(), number);
+        return parameter.valueType == SQL_C_CHAR ? setText(text) : set(number);
+    }
     if (value.type == QPFValueType::boolean)
         return set(SQLCHAR {value.getBoolean()});
 
@@ -251,7 +249,7 @@ void OdbcTable::sendRows()
         if (parameter.cells.empty()) // a column of nulls needs an address too
             parameter.cells.resize(1);
         m_insert->check(SQLBindParameter(*m_insert, number++, SQL_PARAM_INPUT, parameter.valueType, parameter.sqlType,
-            parameter.size, 0, parameter.cells.data(), static_cast<SQLLEN>(parameter.cellSize),
+            parameter.size, parameter.decimals, parameter.cells.data(), static_cast<SQLLEN>(parameter.cellSize),
             parameter.lengths.data()));
     }
     std::vector<SQLUSMALLINT> states(m_waitingRows, SQL_PARAM_SUCCESS);

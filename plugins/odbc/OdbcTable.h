@@ -48,6 +48,7 @@ private:
         SQLSMALLINT sqlType;
         SQLSMALLINT valueType;
         SQLULEN size;
+        SQLSMALLINT decimals = 0;
         std::size_t cellSize = 0;
         std::vector<std::byte> cells = {};
         std::vector<SQLLEN> lengths = std::vector<SQLLEN>(mostRows, SQL_NULL_DATA);

@@ -169,8 +169,9 @@ KTCode ObjectReader::takeHeader(TwipPoint origin)
     m_designed = TRY(getEntry(m_designedObjects, m_record.objectIndex));
     m_format = TRY(getEntry(m_tables.objectFormats, m_record.formatIndex));
     m_object.name = m_designed->name;
-    m_object.rect = m_record.flags & Record::isMoved ? makeRect(origin, m_record.position, m_record.size)
-                                                     : makeRect(origin, m_designed->position, m_designed->size);
+    const TwipRect designed = makeRect(origin, m_designed->position, m_designed->size);
+    m_object.rect = m_record.flags & Record::isMoved ? makeRect(origin, m_record.position, m_record.size) : designed;
+    m_object.shift = m_object.rect.left - designed.left;
     const TwipRect& rect = m_object.rect;
     const TwipRect& insets = m_designed->insets;
     m_object.contentRect = {rect.left + limit(insets.left), rect.top + limit(insets.top),

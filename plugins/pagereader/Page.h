@@ -239,6 +239,7 @@ struct Object {
     KTString name;
     TwipRect rect; // its border lies around this
     TwipRect contentRect; // without the insets
+    Twips shift = 0; // how far it lies to the right of its place in the design
     bool isVisible = true; // false only if the page was asked to include hidden fields
     bool isContinued = false; // from the page before
     bool continues = false;
@@ -346,7 +347,8 @@ struct Page : Content {
     TwipSize size; // inside the margins. A page that was not split may be several times as wide as the paper allows
     TwipSize printableSize;
     TwipRect margins;
-    // A wide page comes in parts when the plug-in asks for that. Objects on an edge appear in both parts.
+    // A wide page comes in parts when the plug-in asks for that. A text or picture on an edge belongs to one of them,
+    // unless it is too long for the margin there.
     std::uint32_t horizontalPage = 1;
     Twips offset = 0; // where this part begins in the whole page; it is already taken from all rectangles
 

@@ -7,6 +7,8 @@ namespace pages {
 
 namespace {
 
+constexpr Twips sliver = 20; // What reaches over the edge of a page's part by no more isn't worth another part.
+
 class PageReader {
 public:
     explicit PageReader(std::span<const std::byte> bytes)
@@ -36,6 +38,9 @@ private:
     KTResult<Section> readSectionHead(TwipPoint origin);
     KTCode readObjects(Content&);
     KTCode readPicture();
+
+    bool isOnNeighbour(const TwipRect&) const;
+    bool cutAtEdges(TwipRect&, Border&) const;
 
     RecordReader m_reader;
     SharedTables m_tables;
@@ -143,10 +148,14 @@ KTCode PageReader::readContent(Content& content, TwipPoint origin, PageRecordTyp
 {
     for (PageRecordType type; (type = TRY(m_reader.next())) != end;) {
         if (type == PageRecordType::lineSpan || type == PageRecordType::boxSpan) {
-            content.drawings.push_back(TRY(readDrawing(type, origin)));
+            Drawing drawing = TRY(readDrawing(type, origin));
+            if (cutAtEdges(drawing.rect, drawing.border))
+                content.drawings.push_back(std::move(drawing));
         } else if (type == PageRecordType::formattedSection) {
             content.sections.push_back(TRY(readSectionHead(origin)));
             TRY(readObjects(content));
+            Border none;
+            cutAtEdges(content.sections.back().rect, none);
         }
     }
     std::ranges::stable_partition(content.drawings, [](const Drawing& one) { return one.kind == Drawing::Kind::box; });
@@ -221,14 +230,46 @@ KTCode PageReader::readObjects(Content& content)
         Object& object = section.objects.emplace_back();
         const ObjectReferences references =
             TRY(readObject(m_reader, type, m_tables, m_designedObjects, origin, object));
-        if (object.kind == Object::Kind::grid)
+        if (object.kind == Object::Kind::grid) {
             object.grid = TRY(readGrid(m_reader, m_tables, m_designedObjects, origin));
+        } else if (object.kind != Object::Kind::subreport && isOnNeighbour(object.rect)) {
+            section.objects.pop_back();
+            continue;
+        }
         if (object.kind == Object::Kind::picture)
             m_pictures.emplace(PictureKey {m_ordinal, references.pictureIndex}, place);
         if (object.kind == Object::Kind::subreport && &content == &m_page)
             m_subreports.emplace(references.embeddedPageIndex, place);
     }
     return success;
+}
+
+// A text or picture that reaches over the edge of a wide page's part belongs to the part where it begins, whose margin
+// shows its end. Only what is longer comes again.
+bool PageReader::isOnNeighbour(const TwipRect& rect) const
+{
+    const Twips edge = m_page.size.width;
+    const bool comesNext = rect.left >= edge - sliver && rect.right > edge;
+    const bool wasShown =
+        m_page.horizontalPage > 1 && rect.left < -sliver && rect.right <= std::max(m_page.margins.right, sliver);
+    return comesNext || wasShown;
+}
+
+// Lines, boxes and backgrounds go on at the edge of the next part. Returns false if this part has nothing of them.
+bool PageReader::cutAtEdges(TwipRect& rect, Border& border) const
+{
+    const Twips edge = m_page.size.width;
+    const bool isCutAtLeft = m_page.horizontalPage > 1 && rect.left < -sliver;
+    const bool isCutAtRight = rect.right > edge + sliver;
+    if (isCutAtLeft) {
+        rect.left = 0;
+        border.left = vxLSNoLine;
+    }
+    if (isCutAtRight) {
+        rect.right = edge;
+        border.right = vxLSNoLine;
+    }
+    return rect.left <= edge && (rect.width() > sliver || !(isCutAtLeft || isCutAtRight));
 }
 
 // A picture may come in both forms. The metafile is first, and is preferred.

@@ -1,5 +1,6 @@
 #include "plugins/records/FieldValue.h"
 
+#include "ktlib/base/KTNumber.h"
 #include "platform/files/Text.h"
 
 #include <charconv>
@@ -34,7 +35,7 @@ double FieldValue::getNumber() const
     case Type::int32u:
         return read<std::uint32_t>(bytes);
     default:
-        return read<double>(bytes) / 100;
+        return HundredthsToNumber(read<double>(bytes));
     }
 }
 
@@ -77,11 +78,13 @@ static void appendNumber(std::string& out, double number)
             out += static_cast<char>('0' + whole % 10);
         return;
     }
-    // Further digits of a fraction would only show how it was rounded.
+    // Further digits of a fraction would only show how it was rounded. But a large amount keeps its cents.
     constexpr int reliableDigits = 15;
+    constexpr double leastLargeAmount = 1e13;
     char text[400];
-    char* end = number == std::trunc(number)
-        ? std::to_chars(text, std::end(text), number, std::chars_format::fixed).ptr
+    char* end = number == std::trunc(number) ? std::to_chars(text, std::end(text), number, std::chars_format::fixed).ptr
+        : std::abs(number) >= leastLargeAmount
+        ? std::to_chars(text, std::end(text), number, std::chars_format::fixed, 2).ptr
         : std::to_chars(text, std::end(text), number, std::chars_format::general, reliableDigits).ptr;
     out.append(text, end);
 }

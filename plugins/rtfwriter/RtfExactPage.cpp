@@ -38,8 +38,9 @@ public:
         : m_tables(tables)
         , m_origin {page.margins.left, page.margins.top}
     {
-        addContent(page,
-            {-m_origin.x, -m_origin.y, page.size.width + page.margins.right, page.size.height + page.margins.bottom});
+        const Twips left = page.horizontalPage == 1 ? -m_origin.x : 0;
+        addContent(
+            page, {left, -m_origin.y, page.size.width + page.margins.right, page.size.height + page.margins.bottom});
     }
 
     // Frames and shapes belong to the page of an ordinary paragraph, which follows the frames.
@@ -160,7 +161,7 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
     const TwipRect& rect = object.contentRect;
     const Twips height = shown.bottom - rect.top;
     const bool fits = !object.picture && getHeight(object.text) <= height;
-    const std::string frame = "\\pard\\plain\\phpg\\pvpg" + word("posx", std::max(m_origin.x + rect.left, 1))
+    const std::string frame = "\\pard\\plain\\phpg\\pvpg" + word("posx", std::max(m_origin.x + shown.left, 1))
         + word("posy", std::max(m_origin.y + rect.top, 1)) + word("absw", rect.width())
         + word("absh", fits ? 0 : -height) + "\\dxfrtext0\\dfrmtxtx0\\dfrmtxty0\\wrapthrough" + writeShading(rect);
     if (object.picture)
@@ -206,8 +207,9 @@ std::string ExactPage::writeText(const pages::Object& object, const std::string&
         const Twips left = alignment == vxRightAlign || alignment == vxHorCenterAlign ? -overhang : 0;
         const Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang : 0;
         result += paragraphStart + writeAlignment(paragraph) + writeIndents(paragraph, left, right);
-        if (const std::vector<pages::Line>& lines = paragraph.lines; object.text.isLaidOut && lines.size() > 1)
-            result += word("sl", (lines.front().top - lines.back().top) / (std::ssize(lines) - 1)) + "\\slmult0";
+        const bool hasLines = paragraph.lines.size() > 1 || object.text.paragraphs.size() > 1;
+        if (hasHighLetters(paragraph) || (object.text.isLaidOut && hasLines))
+            result += writeLineHeight(paragraph);
         result += " " + linkTo(object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept)) + "\\par\n";
     }
     return result;

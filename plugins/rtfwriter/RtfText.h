@@ -12,6 +12,7 @@ std::string writePicture(const pages::Object&, TwipSize);
 std::string writeAlignment(const pages::Paragraph&);
 // The indents and tab stops of a paragraph whose box has these distances from the edges of the page, cell or frame.
 std::string writeIndents(const pages::Paragraph&, Twips left, Twips right);
+std::string writeLineHeight(const pages::Paragraph&); // as on the page
 std::string linkTo(const pages::Object&, std::string content); // without a hyperlink it returns the content
 
 // The fonts and colours of a document. They get their numbers as they are used, and are listed at its start.
@@ -27,14 +28,13 @@ public:
 
 private:
     int numberOf(const pages::Font&);
-    const std::string& getLook(const pages::Run&, bool isComplex);
+    const std::string& getLook(const pages::Run&);
     void writeRun(std::string& out, const pages::Run&, std::u16string_view text);
 
     // What comes before a run's text.
     struct Look {
         pages::Font font;
         bool isRightToLeft;
-        bool isComplex;
         std::string words;
     };
     std::vector<Look> m_looks;

@@ -34,9 +34,9 @@ public:
 
     std::size_t add(Format, std::span<const std::byte> file);
 
-    // Call the first one for each sheet, and then the second one.
+    // Call the first one for each sheet, and then the second one, which writes piece by piece.
     Bytes writeDrawing(std::span<const PlacedPicture>);
-    Bytes writeStore() const;
+    void writeStore(const std::function<void(const Bytes&)>& write) const;
 
 private:
     struct Stored {
@@ -44,6 +44,7 @@ private:
         const std::string* file;
         std::size_t useCount = 0;
     };
+    static Bytes writeStoredHead(const Stored&, std::size_t position); // what comes before the file
 
     std::unordered_map<std::string, std::size_t> m_numbers;
     std::vector<Stored> m_stored;

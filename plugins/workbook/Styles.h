@@ -26,6 +26,9 @@ struct Edge {
 };
 
 struct Style {
+    static constexpr std::int32_t indentationStep = 200;
+    static constexpr std::int32_t mostIndentation = 15;
+
     enum class Alignment : std::uint8_t { byType = 0, left = 1, centre = 2, right = 3, justified = 5 };
     enum class Rotation : std::uint8_t { none = 0, upwards = 90, downwards = 180 };
     enum class Overflow : std::uint8_t { spills, wraps, shrinks };
@@ -35,11 +38,13 @@ struct Style {
     Alignment alignment = Alignment::byType;
     Rotation rotation = Rotation::none;
     Overflow overflow = Overflow::spills;
+    bool isRightToLeft = false;
     Colour background = noColour;
     Edge left;
     Edge right;
     Edge top;
     Edge bottom;
+    std::uint8_t indentation = 0; // in steps, from the side to which the cell is aligned
     auto operator<=>(const Style&) const = default;
 };
 

@@ -310,16 +310,6 @@ void Workbook::save(const Setup& setup, const std::function<void(std::span<const
         tails.push_back(writeSheetTail(sheet, setup));
     }
 
-    // The list of sheets lies among the global records, and says where each sheet begins behind them.
-    const Bytes beforeList = beginSubstream(Substream::globals).raw(writeBookOptions().data).raw(styles.write().data);
-    const Bytes behindList = pictures.writeStore().raw(writeTexts().data).record(RecordType::end);
-    std::vector<std::uint64_t> positions(m_sheets.size());
-    std::uint64_t length = beforeList.size() + writeSheetList(positions).size() + behindList.size();
-    for (std::size_t i = 0; i < m_sheets.size(); ++i)
-        positions[i] = std::exchange(length, length + heads[i].size() + m_sheets[i].length + tails[i].size());
-    if (length > INT32_MAX)
-        throw PluginError {u"The report is too large for a workbook."};
-
     constexpr std::uint32_t mode = plat::access::create | plat::access::readWrite | plat::access::exclusive;
     plat::Ref<plat::IStorage> storage;
     plat::Ref<plat::IStream> stream;
@@ -329,14 +319,23 @@ void Workbook::save(const Setup& setup, const std::function<void(std::span<const
         require(!failed(stream->write(bytes.data(), bytes.size())));
     };
     auto appendRecords = [&](const Bytes& records) { append(std::as_bytes(std::span(records.data))); };
-    appendRecords(beforeList);
+    appendRecords(beginSubstream(Substream::globals).raw(writeBookOptions().data).raw(styles.write().data));
+    // The list of sheets says where each of them begins, so it is written again at the end.
+    const std::uint64_t listPosition = stream->getPosition();
+    std::vector<std::uint64_t> positions(m_sheets.size());
     appendRecords(writeSheetList(positions));
-    appendRecords(behindList);
+    pictures.writeStore(appendRecords);
+    appendRecords(writeTexts().record(RecordType::end));
     for (std::size_t i = 0; i < m_sheets.size(); ++i) {
+        positions[i] = stream->getPosition();
         appendRecords(heads[i]);
         forEachPiece(m_cellFile, m_sheets[i].start, m_sheets[i].length, append);
         appendRecords(tails[i]);
     }
+    if (stream->getPosition() > INT32_MAX)
+        throw PluginError {u"The report is too large for a workbook."};
+    require(!failed(stream->seek(listPosition)));
+    appendRecords(writeSheetList(positions));
 
     require(!failed(plat::writeCompoundFile(*storage, [&](const void* bytes, std::size_t count) {
         write({static_cast<const std::byte*>(bytes), count});

@@ -159,6 +159,7 @@ void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
     }
     cell.style.font = entry->second;
     cell.style.alignment = toAlignment(paragraphs[0].getShownAlignment());
+    cell.style.isRightToLeft = paragraphs[0].isRightToLeft;
     if (isTurned(object))
         cell.style.rotation = object.rotation == 90 ? xls::Style::Rotation::upwards : xls::Style::Rotation::downwards;
     const Twips room = isTurned(object) ? object.contentRect.width() : object.contentRect.height();
@@ -202,13 +203,44 @@ xls::Edge toEdge(VXLineStyle style, const pages::Border& border)
     return {};
 }
 
-Twips getNeededHeight(const pages::Object& object)
+void indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth)
 {
-    constexpr Twips aboveAndBelow = 30;
-    const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
-    if (isTurned(object) || paragraphs.empty() || paragraphs[0].lines.empty())
+    using xls::Style;
+    constexpr Twips usualPadding = 60; // that cells have anyway
+    if (cell.style.alignment != Style::Alignment::left)
+        return;
+    const pages::Extent text = getTextExtent(object);
+    const Twips room = std::min(text.left - cellLeft + usualPadding, cellWidth - (text.right - text.left));
+    cell.style.indentation =
+        static_cast<std::uint8_t>(std::clamp(room / Style::indentationStep, 0, Style::mostIndentation));
+}
+
+Twips getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips cellWidth)
+{
+    constexpr Twips aboveAndBelow = 30, beside = 80;
+    constexpr double lineOfHighLetters = 1.5; // in parts of the font's size
+    if (isTurned(object))
         return 0;
-    return getHeight(paragraphs[0].lines[0]) + aboveAndBelow;
+    const Twips room = std::max(cellWidth - beside - cell.style.indentation * xls::Style::indentationStep, 1);
+    std::int64_t height = 0;
+    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
+        const double usualHeight = hasHighLetters(paragraph) ? lineOfHighLetters : 0;
+        std::int64_t lineCount = 0;
+        std::int64_t length = 0;
+        double lineHeight = 0;
+        for (const pages::Line& line : paragraph.lines) {
+            if (lineCount > 0 && line.top >= object.contentRect.height())
+                break; // its frame cuts it
+            ++lineCount;
+            lineHeight = std::max({lineHeight, 1. * getHeight(line), usualHeight * getLargestFont(line).size});
+            for (const pages::Segment& segment : line.segments)
+                length += segment.width;
+        }
+        if (cell.style.overflow == Overflow::wraps) // maybe at other places than on the page
+            lineCount = std::max(lineCount, (length + room - 1) / room);
+        height += static_cast<std::int64_t>(lineHeight * static_cast<double>(lineCount));
+    }
+    return height == 0 ? 0 : pages::limit(height + aboveAndBelow);
 }
 
 void paint(std::span<xls::Row> rows, const xls::Range& range, const pages::Border& border)

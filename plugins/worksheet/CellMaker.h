@@ -34,10 +34,12 @@ private:
     std::map<const plat::Picture*, std::optional<std::size_t>> m_pictures;
 };
 
-// Gives the cells of a range a background, and lines along its edges. The rows must have these cells.
-// Returns the height that a row needs, so that a worksheet program doesn't cut the object's first line.
-Twips getNeededHeight(const pages::Object&);
+// Indents a left-aligned text that begins behind the cell's place on the page, as far as there is room.
+void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth);
+// Returns the height at which a worksheet program shows all lines that the page shows.
+Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth);
 
+// Gives the cells of a range a background, and lines along its edges. The rows must have these cells.
 void paint(std::span<xls::Row>, const xls::Range&, const pages::Border&);
 xls::Edge toEdge(VXLineStyle, const pages::Border&);
 

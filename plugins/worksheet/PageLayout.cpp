@@ -23,6 +23,7 @@ private:
         const pages::Object* object;
         const pages::Section* section; // null inside a subreport or a cross-tab
         TwipRect rect;
+        Twips columnShift = 0; // how far it was moved with its column of a cross-tab
         xls::Range range = {};
     };
 
@@ -84,6 +85,15 @@ PageCells::PageCells(const Axis& columns, CellMaker& cells, const pages::Page& p
     dropUnusedRows(sections);
 }
 
+// What a formula indents stays in its column.
+static TwipRect getPlace(const pages::Object& object)
+{
+    TwipRect rect = object.rect;
+    if (object.shift > 0 && object.shift < rect.width())
+        rect.left -= object.shift;
+    return rect;
+}
+
 void PageCells::collect(const pages::Section& section, const pages::Section* mainSection)
 {
     const auto first = std::ssize(m_items);
@@ -96,7 +106,7 @@ void PageCells::collect(const pages::Section& section, const pages::Section* mai
         else if (object.picture || object.text.paragraphs.empty())
             m_boxes.push_back({object.rect, object.border});
         else
-            m_items.push_back({&object, mainSection, object.rect});
+            m_items.push_back({&object, mainSection, getPlace(object)});
         if (object.picture)
             m_pictures.push_back(&object);
         if (object.subreport)
@@ -134,7 +144,7 @@ std::size_t PageCells::collectGrid(const pages::Object& object, std::size_t firs
             table.rowEdges[range.lastRow + 1]};
         m_boxes.push_back({rect, {.background = background}});
         if (shown)
-            m_items.push_back({shown, nullptr, rect});
+            m_items.push_back({shown, nullptr, rect, rect.left - table.columnEdges[range.firstColumn]});
     }
     auto findNearest = [](std::span<const Twips> among, Twips place) {
         auto nearest = std::ranges::min_element(among, {}, [=](Twips edge) { return std::abs(edge - place); });
@@ -275,9 +285,15 @@ void PageCells::fill(const Item& item)
     cell.style.bottom = lastPainted.bottom;
     if (range.lastRow > range.firstRow || range.lastColumn > range.firstColumn)
         block.mergedRanges.push_back(range);
-    if (range.lastRow == range.firstRow)
-        block.rows[range.firstRow].height =
-            std::clamp(getNeededHeight(*item.object), block.rows[range.firstRow].height, xls::maxRowHeight);
+
+    const Twips left = m_columns.getStart(range.firstColumn);
+    const Twips width = m_columns.getStart(range.lastColumn + 1) - left;
+    indent(cell, *item.object, left - item.columnShift, width);
+    Twips missing = getNeededHeight(cell, *item.object, width);
+    for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
+        missing -= block.rows[row].height;
+    Twips& lastHeight = block.rows[range.lastRow].height;
+    lastHeight = std::min(lastHeight + std::max(missing, 0), xls::maxRowHeight);
     sources.push_back({range.firstRow, range.firstColumn, item.object, item.section});
 }
 

@@ -29,6 +29,7 @@ private:
     void addSection(const pages::Section&, const pages::Section* mainSection);
     void addGrid(const pages::Section&, const pages::Object& firstPiece);
     void putGridCell(xls::Block&, std::size_t row, std::size_t column, const GridTable::Place&);
+    void raiseRow(xls::Row&, std::size_t column, const pages::Object&) const;
     bool continueText(const pages::Object&, const pages::Section* mainSection);
     void addEmptyRows(Twips gap);
     void addRow(Objects, const pages::Section&, const pages::Section* mainSection);
@@ -172,12 +173,23 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
     if (place.object) {
         cells[column] = m_cells.makeCell(*place.object);
         widenColumn(column, place.object->rect.width());
+        raiseRow(block.rows[row], column, *place.object);
     }
     if (!m_wanted.keepsFormats)
         return;
     paint(block.rows, {row, row, column, column}, {.background = place.background});
     if (place.object)
         paint(block.rows, {row, row, column, column}, place.object->border);
+}
+
+// Without a height of its own, a row has room for one line.
+void RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object& object) const
+{
+    if (!m_wanted.keepsFormats)
+        return;
+    if (const Twips needed = getNeededHeight(row.cells[column], object, getColumnWidth(column));
+        needed > usualRowHeight)
+        row.height = std::clamp(needed, row.height, xls::maxRowHeight);
 }
 
 // Returns true for the rest of a text from the page before, and appends it to that text's cell.
@@ -220,13 +232,14 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
             const xls::OpenText open = m_book.addOpenText(*text);
             cells[column].value = m_openTexts[{std::u16string(object->name.view()), mainSection != nullptr}] = open;
         }
-        if (m_wanted.keepsFormats && getNeededHeight(*object) > usualRowHeight)
-            block.rows[0].height = std::max(block.rows[0].height, getNeededHeight(*object));
         // In a narrower column, values shrink beyond reading. Texts count only where they make the column.
         const bool isValue =
             object->field && (m_columnObjects.empty() || object->field->type < pages::ValueType::string);
         if (isValue || m_columnsByName.contains(object->name.view()))
             widenColumn(column, object->rect.width());
+        if (column < m_columnObjects.size() && m_columnObjects[column]->name == object->name.view())
+            indent(cells[column], *object, section.rect.left + m_columnObjects[column]->left, getColumnWidth(column));
+        raiseRow(block.rows[0], column, *object);
         addPicture(block, *object, column, object == objects.back());
     }
     if (m_wanted.keepsFormats) {

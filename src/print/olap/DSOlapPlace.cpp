@@ -1,6 +1,7 @@
 #include "print/olap/DSOlapPlace.h"
 
 #include "formulas/base/FLFormulaInterface.h"
+#include "ktlib/base/KTNumber.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 #include "values/PFValueText.h"
@@ -15,8 +16,8 @@ KTString toMemberText(RDValueType type, const void* value)
     if (!value || !isNumericType(type))
         return valueToFormulaText(type, value, PFLiteralStyle::plain).value_or(KTString());
     char digits[400];
-    const auto end =
-        std::to_chars(digits, std::end(digits), valueToDouble(type, value) / 100, std::chars_format::fixed);
+    const double number = HundredthsToNumber(valueToDouble(type, value));
+    const auto end = std::to_chars(digits, std::end(digits), number, std::chars_format::fixed);
     return KTString::fromUtf8({digits, end.ptr});
 }
 

@@ -56,12 +56,7 @@ TEST_F(Html, picturesKeepTheirTransparency)
 
 TEST_F(Html, aWideCrossTabComesInPartsThatFitThePaper)
 {
-    report.put(u"RecordSelectionFormula", u"{sales.customer} = 'Cruz'");
-    report.put(u"LeftMargin", 8000);
-    const Late crossTab = section(u"RH")(u"AddCrossTabObject", 0, 1900);
-    crossTab(u"RowGroups")(u"Add", u"{sales.town}");
-    crossTab(u"ColumnGroups")(u"Add", u"{sales.product}");
-    crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+    const Late crossTab = addWideCrossTab();
     crossTab.put(u"CssClass", u"towns");
     section(u"RH")(u"AddLineObject", 0, 10, 900, 10).put(u"CssClass", u"rule");
     const std::string html = exportAs(vxEFTHTML40, "out.html");

@@ -4,6 +4,8 @@
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDTextInterpretation.h"
 
+#include <regex>
+
 namespace {
 
 using testing::AllOf;
@@ -119,6 +121,67 @@ TEST_F(Rtf, otherScriptsKeepTheirSideAndTheirFont)
         EXPECT_THAT(exportAs(type, "out.rtf"),
             AllOf(HasSubstr("\\rtlpar\\qr"), ContainsRegex("rtlch.af[0-9].afs20.ab .u1513"),
                 ContainsRegex("afs20.ltrch.f[0-9].fs20 .u2344")));
+    }
+}
+
+// A line of the editable form is a paragraph with tabs, or a table row.
+TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
+{
+    const struct {
+        TwipRect left, right;
+        VXAlignment alignment;
+    } cases[] = {
+        {{0, 0, 2100, 240}, {2000, 0, 4000, 240}, vxRightAlign},
+        {{0, 0, 9000, 240}, {7000, 0, 8000, 240}, vxLeftAlign}, // within the other one
+        {{0, 0, 4000, 240}, {0, 0, 4000, 240}, vxRightAlign},
+        {{0, 0, 3000, 240}, {1000, 0, 5000, 240}, vxHorCenterAlign},
+    };
+    for (const auto& [left, right, alignment] : cases) {
+        const Late first = addText(u"GF2", u"Services", left);
+        const Late second = addText(u"GF2", u"214,000.00", right);
+        second.put(u"HorAlignment", std::int32_t {alignment});
+        const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+        EXPECT_THAT(readText(rtf), ContainsRegex("Services\t214,000.00")) << right.left;
+        section(u"GF2")(u"DeleteObject", first);
+        section(u"GF2")(u"DeleteObject", second);
+    }
+}
+
+TEST_F(Rtf, aLineBelowATitleStaysOneLineWhenTheTitlesFrameIsHigh)
+{
+    addText(u"GF2", u"Title", {0, 0, 9000, 700});
+    addText(u"GF2", u"Services", {0, 300, 2000, 540});
+    addText(u"GF2", u"Rent", {3000, 300, 5000, 540});
+    EXPECT_THAT(readText(exportAs(vxEFTEditableRichText, "out.rtf")), HasSubstr("Title\nServices\tRent\n"));
+}
+
+TEST_F(Rtf, aTextThatRunsFromRightToLeftKeepsItsPlace)
+{
+    report(u"FormulaFields")(u"Add", u"Greeting", u"'<p dir=rtl>שלום</p>'");
+    const Late greeting = section(u"GF2")(u"AddFieldObject", u"{@Greeting}", 3000, 0);
+    greeting.put(u"TextFormat", std::int32_t {vxHTMLText});
+    greeting.put(u"CanGrow", true);
+    greeting.put(u"Width", 2000);
+    // Indents count from the side where lines begin, but cells from the left.
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(HasSubstr("\\trowd\\ltrrow"), ContainsRegex("rtlpar.qr[^ ]*.li[1-9][0-9]+.ri0.*u1513")));
+}
+
+TEST_F(Rtf, aTitleOnTheEdgeOfAWidePageIsWrittenOnce)
+{
+    addWideCrossTab();
+    std::smatch paper;
+    const std::string rtf = exportAs(vxEFTExactRichText, "out.rtf");
+    ASSERT_TRUE(std::regex_search(rtf, paper, std::regex("paperw([0-9]+).*margr([0-9]+)")));
+    const Twips edge = std::stoi(paper[1]) - 8000 - std::stoi(paper[2]);
+    addText(u"RH", u"Ends there", {edge - 2000, 0, edge + 2, 240});
+    addText(u"RH", u"Begins there", {edge - 2, 300, edge + 1500, 540});
+    addText(u"RH", u"Has no room there", {edge - 500, 900, edge + 2000, 1140});
+    for (VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText, vxEFTHTML40}) {
+        const std::string document = exportAs(type, "out");
+        EXPECT_EQ(countOf(document, "Ends there"), 1U) << type;
+        EXPECT_EQ(countOf(document, "Begins there"), 1U) << type;
+        EXPECT_EQ(countOf(document, "Has no room there"), 2U) << type;
     }
 }
 

@@ -42,6 +42,18 @@ protected:
         return object;
     }
 
+    // Makes the first page wider than the paper.
+    Late addWideCrossTab() const
+    {
+        report.put(u"RecordSelectionFormula", u"{sales.customer} = 'Cruz'");
+        report.put(u"LeftMargin", 8000);
+        const Late crossTab = section(u"RH")(u"AddCrossTabObject", 0, 1900);
+        crossTab(u"RowGroups")(u"Add", u"{sales.town}");
+        crossTab(u"ColumnGroups")(u"Add", u"{sales.product}");
+        crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+        return crossTab;
+    }
+
     std::string exportAs(VXExportFormatType type, const std::string& name) const
     {
         options.put(u"FormatType", std::int32_t {type});

@@ -49,6 +49,20 @@ TEST_F(Formats, numbersAndDatesMayFollowTheReport)
     }
 }
 
+TEST_F(Formats, longNumbersKeepTheirDigits)
+{
+    items.run("update items set price = case id when 1 then 4111111111111112 when 2 then 1646275244706508 "
+              "else 12345678901234.56 end");
+    for (VXExportFormatType format :
+        {vxEFTCommaSeparatedValues, vxEFTXML, vxEFTDataInterchange, vxEFTRecordStyle, vxEFTTabSeparatedText}) {
+        std::string written = exportAs(format);
+        std::erase(written, ',');
+        EXPECT_THAT(written,
+            AllOf(HasSubstr("4111111111111112"), HasSubstr("1646275244706508"), HasSubstr("12345678901234.56")))
+            << format;
+    }
+}
+
 TEST_F(Formats, suppressedZerosAreLeftOutOfPagesAndTexts)
 {
     report(u"FormulaFields")(u"Add", u"Rest", u"({items.id} - 2) * 55 + 0.001");
@@ -241,6 +255,15 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
     options.put(u"ODBCExportTableName", u"failed");
     EXPECT_THAT(errorOfExport(vxEFTODBC), HasSubstr("Division by zero"));
     EXPECT_EQ(ask("select to_regclass('failed') is null"), "t\n");
+
+    items.run("delete from items where id > 2;"
+              "update items set price = iif(id = 1, 4111111111111112, 12345678901234.56)");
+    report(u"DiscardSavedData");
+    report(u"FormulaFields")(u"Add", u"amount", u"CCur({items.price})");
+    place(u"D", u"{@amount}", 8000);
+    options.put(u"ODBCExportTableName", u"exact");
+    exportAs(vxEFTODBC);
+    EXPECT_EQ(ask("select amount, price = amount from exact"), "4111111111111112.0000|t\n12345678901234.5600|t\n");
 }
 
 TEST_F(Formats, odbcKeepsLettersOnMariaDb)
@@ -256,11 +279,15 @@ TEST_F(Formats, odbcKeepsLettersOnMariaDb)
     options.put(u"ODBCDataSourceUserID", u"tester");
     options.put(u"ODBCDataSourcePassword", u"secret");
     options.put(u"ODBCExportTableName", u"letters");
+    items.run("update items set price = 12345678901234.56 where id = 3");
+    report(u"FormulaFields")(u"Add", u"amount", u"CCur({items.price})");
+    place(u"D", u"{@amount}", 8000);
     exportAs(vxEFTODBC);
     EXPECT_EQ(outputOf("mariadb --no-defaults -h 127.0.0.1 -P " + port
                   + " -u tester -psecret tests --default-character-set=utf8mb4 -Ne "
-                    "'select name, char_length(name), price, day from letters'"),
-        "Tea; \"green\"\t12\t1234.5\t2024-01-31\nÖl & <Salz>\t11\t-0.125\tNULL\nNULL\tNULL\t7\t1999-12-01\n");
+                    "'select name, char_length(name), amount, day from letters'"),
+        "Tea; \"green\"\t12\t1234.5000\t2024-01-31\nÖl & "
+        "<Salz>\t11\t-0.1250\tNULL\nNULL\tNULL\t12345678901234.5600\t1999-12-01\n");
 }
 
 TEST_F(Formats, exportsRunOnSeveralThreads)

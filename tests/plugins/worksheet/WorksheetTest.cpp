@@ -107,6 +107,38 @@ TEST_F(Worksheet, columnsComeFromAnAreaOrHaveOneWidth)
     EXPECT_EQ(read(vxEFTExcel97, "set(widths()), find(7)[1]"), "({2}, 5)");
 }
 
+TEST_F(Worksheet, eachLineOfATextHasRoom)
+{
+    // Beside an address stand single lines whose edges divide its rows.
+    section(u"RH").put(u"Height", 1200);
+    for (const Twips top : {0, 300, 600, 900})
+        placeText(u"RH", u"Line", 4000).put(u"Top", top);
+    const struct {
+        const char16_t* address;
+        int least; // twips, in the fonts that other programs take
+    } cases[] = {
+        {u"Quay Street\nBristol\nUnited Kingdom\nEurope", 4 * 230},
+        {u"海直商事\n東京都\n電話\n日本", 4 * 290},
+        {u"ท่าเรือ\nถนนเจริญกรุง\nกรุงเทพฯ\nประเทศไทย", 4 * 290},
+    };
+    for (const auto& [address, least] : cases) {
+        const Late object = placeText(u"RH", address);
+        object.put(u"Height", 920);
+        const std::string height = "height('''" + KTString(address).toUtf8() + "''')";
+        for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular})
+            EXPECT_GE(std::stoi(read(type, height)), least) << type << height;
+        section(u"RH")(u"DeleteObject", object);
+    }
+}
+
+TEST_F(Worksheet, textsKeepTheirIndentation)
+{
+    items.run("update items set name = char(64 + id)");
+    putFormula(name, vxDeltaXConditionFormulaType, u"({items.id} - 1) * 400");
+    for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular})
+        EXPECT_EQ(read(type, "[style(name).alignment.indent_level for name in 'ABC']"), "[0, 2, 4]") << type;
+}
+
 TEST_F(Worksheet, summariesBecomeFunctionsWhereTheyGiveTheSameResult)
 {
     groupByKind();

@@ -41,6 +41,13 @@ def code(value):
     return book.format_map[style(value).format_key].format_str
 
 
+def height(value):
+    """Of its cell in twips, with those that are merged with it."""
+    row, column = find(value)
+    last = next((r2 for r1, r2, c1, _ in sheet.merged_cells if (r1, c1) == (row, column)), row + 1)
+    return sum(sheet.rowinfo_map[r].height for r in range(row, last))
+
+
 def widths():
     """In tenths of an inch."""
     return [round(column.width * 105 / 256 / 144) for _, column in sorted(sheet.colinfo_map.items())]

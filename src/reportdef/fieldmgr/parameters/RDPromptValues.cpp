@@ -45,7 +45,7 @@ static double toHundredths(double number)
 // Prefers the number of 15 digits that leads to these hundredths: 0.007 times 100 and divided by 100 isn't 0.007.
 static double hundredthsToNumber(double hundredths)
 {
-    const double quotient = hundredths / 100;
+    const double quotient = HundredthsToNumber(hundredths);
     const double rounded = NormalizeNumber(quotient);
     return rounded * 100 == hundredths || NormalizeNumber(rounded * 100) == hundredths ? rounded : quotient;
 }

@@ -170,8 +170,7 @@ TEST_F(PageFormat, aWidePageComesWholeOrInParts)
     const Properties split {.valueFormat = Properties::horizontalPages};
     EXPECT_EQ(read(1, split, 1).sections.at(0).objects.size(), 2U);
     EXPECT_EQ(read(1, split, 2).dump().toUtf8(), R"(page 1
-  Section at -4000,0 size 8000x240
-    Field at -500,0 size 1000x240 "edge"
+  Section at 0,0 size 4000x240
     Field at 1000,0 size 1000x240 "right"
 )");
     EXPECT_THROW(write(1, split, 3), std::runtime_error);
