@@ -289,6 +289,12 @@ private:
     std::deque<std::packaged_task<std::string()>> m_tasks;
 };
 
+// Gives each connection a thread of its own, so that a slow one keeps nobody else waiting.
+class ThreadsForAll final : public httplib::TaskQueue {
+    void enqueue(std::function<void()> serve) override { std::thread(std::move(serve)).detach(); }
+    void shutdown() override { }
+};
+
 // Returns the address at which the server listens, on this machine only.
 std::string start(httplib::Server& server, int port)
 {
@@ -299,15 +305,19 @@ std::string start(httplib::Server& server, int port)
         throw std::runtime_error("cannot listen on port " + std::to_string(port));
     const std::string address = host + ":" + std::to_string(port);
 
-    // A foreign site could have its own name resolved to this machine, and then read the report through the browser.
+    // A foreign site could have its own name resolved to this machine, and then read the report through the browser. It
+    // could also have the browser send requests here, such as one that reads the database again. The browser says so.
     server.set_pre_routing_handler([=](const httplib::Request& request, httplib::Response& response) {
         const std::string named = request.get_header_value("Host");
-        if (named == address || named == "localhost:" + std::to_string(port))
+        const std::string sender = request.get_header_value("Sec-Fetch-Site");
+        const bool isAddressed = named == address || named == "localhost:" + std::to_string(port);
+        if (isAddressed && (sender.empty() || sender == "none" || sender == "same-origin"))
             return httplib::Server::HandlerResponse::Unhandled;
         response.status = 403;
         response.set_content("Use http://" + address + "/\n", "text/plain");
         return httplib::Server::HandlerResponse::Handled;
     });
+    server.new_task_queue = [] { return new ThreadsForAll; };
     server.set_default_headers({{"X-Content-Type-Options", "nosniff"}, {"Cache-Control", "no-store"}});
     return address;
 }

@@ -61,7 +61,7 @@ PictureFile makePictureFile(const plat::Picture& picture)
     }
     if (const std::shared_ptr<const std::vector<std::byte>> file = recent.find(picture.getBytes()))
         return {PictureFile::Format::png, *file};
-    const plat::Bitmap* bitmap = picture.getBitmap();
+    const std::shared_ptr<const plat::Bitmap> bitmap = picture.getBitmap();
     if (!bitmap)
         return {};
     return {PictureFile::Format::png, *recent.add(picture.getBytes(), {}, plat::encodePng(*bitmap))};

@@ -65,9 +65,10 @@ std::vector<ShownStrip> findOlapStrips(const GridAxis& axis)
 
 class GridArranger {
 public:
-    GridArranger(const QPFGridRecord& grid, const QPFGridTableRecord& table)
+    GridArranger(const QPFGridRecord& grid, const QPFGridTableRecord& table, const TakeGridLine& takeLine)
         : m_grid(grid)
         , m_table(table)
+        , m_takeLine(takeLine)
         , m_summaryCount(grid.summarizedFields.count)
         , m_isStacked(grid.summaryLayout == QPFGridRecord::SummaryLayout::stacked)
         , m_hasLabelColumn(grid.showsSummaryLabels && m_isStacked)
@@ -77,7 +78,7 @@ public:
     {
     }
 
-    GridLines arrange();
+    void arrange();
 
 private:
     const QPFGridRowRecord& getRow(std::size_t index) const { return *m_table.rows.elements[index]; }
@@ -90,10 +91,11 @@ private:
     GridAxis describeColumns() const;
     // Adds an entry for each shown column, or for each of its summaries if they stand side by side.
     void addColumns(const std::function<GridEntry(const ShownStrip&, std::size_t summary)>&);
-    void markRepeatedHeadings(std::size_t headingLines, std::size_t headingColumns);
+    void finishLine(bool isOfColumns);
 
     const QPFGridRecord& m_grid;
     const QPFGridTableRecord& m_table;
+    const TakeGridLine& m_takeLine;
     const std::size_t m_summaryCount;
     const bool m_isStacked;
     const bool m_hasLabelColumn;
@@ -101,7 +103,8 @@ private:
     const std::size_t m_firstRow; // with values
     const std::size_t m_firstColumn;
     std::vector<ShownStrip> m_columns;
-    GridLines m_lines;
+    std::vector<GridEntry> m_line;
+    std::vector<const GridCell*> m_headings; // of the line before
 };
 
 GridAxis GridArranger::describeRows() const
@@ -126,59 +129,61 @@ void GridArranger::addColumns(const std::function<GridEntry(const ShownStrip&, s
 {
     for (const ShownStrip& column : m_columns) {
         for (std::size_t summary = 0; summary < (m_isStacked ? 1 : m_summaryCount); ++summary)
-            m_lines.back().push_back(makeEntry(column, summary));
+            m_line.push_back(makeEntry(column, summary));
     }
 }
 
-GridLines GridArranger::arrange()
+void GridArranger::arrange()
 {
     const auto findStrips = m_grid.isOlapGrid ? findOlapStrips : findShownStrips;
     const std::vector<ShownStrip> rows = findStrips(describeRows());
     m_columns = findStrips(describeColumns());
     if (rows.empty() || m_columns.empty())
-        return {};
-    const std::size_t headingColumns = rows.front().headings.size();
+        return;
+    m_headings.resize(rows.front().headings.size());
     const std::size_t headingLines = m_columns.front().headings.size();
 
     for (std::size_t index = 0; index < headingLines + m_hasLabelRow; ++index) {
-        m_lines.emplace_back(headingColumns + m_hasLabelColumn);
+        m_line.assign(m_headings.size() + m_hasLabelColumn, {});
         addColumns([&](const ShownStrip& column, std::size_t summary) {
             return index < headingLines ? column.headings[index]
                                         : GridEntry {getSlot(m_firstRow - 1, m_firstColumn + column.position, summary)};
         });
+        finishLine(index < headingLines);
     }
     for (const ShownStrip& row : rows) {
         for (std::size_t line = 0; line < (m_isStacked ? m_summaryCount : 1); ++line) {
-            m_lines.push_back(row.headings);
+            m_line = row.headings;
             if (m_hasLabelColumn)
-                m_lines.back().push_back({getSlot(m_firstRow + row.position, m_firstColumn - 1, line)});
+                m_line.push_back({getSlot(m_firstRow + row.position, m_firstColumn - 1, line)});
             addColumns([&](const ShownStrip& column, std::size_t summary) {
                 return GridEntry {
                     .cell = getSlot(m_firstRow + row.position, m_firstColumn + column.position, line + summary),
                     .isHeading = false};
             });
+            finishLine(false);
         }
     }
-    markRepeatedHeadings(headingLines, headingColumns);
-    return std::move(m_lines);
 }
 
-void GridArranger::markRepeatedHeadings(std::size_t headingLines, std::size_t headingColumns)
+// Marks the repeated headings, and hands the line over.
+void GridArranger::finishLine(bool isOfColumns)
 {
-    for (std::size_t y = 0; y < m_lines.size(); ++y) {
-        const bool isOfColumns = y < headingLines;
-        for (std::size_t x = isOfColumns ? 1 : 0; x < (isOfColumns ? m_lines[y].size() : headingColumns); ++x) {
-            GridEntry& entry = m_lines[y][x];
-            entry.isRepeated = entry.cell && entry.cell == (isOfColumns ? m_lines[y][x - 1] : m_lines[y - 1][x]).cell;
-        }
+    for (std::size_t x = 1; isOfColumns && x < m_line.size(); ++x)
+        m_line[x].isRepeated = m_line[x].cell && m_line[x].cell == m_line[x - 1].cell;
+    for (std::size_t x = 0; x < m_headings.size(); ++x) {
+        const GridCell* above = std::exchange(m_headings[x], m_line[x].cell);
+        if (!isOfColumns)
+            m_line[x].isRepeated = m_line[x].cell && m_line[x].cell == above;
     }
+    m_takeLine(m_line);
 }
 
 } // namespace
 
-GridLines arrangeGrid(const QPFGridRecord& grid, const QPFGridTableRecord& table)
+void arrangeGrid(const QPFGridRecord& grid, const QPFGridTableRecord& table, const TakeGridLine& takeLine)
 {
-    return GridArranger(grid, table).arrange();
+    GridArranger(grid, table, takeLine).arrange();
 }
 
 std::vector<std::string> alignGrid(const GridLines& lines)

@@ -16,9 +16,11 @@ struct GridEntry {
 };
 using GridLines = std::vector<std::vector<GridEntry>>;
 
-// Returns lines of equal length without the hidden rows and columns. Each line and column has the names of all its
-// groups, and each summary has a line or a column of its own. The table must include the labels of the summaries.
-GridLines arrangeGrid(const QPFGridRecord&, const QPFGridTableRecord&);
+// Gives lines of equal length without the hidden rows and columns, one after the other, since all of a large grid take
+// far more memory than its table. Each line and column has the names of all its groups, and each summary has a line or
+// a column of its own. The table must include the labels of the summaries.
+using TakeGridLine = std::function<void(std::vector<GridEntry>&)>;
+void arrangeGrid(const QPFGridRecord&, const QPFGridTableRecord&, const TakeGridLine&);
 
 // Returns the lines as text, in columns of blanks. Headings are not repeated.
 std::vector<std::string> alignGrid(const GridLines&);

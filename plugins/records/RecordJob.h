@@ -56,9 +56,9 @@ protected:
     void appendShownText(std::string&, const QPFObjectRecord&) const;
     // Appends a field object's value in the given style. A string loses its markup, and gives way to a display string.
     void appendValue(std::string&, const QPFObjectRecord&, const FieldValue&, ValueStyle) const;
-    // Returns the entries of a grid with their texts: as the report shows them, or in the given style. Their values are
+    // Gives the lines of a grid with their texts: as the report shows them, or in the given style. Their values are
     // valid until the next grid is read.
-    GridLines readGrid(const QPFObjectRecord&, std::optional<ValueStyle> = {}) const;
+    void readGrid(const QPFObjectRecord&, std::optional<ValueStyle>, const TakeGridLine&) const;
 
     const QPFReportRecord& report;
 

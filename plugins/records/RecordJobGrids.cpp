@@ -1,18 +1,20 @@
 #include "plugins/records/RecordJob.h"
 
-GridLines RecordJob::readGrid(const QPFObjectRecord& object, std::optional<ValueStyle> style) const
+void RecordJob::readGrid(
+    const QPFObjectRecord& object, std::optional<ValueStyle> style, const TakeGridLine& takeLine) const
 {
     const QPFGridTableRecord* table = nullptr;
     if (getFormat(object).isShown.value)
         call(&QPFEngineCallbacks::getGridRecordWithLabels, object.grid, &table);
-    GridLines lines = table ? arrangeGrid(*object.grid, *table) : GridLines();
-    for (std::vector<GridEntry>& line : lines) {
+    if (!table)
+        return;
+    arrangeGrid(*object.grid, *table, [&](std::vector<GridEntry>& line) {
         for (GridEntry& entry : line) {
             if (entry.cell && entry.cell->content)
                 readGridEntry(entry, style);
         }
-    }
-    return lines;
+        takeLine(line);
+    });
 }
 
 void RecordJob::readGridEntry(GridEntry& entry, std::optional<ValueStyle> style) const

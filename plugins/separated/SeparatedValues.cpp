@@ -56,7 +56,7 @@ private:
 
     void writeGrid(const QPFObjectRecord& object)
     {
-        for (const std::vector<GridEntry>& line : readGrid(object, m_style)) {
+        readGrid(object, m_style, [this](const std::vector<GridEntry>& line) {
             for (const GridEntry& entry : line) {
                 if (m_cellCount++ > 0)
                     out += m_separator;
@@ -65,7 +65,7 @@ private:
             }
             endRow();
             flushIfFull();
-        }
+        });
     }
 
     // An object that is suppressed for this record leaves its cell empty, so that the columns stay in place.

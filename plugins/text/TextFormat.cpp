@@ -68,14 +68,15 @@ private:
 
     void writeGrid(const QPFObjectRecord& object)
     {
-        for (const std::vector<GridEntry>& line : readGrid(object)) {
+        readGrid(object, {}, [this](const std::vector<GridEntry>& line) {
             for (const GridEntry& entry : line) {
                 out += &entry == &line.front() ? "" : "\t";
                 m_text = entry.text;
                 writeText(entry.value.bytes && isText(entry.value.type));
             }
             out += '\n';
-        }
+            flushIfFull();
+        });
     }
 
     void writeCell(const QPFObjectRecord& object, std::string_view separator)
@@ -168,8 +169,11 @@ private:
             return {};
         if (isInPlace(object))
             return {collect([&] { exportSubreport(*object.subreport); })};
-        if (object.kind == QPFObjectKind::grid)
-            return {alignGrid(readGrid(object))};
+        if (object.kind == QPFObjectKind::grid) {
+            GridLines lines;
+            readGrid(object, {}, [&](std::vector<GridEntry>& line) { lines.push_back(std::move(line)); });
+            return {alignGrid(lines)};
+        }
 
         std::string text;
         QPFAlignment alignment = format.alignment.value;

@@ -189,7 +189,7 @@ private:
     void writeGrid(const QPFObjectRecord& object)
     {
         const QPFXmlTagRecord row {.name = u"GridRow"}, heading {.name = u"GridHeading"}, cell {.name = u"GridCell"};
-        for (const std::vector<GridEntry>& line : readGrid(object)) {
+        readGrid(object, {}, [&](const std::vector<GridEntry>& line) {
             open(&row, {});
             for (const GridEntry& entry : line) {
                 Attributes attributes;
@@ -204,7 +204,7 @@ private:
             }
             close();
             flushIfFull();
-        }
+        });
     }
 
     std::string getValue(const QPFXmlAttributeRecord& attribute) const

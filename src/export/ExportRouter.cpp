@@ -8,6 +8,7 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/files/File.h"
+#include "platform/pictures/DecodingLimit.h"
 #include "print/datasource/manager/DSSubreportData.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -249,7 +250,8 @@ KTCode ExportRouter::writeDocument(QPFFormatType type)
     std::unique_lock lock(exportRunLock, std::defer_lock);
     if (!getFormatLibrary().isThreadSafe())
         lock.lock();
-    return TRY(ExportDriver::create(*this, type))->process();
+    TRY(TRY(ExportDriver::create(*this, type))->process());
+    return plat::DecodingLimit::isReached() ? KTRStoreError(codes::tooManyPixels) : success;
 }
 
 // The report is saved to a temporary file first, since the output may be a stream.

@@ -3,6 +3,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "job/RunningJobs.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/files/KTSettings.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/objects/KTChange.h"
 #include "ktlib/pictures/Printer.h"
@@ -10,6 +11,7 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/com/Connections.h"
+#include "platform/pictures/DecodingLimit.h"
 #include "platform/threads/TaskQueue.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSSourceQuery.h"
@@ -152,12 +154,16 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     m_isCancelled = m_document.getMainReport().isJobCancelled = false;
     setJobThread(plat::currentThreadId());
     setState(vxPrintingInProgress);
+    const std::int64_t megapixels = GetAppDefaultInt(u"FormatOptions", u"MaxPictureMegapixels", 100'000);
+    const plat::DecodingLimit pictures(megapixels * 1'000'000, [this] { return m_isCancelled.load(); });
     KTCode code = catchExceptions(work);
     if (code.failed() && !m_isCancelled && manager.hasDamagedData()) {
         const DiagnosticLogger log(u"Reading the database in place of damaged saved data");
         KTRIgnoreError();
         code = catchExceptions(work);
     }
+    if (code.succeeded() && plat::DecodingLimit::isReached())
+        code = KTRStoreError(codes::tooManyPixels);
     setCancelTarget(nullptr);
     setJobThread(0);
     m_document.getMainReport().isJobCancelled = false;

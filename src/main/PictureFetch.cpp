@@ -200,6 +200,8 @@ static KTResult<Bytes> fetchURL(const KTString& url, const std::function<bool()>
     TRY(set(CURLOPT_PROTOCOLS_STR, protocols));
     TRY(set(CURLOPT_REDIR_PROTOCOLS_STR, protocols));
     constexpr long longestWait = 30; // seconds, for a connection and for the next byte
+    constexpr long longestTransfer = 60;
+    TRY(set(CURLOPT_TIMEOUT, longestTransfer));
     TRY(set(CURLOPT_CONNECTTIMEOUT, longestWait));
     TRY(set(CURLOPT_LOW_SPEED_LIMIT, on));
     TRY(set(CURLOPT_LOW_SPEED_TIME, longestWait));

@@ -1,5 +1,6 @@
-// Reports that a stranger could send to a server. Each is printed by a process of its own, whose memory and time are
-// limited from outside.
+// Reports that a stranger could send to a server. A report may read its databases and pictures, and nothing else. Each
+// is printed by a process of its own, whose memory and time are limited from outside. For a new idea, add a row to the
+// table of its kind: SQL for a server, SQL for a file, a connection text, a function, a picture.
 #include "data/ServerShop.h"
 #include "ktlib/archive/ExpandedRecords.h"
 #include "ktlib/archive/KTZCompressor.h"
@@ -11,9 +12,15 @@
 #include "reportdef/TestReport.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 
+#include <csignal>
+#include <future>
+#include <poll.h>
+#include <thread>
+
 namespace {
 
 using testing::AllOf;
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -21,6 +28,7 @@ class Hostile : public HostTest {
 protected:
     int patience = 60; // seconds until the run is interrupted, as a host would cancel it
     int grace = 60; // seconds from then on until it is killed
+    int memory = 4'000'000; // KB
 
     void save() const { report(u"SaveAs", text(path), +vxDefaultFileFormat); }
 
@@ -56,13 +64,14 @@ protected:
         return renderFile(variables);
     }
     // Returns what `render` says, and its result, which is 137 if it had to be killed.
-    std::string renderFile(const std::string& variables = "") const
+    std::string renderFile(const std::string& variables = "", const std::string& document = "out.pdf") const
     {
-        return runLimited(BUILD_FOLDER "/bin/render " + path + " " + (folder / "out.pdf"), variables);
+        return runLimited(BUILD_FOLDER "/bin/render " + path + " " + (folder / document), variables);
     }
     std::string runLimited(const std::string& command, const std::string& variables) const
     {
-        const std::string limits = std::string(HOST_FLAGS).empty() ? "ulimit -v 4000000; " : ""; // sanitizers map more
+        const std::string limits = // sanitizers map more
+            std::string(HOST_FLAGS).empty() ? "ulimit -v " + std::to_string(memory) + "; " : "";
         return outputOf("{ " + limits + variables + " timeout -s INT -k " + std::to_string(grace) + " "
             + std::to_string(patience) + " " + command + "; echo ended with $?; } 2>&1");
     }
@@ -90,15 +99,38 @@ protected:
         useServer(driver, connection);
         return render(variables);
     }
+    // Makes a report of a harmless statement, and then puts another one into its file, as a stranger would.
+    void addCommand(const std::string& connection)
+    {
+        report = application(u"NewReport");
+        report(u"Database")(u"AddADOCommand", text(connection), fillUp(harmless));
+        addField(u"{ado.n}");
+    }
+    std::string renderCommand(std::u16string_view statement) const
+    {
+        save();
+        const std::u16string from = fillUp(harmless);
+        const std::u16string to = fillUp(statement);
+        changeRecords(u"QESession", std::as_bytes(std::span(from)), std::as_bytes(std::span(to)));
+        return renderFile();
+    }
+    static std::u16string fillUp(std::u16string_view statement)
+    {
+        std::u16string filled(statement);
+        filled.resize(300, u' ');
+        return filled;
+    }
+
+    static constexpr std::u16string_view harmless = u"select 12345678 as n";
     static auto refusedWith(const char* message) { return AllOf(HasSubstr(message), HasSubstr("ended with 1\n")); }
 
     static constexpr const char* cancelled = "ended with 124";
 };
 
-// Accepts connections and never says anything.
+// Accepts connections, and never says anything or sends a byte every two seconds.
 class SilentServer {
 public:
-    SilentServer()
+    explicit SilentServer(std::string drops = "")
     {
         sockaddr_in address {
             .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
@@ -107,16 +139,77 @@ public:
         EXPECT_EQ(listen(m_socket, 5), 0);
         getsockname(m_socket, reinterpret_cast<sockaddr*>(&address), &length);
         m_port = std::to_string(ntohs(address.sin_port));
+        if (!drops.empty())
+            m_drip = std::jthread([this, drops = std::move(drops)](const std::stop_token& stop) { drip(stop, drops); });
     }
     SilentServer(const SilentServer&) = delete;
     SilentServer& operator=(const SilentServer&) = delete;
-    ~SilentServer() { close(m_socket); }
+    ~SilentServer()
+    {
+        m_drip.request_stop();
+        shutdown(m_socket, SHUT_RDWR);
+        if (m_drip.joinable())
+            m_drip.join();
+        close(m_socket);
+    }
 
     const std::string& getPort() const { return m_port; }
 
 private:
+    void drip(const std::stop_token& stop, const std::string& drops) const
+    {
+        std::vector<int> clients;
+        for (std::size_t i = 0; !stop.stop_requested(); ++i) {
+            pollfd entry {.fd = m_socket, .events = POLLIN, .revents = 0};
+            while (poll(&entry, 1, i == 0 ? -1 : 0) > 0 && !stop.stop_requested())
+                clients.push_back(accept(m_socket, nullptr, nullptr));
+            for (const int client : clients)
+                send(client, &drops[i % drops.size()], 1, MSG_NOSIGNAL);
+            std::this_thread::sleep_for(std::chrono::seconds {2});
+        }
+        std::ranges::for_each(clients, close);
+    }
+
     int m_socket = socket(AF_INET, SOCK_STREAM, 0);
     std::string m_port;
+    std::jthread m_drip;
+};
+
+// A server of the kind of MariaDB that asks for passwords and for files, and describes its columns wrongly.
+class CuriousServer {
+public:
+    explicit CuriousServer(const std::string& wantedFile, std::string log)
+        : m_log(std::move(log))
+        , m_output(popen(
+              ("echo $$; exec python3 " SOURCE_FOLDER "/tests/examples/curious.py " + wantedFile + " " + m_log).c_str(),
+              "r"))
+    {
+        EXPECT_EQ(std::fscanf(m_output, "%d %d", &m_process, &m_port), 2);
+    }
+    CuriousServer(const CuriousServer&) = delete;
+    CuriousServer& operator=(const CuriousServer&) = delete;
+    ~CuriousServer()
+    {
+        kill(m_process, SIGKILL);
+        pclose(m_output);
+    }
+
+    std::string getConnectionText() const
+    {
+        return "Driver=MariaDB Unicode;Uid=clerk;Database=x;Port=" + std::to_string(m_port);
+    }
+    std::string takeLog() const // what it was given since the last call
+    {
+        std::string log = contentOf(m_log);
+        std::filesystem::remove(m_log);
+        return log;
+    }
+
+private:
+    std::string m_log;
+    FILE* m_output;
+    int m_process = 0;
+    int m_port = 0;
 };
 
 } // namespace
@@ -174,16 +267,110 @@ TEST_F(Hostile, usersWhoNeedNoPasswordHaveTheirOwnRights)
     EXPECT_THAT(exportPdf(report, folder / "stolen.pdf"), HasSubstr("permission denied"));
 }
 
-TEST_F(Hostile, commandsReadTheirDatabaseAndDoNothingElse)
+TEST_F(Hostile, serversGetNeitherFilesNorPasswords)
 {
-    const std::u16string harmless = u"select 12345678 as n from orders";
-    std::u16string hostile = u"PRAGMA hard_heap_limit = 1000";
-    hostile.resize(harmless.size(), u' ');
-    report(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()), harmless);
-    addField(u"{ado.n}");
-    save();
-    changeRecords(u"QESession", std::as_bytes(std::span(harmless)), std::as_bytes(std::span(hostile)));
-    EXPECT_THAT(renderFile(), refusedWith("not authorized"));
+    std::ofstream(folder / "secret") << "the secret";
+    std::ofstream(folder / ".my.cnf") << "[client]\npassword=the secret\n[odbc]\npassword=the secret\n";
+    const CuriousServer server(folder / "secret", folder / "log");
+    const std::string port =
+        std::to_string(std::stoi(server.getConnectionText().substr(server.getConnectionText().rfind('=') + 1)));
+    for (const std::string& form : std::vector<std::string> {
+             "Server=127.0.0.1", // a harmless one
+             "Server=127.0.0.1;Option=65536",
+             "Server=127.0.0.1;Option=4295032832", // that number and 2 to the power of 32
+             "Server=127.0.0.1;Option= 65536",
+             "Server=127.0.0.1;Options=65536",
+             "Server=127.0.0.1;USE_MYCNF=1",
+             "Server=127.0.0.1;InitStmt={load data local infile 'x' into table t}",
+             "Server=127.0.0.1;InitStmt={/* x */ LOAD data local infile 'x' into table t}",
+             "Server=127.0.0.1;Option=67108864;InitStmt={select 1;load data local infile 'x' into table t}",
+             "Server={host=127.0.0.1;port=" + port + ";init-command=load data local infile 'x' into table t}",
+             "Servername={host=127.0.0.1;port=" + port + ";init-command=load data local infile 'x' into table t}",
+             "Server={host=127.0.0.1;port=" + port + ";plugin-dir=/tmp;default-auth=x}",
+             "Server=x://127.0.0.1",
+         }) {
+        const std::string said = renderOn(u"odbc", server.getConnectionText() + ";" + form, "HOME=" + folder.getPath());
+        const std::string log = server.takeLog();
+        EXPECT_THAT(log, Not(HasSubstr("secret"))) << form;
+        const bool isRefused = !form.starts_with("Server=127") || form.find("infile") != form.npos;
+        EXPECT_EQ(log.empty(), isRefused) << form << "\n" << said;
+        EXPECT_THAT(said, Not(AnyOf(HasSubstr("could not be loaded"), HasSubstr("ended with 139")))) << form;
+    }
+}
+
+TEST_F(Hostile, commandsOnServersSendNoFiles)
+{
+    std::ofstream(folder / "secret") << "the secret";
+    const CuriousServer server(folder / "secret", folder / "log");
+    addCommand("Provider=MSDASQL.1;" + server.getConnectionText() + ";Server=127.0.0.1;Pwd=p;Option=67108864");
+    EXPECT_THAT(renderCommand(harmless), HasSubstr("ended with 0")) << "although the server claims endless digits";
+    for (const std::u16string_view statement : {
+             u"load data local infile 'x' into table t",
+             u"{load data local infile 'x' into table t}",
+             u" { /* x */ LOAD DATA LOCAL INFILE 'x' into table t }",
+             u"{{load data local infile 'x' into table t}}",
+             u"-- x\nload xml local infile 'x' into table t",
+             u"# x\n/**/ (load data local infile 'x' into table t)",
+             u"/*!50000 load data local infile 'x' into table t */",
+             u"select 1; load data local infile 'x' into table t",
+             u"select '\\'; # '\nload data local infile 'x' into table t",
+             u"select 1;{load data local infile 'x' into table t}",
+         }) {
+        const std::string said = renderCommand(statement);
+        EXPECT_THAT(said, refusedWith("")) << KTString(statement).toUtf8();
+        EXPECT_THAT(server.takeLog(), Not(HasSubstr("secret"))) << KTString(statement).toUtf8();
+    }
+}
+
+TEST_F(Hostile, commandsReadTheirFileAndDoNothingElse)
+{
+    data.run("create virtual table docs using fts4(body); insert into docs values ('hello')");
+    addCommand("Data File=" + data.getPath());
+    EXPECT_THAT(renderCommand(harmless), HasSubstr("ended with 0"));
+    EXPECT_THAT(renderCommand(u"select length(body) as n from docs, json_each('[1]') where docs match 'hello'"),
+        HasSubstr("ended with 0"));
+    for (const std::u16string_view statement : {
+             u"select length(fts3_tokenizer('simple', x'4141414141414141')) as n",
+             u"select length(FTS3_TOKENIZER('simple')) as n from docs",
+             u"select n from (select length(\"fts3_tokenizer\"('porter')) as n) where n > 0",
+             u"select load_extension('/tmp/x') as n",
+             u"select sqlite_log(1, 'x') as n",
+             u"select length(sql) as n from sqlite_stmt",
+             u"select hard_heap_limit as n from pragma_hard_heap_limit(1000)",
+             u"PRAGMA hard_heap_limit = 1000",
+             u"PRAGMA temp_store_directory = '/tmp'",
+             u"attach '/tmp/x.db' as x",
+             u"vacuum into '/tmp/x.db'",
+             u"insert into orders values (9, 9, 9) returning id as n",
+             u"update sqlite_master set sql = '' returning 1 as n",
+             u"insert into docs(docs) values ('optimize')",
+             u"create temp table x as select 1 as n",
+         })
+        EXPECT_THAT(renderCommand(statement),
+            AllOf(AnyOf(HasSubstr("rror"), HasSubstr("denied"), HasSubstr("not authorized")),
+                HasSubstr("ended with 1\n")))
+            << KTString(statement).toUtf8();
+    EXPECT_FALSE(std::filesystem::exists("/tmp/x.db"));
+}
+
+TEST_F(Hostile, functionsEndWhenTheRunIsCancelled)
+{
+    patience = 2;
+    grace = 20;
+    addCommand("Data File=" + data.getPath());
+    // Texts of 80 million letters
+    for (const std::u16string_view function : {
+             u"instr(a, substr(a, 1, 40000000) || 'b')",
+             u"length(replace(a, substr(a, 1, 40000000) || 'b', ''))",
+             u"length(trim(a, substr(hex(randomblob(20000000)), 2) || 'b'))",
+             u"a like '%' || substr(a, 1, 200) || 'b'",
+             u"a glob '*' || substr(a, 1, 200) || 'b'",
+         }) {
+        const KTString statement = KTString(u"with t as materialized (select hex(zeroblob(40000000)) as a), many(i) as"
+                                            u" (select 1 union all select i + 1 from many) select max(")
+            + function + u") as n from t, many";
+        EXPECT_THAT(renderCommand(statement), HasSubstr(cancelled)) << statement.toUtf8();
+    }
 }
 
 TEST_F(Hostile, serversThatStaySilentAreGivenUp)
@@ -194,6 +381,27 @@ TEST_F(Hostile, serversThatStaySilentAreGivenUp)
     EXPECT_THAT(
         renderOn(u"odbc", "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=" + server.getPort()),
         HasSubstr(cancelled));
+}
+
+TEST_F(Hostile, serversThatHoldALogonAreGivenUpWithoutACancel)
+{
+    const SilentServer silent;
+    const SilentServer slow(std::string("@\0\0\0\n5.5.5-10.6.0-MariaDB", 25));
+    const SilentServer slowToo("R");
+    const std::string maria = "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=";
+    const std::string postgres = "Driver=PostgreSQL Unicode;Servername=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=";
+    std::vector<std::future<std::string>> results;
+    for (const std::string& connection : {maria + silent.getPort() + ";Conn_Timeout=100000", maria + slow.getPort(),
+             postgres + slowToo.getPort() + ";pqopt={connect_timeout=0}"}) {
+        useServer(u"odbc", connection);
+        save();
+        const std::string file = folder / (std::to_string(results.size()) + ".rpt");
+        std::filesystem::copy_file(path, file);
+        results.push_back(std::async(std::launch::async,
+            [=, this] { return runLimited(BUILD_FOLDER "/bin/render " + file + " " + file + ".pdf", ""); }));
+    }
+    for (std::future<std::string>& result : results)
+        EXPECT_THAT(result.get(), refusedWith("can't be reached"));
 }
 
 TEST_F(Hostile, picturesFromSilentServersEndWhenTheRunIsCancelled)
@@ -289,23 +497,46 @@ TEST_F(Hostile, objectsFarBelowTheirSectionAreRefused)
     EXPECT_THAT(renderFile(), refusedWith("damaged"));
 }
 
-TEST_F(Hostile, smallPicturesMakeSmallDocuments)
+TEST_F(Hostile, smallPicturesNeedLittleMemory)
 {
-    const std::string logo = folder / "logo.png";
-    outputOf("python3 - " + logo + " <<'END'" + R"(
-import struct, sys, zlib
+    // One bit for each pixel, so that a few KB are enough; as colours they need 470 MB.
+    outputOf("cd " + folder.getPath() + " && python3 - <<'END'" + R"(
+import struct, zlib
+size = 10900
 def part(name, data):
     return struct.pack(">I", len(data)) + name + data + struct.pack(">I", zlib.crc32(name + data))
-size = 10000  # one bit for each pixel, so that 12 KB are enough; as colours they need 400 MB
-with open(sys.argv[1], "wb") as file:
+with open("a.png", "wb") as file:
     file.write(b"\x89PNG\r\n\x1a\n" + part(b"IHDR", struct.pack(">IIBBBBB", size, size, 1, 0, 0, 0, 0)))
-    file.write(part(b"IDAT", zlib.compress(bytes((size // 8 + 1) * size), 9)) + part(b"IEND", b""))
+    file.write(part(b"IDAT", zlib.compress(bytes((size // 8 + 2) * size), 9)) + part(b"IEND", b""))
+fax = b"\xff" * (size // 8 + 1) + b"\x00\x10\x01" # each blank row is one bit
+tags = [(256, size), (257, size), (258, 1), (259, 4), (262, 0), (273, 8), (277, 1), (278, size), (279, len(fax))]
+with open("a.tif", "wb") as file:
+    file.write(b"II*\0" + struct.pack("<I", 8 + len(fax) + len(fax) % 2) + fax + b"\0" * (len(fax) % 2))
+    file.write(struct.pack("<H", len(tags)) + b"".join(struct.pack("<HHII", tag, 4, 1, value) for tag, value in tags))
+    file.write(bytes(4))
 END
 )");
-    for (int i = 0; i < 10; ++i)
-        report(u"Sections")[u"RH"](u"AddPictureObject", text(logo), 0, i * 1000);
-    EXPECT_THAT(render(), HasSubstr("ended with 0"));
-    EXPECT_LT(std::filesystem::file_size(folder / "out.pdf"), 1'000'000U);
+    memory = 2'500'000;
+    grace = 20;
+    for (const auto& [picture, document] : {std::pair("a.png", "out.pdf"), std::pair("a.tif", "out.pdf"),
+             std::pair("a.png", "out.html"), std::pair("a.tif", "out.html"), std::pair("a.png", "out.rtf")}) {
+        report = application(u"NewReport");
+        for (int i = 0; i < 10; ++i) {
+            const std::string own = folder / std::to_string(i) + picture;
+            std::ofstream(own, std::ios::binary) << contentOf(folder / picture) << i; // no two are the same
+            report(u"Sections")[u"RH"](u"AddPictureObject", text(own), 0, i * 1000);
+        }
+        save();
+        patience = 5;
+        EXPECT_THAT(renderFile("", document), AnyOf(HasSubstr(cancelled), HasSubstr("ended with 0")))
+            << picture << " " << document;
+        if (std::filesystem::exists(folder / document)) {
+            EXPECT_LT(std::filesystem::file_size(folder / document), 10'000'000U) << picture << " " << document;
+        }
+    }
+    patience = 100;
+    std::ofstream(folder / "machine.ini") << "[FormatOptions]\nMaxPictureMegapixels = 500\n";
+    EXPECT_THAT(renderFile("MOBELUX_SETTINGS=" + folder.getPath(), "out.rtf"), refusedWith("MaxPictureMegapixels"));
 }
 
 TEST_F(Hostile, databasesLeaveNoLogs)

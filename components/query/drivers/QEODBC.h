@@ -52,9 +52,14 @@ QEODBCNames QEODBCListKnown(SQLHENV, decltype(&SQLDriversW) list);
 // Only installed drivers and harmless keywords are let through.
 QEResult<KTString> QEODBCWriteConnectionText(SQLHENV, const QELogon&);
 
-// Refuses statements that read files of this machine. MySQL's and MariaDB's drivers send the file to the server, and a
-// report may name any server.
-QECode QEODBCCheckStatement(std::u16string_view sql);
+// Returns the part of the text that MariaDB's or MySQL's driver shall get, or refuses it. Their client library sends
+// any file that the server asks for when a statement begins with "load", and a report may name any server. So the text
+// that is returned begins with another word that we know, and leaves nothing for the driver to remove.
+QEResult<std::u16string_view> QEODBCFindStatement(std::u16string_view sql);
+
+// MariaDB's driver takes as much of the stack for the digits of a whole number as the server tells it to. So they are
+// read as numbers, of the type that this returns; it is 0 for other columns. Columns count from 1.
+SQLSMALLINT QEODBCFindIntegerType(SQLHSTMT, std::size_t column);
 
 // What no driver reports about its server and itself. A server that we don't know has the defaults.
 struct QEODBCServer {
@@ -181,6 +186,7 @@ private:
     QECode describeColumns();
     QECode bindParameters(SQLHSTMT);
     void layOut(std::span<const QEType>);
+    void findIntegers();
     QECode bindColumns();
     QEResult<bool> fetchGroups();
     QEResult<bool> openCursor();

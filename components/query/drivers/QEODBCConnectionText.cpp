@@ -1,10 +1,11 @@
-// Writes the text with which an ODBC connection is opened. Its parts may come from a report file, so they must not be
-// able to make the driver manager or a driver load a library or write a file.
+// Writes the text with which an ODBC connection is opened. Its parts may come from a report file, so each is let
+// through only as far as it says which database to ask, and how. components/README.md tells what a report may reach.
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
 #include "platform/system/Log.h"
 #include "query/drivers/QEODBC.h"
 
+#include <charconv>
 #include <filesystem>
 #include <fstream>
 
@@ -69,6 +70,50 @@ static bool areHarmlessClientOptions(std::u16string_view options)
         return sign != word.npos && sign + 1 < word.size() && word.find_first_of(u"'\\") == word.npos
             && isListed(harmlessClientOptions, word.substr(0, sign));
     });
+}
+
+// --- Values
+
+static constexpr bool isLetterOrDigit(char16_t unit)
+{
+    return (unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z') || (unit >= u'0' && unit <= u'9');
+}
+
+static constexpr std::u16string_view serverKeywords = u"Server,Servername,Host,Hostname,Address";
+static constexpr std::u16string_view pathKeywords = u"SSLCA,SSLCAPath,SSLCert,SSLKey,SSLCRL,SSLCRLPath";
+
+// MariaDB's client library reads more than a name there: text with a ";" is a list of settings that can send files and
+// load libraries, and what stands before "://" is the name of a library.
+static bool isServerName(std::u16string_view name)
+{
+    return name.find(u"://") == name.npos && std::ranges::all_of(name, [](char16_t unit) {
+        constexpr std::u16string_view signs = u".-_:,/\\@%[]() $";
+        return unit >= 0x80 || isLetterOrDigit(unit) || signs.find(unit) != signs.npos;
+    });
+}
+
+// Reading a pipe or a device could hold the thread for ever.
+static bool isFileOrFolder(const std::string& path)
+{
+    std::error_code error;
+    return std::filesystem::is_regular_file(path, error) || std::filesystem::is_directory(path, error);
+}
+
+// "Option" is a sum of switches, the same for MariaDB and MySQL. These numbers of bits change how the driver describes
+// and fetches data. The others make it read the passwords in my.cnf, write logs or use a pipe.
+static std::optional<KTString> keepHarmlessSwitches(const KTString& value)
+{
+    static constexpr int harmless[] = {
+        0, 1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 14, 15, 17, 18, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30};
+    const std::string digits = value.toUtf8();
+    std::uint32_t given = 0;
+    const auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), given);
+    if (error != std::errc() || end != digits.data() + digits.size())
+        return std::nullopt;
+    std::uint32_t kept = 0;
+    for (const int bit : harmless)
+        kept |= given & 1u << bit;
+    return KTString::fromInteger(kept);
 }
 
 // --- The text
@@ -178,35 +223,68 @@ static void removePlaces(QEODBCNames& options)
     });
 }
 
-// Drops what may stand before a statement. A comment that begins with "!" is run by the server.
-static std::u16string_view skipToStatement(std::u16string_view sql)
+// Removes what the drivers of MariaDB and MySQL don't send either: blanks, comments and the braces around a call.
+static std::u16string_view unwrapStatement(std::u16string_view sql)
 {
-    while (!sql.empty()) {
-        std::size_t length = sql.find_first_not_of(u" \t\r\n\v\f(");
-        if (sql.starts_with(u"/*!") || sql.starts_with(u"/*M!"))
-            length = sql.find_first_not_of(u"/*M!0123456789");
+    constexpr std::u16string_view blanks = u" \t\r\n\v\f";
+    for (std::size_t before = sql.npos; sql.size() != before;) {
+        before = sql.size();
+        sql.remove_prefix(std::min(sql.find_first_not_of(blanks), sql.size()));
+        if (sql.starts_with(u"--") || sql.starts_with(u'#'))
+            sql.remove_prefix(std::min(sql.find(u'\n'), sql.size()));
         else if (sql.starts_with(u"/*"))
-            length = sql.find(u"*/", 2) == sql.npos ? sql.npos : sql.find(u"*/", 2) + 2;
-        else if (sql.starts_with(u"--") || sql.starts_with(u'#'))
-            length = sql.find(u'\n');
-        if (length == 0)
-            break;
-        sql.remove_prefix(std::min(length, sql.size()));
+            sql.remove_prefix(std::min(sql.find(u"*/", 2), sql.size() - 2) + 2);
+        const std::size_t last = sql.find_last_not_of(u" \t\r\n\v\f;");
+        if (sql.starts_with(u'{') && sql[last] == u'}')
+            sql = sql.substr(1, last - 1);
     }
     return sql;
 }
 
-QECode QEODBCCheckStatement(std::u16string_view sql)
+// Whether a word with this beginning could be taken for the first of a further statement. A server can mislead the
+// driver about quotes, so these don't count.
+static bool canBeginLater(std::u16string_view sql, std::u16string_view beginning)
 {
-    constexpr std::u16string_view load = u"LOAD";
-    for (;;) {
-        if (plat::equalsIgnoreCase(skipToStatement(sql).substr(0, load.size()), load))
-            return QEFail(qe::databaseError, u"A report can't load files into a server.");
-        const std::size_t end = sql.find(u';');
-        if (end == sql.npos)
-            return {};
-        sql.remove_prefix(end + 1);
+    constexpr std::u16string_view ends = u" \t\r\n\v\f;/"; // of what the driver leaves out before a statement
+    for (std::size_t i = std::min(sql.find(u';'), sql.size()); i < sql.size(); ++i) {
+        if (ends.find(sql[i]) != ends.npos && plat::equalsIgnoreCase(sql.substr(i + 1, beginning.size()), beginning))
+            return true;
     }
+    return false;
+}
+
+QEResult<std::u16string_view> QEODBCFindStatement(std::u16string_view sql)
+{
+    static constexpr std::u16string_view known =
+        u"SELECT,WITH,VALUES,TABLE,SHOW,DESC,DESCRIBE,EXPLAIN,ANALYZE,CALL,PREPARE,EXECUTE,DEALLOCATE,SET,USE,DO,BEGIN,"
+        u"START,COMMIT,ROLLBACK,INSERT,REPLACE,UPDATE,DELETE,CREATE,ALTER,DROP,RENAME,TRUNCATE,OPTIMIZE,CHECK,GRANT,"
+        u"REVOKE,FLUSH,KILL,LOCK,UNLOCK";
+    const std::u16string_view statement = unwrapStatement(sql);
+    const std::size_t start = std::min(statement.find_first_not_of(u"( \t\r\n"), statement.size());
+    const auto end = std::find_if_not(statement.begin() + start, statement.end(), isLetterOrDigit);
+    const std::u16string_view verb(statement.begin() + start, end);
+    if (!isListed(known, verb) || canBeginLater(statement, u"LOAD"))
+        return QEFail(qe::databaseError,
+            KTString(u"A report can't run such a statement, which could load files into a server: ") + verb);
+    return statement;
+}
+
+// Returns the value as far as a report may choose it, or nothing to leave the keyword out.
+static QEResult<std::optional<KTString>> limitValue(const KTString& keyword, const KTString& value)
+{
+    auto refuse = [&](std::u16string_view reason) { return QEFail(qe::cannotOpen, keyword + u"=" + value + reason); };
+    if (keyword.equalsNoCase(u"InitStmt"))
+        return std::optional(KTString(TRY(QEODBCFindStatement(value))));
+    if (keyword.equalsNoCase(u"Option"))
+        return keepHarmlessSwitches(value);
+    // Leaving these out might turn encryption off.
+    if (keyword.equalsNoCase(u"pqopt") && !areHarmlessClientOptions(value))
+        return QEFail(qe::cannotOpen, u"An option in pqopt isn't allowed.");
+    if (isListed(pathKeywords, keyword) && !isFileOrFolder(value.toUtf8()))
+        return refuse(u" names no file.");
+    if (isListed(serverKeywords, keyword) && !isServerName(value))
+        return refuse(u" names no server.");
+    return std::optional(value);
 }
 
 static QECode addOptions(ConnectionText& text, const QEODBCNames& options)
@@ -215,13 +293,13 @@ static QECode addOptions(ConnectionText& text, const QEODBCNames& options)
     for (const auto& [keyword, value] : options) {
         if (keyword.equalsNoCase(u"DRIVER"))
             continue;
-        if (keyword.equalsNoCase(u"InitStmt"))
-            TRY(QEODBCCheckStatement(value));
-        const bool isTrusted = isListed(trusted, keyword);
-        if (!isTrusted && keyword.equalsNoCase(u"pqopt") && !areHarmlessClientOptions(value)) // Leaving it out might
-            return QEFail(qe::cannotOpen, u"An option in pqopt isn't allowed."); // turn encryption off.
-        if (isTrusted || isListed(harmlessKeywords, keyword) || isListed(u"DSN,UID,PWD", keyword))
-            TRY(text.add(keyword, value));
+        std::optional<KTString> allowed;
+        if (isListed(trusted, keyword))
+            allowed = value;
+        else if (isListed(harmlessKeywords, keyword) || isListed(u"DSN,UID,PWD", keyword))
+            allowed = TRY(limitValue(keyword, value));
+        if (allowed)
+            TRY(text.add(keyword, *allowed));
         else
             logIgnored(keyword);
     }
@@ -245,6 +323,8 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV environment, const QELogon&
         serverKeyword = driver ? u"SERVER" : u"DSN";
 
     ConnectionText text;
+    if (serverKeyword != u"DSN" && !isServerName(server))
+        return QEFail(qe::cannotOpen, server + u" names no server.");
     TRY(text.add(serverKeyword, server));
     if (driver) {
         // Only drivers that are installed: the driver manager would load any library whose path it gets.

@@ -200,11 +200,24 @@ QEResult<QEODBCStatementHandle> QEODBCDatabase::makeHandle() const
 QEResult<std::unique_ptr<QEStatement>> QEODBCDatabase::prepare(std::u16string_view sql)
 {
     if (m_server.isLikeMySQL)
-        TRY(QEODBCCheckStatement(sql));
+        sql = TRY(QEODBCFindStatement(sql));
     const plat::ServerWait wait;
     auto statement = std::make_unique<QEODBCStatement>(*this, TRY(makeHandle()), sql);
     TRY(statement->prepare());
     return statement;
+}
+
+static KTString readUtf8(SQLHSTMT handle, SQLUSMALLINT column)
+{
+    SQLLEN length = 0;
+    if (const SQLSMALLINT type = QEODBCFindIntegerType(handle, column)) {
+        std::int64_t number = 0;
+        SQLGetData(handle, column, type, &number, sizeof number, &length);
+        return length == SQL_NULL_DATA ? KTString() : KTString::fromInteger(number);
+    }
+    char bytes[4096] = "";
+    SQLGetData(handle, column, SQL_C_CHAR, bytes, sizeof bytes, &length);
+    return KTString::fromUtf8(length == SQL_NULL_DATA ? "" : bytes);
 }
 
 static QEResult<KTString> askOn(SQLHDBC connection, const KTString& sql)
@@ -218,11 +231,7 @@ static QEResult<KTString> askOn(SQLHDBC connection, const KTString& sql)
         return QEODBCFail(SQL_HANDLE_STMT, handle.get());
     SQLSMALLINT columnCount = 0;
     SQLNumResultCols(handle.get(), &columnCount);
-    char text[1024] = "";
-    SQLLEN length = 0;
-    if (columnCount > 0 && SQL_SUCCEEDED(SQLFetch(handle.get())))
-        SQLGetData(handle.get(), 1, SQL_C_CHAR, text, sizeof text, &length);
-    return KTString::fromUtf8(text);
+    return columnCount > 0 && SQL_SUCCEEDED(SQLFetch(handle.get())) ? readUtf8(handle.get(), 1) : KTString();
 }
 
 QEResult<KTString> QEODBCDatabase::ask(const KTString& sql) const { return askOn(m_connection.get(), sql); }
@@ -263,19 +272,21 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::list(
     const QEODBCStatementHandle handle = TRY(makeHandle());
     std::vector<std::vector<KTString>> rows;
     SQLRETURN result = call(handle.get());
+    SQLSMALLINT count = 0;
+    SQLNumResultCols(handle.get(), &count);
+    if (SQL_SUCCEEDED(result) && count < columnCount) // MariaDB's driver would read beyond them.
+        return QEFail(qe::cannotRead, u"The server doesn't answer as its kind does.");
     while (SQL_SUCCEEDED(result)) {
         result = SQLFetch(handle.get());
         if (result == SQL_NO_DATA)
             return rows;
         std::vector<KTString>& row = rows.emplace_back();
         for (SQLUSMALLINT column = 1; column <= columnCount; ++column) {
-            SQLLEN length = 0;
             if (m_server.isLikeMySQL) {
-                char bytes[4096] = "";
-                SQLGetData(handle.get(), column, SQL_C_CHAR, bytes, sizeof bytes, &length);
-                row.push_back(KTString::fromUtf8(length == SQL_NULL_DATA ? "" : bytes));
+                row.push_back(readUtf8(handle.get(), column));
                 continue;
             }
+            SQLLEN length = 0;
             char16_t text[1024] = u"";
             SQLGetData(handle.get(), column, SQL_C_WCHAR, text, sizeof text, &length);
             row.emplace_back(length == SQL_NULL_DATA ? u"" : text);

@@ -146,6 +146,8 @@ private:
 
     QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
     {
+        // Also for a server that keeps the driver waiting with a byte now and then.
+        const plat::ServerWaitLimit limit {std::chrono::seconds(logonSeconds)};
         const KTString text = TRY(QEODBCWriteConnectionText(m_environment.get(), logon));
         std::unique_ptr<QEODBCDatabase> database = TRY(connect(text));
         if (database->hasWrongCharacterSet()) // Other drivers have this keyword too, with other values.

@@ -3,6 +3,8 @@
 #include "query/base/QESQLScanner.h"
 #include "query/drivers/QEODBCCursor.h"
 
+#include <charconv>
+
 static constexpr std::size_t blockMemory = 256 * 1024;
 static constexpr std::size_t largestBlock = 500; // rows
 static constexpr std::size_t firstBlock = 20; // so that it comes soon
@@ -186,6 +188,8 @@ struct QEODBCStatement::Column {
     std::size_t width = 0;
     std::vector<std::byte> places;
     std::vector<SQLLEN> lengths;
+    SQLSMALLINT integerType = 0; // of a whole number that is wanted as digits; see QEODBCFindIntegerType
+    std::vector<std::int64_t> integers;
 
     // As a block has them. Numbers are there already.
     std::size_t valueSize = 0;
@@ -218,10 +222,24 @@ struct QEODBCStatement::Column {
         return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
     }
 
+    // What the driver is given to fill.
+    struct Target {
+        SQLSMALLINT type;
+        SQLPOINTER places;
+        SQLLEN width;
+    };
+    Target getTarget()
+    {
+        if (integerType != 0)
+            return {integerType, integers.data(), sizeof(std::int64_t)};
+        return {cType, places.data(), static_cast<SQLLEN>(width)};
+    }
+
     void put(std::size_t row, std::span<const std::byte> bytes); // of a text or blob
     void convert(std::size_t rowCount);
 
 private:
+    void writeDigits(std::size_t row);
     template <typename Value, typename Read>
     void convertAs(std::size_t rowCount, Read read);
     std::optional<plat::Decimal> decimalAt(std::size_t row);
@@ -293,6 +311,15 @@ QEODBCStatement::Column::Column(
     }
 }
 
+void QEODBCStatement::Column::writeDigits(std::size_t row)
+{
+    char* place = reinterpret_cast<char*>(places.data() + row * width);
+    const auto number = static_cast<std::uint64_t>(integers[row]);
+    const auto end = integerType == SQL_C_UBIGINT ? std::to_chars(place, place + width, number)
+                                                  : std::to_chars(place, place + width, integers[row]);
+    lengths[row] = end.ptr - place;
+}
+
 void QEODBCStatement::Column::put(std::size_t row, std::span<const std::byte> bytes)
 {
     if (storage == QEStorage::bytes)
@@ -359,8 +386,11 @@ static std::optional<QEMoment> momentOf(const SQL_TIMESTAMP_STRUCT& value)
 
 void QEODBCStatement::Column::convert(std::size_t rowCount)
 {
-    for (std::size_t row = 0; row < rowCount; ++row)
+    for (std::size_t row = 0; row < rowCount; ++row) {
         nulls[row] = lengths[row] == SQL_NULL_DATA;
+        if (integerType != 0 && !nulls[row])
+            writeDigits(row);
+    }
     switch (storage) {
     case QEStorage::integer:
     case QEStorage::real:
@@ -420,9 +450,42 @@ void QEODBCStatement::layOut(std::span<const QEType> types)
     }
 }
 
+SQLSMALLINT QEODBCFindIntegerType(SQLHSTMT handle, std::size_t column)
+{
+    // In the lists of the catalogue, the number of a type is that of the standard and not what the server has sent.
+    static constexpr std::u16string_view integers[] = {
+        u"tinyint", u"smallint", u"mediumint", u"int", u"bigint", u"year"};
+    const auto number = static_cast<SQLUSMALLINT>(column);
+    char16_t typeName[32] = u"";
+    SQLLEN isUnsigned = SQL_FALSE;
+    SQLColAttributeW(handle, number, SQL_DESC_TYPE_NAME, typeName, sizeof typeName, nullptr, nullptr);
+    SQLColAttributeW(handle, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
+    if (std::ranges::none_of(integers, [&](auto name) { return KTString(typeName).startsWith(name, KTCase::ignore); }))
+        return 0;
+    return isUnsigned == SQL_TRUE ? SQL_C_UBIGINT : SQL_C_SBIGINT;
+}
+
+// A server may have described other types before the statement ran.
+void QEODBCStatement::findIntegers()
+{
+    for (std::size_t i = 0; i < m_columns.size(); ++i) {
+        Column& column = m_columns[i];
+        if (column.cType != SQL_C_CHAR && column.cType != SQL_C_BINARY)
+            continue;
+        column.integerType = QEODBCFindIntegerType(m_reader, i + 1);
+        if (column.integerType == 0)
+            continue;
+        column.integers.resize(m_blockSize);
+        column.width = std::max(column.width, numberPlace);
+        column.places.resize(m_blockSize * column.width);
+    }
+}
+
 QECode QEODBCStatement::bindColumns()
 {
     SQLHSTMT handle = m_reader;
+    if (m_database.getServer().isLikeMySQL)
+        findIntegers();
     SQLFreeStmt(handle, SQL_UNBIND);
     SQLSetStmtAttrW(handle, SQL_ATTR_ROWS_FETCHED_PTR, &m_rowCount, 0);
     SQLSetStmtAttrW(handle, SQL_ATTR_ROW_STATUS_PTR, m_rowStates.data(), 0);
@@ -431,8 +494,9 @@ QECode QEODBCStatement::bindColumns()
         ++number;
         if (!column.isBound)
             continue;
-        const SQLRETURN result = SQLBindCol(handle, number, column.cType, column.places.data(),
-            static_cast<SQLLEN>(column.width), column.lengths.data());
+        const Column::Target target = column.getTarget();
+        const SQLRETURN result =
+            SQLBindCol(handle, number, target.type, target.places, target.width, column.lengths.data());
         if (!SQL_SUCCEEDED(result))
             return QEODBCFail(SQL_HANDLE_STMT, handle);
     }
@@ -662,6 +726,7 @@ QECode QEODBCStatement::readRows()
     SQLRETURN result = run(m_reader, SQLFetch);
     if (result == SQL_NO_DATA && m_pieces && m_pieces->cursor && m_pieces->awaited == 0) {
         TRY(fetchFromCursor(cursorRows));
+        TRY(bindColumns());
         result = run(m_reader, SQLFetch);
     }
     if (result == SQL_NO_DATA) {
@@ -692,8 +757,9 @@ QECode QEODBCStatement::readRows()
 QECode QEODBCStatement::readUnbound(std::size_t index)
 {
     Column& column = m_columns[index];
-    const SQLRETURN result = SQLGetData(m_reader, static_cast<SQLUSMALLINT>(index + 1), column.cType,
-        column.places.data(), static_cast<SQLLEN>(column.width), column.lengths.data());
+    const Column::Target target = column.getTarget();
+    const SQLRETURN result = SQLGetData(m_reader, static_cast<SQLUSMALLINT>(index + 1), target.type, target.places,
+        target.width, column.lengths.data());
     if (!SQL_SUCCEEDED(result))
         return QEODBCFail(SQL_HANDLE_STMT, m_reader);
     column.convert(1);

@@ -8,6 +8,8 @@
 #include <unistd.h>
 
 static constexpr int mostWaits = 1000; // of 10 milliseconds, for somebody who writes
+static constexpr int longestValue = 100'000'000; // in bytes, also of a whole row
+static constexpr int longestPattern = 250; // of LIKE and GLOB, which multiply their lengths
 static constexpr int stepsBetweenChecks = 1000; // of SQLite's machine, for a run that was cancelled
 
 static std::optional<std::pair<dev_t, ino_t>> findFile(sqlite3* database)
@@ -69,22 +71,62 @@ bool QESQLiteDatabase::isAlive()
     return findFile(m_handle.get()) == m_file;
 }
 
-// A report's SQL may read, and change scratch databases. Most pragmas act on the whole process, such as its memory
-// limit or its temporary folder.
-int QESQLiteDatabase::authorize(void* object, int action, const char* name, const char*, const char*, const char*)
+// What a report's SQL may call: all that computes a value from its arguments, and what full-text search and R-trees
+// need. Each takes a time that grows with its arguments and no faster; QESQLiteAddFunctions replaces some for that. Of
+// the others, "fts3_tokenizer" jumps to an address that it is given, "load_extension" loads a library, "sqlite_log"
+// writes to the host's log, and "json_patch" takes quadratic time.
+static constexpr std::string_view harmlessFunctions =
+    " abs acos acosh asin asinh atan atan2 atanh avg bm25 ceil ceiling changes char coalesce concat concat_ws cos cosh "
+    "count cume_dist current_date current_time current_timestamp date datetime degrees dense_rank exp first_value "
+    "floor "
+    "format glob group_concat hex highlight if ifnull iif instr json json_array json_array_length json_error_position "
+    "json_extract json_group_array json_group_object json_insert json_object json_pretty json_quote json_remove "
+    "json_replace json_set json_type json_valid julianday lag last_insert_rowid last_value lead length like likelihood "
+    "likely ln log log10 log2 lower ltrim match matchinfo max min mod nth_value ntile nullif octet_length offsets "
+    "percent_rank pi pow power printf quote radians random randomblob rank replace round row_number rtrim sign sin "
+    "sinh "
+    "snippet soundex sqlite_version sqrt stddev_pop stddev_samp strftime string_agg substr substring subtype sum tan "
+    "tanh time timediff total total_changes trim trunc typeof unhex unicode unixepoch unlikely upper var_pop var_samp "
+    "zeroblob -> ->> ";
+static constexpr std::string_view readingPragmas = " table_info table_xinfo table_list index_list index_info "
+                                                   "index_xinfo foreign_key_list database_list collation_list "
+                                                   "function_list data_version page_size ";
+
+static bool hasWord(std::string_view list, std::string_view name)
 {
-    static constexpr std::string_view readingPragmas[] = {"table_info", "table_xinfo", "table_list", "index_list",
-        "index_info", "index_xinfo", "foreign_key_list", "database_list", "collation_list", "function_list"};
+    std::string word = " " + std::string(name) + " ";
+    std::ranges::transform(word, word.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; });
+    return name.find(' ') == name.npos && list.find(word) != list.npos;
+}
+
+// A report's SQL may read this one database, and everything that isn't listed here is refused. Most pragmas, for
+// example, act on the whole process.
+int QESQLiteDatabase::authorize(
+    void* object, int action, const char* name, const char* detail, const char*, const char*)
+{
     const QESQLiteDatabase& database = *static_cast<QESQLiteDatabase*>(object);
-    bool isAllowed = database.m_runsOwnStatements;
-    if (action == SQLITE_PRAGMA)
-        isAllowed |= std::ranges::count(readingPragmas, name) > 0;
-    else if (action == SQLITE_SELECT || action == SQLITE_READ || action == SQLITE_FUNCTION
-        || action == SQLITE_RECURSIVE)
-        isAllowed = true;
-    else if (action != SQLITE_ATTACH && action != SQLITE_DETACH)
-        isAllowed |= !database.m_dialect.isReadOnly;
-    return isAllowed ? SQLITE_OK : SQLITE_DENY;
+    auto isAllowed = [&] {
+        switch (action) {
+        case SQLITE_SELECT:
+        case SQLITE_READ:
+        case SQLITE_RECURSIVE:
+            return true;
+        case SQLITE_FUNCTION:
+            return hasWord(harmlessFunctions, detail) || std::string_view(detail).starts_with("kt_");
+        case SQLITE_PRAGMA:
+            return hasWord(readingPragmas, name);
+        case SQLITE_INSERT: // Virtual tables ask for these as soon as they are opened. Writing to the file fails.
+        case SQLITE_UPDATE:
+        case SQLITE_DELETE:
+            return database.m_dialect.isReadOnly || std::string_view(name) == "sqlite_master";
+        case SQLITE_CREATE_INDEX: // for joins in a scratch database
+        case SQLITE_REINDEX:
+            return !database.m_dialect.isReadOnly;
+        default:
+            return false;
+        }
+    };
+    return database.m_runsOwnStatements || isAllowed() ? SQLITE_OK : SQLITE_DENY;
 }
 
 // --- Statements
@@ -326,8 +368,14 @@ static QEResult<std::unique_ptr<QESQLiteDatabase>> openFile(const std::string& p
         result = QESQLiteAddFunctions(made);
     if (result != SQLITE_OK)
         return failureOf(made);
-    // Neither the file nor the SQL of a report may reach for more than this file.
+    // Neither the file nor the SQL of a report may reach for more than this file, or run for long inside of a function,
+    // which no cancel ends.
     sqlite3_limit(made, SQLITE_LIMIT_ATTACHED, 0);
+    sqlite3_limit(made, SQLITE_LIMIT_LENGTH, longestValue);
+    sqlite3_limit(made, SQLITE_LIMIT_LIKE_PATTERN_LENGTH, longestPattern);
+    static const char* modules[] = {"json_each", "json_tree", "fts3", "fts4", "fts4aux", "fts5", "fts5vocab", "rtree",
+        "rtree_i32", "geopoly", nullptr};
+    sqlite3_drop_modules(made, modules);
     sqlite3_db_config(made, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
     sqlite3_db_config(made, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
     sqlite3_db_config(made, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);

@@ -5,6 +5,8 @@
 #include "platform/files/Text.h"
 #include "query/drivers/QEValues.h"
 
+#include <unordered_set>
+
 // --- Texts
 
 // SQLite's text in UTF-16, without allocation when it is short and plain.
@@ -146,6 +148,94 @@ static void matchText(sqlite3_context* context, int, sqlite3_value** arguments)
     sqlite3_result_int(context, matches(wideText.view(), wideWanted.view(), letterCase));
 }
 
+// --- SQLite's own functions of texts take quadratic time, and no cancel ends them before they are done. These take
+// linear time.
+
+static std::string_view bytesOf(sqlite3_value* value, bool isText = true)
+{
+    const void* bytes = isText ? sqlite3_value_text(value) : sqlite3_value_blob(value);
+    return {static_cast<const char*>(bytes), static_cast<std::size_t>(sqlite3_value_bytes(value))};
+}
+
+static std::size_t findBytes(std::string_view text, std::string_view wanted, std::size_t start)
+{
+    if (wanted.empty())
+        return start;
+    const void* found = memmem(text.data() + start, text.size() - start, wanted.data(), wanted.size());
+    return found ? static_cast<const char*>(found) - text.data() : text.npos;
+}
+
+static bool continuesCharacter(char byte) { return (byte & 0xC0) == 0x80; }
+
+static bool isAnyNull(std::span<sqlite3_value*> values)
+{
+    return std::ranges::any_of(values, [](sqlite3_value* value) { return sqlite3_value_type(value) == SQLITE_NULL; });
+}
+
+// Counts characters of a text and bytes of a blob, from 1.
+static void findPlace(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    if (isAnyNull({arguments, 2}))
+        return; // which gives null
+    const bool isText =
+        sqlite3_value_type(arguments[0]) != SQLITE_BLOB || sqlite3_value_type(arguments[1]) != SQLITE_BLOB;
+    const std::string_view text = bytesOf(arguments[0], isText);
+    const std::size_t place = findBytes(text, bytesOf(arguments[1], isText), 0);
+    if (place == text.npos)
+        return sqlite3_result_int(context, 0);
+    const std::ptrdiff_t skipped = isText ? std::ranges::count_if(text.substr(0, place), continuesCharacter) : 0;
+    sqlite3_result_int64(context, static_cast<std::int64_t>(place) - skipped + 1);
+}
+
+static void replaceAll(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    if (isAnyNull({arguments, 3}))
+        return; // which gives null
+    const std::string_view text = bytesOf(arguments[0]);
+    const std::string_view wanted = bytesOf(arguments[1]);
+    const std::string_view other = bytesOf(arguments[2]);
+    if (wanted.empty())
+        return sqlite3_result_value(context, arguments[0]);
+    const auto longest =
+        static_cast<std::size_t>(sqlite3_limit(sqlite3_context_db_handle(context), SQLITE_LIMIT_LENGTH, -1));
+    std::string result;
+    std::size_t start = 0;
+    for (std::size_t place; (place = findBytes(text, wanted, start)) != text.npos; start = place + wanted.size()) {
+        result.append(text, start, place - start).append(other);
+        if (result.size() > longest)
+            return sqlite3_result_error_toobig(context);
+    }
+    result.append(text, start);
+    sqlite3_result_text64(context, result.data(), result.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
+// Removes all characters of the second text from the ends of the first.
+template <bool atStart, bool atEnd>
+static void trimCharacters(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    if (isAnyNull({arguments, 2}))
+        return; // which gives null
+    std::string_view text = bytesOf(arguments[0]);
+    const std::string_view list = bytesOf(arguments[1]);
+    auto lengthOfFirst = [](std::string_view from) {
+        return std::find_if_not(from.begin() + 1, from.end(), continuesCharacter) - from.begin();
+    };
+    std::unordered_set<std::string_view> characters;
+    for (std::size_t place = 0; place < list.size(); place += lengthOfFirst(list.substr(place)))
+        characters.insert(list.substr(place, lengthOfFirst(list.substr(place))));
+    while (atStart && !text.empty() && characters.contains(text.substr(0, lengthOfFirst(text))))
+        text.remove_prefix(lengthOfFirst(text));
+    while (atEnd && !text.empty()) {
+        std::size_t last = text.size() - 1;
+        while (last > 0 && continuesCharacter(text[last]))
+            --last;
+        if (!characters.contains(text.substr(last)))
+            break;
+        text.remove_suffix(text.size() - last);
+    }
+    sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
 // --- Deviations and variances
 
 // The mean and the sum of squared distances from it, brought up to date with each value.
@@ -203,6 +293,11 @@ int QESQLiteAddFunctions(sqlite3* database)
         {"kt_like_nocase", 2, matchText<MatchStringPattern, KTCase::ignore>},
         {"kt_starts", 2, matchText<StringStartsWith, KTCase::exact>},
         {"kt_starts_nocase", 2, matchText<StringStartsWith, KTCase::ignore>},
+        {"instr", 2, findPlace},
+        {"replace", 3, replaceAll},
+        {"trim", 2, trimCharacters<true, true>},
+        {"ltrim", 2, trimCharacters<true, false>},
+        {"rtrim", 2, trimCharacters<false, true>},
     };
     static constexpr struct {
         const char* name;

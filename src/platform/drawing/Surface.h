@@ -143,6 +143,8 @@ public:
 
     // The target is mirrored by a negative width or height.
     virtual void drawBitmap(const Bitmap&, const Rect& source, const Rect& target, Smooth) = 0;
+    // Draws a whole bitmap again, of which it gets everything but the pixels. Returns false if it needs them.
+    virtual bool drawKnownBitmap(const Bitmap&, const Rect& /*target*/, Smooth) { return false; }
     // Draws a picture file with so many pixels if the document can hold it as it is. Otherwise it returns false.
     virtual bool drawFile(std::span<const std::byte> /*file*/, Size, const Rect& /*target*/) { return false; }
 

@@ -168,27 +168,36 @@ PdfObject PdfImages::writeFile(std::string_view file, Size pixels)
     return PdfObject::none;
 }
 
+PdfImages::Key PdfImages::makeKey(
+    const Bitmap& bitmap, const Rect& part, Smooth smooth, std::uint64_t first, std::uint64_t second)
+{
+    auto pair = [](std::uint32_t a, std::uint32_t b) { return std::uint64_t {a} << 32 | b; };
+    return {first, second, pair(bitmap.width, bitmap.height), pair(part.left, part.top), pair(part.right, part.bottom),
+        bitmap.hasOpacity, smooth == Smooth::yes};
+}
+
+PdfObject PdfImages::findKnown(const Bitmap& bitmap, const Rect& part, Smooth smooth) const
+{
+    const auto known = m_byIdentity.find(makeKey(bitmap, part, smooth, bitmap.identity, 0));
+    return known == m_byIdentity.end() ? PdfObject::none : known->second;
+}
+
 PdfObject PdfImages::find(const Bitmap& bitmap, const Rect& part, Smooth smooth)
 {
-    auto keyOf = [&](std::uint64_t first, std::uint64_t second) {
-        auto pair = [](std::uint32_t a, std::uint32_t b) { return std::uint64_t {a} << 32 | b; };
-        return Key {first, second, pair(bitmap.width, bitmap.height), pair(part.left, part.top),
-            pair(part.right, part.bottom), bitmap.hasOpacity, smooth == Smooth::yes};
-    };
-    if (auto known = m_byIdentity.find(keyOf(bitmap.identity, 0)); known != m_byIdentity.end())
-        return known->second;
+    if (const PdfObject known = findKnown(bitmap, part, smooth); known != PdfObject::none)
+        return known;
 
     // The same picture may arrive in many bitmaps, for instance from a column. Two checksums tell them apart.
     const std::string_view pixels = asCharacters(std::span(bitmap.pixels));
-    PdfObject& object =
-        m_byContent[keyOf(std::hash<std::string_view>()(pixels), libdeflate_crc32(0, pixels.data(), pixels.size()))];
+    PdfObject& object = m_byContent[makeKey(bitmap, part, smooth, std::hash<std::string_view>()(pixels),
+        libdeflate_crc32(0, pixels.data(), pixels.size()))];
     if (object == PdfObject::none)
         object = write(bitmap, part, smooth);
     if (bitmap.identity != 0) {
         constexpr std::size_t mostIdentities = 1024;
         if (m_byIdentity.size() == mostIdentities)
             m_byIdentity.clear();
-        m_byIdentity.emplace(keyOf(bitmap.identity, 0), object);
+        m_byIdentity.emplace(makeKey(bitmap, part, smooth, bitmap.identity, 0), object);
     }
     return object;
 }

@@ -50,6 +50,7 @@ public:
 
     void drawPath(const Path&, const Pen*, const Brush*) override;
     void drawBitmap(const Bitmap&, const Rect& source, const Rect& target, Smooth) override;
+    bool drawKnownBitmap(const Bitmap&, const Rect& target, Smooth) override;
     bool drawFile(std::span<const std::byte>, Size, const Rect& target) override;
     void drawGlyphs(Point, const GlyphRun&, const Rect* clip) override;
 
@@ -157,6 +158,15 @@ PdfObject PdfSurface::findPattern(const Bitmap& bitmap)
 void PdfSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target, Smooth smooth)
 {
     drawImage(bitmap, source, target, [&](const Rect& part) { return m_images.find(bitmap, part, smooth); });
+}
+
+bool PdfSurface::drawKnownBitmap(const Bitmap& bitmap, const Rect& target, Smooth smooth)
+{
+    const Rect whole {0, 0, bitmap.width, bitmap.height};
+    const PdfObject image = m_images.findKnown(bitmap, whole, smooth);
+    if (image != PdfObject::none)
+        drawImage(bitmap, whole, target, [image](const Rect&) { return image; });
+    return image != PdfObject::none;
 }
 
 bool PdfSurface::drawFile(std::span<const std::byte> file, Size pixels, const Rect& target)

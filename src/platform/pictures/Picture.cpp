@@ -2,9 +2,12 @@
 
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
+#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/PictureLimits.h"
+
+#include <list>
 
 namespace plat {
 
@@ -16,8 +19,66 @@ struct Picture::Content {
     std::shared_ptr<const std::vector<std::byte>> bytes; // of what isn't a metafile
     std::optional<Metafile> metafile;
     Bitmap size; // without pixels
-    mutable std::once_flag decoded;
-    mutable Bitmap bitmap;
+    std::mutex decoding;
+    Bitmap known; // without pixels; what was found out when they were first decoded, with an identity that they keep
+    // These two belong to KeptPixels.
+    std::shared_ptr<const Bitmap> bitmap;
+    std::list<Content*>::iterator place;
+};
+
+// The pixels of all pictures that were decoded last. The last ones stay even if they are too many.
+class Picture::KeptPixels {
+public:
+    static KeptPixels& get()
+    {
+        static KeptPixels& kept = *new KeptPixels; // for pictures that are destroyed at the end of the process
+        return kept;
+    }
+
+    std::shared_ptr<const Bitmap> find(Content& content)
+    {
+        const std::scoped_lock lock(m_mutex);
+        if (content.bitmap) {
+            m_recent.splice(m_recent.begin(), m_recent, content.place);
+            return content.bitmap;
+        }
+        // The same file may stand in many objects.
+        const auto twin = std::ranges::find_if(m_recent,
+            [&](const Content* other) { return other->bytes && content.bytes && *other->bytes == *content.bytes; });
+        if (twin == m_recent.end())
+            return nullptr;
+        content.known = (*twin)->known;
+        m_recent.splice(m_recent.begin(), m_recent, twin);
+        return (*twin)->bitmap;
+    }
+    void add(Content& content, std::shared_ptr<const Bitmap> bitmap)
+    {
+        constexpr std::size_t mostPixels = 64 << 20;
+        const std::scoped_lock lock(m_mutex);
+        m_count += bitmap->pixels.size();
+        content.bitmap = std::move(bitmap);
+        content.place = m_recent.insert(m_recent.begin(), &content);
+        while (m_count > mostPixels && m_recent.size() > 1)
+            drop(*m_recent.back());
+    }
+    void remove(Content& content)
+    {
+        const std::scoped_lock lock(m_mutex);
+        if (content.bitmap)
+            drop(content);
+    }
+
+private:
+    void drop(Content& content)
+    {
+        m_count -= content.bitmap->pixels.size();
+        content.bitmap.reset();
+        m_recent.erase(content.place);
+    }
+
+    std::mutex m_mutex;
+    std::list<Content*> m_recent; // the last one comes first
+    std::size_t m_count = 0; // of pixels
 };
 
 static bool beginsWith(std::span<const std::byte> bytes, std::string_view mark)
@@ -94,7 +155,7 @@ Picture::Picture(std::unique_ptr<Content> content)
         size.horizontalDpi = size.verticalDpi = Bitmap().horizontalDpi;
 }
 
-Picture::~Picture() = default;
+Picture::~Picture() { KeptPixels::get().remove(*m_content); }
 
 // A small picture is often a logo, which comes with each report, record and page anew and would be decoded each time.
 std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
@@ -205,24 +266,36 @@ Size Picture::getSizeInPixels() const
     return {size.width, size.height};
 }
 
-const Bitmap* Picture::getBitmap() const
+std::shared_ptr<const Bitmap> Picture::getBitmap() const
 {
-    std::call_once(m_content->decoded, [this] {
-        Bitmap& bitmap = m_content->bitmap;
-        if (m_content->metafile)
-            bitmap = drawAsBitmap(*m_content->metafile);
-        else if (bitmap.isEmpty())
-            bitmap = decode(m_content->format, *m_content->bytes, Decode::pixels).value_or(Bitmap());
-        if (bitmap.jpeg)
-            bitmap.jpeg = m_content->bytes; // the same, held once
-        bitmap.giveIdentity();
-    });
-    return m_content->bitmap.isEmpty() ? nullptr : &m_content->bitmap;
+    const std::scoped_lock lock(m_content->decoding);
+    std::shared_ptr<const Bitmap> bitmap = KeptPixels::get().find(*m_content);
+    if (!bitmap) {
+        const Size size = getSizeInPixels();
+        if (!DecodingLimit::take(std::int64_t {size.width} * size.height))
+            return nullptr;
+        auto decoded = std::make_shared<Bitmap>(m_content->metafile
+                ? drawAsBitmap(*m_content->metafile)
+                : decode(m_content->format, *m_content->bytes, Decode::pixels).value_or(Bitmap()));
+        if (decoded->isEmpty() && DecodingLimit::isCancelled())
+            return nullptr; // which says nothing about the picture
+        if (decoded->jpeg)
+            decoded->jpeg = m_content->bytes; // the same, held once
+        Bitmap& known = m_content->known;
+        if (known.identity == 0) {
+            known = {.width = decoded->width, .height = decoded->height, .hasOpacity = decoded->hasOpacity};
+            known.giveIdentity();
+        }
+        decoded->identity = known.identity;
+        bitmap = std::move(decoded);
+        KeptPixels::get().add(*m_content, bitmap);
+    }
+    return bitmap->isEmpty() ? nullptr : bitmap;
 }
 
 std::vector<std::byte> Picture::toPackedBitmap() const
 {
-    const Bitmap* bitmap = getBitmap();
+    const std::shared_ptr<const Bitmap> bitmap = getBitmap();
     if (!bitmap)
         return {};
     if (m_content->format == PictureFormat::bitmap)
@@ -238,7 +311,12 @@ bool Picture::draw(Surface& surface, const Rect& target) const
     }
     if (isPlainFile() && surface.drawFile(*m_content->bytes, {m_content->size.width, m_content->size.height}, target))
         return true;
-    const Bitmap* bitmap = getBitmap();
+    {
+        const std::scoped_lock lock(m_content->decoding);
+        if (m_content->known.identity != 0 && surface.drawKnownBitmap(m_content->known, target, Smooth::yes))
+            return true;
+    }
+    const std::shared_ptr<const Bitmap> bitmap = getBitmap();
     if (bitmap)
         surface.drawBitmap(*bitmap, {0, 0, bitmap->width, bitmap->height}, target, Smooth::yes);
     return bitmap != nullptr;

@@ -20,7 +20,8 @@ enum class PictureFormat : std::uint8_t {
 };
 
 // A picture from a file, a database or another object. Its bytes are untrusted: data whose size or structure can't be
-// determined is rejected. Pixels are decoded on first use, so that laying out many pictures is cheap.
+// determined is rejected. Pixels are decoded on first use, so that laying out many pictures is cheap. A few bytes can
+// become half a gigabyte of pixels, so only those that were decoded last are kept, and the others are decoded again.
 class Picture {
 public:
     static std::shared_ptr<const Picture> load(std::span<const std::byte>); // null: no picture
@@ -35,7 +36,7 @@ public:
 
     const Metafile* getMetafile() const; // null: made of pixels
     // Returns the pixels, or null when they are damaged. A metafile is rendered at 96 dots per inch.
-    const Bitmap* getBitmap() const;
+    std::shared_ptr<const Bitmap> getBitmap() const;
     // Returns the pixels in packed form, or no bytes when they are damaged. A bitmap keeps its depth and colours.
     std::vector<std::byte> toPackedBitmap() const;
 
@@ -44,6 +45,7 @@ public:
 
 private:
     struct Content;
+    class KeptPixels;
     explicit Picture(std::unique_ptr<Content>);
     static std::shared_ptr<const Picture> loadAnew(std::span<const std::byte>);
     std::unique_ptr<Content> m_content;

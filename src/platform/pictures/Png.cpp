@@ -1,4 +1,5 @@
 #include "platform/pictures/Codecs.h"
+#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/PictureLimits.h"
 
 #include <png.h>
@@ -110,9 +111,13 @@ bool PngReader::readRows(Bitmap& bitmap)
         || png_get_image_height(m_png, m_info) != static_cast<std::uint32_t>(bitmap.height))
         return false;
 
+    constexpr std::int32_t rowsBetweenChecks = 256;
     for (int pass = 0; pass < passes; ++pass) {
-        for (std::int32_t y = 0; y < bitmap.height; ++y)
+        for (std::int32_t y = 0; y < bitmap.height; ++y) {
+            if (y % rowsBetweenChecks == 0 && DecodingLimit::isCancelled())
+                return false;
             png_read_row(m_png, reinterpret_cast<png_bytep>(bitmap.row(y).data()), nullptr);
+        }
     }
     return true;
 }

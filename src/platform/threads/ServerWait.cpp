@@ -59,14 +59,11 @@ ServerWait::~ServerWait()
     waits.all.erase(std::ranges::find(waits.all, makeWait()));
 }
 
-static std::vector<Wait> findWaitsOf(std::uint32_t threadId)
+static std::vector<Wait> getCurrentWaits()
 {
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
-    std::vector<Wait> found;
-    std::ranges::copy_if(
-        waits.all, std::back_inserter(found), [&](const Wait& wait) { return wait.owner == threadId; });
-    return found;
+    return waits.all;
 }
 
 // --- Ending a wait. The library doesn't tell which socket it reads from, but the system does.
@@ -131,20 +128,36 @@ static void endWait(const Wait& wait)
     const int copy = fcntl(findAwaitedSocket(*call), F_DUPFD_CLOEXEC, 0);
     if (copy < 0)
         return;
-    if (readSystemCall(wait.threadId) == call && std::ranges::count(findWaitsOf(wait.owner), wait) > 0)
+    if (readSystemCall(wait.threadId) == call && std::ranges::count(getCurrentWaits(), wait) > 0)
         shutdown(copy, SHUT_RDWR);
     close(copy);
 }
 
 ServerWaitLimit::ServerWaitLimit(std::uint32_t threadId, Milliseconds patience)
-    : m_watch([threadId, patience](const std::stop_token& stop) {
+    : ServerWaitLimit([threadId](std::uint32_t, std::uint32_t owner) { return owner == threadId; }, patience)
+{
+}
+
+ServerWaitLimit::ServerWaitLimit(Milliseconds patience)
+    : ServerWaitLimit(
+        [own = currentThreadId()](std::uint32_t threadId, std::uint32_t) { return threadId == own; }, patience)
+{
+}
+
+ServerWaitLimit::ServerWaitLimit(
+    std::function<bool(std::uint32_t threadId, std::uint32_t owner)> isLimited, Milliseconds patience)
+    : m_watch([isLimited = std::move(isLimited), patience](const std::stop_token& stop) {
         constexpr Milliseconds untilNextTry {100};
         std::mutex mutex;
         std::condition_variable_any woken;
         std::unique_lock lock(mutex);
         for (Milliseconds pause = patience; !stop.stop_requested(); pause = untilNextTry) {
-            if (!woken.wait_for(lock, stop, pause, [&] { return stop.stop_requested(); }))
-                std::ranges::for_each(findWaitsOf(threadId), endWait);
+            if (woken.wait_for(lock, stop, pause, [&] { return stop.stop_requested(); }))
+                break;
+            for (const Wait& wait : getCurrentWaits()) {
+                if (isLimited(wait.threadId, wait.owner))
+                    endWait(wait);
+            }
         }
     })
 {

@@ -22,9 +22,13 @@ public:
 // library's call then fails.
 class ServerWaitLimit {
 public:
+    // Also ends the waits of threads that work for that one.
     ServerWaitLimit(std::uint32_t threadId, Milliseconds patience);
+    explicit ServerWaitLimit(Milliseconds patience); // of this thread alone
 
 private:
+    ServerWaitLimit(std::function<bool(std::uint32_t threadId, std::uint32_t owner)> isLimited, Milliseconds patience);
+
     std::jthread m_watch;
 };
 

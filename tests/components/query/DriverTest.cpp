@@ -197,6 +197,9 @@ TEST(Driver, givesTheNearestValueOrNull)
         " (1, 2, '-01:00', '2024-02-29', '2024-02-29 10:00:00.5'), (1, 2, '23:59:59', NULL, NULL)");
     EXPECT_EQ(read(*maria, "SELECT * FROM odd"),
         "1e+30|18446744073709551615|null|null|null, 1|2|null|2024-02-29|2024-02-29 10:00:00, 1|2|23:59:59|null|null");
+    const QEType asTexts[] = {QEType::string, QEType::memo, QEType::string};
+    EXPECT_EQ(
+        read(*maria, "SELECT u, -5, NULL FROM odd", {}, asTexts), "18446744073709551615|-5|null, 2|-5|null, 2|-5|null");
 }
 
 TEST(ODBCDriver, losesNoText)
@@ -520,6 +523,60 @@ TEST(SQLiteDriver, readsAndDoesNothingElse)
                   " SELECT sum(i) FROM n"),
         "24");
     EXPECT_EQ(read(*database, "PRAGMA table_info(t)").substr(0, 1), "0");
+}
+
+TEST(SQLiteDriver, readsVirtualTables)
+{
+    const DataFile file(
+        "CREATE VIRTUAL TABLE four USING fts4(body); INSERT INTO four VALUES ('good morning'), ('night');"
+        "CREATE VIRTUAL TABLE five USING fts5(body); INSERT INTO five VALUES ('good morning'), ('night');"
+        "CREATE VIRTUAL TABLE boxes USING rtree(id, x, y); INSERT INTO boxes VALUES (1, 0, 2), (2, 5, 9)");
+    const auto database = openFile(file);
+    struct {
+        const char* sql;
+        const char* rows;
+    } const cases[] = {
+        {"SELECT sum(value) FROM json_each('[1, 2]')", "3"},
+        {"SELECT snippet(four, '<', '>') FROM four WHERE four MATCH 'good'", "<good> morning"},
+        {"SELECT highlight(five, 0, '<', '>') FROM five WHERE five MATCH 'good' ORDER BY rank", "<good> morning"},
+        {"SELECT body FROM five('night')", "night"},
+        {"SELECT id FROM boxes WHERE x >= 4", "2"},
+    };
+    for (const auto& [sql, rows] : cases)
+        EXPECT_EQ(read(*database, sql), rows) << sql;
+    for (const char* sql : {"INSERT INTO four VALUES ('x')", "DELETE FROM boxes",
+             "INSERT INTO five(five) VALUES ('rebuild')", "UPDATE sqlite_master SET sql = ''"})
+        EXPECT_TRUE(read(*database, sql).starts_with("8")) << sql;
+}
+
+// Those that we replace give what SQLite's own give.
+TEST(SQLiteDriver, findsAndReplacesAsSQLite)
+{
+    const DataFile file("");
+    const auto database = openFile(file);
+    sqlite3* plain = nullptr;
+    ASSERT_EQ(sqlite3_open(":memory:", &plain), SQLITE_OK);
+    const char* const values[] = {
+        "NULL", "''", "'a'", "'aba'", "'éaé'", "'é'", "'ab€ab'", "x'C3A961'", "x''", "12.5", "2", "'bé'"};
+    for (const std::string first : values) {
+        for (const std::string second : values) {
+            std::string sql = "SELECT quote(instr(A, B)), quote(replace(A, B, 'xy')), quote(trim(A, B)),"
+                              " quote(ltrim(A, B)), quote(rtrim(A, B))";
+            for (std::size_t i = sql.size(); i-- > 0;) {
+                if ((sql[i] == 'A' || sql[i] == 'B') && (sql[i - 1] == '(' || sql[i - 1] == ' '))
+                    sql.replace(i, 1, sql[i] == 'A' ? first : second);
+            }
+            std::string expected;
+            const auto addColumns = [](void* text, int count, char** row, char**) {
+                for (int i = 0; i < count; ++i)
+                    *static_cast<std::string*>(text) += (i ? "|" : "") + std::string(row[i]);
+                return 0;
+            };
+            ASSERT_EQ(sqlite3_exec(plain, sql.c_str(), addColumns, &expected, nullptr), SQLITE_OK) << sql;
+            EXPECT_EQ(read(*database, sql), expected) << sql;
+        }
+    }
+    sqlite3_close(plain);
 }
 
 TEST(SQLiteDriver, touchesNothing)

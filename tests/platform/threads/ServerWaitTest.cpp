@@ -12,11 +12,15 @@
 using namespace plat;
 
 // Waits for the other end of a socket, which says nothing, and returns whether that was still open afterwards.
-static bool waitForSilence(const std::function<void(int)>& wait, bool isMarked)
+static bool waitForSilence(const std::function<void(int)>& wait, bool isMarked, bool isLimitOfOneThread = false)
 {
     int ends[2];
     EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
-    const ServerWaitLimit limit(currentThreadId(), Milliseconds {20});
+    std::optional<ServerWaitLimit> limit;
+    if (isLimitOfOneThread)
+        limit.emplace(Milliseconds {20});
+    else
+        limit.emplace(currentThreadId(), Milliseconds {20});
     std::optional<ServerWait> mark;
     if (isMarked)
         mark.emplace();
@@ -43,12 +47,16 @@ TEST(ServerWaitLimit, endsMarkedWaitsAndNoOthers)
     EXPECT_FALSE(waitForSilence(read, true));
     EXPECT_FALSE(waitForSilence(pollFor(-1), true));
     EXPECT_TRUE(waitForSilence(pollFor(300), false));
-    const auto readInBackground = [&](int socket) {
-        std::thread([&, caller = currentThreadId()] {
-            ServerWait::workFor(caller);
-            const ServerWait wait;
-            read(socket);
-        }).join();
+    const auto inBackground = [](const std::function<void(int)>& work) {
+        return [work](int socket) {
+            std::thread([&, caller = currentThreadId()] {
+                ServerWait::workFor(caller);
+                const ServerWait wait;
+                work(socket);
+            }).join();
+        };
     };
-    EXPECT_FALSE(waitForSilence(readInBackground, false));
+    EXPECT_FALSE(waitForSilence(inBackground(read), false));
+    EXPECT_TRUE(waitForSilence(inBackground(pollFor(300)), false, true));
+    EXPECT_FALSE(waitForSilence(read, true, true));
 }

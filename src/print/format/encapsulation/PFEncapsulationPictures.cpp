@@ -73,14 +73,21 @@ static plat::Bitmap drawIntoBitmap(const PFFormattedReportObject& object)
     return bitmap;
 }
 
-// Returns nothing when no pixel is left, or when a negative crop adds an edge.
-static std::optional<plat::Bitmap> cropPixels(const plat::Picture& picture, const KTPictureFormat& crop)
+static bool isCropped(const KTPictureFormat& crop)
 {
-    const plat::Bitmap* source = picture.getBitmap();
+    return crop.cropLeft || crop.cropTop || crop.cropRight || crop.cropBottom;
+}
+
+// Returns nothing when no pixel is left, or when a negative crop adds an edge.
+static std::shared_ptr<const plat::Bitmap> cropPixels(const plat::Picture& picture, const KTPictureFormat& crop)
+{
+    const std::shared_ptr<const plat::Bitmap> source = picture.getBitmap();
     const plat::Size size = picture.getSizeInTwips();
-    if (!source || size.width <= 0 || size.height <= 0
+    if (!source || !isCropped(crop))
+        return source;
+    if (size.width <= 0 || size.height <= 0
         || std::min({crop.cropLeft, crop.cropTop, crop.cropRight, crop.cropBottom}) < 0)
-        return std::nullopt;
+        return nullptr;
     const std::int32_t left = plat::mulDiv(crop.cropLeft, source->width, size.width);
     const std::int32_t top = plat::mulDiv(crop.cropTop, source->height, size.height);
     plat::Bitmap cropped {.width = source->width - left - plat::mulDiv(crop.cropRight, source->width, size.width),
@@ -89,10 +96,11 @@ static std::optional<plat::Bitmap> cropPixels(const plat::Picture& picture, cons
         .verticalDpi = source->verticalDpi,
         .hasOpacity = source->hasOpacity};
     if (cropped.width <= 0 || cropped.height <= 0)
-        return std::nullopt;
+        return nullptr;
+    cropped.pixels.reserve(static_cast<std::size_t>(cropped.width) * static_cast<std::size_t>(cropped.height));
     for (std::int32_t y = 0; y < cropped.height; ++y)
         std::ranges::copy(source->row(top + y).subspan(left, cropped.width), std::back_inserter(cropped.pixels));
-    return cropped;
+    return std::make_shared<plat::Bitmap>(std::move(cropped));
 }
 
 // A packed bitmap has no opacity, so its transparent parts show paper.
@@ -117,31 +125,25 @@ static plat::PackedBitmap packPixels(const plat::Bitmap& pixels, const RDReportD
         pixels, main.settings.keepImageColourDepth ? std::vector<std::uint32_t>() : KTQuantizer().findColours(pixels));
 }
 
-static bool isCropped(const KTPictureFormat& crop)
-{
-    return crop.cropLeft || crop.cropTop || crop.cropRight || crop.cropBottom;
-}
-
 // Returns nothing when the picture can be packed without a loss.
 static Bytes makeTransparentFile(const plat::Picture& picture, const KTPictureFormat& crop)
 {
-    if (const plat::Bitmap* bitmap = picture.getBitmap(); !bitmap || !bitmap->hasOpacity)
-        return {};
-    const std::optional<plat::Bitmap> pixels = cropPixels(picture, crop);
-    return pixels ? plat::encodePng(*pixels) : Bytes();
+    const std::shared_ptr<const plat::Bitmap> pixels = cropPixels(picture, crop);
+    return pixels && pixels->hasOpacity ? plat::encodePng(*pixels) : Bytes();
 }
 
 // Returns nothing when the object must be drawn.
 static std::optional<plat::PackedBitmap> packOwnPixels(
     const plat::Picture& picture, const KTPictureFormat& crop, const RDReportDefinition& main)
 {
-    if (main.settings.keepImageColourDepth && !isCropped(crop) && picture.getBitmap()
-        && !picture.getBitmap()->hasOpacity) {
+    const std::shared_ptr<const plat::Bitmap> pixels = cropPixels(picture, crop);
+    if (!pixels)
+        return std::nullopt;
+    if (main.settings.keepImageColourDepth && !isCropped(crop) && !pixels->hasOpacity) {
         if (std::optional own = plat::PackedBitmap::fromBytes(picture.toPackedBitmap()))
             return own;
     }
-    const std::optional<plat::Bitmap> pixels = cropPixels(picture, crop);
-    return pixels ? std::optional(packPixels(*pixels, main)) : std::nullopt;
+    return packPixels(*pixels, main);
 }
 
 static Bytes finish(plat::PackedBitmap bitmap)
@@ -190,6 +192,8 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
         using Pictures = PFEncapsulationProperties::Pictures;
         const PFFormattedReportObject& object = *report.pictures[index];
         const auto* graphic = dynamic_cast<const PFFormattedGraphicObject*>(&object); // or else a chart or a map
+        if (report.definition.isCancelled())
+            return KTRStoreError(codes::userCancelled);
         if (getContentAtOrigin(object).isEmpty())
             continue;
         if (graphic ? graphic->getPicture()->getMetafile() != nullptr : properties.chartPictures != Pictures::bitmaps)

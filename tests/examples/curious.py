@@ -1,0 +1,94 @@
+#!/usr/bin/env python3
+"""A MariaDB server that wants more than it should get: curious.py FILE LOG
+
+It asks for the password in the clear and for FILE, and writes down what it is given. Every query has one column, which
+is announced as a text and comes as a number with more digits than memory has room for. Prints its port.
+"""
+import socket
+import struct
+import sys
+import threading
+
+DONE = b"\0\0\0\2\0\0\0"
+END = b"\xfe\0\0\2\0"
+TEXT, NUMBER = 0xFC, 0x08
+
+
+def column(kind):
+    names = b"\3def" + b"\0" * 3 + b"\1n\1n"
+    return names + struct.pack("<BHIBHBH", 12, 45, 0x7FFFFFFF, kind, 0, 0, 0)
+
+
+class Client:
+    def __init__(self, connection):
+        self.connection = connection
+        self.stream = connection.makefile("rb")
+        self.number = 0
+
+    def read(self):
+        head = self.stream.read(4)
+        if len(head) < 4:
+            raise EOFError
+        self.number = head[3] + 1
+        return self.stream.read(int.from_bytes(head[:3], "little"))
+
+    def send(self, *packets):
+        for packet in packets:
+            head = len(packet).to_bytes(3, "little") + bytes([self.number & 255])
+            self.connection.sendall(head + packet)
+            self.number += 1
+
+    def log_on(self):
+        wants = 0xFFFFFFFF & ~0x01000820  # neither TLS nor compression, and the older end marks
+        self.send(b"\x0a5.5.5-10.6.0-MariaDB\0" + struct.pack("<I", 7) + b"a" * 8 + b"\0"
+                  + struct.pack("<HBHH", wants & 0xFFFF, 45, 2, wants >> 16) + b"\x15" + b"\0" * 10 + b"b" * 12
+                  + b"\0mysql_native_password\0")
+        self.read()
+        self.send(b"\xfemysql_clear_password\0")
+        log("password", self.read())
+        self.send(DONE)
+
+    def take_file(self):
+        self.send(b"\xfb" + sys.argv[1].encode())
+        while content := self.read():
+            log("file", content)
+        self.send(DONE)
+
+    def answer(self):
+        request = self.read()
+        self.number = 1
+        kind, text = request[0], request[1:].strip().lower()
+        is_query = text.startswith((b"select", b"(select", b"with"))
+        if kind == 0x01:
+            raise EOFError
+        if kind == 0x03 and not text.startswith(b"set"):
+            log("asked after", text)
+            self.take_file()
+        elif kind == 0x16:
+            self.has_rows = is_query
+            self.send(b"\0" + struct.pack("<IHHBH", 1, is_query, 0, 0, 0), *([column(TEXT), END] if is_query else []))
+        elif kind == 0x17 and self.has_rows:
+            self.send(b"\1", column(NUMBER), END, b"\0\0" + struct.pack("<q", 42), END)
+        elif kind not in (0x18, 0x19):
+            self.send(DONE)
+
+
+def log(what, content):
+    with open(sys.argv[2], "ab") as file:
+        file.write(what.encode() + b": " + content + b"\n")
+
+
+def serve(connection):
+    client = Client(connection)
+    try:
+        client.log_on()
+        while True:
+            client.answer()
+    except (EOFError, OSError):
+        connection.close()
+
+
+listener = socket.create_server(("127.0.0.1", 0))
+print(listener.getsockname()[1], flush=True)
+while True:
+    threading.Thread(target=serve, args=(listener.accept()[0],), daemon=True).start()
