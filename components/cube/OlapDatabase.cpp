@@ -6,6 +6,7 @@
 #include "messages/olap.h"
 #include "platform/com/ErrorInfo.h"
 #include "query/QERoot.h"
+#include "query/run/QERun.h"
 #include "query/sql/QESQLWriter.h"
 
 // Records the code on top of the database's own message.
@@ -135,17 +136,19 @@ QECode OlapDatabase::runSelect(
     }
     types.resize(grouped.size() + 1 + numberCount, QEType::number);
 
-    QESession& session = *m_connection->getSession();
-    const std::scoped_lock lock(session.getMutex());
-    std::unique_ptr<QEStatement> statement = TRY(session.getDatabase().prepare(TRY(sql.take()).sql));
-    TRY(statement->execute({}, types));
-    for (QEBlock block;;) {
-        TRY(statement->fetch(block));
-        if (block.rowCount == 0)
-            return {};
-        for (std::size_t row = 0; row < block.rowCount; ++row)
-            readRow(block, row);
+    const QEStatementText text = TRY(sql.take());
+    std::optional<QERun> run;
+    TRY(QEAsk(*m_connection, cancellation.get(), [&]() -> QECode {
+        TRY(m_connection->logOn());
+        QERunPlan plan;
+        plan.steps.push_back({.session = m_connection->getSession(), .text = text, .types = types});
+        return run.emplace(std::move(plan), cancellation).start();
+    }));
+    for (; run->getBlock().rowCount > 0; TRY(run->fetch())) {
+        for (std::size_t row = 0; row < run->getBlock().rowCount; ++row)
+            readRow(run->getBlock(), row);
     }
+    return {};
 }
 
 static std::optional<double> readBlockNumber(const QEBlockColumn& column, std::size_t row)

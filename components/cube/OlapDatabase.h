@@ -13,6 +13,8 @@ public:
     static KTResult<std::unique_ptr<OlapDatabase>> open(
         const OlapConnectionText&, const KTString& folder, const OlapDescription&);
 
+    QERef<QECancellation> cancellation; // stops its queries; may be null
+
     KTCode check(const OlapDescription&);
     KTResult<std::vector<OlapMember>> readMembers(const OlapDimensionInfo&);
     // `levels` has a level for each of the hierarchies. Rows of members that they don't have are left out.

@@ -81,6 +81,11 @@ KTResult<std::shared_ptr<const OlapAggregates>> OlapSession::getAggregates(
     return aggregates;
 }
 
+void OlapSession::setCancellation(QERef<QECancellation> cancellation)
+{
+    m_database->cancellation = std::move(cancellation);
+}
+
 KTCode OlapSession::check() { return m_database->check(m_description); }
 
 void OlapSession::refresh()

@@ -2,6 +2,7 @@
 
 #include "cube/OlapConnectionText.h"
 #include "cube/OlapHierarchy.h"
+#include "query/run/QECancellation.h"
 
 class OlapAggregates;
 class OlapDatabase;
@@ -20,6 +21,7 @@ public:
     const OlapDimensionInfo* findDimension(std::u16string_view) const;
     KTResult<std::shared_ptr<const OlapHierarchy>> getHierarchy(std::u16string_view dimension);
 
+    void setCancellation(QERef<QECancellation>); // stops its queries
     KTCode check(); // whether the database still has all that the description names
     void refresh(); // results and hierarchies that were handed out stay valid
 

@@ -167,6 +167,7 @@ QEConnectionState QEConnectionInfo::getState() const
 
 QECode QEConnectionInfo::logOn(bool withUser)
 {
+    m_matchesUser = withUser;
     if (isServed() && (!withUser || isServedBy(*m_session, true)) && m_session->isAlive())
         return {};
     releaseSession();
@@ -176,7 +177,7 @@ QECode QEConnectionInfo::logOn(bool withUser)
         return QEFail(qe::sourceNotReached, KTString(u"There is no driver ") + m_driverName + u".");
     QESession* other = m_root->findMatching(*this, withUser)->getSession();
     // A session holds a copy of a data object's rows, and the host may have refilled the object since.
-    if (other && !other->getLogon().dataObject && other->isAlive()) {
+    if (other && !other->getLogon().dataObject && other->isAlive(QESession::Doubt::yes)) {
         m_session = other;
     } else {
         QELogon logon = getLogon();
@@ -186,6 +187,14 @@ QECode QEConnectionInfo::logOn(bool withUser)
     m_driverName = driver->getName();
     describe(m_session->getDatabase().getDialect(), *m_capabilities);
     return {};
+}
+
+bool QEConnectionInfo::hasLostSession() const
+{
+    plat::Ref<plat::IErrorInfo> failure = plat::getErrorInfo();
+    const bool hasLost = m_session && !m_session->isAlive(QESession::Doubt::yes);
+    plat::setErrorInfo(std::move(failure));
+    return hasLost;
 }
 
 void QEConnectionInfo::close()
@@ -222,19 +231,37 @@ QERef<QETable> QEConnectionInfo::makeTable(const QETableInfo& info)
 
 QEResult<std::vector<QERef<QETable>>> QEConnectionInfo::getTables()
 {
-    TRY(logOn());
-    const std::scoped_lock lock(m_session->getMutex());
-    std::vector<QERef<QETable>> tables;
-    for (const QETableInfo& info : TRY(m_session->getDatabase().getTables()))
-        tables.push_back(makeTable(info));
-    return tables;
+    return QEAsk(*this, nullptr, [&]() -> QEResult<std::vector<QERef<QETable>>> {
+        TRY(logOn());
+        const QERef<QESession> session = m_session;
+        const std::scoped_lock lock(session->getMutex());
+        std::vector<QERef<QETable>> tables;
+        for (const QETableInfo& info : TRY(session->getDatabase().getTables()))
+            tables.push_back(makeTable(info));
+        return tables;
+    });
+}
+
+QEResult<std::optional<QETableInfo>> QEConnectionInfo::findPlace(const QETableInfo& meant)
+{
+    return QEAsk(*this, nullptr, [&]() -> QEResult<std::optional<QETableInfo>> {
+        TRY(logOn());
+        return QERef<QESession>(m_session)->findTable(meant);
+    });
+}
+
+QEResult<bool> QEConnectionInfo::isThere(const QETableInfo& table)
+{
+    return QEAsk(*this, nullptr, [&]() -> QEResult<bool> {
+        TRY(logOn());
+        return QERef<QESession>(m_session)->isThere(table);
+    });
 }
 
 QEResult<QERef<QETable>> QEConnectionInfo::locateTable(std::u16string_view location, bool isProcedure)
 {
-    TRY(logOn());
     const QETableKind kind = isProcedure ? QETableKind::procedure : QETableKind::table;
-    std::optional<QETableInfo> info = TRY(m_session->findTable({.kind = kind, .name = location}));
+    std::optional<QETableInfo> info = TRY(findPlace({.kind = kind, .name = location}));
     if (!info)
         return QEFail(plat::DISP_E_BADINDEX, KTString(u"There is no table ") + location + u".");
     QERef<QETable> table = makeTable(*info);

@@ -2,6 +2,7 @@
 
 #include "query/QESession.h"
 #include "query/QETable.h"
+#include "query/run/QECancellation.h"
 
 enum class QEConnectionState : std::int32_t { open = 0, closed = 1, partlyOpen = 3 };
 
@@ -40,16 +41,24 @@ public:
     // --- The session
     QEConnectionState getState() const; // becomes closed when its properties no longer match the session
     bool isLoggedOn() const { return getState() == QEConnectionState::open; }
-    // Joins a matching open session, or opens a new one. Does nothing if it is logged on and the server still responds.
-    QECode logOn(bool withUser = false);
+    // Joins a matching open session, or opens a new one. Does nothing if it is logged on, though the server may have
+    // ended the session since; see QEAsk.
+    QECode logOn() { return logOn(m_matchesUser); } // by the same rule as before
+    QECode logOn(bool withUser);
     // Releases the session, which others may keep using. While the connection is in use, this waits for the last use.
     void close();
+    // Asks the server, and keeps the failure that made the caller doubt it. A lost session is replaced by logOn().
+    bool hasLostSession() const;
     void addUse() { ++m_uses; }
     void removeUse();
     QELogon getLogon() const;
     bool isServedBy(const QESession&, bool withUser) const; // see QELogon::matches
     QESession* getSession() const { return m_session.get(); } // null while it is closed
     bool isSameConnection(const QEConnectionInfo&, bool withUser) const;
+
+    // --- The catalogue; see QESession
+    QEResult<std::optional<QETableInfo>> findPlace(const QETableInfo& meant);
+    QEResult<bool> isThere(const QETableInfo&);
 
     // --- Tables. The caller owns them; the connection keeps no reference.
     // Lists the tables of the database. They have no fields until they are verified.
@@ -83,5 +92,18 @@ private:
     QERef<QESession> m_session;
     std::uint32_t m_uses = 0;
     bool m_closesWhenIdle = false;
+    bool m_matchesUser = false; // The session must be one of the same user.
     mutable std::uint64_t m_servedSince = 0; // the count of property changes when the session was last found to match
 };
+
+// Every question to a connection, or to those of a query, goes through this. Drivers notice only by a failure that the
+// server has ended a session; then the question is asked once more. So it must begin with logOn(), and keep nothing of
+// a first attempt.
+template <typename Asked, typename Question>
+auto QEAsk(const Asked& asked, const QECancellation* cancellation, Question question)
+{
+    auto answer = question();
+    const bool isFinal = answer.succeeded() || answer.code() == qe::cancelled
+        || (cancellation && cancellation->isRequested()) || !asked.hasLostSession();
+    return isFinal ? std::move(answer) : question();
+}

@@ -53,9 +53,15 @@ void QESQLExpression::addTable(QERef<QETable> table)
 
 QECode QESQLExpression::check()
 {
+    return QEAsk(*m_connection, nullptr, [this] { return askForType(); });
+}
+
+QECode QESQLExpression::askForType()
+{
     TRY(m_connection->logOn());
-    QEDatabase& database = m_connection->getSession()->getDatabase();
-    const std::scoped_lock lock(m_connection->getSession()->getMutex());
+    const QERef<QESession> session = m_connection->getSession();
+    const std::scoped_lock lock(session->getMutex());
+    QEDatabase& database = session->getDatabase();
     QEStatementText text = TRY(QEWriteExpressionCheck(*this, database.getDialect()));
     std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
     TRY(statement->execute(text.values)); // Some databases know the type only then.

@@ -112,6 +112,8 @@ public:
     QECode check();
 
 private:
+    QECode askForType();
+
     QERef<QEConnectionInfo> m_connection;
     KTString m_text;
     std::vector<QERef<QETable>> m_tables;

@@ -14,26 +14,29 @@ std::vector<QERef<QETable>> QEQuery::getTables() const
     return tables;
 }
 
+bool QEQuery::hasLostSession() const
+{
+    // All are asked, so that the next attempt finds none that is lost.
+    const std::vector<QERef<QETable>> tables = getTables();
+    return std::ranges::count_if(tables, [](const auto& each) { return each->getConnection().hasLostSession(); }) > 0;
+}
+
 QERef<QEPropertyBag> QEQuery::getCapabilities() const
 {
     std::vector<QERef<QETable>> tables = getTables();
     if (tables.empty())
         return plat::makeObject<QEPropertyBag>();
     QERef<QEPropertyBag> capabilities = tables.front()->getConnection().getCapabilities().copy();
-    auto isOpen = [](const auto& table) { return table->getConnection().isLoggedOn(); };
-    if (!std::ranges::all_of(tables, isOpen))
-        return capabilities;
 
-    // A database that doesn't sort, group or select texts as the engine does may do so for this query's fields.
+    // A database that doesn't sort, group or select texts as the engine does may do so for this query's fields. Where
+    // that can't be found out, the answer is "no", which costs time, never rows.
     QEResult<QERunPlan> plan = QEPlanRun(*this);
-    if (plan.failed())
-        return capabilities;
     if (!m_sorts.empty())
-        capabilities->set(u"Can Push Down Sorting", plan->isSorted);
+        capabilities->set(u"Can Push Down Sorting", plan.succeeded() && plan->isSorted);
     if (!m_groupFields.empty())
-        capabilities->set(u"Can Push Down Grouping", !plan->scratch);
+        capabilities->set(u"Can Push Down Grouping", plan.succeeded() && !plan->scratch);
     if (m_selection)
-        capabilities->set(u"Can Push Down Selection", plan->isSelected);
+        capabilities->set(u"Can Push Down Selection", plan.succeeded() && plan->isSelected);
     return capabilities;
 }
 
@@ -50,22 +53,27 @@ QEResult<std::vector<KTString>> QEQuery::getSQL() const
 
 QECode QEQuery::check() const
 {
-    const QERunPlan plan = TRY(QEPlanRun(*this));
-    for (const QERunStep& step : plan.steps) {
-        if (!step.session)
-            continue;
-        const std::scoped_lock lock(step.session->getMutex());
-        TRY(step.session->getDatabase().prepare(step.text.sql));
-    }
-    return {};
+    return QEAsk(*this, nullptr, [this]() -> QECode {
+        const QERunPlan plan = TRY(QEPlanRun(*this));
+        for (const QERunStep& step : plan.steps) {
+            if (!step.session)
+                continue;
+            const std::scoped_lock lock(step.session->getMutex());
+            TRY(step.session->getDatabase().prepare(step.text.sql));
+        }
+        return {};
+    });
 }
 
 QEResult<QERef<QERowset>> QEQuery::execute(std::span<const QEBinding> bindings, Run run) const
 {
-    auto rowset = plat::makeObject<QERunRowset>(TRY(QEPlanRun(*this)), *this, bindings);
-    if (run == Run::asynchronous)
-        rowset->startInBackground();
-    else
-        TRY(rowset->start());
-    return QERef<QERowset>(rowset);
+    auto start = [&]() -> QEResult<QERef<QERowset>> {
+        auto rowset = plat::makeObject<QERunRowset>(TRY(QEPlanRun(*this)), *this, bindings);
+        if (run == Run::asynchronous)
+            rowset->startInBackground();
+        else
+            TRY(rowset->start());
+        return QERef<QERowset>(rowset);
+    };
+    return run == Run::asynchronous ? start() : QEAsk(*this, m_options.cancellation.get(), start);
 }

@@ -74,7 +74,9 @@ public:
 
     // Returns the tables of its fields and those on the link paths between them, in join order.
     std::vector<QERef<QETable>> getTables() const;
-    // Returns what can be left to the databases of these tables, with the same names as for a connection.
+    bool hasLostSession() const; // to the database of one of these tables; see QEConnectionInfo
+    // Returns what can be left to the databases of these tables, with the same names as for a connection. Logs on where
+    // needed.
     QERef<QEPropertyBag> getCapabilities() const;
 
     // Returns the statements that it will run, for display, with the values written in.
@@ -82,7 +84,8 @@ public:
     // Has the databases compile the statements that read them, and returns what they refuse. Logs on where needed.
     QECode check() const;
     enum class Run { waiting, asynchronous };
-    // Logs on where needed and runs the query. Each binding receives its value whenever the rowset moves to a row.
+    // Logs on where needed and runs the query. Each binding receives its value whenever the rowset moves to a row. Who
+    // runs it asynchronously waits for it within a QEAsk.
     QEResult<QERef<QERowset>> execute(std::span<const QEBinding> = {}, Run = Run::waiting) const;
 
 private:

@@ -1,10 +1,10 @@
 #include "query/QESession.h"
 
-bool QESession::isAlive()
+bool QESession::isAlive(Doubt doubt)
 {
     const std::unique_lock lock(m_mutex, std::try_to_lock);
     if (lock && !m_hasGone)
-        m_hasGone = !m_database->isAlive();
+        m_hasGone = doubt == Doubt::yes ? m_database->hasLostConnection() : !m_database->isAlive();
     return !m_hasGone;
 }
 

@@ -19,7 +19,9 @@ public:
     QEDatabase& getDatabase() const { return *m_database; }
     // Held during every database call, because asynchronous runs use threads of their own.
     std::recursive_mutex& getMutex() { return m_mutex; }
-    bool isAlive(); // asks the server; a database that is busy is alive
+    // A database that is busy is alive. In doubt, after a question has failed, the server is asked.
+    enum class Doubt : std::uint8_t { no, yes };
+    bool isAlive(Doubt = Doubt::no);
     bool hasGone() const { return m_hasGone; } // isAlive() has returned false
 
     // Finds a catalogue entry. The name may differ in letter case and may lack some or all outer qualifiers.

@@ -51,8 +51,7 @@ QECode QETable::locate()
 {
     if (m_isLocated || m_place.kind == QETableKind::command)
         return {};
-    TRY(m_connection->logOn());
-    m_place = TRY(m_connection->getSession()->findTable(m_place)).value_or(m_place);
+    m_place = TRY(m_connection->findPlace(m_place)).value_or(m_place);
     m_isLocated = true;
     return {};
 }
@@ -136,6 +135,14 @@ static std::uint32_t update(QEField& part, QEType type, std::uint32_t length)
     return changes;
 }
 
+// A formula ends the name of a field at the first "}", and blanks around it don't count.
+static KTString makeFieldName(KTString column)
+{
+    column.replace(u"}", u")");
+    column.trim();
+    return column;
+}
+
 std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
 {
     const std::vector<QETableField*> before = std::exchange(m_fieldList, {});
@@ -162,11 +169,12 @@ std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
             m_fieldList.push_back(field);
             ++keptCount;
         } else {
-            KTString name = column.name;
+            const KTString base = makeFieldName(column.name);
+            KTString name = base;
             for (std::uint32_t number = 1; !names.insert(keyOf(name)).second; ++number) {
                 KTString digits;
                 digits.formatInt32u(number);
-                name = column.name + u"_" + digits;
+                name = base + u"_" + digits;
             }
             changes |= QETableChanges::fieldsAdded;
             field = hasType ? &addField(name, column.type, column.length)
@@ -228,11 +236,13 @@ QEResult<std::uint32_t> QETable::readParameters()
 {
     if (getKind() != QETableKind::procedure)
         return 0;
-    TRY(m_connection->logOn());
-    TRY(locate());
-    QESession& session = *m_connection->getSession();
-    const std::scoped_lock lock(session.getMutex());
-    return updateParameters(TRY(session.getDatabase().getParameters(m_place)));
+    return QEAsk(*m_connection, nullptr, [&]() -> QEResult<std::uint32_t> {
+        TRY(m_connection->logOn());
+        TRY(locate());
+        const QERef<QESession> session = m_connection->getSession();
+        const std::scoped_lock lock(session->getMutex());
+        return updateParameters(TRY(session->getDatabase().getParameters(m_place)));
+    });
 }
 
 QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
@@ -258,7 +268,7 @@ QEResult<std::optional<std::vector<QEColumnInfo>>> QETable::readColumns(
     if (getKind() == QETableKind::procedure) {
         if (!TRY(session.isThere(m_place)))
             return std::nullopt;
-        changes.parameters = TRY(readParameters());
+        changes.parameters |= updateParameters(TRY(session.getDatabase().getParameters(m_place)));
         return TRY(describeResult(session, values, cancellation));
     }
     std::vector<QEColumnInfo> columns = TRY(session.getDatabase().getColumns(m_place));
@@ -269,17 +279,24 @@ QEResult<std::optional<std::vector<QEColumnInfo>>> QETable::readColumns(
 
 QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexes indexes, QECancellation* cancellation)
 {
+    QETableChanges changes;
+    TRY(QEAsk(*m_connection, cancellation, [&] { return compare(values, indexes, cancellation, changes); }));
+    return changes;
+}
+
+QECode QETable::compare(
+    const QEParameterValues* values, Indexes indexes, QECancellation* cancellation, QETableChanges& changes)
+{
     TRY(m_connection->logOn());
     TRY(locate());
     const QERef<QESession> session = m_connection->getSession();
     const std::scoped_lock lock(session->getMutex());
 
-    QETableChanges changes;
     std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values, changes, cancellation));
     if (!columns) {
         m_isLocated = false;
         changes.table = QETableChanges::tableGone;
-        return changes;
+        return {};
     }
     if (columns->empty())
         return QEFail(qe::cannotRead, m_name + u" has no columns.");
@@ -292,7 +309,7 @@ QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexe
     changes.fields = updateFields(*columns);
     if (readsIndexes)
         changes.indexes = updateIndexes(infos);
-    return changes;
+    return {};
 }
 
 QERef<QETable> QETable::copy() const

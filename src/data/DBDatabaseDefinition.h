@@ -166,9 +166,12 @@ public:
     void requestCancel() { m_cancellation->request(); }
     void clearCancel() { m_cancellation->clear(); }
     QECancellation& getCancellation() const { return *m_cancellation; }
+    QECancellation* getQueryCancellation() const override { return m_cancellation.get(); }
 
     // --- Parameters of commands and stored procedures
     std::vector<QEParameter*> findTableParameters(const KTString& name) const; // the input parameters of all tables
+    // A command declares no types, so the host may have chosen another one since the command was added.
+    void adoptType(QEParameter&) const;
     // Logs on and updates the parameter fields of procedures that changed. Returns whether any did.
     KTResult<bool> openAndRefreshParameterFields();
     // The values with which a table was added are kept, so that the first run needn't ask for them again.

@@ -14,8 +14,10 @@ std::vector<QEParameter*> DBDatabaseDefinition::findTableParameters(const KTStri
     std::vector<QEParameter*> parameters;
     for (const auto& table : m_tables) {
         QEParameter* parameter = table->getEngineTable().findParameter(wanted);
-        if (parameter && parameter->isInput())
-            parameters.push_back(parameter);
+        if (!parameter || !parameter->isInput())
+            continue;
+        adoptType(*parameter);
+        parameters.push_back(parameter);
     }
     return parameters;
 }
@@ -25,12 +27,16 @@ void DBDatabaseDefinition::addInputParameters(const QETable& table, std::vector<
     for (QEParameter* parameter : table.getParameters()) {
         if (!parameter->isInput())
             continue;
-        // A command declares no types, so the host may have chosen another one since the command was added.
-        const auto* field = m_owner.getFieldManager().findPromptingVarFieldByName(parameter->getName());
-        if (field && table.getKind() == QETableKind::command)
-            parameter->setType(valueTypeToEngineType(field->getValueType()));
+        adoptType(*parameter);
         parameters.push_back(describeParameter(*parameter));
     }
+}
+
+void DBDatabaseDefinition::adoptType(QEParameter& parameter) const
+{
+    const auto* field = m_owner.getFieldManager().findPromptingVarFieldByName(parameter.getName());
+    if (field && parameter.getTable().getKind() == QETableKind::command)
+        parameter.setType(valueTypeToEngineType(field->getValueType()));
 }
 
 KTResult<std::vector<RDDatabaseParameter>> DBDatabaseDefinition::getParameters()
@@ -92,7 +98,7 @@ KTResult<bool> DBDatabaseDefinition::openAndRefreshParameterFields()
         const QERef<QETable> copy = table->getEngineTable().copy();
         TRY(mapped(copy->locate()));
         // A procedure that no longer exists is left to the verification.
-        if (!TRY(mapped(copy->getConnection().getSession()->isThere(copy->getPlace()))))
+        if (!TRY(mapped(copy->getConnection().isThere(copy->getPlace()))))
             continue;
         if (TRY(mapped(copy->readParameters())) != 0)
             TRY(change.replace(*table, copy, DBStructureChange::Mapping::byName));

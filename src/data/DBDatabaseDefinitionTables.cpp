@@ -212,8 +212,12 @@ static KTResult<QERef<QETable>> findMatchingTable(
 static KTCode mergeConnectionProperties(const DBConnectionInfo& current, const DBConnectionInfo& connection)
 {
     const KTString setting = plat::readUserThenMachine(u"DatabaseOptions", u"MergeConnectionProperties").value_or(u"");
-    const bool isWanted = setting.equalsNoCase(u"Yes") || connection.usesDriver(db::adoDriver)
-        || current.usesDriver(db::adoDriver) || current.usesDriver(db::queryDriver);
+    auto isOfAdo = [](const DBConnectionInfo& each) {
+        return each.usesDriver(db::adoDriver)
+            || mapToQueryEngineDriver(each.getAttributeValue(db::serverType)).equalsNoCase(u"ado");
+    };
+    const bool isWanted =
+        setting.equalsNoCase(u"Yes") || isOfAdo(connection) || isOfAdo(current) || current.usesDriver(db::queryDriver);
     connection.chooseDriverForProvider(); // as the current connection did when it was opened
     if (!isWanted || connection.getAttributeValue(db::serverName).isEmpty())
         return success;

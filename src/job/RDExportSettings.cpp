@@ -135,6 +135,8 @@ void RDExportSettings::setJobThread(std::uint32_t id)
     const std::scoped_lock lock(m_cancelLock);
     m_jobThread = id;
     m_jobLimit.reset();
+    for (RDReportDocument* document : m_document.getAllDocuments())
+        DBDatabaseDefinition::of(document->getDefinition()).clearCancel();
 }
 
 KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
@@ -200,7 +202,12 @@ void RDExportSettings::cancel()
     if (m_jobThread != 0 && !m_jobLimit)
         m_jobLimit.emplace(m_jobThread, patience);
     if (m_cancelTarget)
-        m_cancelTarget->setCancelled(true, Subreports::included);
+        return m_cancelTarget->setCancelled(true, Subreports::included);
+    if (m_jobThread == 0)
+        return;
+    // Before there is a data source, tables are verified and lists of values are read.
+    for (RDReportDocument* document : m_document.getAllDocuments())
+        DBDatabaseDefinition::of(document->getDefinition()).requestCancel();
 }
 
 void RDExportSettings::setCancelTarget(DSDataSourceBase* source)

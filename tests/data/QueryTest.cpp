@@ -369,6 +369,21 @@ TEST(DataBrowser, findsTheFirstPicture)
     EXPECT_EQ(names, u"ab");
 }
 
+TEST(DataBrowser, canBeCancelled)
+{
+    DataFile file("create view endless as "
+                  "with recursive c(x) as (select 1 union all select x + 1 from c) select max(x) m from c");
+    DataReport report;
+    report.add(file.getConnectionText(), {.location = u"endless"});
+    DBDataBrowser browser(report.database, {.isDistinct = true});
+    ASSERT_EQ(browser.addField(report.report.databaseField(u"endless.m")), success);
+    std::jthread canceller([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        report.database.requestCancel();
+    });
+    EXPECT_EQ(browser.open(), codes::userCancelled);
+}
+
 TEST(DatabaseQuery, findsEverySpellingThroughAnIndex)
 {
     DataFile file("create table t (n int, name varchar(40)); create index byName on t (name); insert into t values "

@@ -2,6 +2,8 @@
 #include "faults/Examples.h"
 #include "faults/Relay.h"
 
+namespace fs = std::filesystem;
+
 namespace {
 
 using LogOn = void (*)(const OpenReport&);
@@ -60,23 +62,37 @@ private:
     }
 };
 
-class DyingServer : public testing::TestWithParam<std::string> {
-protected:
-    static void SetUpTestSuite()
+// The tables of the examples on a server, and reports that read them through a relay.
+class ServerShop {
+public:
+    explicit ServerShop(const DatabaseServer& server)
+        : m_server(server)
+        , m_isMariaDb(&server == &DatabaseServer::mariaDb())
     {
-        const DatabaseServer& server = DatabaseServer::postgreSql();
-        ASSERT_TRUE(server.isRunning());
-        s_relay.emplace(server.getPort());
-        const std::string port = std::to_string(s_relay->getPort());
-        outputOf("PGPASSWORD=secret psql -q -v ON_ERROR_STOP=1 -h 127.0.0.1 -U tester -p " + port
-            + " -f ../../examples/reports/shop.sql postgres");
-        outputOf("MOBELUX_PASSWORD=secret " EXAMPLE_REPORTS " " + getFolder()
-            + " --odbc 'Driver=PostgreSQL Unicode;Servername=127.0.0.1;Database=postgres;Uid=tester;Port=" + port
-            + "'");
+        EXPECT_TRUE(server.isRunning());
+        const std::string port = std::to_string(server.getPort());
+        if (m_isMariaDb) {
+            const std::string file = fs::path(getExample("invoice")).parent_path() / "shop.db";
+            outputOf("(echo \"set sql_mode = 'ANSI,NO_BACKSLASH_ESCAPES';\"; sqlite3 " + file
+                + " .dump | sed -e 1d -e '2s/.*/START TRANSACTION;/') | mariadb --no-defaults -h 127.0.0.1 -P " + port
+                + " -u tester -psecret --default-character-set=utf8mb4 tests");
+        } else {
+            outputOf("PGPASSWORD=secret psql -q -v ON_ERROR_STOP=1 -h 127.0.0.1 -U tester -p " + port
+                + " -f ../../examples/reports/shop.sql postgres");
+        }
     }
-    static void TearDownTestSuite() { s_relay.reset(); }
 
-    static std::string getFolder() { return testing::TempDir() + "on-server/"; }
+    const DatabaseServer& getServer() const { return m_server; }
+
+    void writeReports(const std::string& folder, const Relay& relay) const
+    {
+        std::string connection = m_server.getConnectionText();
+        connection = connection.substr(0, connection.find(";Pwd=")) + ";Port=" + std::to_string(relay.getPort());
+        const std::string ownPort = ";Port=" + std::to_string(m_server.getPort());
+        connection.erase(connection.find(ownPort), ownPort.size());
+        outputOf("MOBELUX_PASSWORD=secret " EXAMPLE_REPORTS " " + folder + " --odbc '" + connection + "'");
+    }
+
     static void logOn(const OpenReport& opened)
     {
         for (const Late& report : opened.getWithSubreports()) {
@@ -85,11 +101,138 @@ protected:
         }
     }
 
+private:
+    const DatabaseServer& m_server;
+    bool m_isMariaDb;
+};
+
+const ServerShop& getPostgreSqlShop()
+{
+    static const ServerShop shop(DatabaseServer::postgreSql());
+    return shop;
+}
+
+const ServerShop& getMariaDbShop()
+{
+    static const ServerShop shop(DatabaseServer::mariaDb());
+    return shop;
+}
+
+class DyingServer : public testing::TestWithParam<std::string> {
+protected:
+    static void SetUpTestSuite()
+    {
+        s_relay.emplace(getPostgreSqlShop().getServer().getPort());
+        getPostgreSqlShop().writeReports(getFolder(), *s_relay);
+    }
+    static void TearDownTestSuite() { s_relay.reset(); }
+
+    static std::string getFolder() { return testing::TempDir() + "on-server/"; }
+
     const std::string path = getFolder() + GetParam() + ".rpt";
 
 private:
     static inline std::optional<Relay> s_relay;
 };
+
+// One of the threads of a host. Its connections are cut or go silent at a certain piece of the server's answers.
+class Worker {
+public:
+    explicit Worker(const ServerShop& shop)
+        : m_relay(
+            shop.getServer().getPort(), [this] { return ++m_pieces == m_point ? m_fate.load() : Relay::Fate::pass; })
+    {
+        shop.writeReports(m_folder.getPath(), m_relay);
+    }
+
+    // Tries the points whose number leaves this remainder.
+    void tryPoints(const std::string& name, Relay::Fate fate, int usualPoints, int remainder, int workerCount)
+    {
+        const std::string path = m_folder / (name + ".rpt");
+        m_point = 0;
+        m_pieces = 0;
+        const Files right = [&] {
+            const OpenReport opened(path);
+            ServerShop::logOn(opened);
+            return opened.produce();
+        }();
+        int number = 0;
+        for (const int point : choosePoints(m_pieces, usualPoints)) {
+            if (number++ % workerCount == remainder)
+                tryPoint(path, fate, point, right);
+        }
+    }
+
+    int getTried() const { return m_tried; }
+    int getFailures() const { return m_failures; }
+
+private:
+    // The run gives the right report or an error, and ends soon after a cancel. The next one is right.
+    void tryPoint(const std::string& path, Relay::Fate fate, int point, const Files& right)
+    {
+        SCOPED_TRACE(testing::Message() << path << (fate == Relay::Fate::cut ? " cut" : " silent") << " at " << point);
+        const OpenReport opened(path);
+        ServerShop::logOn(opened);
+        m_pieces = 0;
+        m_fate = fate;
+        m_point = point;
+        HResult result = plat::S_OK;
+        std::chrono::steady_clock::time_point cancelled = std::chrono::steady_clock::time_point::max();
+        {
+            const Ref<IReport> report = opened.report.as<IReport>();
+            const std::jthread watch([&](const std::stop_token& stop) {
+                while (!stop.stop_requested() && !m_relay.isSilent())
+                    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                if (stop.stop_requested())
+                    return;
+                cancelled = std::chrono::steady_clock::now();
+                EXPECT_EQ(report->CancelPrinting(), plat::S_OK);
+            });
+            result = opened.write(asPdf);
+        }
+        if (m_relay.isSilent()) {
+            EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(15));
+        }
+        m_point = 0;
+        m_relay.endSilence();
+        const bool isWhole = opened.getProgress() == vxPrintingCompleted;
+        EXPECT_EQ(Files::readComparably(opened.folder.getPath()), isWhole ? right : Files());
+        EXPECT_EQ(isWhole || opened.getProgress() == vxPrintingCancelled, !failed(result));
+        EXPECT_EQ(opened.produce(), right) << "when the server is back";
+        m_failures += !isWhole;
+        ++m_tried;
+    }
+
+    const ScratchFolder m_folder;
+    std::atomic<int> m_pieces = 0;
+    std::atomic<int> m_point = 0; // 0: nowhere
+    std::atomic<Relay::Fate> m_fate = Relay::Fate::pass;
+    int m_tried = 0;
+    int m_failures = 0;
+    Relay m_relay; // uses the members above from its own thread
+};
+
+// Runs the examples in eight threads, over connections that fail at every point of an answer.
+void failInThreads(const ServerShop& shop, Relay::Fate fate, int usualPoints, std::span<const std::string> names)
+{
+    constexpr int workerCount = 8;
+    std::atomic<int> tried = 0;
+    std::atomic<int> failures = 0;
+    {
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < workerCount; ++i) {
+            threads.emplace_back([&, i] {
+                Worker worker(shop);
+                for (const std::string& name : names)
+                    worker.tryPoints(name, fate, usualPoints, i, workerCount);
+                tried += worker.getTried();
+                failures += worker.getFailures();
+            });
+        }
+    }
+    std::printf("             %d points tried, %d runs failed\n", tried.load(), failures.load());
+    EXPECT_GT(failures, 0);
+}
 
 } // namespace
 
@@ -98,5 +241,20 @@ TEST_P(DyingFile, underRecords) { loseDatabase(path, asCsv, 2, logOn); }
 TEST_P(DyingFile, underACopyWithData) { loseDatabase(path, asCopy, 2, logOn); }
 FOR_EACH_EXAMPLE(DyingFile);
 
-TEST_P(DyingServer, underPages) { loseDatabase(path, asPdf, 3, logOn); }
+TEST_P(DyingServer, underPages) { loseDatabase(path, asPdf, 3, ServerShop::logOn); }
 FOR_EACH_EXAMPLE(DyingServer);
+
+// A silent server costs ten seconds each time, so a short run has one such point for each thread.
+TEST(BusyServer, losesConnectionsToPostgreSql)
+{
+    failInThreads(getPostgreSqlShop(), Relay::Fate::cut, 8, exampleNames);
+}
+TEST(BusyServer, losesConnectionsToMariaDb) { failInThreads(getMariaDbShop(), Relay::Fate::cut, 8, exampleNames); }
+TEST(BusyServer, hearsNothingFromPostgreSql)
+{
+    failInThreads(getPostgreSqlShop(), Relay::Fate::silence, 8, std::span(exampleNames).first(isThorough() ? 5 : 1));
+}
+TEST(BusyServer, hearsNothingFromMariaDb)
+{
+    failInThreads(getMariaDbShop(), Relay::Fate::silence, 8, std::span(exampleNames).first(isThorough() ? 5 : 1));
+}

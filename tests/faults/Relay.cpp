@@ -22,8 +22,11 @@ static bool passOn(int from, int to)
     return length > 0 && send(to, piece, static_cast<std::size_t>(length), MSG_NOSIGNAL) == length;
 }
 
-Relay::Relay(int serverPort)
-    : m_serverPort(serverPort)
+Relay::Fate Relay::findFault() { return Fault::strikes(Seam::databaseRead) ? Fate::cut : Fate::pass; }
+
+Relay::Relay(int serverPort, std::function<Fate()> atPiece)
+    : m_atPiece(std::move(atPiece))
+    , m_serverPort(serverPort)
     , m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
 {
     sockaddr_in address = loopbackAddress(0);
@@ -37,6 +40,7 @@ Relay::Relay(int serverPort)
 
 Relay::~Relay()
 {
+    m_isSilent = false;
     shutdown(m_listener, SHUT_RDWR); // ends the thread
     m_thread.join();
     close(m_listener);
@@ -45,6 +49,11 @@ Relay::~Relay()
 void Relay::run()
 {
     while (true) {
+        while (m_isSilent) { // The system accepts connections meanwhile.
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            if (!m_isSilent)
+                cutAll();
+        }
         std::vector<pollfd> sockets {{m_listener, POLLIN}};
         for (const Link& link : m_links)
             sockets.insert(sockets.end(), {{link.client, POLLIN}, {link.server, POLLIN}});
@@ -56,10 +65,12 @@ void Relay::run()
             const auto [client, server] = m_links[i];
             const bool isAsked = sockets[2 * i + 1].revents != 0;
             const bool isAnswered = sockets[2 * i + 2].revents != 0;
-            if (isAnswered && Fault::strikes(Seam::databaseRead)) {
+            const Fate fate = isAnswered ? m_atPiece() : Fate::pass;
+            if (fate == Fate::cut)
                 cutAll();
+            m_isSilent = fate == Fate::silence;
+            if (fate != Fate::pass)
                 break;
-            }
             if ((isAsked && !passOn(client, server)) || (isAnswered && !passOn(server, client))) {
                 close(client);
                 close(server);

@@ -1,16 +1,23 @@
 #pragma once
 
+#include <atomic>
+#include <functional>
 #include <thread>
 #include <vector>
 
-// Passes connections on to a server on this machine. Each piece of the server's answers is a point of
-// Seam::databaseRead, at which a fault cuts all connections.
+// Passes connections on to a server on this machine.
 class Relay {
 public:
-    explicit Relay(int serverPort);
+    // What happens at a piece of the server's answers: it can end all connections, or say nothing any more.
+    enum class Fate { pass, cut, silence };
+    static Fate findFault(); // Each piece is a point of Seam::databaseRead, at which a fault cuts.
+
+    explicit Relay(int serverPort, std::function<Fate()> atPiece = findFault);
     ~Relay();
 
     int getPort() const { return m_port; }
+    bool isSilent() const { return m_isSilent; }
+    void endSilence() { m_isSilent = false; } // The connections that it had are lost.
 
 private:
     struct Link {
@@ -22,6 +29,8 @@ private:
     void acceptClient();
     void cutAll();
 
+    std::function<Fate()> m_atPiece;
+    std::atomic<bool> m_isSilent = false;
     int m_serverPort;
     int m_port = 0;
     int m_listener;

@@ -70,6 +70,7 @@ inline constexpr plat::HResult cannotRead {0x80049002}; // the data
 inline constexpr plat::HResult columnMissing {0x80049003}; // the result has no such column any more
 inline constexpr plat::HResult databaseError {0x80049004}; // the database refused a statement; its text says why
 inline constexpr plat::HResult damagedSession {0x80049005}; // stored connections, tables and links
+inline constexpr plat::HResult stopped {0x80049006}; // a statement: by us, by an administrator or by a time limit
 inline constexpr plat::HResult notAccessible {0x80049100}; // a table or its data object
 inline constexpr plat::HResult sourceNotReached {0x80049204};
 inline constexpr plat::HResult cancelled = plat::E_ABORT;

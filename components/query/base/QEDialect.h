@@ -29,8 +29,14 @@ struct QEDialect {
     // The type in a CAST for dates with a time. Empty: parameter markers aren't cast.
     KTString dateTimeType;
 
-    // The driver returns a date before Christ as that date of the year after it.
+    // Columns may hold dates and times that the engine reads as null: infinity, 0000-00-00, 25:30.
+    bool hasUnreadableMoments = false;
+    // The driver returns some of these dates as others: infinity as the last one, and a date before Christ as that date
+    // of the year after it.
     bool losesEra = false;
+
+    // Numbers in single precision are added up as such.
+    bool hasShortSums = false;
 
     // A procedure is called without its output parameters, and is chosen by the types of the others.
     bool hasOverloads = false;

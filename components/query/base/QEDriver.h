@@ -77,7 +77,7 @@ public:
     virtual QECode fetch(QEBlock&) = 0;
     // Discards the rows of a run, so that a statement kept for reuse holds no resources in its database.
     virtual void close() = 0;
-    // Makes an execute or fetch that runs on another thread return qe::cancelled soon. Otherwise it does nothing.
+    // Makes an execute or fetch that runs on another thread fail soon. Otherwise it does nothing.
     virtual void cancel() = 0;
 };
 
@@ -86,8 +86,11 @@ public:
     virtual ~QEDatabase() = default; // all its statements must be destroyed first
 
     virtual const QEDialect& getDialect() const = 0;
-    // Returns false if the connection to the server was lost; the caller then opens the database again.
+    // Returns false if the caller must open the database again. It is asked before each query, so it may overlook that
+    // a server has just ended the connection.
     virtual bool isAlive() = 0;
+    // The same after a question has failed, when finding out may take an exchange with the server.
+    virtual bool hasLostConnection() { return !isAlive(); }
 
     // Returns tables, views and procedures, without the system's own.
     virtual QEResult<std::vector<QETableInfo>> getTables() = 0;

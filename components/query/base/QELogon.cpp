@@ -16,6 +16,10 @@ static constexpr KnownName serverNames[] = {
     {u"FILEDSN", true},
     {u"Data Source"},
     {u"Server", true},
+    {u"Servername", true},
+    {u"Host", true},
+    {u"Hostname", true},
+    {u"Address", true},
 };
 static constexpr KnownName databaseNames[] = {
     {u"PreQEDatabaseName"},

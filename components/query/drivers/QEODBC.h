@@ -61,6 +61,10 @@ QEResult<std::u16string_view> QEODBCFindStatement(std::u16string_view sql);
 // read as numbers, of the type that this returns; it is 0 for other columns. Columns count from 1.
 SQLSMALLINT QEODBCFindIntegerType(SQLHSTMT, std::size_t column);
 
+// Runs a statement once. MariaDB's driver crashes when the connection breaks while it reads the columns of one that it
+// hasn't prepared before.
+SQLRETURN QEODBCRun(SQLHSTMT, const KTString& sql);
+
 // What no driver reports about its server and itself. A server that we don't know has the defaults.
 struct QEODBCServer {
     enum class Cursors : std::uint8_t { none, declared, temporaryTable }; // see QEODBCCursor
@@ -79,6 +83,9 @@ struct QEODBCServer {
     // in blocks of rows, and closes a statement under its reader's hands when it is cancelled.
     bool isLikeMySQL = false;
 };
+
+// Whether the rows of a cursor are all computed when it is opened, or as they are fetched.
+enum class QEODBCRows : std::uint8_t { stored, computed };
 
 // Maps an ODBC type to a column. `typeName` is the database's own name for the type.
 QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName);
@@ -111,6 +118,7 @@ public:
 
     const QEDialect& getDialect() const override { return m_dialect; }
     bool isAlive() override;
+    bool hasLostConnection() override;
     QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
     QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
@@ -130,6 +138,7 @@ public:
     void cancel(SQLHSTMT running) const; // from any thread
 
     // For cursors. The transaction lasts until its last holder releases it; that call returns false.
+    bool isInTransaction() const { return m_transactionHolders > 0; }
     void holdTransaction();
     bool releaseTransaction();
     std::uint32_t takeCursorNumber() { return ++m_lastCursor; }
@@ -141,6 +150,7 @@ private:
     // The first columns of all rows that a call finds, as texts.
     QEResult<std::vector<std::vector<KTString>>> list(
         SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const;
+    QEResult<std::vector<std::vector<KTString>>> listColumnsOfMySQL(const QETableInfo&) const;
     template <typename Call, typename... More>
     QEResult<std::vector<std::vector<KTString>>> askCatalogue(
         const QETableInfo&, bool takesPatterns, SQLUSMALLINT columnCount, Call, More...) const;
@@ -188,8 +198,8 @@ private:
     void layOut(std::span<const QEType>);
     void findIntegers();
     QECode bindColumns();
-    QEResult<bool> fetchGroups();
-    QEResult<bool> openCursor();
+    bool hasOtherColumns(SQLHSTMT) const;
+    QEResult<bool> openCursor(QEODBCRows);
     QECode executePlainly();
     QECode fetchFromCursor(std::size_t rowCount);
     QECode readRows();
@@ -202,6 +212,8 @@ private:
     KTString m_sql;
     std::vector<QEColumnInfo> m_columnInfos;
     std::vector<SQLSMALLINT> m_sqlTypes;
+    std::vector<SQLULEN> m_sqlSizes;
+    bool m_hasRun = false;
     bool m_isDescribedLate = false; // its columns are known only once it has run
     std::vector<Parameter> m_parameters;
     std::mutex m_runningMutex; // held while a handle is cancelled, so that it isn't freed meanwhile

@@ -1,9 +1,11 @@
 #include "query/drivers/QEODBCCursor.h"
 
+#include "query/base/QESQLScanner.h"
+
 namespace {
 
 // An SQL cursor, which lives in a transaction.
-class DeclaredCursor final : public QEODBCCursor {
+class DeclaredCursor : public QEODBCCursor {
 public:
     DeclaredCursor(QEODBCDatabase& database, KTString name, const KTString& sql)
         : m_database(database)
@@ -29,10 +31,38 @@ public:
         return KTString(u"FETCH ") + KTString::fromInteger(rowCount) + u" FROM " + m_name;
     }
 
-private:
+protected:
     QEODBCDatabase& m_database;
     KTString m_name;
     KTString m_sql;
+};
+
+KTString listColumns(std::size_t count)
+{
+    KTString columns;
+    for (std::size_t i = 0; i < count; ++i)
+        columns += KTString(i == 0 ? u"c" : u", c") + KTString::fromInteger(i);
+    return columns;
+}
+
+// PostgreSQL uses one processor for a cursor, and several to fill a table. Groups are computed before the first of them
+// arrives anyway. The table goes with the transaction.
+class GroupCursor final : public DeclaredCursor {
+public:
+    GroupCursor(QEODBCDatabase& database, KTString name, const KTString& sql, std::size_t columnCount)
+        : DeclaredCursor(database, std::move(name), sql)
+        , m_columns(listColumns(columnCount))
+    {
+    }
+
+    std::vector<Step> writeOpening() const override
+    {
+        return {{KTString(u"CREATE TEMPORARY TABLE ") + m_name + u" (" + m_columns + u") ON COMMIT DROP AS " + m_sql},
+            {KTString(u"DECLARE ") + m_name + u" NO SCROLL CURSOR FOR SELECT * FROM " + m_name, false}};
+    }
+
+private:
+    KTString m_columns;
 };
 
 // A temporary table with numbered rows, for MariaDB, which has cursors only inside procedures.
@@ -42,9 +72,8 @@ public:
         : m_database(database)
         , m_name(std::move(name))
         , m_sql(sql)
+        , m_columns(listColumns(columnCount))
     {
-        for (std::size_t i = 0; i < columnCount; ++i)
-            m_columns += KTString(i == 0 ? u"c" : u", c") + KTString::fromInteger(i);
     }
 
     ~TableCursor() override { (void)m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name); }
@@ -79,16 +108,34 @@ private:
 
 } // namespace
 
-std::unique_ptr<QEODBCCursor> QEODBCCursor::create(
-    QEODBCDatabase& database, const KTString& sql, std::size_t columnCount)
+static bool isPlainGrouping(const KTString& sql)
 {
-    if (!QEIsSelect(sql))
+    bool isGrouped = false;
+    for (const QESQLToken& token : QEScanSQL(sql)) {
+        if (token.depth > 0)
+            continue;
+        isGrouped |= token.isKeyword("GROUP");
+        if (token.text == u";" || token.isKeyword("FOR"))
+            return false;
+    }
+    return isGrouped;
+}
+
+std::unique_ptr<QEODBCCursor> QEODBCCursor::create(
+    QEODBCDatabase& database, const KTString& sql, std::size_t columnCount, QEODBCRows rows)
+{
+    // Subreports could fill the server's list of locks with tables in the transaction of their main report.
+    const bool canStore = database.getServer().cursors == QEODBCServer::Cursors::declared && !database.isInTransaction()
+        && isPlainGrouping(sql);
+    if (!QEIsSelect(sql) || (rows == QEODBCRows::stored && !canStore))
         return nullptr;
     KTString name = KTString(u"kt_rows_") + KTString::fromInteger(database.takeCursorNumber());
     switch (database.getServer().cursors) {
     case QEODBCServer::Cursors::none:
         break;
     case QEODBCServer::Cursors::declared:
+        if (rows == QEODBCRows::stored)
+            return std::make_unique<GroupCursor>(database, std::move(name), sql, columnCount);
         return std::make_unique<DeclaredCursor>(database, std::move(name), sql);
     case QEODBCServer::Cursors::temporaryTable:
         return std::make_unique<TableCursor>(database, std::move(name), sql, columnCount);

@@ -6,8 +6,9 @@
 // server and fetches it in pieces. This class writes the statements for that; its owner runs them.
 class QEODBCCursor {
 public:
-    // Returns null if the database has no cursors, or none for this statement.
-    static std::unique_ptr<QEODBCCursor> create(QEODBCDatabase&, const KTString& sql, std::size_t columnCount);
+    // Returns null if the database has no cursors, or none of that kind for this statement.
+    static std::unique_ptr<QEODBCCursor> create(
+        QEODBCDatabase&, const KTString& sql, std::size_t columnCount, QEODBCRows);
     virtual ~QEODBCCursor() = default; // frees the rows on the server
 
     struct Step {

@@ -130,7 +130,9 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.comparesTextsExactly = m_server.comparesTextsExactly;
     m_dialect.hasOverloads = m_server.hasOverloads;
     m_dialect.hasIntervalType = m_server.hasIntervalType;
+    m_dialect.hasUnreadableMoments = !m_server.dateTimeType.empty();
     m_dialect.losesEra = m_server.losesEra;
+    m_dialect.hasShortSums = m_server.name == u"PostgreSQL";
     m_dialect.mostValues = m_server.mostValues;
     m_dialect.dateTimeType = m_server.dateTimeType;
     m_readsLongValuesInBlocks = getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BLOCK)
@@ -176,15 +178,22 @@ KTString QEODBCDatabase::getText(SQLUSMALLINT question) const
 
 bool QEODBCDatabase::isAlive()
 {
-    // Drivers notice that the server has closed a connection only when a statement fails. While reports run, their own
-    // statements show that.
+    // While reports run, their own statements show it.
     constexpr std::chrono::seconds idle {1};
     const auto now = std::chrono::steady_clock::now();
-    if (now - std::exchange(m_lastCheck, now) > idle)
-        (void)ask(u"SELECT 1");
+    return now - std::exchange(m_lastCheck, now) <= idle || !hasLostConnection();
+}
+
+bool QEODBCDatabase::hasLostConnection()
+{
+    // Drivers notice that the server has closed a connection only when a statement fails. Some servers refuse this one
+    // for another reason.
+    if (ask(u"SELECT 1").succeeded())
+        return false;
+    const plat::ServerWait wait; // MariaDB's driver asks the server
     SQLUINTEGER isDead = SQL_CD_FALSE;
     SQLGetConnectAttrW(m_connection.get(), SQL_ATTR_CONNECTION_DEAD, &isDead, sizeof isDead, nullptr);
-    return isDead != SQL_CD_TRUE;
+    return isDead == SQL_CD_TRUE;
 }
 
 // --- Statements
@@ -220,13 +229,21 @@ static KTString readUtf8(SQLHSTMT handle, SQLUSMALLINT column)
     return KTString::fromUtf8(length == SQL_NULL_DATA ? "" : bytes);
 }
 
+SQLRETURN QEODBCRun(SQLHSTMT handle, const KTString& sql)
+{
+    if (!QEIsSelect(sql))
+        return SQLExecDirectW(handle, QEToODBC(sql.c_str()), SQL_NTS);
+    const SQLRETURN result = SQLPrepareW(handle, QEToODBC(sql.c_str()), SQL_NTS);
+    return SQL_SUCCEEDED(result) ? SQLExecute(handle) : result;
+}
+
 static QEResult<KTString> askOn(SQLHDBC connection, const KTString& sql)
 {
     const plat::ServerWait wait;
     const QEODBCStatementHandle handle(connection);
     if (!handle)
         return QEODBCFail(SQL_HANDLE_DBC, connection);
-    const SQLRETURN result = SQLExecDirectW(handle.get(), QEToODBC(sql.c_str()), SQL_NTS);
+    const SQLRETURN result = QEODBCRun(handle.get(), sql);
     if (!SQL_SUCCEEDED(result) && result != SQL_NO_DATA)
         return QEODBCFail(SQL_HANDLE_STMT, handle.get());
     SQLSMALLINT columnCount = 0;
@@ -386,9 +403,47 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::askCatalogue(
     });
 }
 
+// Gives what SQLColumns does, in which MariaDB's driver crashes when the connection breaks.
+QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::listColumnsOfMySQL(const QETableInfo& table) const
+{
+    static constexpr std::pair<std::u16string_view, SQLSMALLINT> types[] = {{u"tinyint", SQL_TINYINT},
+        {u"smallint", SQL_SMALLINT}, {u"year", SQL_SMALLINT}, {u"mediumint", SQL_INTEGER}, {u"int", SQL_INTEGER},
+        {u"bigint", SQL_BIGINT}, {u"decimal", SQL_DECIMAL}, {u"binary", SQL_BINARY}, {u"varbinary", SQL_VARBINARY},
+        {u"char", SQL_WCHAR}, {u"enum", SQL_WCHAR}, {u"set", SQL_WCHAR}, {u"varchar", SQL_WVARCHAR},
+        {u"tinytext", SQL_WLONGVARCHAR}, {u"text", SQL_WLONGVARCHAR}, {u"mediumtext", SQL_WLONGVARCHAR},
+        {u"longtext", SQL_WLONGVARCHAR}, {u"date", SQL_TYPE_DATE}, {u"time", SQL_TYPE_TIME},
+        {u"datetime", SQL_TYPE_TIMESTAMP}, {u"timestamp", SQL_TYPE_TIMESTAMP}};
+    KTString sql = u"SELECT TABLE_SCHEMA, NULL, NULL, COLUMN_NAME, CASE DATA_TYPE";
+    for (const auto& [name, type] : types)
+        sql += KTString(u" WHEN '") + name + u"' THEN " + KTString::fromInteger(type);
+    sql += KTString(u" WHEN 'bit' THEN IF(NUMERIC_PRECISION = 1, ") + KTString::fromInteger(SQL_BIT) + u", "
+        + KTString::fromInteger(SQL_BINARY) + u") WHEN 'float' THEN IF(NUMERIC_SCALE IS NULL, "
+        + KTString::fromInteger(SQL_REAL) + u", " + KTString::fromInteger(SQL_DECIMAL)
+        + u") WHEN 'double' THEN IF(NUMERIC_SCALE IS NULL, " + KTString::fromInteger(SQL_DOUBLE) + u", "
+        + KTString::fromInteger(SQL_DECIMAL) + u") ELSE " + KTString::fromInteger(SQL_LONGVARBINARY)
+        + u" END, CONCAT(DATA_TYPE, IF(COLUMN_TYPE LIKE '%unsigned%', ' unsigned', '')),"
+          u" COALESCE(CHARACTER_MAXIMUM_LENGTH, 0), NULL, NULL, NULL, NULL, COLUMN_COMMENT"
+          u" FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = COALESCE(?, DATABASE()) AND TABLE_NAME = ?"
+          u" ORDER BY ORDINAL_POSITION";
+
+    const std::string catalogue = table.qualifiers.empty() ? "" : table.qualifiers.back().toUtf8();
+    const std::string name = table.name.toUtf8();
+    SQLLEN lengths[] = {catalogue.empty() ? SQL_NULL_DATA : std::ssize(catalogue), std::ssize(name)};
+    return list(12, [&](SQLHSTMT handle) {
+        SQLUSMALLINT place = 0;
+        for (const std::string* text : {&catalogue, &name}) {
+            SQLBindParameter(handle, place + 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, text->size() + 1, 0,
+                const_cast<char*>(text->data()), std::ssize(*text), &lengths[place]);
+            ++place;
+        }
+        return QEODBCRun(handle, sql);
+    });
+}
+
 QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo& table)
 {
-    auto rows = TRY(askCatalogue(table, true, 12, SQLColumnsW, nullptr, 0));
+    auto rows =
+        TRY(m_server.isLikeMySQL ? listColumnsOfMySQL(table) : askCatalogue(table, true, 12, SQLColumnsW, nullptr, 0));
     std::vector<QEColumnInfo> columns;
     for (const auto& row : rows) {
         // The same name in two schemas: the first one is meant.

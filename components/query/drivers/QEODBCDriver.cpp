@@ -22,9 +22,10 @@ static plat::HResult codeOf(std::u16string_view state, std::u16string_view text,
         {u"28", qe::logonRefused},
         {u"08", qe::sourceNotReached},
         {u"IM", qe::cannotOpen},
-        {u"HY008", qe::cancelled},
-        {u"HY018", qe::cancelled}, // from MariaDB
-        {u"57014", qe::cancelled}, // this and the next one are what PostgreSQL says
+        {u"HY008", qe::stopped},
+        {u"HY018", qe::stopped}, // this and the next one are what MariaDB says
+        {u"70100", qe::stopped},
+        {u"57014", qe::stopped}, // this and the next one are what PostgreSQL says
         {u"42703", qe::columnMissing},
         {u"42S22", qe::columnMissing},
         {u"HY001", plat::E_OUTOFMEMORY},

@@ -1,6 +1,5 @@
 #include "platform/files/Text.h"
 #include "platform/system/Log.h"
-#include "query/base/QESQLScanner.h"
 #include "query/drivers/QEODBCCursor.h"
 
 #include <charconv>
@@ -565,6 +564,7 @@ QECode QEODBCStatement::describeColumns()
         return QEODBCFail(SQL_HANDLE_STMT, handle);
     m_columnInfos.clear();
     m_sqlTypes.clear();
+    m_sqlSizes.clear();
     m_columns.clear();
     for (SQLUSMALLINT number = 1; number <= count; ++number) {
         char16_t name[256] = u"";
@@ -575,6 +575,8 @@ QECode QEODBCStatement::describeColumns()
             SQLDescribeColW(handle, number, QEToODBC(name), std::size(name), nullptr, &type, &size, nullptr, nullptr);
         if (!SQL_SUCCEEDED(result))
             return QEODBCFail(SQL_HANDLE_STMT, handle);
+        m_sqlTypes.push_back(type);
+        m_sqlSizes.push_back(size);
         SQLColAttributeW(handle, number, SQL_DESC_TYPE_NAME, typeName, sizeof typeName, nullptr, nullptr);
         if (m_database.getServer().isLikeMySQL && m_sql.find(u"?") != KTString::notFound && isComputed(handle, number))
             size = 0; // It describes parameters as if they were empty.
@@ -582,9 +584,31 @@ QECode QEODBCStatement::describeColumns()
         if (type == SQL_SMALLINT || type == SQL_INTEGER || type == SQL_BIGINT)
             SQLColAttributeW(handle, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
         m_columnInfos.push_back(QEODBCColumn(name, type, size, KTString(typeName) + (isUnsigned ? u" unsigned" : u"")));
-        m_sqlTypes.push_back(type);
     }
     return {};
+}
+
+// Whether a result has other columns than those for which the statement was prepared.
+bool QEODBCStatement::hasOtherColumns(SQLHSTMT handle) const
+{
+    for (std::size_t i = 0; i < m_sqlTypes.size(); ++i) {
+        char16_t name[256] = u"";
+        SQLSMALLINT type = 0;
+        SQLULEN size = 0;
+        const SQLRETURN result = SQLDescribeColW(handle, static_cast<SQLUSMALLINT>(i + 1), QEToODBC(name),
+            std::size(name), nullptr, &type, &size, nullptr, nullptr);
+        if (!SQL_SUCCEEDED(result))
+            return false;
+        // A text without a limit is described by the longest one of the result.
+        const QEStorage storage = QEStorageOf(m_columnInfos[i].type);
+        const bool isText = storage == QEStorage::text || storage == QEStorage::bytes;
+        const bool isLimited = isText && m_columnInfos[i].length > 0 && m_columnInfos[i].length < QELongestText;
+        const bool isSameKind =
+            isText ? QEStorageOf(QEODBCColumn({}, type, size, {}).type) == storage : type == m_sqlTypes[i];
+        if (!isSameKind || (isLimited && size != m_sqlSizes[i]))
+            return true;
+    }
+    return false;
 }
 
 QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types)
@@ -598,9 +622,20 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
     if (m_database.getServer().isLikeMySQL)
         std::ranges::for_each(m_parameters, &Parameter::useUtf8);
 
+    // A table may have changed since the statement was prepared. MariaDB's driver tells that only when it prepares it.
+    const bool mayHaveChanged = std::exchange(m_hasRun, true) && !m_isDescribedLate;
+    constexpr std::u16string_view changed = u"The columns have changed since the statement was prepared.";
+    if (mayHaveChanged && m_database.getServer().isLikeMySQL) {
+        if (!SQL_SUCCEEDED(SQLPrepareW(m_handle.get(), QEToODBC(m_sql.c_str()), SQL_NTS)))
+            return QEODBCFail(SQL_HANDLE_STMT, m_handle.get());
+        if (hasOtherColumns(m_handle.get()))
+            return QEFail(qe::databaseError, changed);
+    }
+
     m_givenRows = 0;
     // A cursor costs some calls, which a statement that gives a few rows again and again does without.
-    if (!m_isDescribedLate && !m_wasShort && (TRY(fetchGroups()) || TRY(openCursor()))) {
+    if (!m_isDescribedLate && !m_wasShort
+        && (TRY(openCursor(QEODBCRows::stored)) || TRY(openCursor(QEODBCRows::computed)))) {
         m_reader = m_pieces->rows.get();
     } else {
         TRY(executePlainly());
@@ -608,6 +643,8 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
             return {};
         m_reader = m_handle.get();
     }
+    if (mayHaveChanged && !m_database.getServer().isLikeMySQL && hasOtherColumns(m_reader))
+        return QEFail(qe::databaseError, changed);
     layOut(types);
     return bindColumns();
 }
@@ -640,46 +677,10 @@ void QEODBCStatement::close()
     m_nextRow = 0;
 }
 
-static bool isPlainGrouping(const KTString& sql)
-{
-    bool isGrouped = false;
-    for (const QESQLToken& token : QEScanSQL(sql)) {
-        if (token.depth > 0)
-            continue;
-        isGrouped |= token.isKeyword("GROUP");
-        if (token.text == u";" || token.isKeyword("LIMIT") || token.isKeyword("OFFSET") || token.isKeyword("FETCH")
-            || token.isKeyword("FOR"))
-            return false;
-    }
-    return isGrouped;
-}
-
-// PostgreSQL uses one processor for a cursor, and several for other statements. Groups are computed before the first of
-// them arrives, so a moderate number is read at once. Returns false if there are more, or if the statement fails.
-QEResult<bool> QEODBCStatement::fetchGroups()
-{
-    constexpr SQLLEN mostGroups = 10'000;
-    if (m_database.getServer().cursors != QEODBCServer::Cursors::declared || !QEIsSelect(m_sql)
-        || !isPlainGrouping(m_sql))
-        return false;
-    QEODBCStatementHandle rows = TRY(m_database.makeHandle());
-    TRY(bindParameters(rows.get()));
-    if (!SQL_SUCCEEDED(executeDirectly(rows.get(), m_sql + u"\nLIMIT " + KTString::fromInteger(mostGroups + 1)))) {
-        const QECode code = QEODBCFail(SQL_HANDLE_STMT, rows.get());
-        return code == qe::cancelled ? QEResult<bool>(code) : false;
-    }
-    SQLLEN count = -1;
-    SQLRowCount(rows.get(), &count);
-    if (count < 0 || count > mostGroups)
-        return false;
-    m_pieces.reset(new Pieces {nullptr, std::move(rows)});
-    return true;
-}
-
 // Returns false if the statement can't have one. If it is simply wrong, running it without a cursor tells why.
-QEResult<bool> QEODBCStatement::openCursor()
+QEResult<bool> QEODBCStatement::openCursor(QEODBCRows kind)
 {
-    std::unique_ptr<QEODBCCursor> cursor = QEODBCCursor::create(m_database, m_sql, m_columnInfos.size());
+    std::unique_ptr<QEODBCCursor> cursor = QEODBCCursor::create(m_database, m_sql, m_columnInfos.size(), kind);
     if (!cursor)
         return false;
     for (const QEODBCCursor::Step& step : cursor->writeOpening()) {
@@ -689,7 +690,7 @@ QEResult<bool> QEODBCStatement::openCursor()
         const SQLRETURN result = executeDirectly(handle.get(), step.sql);
         if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA)
             continue;
-        if (QECode code = QEODBCFail(SQL_HANDLE_STMT, handle.get()); code == qe::cancelled)
+        if (QECode code = QEODBCFail(SQL_HANDLE_STMT, handle.get()); code == qe::stopped)
             return code;
         return false;
     }
@@ -701,7 +702,7 @@ QEResult<bool> QEODBCStatement::openCursor()
 
 SQLRETURN QEODBCStatement::executeDirectly(SQLHSTMT handle, const KTString& sql)
 {
-    return run(handle, [&sql](SQLHSTMT its) { return SQLExecDirectW(its, QEToODBC(sql.c_str()), SQL_NTS); });
+    return run(handle, [&sql](SQLHSTMT its) { return QEODBCRun(its, sql); });
 }
 
 QECode QEODBCStatement::fetchFromCursor(std::size_t rowCount)

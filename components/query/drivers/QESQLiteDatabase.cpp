@@ -135,7 +135,7 @@ static plat::HResult codeOf(int result, std::string_view message)
 {
     switch (result & 0xFF) {
     case SQLITE_INTERRUPT:
-        return qe::cancelled;
+        return qe::stopped;
     case SQLITE_NOMEM:
         return plat::E_OUTOFMEMORY;
     case SQLITE_CANTOPEN:
@@ -168,7 +168,7 @@ QECode QESQLiteDatabase::execute(const char* sql)
 QEResult<bool> QESQLiteDatabase::step(sqlite3_stmt* statement, const QESQLiteStatement* owner)
 {
     if (owner && owner->isCancelled())
-        return QEFail(qe::cancelled);
+        return QEFail(qe::stopped);
     m_running = owner;
     const int result = sqlite3_step(statement);
     m_running = nullptr;

@@ -39,6 +39,10 @@ public:
     virtual plat::Event& getCompletion() = 0; // is set when isComplete() no longer returns false
     virtual void cancel() = 0; // may be called from any thread; the running call then returns qe::cancelled
 
+    // What the databases have done. After a lost connection it may differ from what was planned.
+    virtual bool isSorted() const = 0;
+    virtual bool isSelected() const = 0;
+
     virtual bool isAtEnd() const = 0;
     virtual QECode moveNext() = 0;
     virtual std::int64_t getRowCount() const = 0; // -1 until it is known

@@ -54,11 +54,45 @@ QECode QERun::ask(const QERunStep& step, Question question)
 
 // --- A statement
 
+// Whether the field can hold all values of its column, which may have changed since the table was verified.
+static bool canHold(const QEField& field, const QEColumnInfo& column)
+{
+    static constexpr QEType byWidth[] = {QEType::int8, QEType::uint8, QEType::int16, QEType::uint16, QEType::int32,
+        QEType::uint32, QEType::int64, QEType::uint64};
+    auto widthOf = [](QEType type) { return (std::ranges::find(byWidth, type) - byWidth) / 2; };
+    const QEType known = field.getType();
+    const QEStorage storage = QEStorageOf(column.type);
+    const bool isText = storage == QEStorage::text || storage == QEStorage::bytes;
+    if (column.type == QEType::unknown || column.type == known || known == QEType::boolean)
+        return known != QEType::string || column.length <= field.getLength() || column.name != field.getSourceName();
+    switch (QEStorageOf(known)) {
+    case QEStorage::integer:
+        return column.type == QEType::boolean
+            || (storage == QEStorage::integer && widthOf(column.type) <= widthOf(known));
+    case QEStorage::real:
+    case QEStorage::decimal:
+        return !isText && storage != QEStorage::moment;
+    case QEStorage::moment:
+        return known == QEType::dateTime && column.type == QEType::date;
+    case QEStorage::text:
+    case QEStorage::utf8:
+    case QEStorage::bytes:
+        break;
+    }
+    return known != QEType::string || column.type != QEType::memo;
+}
+
 QECode QERun::prepare(const QERunStep& step)
 {
     auto sessionLock = lock(step);
     QEDatabase& database = step.session ? step.session->getDatabase() : *m_plan.scratch;
     m_statement = TRY(database.prepare(step.text.sql));
+    const std::span<const QEColumnInfo> columns = m_statement->getColumns();
+    for (std::size_t i = 0; step.session && i < std::min(columns.size(), step.fields.size()); ++i) {
+        if (QEFieldAs<QETableField>(step.fields[i].get()) && !canHold(*step.fields[i], columns[i]))
+            return QEFail(qe::columnMissing,
+                step.fields[i]->getLongName() + u" has another type or length than before. Verify the database.");
+    }
     return {};
 }
 

@@ -16,6 +16,7 @@ public:
     QEResult<std::vector<QEColumnInfo>> describe(); // starts a single statement for its columns
     QECode fetch(); // reads the next block, which is empty after the last row
     const QEBlock& getBlock() const { return m_block; }
+    const QERunPlan& getPlan() const { return m_plan; }
     // Returns the block column that holds a result field.
     std::size_t getPlace(std::size_t field) const { return m_places.empty() ? field : m_places[field]; }
 

@@ -132,7 +132,8 @@ QECode Planner::writeRest(QESQLWriter& out, QESelectWriter& select)
 QECode Planner::addLastStep(QESQLWriter& out)
 {
     QERunStep& step = addStep(TRY(out.take()));
-    for (const auto& field : m_query.getResultFields())
+    step.fields = m_query.getResultFields();
+    for (const auto& field : step.fields)
         step.types.push_back(field->getType());
     return {};
 }
@@ -200,6 +201,7 @@ void Planner::addLoaded(QERunStep& step, const QERef<QEField>& field)
     KTString column;
     column.formatInt32u(static_cast<std::uint32_t>(step.targetColumns.size() + 1));
     m_loaded.push_back({field, step.target, column});
+    step.fields.push_back(field);
     step.types.push_back(field->getType());
     step.targetColumns.push_back({.name = std::move(column), .type = field->getType(), .length = field->getLength()});
 }
@@ -212,7 +214,7 @@ QECode Planner::loadJoined()
     std::u16string_view separator = select.canReduceRows(m_fields.getFields()) ? u"SELECT DISTINCT " : u"SELECT ";
     for (const auto& field : m_fields.getFields()) {
         out << separator;
-        select.writeField(*field);
+        select.writeColumn(*field);
         addLoaded(step, field);
         separator = u", ";
     }
@@ -249,7 +251,7 @@ QECode Planner::loadTable(const QETable& table)
         std::u16string_view separator = u"SELECT ";
         auto add = [&](const QERef<QEField>& field) {
             out << separator;
-            select.writeField(*field);
+            select.writeColumn(*field);
             addLoaded(step, field);
             separator = u", ";
         };

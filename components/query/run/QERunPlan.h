@@ -1,5 +1,6 @@
 #pragma once
 
+#include "query/QEField.h"
 #include "query/QESession.h"
 #include "query/drivers/QEDrivers.h"
 #include "query/sql/QESQLWriter.h"
@@ -9,6 +10,7 @@ struct QERunStep {
     QERef<QESession> session; // null for the scratch database
     QEStatementText text;
     std::vector<QEType> types; // the types in which its columns are read
+    std::vector<QERef<QEField>> fields; // the report's idea of its columns, in the same order
     // A command runs as written and its result may have changed, so its columns are found by name, with their last
     // known positions. Other statements have one column for each field, in order.
     std::vector<std::pair<KTString, std::size_t>> commandColumns;

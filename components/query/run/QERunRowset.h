@@ -58,6 +58,9 @@ public:
     plat::Event& getCompletion() override { return m_completion; }
     void cancel() override { m_run.cancel(); }
 
+    bool isSorted() const override { return m_run.getPlan().isSorted; }
+    bool isSelected() const override { return m_run.getPlan().isSelected; }
+
     bool isAtEnd() const override { return m_isAtEnd; }
     QECode moveNext() override;
     std::int64_t getRowCount() const override { return m_isAtEnd ? m_rowNumber : -1; }

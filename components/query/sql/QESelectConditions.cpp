@@ -147,6 +147,16 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
         const bool isNull = comparison == QEComparison::isNull;
         if (isNull && m_onlyTable)
             return QEFit::none; // It also finds the rows that an outer join makes up.
+        if (mayBeUnreadable(*field)) {
+            m_out << (isNull ? u"(" : u"");
+            if (isNull) {
+                writeField(*field);
+                m_out << u" IS NULL OR NOT ";
+            }
+            writeIsReadable(*field);
+            m_out << (isNull ? u")" : u"");
+            return QEFit::exact;
+        }
         if (getFunction(field->getType()).isEmpty())
             writeField(*field);
         else
@@ -176,12 +186,22 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
     case QEComparison::notStartsWith:
         comparison = QEComparison::startsWith;
         break;
-    default:
-        return writeValues(*field, comparison, values, Tolerance::more);
+    default: {
+        const QEFit fit = writeValues(*field, comparison, values, Tolerance::more);
+        if (comparison != QEComparison::equal && mayBeUnreadable(*field)) {
+            m_out << u" AND ";
+            writeIsReadable(*field);
+        }
+        return fit;
+    }
     }
     m_out << u"NOT (";
     const QEFit fit = writeValues(*field, comparison, values, Tolerance::fewer);
     m_out << u")";
+    if (mayBeUnreadable(*field)) {
+        m_out << u" AND ";
+        writeIsReadable(*field);
+    }
     return fit;
 }
 

@@ -205,14 +205,26 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     const QEField& field = summary.getSummarized();
     auto write = [&](std::u16string_view function) {
         m_out << function;
-        writeComparable(field);
+        mayBeUnreadable(field) ? writeReadable(field) : writeComparable(field);
         m_out << u")";
+    };
+    // Their texts are what the engine reads.
+    auto writeNumber = [&](std::u16string_view function) {
+        if (!m_dialect.hasShortSums || field.getType() != QEType::number)
+            return write(function);
+        m_out << function << u"CASE WHEN PG_TYPEOF(";
+        writeField(field);
+        m_out << u") = CAST('real' AS REGTYPE) THEN CAST(CAST(";
+        writeField(field);
+        m_out << u" AS TEXT) AS DOUBLE PRECISION) ELSE ";
+        writeField(field);
+        m_out << u" END)";
     };
     switch (summary.getAggregate()) {
     case QEAggregate::sum:
-        return write(u"SUM(");
+        return writeNumber(u"SUM(");
     case QEAggregate::average:
-        return write(u"AVG(1.0 * "); // Some databases give whole numbers for whole numbers.
+        return writeNumber(u"AVG(1.0 * "); // Some databases give whole numbers for whole numbers.
     case QEAggregate::maximum:
         return write(u"MAX(");
     case QEAggregate::minimum:
@@ -222,28 +234,49 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     case QEAggregate::distinctCount:
         return write(u"COUNT(DISTINCT ");
     case QEAggregate::sampleDeviation:
-        return write(u"STDDEV_SAMP(");
+        return writeNumber(u"STDDEV_SAMP(");
     case QEAggregate::populationDeviation:
-        return write(u"STDDEV_POP(");
+        return writeNumber(u"STDDEV_POP(");
     case QEAggregate::sampleVariance:
-        return write(u"VAR_SAMP(");
+        return writeNumber(u"VAR_SAMP(");
     case QEAggregate::populationVariance:
-        return write(u"VAR_POP(");
+        return writeNumber(u"VAR_POP(");
     }
+}
+
+bool QESelectWriter::mayBeUnreadable(const QEField& field) const
+{
+    return m_dialect.hasUnreadableMoments && m_loaded.empty() && !QEFieldAs<QESummary>(&field)
+        && QEStorageOf(field.getType()) == QEStorage::moment;
+}
+
+void QESelectWriter::writeIsReadable(const QEField& field)
+{
+    writeField(field);
+    m_out << (field.getType() == QEType::date     ? u" BETWEEN '0001-01-01' AND '9999-12-31'"
+            : field.getType() == QEType::dateTime ? u" BETWEEN '0001-01-01' AND '9999-12-31 23:59:59.999999'"
+                                                  : u" BETWEEN '00:00:00' AND '23:59:59.999999'");
+}
+
+void QESelectWriter::writeReadable(const QEField& field)
+{
+    m_out << u"CASE WHEN ";
+    writeIsReadable(field);
+    m_out << u" THEN ";
+    writeField(field);
+    m_out << u" END";
+}
+
+void QESelectWriter::writeColumn(const QEField& field)
+{
+    const bool isRead = m_out.getForm() == QESQLWriter::Values::bound && mayBeUnreadable(field);
+    const bool isChangedByDriver = m_dialect.losesEra && field.getType() != QEType::time;
+    isRead && (isChangedByDriver || combinesRows()) ? writeReadable(field) : writeField(field);
 }
 
 void QESelectWriter::writeResult(const QEField& field)
 {
-    auto write = [&] { combinesRows() ? writeComparable(field) : writeField(field); };
-    const bool mayLoseEra = m_dialect.losesEra && field.getType() == QEType::date && m_loaded.empty()
-        && m_out.getForm() == QESQLWriter::Values::bound;
-    if (!mayLoseEra)
-        return write();
-    m_out << u"CASE WHEN ";
-    write();
-    m_out << u" >= '0001-01-01' THEN ";
-    write();
-    m_out << u" END";
+    combinesRows() && !mayBeUnreadable(field) ? writeComparable(field) : writeColumn(field);
 }
 
 void QESelectWriter::writeResultFields()
@@ -432,7 +465,7 @@ void QESelectWriter::writeSorts()
     for (const QESort& sort : m_query.getSorts()) {
         m_out << separator;
         // Combined rows can only be sorted by what is selected.
-        combinesRows() ? writeResult(*sort.field) : writeComparable(*sort.field);
+        combinesRows() || mayBeUnreadable(*sort.field) ? writeResult(*sort.field) : writeComparable(*sort.field);
         const bool isDescending = sort.order == QESortOrder::descending;
         m_out << (isDescending ? u" DESC" : u"");
         if (!m_dialect.sortsNullsFirst)

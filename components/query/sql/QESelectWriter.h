@@ -47,6 +47,7 @@ public:
 
     // --- Parts of a statement
     void writeField(const QEField&); // its value
+    void writeColumn(const QEField&); // the same for reading: null where the engine can't read it
     void writeResultFields();
     QECode writeFrom(std::span<const QEJoinGroup>);
     QECode writeTable(const QETable&); // as FROM names it
@@ -78,6 +79,10 @@ private:
     void writeComparable(const QEField&); // in a form that compares by the engine's rules
     void writeSummary(const QESummary&);
     void writeResult(const QEField&);
+    // Whether the column may hold dates or times that the engine reads as null.
+    bool mayBeUnreadable(const QEField&) const;
+    void writeIsReadable(const QEField&);
+    void writeReadable(const QEField&); // or null
     const QELoadedField* findLoaded(const QEField&) const;
     const QELoadedLink* findLoaded(const QETableLink&) const;
     void writeLink(const QETableLink&, const QETable& joined);

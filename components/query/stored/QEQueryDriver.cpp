@@ -31,10 +31,12 @@ public:
         for (std::size_t i = 0; i < m_columns.size(); ++i)
             types.push_back(i < wanted.size() && wanted[i] != QEType::unknown ? wanted[i] : m_columns[i].type);
 
-        setRun(std::make_unique<QERun>(TRY(QEPlanRun(*m_definition.query))));
-        m_run->setTypes(std::move(types));
-        m_hasUnreadBlock = true;
-        return m_run->start();
+        return QEAsk(*m_definition.query, nullptr, [&]() -> QECode {
+            setRun(std::make_unique<QERun>(TRY(QEPlanRun(*m_definition.query))));
+            m_run->setTypes(types);
+            m_hasUnreadBlock = true;
+            return m_run->start();
+        });
     }
 
     QECode fetch(QEBlock& block) override

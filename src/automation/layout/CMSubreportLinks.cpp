@@ -45,7 +45,7 @@ static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
     auto parameter =
         manager.addOrUpdatePromptingVarField(name, {.promptText = name, .valueType = type, .madeForLink = 1});
     if (parameter.failed())
-        return refusals::outOfMemory;
+        return refuse(refusals::outOfMemory, codes::invalidValueType, mainField.getFormulaForm());
     return parameter;
 }
 

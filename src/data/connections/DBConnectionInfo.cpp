@@ -23,12 +23,15 @@ void DBConnectionInfo::chooseDriverForProvider() const
 {
     constexpr std::u16string_view providerName = u"Provider";
     constexpr std::u16string_view odbcProvider = u"MSDASQL"; // also the default; a version may follow it
+    constexpr std::u16string_view adoServer = u"OLE DB";
     const KTString provider = getAttributeValue(providerName);
     if (!usesDriver(db::adoDriver) || m_connection->getLogon().dataObject || getConnectBuffer().isEmpty()
         || !(provider.isEmpty() || provider.startsWith(odbcProvider, KTCase::ignore)))
         return;
     if (!provider.isEmpty())
         (void)getLogonProperties().remove(providerName);
+    if (getAttributeValue(db::serverType).isEmpty())
+        setServerType(adoServer); // A table that moves takes over what its new connection lacks.
     setDllName(getAttributeValue(db::dataFile).isEmpty() ? u"odbc" : u"sqlite");
 }
 
@@ -65,7 +68,7 @@ DBConnectionInfo::Names DBConnectionInfo::getServerAndDatabaseName() const
     };
     Names names {
         .server = firstOf({db::dictionaryLocation, db::serverName, u"DSN", u"FILEDSN", u"Data Source", u"Server",
-            u"Database Name", u"Repository Object Name"}),
+            u"Servername", u"Host", u"Hostname", u"Address", u"Database Name", u"Repository Object Name"}),
         .database = firstOf({db::databaseName, u"DBQ", u"Database", u"Location", u"DB", u"Initial Catalog",
             u"Database Name", db::repositoryUri}),
         .user = firstOf({db::userId, u"User Id", u"UID", u"User", u"UserName"}),

@@ -46,15 +46,6 @@ KTCode DBReportLogon::openConnections() const
     return success;
 }
 
-// A driver may notice that only when a statement has failed.
-bool DBReportLogon::hasLostConnection() const
-{
-    return std::ranges::any_of(collectConnections(), [](const DBConnectionInfo& connection) {
-        QESession* const session = connection.getConnection().getSession();
-        return session && !session->isAlive();
-    });
-}
-
 void DBReportLogon::logOffConnections() const
 {
     for (const DBConnectionInfo& connection : collectConnections())
@@ -137,6 +128,7 @@ KTCode DBReportLogon::setSessionInfo(std::size_t index, const KTString& user, co
 KTCode DBReportLogon::testConnectivity(std::size_t index) const
 {
     const DBConnectionInfo connection = TRY(getTableConnection(index));
+    (void)connection.getConnection().hasLostSession(); // which then logs on again
     return m_owner.getTable(index)->needsConnection() ? connection.logOn(&m_owner) : success;
 }
 

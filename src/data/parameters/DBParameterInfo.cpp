@@ -123,9 +123,10 @@ KTResult<QERef<QEParameterValues>> buildParameterValues(
     for (QEParameter* parameter : table.getParameters()) {
         if (!parameter->isInput())
             continue;
+        definition.adoptType(*parameter);
         if (std::optional<plat::Variant> value = TRY(chooseValue(definition, *parameter, source.given)))
             values->set(parameter, std::move(*value));
-        else if (source.needsValues)
+        else if (source.needsValues && table.getKind() != QETableKind::procedure) // which may reveal its columns anyway
             return KTRStoreError(codes::tableParameterWithoutValue, {}, parameter->getName());
     }
     return values;

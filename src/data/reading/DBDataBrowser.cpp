@@ -49,7 +49,8 @@ KTCode DBDataBrowser::open()
     TRY(query.setSelectionFilter(m_options.selection));
     query.getEngineQuery()->getOptions() = {.maximumRows = m_options.maximumRows,
         .isDistinct = m_options.isDistinct,
-        .isExact = m_options.isSorted || m_options.selection};
+        .isExact = m_options.isSorted || m_options.selection,
+        .cancellation = &m_database.getCancellation()};
 
     m_hasRead = false;
     m_fields = {};

@@ -183,8 +183,10 @@ QEResult<QERef<QERowset>> DBDatabaseQuery::attempt(std::span<const QEBinding> bi
 
 KTResult<QERef<QERowset>> DBDatabaseQuery::run(std::span<const QEBinding> bindings, DBRunOptions options)
 {
-    QEResult<QERef<QERowset>> rowset = attempt(bindings, options);
-    if (rowset.code() == qe::logonRefused || (rowset.failed() && m_definition.logon.hasLostConnection())) {
+    auto start = [&] { return attempt(bindings, options); };
+    QEResult<QERef<QERowset>> rowset =
+        options.isAsynchronous ? QEAsk(*m_query, &m_definition.getCancellation(), start) : start();
+    if (rowset.code() == qe::logonRefused) {
         TRY(m_definition.logon.openConnections());
         rowset = attempt(bindings, options);
     }
@@ -214,6 +216,9 @@ KTCode DBDatabaseQuery::execute(
     m_query->getOptions().textCase = options.isCaseInsensitive ? KTCase::ignore : KTCase::exact;
     if (getQueryEngineDebugSwitches().writesQueryInfo)
         writeQueryInfoXml();
-    rowset.setEngineRowset(TRY(run(bindings, options)));
+    QERef<QERowset> rows = TRY(run(bindings, options));
+    hasSortedRows = rows->isSorted();
+    hasSelectedRows = rows->isSelected();
+    rowset.setEngineRowset(std::move(rows));
     return success;
 }

@@ -46,6 +46,10 @@ public:
 
     KTResult<std::vector<KTString>> getSQLStatements() const;
     KTCode check() const; // Returns what the database refuses in the statements, without running them.
+    // Whether the databases have sorted and selected the rows of the last run. After a lost connection that may differ
+    // from what was planned.
+    bool hasSortedRows = true;
+    bool hasSelectedRows = true;
     // Runs the query. The rowset may outlive this object; see DBRowset for the record.
     KTCode execute(std::span<const DBFieldPlace>, std::byte* record, DBRowset&, DBRunOptions);
 

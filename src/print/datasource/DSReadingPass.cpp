@@ -128,6 +128,8 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
         if (definition.options.enableAsyncQuery && !query.hasNothingToRead())
             options.isAsynchronous = TRY(query.getDefinition().checkCapability(DBCapability::executeAsynchronously));
         m_rows = TRY(DSRowSource::openQuery(query, options, *m_record, constantFields, constants.values));
+        plan.isSorted &= query.hasSortedRows;
+        plan.isSelected &= query.hasSelectedRows;
         m_data.origin.lacksRejectedRows = plan.restrictsRows || query.nothingToRead;
         m_data.origin.lacksOriginalOrder = plan.hasSortedRows;
         m_data.origin.selection = manager.share(PFAppliedSelection::of(definition));

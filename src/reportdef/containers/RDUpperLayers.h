@@ -10,6 +10,7 @@ class DSObjectInstances;
 class DSPromptingVarValue;
 class KTArchive;
 class KTFileBase;
+class QECancellation;
 class TLVDescriptor;
 struct RDOldSavedData;
 namespace plat {
@@ -24,6 +25,7 @@ public:
     virtual ~RDDatabase() = default;
 
     virtual void setReportFolder(const KTString& reportPath) = 0; // relative locations start from there
+    virtual QECancellation* getQueryCancellation() const { return nullptr; } // stops queries for the report
     virtual bool usesDataLayer() = 0; // such a report counts as modified after opening
     // Checks whether saved data can be used with this database. A failure drops the saved data of a loaded report.
     virtual KTCode checkReportData() { return success; }

@@ -9,6 +9,7 @@
 #include "platform/files/Path.h"
 #include "platform/files/Settings.h"
 #include "platform/system/UserInterface.h"
+#include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/olap/OlapHelp.h"
 #include "reportdef/olap/OlapTexts.h"
@@ -197,6 +198,8 @@ KTResult<std::shared_ptr<OlapSession>> RDOlapCubeInfo::openCube()
     m_session = TRY(connect());
     if (!m_session)
         return nullptr;
+    if (const RDDatabase* database = m_owner ? m_owner->getDatabase() : nullptr)
+        m_session->setCancellation(database->getQueryCancellation());
     setConnectionText(m_session->getConnectionText());
     if (m_savedState) {
         TRY(m_session->setState(*m_savedState));

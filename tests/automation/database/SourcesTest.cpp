@@ -103,7 +103,6 @@ TEST_F(Sources, aConnectionThatTheServerHasClosedIsOpenedAgain)
                  " where id <> connection_id() and user = 'tester') do kill own.id; end for; end"});
         }
         report(u"DiscardSavedData");
-        std::this_thread::sleep_for(std::chrono::milliseconds {1100}); // shorter pauses aren't looked at
         EXPECT_EQ(print(), "Ada Bob Cy");
     }
 }
@@ -195,6 +194,17 @@ TEST_F(Sources, aConnectionStringReachesItsDatabase)
         EXPECT_EQ(print(), "Ada 20.00");
         EXPECT_EQ(tables()[1](u"ConnectBufferString").string(), tables()[2](u"ConnectBufferString").string());
     }
+
+    // A table that moves keeps the logon, unless its new place brings another one.
+    report = application(u"NewReport");
+    database()(u"AddOLEDBSource", sources[1].view(), u"customers");
+    show({u"{customers.name}"});
+    auto properties = makeObject<QEPropertyBag>();
+    QEReadConnectionText(getServerShop(), *properties);
+    const KTString place =
+        KTString(u"PreQEServerName=127.0.0.1;Driver=PostgreSQL Unicode;Port=") + properties->getText(u"Port");
+    tables()[1](u"SetTableLocation", u"customers", u"", (place + u";Database=postgres").view());
+    EXPECT_EQ(print(), "Ada Bob Cy");
     EXPECT_EQ(database().tryCall(u"AddOLEDBSource", u"Provider=Other;Data Source=x", u"customers"),
         resultOf(codes::dataObjectInaccessible));
 }
@@ -206,9 +216,20 @@ TEST_F(Sources, aCommandsParameterHasTheTypeOfItsValue)
         report = application(u"NewReport");
         database()(u"AddADOCommand", source.view(), u"select amount from orders where amount + 0 > {?least}");
         show({u"{ado.amount}"});
+        report.put(u"VerifyOnEveryPrint", false);
         report(u"ParameterFields")[1](u"SetCurrentValue", 15.0, vxNumberField);
         EXPECT_EQ(print(), "20.00");
     }
+}
+
+TEST_F(Sources, aNewServerTakesThePlaceOfTheOldOne)
+{
+    tables()(u"Add", u"customers", Variant(), server(), Variant(), u"odbc"); // which names it by "Servername"
+    show({u"{customers.name}"});
+    EXPECT_EQ(tables()[1](u"LogOnServerName").string(), "127.0.0.1");
+    tables()[1](u"SetLogOnInfo", u"127.0.0.2.example", u"", u"tester", u"secret");
+    EXPECT_EQ(tables()[1](u"LogOnServerName").string(), "127.0.0.2.example");
+    EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
 }
 
 TEST_F(Sources, aParameterMayHaveThousandsOfValues)

@@ -52,6 +52,18 @@ protected:
     std::shared_ptr<OlapView> view = TestCube::makeView(session, {u"Place"}, {u"Time"});
 };
 
+TEST(Session, itsQueriesCanBeCancelled)
+{
+    TestCube cube;
+    const std::shared_ptr<OlapSession> session = cube.open();
+    auto cancellation = plat::makeObject<QECancellation>();
+    session->setCancellation(cancellation);
+    cancellation->request();
+    EXPECT_TRUE(session->getHierarchy(u"Time").failed());
+    cancellation->clear();
+    EXPECT_TRUE(session->getHierarchy(u"Time").succeeded());
+}
+
 TEST_F(CubeView, showsWhatItIsSetTo)
 {
     using Kind = OlapSubtotal::Kind;

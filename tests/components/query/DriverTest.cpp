@@ -346,7 +346,7 @@ TEST(Driver, cancelsWhatRuns)
         });
         std::string result = read(*statement);
         hasEnded = true;
-        EXPECT_TRUE(result.starts_with("80004004")) << result;
+        EXPECT_TRUE(result.starts_with("80049006")) << result;
         other.join();
         EXPECT_EQ(read(*database, "SELECT 1"), "1"); // the database keeps working
     }

@@ -29,6 +29,11 @@ protected:
         EXPECT_TRUE((*prepared)->execute({}).succeeded()) << KTString(plat::takeErrorDescription().view()).toUtf8();
     }
 
+    void end(const char16_t* itsSession)
+    {
+        (void)(*connection->getSession()->getDatabase().prepare(itsSession))->execute({});
+    }
+
     void useMariaDb()
     {
         connection = connect(DatabaseServer::mariaDb().getConnectionText());
@@ -150,10 +155,151 @@ TEST_F(ServerConnection, comesBackAfterTheServerHasGone)
     (void)(*connection->getSession()->getDatabase().prepare(u"select pg_terminate_backend(pg_backend_pid())"))
         ->execute({});
 
-    EXPECT_TRUE(connection->logOn().succeeded());
+    EXPECT_TRUE(connection->getTables().succeeded());
     EXPECT_EQ(other->getState(), QEConnectionState::closed);
     EXPECT_TRUE(other->getTables().succeeded());
     EXPECT_EQ(other->getSession(), connection->getSession());
+}
+
+// Each question is the first one after the server has ended the session.
+TEST_F(ServerConnection, everyQuestionIsAskedOnALiveSession)
+{
+    const auto sizes = u"create table sizes (n integer, t varchar(9))";
+    auto endSessionOfPostgreSql = [&] { end(u"select pg_terminate_backend(pg_backend_pid())"); };
+    auto endSessionOfMariaDb = [&] { end(u"kill connection_id()"); };
+    for (const std::function<void()>& endSession :
+        {std::function<void()>(endSessionOfPostgreSql), std::function<void()>(endSessionOfMariaDb)}) {
+        run(sizes);
+        run(u"insert into sizes values (1, 'a')");
+        const QERef<QETable> table = connection->findTable(u"sizes").take();
+        const QERef<QETable> command = connection->makeCommandTable(u"c", u"select n from sizes");
+        const QERef<QESQLExpression> expression = connection->makeExpression(u"e", u"1 + 1");
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(table->findField(u"n"));
+        query->addSort(table->findField(u"t"), QESortOrder::ascending);
+        const std::pair<const char*, std::function<bool()>> questions[] = {
+            {"tables", [&] { return connection->getTables().succeeded(); }},
+            {"table", [&] { return connection->findTable(u"SIZES").succeeded(); }},
+            {"verification", [&] { return table->verify().succeeded(); }},
+            {"command", [&] { return command->verify().succeeded(); }},
+            {"expression", [&] { return expression->check().succeeded(); }},
+            {"check", [&] { return query->check().succeeded(); }},
+            {"query", [&] { return query->execute().succeeded(); }},
+            {"sorting", [&] { return !query->getCapabilities()->getFlag(u"Can Push Down Sorting"); }},
+        };
+        for (const auto& [name, question] : questions) {
+            endSession();
+            EXPECT_TRUE(question()) << name << ": " << KTString(plat::takeErrorDescription().view()).toUtf8();
+        }
+        useMariaDb();
+    }
+}
+
+TEST_F(ServerConnection, aServerThatStopsAQuerySaysWhy)
+{
+    run(u"set statement_timeout = 100");
+    auto command = connection->makeCommandTable(u"c", u"select 1 n from pg_sleep(3)");
+    command->addField(u"n", QEType::int32);
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(command->getFields().front());
+    EXPECT_EQ(query->execute().code(), qe::stopped);
+    EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("statement timeout"));
+    run(u"set statement_timeout = 0");
+
+    useMariaDb();
+    run(u"set max_statement_time = 0.1");
+    command->setConnection(connection);
+    command->setCommandText(u"select max(seq * 2) n from seq_1_to_100000000000");
+    EXPECT_EQ(query->execute().code(), qe::stopped);
+    EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("max_statement_time"));
+    run(u"set max_statement_time = 0");
+}
+
+// A column that changes between two runs, without a verification, is never cut or rounded.
+TEST_F(ServerConnection, aChangedColumnIsntReadAsTheOldOne)
+{
+    for (bool isMariaDb : {false, true}) {
+        const char16_t* changes[] = {u"alter table prices alter v type decimal(10, 2), alter t type varchar(40)",
+            u"alter table prices modify v decimal(10, 2), modify t varchar(40)"};
+        run(u"create table prices (v integer, t varchar(4))");
+        run(u"insert into prices values (1, 'Oslo')");
+        const QERef<QETable> table = connection->findTable(u"prices").take();
+        for (const char16_t* column : {u"v", u"t"}) {
+            auto query = plat::makeObject<QEQuery>();
+            query->addResultField(table->findField(column));
+            for (int run = 0; run < 2; ++run)
+                EXPECT_TRUE(query->execute().succeeded());
+        }
+        SCOPED_TRACE(isMariaDb ? "MariaDB" : "PostgreSQL");
+        run(changes[isMariaDb]);
+        run(u"update prices set v = 7.75, t = 'Oslo and its surroundings'");
+        for (const char16_t* column : {u"v", u"t"}) {
+            auto query = plat::makeObject<QEQuery>();
+            query->addResultField(table->findField(column));
+            EXPECT_EQ(query->execute().code(), qe::columnMissing);
+            EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("prices."));
+        }
+        EXPECT_TRUE(table->verify().succeeded());
+        EXPECT_EQ(read(*table), "7.75 ");
+        useMariaDb();
+    }
+}
+
+// The engine reads no dates outside the years 1 to 9999, and the database has to count them as null, too.
+TEST_F(ServerConnection, whatReadsAsNullIsNullInTheDatabase)
+{
+    for (bool isMariaDb : {false, true}) {
+        run(u"create table shipments (n integer, d date, m timestamp null)");
+        run(isMariaDb ? u"insert ignore into shipments values (1, '2020-01-05', '2020-01-05'), (2, null, null), "
+                        u"(3, '0000-00-00', '0000-00-00')"
+                      : u"insert into shipments values (1, '2020-01-05', '2020-01-05'), (2, null, null), "
+                        u"(3, 'infinity', 'infinity'), (4, '-infinity', '-infinity')");
+        const QERef<QETable> table = connection->findTable(u"shipments").take();
+        for (const char16_t* column : {u"d", u"m"}) {
+            SCOPED_TRACE(KTString(column).toUtf8() + (isMariaDb ? " of MariaDB" : " of PostgreSQL"));
+            QETableField* field = table->findField(column);
+            auto count = [&](QEComparison comparison, plat::Variant value = {}) {
+                auto query = plat::makeObject<QEQuery>();
+                query->addResultField(field);
+                query->setSelection(plat::makeObject<QESelection>(field, comparison, std::move(value)));
+                std::string rows;
+                for (QERef<QERowset> rowset = query->execute().take(); !rowset->isAtEnd(); (void)rowset->moveNext())
+                    rows += rowset->getColumns().front()->isNull() ? "null " : "date ";
+                EXPECT_TRUE(query->getSelection()->isTaken());
+                return rows;
+            };
+            const plat::Variant day = plat::VariantDate {43000};
+            EXPECT_EQ(count(QEComparison::isNull), isMariaDb ? "null null " : "null null null ");
+            EXPECT_EQ(count(QEComparison::isNotNull), "date ");
+            EXPECT_EQ(count(QEComparison::greater, day), "date ");
+            EXPECT_EQ(count(QEComparison::notEqual, day), "date ");
+            auto totals = plat::makeObject<QEQuery>();
+            for (QEAggregate aggregate : {QEAggregate::count, QEAggregate::maximum})
+                totals->addResultField(plat::makeObject<QESummary>(aggregate, field));
+            const QERef<QERowset> rowset = totals->execute().take();
+            EXPECT_EQ(rowset->getColumns()[0]->getText(), u"1");
+            EXPECT_TRUE(rowset->getColumns()[1]->getText().startsWith(u"2020-01-05", KTCase::exact));
+        }
+        useMariaDb();
+    }
+}
+
+TEST_F(ServerConnection, addsUpShortNumbersAsTheEngineDoes)
+{
+    run(u"create table shorts as select cast(9.99 as real) price, n % 20000 n from generate_series(1, 100000) n");
+    const QERef<QETable> table = connection->findTable(u"shorts").take();
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(plat::makeObject<QESummary>(QEAggregate::sum, table->findField(u"price")));
+    EXPECT_NEAR(std::stod(query->execute().take()->getColumns().front()->getText().toUtf8()), 999000, 0.001);
+
+    // More groups than are fetched at once.
+    query->addResultField(table->findField(u"n"));
+    query->addGroupField(table->findField(u"n"));
+    query->addSort(table->findField(u"n"), QESortOrder::ascending);
+    std::int32_t expected = 0;
+    for (QERef<QERowset> rowset = query->execute().take(); !rowset->isAtEnd(); (void)rowset->moveNext())
+        ASSERT_EQ(rowset->getColumns()[1]->getText(), KTString::fromInteger(expected++));
+    EXPECT_EQ(expected, 20000);
 }
 
 TEST_F(ServerConnection, keepsLogonsApart)
