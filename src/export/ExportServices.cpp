@@ -110,6 +110,7 @@ void ExportServices::updatePageNumber()
     const std::uint32_t number = m_router.getFormatLibrary().call(qpf::getPageN, m_job);
     if (std::exchange(m_pageNumber, number) == number) // the context keeps it from record to record
         return;
+    m_shownSections.clear();
     m_context.setPageNumber(number);
     m_context.setTotalPageCount(DSDataContext::unknownPageCount, number);
 }
@@ -164,6 +165,8 @@ Status ExportServices::leaveSections()
         return QPStatus::badArgument;
     m_sections.clear();
     m_suppressedSections.clear();
+    m_shownSections.merge(m_readSections);
+    m_readSections.clear();
     return QPStatus::ok;
 }
 

@@ -41,6 +41,7 @@ private:
     Status getGroupInfo(std::uint16_t level, const QPFGroupInfoRecord**);
     Status setGroupCursor(std::uint16_t level, std::int32_t depth);
     KTCode enter(RDSection&, bool evaluates);
+    bool showsDuplicatesIn(const RDSection&); // as pages do
 
     // Grids (ExportServicesGrids.cpp)
     Status getGridRecord(const QPFGridRecord*, const QPFGridTableRecord**);
@@ -66,6 +67,7 @@ private:
     Status getObjectFormat(const QPFObjectFormatRecord*, const QPFObjectFormatRecord**, Value = {});
     Status getSectionFormat(const QPFSectionFormatRecord*, const QPFSectionFormatRecord**);
 
+    KTResult<std::unique_ptr<RDTextContent>> buildShownText(const RDTextObject&);
     KTResult<const void*> readValue(const ExportSource&);
     Status readValue(const ExportSource&, const void*& value, std::uint16_t& flags);
     Status formatValue(const ExportSource&, const void* value, const QPFFormattedValueRecord*&,
@@ -94,6 +96,8 @@ private:
 
     std::optional<std::uint32_t> m_pageNumber;
     std::vector<RDSection*> m_sections; // those that were entered
+    std::unordered_set<const RDSection*> m_readSections; // those whose values were asked for since the last was left
+    std::unordered_set<const RDSection*> m_shownSections; // those that have given values on this page before
     std::vector<const RDSection*> m_suppressedSections; // of an area's layout, as its format was last evaluated
     // The values of shared variables with which each subreport's section was entered.
     std::unordered_map<const RDSubreportObject*, KTRef<FLFormulaVariableValueSet>> m_subreportValues;

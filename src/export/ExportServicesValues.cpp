@@ -168,11 +168,16 @@ Status ExportServices::getSectionFormat(const QPFSectionFormatRecord* record, co
 
 // --- Values
 
-static KTResult<std::unique_ptr<RDTextContent>> buildShownText(const RDTextObject& text, DSDataContext& context)
+bool ExportServices::showsDuplicatesIn(const RDSection& section)
+{
+    m_readSections.insert(&section);
+    return !m_shownSections.contains(&section) || showsDuplicates(section, m_context);
+}
+
+KTResult<std::unique_ptr<RDTextContent>> ExportServices::buildShownText(const RDTextObject& text)
 {
     const RDSection* section = text.getSection();
-    const bool showsAll = !section || showsDuplicates(*section, context);
-    return buildTextContent(text, context, {.showsDuplicates = showsAll});
+    return buildTextContent(text, m_context, {.showsDuplicates = !section || showsDuplicatesIn(*section)});
 }
 
 KTResult<const void*> ExportServices::readValue(const ExportSource& source)
@@ -188,7 +193,7 @@ Status ExportServices::readValue(const ExportSource& source, const void*& value,
     flags = 0;
     const bool isWholeObject = !source.field && !source.element;
     if (auto* text = isWholeObject ? castTo<RDTextObject>(source.object) : nullptr) {
-        m_plainText = TRY(buildShownText(*text, m_context))->getText(true);
+        m_plainText = TRY(buildShownText(*text))->getText(true);
         value = m_plainText.c_str();
         return QPStatus::ok;
     }
@@ -197,7 +202,7 @@ Status ExportServices::readValue(const ExportSource& source, const void*& value,
     if (!value || (!common->suppressIfDuplicated && common.getFormulas().isEmpty()))
         return QPStatus::ok;
 
-    if (!showsDuplicates(*source.object->getSection(), m_context)
+    if (!showsDuplicatesIn(*source.object->getSection())
         && TRY(evaluateFieldFormat(source, value))->common.suppressIfDuplicated
         && TRY(m_context.isDuplicateOfPrevious(*source.field->bound.get())))
         flags = QPFEngineCallbacks::isDuplicate;
@@ -346,7 +351,7 @@ Status ExportServices::getTextObjectText(const QPFTextRecord* record, const QPFT
     *result = record;
     if (!object || (!object->hasTextContent() && !object->hasRuntimeState()))
         return QPStatus::ok;
-    m_objectText.content = TRY(buildShownText(*object, m_context));
+    m_objectText.content = TRY(buildShownText(*object));
     *result = m_objectText.records.emplace().makeTextRecord(*m_objectText.content, object);
     return QPStatus::ok;
 }

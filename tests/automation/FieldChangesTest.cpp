@@ -291,3 +291,44 @@ TEST_F(FieldChanges, aPercentageOutlivesTheGroupOfItsWhole)
     EXPECT_EQ(countPages(), 1);
     reopen();
 }
+
+TEST_F(FieldChanges, aPercentageKeepsItsGroup)
+{
+    data.run("update orders set amount = 100 where id = 3; update orders set amount = 40 where id = 2;"
+             "update orders set amount = 50 where id = 4");
+    const Late isThere = addFormula(u"there", u"{orders.id} > 0");
+    report(u"AddGroup", 1, column(1), +vxGCAnyValue, +vxAscendingOrder);
+    const Late sum = addSummary(2, u"{orders.amount}", vxSTSum);
+    const Late share = report(u"SummaryFields")(u"Add", 2, sum, +vxSTDPercentage, 1);
+    section(u"GF2")(u"AddFieldObject", share, 0, 0);
+    const Late formula = addFormula(u"share", u"PercentOfSum({orders.amount}, {orders.id}, {orders.customer})");
+    section(u"GF2")(u"AddFieldObject", formula, 2000, 0);
+
+    const std::string ofCustomer = "10 40 50 100 ";
+    auto shown = [&](int position) {
+        const Late footer = section(text("GF" + std::to_string(report(u"NumberOfGroup").number())));
+        return listValues(footer, footer(u"ReportObjects")[position](u"Field"));
+    };
+    const std::function<void()> edits[] = {
+        [] {},
+        [&] { report(u"AddGroup", 0, isThere, +vxGCAnyValue, +vxAscendingOrder); },
+        [&] { report(u"SwapGroups", 1, 2); },
+        [&] { report(u"SwapGroups", 1, 2); },
+        [&] { report(u"DeleteGroup", 1); },
+        [&] { reopen(); },
+    };
+    for (const auto& edit : edits) {
+        edit();
+        EXPECT_EQ(shown(1), ofCustomer) << &edit - edits;
+        EXPECT_EQ(shown(2), ofCustomer) << &edit - edits;
+    }
+
+    // Without a group of its own around it, it is of the next one there, or of the report.
+    section(u"GF2")(u"DeleteObject", 2);
+    report(u"SwapGroups", 1, 2);
+    EXPECT_EQ(listValues(section(u"GF1"), section(u"GF1")(u"ReportObjects")[1](u"Field")), "5 20 50 25 ");
+    report(u"SwapGroups", 1, 2);
+    EXPECT_EQ(shown(1), ofCustomer);
+    report(u"DeleteGroup", 1);
+    EXPECT_EQ(shown(1), "5 20 50 25 ");
+}

@@ -80,6 +80,46 @@ TEST_F(Fields, recordsFollowTheSortFields)
     EXPECT_EQ(listValues(details(), amount), "10 20 80 40 ");
 }
 
+TEST_F(Fields, whatIsComputedWhilePrintingIsRefusedWhereItIsNeededBefore)
+{
+    const Late formula = addFormula(u"late", u"Sum({orders.amount})");
+    addField(u"{@late}");
+    const Late sorts = report(u"RecordSortFields");
+    const Late totals = report(u"SummaryFields");
+    const Late sum = totals(u"Add", 0, u"{orders.amount}", +vxSTSum);
+    const Late running = report(u"RunningTotalFields")(u"Add", u"running");
+    const struct {
+        Late object;
+        const char16_t* member;
+        std::vector<Variant> arguments;
+    } calls[] = {
+        {sorts, u"Add", {formula, +vxAscendingOrder}},
+        {sorts, u"Add", {running, +vxAscendingOrder}},
+        {totals, u"Add", {0, formula, +vxSTSum}},
+        {section(u"RF"), u"AddSummaryFieldObject", {formula, +vxSTSum, 0, 0}},
+        {section(u"RF"), u"AddSummaryFieldObject", {u"{orders.id}", +vxSTDWeightedAvg, 0, 0, formula}},
+        {sum, u"SetSummarizedField", {formula}},
+    };
+    for (const auto& [object, member, arguments] : calls) {
+        const Late::Outcome outcome = object.invoke(member, CallKind::method, arguments);
+        EXPECT_EQ(outcome.result, E_INVALIDARG);
+        EXPECT_THAT(outcome.error, testing::ContainsRegex("\\{(@late|#running)\\} is computed while"));
+    }
+
+    // A text that comes later fails the run.
+    formula.put(u"Text", u"{orders.amount}");
+    for (const bool isSorted : {true, false}) {
+        isSorted ? sorts(u"Add", formula, +vxAscendingOrder)
+                 : section(u"RF")(u"AddSummaryFieldObject", formula, +vxSTSum, 0, 0);
+        formula.put(u"Text", u"PageNumber");
+        EXPECT_THAT(report.invoke(u"ReadRecords", CallKind::method, {}).error, testing::HasSubstr("{@late}"));
+        formula.put(u"Text", u"{orders.amount}");
+        EXPECT_EQ(countRecords(), 4);
+        if (isSorted)
+            sorts(u"Delete", 1);
+    }
+}
+
 TEST_F(Fields, currentValuesChooseTheRecordsAndLeaveTheDefaultsAlone)
 {
     addField(u"{orders.amount}");

@@ -229,6 +229,12 @@ TEST_F(Past, aGroupHasOneNameOnAllPages)
     details()(u"AddFieldObject", report(u"GroupNameFields")[1], 0, 0);
     details().put(u"Height", 9000); // one on each page
     EXPECT_EQ(print(), "oslo oslo oslo");
+
+    const Late hasEnd = report(u"FormulaFields")(u"Add", u"HasEnd", u"{towns.name} = 'oslo'");
+    report.put(u"CaseInsensitiveSQLData", false);
+    report(u"Areas")[u"GH1"].put(u"GroupConditionField", hasEnd);
+    report(u"Areas")[u"GH1"].put(u"GroupCondition", +vxGCToYes);
+    EXPECT_EQ(print(), "True True True");
 }
 
 TEST_F(Past, aBooleanGroupKeepsItsConditionInTheOnlyOrderThatHasOne)
@@ -445,6 +451,53 @@ TEST_F(Past, aTotalThatAFormulaHasGivenUpIsNotSaved)
     report(u"Areas")[u"GH1"].put(u"GroupConditionField", columns[3]);
     reopen();
     EXPECT_EQ(report(u"SummaryFields")(u"Count").number(), 0);
+}
+
+TEST_F(Past, totalsKeepTheirPlacesWhateverHasRun)
+{
+    auto listTotals = [&] {
+        std::string names;
+        const Late totals = report(u"SummaryFields");
+        for (int position = 1; position <= totals(u"Count").number(); ++position)
+            names += totals[position](u"Name").string() + " ";
+        return names;
+    };
+    // Makes and gives up totals, with a run after each step if `runs`.
+    auto design = [&](bool runs) {
+        report = application(u"NewReport");
+        const Late columns = addTable(u"orders")(u"Fields");
+        const Late totals = report(u"SummaryFields");
+        Late shown;
+        const std::function<void()> steps[] = {
+            [&] { report(u"AddGroup", 0, columns[2], +vxGCAnyValue, +vxAscendingOrder); },
+            [&] { report(u"FormulaFields")(u"Add", u"All", u"Sum({orders.amount})"); },
+            [&] { section(u"RF")(u"AddFieldObject", u"{@All}", 0, 0); },
+            [&] { shown = section(u"RF")(u"AddSummaryFieldObject", u"{orders.id}", +vxSTSum, 2000, 0); },
+            [&] { report(u"FormulaFields")(u"Add", u"Each", u"Count({orders.id}, {orders.id})"); },
+            [&] { section(u"RF")(u"AddFieldObject", u"{@Each}", 3000, 0); },
+            [&] { report(u"AddGroup", 1, columns[1], +vxGCAnyValue, +vxAscendingOrder); },
+            [&] { section(u"GF1")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTCount, 0, 0); },
+            [&] { section(u"RF")(u"DeleteObject", shown); },
+            [&] { section(u"RF")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTMaximum, 0, 0); },
+            [&] { section(u"RF")(u"AddSummaryFieldObject", u"{orders.id}", +vxSTSum, 2000, 0); },
+            [&] { report(u"DeleteGroup", 1); },
+            [&] { section(u"GF1")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0); },
+            [&] { totals(u"Add", 0, u"{orders.customer}", +vxSTMinimum); },
+        };
+        for (const auto& step : steps) {
+            step();
+            if (runs)
+                (void)report.invoke(u"ReadRecords", CallKind::method, {}); // a formula may lack its group
+        }
+        return listTotals();
+    };
+    const std::string totals = design(false);
+    EXPECT_THAT(totals, testing::EndsWith("Minimum ({orders.customer}) "));
+    EXPECT_EQ(design(true), totals);
+    report(u"SaveAs", text(path), +vxDefaultFileFormat);
+    EXPECT_EQ(listTotals(), totals);
+    reopen();
+    EXPECT_EQ(listTotals(), totals);
 }
 
 TEST_F(Past, aTotalOfAGroupThatIsNotThereIsRefused)

@@ -266,15 +266,7 @@ void RandomReport::releaseSavedOrder()
         m_report(u"DiscardSavedData");
 }
 
-// Their order depends on when formulas were compiled.
-Late RandomReport::pickSummary(Draw& draw) const
-{
-    std::map<std::string, Late> found;
-    const Late summaries = m_report(u"SummaryFields");
-    for (int index = 1; index <= summaries(u"Count").number(); ++index)
-        found.emplace(summaries[index](u"Name").string(), summaries[index]);
-    return found.empty() ? Late() : std::next(found.begin(), draw.below(static_cast<int>(found.size())))->second;
-}
+Late RandomReport::pickSummary(Draw& draw) const { return pickFrom(draw, m_report(u"SummaryFields")); }
 
 // --- Groups and fields
 

@@ -228,6 +228,51 @@ TEST_F(Job, handsOutRowsUntilTheyEnd)
     EXPECT_EQ(progress(), vxPrintingFailed);
 }
 
+TEST_F(Job, handsOutTheRowsThatTheReportShows)
+{
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCAnyValue, +vxAscendingOrder);
+    const Late total = report(u"RunningTotalFields")(u"Add", u"total");
+    total(u"SetSummarizedField", u"{orders.id}");
+    const Late formula = report(u"FormulaFields")(u"Add", u"Shown", u"0");
+    addField(u"{@Shown}");
+    // Returns the ids with the values of the formula, asked for by so many rows at once.
+    auto readRows = [&](std::int32_t atOnce) {
+        std::string shown;
+        for (std::int32_t start = 0, count = atOnce; count == atOnce; start += count) {
+            Variant rows;
+            EXPECT_EQ(report.as<IReport>()->GetNextRows(start, count, rows), plat::S_OK);
+            for (std::int32_t row = 0; row < count; ++row) {
+                for (const std::int32_t column : {0, 2}) { // the customer is between them
+                    Variant value;
+                    EXPECT_EQ(rows.getArray()->getElement({row, column}, value), plat::S_OK);
+                    shown += Late(value).string() + (column == 0 ? "=" : " ");
+                }
+            }
+        }
+        return shown;
+    };
+    const struct {
+        const char16_t* formula;
+        const char* all;
+        const char* chosen; // without the first customer
+    } cases[] = {
+        {u"{orders.id} * 2", "1=2 2=4 4=8 3=6 ", "3=6 "},
+        {u"{#total}", "1=1 2=3 4=7 3=10 ", "3=3 "},
+        {u"if OnFirstRecord then 0 else Previous({orders.id})", "1=0 2=1 4=2 3=4 ", "3=0 "},
+        {u"if OnLastRecord then 0 else Next({orders.id})", "1=2 2=4 4=3 3=0 ", "3=0 "},
+        {u"WhilePrintingRecords; numberVar n; n := n + 1", "1=1 2=2 4=3 3=4 ", "3=1 "},
+    };
+    for (const auto& [text, all, chosen] : cases) {
+        formula.put(u"Text", text);
+        for (const std::int32_t atOnce : {1, 3, 20}) {
+            report.put(u"GroupSelectionFormula", u"");
+            EXPECT_EQ(readRows(atOnce), all) << atOnce;
+            report.put(u"GroupSelectionFormula", u"Count({orders.id}, {orders.customer}) < 3");
+            EXPECT_EQ(readRows(atOnce), chosen) << atOnce;
+        }
+    }
+}
+
 TEST_F(Job, optionsAreCheckedAndSharedByAllObjects)
 {
     const struct {

@@ -1,6 +1,7 @@
 #include "automation/base/VCOMValues.h"
 
 #include "formulas/base/FLFormulaCompiler.h"
+#include "messages/document.h"
 #include "platform/drawing/SystemColours.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -65,6 +66,13 @@ KTCode requireGroupable(RDFieldDefinition& field)
     return refuse(refusals::invalidArgument, codes::notGroupable, field.getFormulaForm());
 }
 
+KTCode refusePrintTimeField(const RDFieldDefinition& field)
+{
+    return field.isPrintTime()
+        ? refuse(refusals::invalidArgument, codes::knownOnlyWhilePrinting, field.getFormulaForm())
+        : success;
+}
+
 // Summaries are appended to their list, so a lookup has created the last one if the list has grown.
 static VCOMFieldArgument makeArgument(RDFieldDefinition& field, std::size_t summariesBefore)
 {
@@ -76,7 +84,10 @@ static VCOMFieldArgument makeArgument(RDFieldDefinition& field, std::size_t summ
 
 static KTResult<VCOMFieldArgument> findByName(RDReportDocument& document, const KTString& name)
 {
-    const std::size_t summaries = document.getDefinition().getFieldManager().getFields(RDFieldKind::summary).size();
+    RDFieldManager& manager = document.getDefinition().getFieldManager();
+    if (!name.view().starts_with(u'{')) // it may create a total, and those of the formulas come first
+        manager.checkUsedFormulas();
+    const std::size_t summaries = manager.getFields(RDFieldKind::summary).size();
     KTResult<FLFieldUse> use = FLFieldNameParser(document.getFormulaInterface()).parseFieldName(name);
     if (use.failed())
         return refuse(refusals::invalidArgument, codes::noSuchField, name);

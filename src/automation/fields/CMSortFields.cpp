@@ -19,9 +19,9 @@ KTCode checkDirection(VXSortDirection direction)
 
 KTCode checkField(const RDFieldDefinition& field, Sorted sorted)
 {
-    return sorted == Sorted::records || isA<RDSummaryFieldDefinition>(field)
-        ? success
-        : KTRStoreError(codes::invalidSummaryField);
+    if (sorted == Sorted::records)
+        return refusePrintTimeField(field);
+    return isA<RDSummaryFieldDefinition>(field) ? success : KTRStoreError(codes::invalidSummaryField);
 }
 
 class RDSortFieldProxy : public VCOMProxyOf<RDSortField> {

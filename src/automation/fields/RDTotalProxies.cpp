@@ -73,6 +73,9 @@ KTResult<VCOMFieldArgument> RDTotalProxy::findPlainField(const Variant& given) c
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
     if (isA<RDSummaryFieldDefinition>(*field) || field.get() == &getObject())
         return refusals::invalidArgument;
+    // Other totals can be computed while pages are printed.
+    if (const auto* summary = castTo<RDSummaryFieldDefinition>(&getObject()); summary && summary->getGroup())
+        TRY(refusePrintTimeField(*field));
     return field;
 }
 

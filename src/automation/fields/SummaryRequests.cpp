@@ -20,6 +20,11 @@ static bool suits(const RDSummaryOperationRow& row, const RDFieldDefinition& fie
     return !row.needsNumbers() || isNumericType(field.getValueType());
 }
 
+static KTCode checkSummarized(const RDFieldDefinition& field)
+{
+    return isA<RDSummaryFieldDefinition>(field) ? refusals::invalidArgument : refusePrintTimeField(field);
+}
+
 static KTResult<RDSummarySettings> makePercentageSettings(const SummaryRequest& request, RDFieldDefinition& field)
 {
     auto* part = castTo<RDSummaryFieldDefinition>(&field);
@@ -43,18 +48,17 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
     VCOMFieldArgument second;
     if (row.argument == RDSummaryArgument::field) {
         second = TRY(fieldDefinitionFromVariant(document, request.secondFieldOrFactor));
-        if (isA<RDSummaryFieldDefinition>(*second))
-            return refusals::invalidArgument;
+        TRY(checkSummarized(*second));
     }
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(document, request.field));
 
     RDFieldManager& manager = document.getDefinition().getFieldManager();
+    manager.checkUsedFormulas(); // whose totals come first, as they do after a run
     if (request.type == vxSTDPercentage)
         return &manager.getOrCreateSummaryField(TRY(makePercentageSettings(request, *field)));
     if (!suits(row, *field))
         return KTRStoreErrorAt(field->getFormulaForm(), codes::invalidSummaryType);
-    if (isA<RDSummaryFieldDefinition>(*field))
-        return refusals::invalidArgument;
+    TRY(checkSummarized(*field));
     const std::int32_t factor = row.takesNumber() ? variantToLong(request.secondFieldOrFactor) : 0;
     return &manager.getOrCreateSummaryField({.group = &request.group,
         .field = field.get(),

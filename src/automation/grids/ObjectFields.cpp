@@ -109,6 +109,8 @@ KTCode CMObjectSummaryFieldDefinitions::addToChart(RDFieldDefinition& field)
         if (!isA<RDSummaryFieldDefinition>(field))
             return KTRStoreError(codes::invalidFieldName);
         groups->addValueField(field);
+        if (groups->getConditionCount() > 0)
+            groups->rebuildValueFields();
     } else {
         return KTRStoreError(codes::invalidGraphType);
     }
@@ -119,7 +121,7 @@ KTCode CMObjectSummaryFieldDefinitions::addToChart(RDFieldDefinition& field)
 KTCode CMObjectSummaryFieldDefinitions::addToCrossTab(RDCrossTabObject& crossTab, RDFieldDefinition& field)
 {
     if (!isGroupable(field))
-        return KTRStoreError(codes::invalidFieldName);
+        return KTRStoreErrorAt(field.getFormulaForm(), codes::invalidFieldName);
     TRY(crossTab.getDefinition().addSummarizedField(chooseSummaryOf(field)));
     growSection(*crossTab.getSection(), crossTab.getSection()->getMinimumHeight());
     return success;
@@ -176,6 +178,7 @@ private:
     FieldList getFields() const;
     KTResult<std::size_t> findIndex(const Variant&) const;
     KTCode addCondition(RDFieldDefinition&);
+    KTCode addCondition(RDGroupValueGridDefinition&, const RDFieldDefinition&);
     static KTCode addCondition(OfCrossTab&, const RDFieldDefinition&);
     void finishChange() const
     {
@@ -234,6 +237,20 @@ KTCode CMFieldDefinitions::addCondition(OfCrossTab& grid, const RDFieldDefinitio
     return KTRStoreError(codes::invalidCrossTabField);
 }
 
+// Such a chart keeps only the number of its groups, and always shows the next ones inside its section's group.
+KTCode CMFieldDefinitions::addCondition(RDGroupValueGridDefinition& groups, const RDFieldDefinition& field)
+{
+    const std::vector<RDAreaPair*> shown = groups.getGroupsBelow();
+    const std::size_t next = groups.getConditionCount();
+    if (next >= shown.size() || shown[next]->getGroupOptions()->getConditionField() != &field) {
+        return getDefinition().findGroupAreaPair(field) ? KTRStoreError(codes::notNextGroup, {}, field.getFormulaForm())
+                                                        : KTRStoreError(codes::invalidFieldName);
+    }
+    groups.addCondition(*shown[next]->getGroupOptions());
+    groups.rebuildValueFields();
+    return success;
+}
+
 KTCode CMFieldDefinitions::addCondition(RDFieldDefinition& field)
 {
     if (auto* details = findValueGrid<RDDetailValueGridDefinition>()) {
@@ -241,10 +258,7 @@ KTCode CMFieldDefinitions::addCondition(RDFieldDefinition& field)
             return KTRStoreError(codes::invalidFieldName);
         details->addCondition(RDGroupOptions(&field));
     } else if (auto* groups = findValueGrid<RDGroupValueGridDefinition>()) {
-        const RDGroupAreaPair* group = getDefinition().findGroupAreaPair(field, 0);
-        if (!group)
-            return KTRStoreError(codes::invalidFieldName);
-        groups->addCondition(group->getOptions());
+        return addCondition(*groups, field);
     } else {
         TRY(checkKind());
         return addCondition(*findValueGrid<OfCrossTab>(), field);
@@ -283,7 +297,13 @@ KTCode CMFieldDefinitions::remove(const Variant& which)
     TRY(checkKind());
     const std::size_t index = TRY(findIndex(which));
     auto* grid = findValueGrid<OfCrossTab>();
-    if (!grid) {
+    if (auto* groups = findValueGrid<RDGroupValueGridDefinition>()) {
+        if (index + 1 < groups->getConditionCount())
+            return KTRStoreError(codes::notNextGroup, {}, groups->getConditionField(index + 1)->getFormulaForm());
+        groups->removeCondition(index);
+        if (index > 0)
+            groups->rebuildValueFields();
+    } else if (!grid) {
         findValueGrid<RDStandardValueGridDefinition>()->removeCondition(index);
     } else if (!grid->isSecondConditionInUse()) {
         grid->setConditions(OfCrossTab::noCondition, 1);

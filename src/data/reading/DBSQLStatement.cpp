@@ -1,6 +1,7 @@
 #include "data/reading/DBSQLStatement.h"
 
 #include "query/base/QESQLScanner.h"
+#include "query/sql/QESQLWriter.h"
 
 namespace {
 
@@ -52,4 +53,27 @@ SQLStatementParts splitSQLStatement(std::u16string_view text)
     }
     endClause(tokens.size());
     return parts;
+}
+
+std::optional<KTString> renameTableInSQL(
+    std::u16string_view text, const QEDialect& dialect, const KTString& oldName, const KTString& newName)
+{
+    const std::vector<QESQLToken> tokens = QEScanSQL(text, dialect);
+    auto isDot = [&](std::size_t index) { return index < tokens.size() && tokens[index].text == u"."; };
+    const bool hasQuery = std::ranges::any_of(tokens, [](const auto& token) { return token.isKeyword("SELECT"); });
+    QESQLWriter renamed(dialect);
+    const char16_t* done = text.data();
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        const QESQLToken& token = tokens[i];
+        const bool isName = token.kind == QESQLToken::Kind::word || token.kind == QESQLToken::Kind::quotedName;
+        if (!isName || !isDot(i + 1) || !oldName.equalsNoCase(token.getName()))
+            continue;
+        if (hasQuery || isDot(i - 1)) // a table of the query or of the database, which may have that name too
+            return std::nullopt;
+        renamed << std::u16string_view(done, token.text.data());
+        renamed.writeName(newName);
+        done = token.text.data() + token.text.size();
+    }
+    renamed << std::u16string_view(done, text.data() + text.size());
+    return renamed.getText();
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ktlib/base/KTString.h"
+#include "query/base/QEDialect.h"
 
 // The clauses of a SELECT statement, without their keywords and without surrounding white space and comments.
 struct SQLStatementParts {
@@ -13,3 +13,8 @@ struct SQLStatementParts {
 
 // Keywords in parentheses, quotes and comments don't count. The statement ends at a semicolon.
 SQLStatementParts splitSQLStatement(std::u16string_view);
+
+// Returns the expression with a table's new name before its columns, or nothing where only the database could tell what
+// the old name means.
+std::optional<KTString> renameTableInSQL(
+    std::u16string_view, const QEDialect&, const KTString& oldName, const KTString& newName);

@@ -1,14 +1,51 @@
 #include "data/tables/DBStructureChange.h"
 
+#include "data/DBErrors.h"
 #include "data/parameters/DBListOfValues.h"
+#include "data/reading/DBSQLStatement.h"
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
 #include "query/QEAliasNames.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 
 using Relation = DBDatabaseTable::Relation;
+
+static RDFieldManager& getFieldManager(const DBDatabaseTable& table)
+{
+    return table.getOwner().getOwner().getFieldManager();
+}
+
+// --- Names in SQL that the report's author wrote
+
+static std::optional<KTString> renameInSQL(const KTString& text, const DBDatabaseTable& table, const KTString& newName)
+{
+    const QESession* session = table.getEngineTable().getConnection().getSession();
+    return renameTableInSQL(
+        text, session ? session->getDatabase().getDialect() : QEDialect(), table.getName(), newName);
+}
+
+// Fails and tells which text can't follow the table.
+static KTCode checkNamesInSQL(const DBDatabaseTable& table, const KTString& newName)
+{
+    auto check = [&](const KTString& text, const KTString& where) -> KTCode {
+        if (text.findIgnoringCase(table.getName()) < 0)
+            return success;
+        // Databases differ in what is a text and what a name.
+        TRY(mapped(table.getEngineTable().getConnection().logOn()));
+        return renameInSQL(text, table, newName) ? success : KTRStoreError(codes::tableNamedInSQL, {}, where);
+    };
+    for (const auto* expression : getFieldManager(table).getFields<RDSQLExpressionFieldDefinition>())
+        TRY(check(expression->getText(), expression->getFormulaForm()));
+    const KTString ofHost = u"SQLQueryString";
+    const auto& [from, where, orderBy] = table.getOwner().sqlOverrides;
+    if (from.isSet) // which gives the tables their names
+        return KTRStoreError(codes::tableNamedInSQL, {}, ofHost);
+    TRY(check(where.text, ofHost));
+    return check(orderBy.text, ofHost);
+}
 
 // --- Collecting
 
@@ -61,6 +98,7 @@ KTCode DBStructureChange::rename(DBDatabaseTable& table, const KTString& alias)
         return KTRStoreError(codes::aliasInUse, {}, alias);
     if (!isValidAliasName(alias))
         return KTRStoreError(codes::invalidDatabaseArgument);
+    TRY(checkNamesInSQL(table, alias));
     m_renamings.push_back({&table, alias});
     involve(table.getOwner());
     return success;
@@ -138,11 +176,6 @@ KTCode DBStructureChange::remove(DBDatabaseTable& table, DBDatabaseDefinition::F
 
 // --- Applying
 
-static RDFieldManager& getFieldManager(const DBDatabaseTable& table)
-{
-    return table.getOwner().getOwner().getFieldManager();
-}
-
 // A formula that no longer compiles keeps its own error, which the next check or run reports.
 static void ignoreFailure(KTCode code)
 {
@@ -154,6 +187,10 @@ void DBStructureChange::apply(const Renaming& renaming)
 {
     DBDatabaseTable& table = *renaming.table;
     const KTString oldAlias = table.getName();
+    for (auto* expression : getFieldManager(table).getFields<RDSQLExpressionFieldDefinition>())
+        expression->setText(renameInSQL(expression->getText(), table, renaming.alias).value_or(expression->getText()));
+    for (DBSQLOverride* clause : {&table.getOwner().sqlOverrides.where, &table.getOwner().sqlOverrides.orderBy})
+        clause->text = renameInSQL(clause->text, table, renaming.alias).value_or(clause->text);
     table.getEngineTable().forceName(renaming.alias);
     for (auto& set : table.getOwner().m_parameterValueSets) {
         if (set.tableName.equalsNoCase(oldAlias))

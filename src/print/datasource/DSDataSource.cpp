@@ -165,7 +165,8 @@ KTCode DSDataSource::computeSummaries(SRRecord& record, std::uint16_t level)
 KTResult<KTString> DSDataSource::getGroupName(SRRecord& record, std::uint16_t level, const RDGroupOptions& options)
 {
     const RDFieldDefinition* field = options.getConditionField();
-    const bool mayDiffer = options.groupNameMode != 0 || (field && isTextType(field->getValueType()));
+    const RDValueType type = field ? field->getValueType() : RDValueType::none;
+    const bool mayDiffer = options.groupNameMode != 0 || isTextType(type) || type == RDValueType::boolean;
     if (mayDiffer && m_data.totaller && !(m_pass && m_pass->isCurrentRecord(record))) {
         if (std::optional<DSGroupNodeRef> group =
                 TRY(m_data.totaller->getNodeForViewPosition(level, record.getViewPosition())))

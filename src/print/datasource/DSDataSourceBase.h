@@ -112,12 +112,17 @@ public:
     bool usesPartialData() const;
     void setUsePartialData(bool);
 
-    // --- Groups. A node is empty when there are no records. It numbers records as getReader() does.
+    // --- Groups. A node is empty when there are no records, and behind the last one, where a section stands if the
+    // group selection has left none. It numbers records as getReader() does.
     using GroupNode = KTResult<std::optional<DSGroupNodeRef>>;
     // The group of a level around a record. In a hierarchy, `position` chooses an ancestor of the record's own group.
     GroupNode getGroupIterator(std::uint16_t level, std::uint32_t recordNumber, std::int32_t position = -1);
     GroupNode getGroupIteratorForPath(const DSGroupPath&);
     DSGroupPath getGroupPath(const DSGroupNodeRef&) const; // in the whole report, also in a drill-down
+    // Whether a selection that is tested while printing, such as the group selection, may leave out records.
+    bool mayHideRecords() const;
+    // Returns whether it leaves any record of the group, or of those below it in a hierarchy.
+    KTResult<bool> isGroupShown(const DSGroupNodeRef&);
     // Writes the group tree for a viewer. It holds the groups that have been read so far.
     KTCode exportTotaller(KTRecordArchive&, DSGroupTreeRequest);
 

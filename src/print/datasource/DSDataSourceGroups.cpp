@@ -21,9 +21,10 @@ static GroupNode wrapFailure(GroupNode node)
 GroupNode DSDataSourceBase::getGroupIterator(std::uint16_t level, std::uint32_t recordNumber, std::int32_t position)
 {
     DSTotaller* totaller = TRY(getReader().getTotaller());
-    if (!totaller)
+    const std::uint32_t number = getFirstRecordNumber() + recordNumber;
+    if (!totaller || number >= totaller->getRecordCount())
         return std::nullopt;
-    auto node = TRY(wrapFailure(totaller->getNodeForRecord(level, getFirstRecordNumber() + recordNumber)));
+    auto node = TRY(wrapFailure(totaller->getNodeForRecord(level, number)));
     if (node && position >= 0)
         return node->getHierarchyAncestor(static_cast<std::uint32_t>(position));
     return node;
@@ -54,6 +55,25 @@ DSGroupPath DSDataSourceBase::getGroupPath(const DSGroupNodeRef& node) const
     return path;
 }
 
+bool DSDataSourceBase::mayHideRecords() const
+{
+    const RDReportDefinition& definition = m_definition->getDefinition();
+    const RDFormulaFieldDefinition& extraSelection = definition.getExtraSelectionFormula();
+    return definition.getGroupSelectionFormula().hasCode() || (extraSelection.hasCode() && extraSelection.isPrintTime())
+        || !m_parameters->getAlerts().empty();
+}
+
+KTResult<bool> DSDataSourceBase::isGroupShown(const DSGroupNodeRef& group)
+{
+    if (!mayHideRecords())
+        return true;
+    std::uint32_t number = group.getFirstRecordNumber();
+    DSRecordWalk walk {.limit = number + group.getRecordCountWithDescendants() - 1};
+    const KTRef<SRRecord> record = SRRecord::create(getReader());
+    TRY(getReader().getRecord(number, *record, nullptr, walk));
+    return !record->isEndOfData;
+}
+
 KTCode DSDataSourceBase::exportTotaller(KTRecordArchive& archive, DSGroupTreeRequest request)
 {
     DSTotaller* totaller = TRY_AS(codes::exportTotallerFailed, getReader().getTotaller());
@@ -62,6 +82,8 @@ KTCode DSDataSourceBase::exportTotaller(KTRecordArchive& archive, DSGroupTreeReq
     DSGroupTreeSettings settings {.includesGroupTree = m_definition->getDefinition().options.includesGroupTree,
         .hasSeveralDataSets = m_manager.getReadingRanges().size() > 1,
         .drillDownOffsets = getReader().getDrillDownGroupPath()};
+    if (mayHideRecords())
+        settings.isShown = [this](const DSGroupNodeRef& group) { return isGroupShown(group); };
     for (const RDGroupAreaPair* group : m_definition->getGroupAreaPairs()) {
         settings.levelsWithAreaFlag[group->getGroupLevel()] = group->isSuppressed();
         settings.flaggedAreaPairs[group->getGroupLevel()] = group->isHiddenForDrillDown();

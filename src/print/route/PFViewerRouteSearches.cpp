@@ -28,7 +28,7 @@ KTResult<PFViewerRoute::Start> PFViewerRoute::getNextStart(const Start& start)
 KTResult<std::optional<std::uint32_t>> PFViewerRoute::findPageOfGroup(const DSGroupPath& path)
 {
     const std::optional<DSGroupNodeRef> group = TRY(m_source->getGroupIteratorForPath(path));
-    if (!group)
+    if (!group || !TRY(m_source->isGroupShown(*group)))
         return std::nullopt;
     const std::uint32_t offset = m_source->getFirstRecordNumber();
     pageOptions.wantPlaceholders = true;

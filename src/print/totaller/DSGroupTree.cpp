@@ -26,8 +26,8 @@ public:
 
     KTCode write()
     {
-        TRY(writeHeader());
-        std::optional<DSGroupNodeRef> report = TRY(m_totaller.getNodeForPath({}));
+        const std::optional<DSGroupNodeRef> report = TRY(m_totaller.getNodeForPath({}));
+        TRY(writeHeader(m_settings.includesGroupTree && report ? TRY(countChildren(*report)) : 0));
         int lastLevel = m_levelCount;
         if (m_request.startPath && m_request.extraDepth > 0)
             lastLevel = std::min(lastLevel, m_request.startPath->getNLevels() + m_request.extraDepth);
@@ -45,7 +45,25 @@ private:
         return m_archive.endRecord();
     }
 
-    KTCode writeHeader()
+    KTResult<bool> isShown(const DSGroupNodeRef& group)
+    {
+        if (!m_settings.isShown)
+            return true;
+        auto [known, isNew] = m_shown.try_emplace({group.getLevel(), group.getIndexInLevel()});
+        if (isNew)
+            known->second = TRY(m_settings.isShown(group));
+        return known->second;
+    }
+
+    KTResult<std::uint32_t> countChildren(const DSGroupNodeRef& parent)
+    {
+        std::uint32_t count = parent.getChildCount();
+        for (std::uint32_t index = m_settings.isShown ? count : 0; index-- > 0;)
+            count -= !TRY(isShown(TRY(parent.getChild(index))));
+        return count;
+    }
+
+    KTCode writeHeader(std::uint32_t groupCount)
     {
         std::uint32_t mask = 1;
         for (std::uint16_t level = 1; level <= m_levelCount; ++level)
@@ -53,7 +71,7 @@ private:
         TRY(m_archive.startRecord(PageRecordType::groupTree, pageFormatVersion, 1));
         TRY(m_archive.storeCompressed(static_cast<std::int16_t>(m_levelCount)));
         TRY(m_archive.store(mask));
-        TRY(m_archive.storeCompressed(m_settings.includesGroupTree ? m_totaller.getNodeCount(1) : 0));
+        TRY(m_archive.storeCompressed(groupCount));
         return m_archive.endRecord();
     }
 
@@ -112,6 +130,8 @@ private:
         const Range range = TRY(chooseChildren(targetLevel, parent));
         for (std::uint32_t index = range.first; index < range.end && remaining > 0; ++index) {
             const DSGroupNodeRef child = TRY(parent.getChild(index));
+            if (!TRY(isShown(child)))
+                continue;
             TRY(child.getLevel() == targetLevel ? writeGroup(child) : writeGroupsOfLevel(targetLevel, child));
             if (remaining != noLimit)
                 --remaining;
@@ -128,7 +148,7 @@ private:
         TRY(m_archive.store(name));
         for (std::uint16_t level = 1; level <= path.getNLevels(); ++level)
             TRY(m_archive.storeCompressed(path.getAt(level) + m_settings.drillDownOffsets.getAt(level)));
-        TRY(m_archive.storeCompressed(group.getChildCount()));
+        TRY(m_archive.storeCompressed(TRY(countChildren(group))));
         TRY(m_archive.storeCompressed(std::min<std::uint32_t>(group.getHierarchyLevel().value_or(0), UINT16_MAX)));
         TRY(m_archive.storeCompressed(group.getHierarchyChildCount()));
         return m_archive.endRecord();
@@ -140,6 +160,7 @@ private:
     const DSGroupTreeSettings& m_settings;
     std::uint16_t m_levelCount;
     std::array<std::uint32_t, maxGroupLevels> m_remaining {}; // of the limits, while one level is written
+    std::map<std::pair<std::uint16_t, std::uint32_t>, bool> m_shown; // by level and index
 };
 
 } // namespace

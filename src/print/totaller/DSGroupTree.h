@@ -1,7 +1,6 @@
 #pragma once
 
-#include "ktlib/base/KTCode.h"
-#include "print/records/DSGroupPath.h"
+#include "print/totaller/DSGroupNodeRef.h"
 
 #include <bitset>
 
@@ -24,6 +23,7 @@ struct DSGroupTreeSettings {
     std::bitset<maxGroupLevels + 1> flaggedAreaPairs;
     bool hasSeveralDataSets = false;
     DSGroupPath drillDownOffsets; // added to each path of a drill-down data source
+    std::function<KTResult<bool>(const DSGroupNodeRef&)> isShown; // null: all groups are
 };
 
 // Writes the names and paths of the groups for a viewer, level by level.

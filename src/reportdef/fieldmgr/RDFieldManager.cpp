@@ -151,12 +151,15 @@ bool RDFieldManager::releaseUnneededExpressions()
     return hasReleased;
 }
 
+static bool lacksPlaceOrField(const RDFieldDefinition& field)
+{
+    auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
+    return (!summary.getGroup() && !summary.getCrossTab()) || !summary.getSummarizedField();
+}
+
 void RDFieldManager::removeUnusedFields()
 {
-    removeUnneeded(RDFieldKind::summary, [](const RDFieldDefinition& field) {
-        auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
-        return (!summary.getGroup() && !summary.getCrossTab()) || !summary.getSummarizedField();
-    });
+    removeUnneeded(RDFieldKind::summary, lacksPlaceOrField);
     (void)releaseUnneededExpressions();
     removeUnneeded(RDFieldKind::formula, [](const RDFieldDefinition& field) {
         const FLFormulaKind kind = static_cast<const RDFormulaFieldDefinition&>(field).getFormulaKind();
@@ -169,7 +172,9 @@ bool RDFieldManager::purgeUnusedFields()
     const std::size_t before = m_owned.size();
     removeUnusedRecordSelectionFormulas();
     auto always = [](const RDFieldDefinition&) { return true; };
-    removeUnneeded(RDFieldKind::summary, always);
+    // A host may have made a total that nothing shows yet.
+    removeUnneeded(RDFieldKind::summary,
+        [](const RDFieldDefinition& field) { return field.isAbandoned() || lacksPlaceOrField(field); });
     removeUnneeded(RDFieldKind::groupName, always);
     for (const RDFieldKind kind :
         {RDFieldKind::olapGeneration, RDFieldKind::olapDimension, RDFieldKind::olapGridSummary})

@@ -77,8 +77,13 @@ RDGroupNameFieldDefinition& RDFieldManager::getOrCreateGroupNameField(RDGroupKin
 RDSummaryFieldDefinition& RDFieldManager::getOrCreateSummaryField(const RDSummarySettings& settings)
 {
     for (auto* existing : getFields<RDSummaryFieldDefinition>()) {
-        if (existing->getSettings().isSameAs(settings))
-            return *existing;
+        if (!existing->getSettings().isSameAs(settings))
+            continue;
+        if (existing->isAbandoned()) { // and there only because of a run, so it takes the place of a new one
+            removeFromList(*existing);
+            addToList(*existing);
+        }
+        return *existing;
     }
     auto& summary = add(std::make_unique<RDSummaryFieldDefinition>(this, settings));
     summary.recomputeValueType();

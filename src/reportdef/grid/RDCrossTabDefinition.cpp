@@ -95,8 +95,36 @@ std::vector<RDGroupOptions*> RDCrossTabDefinition::getAllOptions() const
     return all;
 }
 
+static constexpr std::int32_t toPercentageAxis(RDGridAxis axis) { return axis == RDGridAxis::rows ? 1 : 2; }
+
+std::vector<RDSummaryFieldDefinition*> RDCrossTabDefinition::getPercentages() const
+{
+    std::vector<RDSummaryFieldDefinition*> percentages;
+    for (std::size_t i = 0; i < getNSummarizedFields(); ++i) {
+        auto* summary = castTo<RDSummaryFieldDefinition>(getSummarizedField(i));
+        if (summary && summary->getCrossTabAxis() != 0 && std::ranges::count(percentages, summary) == 0)
+            percentages.push_back(summary);
+    }
+    return percentages;
+}
+
+// A percentage keeps the group that it is taken of, or takes the one around it.
+void RDCrossTabDefinition::deleteGroup(RDGridAxis axis, std::size_t level)
+{
+    for (RDSummaryFieldDefinition* summary : getPercentages()) {
+        const std::uint16_t ofWhole = summary->getPercentageLevel();
+        if (summary->getCrossTabAxis() == toPercentageAxis(axis) && level > 0 && level <= ofWhole)
+            summary->setPercentageLevel(ofWhole - 1);
+    }
+    RDGridObjectDefinition::deleteGroup(axis, level);
+}
+
 KTCode RDCrossTabDefinition::pivot()
 {
+    for (RDSummaryFieldDefinition* summary : getPercentages()) {
+        const bool isOfRows = summary->getCrossTabAxis() == toPercentageAxis(RDGridAxis::rows);
+        summary->setCrossTabAxis(toPercentageAxis(isOfRows ? RDGridAxis::columns : RDGridAxis::rows));
+    }
     m_grid.style.transpose();
     return RDGridObjectDefinition::pivot();
 }

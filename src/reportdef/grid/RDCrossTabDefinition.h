@@ -45,6 +45,7 @@ public:
     }
     std::size_t getNGroups(RDGridAxis axis) const { return std::max<std::size_t>(getNLevels(axis), 1) - 1; }
     KTResult<RDCrossTabGroup*> addGroup(RDGridAxis, const RDGroupOptions&); // as the innermost; remove by deleteGroup
+    void deleteGroup(RDGridAxis, std::size_t level) override;
     KTCode pivot() override;
     std::size_t getNLabelLevels(RDGridAxis) const override;
     KTCode finishLoading();
@@ -75,4 +76,5 @@ private:
     KTCode loadCell(KTRecordArchive&, RDGridCell&) override;
     std::vector<RDGroupOptions*> getAllOptions() const;
     std::vector<RDFieldDefinition*> getSummarizedSources() const;
+    std::vector<RDSummaryFieldDefinition*> getPercentages() const;
 };

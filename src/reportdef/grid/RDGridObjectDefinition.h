@@ -30,7 +30,7 @@ public:
     std::optional<RDValueType> findGroupValueType(std::u16string_view name) const;
 
     KTCode insertGroup(std::unique_ptr<RDGridGroup>, std::size_t level = atEnd);
-    void deleteGroup(RDGridAxis, std::size_t level);
+    virtual void deleteGroup(RDGridAxis, std::size_t level);
     virtual KTCode pivot(); // exchanges rows and columns
 
     // The levels of an axis may belong to several dimensions. Only those of the last one have cells.

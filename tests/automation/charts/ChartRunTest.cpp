@@ -21,6 +21,24 @@ TEST_F(ChartTest, showsTheTotalsOfItsPlace)
     EXPECT_EQ(dumpCharts(), "empty | empty | empty");
 }
 
+TEST_F(ChartTest, showsTheNextGroupsOrRefusesThem)
+{
+    const Late chart = addChart(u"RF", vxGroupGraph, {}, {u"Sum ({sales.amount}, {sales.town})"});
+    auto refuses = [&](const char16_t* member, const Variant& argument) {
+        EXPECT_THAT(chart(u"ConditionFields").invoke(member, CallKind::method, {argument}).error,
+            testing::HasSubstr("{sales.town} isn't the next"));
+    };
+    refuses(u"Add", u"{sales.town}");
+    chart(u"ConditionFields")(u"Add", u"{sales.region}");
+    EXPECT_EQ(dumpCharts(), "East=30 North=60 West=90");
+    chart(u"ConditionFields")(u"Add", u"{sales.town}");
+    EXPECT_EQ(dumpCharts(), "East=10/20// North=//60/ West=40///50");
+    refuses(u"Delete", 1);
+    chart(u"ConditionFields")(u"Delete", 2);
+    chart(u"SummaryFields")(u"Add", u"Maximum ({sales.amount})");
+    EXPECT_EQ(dumpCharts(), "East=30/20 North=60/60 West=90/50");
+}
+
 TEST_F(ChartTest, leavesNoValueOutThatItCanPlace)
 {
     sales.run("update sales set amount = amount + 1234000");

@@ -43,6 +43,41 @@ TEST_F(Database, renamesATableInFormulasToo)
     EXPECT_EQ(countRecords(), 3);
 }
 
+TEST_F(Database, renamesATableInSQLWhereItCanBeTold)
+{
+    addOrders();
+    const Late expression = report(u"SQLExpressionFields")(u"Add", u"twice", u"2");
+    addField(u"{%twice}");
+    struct {
+        const char16_t* text;
+        const char* renamed; // empty: it is refused
+    } const cases[] = {
+        {u"\"orders\".\"amount\" * 2", "\"sales\".\"amount\" * 2"},
+        {u"Orders.id + length('orders.id')", "\"sales\".id + length('orders.id')"},
+        {u"amount", "amount"},
+        {u"(select count(*) from orders where orders.id < 3)", ""},
+        {u"main.orders.id", ""},
+    };
+    for (const auto& [text, renamed] : cases) {
+        expression.put(u"Text", text);
+        const Late::Outcome outcome = tables()[1].invoke(u"Name", CallKind::put, {u"sales"});
+        if (*renamed) {
+            EXPECT_EQ(expression(u"Text").string(), renamed);
+            EXPECT_EQ(countRecords(), 4);
+            expression.put(u"Text", u"1");
+            tables()[1].put(u"Name", u"orders");
+        } else {
+            EXPECT_THAT(outcome.error, testing::HasSubstr("{%twice}"));
+            EXPECT_EQ(tables()[1](u"Name").string(), "orders");
+        }
+    }
+    expression.put(u"Text", u"1");
+    report.put(u"SQLQueryString", text(report(u"SQLQueryString").string() + " WHERE \"orders\".\"id\" > 1"));
+    EXPECT_EQ(countRecords(), 3);
+    tables()[1].put(u"Name", u"sales");
+    EXPECT_EQ(countRecords(), 3);
+}
+
 TEST_F(Database, deletesOnlyTablesThatTheDesignDoesNotUse)
 {
     const Late table = addTable(u"orders");

@@ -111,6 +111,23 @@ TEST_F(CrossTabViews, aSumThatWasShownBecomesAPercentage)
     EXPECT_THAT(listGrids(view()), testing::StartsWith("37.50% 33.33% 29.17% 100.00%"));
 }
 
+TEST_F(CrossTabViews, aPercentageKeepsItsGroup)
+{
+    report(u"FormulaFields")(u"Add", u"length", u"Length({shops.town})");
+    const Late crossTab = addCounts(section(u"RF"), u"{shops.region}", u"{@length}");
+    for (const char16_t* field : {u"{shops.town}", u"{shops.name}"})
+        crossTab(u"RowGroups")(u"Add", field);
+    const Late share = crossTab(u"SummaryFields")[1];
+    share.put(u"SummaryType", +vxSTDPercentage);
+    share(u"SetSecondarySummarizedField", u"{shops.town}");
+    EXPECT_THAT(listGrids(view()), testing::StartsWith("50.00% 50.00% 100.00%"));
+    crossTab(u"RowGroups")(u"Delete", 1);
+    EXPECT_EQ(share(u"SecondarySummarizedField")(u"Name").string(), "{shops.town}");
+    EXPECT_THAT(listGrids(view()), testing::StartsWith("50.00% 50.00% 100.00%"));
+    crossTab(u"RowGroups")(u"Delete", 1); // now it is of all shops
+    EXPECT_THAT(listGrids(view()), testing::StartsWith("12.50% 12.50% 12.50% 16.67%"));
+}
+
 TEST_F(CrossTabViews, areLeftOutOnRequestAndCanBeSearched)
 {
     addCounts(section(u"RH"), u"{shops.region}", u"{shops.name}");

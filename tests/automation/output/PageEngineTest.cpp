@@ -136,6 +136,17 @@ TEST_F(PageEngine, findsThePagesOfGroups)
     EXPECT_EQ(view({2})(u"GetPageNumberForGroup", groupPath({2, 1})).number(), 2);
 }
 
+TEST_F(PageEngine, knowsNoGroupThatTheSelectionHasRemoved)
+{
+    report.put(u"GroupSelectionFormula", u"Count({shops.name}, {shops.region}) < 3");
+    const Late tree = report(u"PageEngine")(u"RenderTotallerETF", groupPath(), 1, 0, Variant(), asArray);
+    EXPECT_EQ(listGroups(pages::readGroupTree(toBytes(tree)).take().groups), "North(Cove) West(Dale Elm)");
+    EXPECT_EQ(view()(u"GetPageNumberForGroup", groupPath({0})).number(), 0);
+    EXPECT_EQ(view()(u"GetPageNumberForGroup", groupPath({1})).number(), 1);
+    EXPECT_THAT(view({0})(u"Pages").invoke(u"Count", CallKind::get, {}).error, testing::HasSubstr("no such group"));
+    EXPECT_EQ(listTexts(render(view({1}), 1)), "North Cove s4 s5");
+}
+
 TEST_F(PageEngine, rendersTheGroupTree)
 {
     auto list = [&](std::vector<std::int32_t> root, std::int32_t first, std::int16_t depth, const Variant& limits) {

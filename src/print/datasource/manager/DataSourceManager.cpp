@@ -33,7 +33,7 @@ auto findEndOfLast(List& list, Test test)
 KTResult<std::unique_ptr<DSDrillDownParameters>> describeGroup(DSDataSourceBase& source, const DSGroupPath& path)
 {
     std::optional<DSGroupNodeRef> group = TRY(source.getGroupIteratorForPath(path));
-    if (!group)
+    if (!group || !TRY(source.isGroupShown(*group)))
         return KTRStoreError(codes::drillDownWithoutRecords);
     auto drillDown = std::make_unique<DSDrillDownParameters>();
     drillDown->level = group->getLevel();

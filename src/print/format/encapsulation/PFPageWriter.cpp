@@ -341,7 +341,7 @@ KTResult<std::optional<DSGroupNodeRef>> findGroupOfSection(const PFFormattedSect
 {
     const std::vector<std::int32_t>& positions = section.recordPosition.current.hierarchyPositions;
     const bool isOwnLevel = section.isGroupSection() && level == section.getInfo().level && level < positions.size();
-    // When the group selection has left no record, the section stands behind the last one.
+    // Behind the last record of a drill-down come those of the next group.
     DSDataSourceBase& source = section.getDataSource();
     if (!source.hasRecords() || section.getRecordNumber() >= source.getNRecordsTotalled())
         return std::nullopt;

@@ -6,6 +6,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -27,7 +28,7 @@ KTCode RDReportDefinition::checkReach() const
 
 static KTCode refuse(KTCode code, const RDFieldDefinition& field)
 {
-    return KTRStoreError(code, {}, field.getLookupName());
+    return KTRStoreErrorAt(field.getFormulaForm(), code);
 }
 
 // The evaluation time of such a formula is not known. Its own error is reported when it is compiled.
@@ -90,6 +91,14 @@ static KTCode checkGroup(const RDGroupOptions& group)
                                                                : refuse(codes::groupOnNonRecurringField, *field);
 }
 
+// Fields that are known before records are read may stand there, though they change nothing.
+static KTCode checkSortField(const RDFieldDefinition& field)
+{
+    return isUncompiledFormula(field) || !field.isPrintTime()
+        ? success
+        : KTRStoreError(codes::knownOnlyWhilePrinting, {}, field.getFormulaForm());
+}
+
 static KTCode checkChart(const RDAnalysisObject& chart)
 {
     const auto* values = castTo<RDStandardValueGridDefinition>(chart.getValueGridDefinition());
@@ -118,6 +127,8 @@ KTCode RDReportDefinition::validateBeforeReading()
     }
     for (std::size_t i = 0; const RDGroupOptions* group = getGroupOptions(i); ++i)
         TRY(checkGroup(*group));
+    for (const RDSortField* sortField : sorting.getRecordFields())
+        TRY(checkSortField(*sortField->getField()));
     for (const RDAnalysisObject* object : getObjects<RDAnalysisObject>())
         TRY(checkChart(*object));
     return success;

@@ -18,6 +18,7 @@ RDSummaryFieldDefinition::RDSummaryFieldDefinition(RDFieldManager* manager, cons
     m_crossTab.set(settings.crossTab);
     if (m_crossTab)
         m_location = Location::crossTab;
+    followWhole(settings);
 }
 
 RDSummaryFieldDefinition::RDSummaryFieldDefinition(
@@ -40,7 +41,28 @@ RDSummarySettings RDSummaryFieldDefinition::getSettings() const
     RDSummarySettings settings = RDSummaryFieldDefinitionBase::getSettings();
     settings.group = m_group.get();
     settings.crossTab = m_crossTab.get();
+    settings.whole = m_whole.get();
     return settings;
+}
+
+// A percentage keeps the group that it is taken of when groups are added, deleted or exchanged. While that group isn't
+// around its own, the next one around its own takes the place.
+void RDSummaryFieldDefinition::followWhole(const RDSummarySettings& settings)
+{
+    RDAreaPair* whole = settings.findWhole();
+    if (whole)
+        storePercentageLevel(std::min<std::uint16_t>(
+            whole->getGroupLevel(), std::max<std::uint16_t>(settings.group->getGroupLevel(), 1) - 1));
+    else if (settings.whole)
+        storePercentageLevel(0);
+    m_whole.set(whole);
+}
+
+void RDSummaryFieldDefinition::setPercentageLevel(std::uint16_t level)
+{
+    storePercentageLevel(level);
+    m_whole.set(nullptr);
+    followWhole(getSettings());
 }
 
 std::uint16_t RDSummaryFieldDefinition::getStoredLocationIndex() const
@@ -69,6 +91,7 @@ KTCode RDSummaryFieldDefinition::resolveLocation()
     } else {
         m_group.set(m_locationIndex == 0 ? report->getReportAreaPair()
                                          : report->getGroupAreaPair(m_locationIndex - std::size_t {1}));
+        followWhole(getSettings());
     }
     return success;
 }
@@ -85,14 +108,19 @@ bool RDSummaryFieldDefinition::hasGroupCondition() const
 
 void RDSummaryFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    if (!m_group.is(sender) && !m_crossTab.is(sender)) {
+    const bool isOfPlace = m_group.is(sender) || m_crossTab.is(sender);
+    const bool isOfWhole = m_whole.is(sender);
+    if (isOfPlace || isOfWhole)
+        followWhole(getSettings());
+    if (!isOfPlace && !isOfWhole) {
         RDSummaryFieldDefinitionBase::dependeeChanged(sender, change);
-    } else if (change.code == KTChange::goingAway) {
-        m_group.set(nullptr);
-        m_crossTab.set(nullptr);
-        tellUsersOfEnd();
     } else if (change.code == KTChange::groupsRenumbered || change.code == KTChange::groupOptionsReplaced) {
         changed(change);
+    } else if (change.code == KTChange::goingAway && isOfPlace) {
+        m_group.set(nullptr);
+        m_crossTab.set(nullptr);
+        m_whole.set(nullptr);
+        tellUsersOfEnd();
     }
 }
 

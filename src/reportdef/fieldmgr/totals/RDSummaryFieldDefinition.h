@@ -26,7 +26,6 @@ public:
     virtual void setOperation(RDSummaryOperation, bool recompute);
     void setOperationParameter(std::uint16_t parameter) { m_parameter = parameter; }
     void setPercentage(bool isPercentage) { m_isPercentage = isPercentage; }
-    void setPercentageLevel(std::uint16_t level) { m_percentageLevel = level; }
     void setCrossTabAxis(std::int32_t axis) { m_crossTabAxis = axis; }
     void setHierarchicalType(std::int32_t type) { m_hierarchicalType = type; }
     void updateValueType(); // notifies the dependents when it changed
@@ -55,6 +54,7 @@ protected:
     KTString makePercentageStart() const; // "PercentOfSum ("; empty for operations that have no percentages
     bool isShownAsPercentage() const { return m_isPercentage || hasCrossTabAxis(); }
     void setStoredPercentageFlag(bool isPercentage) { m_isPercentage = isPercentage; }
+    void storePercentageLevel(std::uint16_t level) { m_percentageLevel = level; }
 
 private:
     RDFieldDefinition* getUnlessRing(const RDFieldUse<>&) const;
@@ -102,6 +102,7 @@ public:
     RDCrossTabObject* getCrossTab() const { return m_crossTab.get(); }
     RDSummaryOwner* getOwner() const { return m_owner; }
     void setOwner(RDSummaryOwner*); // after a chart was loaded
+    void setPercentageLevel(std::uint16_t);
     RDSummarySettings getSettings() const override;
     KTCode resolveLocation(); // after the groups are loaded
     std::int16_t getGroupLevel() const; // -1 without a group
@@ -136,6 +137,7 @@ protected:
     bool livesByUsers() const override { return true; }
 
 private:
+    void followWhole(const RDSummarySettings&);
     KTString makeName(const KTString& fieldName) const;
     // Returns the condition fields of the total's groups, or of the total that it is a percentage of.
     std::vector<RDFieldDefinition*> getConditionFields(bool ofWhole) const;
@@ -146,6 +148,7 @@ private:
 
     RDFollowed<RDAreaPair> m_group {*this};
     RDFollowed<RDCrossTabObject> m_crossTab {*this};
+    RDFollowed<RDAreaPair> m_whole {*this}; // the group that a percentage is taken of; null for the report
     RDSummaryOwner* m_owner = nullptr;
     Location m_location = Location::group;
     std::uint16_t m_locationIndex = 0; // as stored, until the location is resolved

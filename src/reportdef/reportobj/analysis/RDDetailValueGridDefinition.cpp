@@ -140,6 +140,11 @@ void RDDetailValueGridDefinition::removeCondition(std::size_t index)
     m_conditions.erase(m_conditions.begin() + static_cast<std::ptrdiff_t>(index));
     if (index < conditionSorting.size())
         conditionSorting[index].clear();
+    for (const RDFieldUse<>& value : m_valueFields) { // a percentage keeps its condition, or takes the one around it
+        auto* summary = castTo<RDSummaryFieldDefinition>(value.get());
+        if (summary && summary->getPercentageLevel() > index)
+            summary->setPercentageLevel(summary->getPercentageLevel() - 1);
+    }
     numberConditions();
 }
 

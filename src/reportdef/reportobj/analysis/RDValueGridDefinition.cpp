@@ -97,7 +97,7 @@ void RDStandardValueGridDefinition::visitFields(RDFieldVisit& visit) const
 RDGroupValueGridDefinition::~RDGroupValueGridDefinition()
 {
     RDGroupValueGridDefinition::removeAllConditions();
-    RDGroupValueGridDefinition::removeAllValueFields();
+    RDStandardValueGridDefinition::removeAllValueFields();
 }
 
 std::vector<RDAreaPair*> RDGroupValueGridDefinition::getGroupsBelow(const KTObject* leaving) const
@@ -150,26 +150,6 @@ void RDGroupValueGridDefinition::removeAllConditions()
     RDStandardValueGridDefinition::removeAllConditions();
 }
 
-void RDGroupValueGridDefinition::setValueField(std::size_t index, RDFieldDefinition& field)
-{
-    if (index < m_rememberedPercentageLevels.size())
-        m_rememberedPercentageLevels[index] = -1;
-    RDStandardValueGridDefinition::setValueField(index, field);
-}
-
-void RDGroupValueGridDefinition::removeValueField(std::size_t index)
-{
-    if (index < m_rememberedPercentageLevels.size())
-        m_rememberedPercentageLevels.erase(m_rememberedPercentageLevels.begin() + static_cast<std::ptrdiff_t>(index));
-    RDStandardValueGridDefinition::removeValueField(index);
-}
-
-void RDGroupValueGridDefinition::removeAllValueFields()
-{
-    m_rememberedPercentageLevels.clear();
-    RDStandardValueGridDefinition::removeAllValueFields();
-}
-
 void RDGroupValueGridDefinition::setAreaPair(RDAreaPair* pair)
 {
     const std::uint16_t oldLevel = m_groupLevel;
@@ -195,47 +175,22 @@ void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
     }
 }
 
-// The whole of a percentage lies outside the group that is shown. The level that was once chosen comes back as soon as
-// the groups allow it.
-static std::uint16_t fitPercentageLevel(int level, int groupLevel, int remembered)
-{
-    if (level >= groupLevel)
-        level = std::max(groupLevel - 1, 0);
-    else if (level < remembered)
-        level = groupLevel > remembered ? remembered : groupLevel - 1;
-    return static_cast<std::uint16_t>(level);
-}
-
-// The same totals, but of the last condition's group.
 void RDGroupValueGridDefinition::rebuildValueFields()
 {
-    if (m_pendingConditionCount > 0 || m_valueFields.empty())
+    if (m_pendingConditionCount > 0)
         return;
-    std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // released once the new ones exist
-    std::vector<std::int16_t> remembered = std::exchange(m_rememberedPercentageLevels, {});
-    remembered.resize(old.size(), -1);
+    const std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // released once the new ones exist
     RDAreaPair* group = m_trackedPairs.empty() ? nullptr : m_trackedPairs.back()->get();
-    for (std::size_t i = 0; i < old.size() && group; ++i) {
-        auto* summary = castTo<RDSummaryFieldDefinition>(old[i].get());
-        if (!summary || !summary->getSummarizedField())
+    for (const RDFieldUse<>& field : old) {
+        auto* summary = castTo<RDSummaryFieldDefinition>(field.get());
+        if (!group || !summary || !summary->getSummarizedField())
             continue;
-        RDSummarySettings settings {.group = group,
-            .field = summary->getSummarizedField(),
-            .operation = summary->getOperation(),
-            .secondField = summary->getSecondField(),
-            .parameter = summary->getOperationParameter(),
-            .isPercentage = summary->isPercentage(),
-            .percentageLevel = summary->getPercentageLevel()};
-        if (settings.isPercentage) {
-            if (remembered[i] < 0)
-                remembered[i] = static_cast<std::int16_t>(settings.percentageLevel);
-            settings.percentageLevel =
-                fitPercentageLevel(settings.percentageLevel, group->getGroupLevel(), remembered[i]);
-        }
+        RDSummarySettings settings = summary->getSettings();
+        if (std::exchange(settings.group, group) != group)
+            settings.hierarchicalType = 0;
         RDSummaryFieldDefinition& total = m_report.getFieldManager().getOrCreateSummaryField(settings);
         total.recomputeValueType(); // of a summary that was there before
         addValueField(total);
-        m_rememberedPercentageLevels.push_back(remembered[i]);
     }
 }
 

@@ -105,13 +105,12 @@ public:
     RDValueGridKind getKind() const override { return RDValueGridKind::group; }
     bool isSingleSeries() const override { return m_conditions.size() == 1 && m_valueFields.size() == 1; }
     void setAreaPair(RDAreaPair*) override;
-    void setValueField(std::size_t index, RDFieldDefinition&) override;
-    void removeValueField(std::size_t index) override;
-    void removeAllValueFields() override;
     void setCondition(std::size_t index, const RDGroupOptions&) override;
     void addCondition(const RDGroupOptions&) override;
     void removeCondition(std::size_t index) override;
     void removeAllConditions() override;
+    void rebuildValueFields(); // as totals of the last condition's group, since no others have values in the chart
+    std::vector<RDAreaPair*> getGroupsBelow(const KTObject* leaving = nullptr) const; // below the object's area
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTRecordLayout getLayout() const override { return layout(); }
@@ -121,16 +120,13 @@ public:
 private:
     using TrackedPair = std::unique_ptr<RDFollowed<RDAreaPair>>;
 
-    std::vector<RDAreaPair*> getGroupsBelow(const KTObject* leaving) const; // below the object's area
     TrackedPair track(const RDGroupOptions&);
     void rebuildConditions(const KTObject* leaving = nullptr); // ignores the group that is being removed
-    void rebuildValueFields();
     std::uint32_t getStoredConditionCount() const;
     void setStoredConditionCount(std::uint32_t count) { m_pendingConditionCount = count; }
 
     std::vector<TrackedPair> m_trackedPairs; // one for each condition, null if it belongs to no group
     std::uint32_t m_pendingConditionCount = 0; // until the groups are loaded
-    std::vector<std::int16_t> m_rememberedPercentageLevels; // of the value fields; -1: none
 };
 
 // Values of the records themselves. The summaries belong to it.
