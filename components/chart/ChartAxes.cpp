@@ -252,18 +252,31 @@ ChartAxes::Across ChartAxes::planAcross(const ChartAxis& axis, double length, do
     if (straight.stride == 1 || axis.groups == ChartAxis::Groups::none)
         return straight;
 
-    // Groups keep all their labels if they can: on several lines, or else slanted.
-    for (std::size_t lines = 2; lines <= 3 && static_cast<double>(lines) * line < maxHeight && slot > 2 * line;
-         ++lines) {
-        int fitting = 0;
-        while (fitting < count
-            && std::ranges::none_of(style.wrapped(getLabel(axis, fitting), slot - textGap, lines), isShortened))
-            ++fitting;
-        if (fitting == count)
-            return {1, lines, false, slot - textGap, static_cast<double>(lines - 1) * line + straight.height};
-    }
-    const double slantedWidth = std::min(widest, (maxHeight - textGap) / labelSlant - line);
-    if (slot - textGap > slantedWidth * 0.7 && slot > 3 * line && maxHeight > 3 * line)
+    // Groups keep all their labels if they can: on several lines, or else slanted, or else with broken words.
+    using enum ChartTextStyle::LongWords;
+    const auto planLines = [&](ChartTextStyle::LongWords longWords) -> std::optional<Across> {
+        for (std::size_t lines = 2; lines <= 3 && static_cast<double>(lines) * line < maxHeight; ++lines) {
+            int fitting = 0;
+            while (fitting < count
+                && std::ranges::none_of(
+                    style.wrapped(getLabel(axis, fitting), slot - textGap, lines, longWords), isShortened))
+                ++fitting;
+            if (fitting == count)
+                return Across {1, lines, false, slot - textGap, static_cast<double>(lines - 1) * line + straight.height,
+                    longWords};
+        }
+        return {};
+    };
+    if (const auto plan = slot > 2 * line ? planLines(shortened) : std::nullopt)
+        return *plan;
+    constexpr double forWholeNames = 1.4; // by which slanted labels may exceed the height to stay whole
+    double slantedWidth = std::min(widest, (maxHeight * forWholeNames - textGap) / labelSlant - line);
+    const bool isWholeWhenSlanted = slantedWidth >= widest;
+    if (!isWholeWhenSlanted)
+        slantedWidth = std::min(widest, (maxHeight - textGap) / labelSlant - line);
+    if (const auto plan = !isWholeWhenSlanted && slot > 3 * line ? planLines(broken) : std::nullopt)
+        return *plan;
+    if (!isWholeWhenSlanted && slot - textGap > slantedWidth * 0.7 && slot > 3 * line && maxHeight > 3 * line)
         return {1, 2, false, slot - textGap, line + straight.height};
     const int slantedStride = getStride(line / labelSlant + 1, slot);
     if (slantedWidth >= std::min(widest, 3 * line) && (slantedStride == 1 || widest > length / 6))
@@ -291,7 +304,7 @@ void ChartAxes::addLabelsAcross(const ChartAxis& axis, const Across& plan, Chart
             m_canvas.addText(element, style, style.shortened(getLabel(axis, i), width), anchor, {1, 0.4}, 45);
             continue;
         }
-        for (const KTString& line : style.wrapped(getLabel(axis, i), plan.width, plan.lines)) {
+        for (const KTString& line : style.wrapped(getLabel(axis, i), plan.width, plan.lines, plan.longWords)) {
             m_canvas.addText(element, style, line, anchor, isBelow ? chartAlign::top : chartAlign::bottom);
             anchor.y += style.height();
         }

@@ -59,6 +59,7 @@ private:
         bool isSlanted = false;
         double width = 0; // that a label may have
         double height = 0; // of all of them
+        ChartTextStyle::LongWords longWords = ChartTextStyle::LongWords::shortened;
     };
 
     ChartPoint atFractions(double x, double y) const;

@@ -21,7 +21,8 @@ KTString ChartTextStyle::shortened(const KTString& whole, double width) const
     return start.isEmpty() ? start : start + ellipsis;
 }
 
-std::vector<KTString> ChartTextStyle::wrapped(const KTString& whole, double width, std::size_t maxLines) const
+std::vector<KTString> ChartTextStyle::wrapped(
+    const KTString& whole, double width, std::size_t maxLines, LongWords longWords) const
 {
     std::vector<KTString> lines;
     std::u16string_view rest = whole;
@@ -30,8 +31,10 @@ std::vector<KTString> ChartTextStyle::wrapped(const KTString& whole, double widt
             lines.size() + 1 < maxLines ? std::min(rest.find_first_of(u"\r\n"), rest.size()) : rest.size();
         if (lines.size() + 1 < maxLines && widthOf(rest.substr(0, end)) > width + 0.5) {
             const std::int32_t room = LogicalFont::toMeasured(static_cast<Twips>(std::max(width, 0.0)));
-            const std::size_t blank = rest.rfind(u' ', font->getMeasuringFont().getFittingCount(rest, room));
-            end = std::min(end, blank != rest.npos ? blank : rest.find(u' '));
+            const std::size_t fitting = font->getMeasuringFont().getFittingCount(rest, room);
+            const std::size_t blank = rest.rfind(u' ', fitting);
+            const bool isBroken = blank == rest.npos && longWords == LongWords::broken && fitting > 0;
+            end = std::min(end, isBroken ? fitting : blank != rest.npos ? blank : rest.find(u' '));
         }
         lines.push_back(shortened(rest.substr(0, end), width));
         rest.remove_prefix(std::min(rest.find_first_not_of(u" \r\n", end), rest.size()));
@@ -216,13 +219,14 @@ bool ChartCanvas::addText(ChartElement element, const ChartTextStyle& style, con
         std::max(0.0, -box.top) + std::min(0.0, frame.bottom - box.bottom)};
     outline = moved(std::move(outline), push);
     box = ChartBox::around(outline);
+    const ChartOutline ink = getInk(outline, line);
     const auto isInTheWay = [&](const auto& other) {
-        return other.first.intersects(box) && overlap(other.second, outline);
+        return other.first.intersects(box) && overlap(other.second, ink);
     };
     if (!frame.inset(-0.01).contains(box) || std::abs(push.x) > box.width() / 2 || std::abs(push.y) > box.height() / 2
         || std::ranges::any_of(m_texts, isInTheWay))
         return false;
-    m_texts.emplace_back(box, outline);
+    m_texts.emplace_back(box, ink);
     add({.element = element,
         .outline = std::move(outline),
         .text = ChartItem::Text {line, style.font, style.colour, angle}});
@@ -328,9 +332,10 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
             style = resized(style, std::max(room / style.height(), smallest));
         bool isPlaced = isTurned ? addText(element, style, words, anchor, {1 - label.align.y, 0.5}, 90)
                                  : addText(element, style, words, anchor, label.align);
-        // Where the label of a point doesn't fit, it may on another side of it.
+        // Where the label of a point doesn't fit, it may on another side of it, or at a corner.
         const bool mayMove = type.family == ChartFamily::line || type.family == ChartFamily::special;
-        for (const ChartPoint side : {chartAlign::top, chartAlign::left, chartAlign::right, chartAlign::bottom}) {
+        for (const ChartPoint side : {chartAlign::top, chartAlign::left, chartAlign::right, chartAlign::bottom,
+                 ChartPoint {0, 0}, {1, 0}, {0, 1}, {1, 1}}) {
             const ChartPoint offset = (chartAlign::centre - side) * (2 * getMarkerSize() + textGap);
             isPlaced = isPlaced || (mayMove && addText(element, style, words, label.anchor + offset, side));
         }

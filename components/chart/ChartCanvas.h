@@ -15,8 +15,10 @@ struct ChartTextStyle {
     double height() const { return font->getHeight(); }
     double widthOf(std::u16string_view text) const { return font->getWidth(text); }
     KTString shortened(const KTString&, double width) const; // ends in an ellipsis; empty when nothing fits
-    // Breaks between words. The last line that is allowed takes the rest, shortened.
-    std::vector<KTString> wrapped(const KTString&, double width, std::size_t maxLines) const;
+    // Breaks between words, or else also inside of long ones. The last line that is allowed takes the rest, shortened.
+    enum class LongWords : bool { shortened, broken };
+    std::vector<KTString> wrapped(
+        const KTString&, double width, std::size_t maxLines, LongWords = LongWords::shortened) const;
 };
 
 bool isShortened(const KTString& line); // by one of the functions above

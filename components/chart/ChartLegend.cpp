@@ -1,10 +1,13 @@
 #include "chart/ChartPlots.h"
 
+#include <numeric>
+
 namespace {
 
 constexpr int mostEntries = 200; // more never fit, so they aren't measured
 
-// Lists the series or groups in columns. What doesn't fit is counted in a last entry.
+// Lists the series or groups in columns. What doesn't fit is counted in a last entry; of slices, these are the
+// smallest.
 class Legend {
 public:
     explicit Legend(ChartCanvas& canvas)
@@ -15,10 +18,12 @@ public:
         , m_rowHeight(m_style.height() * 1.25)
         , m_swatchWidth(m_style.height() * (m_showsLines ? 2 : 0.75))
     {
-        for (int i = 0; i < std::min(m_count, mostEntries); ++i) {
+        if (canvas.type.isPieOrFunnel())
+            sumSlices();
+        for (const int i : chooseEntries(std::min(m_count, mostEntries))) {
             KTString name = canvas.coloursGroups ? canvas.data.getGroupName(i) : canvas.data.getSeriesName(i);
             name.trim();
-            m_entries.push_back({std::move(name), {}});
+            m_entries.push_back({i, std::move(name), {}});
         }
         if (canvas.type.isPieOrFunnel())
             addFigures();
@@ -69,21 +74,26 @@ public:
         const int columns = std::min(maxColumns, divideUp(m_count, rows));
         const int places = std::min({rows * columns, m_count, mostEntries});
         const double width = box.width() / columns;
+        const auto getPlace = [&](int i) {
+            return ChartPoint {box.left + textGap + width * (readsAcross ? i % columns : i / rows),
+                box.top + m_rowHeight * ((readsAcross ? i / columns : i % rows) + 0.5)};
+        };
         m_canvas.addHitArea(ChartObject::legend, box.corners());
-        for (int i = 0; i < places; ++i) {
-            const double left = box.left + textGap + width * (readsAcross ? i % columns : i / rows);
-            const double middle = box.top + m_rowHeight * ((readsAcross ? i / columns : i % rows) + 0.5);
-            if (i + 1 == places && places < m_count) {
-                const KTString rest = KTString(u"\u2026 +") + ChartNumberFormat().format(m_count - i);
-                m_canvas.addText(ChartObject::legend, m_style, rest, {left, middle}, chartAlign::left);
-            } else {
-                addEntry(i, {left, middle}, width - 2 * textGap);
-            }
+        const std::vector<int> shown = chooseEntries(places < m_count ? places - 1 : places);
+        int place = 0;
+        for (const Entry& entry : m_entries) {
+            if (std::ranges::binary_search(shown, entry.index))
+                addEntry(entry, getPlace(place++), width - 2 * textGap);
+        }
+        if (place < places) {
+            const KTString rest = KTString(u"\u2026 +") + ChartNumberFormat().format(m_count - place);
+            m_canvas.addText(ChartObject::legend, m_style, rest, getPlace(place), chartAlign::left);
         }
     }
 
 private:
     struct Entry {
+        int index; // of its series or group
         KTString name;
         std::array<KTString, 2> figures; // amount and share
     };
@@ -100,31 +110,49 @@ private:
         return getColumnWidth() - std::max(0.0, m_nameWidth - 2.5 * m_style.height()) - 0.01;
     }
 
+    void sumSlices()
+    {
+        m_amounts.resize(m_count);
+        for (int series = 0; series < m_count; ++series) {
+            for (int pie = 0; pie < countPies(m_canvas); ++pie) {
+                if (const std::optional<double> value = m_canvas.data.getValue(series, pie))
+                    m_amounts[series] = m_amounts[series].value_or(0) + *value;
+            }
+        }
+    }
+
+    // Returns that many indexes in the order of the data: those of the largest slices, or else the first ones.
+    std::vector<int> chooseEntries(int count) const
+    {
+        std::vector<int> indexes(m_count);
+        std::iota(indexes.begin(), indexes.end(), 0);
+        if (!m_amounts.empty())
+            std::ranges::stable_sort(indexes, std::greater(), [&](int i) { return m_amounts[i].value_or(0); });
+        indexes.resize(std::max(count, 0));
+        std::ranges::sort(indexes);
+        return indexes;
+    }
+
     void addFigures()
     {
         using enum ChartLegendValues;
         const auto shown = m_canvas.graph.getAs<ChartLegendValues>(ChartAttribute::legendValues);
-        std::vector<std::optional<double>> amounts(m_count);
         double total = 0;
-        for (int series = 0; series < m_count; ++series) {
-            for (int pie = 0; pie < countPies(m_canvas); ++pie) {
-                if (const std::optional<double> value = m_canvas.data.getValue(series, pie))
-                    amounts[series] = amounts[series].value_or(0) + *value;
-            }
-            total += std::max(0.0, amounts[series].value_or(0));
-        }
+        for (const std::optional<double>& slice : m_amounts)
+            total += std::max(0.0, slice.value_or(0));
         const ChartNumberFormat share {ChartNumberFormat::Kind::percent, 1, 1, {}};
         const bool isWhole =
-            std::ranges::all_of(amounts, [](auto each) { return !each || *each == std::round(*each); });
+            std::ranges::all_of(m_amounts, [](auto each) { return !each || *each == std::round(*each); });
         const ChartNumberFormat plain {ChartNumberFormat::Kind::fixed, isWhole ? 0 : 2, 1, {}};
-        for (std::size_t i = 0; i < m_entries.size(); ++i) {
+        for (Entry& entry : m_entries) {
+            const std::optional<double>& slice = m_amounts[entry.index];
             // A negative amount has no slice, so it is shown in place of its share.
-            if (amounts[i] && (shown == amount || shown == both))
-                m_entries[i].figures[0] = plain.format(*amounts[i]);
-            if (amounts[i] && *amounts[i] < 0 && shown == percent)
-                m_entries[i].figures[1] = plain.format(*amounts[i]);
-            if (amounts[i] && *amounts[i] >= 0 && total > 0 && (shown == percent || shown == both))
-                m_entries[i].figures[1] = share.format(*amounts[i] / total);
+            if (slice && (shown == amount || shown == both))
+                entry.figures[0] = plain.format(*slice);
+            if (slice && *slice < 0 && shown == percent)
+                entry.figures[1] = plain.format(*slice);
+            if (slice && *slice >= 0 && total > 0 && (shown == percent || shown == both))
+                entry.figures[1] = share.format(*slice / total);
         }
     }
 
@@ -152,14 +180,13 @@ private:
                 element, ChartBox {middle.x, middle.y, middle.x, middle.y}.inset(-m_swatchWidth / 2).corners(), fill);
     }
 
-    void addEntry(int index, ChartPoint left, double width)
+    void addEntry(const Entry& entry, ChartPoint left, double width)
     {
-        const int series = m_canvas.coloursGroups ? ChartElement::all : index;
-        const int group = m_canvas.coloursGroups ? index : ChartElement::all;
+        const int series = m_canvas.coloursGroups ? ChartElement::all : entry.index;
+        const int group = m_canvas.coloursGroups ? entry.index : ChartElement::all;
         const ChartElement text {ChartObject::legendText, series, group};
-        addSwatch({ChartObject::series, series, group}, index, left);
+        addSwatch({ChartObject::series, series, group}, entry.index, left);
 
-        const Entry& entry = m_entries[index];
         const double nameWidth = std::min(m_nameWidth, width - m_swatchWidth - textGap - getFiguresWidth());
         ChartPoint at = left + ChartPoint {m_swatchWidth + textGap, 0};
         m_canvas.addText(text, m_style, m_style.shortened(entry.name, nameWidth), at, chartAlign::left);
@@ -176,6 +203,7 @@ private:
     const bool m_showsLines;
     const double m_rowHeight;
     const double m_swatchWidth;
+    std::vector<std::optional<double>> m_amounts; // of slices
     std::vector<Entry> m_entries;
     double m_nameWidth = 0;
     std::array<double, 2> m_figureWidths {};

@@ -208,6 +208,14 @@ ChartFill ChartFill::shaded(double light) const
     return {plat::colourOf(channel(0), channel(8), channel(16)), hatch};
 }
 
+ChartOutline getInk(const ChartOutline& line, std::u16string_view text)
+{
+    if (text.find_first_not_of(u"0123456789.,-+% ") != text.npos)
+        return line;
+    const ChartPoint free = (line[3] - line[0]) * 0.1;
+    return {line[0] + free, line[1] + free, line[2] - free, line[3] - free};
+}
+
 bool overlap(const ChartOutline& a, const ChartOutline& b)
 {
     return !hasSeparatingEdge(a, b) && !hasSeparatingEdge(b, a);

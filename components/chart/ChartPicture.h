@@ -78,5 +78,8 @@ struct ChartPicture {
     std::optional<ChartBox> findBounds(ChartElement) const;
 };
 
+// Returns the part of a line of text that its letters fill. Figures leave a tenth free above and below them.
+ChartOutline getInk(const ChartOutline& line, std::u16string_view text);
+
 // Returns whether two convex outlines overlap.
 bool overlap(const ChartOutline&, const ChartOutline&);

@@ -10,17 +10,26 @@ MapControl::Layer* MapControl::findLayer(const KTString& name)
 
 // --- Data
 
+std::vector<KTString> MapDataset::getNames() const
+{
+    std::vector<KTString> names;
+    std::ranges::transform(rows, std::back_inserter(names), &Row::name);
+    return names;
+}
+
 std::vector<MapMatch> MapControl::findMatches(
     const MapDataset& dataset, std::span<const std::shared_ptr<const MapLayer>> installed, int threshold) const
 {
     std::vector<MapMatch> matches;
+    const std::vector<KTString> groups = dataset.getNames();
     auto test = [&](const std::shared_ptr<const MapLayer>& layer) {
         if (std::ranges::count(matches, layer, &MapMatch::layer) > 0)
             return;
         std::vector<bool> isNamed(layer->getFeatures().size());
         std::size_t rows = 0;
-        for (const MapDataset::Row& row : dataset.rows) {
-            if (std::optional<std::size_t> feature = layer->findFeature(row.name)) {
+        const MapNames& names = layer->chooseNames(groups);
+        for (const KTString& group : groups) {
+            if (std::optional<std::size_t> feature = names.find(group)) {
                 isNamed[*feature] = true;
                 ++rows;
             }
@@ -46,11 +55,12 @@ std::vector<std::size_t> MapControl::bind(const MapDataset& dataset, std::shared
     m_fields = dataset.fields;
     m_data.assign(m_boundLayer->getFeatures().size(), std::nullopt);
 
+    const MapNames& names = m_boundLayer->chooseNames(dataset.getNames());
     std::vector<std::size_t> unmatched;
     std::vector<double> rowCounts(m_data.size());
     for (std::size_t index = 0; index < dataset.rows.size(); ++index) {
         const MapDataset::Row& row = dataset.rows[index];
-        std::optional<std::size_t> feature = m_boundLayer->findFeature(row.name);
+        std::optional<std::size_t> feature = names.find(row.name);
         if (!feature) {
             unmatched.push_back(index);
             continue;

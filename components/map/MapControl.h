@@ -20,6 +20,8 @@ struct MapDataset {
     std::vector<KTString> fields;
     std::vector<Row> rows;
     Aggregation aggregation = Aggregation::sum;
+
+    std::vector<KTString> getNames() const; // of the rows
 };
 
 // How well the rows of a dataset fit a layer.

@@ -52,7 +52,11 @@ struct MapFeature {
     double getDistance(MapPoint) const; // to its nearest line or point
 
     KTString key;
-    std::vector<KTString> otherNames;
+    struct Name {
+        KTString property;
+        KTString text;
+    };
+    std::vector<Name> otherNames; // such as codes and translations
     MapFeatureType type;
     std::vector<MapFigure> figures;
     MapBounds bounds;

@@ -6,11 +6,55 @@
 #include <nlohmann/json.hpp>
 #include <numbers>
 
+// --- Names
+
+// Returns the digits of a whole number, which a report may show as "10,115.00", or else nothing.
+static std::u16string toPlainDigits(std::u16string_view text)
+{
+    constexpr std::u16string_view separators = u".,' \u00A0\u2019\u202F";
+    auto isDigit = [](char16_t c) { return c >= u'0' && c <= u'9'; };
+    if (text.empty() || !isDigit(text.front()) || !isDigit(text.back()))
+        return {};
+    constexpr std::size_t groupLength = 3;
+    if (const std::size_t last = text.find_last_of(separators);
+        last != text.npos && text.size() - last - 1 != groupLength) {
+        if (text.find_first_not_of(u'0', last + 1) != text.npos)
+            return {};
+        text = text.substr(0, last);
+    }
+    std::u16string digits;
+    for (const char16_t c : text) {
+        if (isDigit(c))
+            digits += c;
+        else if (separators.find(c) == separators.npos)
+            return {};
+    }
+    return digits.substr(std::min(digits.find_first_not_of(u'0'), digits.size() - 1));
+}
+
 static KTString toLookupName(KTString name)
 {
     name.trim();
+    if (std::u16string digits = toPlainDigits(name); !digits.empty())
+        return digits;
     name.makeLower();
     return name;
+}
+
+void MapNames::add(const KTString& name, std::size_t feature, IfTaken ifTaken)
+{
+    const KTString lookupName = toLookupName(name);
+    if (lookupName.isEmpty())
+        return;
+    auto [found, isNew] = m_features.try_emplace(lookupName, feature);
+    if (found->second != feature && ifTaken == IfTaken::dropBoth)
+        found->second.reset();
+}
+
+std::optional<std::size_t> MapNames::find(const KTString& name) const
+{
+    auto found = m_features.find(toLookupName(name));
+    return found == m_features.end() ? std::nullopt : found->second;
 }
 
 MapLayer::MapLayer(KTString name, KTString file, std::vector<MapFeature> features)
@@ -19,24 +63,30 @@ MapLayer::MapLayer(KTString name, KTString file, std::vector<MapFeature> feature
     , m_features(std::move(features))
 {
     std::map<MapFeatureType, std::size_t> counts;
+    std::unordered_map<KTString, std::size_t> places; // of the other properties in m_names
+    m_names.emplace_back(u"name");
     for (std::size_t i = 0; i < m_features.size(); ++i) {
         m_bounds.include(m_features[i].bounds);
         if (++counts[m_features[i].type] > counts[m_type])
             m_type = m_features[i].type;
-        for (const KTString& otherName : m_features[i].otherNames) {
-            if (auto [found, isNew] = m_byName.try_emplace(toLookupName(otherName), i); found->second != i)
-                found->second.reset();
+        m_names.front().add(m_features[i].key, i, MapNames::IfTaken::keepFirst);
+        for (const auto& [property, text] : m_features[i].otherNames) {
+            const auto [place, isNew] = places.try_emplace(property, m_names.size());
+            if (isNew)
+                m_names.emplace_back(property);
+            m_names[place->second].add(text, i, MapNames::IfTaken::dropBoth);
         }
     }
-    for (std::size_t i = m_features.size(); i-- > 0;)
-        m_byName[toLookupName(m_features[i].key)] = i;
-    m_byName.erase(KTString());
+    // If two properties name as many groups, ISO codes are preferred to other codes, which use the same letters.
+    std::stable_partition(m_names.begin() + 1, m_names.end(),
+        [](const MapNames& names) { return names.getProperty().left(3).equalsNoCase(u"iso"); });
 }
 
-std::optional<std::size_t> MapLayer::findFeature(const KTString& name) const
+const MapNames& MapLayer::chooseNames(std::span<const KTString> groups) const
 {
-    auto found = m_byName.find(toLookupName(name));
-    return found == m_byName.end() ? std::nullopt : found->second;
+    return *std::ranges::max_element(m_names, {}, [&](const MapNames& names) {
+        return std::ranges::count_if(groups, [&](const KTString& group) { return names.find(group).has_value(); });
+    });
 }
 
 std::shared_ptr<const MapLayer> MapLayer::makeSample()
@@ -132,25 +182,34 @@ MapFeatureType readGeometry(const Json& geometry, std::vector<MapFigure>& figure
     return type;
 }
 
-// The key is the property "name". All other texts are further names, such as codes and translations.
+bool isName(const Json& value)
+{
+    return value.is_string() || value.is_number_integer()
+        || (value.is_number_float() && std::trunc(value.get<double>()) == value.get<double>());
+}
+
+KTString readName(const Json& value)
+{
+    return KTString::fromUtf8(value.is_string() ? value.get<std::string>() : value.dump());
+}
+
+// The key is the property "name". All other texts and whole numbers are further names.
 MapFeature readFeature(const Json& source)
 {
     std::vector<MapFigure> figures;
     const MapFeatureType type = readGeometry(getMember(source, "geometry"), figures);
     MapFeature feature({}, type, std::move(figures));
     for (const auto& [property, value] : getMember(source, "properties").items()) {
-        if (!value.is_string())
-            continue;
-        KTString text = KTString::fromUtf8(value.get_ref<const std::string&>());
-        if (KTString::fromUtf8(property).equalsNoCase(u"name"))
-            feature.key = std::move(text);
-        else
-            feature.otherNames.push_back(std::move(text));
+        const KTString name = KTString::fromUtf8(property);
+        if (value.is_string() && name.equalsNoCase(u"name"))
+            feature.key = readName(value);
+        else if (isName(value))
+            feature.otherNames.push_back({name, readName(value)});
     }
-    if (const Json& id = getMember(source, "id"); id.is_string() || id.is_number_integer())
-        feature.otherNames.push_back(KTString::fromUtf8(id.is_string() ? id.get<std::string>() : id.dump()));
+    if (const Json& id = getMember(source, "id"); isName(id))
+        feature.otherNames.push_back({u"id of the feature", readName(id)});
     if (feature.key.isEmpty() && !feature.otherNames.empty())
-        feature.key = feature.otherNames.front();
+        feature.key = feature.otherNames.front().text;
     return feature;
 }
 

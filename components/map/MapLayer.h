@@ -2,6 +2,24 @@
 
 #include "map/MapFeature.h"
 
+// Finds features by one of their properties. Letter case, outer blanks and the format of whole numbers don't count.
+class MapNames {
+public:
+    explicit MapNames(KTString property)
+        : m_property(std::move(property))
+    {
+    }
+
+    const KTString& getProperty() const { return m_property; }
+    enum class IfTaken : bool { keepFirst, dropBoth };
+    void add(const KTString& name, std::size_t feature, IfTaken);
+    std::optional<std::size_t> find(const KTString& name) const;
+
+private:
+    KTString m_property;
+    std::unordered_map<KTString, std::optional<std::size_t>> m_features; // empty for an ambiguous name
+};
+
 // The features of one layer. It never changes, so reports and threads share it.
 class MapLayer {
 public:
@@ -17,14 +35,15 @@ public:
     const MapBounds& getBounds() const { return m_bounds; }
     MapFeatureType getFeatureType() const { return m_type; } // that of most features
 
-    // Finds a feature by its key, or by another name that no other feature has. Case and outer blanks don't count.
-    std::optional<std::size_t> findFeature(const KTString& name) const;
+    // Returns the property that names most of the groups. Use it for all of them, since one code may mean a country in
+    // one property and another country in the next.
+    const MapNames& chooseNames(std::span<const KTString> groups) const;
 
 private:
     KTString m_name;
     KTString m_file;
     std::vector<MapFeature> m_features;
-    std::unordered_map<KTString, std::optional<std::size_t>> m_byName; // empty for an ambiguous name
+    std::vector<MapNames> m_names; // the keys, then the other properties
     MapBounds m_bounds;
     MapFeatureType m_type = MapFeatureType::region;
 };

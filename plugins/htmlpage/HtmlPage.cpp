@@ -471,6 +471,7 @@ void PageWriter::addBox(
     result += "\"></div>\n";
 }
 
+// The table is read out and copied row by row, each with its headings.
 void PageWriter::addGrid(const pages::Object& object, const TwipRect& parent, const std::string& link)
 {
     result += "<div";
@@ -480,9 +481,15 @@ void PageWriter::addGrid(const pages::Object& object, const TwipRect& parent, co
     result += "\"";
     addToolTip(object);
     result += ">\n";
+    std::vector<const pages::Grid::Cell*> cells;
     for (const pages::Grid::Cell& cell : object.grid->cells) {
         addBox({cell.rect, {.background = cell.background}}, object.rect, "report-border");
-        for (const pages::Object& content : cell.objects) {
+        cells.push_back(&cell);
+    }
+    std::ranges::stable_sort(
+        cells, {}, [](const pages::Grid::Cell* cell) { return std::pair(cell->rect.top, cell->rect.left); });
+    for (const pages::Grid::Cell* cell : cells) {
+        for (const pages::Object& content : cell->objects) {
             if (content.isVisible)
                 addObject(content, object.rect, link);
         }

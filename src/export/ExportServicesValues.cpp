@@ -4,6 +4,7 @@
 #include "export/records/ExportFormats.h"
 #include "export/records/ExportGridTable.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTUrl.h"
 #include "messages/ktlib.h"
 #include "platform/pictures/OleObject.h"
 #include "platform/pictures/Picture.h"
@@ -361,7 +362,8 @@ Status ExportServices::getHyperlink(const QPFObjectRecord* record, const char16_
     const ExportSource& source = sourceOf(*record);
     if (source.object->getHyperlinkType() == vxHyperlinkUndefined)
         return QPStatus::noHyperlink;
-    m_hyperlink = TRY(evaluateObjectFormat(source, {}))->hyperlinkText;
+    const auto format = TRY(evaluateObjectFormat(source, {}));
+    m_hyperlink = format->hyperlinkType == vxHyperlinkEmail ? toMailURI(format->hyperlinkText) : format->hyperlinkText;
     *text = m_hyperlink.c_str();
     return QPStatus::ok;
 }

@@ -1,6 +1,7 @@
 // Turns the value grid of an instance into the dataset and the theme of the map control.
 
 #include "charts/valuegrid/DSValueGrids.h"
+#include "ktlib/module/DiagnosticLogger.h"
 #include "maps/DSMapControl.h"
 #include "messages/ktlib.h"
 #include "reportdef/map/RDMapObject.h"
@@ -112,18 +113,34 @@ std::shared_ptr<const MapLayer> DSMapControl::resolveBinding(std::span<const Map
     return chosen == matches.end() ? nullptr : chosen->layer;
 }
 
+static void logMissingRegions(std::u16string_view outlines, std::span<const KTString> groups)
+{
+    if (groups.empty())
+        return;
+    DiagnosticLogger log(u"Draw map");
+    log.addInformation(u"Outlines", outlines);
+    for (const KTString& group : groups)
+        log.addInformation(u"Group without a region", group);
+}
+
 KTCode DSMapControl::bindData(const MapDataset& dataset, const Layers& candidates)
 {
     constexpr int matchThreshold = 10; // percent of the rows
     constexpr plat::Colour overridingColour = 0xC0C0C0;
     const std::shared_ptr<const MapLayer> layer =
         resolveBinding(m_control.findMatches(dataset, candidates, matchThreshold));
-    if (!layer)
+    if (!layer) {
+        logMissingRegions(u"none fits", dataset.getNames());
         return codes::notSupported;
+    }
     const std::vector<std::size_t> unmatched = m_control.bind(dataset, layer);
     m_instance->unmatchedRows.clear();
-    for (const std::size_t row : unmatched)
+    std::vector<KTString> missing;
+    for (const std::size_t row : unmatched) {
+        missing.push_back(dataset.rows[row].name);
         m_instance->unmatchedRows.push_back(m_instance->getMapGrid()->getColumnLabel(static_cast<std::int32_t>(row)));
+    }
+    logMissingRegions(layer->getName(), missing);
     m_instance->hasUnmatchedRows =
         !unmatched.empty() && layer->getFeatures().size() != dataset.rows.size() - unmatched.size();
     for (MapControl::Layer& loaded : m_control.layers)

@@ -100,12 +100,13 @@ KTCode DSMapControl::bindCombinedRegions(
 
     // As in the report, a member of two groups belongs to the first.
     const MapLayer& layer = *m_control.getBoundLayer();
+    const MapNames& names = layer.chooseNames(members.getNames());
     std::vector<bool> isTaken(layer.getFeatures().size());
     std::vector<MapFeature> regions;
     for (std::size_t group = 0; group < groups.rows.size(); ++group) {
         std::vector<const MapFeature*> parts;
         for (const KTString& member : membersByGroup[group]) {
-            if (std::optional<std::size_t> feature = layer.findFeature(member); feature && !isTaken[*feature]) {
+            if (std::optional<std::size_t> feature = names.find(member); feature && !isTaken[*feature]) {
                 isTaken[*feature] = true;
                 parts.push_back(&layer.getFeatures()[*feature]);
             }

@@ -52,6 +52,7 @@ protected:
     }
 
 private:
+    static ChartOutline inkOf(const ChartItem& item) { return getInk(item.outline, item.text->text); }
     static void check(const ChartPicture& picture)
     {
         const ChartBox frame = picture.findBounds({})->inset(-1);
@@ -63,7 +64,7 @@ private:
                 continue;
             ASSERT_TRUE(frame.contains(ChartBox::around(item.outline))) << item.text->text.toUtf8();
             for (const ChartItem* other : texts)
-                ASSERT_FALSE(overlap(item.outline, other->outline)) << item.text->text.toUtf8();
+                ASSERT_FALSE(overlap(inkOf(item), inkOf(*other))) << item.text->text.toUtf8();
             texts.push_back(&item);
         }
     }
@@ -125,6 +126,60 @@ TEST_F(ChartSheet, blackAndWhiteWithLabels)
         chart.options.legendPosition = RDLegendPosition::bottom;
         add(chart);
     }
+}
+
+TEST_F(ChartSheet, valuesThatHaveRoomAreShown)
+{
+    TestChart::Rows months(2), corners {{4200, 5150, 3300, 6100, 4800, 5200}, {2400, 3100, 3900, 2750, 3500, 2900}};
+    const TestChart::Rows close {{4200, 5150, 3300, 6100, 4800, 5200}, {4000, 4900, 3500, 5800, 4700, 5000}};
+    for (int month = 0; month < 12; ++month) {
+        months[0].push_back(1234567 + month * 31007 % 400000);
+        months[1].push_back(1034567 + month * 77003 % 500000);
+    }
+    const struct {
+        Subtype subtype;
+        const TestChart::Rows& values;
+        TwipSize size;
+    } cases[] = {
+        {Subtype::sideBySideBar, months, {5200, 2900}},
+        {Subtype::radar, corners, {8000, 4300}},
+        {Subtype::radar, close, {8000, 4300}},
+    };
+    for (const auto& [subtype, values, size] : cases) {
+        TestChart chart(subtype, values);
+        dressUp(chart);
+        chart.options.dataLabels = RDDataLabels::value;
+        add(chart, size);
+        std::size_t count = 0;
+        for (const ChartItem& item : chart.graph.getPicture(size).items)
+            count += item.text && item.element->object == ChartObject::dataLabel;
+        EXPECT_EQ(count, 2 * values[0].size()) << static_cast<int>(subtype) << " " << size.width;
+    }
+}
+
+TEST_F(ChartSheet, longNamesAreWhole)
+{
+    const char16_t* const names[] = {u"Überseegebiete", u"Nord", u"ภาคตะวันออก", u"Süd", u"Mittelland"};
+    TestChart chart(Subtype::sideBySideBar, {{4200, 5150, 3300, 6100, 4800}});
+    for (int column = 0; column < 5; ++column)
+        chart.grid.setColumnLabel(column, names[column]);
+    dressUp(chart);
+    add(chart);
+    std::string labels;
+    for (const ChartItem& item : chart.graph.getPicture({cell.width - 120, cell.height - 120}).items)
+        labels += item.text && item.element->object == ChartObject::groupLabel ? item.text->text.toUtf8() : "";
+    EXPECT_EQ(labels, "ÜberseegebieteNordภาคตะวันออกSüdMittelland");
+
+    // A legend that is too short for a pie's slices names the largest.
+    std::vector<double> slices(90, 10);
+    slices[80] = 350;
+    TestChart pie(Subtype::pie, {slices});
+    add(pie);
+    std::string legend;
+    for (const ChartItem& item : pie.graph.getPicture({cell.width - 120, cell.height - 120}).items)
+        legend += item.text && item.element->object == ChartObject::legendText ? item.text->text.toUtf8() + "|" : "";
+    EXPECT_TRUE(legend.starts_with("1|") && legend.find("|81|") != legend.npos) << legend;
+    EXPECT_EQ(legend.find("|82|"), legend.npos) << legend;
 }
 
 TEST_F(ChartSheet, horizontalWithNegativeAndMissingValues)

@@ -198,3 +198,8 @@ bool IsSafeURI(std::u16string_view uri)
     KTString scheme(schemeOf(bare));
     return std::ranges::none_of(runningCode, [&](std::u16string_view one) { return scheme.equalsNoCase(one); });
 }
+
+KTString toMailURI(std::u16string_view address)
+{
+    return address.empty() || !schemeOf(address).empty() ? KTString(address) : KTString(u"mailto:") + address;
+}

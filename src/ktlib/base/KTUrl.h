@@ -22,3 +22,4 @@ KTString URLDecode(std::u16string_view text, KTUrlScheme, KTUrlCharacterSet, KTU
 
 bool IsURLPathName(std::u16string_view); // scheme://…, and never a drive
 bool IsSafeURI(std::u16string_view); // false for schemes that run code
+KTString toMailURI(std::u16string_view address); // "mailto:" goes before an address that has no scheme

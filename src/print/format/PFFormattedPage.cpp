@@ -34,6 +34,18 @@ Twips PFFormattedPage::getContentHeight() const
     return height;
 }
 
+Twips PFFormattedPage::getWidthOfGrids() const
+{
+    Twips width = 0;
+    for (const auto& section : m_sections) {
+        for (const PFObjectPtr& object : section->getObjects()) {
+            if (object->getInfo().kind == PFReportObjectInfo::Kind::grid && object->isVisible())
+                width = std::max(width, section->x + object->getBorderRect().right);
+        }
+    }
+    return width;
+}
+
 // --- Finishing
 
 void PFFormattedPage::finish(const DSReportDefinitionInterface& definition)
@@ -46,11 +58,12 @@ void PFFormattedPage::finish(const DSReportDefinitionInterface& definition)
     layoutSpans(definition);
 }
 
-// Sections outside columns reach to the right edge of the last horizontal page, or of a subreport's frame.
+// Sections outside columns reach to the right edge of the last horizontal page, or of a subreport's frame, which only
+// grids widen.
 void PFFormattedPage::widenSections()
 {
-    const Twips contentWidth = isEmbedded ? bodySize.width : getContentWidth();
-    const Twips pageCount = std::max((contentWidth - 1) / bodySize.width + 1, 1);
+    const Twips contentWidth = isEmbedded ? std::max(bodySize.width, getWidthOfGrids()) : getContentWidth();
+    const Twips pageCount = isEmbedded ? 1 : std::max((contentWidth - 1) / bodySize.width + 1, 1);
     m_horizontalPageCount = static_cast<std::uint32_t>(pageCount);
     for (const auto& section : m_sections) {
         if (section->isEmptyMarker() || section->getInfo().usesColumnLayout)

@@ -28,7 +28,7 @@ public:
     std::uint32_t pageNumber;
     TwipSize bodySize;
     bool isLastPage = false;
-    bool isEmbedded = false; // the content of an in-place subreport; it is never split horizontally
+    bool isEmbedded = false; // the content of an in-place subreport; only the main report's page is split horizontally
     bool isTotalPageCountMissing = false;
     bool holdsDeferredObjects = false; // it ends early, at an object that has not been formatted
     bool includesFieldValues = false;
@@ -39,6 +39,7 @@ public:
     std::span<const PFFormattedDrawingSpan> getLineSpans() const { return m_lineSpans; }
     Twips getContentWidth() const;
     Twips getContentHeight() const;
+    Twips getWidthOfGrids() const; // of an embedded page: how far they reach beyond its left edge
     std::uint32_t getHorizontalPageCount() const { return m_horizontalPageCount; }
     KTString dump() const; // a line for each section, object, box and line
 

@@ -49,19 +49,25 @@ KTResult<PFBuiltPage> PFPageBuilder::formatPage()
     if (isStoppedByNoData())
         return PFBuiltPage {nullptr, nullptr, false, 0, true};
     const auto pageNumber = static_cast<std::int32_t>(m_start.pageNumber);
-    if (RDDocumentProxy* host = m_document.getProxy())
+    if (RDDocumentProxy* host = m_document.getProxy(); host && m_setup.repeatsGroupHeaders)
         host->fireBeforeFormatPage(pageNumber, m_context.get());
     if (m_context->isLastRecordShown())
         m_context->markGroupBoundaries();
     setPageNumberFields();
 
     if (m_start.resumeSection) {
-        TRY(repeatGroupHeaders());
+        if (m_setup.repeatsGroupHeaders)
+            TRY(repeatGroupHeaders());
         m_resume = std::shared_ptr<const PFPageStartInfo>(std::shared_ptr<void>(), &m_start); // not owned
     }
     TRY(formatRecords());
     if (m_setup.dataSource.isCancelled())
         return PFBuiltPage();
+    if (areRepeatedHeadersInTheWay()) {
+        Setup withoutHeaders = m_setup;
+        withoutHeaders.repeatsGroupHeaders = false;
+        return PFPageBuilder(withoutHeaders, m_start).formatPage();
+    }
     PFBuiltPage built = TRY(finishPage());
     if (RDDocumentProxy* host = m_document.getProxy())
         host->fireAfterFormatPage(pageNumber, m_context.get());
@@ -216,20 +222,20 @@ KTCode PFPageBuilder::formatHierarchyFooters(RDAreaPair& pair)
     return success;
 }
 
+// Where a footer goes on, the groups inside its own have ended.
 KTCode PFPageBuilder::repeatGroupHeaders()
 {
     const RDSection& resumed = *m_start.resumeSection;
     if (resumed.getKind() == RDAreaPairKind::report)
         return success;
-    const bool resumesInHeader = resumed.getKind() == RDAreaPairKind::group && resumed.isHeader();
-    const PFPageCursor emptyPage = m_sections.cursor;
     m_context->isRepeatedHeader = true;
     for (RDGroupAreaPair* group : m_definition.getGroupAreaPairs()) {
-        const bool isResumed = resumesInHeader && &resumed.getAreaPair() == group;
+        const bool isResumed = &resumed.getAreaPair() == group;
         if (group->repeatGroupHeader && !m_isFull) {
+            m_hasRepeatedHeaders = true;
             AreaRun run(m_areaInfos.getAreaInfo(group->getHeaderArea()));
             run.isRepeated = true;
-            if (isResumed)
+            if (isResumed && resumed.isHeader())
                 run.endIndex = resumed.getIndexInArea();
             TRY(formatArea(run));
         }
@@ -237,20 +243,14 @@ KTCode PFPageBuilder::repeatGroupHeaders()
             break;
     }
     m_context->isRepeatedHeader = false;
-
-    // Headers that leave no space for anything else are not repeated.
-    auto first = std::ranges::find(m_sections.getShown(), true, &PFFormattedSection::isRepeatedHeader);
-    const bool isFilled =
-        m_isFull || (first != m_sections.getShown().end() && m_sections.cursor.getY() >= m_setup.bodySize.height);
-    if (!isFilled || m_page->holdsDeferredObjects || (m_isPageHeaderDone && !m_isPageFooterAllowed))
-        return success;
-    m_sections.truncate(static_cast<std::size_t>(first - m_sections.getShown().begin()));
-    m_sections.cursor = emptyPage;
-    for (PFFormattedSection* section : m_sections.getShown())
-        m_sections.cursor.place(*section);
-    m_isFull = false;
-    m_next = nullptr;
     return success;
+}
+
+// Returns whether they leave too little space for what follows them on this page.
+bool PFPageBuilder::areRepeatedHeadersInTheWay() const
+{
+    return m_hasRepeatedHeaders && m_isFull && !m_page->holdsDeferredObjects
+        && (m_progress != PFContinuation::Progress::some || !m_sections.getFirstOfBody());
 }
 
 void PFPageBuilder::moveKeptGroup()
@@ -273,8 +273,10 @@ void PFPageBuilder::moveKeptGroup()
 
 KTResult<PFBuiltPage> PFPageBuilder::finishPage()
 {
+    const PFFormattedSection* first = m_sections.getFirstOfBody();
     const bool isStuck = m_isFull && !m_page->holdsDeferredObjects && (!m_next || m_next->startsAtSamePlace(m_start));
-    if (m_isFull && !m_setup.isEmbedded && (isStuck || (!m_sections.getFirstOfBody() && !m_page->holdsDeferredObjects)))
+    const bool isSqueezed = m_progress == PFContinuation::Progress::none && first && first->y > 0; // by a page header
+    if (m_isFull && !m_setup.isEmbedded && (isStuck || isSqueezed || (!first && !m_page->holdsDeferredObjects)))
         return KTRStoreError(codes::pageTooSmall);
     if (isStuck) { // in a subreport, whose frame may be larger on the next page
         m_sections.truncate(0);

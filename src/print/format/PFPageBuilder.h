@@ -29,7 +29,9 @@ public:
         DSStatusSink* statusSink = nullptr;
         const PFPageStartInfo* following = nullptr; // the start of the next page, if this one was formatted before
         bool isEmbedded = false;
+        Twips left = 0; // where the page of a subreport begins on the main report's page
         bool mayBeAtTop = true; // false for a subreport that begins further down the main report's page
+        bool repeatsGroupHeaders = true;
         bool isCountOnly = false; // sections of fixed size get no objects, and the page is not finished
         bool isTotalPageCountKnown = false;
     };
@@ -56,6 +58,7 @@ private:
     KTCode formatGroupFooters();
     KTCode formatHierarchyFooters(RDAreaPair&);
     KTCode repeatGroupHeaders();
+    bool areRepeatedHeadersInTheWay() const;
     void moveKeptGroup();
     KTResult<PFBuiltPage> finishPage();
     void numberNextPage();
@@ -121,6 +124,8 @@ private:
     std::shared_ptr<const PFPageStartInfo> m_resume; // where formatting resumes, until that area is reached
     Start m_next;
     bool m_isFull = false;
+    bool m_hasRepeatedHeaders = false;
+    PFContinuation::Progress m_progress = PFContinuation::Progress::some; // of the body's first section
     bool m_isPageHeaderDone = false;
     bool m_isPageFooterAllowed = false; // only below a page header
 

@@ -224,8 +224,10 @@ KTCode PFPageBuilder::placeSection(AreaRun& area, SectionRun& section)
     // What doesn't fit a label is left out.
     const bool isInLabel = m_sections.cursor.getReportKind() == RDReportKind::label && section.info->usesColumnLayout
         && (area.firstPlaced || fits);
-    if (!isInLabel && (!fits || rest.resumeOffset > 0))
+    if (!isInLabel && (!fits || rest.resumeOffset > 0)) {
+        m_progress = std::max(m_progress, rest.progress);
         return breakInArea(area, section, std::move(rest));
+    }
     if (m_sections.getCount() == countBefore)
         return success;
 
@@ -279,8 +281,9 @@ KTResult<bool> PFPageBuilder::formatAndAddSection(AreaRun& area, SectionRun& run
         next && next->resumeSection == &run.section && next->getRecordNumber() == section->getRecordNumber())
         request.following = &next->continuation;
     request.bottomLimit = computeSectionSpace(area, *section);
-    request.sectionLeft = section->xOffset;
+    request.sectionLeft = m_setup.left + section->xOffset;
     request.isAtTop = isPageAtTop(*section);
+    request.mayGetMoreSpace = m_setup.isEmbedded || m_hasRepeatedHeaders;
     request.isFirstOnPage = !m_sections.shows(run.section);
     request.showsDuplicates = request.isFirstOnPage || showsDuplicates(run.section, *m_context);
     request.isCountOnly = m_setup.isCountOnly;

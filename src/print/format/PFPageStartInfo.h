@@ -19,7 +19,7 @@ struct PFFormattedReportObjectState {
     std::int32_t firstLine = 0;
 
     // Grids
-    std::shared_ptr<const PFGridView> grid = {};
+    std::shared_ptr<const PFGridSizes> grid = {};
     std::size_t firstRow = 0; // among those that are shown
 
     // In-place subreports
@@ -31,6 +31,13 @@ struct PFFormattedReportObjectState {
 struct PFContinuation {
     Twips resumeOffset = 0; // the height of the section that is already printed; 0 if it was not cut
     std::vector<PFFormattedReportObjectState> states; // at most one for each object
+    // What a section that begins its page shows there.
+    enum class Progress : std::uint8_t {
+        some,
+        allButBorder, // only a sliver is left, such as the lower line of a border
+        none, // not even a line or row fitted
+    };
+    Progress progress = Progress::some;
 
     const PFFormattedReportObjectState* findState(const RDReportObject&) const;
     void addState(PFFormattedReportObjectState); // replaces the object's earlier state

@@ -35,6 +35,7 @@ KTResult<Outcome> PFSectionFormatter::formatSection()
             return Outcome::noSpace;
         m_section.height = m_request.bottomLimit;
         m_request.next.resumeOffset = offset + m_request.bottomLimit;
+        m_request.next.progress = m_request.isAtTop ? getProgress() : PFContinuation::Progress::some;
     }
     finishObjects();
     computeExtent(availableHeight);
@@ -188,6 +189,23 @@ KTCode PFSectionFormatter::cutAtPageEnd()
         }
     }
     return success;
+}
+
+PFContinuation::Progress PFSectionFormatter::getProgress() const
+{
+    using enum PFContinuation::Progress;
+    constexpr Twips leastPart = 120; // of a picture, a frame or an empty area
+    auto isSeen = [&](const PFObjectPtr& object) {
+        return !object->overflows(m_request.bottomLimit)
+            && (!object->continuesOnNextPage || object->height >= leastPart);
+    };
+    const PFFormattedSection::Objects& objects = m_section.getObjects();
+    if (objects.empty() ? m_request.bottomLimit < leastPart : std::ranges::none_of(objects, isSeen))
+        return none;
+    const bool hasMoreContent =
+        std::ranges::any_of(m_request.next.states, &PFFormattedReportObjectState::hasMoreContent);
+    const Twips left = m_info.fixedBottom - m_request.next.resumeOffset;
+    return !hasMoreContent && left < leastPart ? allButBorder : some;
 }
 
 void PFSectionFormatter::finishObjects()

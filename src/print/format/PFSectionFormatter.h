@@ -1,6 +1,7 @@
 #pragma once
 
 #include "print/format/PFFormattedSection.h"
+#include "print/format/PFPageStartInfo.h"
 
 // Formats the objects of one section instance, and cuts the section where the space on the page ends.
 class PFSectionFormatter {
@@ -42,6 +43,7 @@ private:
     void finishObjects();
     void computeExtent(Twips availableHeight);
     bool isBlank() const;
+    PFContinuation::Progress getProgress() const;
     bool mustStayWhole() const;
 
     PFFormattedSection& m_section;

@@ -44,6 +44,8 @@ KTResult<std::unique_ptr<RDCrossTabObject>> RDCrossTabObject::create(RDSection& 
     crossTab->m_gridId = static_cast<std::uint8_t>(id);
     crossTab->enterReport();
     crossTab->m_objectFormat.change().canGrow = true;
+    crossTab->m_objectFormat.change().keepTogether = false; // as after opening its report
+    crossTab->fitsNames = true;
     for (const RDGridAxis axis : bothAxes)
         TRY(crossTab->m_definition->insertGroup(std::make_unique<RDCrossTabGroup>(*crossTab, axis)));
     return crossTab;

@@ -202,6 +202,7 @@ KTRecordLayout RDGridObject::gridLayout()
         onlyIf<isRecent>(storedInside<style, &Style::indentLabels, &Flags::columns>("indentColumnLabels")),
         onlyIf<isRecent>(storedInside<style, &Style::labelIndent, &Lengths::columns>("columnLabelIndent")),
         onlyIf<isRecent>(storedInside<style, &Style::disableOlapHeaderExtras>("disableOlapHeaderExtras")),
+        stored<&Grid::fitsNames>("fitsNames"),
     };
     return {RecordType::gridObject, 0x0700, 2, fields};
 }

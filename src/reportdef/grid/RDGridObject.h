@@ -15,6 +15,7 @@ public:
     std::uint16_t getGroupLevel() const; // of the report's group whose records it shows; 0 for the whole report
 
     RDGridStyle style;
+    bool fitsNames = false; // nobody has sized it, so its columns are printed as wide as their names need
     bool getShowCellMargins() const;
     void setShowCellMargins(bool); // also lays the grid out
 

@@ -24,6 +24,7 @@ bool RDGridObject::resizeObject(RDReportObject& object, TwipSize size)
     } else {
         return false;
     }
+    fitsNames = false;
     layout();
     return true;
 }

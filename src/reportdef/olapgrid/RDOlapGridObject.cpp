@@ -42,6 +42,7 @@ KTResult<std::unique_ptr<RDOlapGridObject>> RDOlapGridObject::createEmpty(RDSect
     if (!report || id > UINT8_MAX)
         return KTRStoreError(codes::notSupported);
     grid->m_gridId = static_cast<std::uint8_t>(id);
+    grid->fitsNames = true;
     grid->enterReport();
     return grid;
 }

@@ -45,6 +45,23 @@ bool RDScriptTextLayout::hasSingleFont() const
         && std::ranges::all_of(m_styles, isLikeFirst) && std::ranges::all_of(m_text, isSimpleScript);
 }
 
+Twips RDScriptTextLayout::getLongestWordWidth() const
+{
+    Twips longest = 0;
+    for (const Paragraph& paragraph : m_paragraphs) {
+        const std::int32_t start = m_runs[paragraph.firstRun].start;
+        const std::int32_t end = m_runs[paragraph.endRun - 1].end;
+        const std::vector<plat::CharacterBreak> breaks = plat::findBreaks(getText(start, end));
+        for (std::int32_t word = start, next = start + 1; next <= end; ++next) {
+            if (next < end && !breaks[next - start].softBreak)
+                continue;
+            longest = std::max(longest, getWidth(word, findTextEnd(word, next)));
+            word = next;
+        }
+    }
+    return longest;
+}
+
 // --- Heights
 
 Twips RDScriptTextLayout::getLineTop(std::int32_t line) const { return getLine(line).top; }

@@ -8,25 +8,60 @@ static std::shared_ptr<const MapLayer> loadCountry()
     return MapLayer::fromGeoJson(u"Arbor.geojson", testCountry::makeRegions());
 }
 
+static std::optional<std::size_t> findFeature(const MapLayer& layer, const KTString& name)
+{
+    return layer.chooseNames({&name, 1}).find(name);
+}
+
 TEST(MapLayer, findsFeaturesByAnyUnambiguousName)
 {
     const auto layer = loadCountry();
     ASSERT_TRUE(layer);
     EXPECT_EQ(layer->getName(), u"Arbor");
-    EXPECT_EQ(layer->findFeature(u"Cedar"), 2U);
-    EXPECT_EQ(layer->findFeature(u" cEDAR "), 2U);
-    EXPECT_EQ(layer->findFeature(u"CE"), 2U);
-    EXPECT_FALSE(layer->findFeature(u"Arbor")); // all have it
-    EXPECT_FALSE(layer->findFeature(u""));
+    EXPECT_EQ(findFeature(*layer, u"Cedar"), 2U);
+    EXPECT_EQ(findFeature(*layer, u" cEDAR "), 2U);
+    EXPECT_EQ(findFeature(*layer, u"CE"), 2U);
+    EXPECT_FALSE(findFeature(*layer, u"Arbor")); // all have it
+    EXPECT_FALSE(findFeature(*layer, u""));
     for (const MapFeature& feature : layer->getFeatures())
         EXPECT_TRUE(feature.contains(feature.anchor));
+}
+
+// The older codes call Senegal SG and Austria AU.
+TEST(MapLayer, allGroupsAreMatchedByTheSameProperty)
+{
+    std::string features;
+    for (const auto& [name, older, iso, district] :
+        {std::array {"Senegal", "SG", "SN", "1067"}, std::array {"Singapore", "SN", "SG", "10115"},
+            std::array {"Austria", "AU", "AT", "10117"}, std::array {"Australia", "AS", "AU", "20095"}})
+        features += std::string(features.empty() ? "" : ",") + R"({"properties":{"name":")" + name + R"(","code":")"
+            + older + R"(","iso_a2":")" + iso + R"(","district":)" + district
+            + R"(},"geometry":{"type":"Point","coordinates":[1,2]}})";
+    const auto layer = MapLayer::fromGeoJson(u"a.json", R"({"features":[)" + features + "]}");
+    ASSERT_TRUE(layer);
+    struct {
+        std::vector<KTString> groups;
+        std::vector<std::optional<std::size_t>> found;
+    } const cases[] = {
+        {{u"SG", u"AT"}, {1, 2}},
+        {{u"AU"}, {3}}, // both would do
+        {{u"SG", u"AS", u"AU"}, {0, 3, 2}},
+        {{u"Austria", u"SG"}, {2, std::nullopt}},
+        {{u"10,115.00", u"20.095,00", u"01067", u"10\u202F117"}, {1, 3, 0, 2}},
+        {{u"10,115.50"}, {std::nullopt}},
+    };
+    for (const auto& [groups, found] : cases) {
+        const MapNames& names = layer->chooseNames(groups);
+        for (std::size_t i = 0; i < groups.size(); ++i)
+            EXPECT_EQ(names.find(groups[i]), found[i]) << groups[i].toUtf8();
+    }
 }
 
 TEST(MapLayer, hasHolesAndIslands)
 {
     const auto layer = MapLayer::fromGeoJson(u"a.json", R"({"type":"Feature","id":7,"geometry":{"type":"MultiPolygon",
         "coordinates":[[[[0,0],[9,0],[9,9],[0,9]],[[3,3],[6,3],[6,6],[3,6]]],[[[20,0],[21,0],[21,1]]]]}})");
-    const MapFeature& atoll = layer->getFeatures()[layer->findFeature(u"7").value()];
+    const MapFeature& atoll = layer->getFeatures()[findFeature(*layer, u"7").value()];
     EXPECT_TRUE(atoll.contains(projectToMap(1, 1)));
     EXPECT_TRUE(atoll.contains(projectToMap(20.9, 0.2)));
     EXPECT_FALSE(atoll.contains(projectToMap(4, 4)));
@@ -98,7 +133,7 @@ TEST(MapControl, bindsRowsToTheLayersThatHaveThem)
 {
     const std::shared_ptr<const MapLayer> installed[] = {
         MapLayer::fromGeoJson(u"Towns.json", testCountry::makeTowns()), loadCountry()};
-    MapDataset dataset {{u"Sales"}, {{u"Elm", {10}}, {u"Oak", {1}}, {u"EL", {20}}, {u"Firton", {2}}}};
+    MapDataset dataset {{u"Sales"}, {{u"Elm", {10}}, {u"Oak", {1}}, {u"ELM ", {20}}, {u"Firton", {2}}}};
     MapControl control;
     const std::vector<MapMatch> matches = control.findMatches(dataset, installed, 30);
     ASSERT_EQ(matches.size(), 1U);

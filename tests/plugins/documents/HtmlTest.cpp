@@ -66,6 +66,33 @@ TEST_F(Html, aWideCrossTabComesInPartsThatFitThePaper)
     EXPECT_THAT(html, AllOf(HasSubstr("class=\"towns\""), HasSubstr("class=\"report-drawing rule\"")));
 }
 
+// As a screen reader and the clipboard take them.
+TEST_F(Html, crossTabsAreReadRowByRowAndChartsHaveADescription)
+{
+    const Late crossTab = section(u"RH")(u"AddCrossTabObject", 0, 2300);
+    crossTab(u"RowGroups")(u"Add", u"{sales.customer}");
+    crossTab(u"ColumnGroups")(u"Add", u"{sales.product}");
+    crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+    const Late chart = section(u"RH")(u"AddGraphObject", std::int32_t {vxDetailGraph}, 0, 4300);
+    chart(u"ConditionFields")(u"Add", u"{sales.product}");
+    chart(u"SummaryFields")(u"Add", u"{sales.amount}");
+    chart.put(u"Title", u"Sales & more");
+    const Late link = addText(u"RH", u"Write to us", {4000, 0, 6000, 300});
+    link.put(u"HyperlinkType", std::int32_t {vxHyperlinkEmail});
+    link.put(u"HyperlinkText", u"sales@example.org");
+
+    const std::string html = exportAs(vxEFTHTML40, "out.html");
+    EXPECT_THAT(html, AllOf(HasSubstr("alt=\"Sales &amp; more\""), HasSubstr("href=\"mailto:sales@example.org\"")));
+    std::string words;
+    for (std::size_t at = html.find(">Kettle<"); at < html.size(); at = html.find('>', at + 1)) {
+        const std::string word = html.substr(at + 1, html.find('<', at) - at - 1);
+        words += word.find_first_not_of(" \n") == word.npos ? "" : word + "|";
+    }
+    EXPECT_THAT(words,
+        testing::StartsWith("Kettle|Ladle|Sieve|Whisk|Total|Ames|10.00|20.00|0.00|0.00|30.00|"
+                            "Bode &lt;i&gt;|0.00|0.00|40.00|0.00|40.00|Cruz|"));
+}
+
 TEST_F(Html, withoutAFileNameTheDestinationGetsOneWholeDocument)
 {
     for (VXExportFormatType type : {vxEFTHTML32Standard, vxEFTExplorer32Extend, vxEFTNetScape20, vxEFTHTML40}) {

@@ -2,8 +2,10 @@
 #include "messages/gridpages.h"
 #include "print/format/grids/PFFormattedGridObject.h"
 #include "print/format/grids/PFGridView.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
 #include "reportdef/TestCrossTab.h"
 #include "reportdef/format/RDConditionFormulaTypes.h"
+#include "reportdef/text/RDScriptTextLayout.h"
 
 #include <gmock/gmock.h>
 
@@ -85,6 +87,59 @@ TEST_F(GridPages, totalsFollowOrPrecedeTheirGroups)
     EXPECT_EQ(lines(), " x y / Total 5 10 / DE 5 2 / Bonn 1 0 / Kiel 4 2 / FR 0 8 / Lyon 0 8");
 }
 
+// Returns whether an object shows all of its text.
+bool isWhole(const PFFormattedReportObject& object)
+{
+    if (const auto* lines = dynamic_cast<const PFFormattedLinesObject*>(&object))
+        return lines->getLineCount() == lines->getLayout()->getLineCount()
+            && (lines->getLineCount() == 1 || lines->getLayout()->getHeight() <= object.height);
+    return object.getLook().fontColour->font->getWidth(object.getDisplayText()) <= object.width;
+}
+
+TEST_F(GridPages, namesAreWhole)
+{
+    struct {
+        bool isSized;
+        const char* city; // with a '|' where it takes a new line
+        const char* kind;
+    } const cases[] = {
+        {false, "United Kingdom", "Überseegebiete"},
+        {false, "Rossi und |Söhne |Maschinenbau", "Insurance |and Banking"},
+        {false, "Donaudampfschifffahrtsgesell|schaft", "Nord"},
+        {true, "Rossi und |Söhne |Maschinenb|au", "Überseegebie|te"},
+        {true, "ローマ字と|漢字の名前", "خاص"},
+    };
+    for (const auto& [isSized, city, kind] : cases) {
+        auto plain = [](std::string text) {
+            std::erase(text, '|');
+            return text;
+        };
+        SCOPED_TRACE(city);
+        DataFile names("create table t (land varchar(99), city varchar(99), kind varchar(99), n int)");
+        names.run(
+            ("insert into t values ('DE', '" + plain(city) + "', '" + plain(kind) + "', 1), ('DE', 'Bonn', 'x', 2)")
+                .c_str());
+        TestPages report(names, {12000, 12000});
+        addCrossTab(
+            report.report, report.use(report.report.reportHeader()), {u"t.land", u"t.city"}, {u"t.kind"}, {u"t.n"})
+            .fitsNames = !isSized;
+        const PFPagePtr page = report.page(1);
+        std::set<std::string> shown;
+        for (const RDGridAxis axis : bothAxes) {
+            for (const PFGridHeading& heading : findGrids(*page).at(0)->getPieces()[0].getHeadings(axis)) {
+                EXPECT_TRUE(isWhole(*heading.object)) << heading.object->getDisplayText().toUtf8();
+                std::string text;
+                const auto* lines = dynamic_cast<const PFFormattedLinesObject*>(heading.object.get());
+                for (std::int32_t line = 0; lines && line < lines->getLineCount(); ++line)
+                    text += (line > 0 ? "|" : "") + KTString(lines->getLayout()->getLineText(line)).toUtf8();
+                shown.insert(lines ? text : heading.object->getDisplayText().toUtf8());
+            }
+        }
+        EXPECT_THAT(shown, testing::IsSupersetOf({std::string(city), std::string(kind)}));
+        (void)report.draw(1);
+    }
+}
+
 TEST_F(GridPages, eachPageRepeatsTheColumnHeadingsAndTheOuterGroup)
 {
     setPage({12000, toTwips(crossTab.getLabelExtent(columns)) + 4 * getRowHeight() + 20});
@@ -100,6 +155,17 @@ TEST_F(GridPages, aRowThatFitsNoPageIsAnError)
     std::uint32_t number = 1;
     const KTCode code = PFPageFormatter(run.startAnew(), {}).getPage(number).code();
     EXPECT_THAT([&] { require(code); }, testing::ThrowsMessage<std::runtime_error>(HasSubstr("31568")));
+}
+
+TEST_F(GridPages, repeatedHeadersGiveWay)
+{
+    run.hide(run.report.reportHeader());
+    RDGroupAreaPair& pair = run.group(u"land");
+    pair.repeatGroupHeader = true;
+    run.put(run.report.header(pair), u"'h'", {0, 0, 1440, 3000});
+    addCrossTab(run.report, run.use(run.report.footer(pair)), {u"t.city"}, {}, {u"t.n"});
+    setPage({12000, 3100});
+    EXPECT_EQ(lines(), " Total / Bonn 1 / Kiel 6 / Total 7 || Total / Lyon 8 / Nice 0 / Total 8");
 }
 
 TEST_F(GridPages, anotherObjectMovesTheEndOfThePageUp)
@@ -139,6 +205,52 @@ TEST_F(GridPages, groupSectionsAndSubreportsShowTheirOwnRecords)
     run.set(run.report.reportFooter(), &RDSectionOptionsInstance::keepTogether, false);
     setPage({12000, 11 * getRowHeight() + 200});
     EXPECT_THAT(run.texts(), testing::ContainsRegex(R"(Total x 5\S* *y 10\S* *\| Total z 0\S* *Total 15)"));
+}
+
+// The columns depend on the data, so a subreport's frame can't be wide enough for all of them.
+TEST_F(GridPages, aWideCrossTabInASubreportGoesOnToTheRight)
+{
+    run.hide(run.report.reportHeader());
+    DataFile wide {"create table t (city varchar(9), kind varchar(9), n int);"
+                   "with recursive i(n) as (select 1 union all select n + 1 from i where n < 14)"
+                   "insert into t select 'Bonn', 'k' || (n + 10), n + 100 from i"};
+    RDReportDocument& document = *require(run.report.document.createSubreport(u"Kinds"));
+    run.addTable(document, wide, u"t");
+    TestBuilder inner(document);
+    for (RDSection* section : inner.definition.getSections())
+        run.hide(*section);
+    addCrossTab(inner, run.use(inner.reportHeader()), {u"t.city"}, {u"t.kind"}, {u"t.n"});
+    RDReportObject& frame = run.report.addSubreport(run.use(run.report.reportFooter()), document, {500, 0, 5000, 300});
+    run.set(frame, &RDReportObjectFormatInstance::canGrow);
+
+    const std::vector<PFPagePtr> pages = run.pages();
+    ASSERT_EQ(pages.size(), 1u);
+    EXPECT_EQ(pages[0]->getHorizontalPageCount(), 3u);
+    const auto& subreport =
+        dynamic_cast<const PFFormattedInPlaceSubReportObject&>(*pages[0]->getSections().back()->getObjects().front());
+    const PFFormattedGridObject& grid = *findGrids(*subreport.getEmbeddedPage()).at(0);
+    const Twips left = subreport.left;
+    ASSERT_EQ(grid.getPieces().size(), 3u);
+    for (Twips page = 0; const PFGridPiece& piece : grid.getPieces()) {
+        EXPECT_GE(left + piece.getRect().left, page);
+        EXPECT_LE(left + piece.getRect().right, page += pages[0]->bodySize.width);
+        EXPECT_LE(piece.getRect().right, subreport.width);
+    }
+    (void)run.draw(1);
+}
+
+TEST_F(GridPages, aKeptCrossTabMovesToTheNextPageAsAWhole)
+{
+    run.put(run.report.reportHeader(), u"'first'", {11000, 0, 11900, line});
+    crossTab.setRect(crossTab.getRect().offsetBy(0, 3 * line));
+    run.report.reportHeader().growToObjects();
+    run.set(run.report.reportHeader(), &RDSectionOptionsInstance::keepTogether, false);
+    setPage({12000, toTwips(crossTab.getLabelExtent(columns)) + 8 * getRowHeight()});
+    const std::string cut = run.texts();
+    EXPECT_THAT(cut, testing::MatchesRegex("x y z Total DE Bonn .* first \\| x y z Total .*"));
+    run.set(crossTab, &RDReportObjectFormatInstance::keepTogether);
+    run.startAnew();
+    EXPECT_THAT(run.texts(), testing::MatchesRegex("first \\| x y z Total DE Bonn [^|]*"));
 }
 
 TEST_F(GridPages, formulasSeeTheGroupsOfTheirCellOrHeading)
@@ -257,6 +369,7 @@ public:
         RDCrossTabDefinition& definition = crossTab.getDefinition();
         RDGridStyle& style = crossTab.style;
         for (RDGridAxis axis : bothAxes) {
+            crossTab.fitsNames = oneIn(2);
             for (int level = 0; level < m_levelCounts[axis]; ++level) {
                 addGroup(crossTab, axis, run.field(KTString::fromUtf8(getColumnName(axis, level))))
                     .options.suppressSubtotal = oneIn(4);
@@ -316,8 +429,9 @@ private:
     std::string makeRecords()
     {
         m_levelCounts = {between(0, 2), between(0, 3)};
-        std::string sql = "create table t (r0 varchar(5), r1 varchar(5), r2 varchar(5), c0 varchar(5), c1 varchar(5),"
-                          "c2 varchar(5), n int);";
+        const std::string end = oneIn(3) ? " Maschinenbau und Soehne" : "";
+        std::string sql = "create table t (r0 varchar(50), r1 varchar(50), r2 varchar(50), c0 varchar(50),"
+                          "c1 varchar(50), c2 varchar(50), n int);";
         for (int count = between(1, 40); count > 0; --count) {
             Record& record = m_records.emplace_back(Record {{}, between(1, 20)});
             sql += "insert into t values (";
@@ -325,7 +439,8 @@ private:
                 for (int level = 0; level < 3; ++level) {
                     const int value = between(0, axis == rows ? 5 : 2);
                     sql += "'"
-                        + record.groups[axis].emplace_back(getColumnName(axis, level) + "." + std::to_string(value))
+                        + record.groups[axis].emplace_back(
+                            getColumnName(axis, level) + "." + std::to_string(value) + (value == 1 ? end : ""))
                         + "',";
                 }
             }
@@ -389,6 +504,10 @@ void expectTidyPlaces(const PFFormattedGridObject& grid, const PFFormattedPage& 
     EXPECT_LE(grid.getRect().bottom, page.bodySize.height);
     const Twips width = page.bodySize.width;
     for (const PFGridPiece& piece : grid.getPieces()) {
+        for (const RDGridAxis axis : bothAxes) {
+            for (const PFGridHeading& heading : piece.getHeadings(axis))
+                EXPECT_TRUE(isWhole(*heading.object)) << heading.object->getDisplayText().toUtf8();
+        }
         EXPECT_EQ(!piece.getHeadings(rows).empty(), style.repeatRowLabels || &piece == &grid.getPieces().front());
         if (style.keepColumnsTogether && piece.getStrips(columns).size() > 1
             && piece.getStrips(columns)[0].along.end < width) {

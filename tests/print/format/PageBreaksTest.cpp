@@ -267,6 +267,54 @@ TEST(PageBreaks, pagesThatCanHoldNothingAreAnError)
     }
 }
 
+constexpr const char* twoLevels =
+    "create table t (land varchar(9), city varchar(9), n int);"
+    "insert into t values ('DE','Bonn',1), ('DE','Kiel',2), ('DE','Kiel',3), ('FR','Lyon',4)";
+
+TEST(PageBreaks, repeatedHeadersBelongToGroupsThatGoOn)
+{
+    const DataFile data(twoLevels);
+    TestPages run(data, {5000, 5 * line});
+    for (const char16_t* name : {u"land", u"city"}) {
+        RDGroupAreaPair& pair = run.group(name);
+        pair.repeatGroupHeader = true;
+        run.put(run.report.header(pair), u"{t." + KTString(name) + u"}");
+        run.put(run.report.footer(pair), u"'/' + {t." + KTString(name) + u"}");
+    }
+    run.put(run.report.details(), u"ToText({t.n}, 0)");
+    EXPECT_EQ(run.texts(), "DE Bonn 1 /Bonn Kiel | DE Kiel 2 3 /Kiel | DE /DE FR Lyon 4 | FR Lyon /Lyon /FR");
+}
+
+// A header whose text grows with the data may fill nearly the whole page.
+TEST(PageBreaks, headersThatLeaveNoRoomForALineAreLeftOut)
+{
+    const DataFile data(sevenRecords);
+    for (const bool isPageHeader : {false, true}) {
+        for (Twips left = 5; left < 2 * line; left += 20) {
+            SCOPED_TRACE(left);
+            TestPages run(data, {5000, 10 * line});
+            RDGroupAreaPair& pair = run.group(u"g");
+            pair.repeatGroupHeader = true;
+            run.put(isPageHeader ? run.report.pageHeader() : run.report.header(pair), u"'h'",
+                {0, 0, 1440, 10 * line - left});
+            RDFieldObject& name = run.put(run.report.details(), run.field(u"name"));
+            RDAdornmentType border = name.getAdornment();
+            border.change().bottomLineStyle = vxLSSingleLine;
+            name.setAdornment(border);
+
+            std::uint32_t number = 1;
+            if (const KTCode code = PFPageFormatter(run.startAnew()).getPage(number).code(); code.failed()) {
+                EXPECT_TRUE(isPageHeader && left < line + 30);
+                continue;
+            }
+            std::string shown = run.texts();
+            std::erase_if(shown, [](char c) { return c == 'h' || c == '|' || c == ' '; });
+            EXPECT_EQ(shown, "a1a2a3b4b5b6b7");
+            EXPECT_LE(run.pages().size(), isPageHeader ? 14u : 9u); // a border may go on below a page header
+        }
+    }
+}
+
 TEST(PageRequests, countOnlyAsFarAsNeeded)
 {
     const DataFile data(sevenRecords);

@@ -248,6 +248,10 @@ TEST_F(CrossTab, comesBackFromItsFile)
         EXPECT_EQ(loaded.style, grid.style);
         EXPECT_EQ(loaded.getRect(), grid.getRect());
         EXPECT_EQ(loaded.getName(), grid.getName());
+        EXPECT_TRUE(loaded.fitsNames); // until somebody sizes it
+        loaded.getDefinition().getBodyCell()->content[0].setSize({2000, 300});
+        EXPECT_FALSE(loaded.fitsNames);
+        loaded.getDefinition().getBodyCell()->content[0].setSize(definition.getBodyCell()->content[0].getSize());
         EXPECT_EQ(loaded.getNSummarizedFields(), 2U);
         EXPECT_EQ(static_cast<RDSummaryFieldDefinition*>(loaded.getSummarizedField(1))->getCrossTab(), &loaded);
         EXPECT_EQ(loaded.getDefinition().getGroup(columns, 0).backgroundColour, 0x123456U);

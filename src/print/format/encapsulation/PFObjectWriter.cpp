@@ -293,8 +293,11 @@ KTCode ObjectWriter::storePicture(const PFFormattedGraphicObject& object)
 
 KTCode ObjectWriter::storeAnalysis(const PFFormattedAnalysisObject& object)
 {
-    if (object.hasData())
+    if (object.hasData()) {
         m_record.pictureIndex = m_archive.getIndex(m_report, object);
+        if (m_record.toolTip.isEmpty() && m_look.format->toolTipText.isEmpty())
+            m_record.toolTip = object.getTitle(); // for those who can't see the picture
+    }
     return m_record.storeAs(m_archive,
         object.getInfo().kind == Kind::chart ? PageRecordType::formattedChart : PageRecordType::formattedMap);
 }

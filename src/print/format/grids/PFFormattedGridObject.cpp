@@ -38,53 +38,76 @@ KTCode PFFormattedGridObject::format(PFObjectRequest& request)
     isDeferred = request.mayDefer && !previous;
     if (isDeferred)
         return success;
-    m_view = previous ? previous->grid : TRY(PFGridView::fetch(getGridInfo().object, request.context));
+    m_sizes = previous ? previous->grid : TRY(fetchSizes(request.context));
     m_firstRow = previous ? previous->firstRow : 0;
-    if (!m_view)
+    if (!m_sizes)
         return success;
-    if (!m_view->getShown(RDGridAxis::rows).empty() && !m_view->getShown(RDGridAxis::columns).empty())
+    if (!getShown(RDGridAxis::rows).empty() && !getShown(RDGridAxis::columns).empty())
         return layOutForPage(request);
-    m_view = nullptr;
+    m_sizes = nullptr;
     width = getGridInfo().axes.rows.labelExtent;
     height = getGridInfo().axes.columns.labelExtent;
     return success;
+}
+
+KTResult<std::shared_ptr<const PFGridSizes>> PFFormattedGridObject::fetchSizes(DSDataContext& context) const
+{
+    auto view = TRY(PFGridView::fetch(getGridInfo().object, context));
+    return view ? std::make_shared<const PFGridSizes>(getGridInfo(), std::move(view)) : nullptr;
+}
+
+std::span<const DSGridHeaderNode* const> PFFormattedGridObject::getShown(RDGridAxis axis) const
+{
+    return m_sizes->getView().getShown(axis);
 }
 
 KTCode PFFormattedGridObject::layOutForPage(PFObjectRequest& request)
 {
     m_pieces.clear();
     continuesOnNextPage = false;
-    const Nodes rows = takeFittingRows(request);
-    m_mustMove = rows.empty();
-    // A subreport may get a larger frame on the next page.
-    if (m_mustMove && beginsPage(request) && !RDReportDocument::of(*m_info.reportObject.getDocument()).isSubreport())
+    const std::vector<Part> parts = TRY(divideColumns(request));
+    PFGridLaneGrowth columnLabels = m_sizes->measureColumnLabels(getGridInfo(), parts);
+    std::vector<PFGridSlot> rows = takeFittingRows(request, columnLabels.getTotal());
+    if (rows.empty() && beginsPage(request)) { // names that no page can hold are cut
+        columnLabels = {};
+        rows = takeFittingRows(request, 0);
+    }
+    const bool isWhole = m_firstRow + rows.size() == getShown(RDGridAxis::rows).size();
+    m_mustMove = rows.empty() || (!isWhole && !canSplit() && !beginsPage(request));
+    if (m_mustMove && beginsPage(request) && !request.mayGetMoreSpace)
         return KTRStoreError(codes::crossTabFormattingFailed);
     if (m_mustMove)
         return success;
 
-    TRY(addPieces(rows, request));
-    if (const std::size_t nextRow = m_firstRow + rows.size(); nextRow < m_view->getShown(RDGridAxis::rows).size())
-        cut(request, height, {.hasMoreContent = true, .grid = m_view, .firstRow = nextRow});
+    TRY(addPieces(parts, rows, columnLabels, request));
+    if (!isWhole)
+        cut(request, height, {.hasMoreContent = true, .grid = m_sizes, .firstRow = m_firstRow + rows.size()});
     return success;
 }
 
-// Also sets the height, if any row fits.
-PFFormattedGridObject::Nodes PFFormattedGridObject::takeFittingRows(const PFObjectRequest& request)
+std::vector<PFGridSlot> PFFormattedGridObject::takeFittingRows(
+    const PFObjectRequest& request, Twips growthOfColumnLabels) const
 {
-    const PFGridInfo::Axis& rows = getGridInfo().axes.rows;
-    const Nodes rest = m_view->getShown(RDGridAxis::rows).subspan(m_firstRow);
-    const RDGridLength space =
-        RDGridLength {request.bottomLimit} - top - getLook().borderExtents.bottom - getHairlineRoom(rows);
-    RDGridLength used = getGridInfo().axes.columns.labelExtent;
-    std::size_t count = 0;
-    for (; count < rest.size(); ++count) {
-        used += rows.levels[rest[count]->level].length;
-        if (used + std::max(rows.lines.between, rows.lines.end) > space)
+    const PFGridInfo& info = getGridInfo();
+    const PFGridInfo::Axis& rows = info.axes.rows;
+    const auto rest = getShown(RDGridAxis::rows).subspan(m_firstRow);
+    const RDGridLength space = RDGridLength {request.bottomLimit} - top - getLook().borderExtents.bottom
+        - getHairlineRoom(rows) - info.axes.columns.labelExtent - growthOfColumnLabels
+        - std::max(rows.lines.between, rows.lines.end);
+    std::vector<PFGridSlot> taken;
+    RDGridLength used = 0;
+    for (const DSGridHeaderNode* node : rest) {
+        const Twips length = rows.levels[node->level].length;
+        if (used + length > space)
             break;
-        height = toTwips(used + rows.lines.end + getHairlineRoom(rows));
-        used += rows.lines.between;
+        taken.push_back({node, length});
+        used += RDGridLength {length} + rows.lines.between;
     }
-    return rest.first(count);
+    const bool fitsOne = !taken.empty();
+    m_sizes->fitRows(info, taken, space);
+    if (fitsOne && taken.empty() && beginsPage(request))
+        taken.push_back({rest.front(), toTwips(space)});
+    return taken;
 }
 
 static RDGridLength getPrintableWidth(const RDReportObject& object)
@@ -94,59 +117,75 @@ static RDGridLength getPrintableWidth(const RDReportObject& object)
     return RDGridLength {main.page.getSize().width} - margins.left - margins.right;
 }
 
-// Here x counts from the left edge of the first horizontal page. A piece takes at least one column, even if that
-// reaches onto further pages.
-KTCode PFFormattedGridObject::addPieces(Nodes rows, PFObjectRequest& request)
+// Here x counts from the left edge of the first horizontal page. A part takes at least one column, even if that reaches
+// onto further pages.
+KTResult<std::vector<PFFormattedGridObject::Part>> PFFormattedGridObject::divideColumns(
+    const PFObjectRequest& request) const
 {
     constexpr Twips pieceIndent = 60;
     constexpr RDGridLength farthest = INT32_MAX / 8; // so that sums of a few positions fit
     const PFGridInfo& info = getGridInfo();
-    const PFGridInfo::Axis& columns = info.axes.columns;
+    const PFGridInfo::Lines& lines = info.axes.columns.lines;
+    const RDGridLength rowLabelExtent =
+        RDGridLength {info.axes.rows.labelExtent} + m_sizes->getRowLabelGrowth().getTotal();
     const RDGridLength pageWidth = getPrintableWidth(info.object);
     const Twips border = getLook().borderExtents.right;
     if (pageWidth < 1)
         return KTRStoreError(codes::crossTabFormattingFailed);
 
-    // Formulas may set variables, so they also run while pages are only counted.
-    const bool formatsObjects = !request.isCountOnly || info.hasConditionFormulas;
-    if (formatsObjects)
-        TRY(m_view->readCells(rows));
-
+    std::vector<Part> parts;
     RDGridLength x = RDGridLength {request.sectionLeft} + left;
     RDGridLength pageEnd = pageWidth;
-    for (Nodes rest = m_view->getShown(RDGridAxis::columns); !rest.empty(); pageEnd += pageWidth) {
-        const TwipPoint origin {toTwips(x - request.sectionLeft), top};
-        const bool showsLabels = m_pieces.empty() || info.object.style.repeatRowLabels;
-        x += showsLabels ? info.axes.rows.labelExtent : 0;
+    for (std::span<const PFGridSlot> rest = m_sizes->getColumns(); !rest.empty(); pageEnd += pageWidth) {
+        const Twips start = toTwips(x - request.sectionLeft);
+        const bool showsLabels = parts.empty() || info.object.style.repeatRowLabels;
+        x += showsLabels ? rowLabelExtent : 0;
         std::size_t count = 0;
         for (; count < rest.size(); ++count) {
-            const Twips length = columns.levels[rest[count]->level].length;
-            const RDGridLength right = x + length + std::max(columns.lines.between, columns.lines.end) + border;
+            const RDGridLength right = x + rest[count].length + std::max(lines.between, lines.end) + border;
             if (right >= pageEnd && count > 0 && info.object.style.keepColumnsTogether)
                 break;
             pageEnd = std::max(pageEnd, (right / pageWidth + 1) * pageWidth);
-            x += RDGridLength {length} + columns.lines.between;
+            x += RDGridLength {rest[count].length} + lines.between;
         }
         if (x > farthest)
             return KTRStoreError(codes::crossTabFormattingFailed);
-
-        PFGridPiece& piece = m_pieces.emplace_back(info, origin, PFGridPiece::Nodes {rows, rest.first(count)},
-            static_cast<PFGridPiece::RowLabels>(showsLabels));
-        const RDGridLength right = RDGridLength {piece.getRect().right} + getHairlineRoom(columns);
-        width = toTwips(std::min(right, pageEnd - request.sectionLeft - border) - left);
-        if (formatsObjects)
-            TRY_AS(codes::crossTabFormattingFailed, piece.formatObjects(*m_view, request));
-        if (request.context.checkCancel())
-            break;
+        parts.push_back({start, rest.first(count), static_cast<PFGridPiece::RowLabels>(showsLabels),
+            pageEnd - request.sectionLeft});
         rest = rest.subspan(count);
         x = pageEnd + pieceIndent;
+    }
+    return parts;
+}
+
+// Also sets the size.
+KTCode PFFormattedGridObject::addPieces(std::span<const Part> parts, std::span<const PFGridSlot> rows,
+    const PFGridLaneGrowth& columnLabels, PFObjectRequest& request)
+{
+    const PFGridInfo& info = getGridInfo();
+    // Formulas may set variables, so they also run while pages are only counted.
+    const bool formatsObjects = !request.isCountOnly || info.hasConditionFormulas;
+    if (formatsObjects)
+        TRY(m_sizes->getView().readCells(getShown(RDGridAxis::rows).subspan(m_firstRow, rows.size())));
+    for (const Part& part : parts) {
+        PFGridPiece& piece =
+            m_pieces.emplace_back(info, TwipPoint {part.left, top}, PFGridPiece::Slots {rows, part.columns},
+                part.rowLabels, RDPerAxis<PFGridLaneGrowth> {m_sizes->getRowLabelGrowth(), columnLabels});
+        const TwipRect rect = piece.getRect();
+        const RDGridLength right = RDGridLength {rect.right} + getHairlineRoom(info.axes.columns);
+        width = toTwips(std::min(right, part.pageEnd - getLook().borderExtents.right) - left);
+        height = toTwips(RDGridLength {rect.height()} + getHairlineRoom(info.axes.rows));
+        if (formatsObjects)
+            TRY_AS(codes::crossTabFormattingFailed, piece.formatObjects(*m_sizes, request));
+        if (request.context.checkCancel())
+            break;
     }
     return success;
 }
 
 KTResult<bool> PFFormattedGridObject::fitAtPageBreak(PFObjectRequest& request)
 {
-    if (!m_view)
+    if (!m_sizes)
         return PFFormattedReportObject::fitAtPageBreak(request);
     // Another object has moved the end of the page up.
     if (!m_mustMove) {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "print/format/grids/PFGridPiece.h"
+#include "print/format/grids/PFGridSizes.h"
 
 // The rows of a grid that fit on one page, under the headings of its columns. If columns are kept together, a wide grid
 // has a piece for each horizontal page. The object's rectangle encloses them all.
@@ -35,18 +35,22 @@ protected:
 private:
     friend class PFFormattedOlapGridObject; // which lays its labels out around the pieces
 
-    using Nodes = std::span<const DSGridHeaderNode* const>;
+    using Part = PFGridSizes::Part;
     struct SearchedObject {
         const PFFormattedReportObject* object;
         std::int32_t start;
         std::int32_t end;
     };
 
+    KTResult<std::shared_ptr<const PFGridSizes>> fetchSizes(DSDataContext&) const; // null if there are no values
     virtual KTCode layOutForPage(PFObjectRequest&);
-    Nodes takeFittingRows(const PFObjectRequest&);
-    KTCode addPieces(Nodes rows, PFObjectRequest&);
+    KTResult<std::vector<Part>> divideColumns(const PFObjectRequest&) const;
+    std::vector<PFGridSlot> takeFittingRows(const PFObjectRequest&, Twips growthOfColumnLabels) const;
+    KTCode addPieces(
+        std::span<const Part>, std::span<const PFGridSlot> rows, const PFGridLaneGrowth&, PFObjectRequest&);
+    std::span<const DSGridHeaderNode* const> getShown(RDGridAxis) const;
 
-    std::shared_ptr<const PFGridView> m_view; // null if there are no values
+    std::shared_ptr<const PFGridSizes> m_sizes; // null if there are no values
     std::size_t m_firstRow = 0;
     std::vector<PFGridPiece> m_pieces;
     bool m_mustMove = false; // the headings and the first row don't fit on this page

@@ -34,33 +34,54 @@ PFFormattedOlapGridSectionHeadingObject::PFFormattedOlapGridSectionHeadingObject
 {
 }
 
+// Labels are shown whole, on further lines if they must.
+static std::shared_ptr<const PFObjectLook> makeGrowing(const PFObjectLook& look)
+{
+    auto format = std::make_shared<RDReportObjectFormatInstance>(*look.format);
+    format->canGrow = true;
+    auto growing = std::make_shared<PFObjectLook>(look);
+    growing->format = std::move(format);
+    return growing;
+}
+
 KTResult<PFObjectPtr> PFFormattedOlapGridSectionHeadingObject::formatLabel(
-    const RDSectHeadElement& element, Twips y, PFObjectRequest request)
+    const RDSectHeadElement& element, const KTString& text, TwipPoint shift, Twips growth, PFObjectRequest request)
 {
     PFReportObjectInfo& info = m_labelInfos.emplace_back(*element.label);
     info.isConstantText = false;
-    const KTString text = TRY(getOlapLabelText(element, m_grid, request.context));
     request.labelText = &text;
     request.showsDuplicates = true;
-    PFObjectPtr label = TRY(create(info, TRY(info.evaluateLook(request.context)), request.memory));
+    const Look look = TRY(info.evaluateLook(request.context));
+    PFObjectPtr label = TRY(create(info, makeGrowing(look ? *look : info.designedLook), request.memory));
     if (request.previous.findState(*element.label))
         label->startInSection(request.previous);
-    label->left = toTwips(RDGridLength {label->left} + left - m_info.rect.left);
-    label->top = toTwips(RDGridLength {y} + label->getTopBorderExtent());
+    label->left = toTwips(RDGridLength {label->left} + left - m_info.rect.left + shift.x);
+    label->top = toTwips(RDGridLength {shift.y} + label->getTopBorderExtent());
+    label->width += growth;
     TRY(label->format(request));
     return label;
 }
 
-// Of a line that the previous page has cut, only the labels that go on are shown.
+// Of a line that the previous page has cut, only the labels that go on are shown. If nobody has sized the grid, the
+// labels share what is free beside them.
 KTCode PFFormattedOlapGridSectionHeadingObject::formatLine(std::size_t line, Twips y, PFObjectRequest& request)
 {
-    const auto& elements = m_grid.getOlapGrid().getLabelsObject().getLines()[line].elements;
+    const RDSectHeadLine& designed = m_grid.getOlapGrid().getLabelsObject().getLines()[line];
     auto goesOn = [&](const RDSectHeadElement* element) { return !!request.previous.findState(*element->label); };
-    const bool wasCut = std::ranges::any_of(elements, goesOn);
-    for (std::int32_t place = 0; const RDSectHeadElement* element : elements) {
+    const bool wasCut = std::ranges::any_of(designed.elements, goesOn);
+    Twips free = m_grid.getOlapGrid().fitsNames ? std::max(width - designed.width, 0) : 0;
+    TwipPoint shift {0, y};
+    for (std::int32_t place = 0; const RDSectHeadElement* element : designed.elements) {
+        const KTString text = TRY(getOlapLabelText(*element, m_grid, request.context));
+        const RDTextObject& label = *element->label;
+        const TwipRect insets = label.getInsets();
+        const Twips needed = label.getFont() ? label.getFont()->getWidth(text) + insets.left + insets.right : 0;
+        const Twips growth = std::clamp(needed - label.getWidth(), 0, free);
         if (!wasCut || goesOn(element))
-            m_labels.push_back(
-                {TRY(formatLabel(*element, y, request)), static_cast<std::int32_t>(line - m_firstLine), place});
+            m_labels.push_back({TRY(formatLabel(*element, text, shift, growth, request)),
+                static_cast<std::int32_t>(line - m_firstLine), place});
+        shift.x += growth;
+        free -= growth;
         ++place;
     }
     return success;
@@ -136,7 +157,7 @@ KTCode PFFormattedOlapGridObject::format(PFObjectRequest& request)
     const PFFormattedReportObjectState* previous = request.previous.findState(m_info.reportObject);
     if (!isVisible() || (previous && !previous->hasMoreContent))
         return success;
-    m_view = previous ? previous->grid : TRY(PFGridView::fetch(getGridInfo().object, request.context));
+    m_sizes = previous ? previous->grid : TRY(fetchSizes(request.context));
     m_firstRow = previous ? previous->firstRow : 0;
     m_firstLine = previous ? static_cast<std::size_t>(previous->firstLine) : 0;
     return layOutForPage(request);
@@ -168,8 +189,9 @@ KTResult<std::size_t> PFFormattedOlapGridObject::layOutLabels(PFObjectRequest& r
         return lineCount;
     const PFReportObjectInfo& info =
         m_labelsInfo.emplace(const_cast<RDOlapGridSectionHeadingObject&>(getLabelsObject()));
-    auto labels = std::make_unique<PFFormattedOlapGridSectionHeadingObject>(
-        info, TRY(info.evaluateLook(request.context)), static_cast<const DSOLAPGrid&>(m_view->getGrid()), m_firstLine);
+    auto labels =
+        std::make_unique<PFFormattedOlapGridSectionHeadingObject>(info, TRY(info.evaluateLook(request.context)),
+            static_cast<const DSOLAPGrid&>(m_sizes->getView().getGrid()), m_firstLine);
     if (!labels->isVisible())
         return lineCount;
     labels->continuedFromPreviousPage = m_firstLine > 0;
@@ -187,7 +209,7 @@ KTResult<std::size_t> PFFormattedOlapGridObject::layOutLabels(PFObjectRequest& r
 KTResult<std::size_t> PFFormattedOlapGridObject::layOutBody(PFObjectRequest& request, TwipSize offset)
 {
     constexpr TwipSize emptySize {1500, 400};
-    if (m_view->getShown(RDGridAxis::rows).empty() || m_view->getShown(RDGridAxis::columns).empty()) {
+    if (getShown(RDGridAxis::rows).empty() || getShown(RDGridAxis::columns).empty()) {
         width = emptySize.width;
         height = std::clamp(getSpaceBeforeCut(request) - offset.height, 0, emptySize.height);
         return noMoreRows;
@@ -222,8 +244,8 @@ KTCode PFFormattedOlapGridObject::layOutForPage(PFObjectRequest& request)
     continuesOnNextPage = false;
     if (m_mustMove) {
         TRY(dropLabels(request));
-        const bool mayGetMoreRoom = RDReportDocument::of(*m_info.reportObject.getDocument()).isSubreport();
-        return beginsPage(request) && !mayGetMoreRoom ? KTRStoreError(codes::crossTabFormattingFailed) : success;
+        return beginsPage(request) && !request.mayGetMoreSpace ? KTRStoreError(codes::crossTabFormattingFailed)
+                                                               : success;
     }
 
     width = std::max(width + offset.width, labels.right - left);
@@ -232,7 +254,7 @@ KTCode PFFormattedOlapGridObject::layOutForPage(PFObjectRequest& request)
         cut(request, height,
             {.hasMoreContent = true,
                 .firstLine = static_cast<std::int32_t>(nextLine),
-                .grid = m_view,
+                .grid = m_sizes,
                 .firstRow = nextRow});
     }
     return success;

@@ -29,7 +29,8 @@ private:
     KTCode formatLine(std::size_t line, Twips y, PFObjectRequest&);
     KTResult<bool> cutLine(std::span<const Label>, PFObjectRequest);
     KTCode removeLabelsFrom(std::size_t index, PFObjectRequest&);
-    KTResult<PFObjectPtr> formatLabel(const RDSectHeadElement&, Twips y, PFObjectRequest);
+    KTResult<PFObjectPtr> formatLabel(
+        const RDSectHeadElement&, const KTString& text, TwipPoint shift, Twips growth, PFObjectRequest);
 
     const DSOLAPGrid& m_grid;
     const std::size_t m_firstLine;

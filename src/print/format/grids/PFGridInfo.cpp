@@ -47,6 +47,8 @@ static void placeIndentedLanes(Axis& axis, Twips indent, bool hidesGrandTotal)
 
 PFGridInfo::PFGridInfo(const RDGridObject& grid)
     : object(grid)
+    , areSummariesSideBySide(!grid.getDefinition().getCells().empty()
+          && grid.getDefinition().getCells().front()->content.getAxis() == RDGridAxis::columns)
 {
     for (const RDGridAxis axis : bothAxes)
         describeAxis(axis);

@@ -59,6 +59,7 @@ public:
     const RDGridObject& object;
     RDPerAxis<Axis> axes;
     bool hasConditionFormulas = false; // in any object inside
+    bool areSummariesSideBySide = false;
 
 private:
     void describeAxis(RDGridAxis);

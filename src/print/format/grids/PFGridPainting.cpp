@@ -3,6 +3,8 @@
 #include "print/format/grids/PFGridPiece.h"
 #include "reportdef/grid/RDGridObject.h"
 
+#include <ranges>
+
 // --- Where the lines are
 
 TwipRect PFGridLine::getRect() const
@@ -229,6 +231,27 @@ void PFGridPiece::fillHeading(KTPort& port, RDGridAxis axis, const PFGridHeading
     fillUpToLines(port, getRect(axis, heading).offsetBy(offset.x, offset.y), lines, *heading.level->group);
 }
 
+// Returns the objects to draw row by row, each row with its headings, since a PDF document is read and copied in the
+// order in which it was drawn.
+std::vector<const PFFormattedReportObject*> PFGridPiece::collectInReadingOrder() const
+{
+    std::vector<const PFFormattedReportObject*> headings;
+    for (const RDGridAxis axis : bothAxes) {
+        for (const PFGridHeading& heading : m_headings[axis]) {
+            if (heading.object)
+                headings.push_back(heading.object.get());
+        }
+    }
+    const auto isBefore = [](const auto* a, const auto* b) { return a->isBefore(*b); };
+    std::ranges::stable_sort(headings, isBefore);
+    const auto getObject = [](const CellObject& cell) -> const PFFormattedReportObject* { return cell.object.get(); };
+    std::vector<const PFFormattedReportObject*> objects;
+    objects.reserve(headings.size() + m_cellObjects.size());
+    std::ranges::merge(
+        headings, m_cellObjects | std::views::transform(getObject), std::back_inserter(objects), isBefore);
+    return objects;
+}
+
 // Columns lie over rows, and the grand totals over both.
 void PFGridPiece::draw(KTPort& port, TwipPoint offset, const TwipRect& visible) const
 {
@@ -246,19 +269,15 @@ void PFGridPiece::draw(KTPort& port, TwipPoint offset, const TwipRect& visible) 
             }
         }
     }
-    for (const CellObject& cell : m_cellObjects) {
-        if (isVisible(cell.object->getBorderRect()))
-            cell.object->drawWithOffset(port, offset);
-    }
     for (const RDGridAxis axis : bothAxes) {
         for (const PFGridHeading& heading : m_headings[axis]) {
-            if (!isVisible(getRect(axis, heading)))
-                continue;
-            if (heading.role != PFGridHeading::Role::indented)
+            if (heading.role != PFGridHeading::Role::indented && isVisible(getRect(axis, heading)))
                 fillHeading(port, axis, heading, offset);
-            if (heading.object)
-                heading.object->drawWithOffset(port, offset);
         }
+    }
+    for (const PFFormattedReportObject* object : collectInReadingOrder()) {
+        if (isVisible(object->getBorderRect()))
+            object->drawWithOffset(port, offset);
     }
     for (const PFGridLine& line : collectLines()) {
         if (isVisible(line.getRect()))

@@ -2,6 +2,7 @@
 
 #include "messages/pages.h"
 #include "print/datasource/DSErrors.h"
+#include "print/format/grids/PFGridSizes.h"
 #include "print/format/grids/PFGridView.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
@@ -14,13 +15,47 @@ TwipRect makeGridRect(RDGridAxis axis, PFGridExtent along, PFGridExtent across)
     return {across.start, along.start, across.end, along.end};
 }
 
-PFGridPiece::PFGridPiece(const PFGridInfo& info, TwipPoint origin, Nodes nodes, RowLabels rowLabels)
+// --- Label areas that grow
+
+void PFGridLaneGrowth::makeRoom(const PFGridInfo::Lane& lane, Twips growth)
+{
+    growth -= apply(lane).getLength() - (lane.end - lane.start);
+    if (growth <= 0)
+        return;
+    auto own = std::ranges::find(m_lanes, lane.end, &Growth::end);
+    if (own == m_lanes.end())
+        m_lanes.push_back({lane.end, growth});
+    else
+        own->length += growth;
+}
+
+PFGridExtent PFGridLaneGrowth::apply(const PFGridInfo::Lane& lane) const
+{
+    PFGridExtent extent {lane.start, lane.end};
+    for (const Growth& growth : m_lanes) {
+        extent.start += growth.end <= lane.start ? growth.length : 0;
+        extent.end += growth.end <= lane.end ? growth.length : 0;
+    }
+    return extent;
+}
+
+Twips PFGridLaneGrowth::getTotal() const
+{
+    Twips total = 0;
+    for (const Growth& growth : m_lanes)
+        total += growth.length;
+    return total;
+}
+
+PFGridPiece::PFGridPiece(
+    const PFGridInfo& info, TwipPoint origin, Slots slots, RowLabels rowLabels, RDPerAxis<PFGridLaneGrowth> growth)
     : m_info(info)
     , m_origin(origin)
     , m_rowLabels(rowLabels)
+    , m_growth(std::move(growth))
 {
     for (const RDGridAxis axis : bothAxes) {
-        placeStrips(axis, nodes[axis]);
+        placeStrips(axis, slots[axis]);
         if (!showsLabels(axis))
             continue;
         if (isA<RDOlapGridObject>(info.object))
@@ -51,7 +86,8 @@ TwipRect PFGridPiece::getRect(RDGridAxis axis, const PFGridHeading& heading) con
 
 PFGridExtent PFGridPiece::getAcross(RDGridAxis axis, const PFGridInfo::Lane& lane) const
 {
-    return {toTwips(across(axis, m_origin) + lane.start), toTwips(across(axis, m_origin) + lane.end)};
+    const PFGridExtent extent = m_growth[axis].apply(lane);
+    return {toTwips(across(axis, m_origin) + extent.start), toTwips(across(axis, m_origin) + extent.end)};
 }
 
 std::int32_t PFGridPiece::getNumber(RDGridAxis axis, std::size_t strip) const
@@ -61,17 +97,27 @@ std::int32_t PFGridPiece::getNumber(RDGridAxis axis, std::size_t strip) const
 
 // --- Placing
 
-void PFGridPiece::placeStrips(RDGridAxis axis, std::span<const DSGridHeaderNode* const> nodes)
+void PFGridPiece::placeStrips(RDGridAxis axis, std::span<const PFGridSlot> slots)
 {
     const PFGridInfo::Axis& info = m_info.axes[axis];
     const RDGridAxis other = otherAxis(axis);
-    RDGridLength place = along(axis, m_origin) + (showsLabels(other) ? m_info.axes[other].labelExtent : 0);
-    m_strips[axis].reserve(nodes.size());
-    for (const DSGridHeaderNode* node : nodes) {
-        const PFGridInfo::Level& level = info.levels[node->level];
-        m_strips[axis].push_back({node, &level, {toTwips(place), toTwips(place + level.length)}});
-        place += RDGridLength {level.length} + info.lines.between;
+    RDGridLength place = along(axis, m_origin);
+    if (showsLabels(other))
+        place += RDGridLength {m_info.axes[other].labelExtent} + m_growth[other].getTotal();
+    m_strips[axis].reserve(slots.size());
+    for (const auto& [node, length] : slots) {
+        m_strips[axis].push_back({node, &info.levels[node->level], {toTwips(place), toTwips(place + length)}});
+        place += RDGridLength {length} + info.lines.between;
     }
+}
+
+// Objects side by side share what their column is wider than it was designed. A higher row has its values on top.
+Twips PFGridPiece::getShareOfGrowth(RDGridAxis axis, const PFGridStrip& strip, std::size_t objectCount) const
+{
+    if (axis == RDGridAxis::rows || objectCount == 0)
+        return 0;
+    const Twips growth = strip.along.getLength() - strip.level->length;
+    return m_info.areSummariesSideBySide ? growth / static_cast<Twips>(objectCount) : growth;
 }
 
 PFGridHeading& PFGridPiece::addHeading(
@@ -126,7 +172,10 @@ void PFGridPiece::placeSummaryLabels(RDGridAxis axis)
         const std::uint16_t level = strip.node->level;
         const auto objects = axis == RDGridAxis::rows ? m_info.getCell(level, 0) : m_info.getCell(0, level);
         const std::size_t count = std::min(objects.size(), strip.level->summaryLabels.size());
-        auto startOf = [&](std::size_t k) { return toTwips(strip.along.start + along(axis, objects[k].offset)); };
+        const Twips share = getShareOfGrowth(axis, strip, objects.size());
+        auto startOf = [&](std::size_t k) {
+            return toTwips(strip.along.start + along(axis, objects[k].offset) + static_cast<RDGridLength>(k) * share);
+        };
         for (std::size_t k = 0; k < count; ++k) {
             PFGridHeading& label = addHeading(k == 0 ? Role::firstSummaryLabel : Role::laterSummaryLabel, *strip.node,
                 &strip.level->summaryLabels[k], i, m_info.axes[axis].summaryLabels);
@@ -137,12 +186,24 @@ void PFGridPiece::placeSummaryLabels(RDGridAxis axis)
 
 // --- Formatting
 
+bool takesOneLine(const PFReportObjectInfo& info, const PFObjectLook& look, std::u16string_view name, Twips width)
+{
+    return name.empty() || !look.fontColour || !look.fontColour->font || look.format->textRotation != 0
+        || (name.find_first_of(u"\r\n") == name.npos
+            && look.fontColour->font->getWidth(name) <= width - info.insets.left - info.insets.right);
+}
+
 // Formats an object of a cell or a heading for the request's grid value. It never grows beyond the rectangle's height.
+// The name is that of a heading.
 static KTResult<PFObjectPtr> formatInGrid(
-    const PFReportObjectInfo& info, const TwipRect& rect, PFObjectRequest& request)
+    const PFReportObjectInfo& info, const TwipRect& rect, PFObjectRequest& request, std::u16string_view name = {})
 {
     auto look = TRY_AS(codes::objectFormattingFailed, info.evaluateLook(request.context, request.gridValue));
-    PFObjectPtr object = TRY(PFFormattedReportObject::create(info, std::move(look), request.memory));
+    using TextForm = PFFormattedReportObject::TextForm;
+    const TextForm form = takesOneLine(info, look ? *look : info.designedLook, name, rect.width())
+        ? TextForm::asDesigned
+        : TextForm::lines;
+    PFObjectPtr object = TRY(PFFormattedReportObject::create(info, std::move(look), request.memory, form));
     const Twips height = std::max(rect.height(), 0);
     object->left = rect.left;
     object->top = rect.top;
@@ -155,15 +216,15 @@ static KTResult<PFObjectPtr> formatInGrid(
     return object;
 }
 
-KTCode PFGridPiece::formatObjects(const PFGridView& view, const PFObjectRequest& ofSection)
+KTCode PFGridPiece::formatObjects(const PFGridSizes& sizes, const PFObjectRequest& ofSection)
 {
     PFObjectRequest request = ofSection;
     request.showsDuplicates = true;
-    TRY(formatCells(view, request));
+    TRY(formatCells(sizes.getView(), request));
     for (const RDGridAxis axis : bothAxes) {
         for (PFGridHeading& heading : m_headings[axis]) {
             if (heading.shown)
-                TRY(formatHeading(heading, view, request));
+                TRY(formatHeading(heading, sizes, request));
         }
     }
     return success;
@@ -180,13 +241,15 @@ KTCode PFGridPiece::formatCells(const PFGridView& view, PFObjectRequest& request
             const DSGridCell cell = grid.getCell(*row.node, *column.node);
             DSGridRowColumnValues groups(grid, row.node, column.node);
             const auto objects = m_info.getCell(row.node->level, column.node->level);
+            const Twips share = getShareOfGrowth(RDGridAxis::columns, column, objects.size());
             for (std::size_t k = 0; k < std::min(objects.size(), grid.getValueTypes().size()); ++k) {
                 const PFGridValue value {cell.getValue(k), &groups};
                 if (!value.bytes)
                     continue;
                 const auto& [info, offset] = objects[k];
-                const TwipRect rect = TwipRect {0, 0, info.rect.width(), info.rect.height()}
-                                          .offsetBy(offset.x, offset.y)
+                const Twips shift = m_info.areSummariesSideBySide ? static_cast<Twips>(k) * share : 0;
+                const TwipRect rect = TwipRect {0, 0, info.rect.width() + share, info.rect.height()}
+                                          .offsetBy(offset.x + shift, offset.y)
                                           .offsetBy(column.along.start, row.along.start);
                 request.gridValue = &value;
                 m_cellObjects.push_back({TRY(formatInGrid(info, rect, request)), {r, c}});
@@ -196,10 +259,9 @@ KTCode PFGridPiece::formatCells(const PFGridView& view, PFObjectRequest& request
     return success;
 }
 
-KTCode PFGridPiece::formatHeading(PFGridHeading& heading, const PFGridView& view, PFObjectRequest& request) const
+TwipRect PFGridPiece::getObjectRect(const PFGridHeading& heading) const
 {
-    const DSGridHeaderNode& node = *heading.node;
-    const RDGridAxis axis = node.axis;
+    const RDGridAxis axis = heading.node->axis;
     const TwipSize margins = heading.level->margins;
     auto inset = [](PFGridExtent extent, RDGridLength margin) {
         return PFGridExtent {toTwips(extent.start + margin), toTwips(extent.end - margin)};
@@ -208,16 +270,26 @@ KTCode PFGridPiece::formatHeading(PFGridHeading& heading, const PFGridView& view
     if (heading.isSummaryLabel()) {
         const TwipSize size {heading.shown->rect.width(), heading.shown->rect.height()};
         place.start = heading.role == Role::firstSummaryLabel ? place.start : heading.along.start;
-        place.end = toTwips(place.start + along(axis, size));
+        const PFGridStrip& strip = m_strips[axis][heading.firstStrip];
+        place.end =
+            toTwips(place.start + along(axis, size) + getShareOfGrowth(axis, strip, strip.level->summaryLabels.size()));
     }
     TwipRect rect = makeGridRect(axis, place, inset(getAcross(axis, heading.lane), across(axis, margins)));
     rect.left += hasExpandButton(heading) ? expandButtonSize : 0;
+    return rect;
+}
 
-    const KTString name = heading.shown->field ? view.getGrid().getHeadingText(node) : KTString();
-    const bool isRow = axis == RDGridAxis::rows;
-    DSGridRowColumnValues groups(view.getGrid(), isRow ? &node : nullptr, isRow ? nullptr : &node);
+KTCode PFGridPiece::formatHeading(PFGridHeading& heading, const PFGridSizes& sizes, PFObjectRequest& request) const
+{
+    const DSValueGrid& grid = sizes.getView().getGrid();
+    const DSGridHeaderNode& node = *heading.node;
+    const KTString name = heading.shown->field ? sizes.getName(node) : KTString();
+    const bool isRow = node.axis == RDGridAxis::rows;
+    DSGridRowColumnValues groups(grid, isRow ? &node : nullptr, isRow ? nullptr : &node);
     const PFGridValue value {name.c_str(), &groups};
     request.gridValue = &value;
-    heading.object = TRY(formatInGrid(*heading.shown, rect, request));
+    const bool mayTakeLines = sizes.hasLongNames() || heading.shown->hasConditionFormulas;
+    heading.object =
+        TRY(formatInGrid(*heading.shown, getObjectRect(heading), request, mayTakeLines ? name.view() : u""));
     return success;
 }

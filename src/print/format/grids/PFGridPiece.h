@@ -14,6 +14,27 @@ struct PFGridExtent {
 };
 TwipRect makeGridRect(RDGridAxis, PFGridExtent along, PFGridExtent across);
 
+// A row or a column that is to be placed.
+struct PFGridSlot {
+    const DSGridHeaderNode* node;
+    Twips length; // along the axis
+};
+
+// By how much the lanes of an axis are wider than they were designed.
+class PFGridLaneGrowth {
+public:
+    void makeRoom(const PFGridInfo::Lane&, Twips growth); // at least; what its inner lanes have grown counts
+    PFGridExtent apply(const PFGridInfo::Lane&) const;
+    Twips getTotal() const;
+
+private:
+    struct Growth {
+        Twips end; // of the lane, in the design
+        Twips length;
+    };
+    std::vector<Growth> m_lanes;
+};
+
 // A row or a column, as far as its cells reach.
 struct PFGridStrip {
     const DSGridHeaderNode* node;
@@ -46,6 +67,9 @@ struct PFGridHeading {
     bool hasOuterLine() const { return role != Role::indented && role != Role::backdrop; }
 };
 
+// Returns whether a field object of that width shows the name in one line.
+bool takesOneLine(const PFReportObjectInfo&, const PFObjectLook&, std::u16string_view name, Twips width);
+
 // A line lies before its position: above it, or to the left of it.
 struct PFGridLine {
     RDGridLine kind;
@@ -66,19 +90,20 @@ public:
         PFObjectPtr object;
         RDPerAxis<std::size_t> strip;
     };
-    using Nodes = RDPerAxis<std::span<const DSGridHeaderNode* const>>;
+    using Slots = RDPerAxis<std::span<const PFGridSlot>>;
     enum class RowLabels : bool { omitted, shown };
     static constexpr Twips expandButtonSize = 140;
 
     // Places the strips and the headings. Each axis needs at least one node.
-    PFGridPiece(const PFGridInfo&, TwipPoint origin, Nodes, RowLabels);
-    KTCode formatObjects(const PFGridView&, const PFObjectRequest&);
+    PFGridPiece(const PFGridInfo&, TwipPoint origin, Slots, RowLabels, RDPerAxis<PFGridLaneGrowth> = {});
+    KTCode formatObjects(const PFGridSizes&, const PFObjectRequest&);
 
     TwipRect getRect() const; // with its outer lines
     std::span<const PFGridStrip> getStrips(RDGridAxis axis) const { return m_strips[axis]; }
     TwipRect getRect(RDGridAxis, const PFGridStrip&) const;
     std::span<const PFGridHeading> getHeadings(RDGridAxis axis) const { return m_headings[axis]; }
     TwipRect getRect(RDGridAxis, const PFGridHeading&) const;
+    TwipRect getObjectRect(const PFGridHeading&) const;
     bool hasExpandButton(const PFGridHeading&) const; // left of the name of a member that has children
     std::span<const CellObject> getCellObjects() const { return m_cellObjects; } // row by row
     // Returns the number of a strip in the table of headings and cells.
@@ -97,7 +122,8 @@ private:
     }
     PFGridExtent getAcross(RDGridAxis, const PFGridInfo::Lane&) const;
     bool showsLabels(RDGridAxis axis) const { return axis == RDGridAxis::columns || m_rowLabels == RowLabels::shown; }
-    void placeStrips(RDGridAxis, std::span<const DSGridHeaderNode* const>);
+    void placeStrips(RDGridAxis, std::span<const PFGridSlot>);
+    Twips getShareOfGrowth(RDGridAxis, const PFGridStrip&, std::size_t objectCount) const;
     void placePlainHeadings(RDGridAxis);
     void placeIndentedHeadings(RDGridAxis);
     void placeOlapHeadings(RDGridAxis); // PFGridPieceOlap.cpp
@@ -105,15 +131,17 @@ private:
     PFGridHeading& addHeading(
         PFGridHeading::Role, const DSGridHeaderNode&, const PFReportObjectInfo*, std::size_t strip, PFGridInfo::Lane);
     KTCode formatCells(const PFGridView&, PFObjectRequest&);
-    KTCode formatHeading(PFGridHeading&, const PFGridView&, PFObjectRequest&) const;
+    KTCode formatHeading(PFGridHeading&, const PFGridSizes&, PFObjectRequest&) const;
     void fillStrip(KTPort&, RDGridAxis, const PFGridStrip&, TwipPoint offset) const;
     void fillHeading(KTPort&, RDGridAxis, const PFGridHeading&, TwipPoint offset) const;
+    std::vector<const PFFormattedReportObject*> collectInReadingOrder() const;
     Twips getGapAfter(RDGridAxis, Twips placeAlong) const;
     Twips getGapBeside(RDGridAxis, const PFGridInfo::Lane&) const;
 
     const PFGridInfo& m_info;
     TwipPoint m_origin;
     RowLabels m_rowLabels;
+    RDPerAxis<PFGridLaneGrowth> m_growth;
     RDPerAxis<std::vector<PFGridStrip>> m_strips;
     RDPerAxis<std::vector<PFGridHeading>> m_headings;
     std::vector<CellObject> m_cellObjects;

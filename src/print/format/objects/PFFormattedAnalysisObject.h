@@ -16,6 +16,7 @@ public:
     bool hasData() const { return m_place.grid != nullptr; }
     bool showsSameAs(const PFFormattedAnalysisObject&) const;
 
+    virtual KTString getTitle() const = 0; // only with data
     KTCode format(PFObjectRequest&) override;
     KTCode takeData(DSDataContext&); // of the context's place in the report
     void draw(KTPort&, const TwipRect& content) const override;

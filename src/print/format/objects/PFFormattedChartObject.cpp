@@ -4,6 +4,11 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "reportdef/containers/document/DSPerformanceStatistics.h"
 
+KTString PFFormattedChartObject::getTitle() const
+{
+    return static_cast<DSChartInstance&>(getInstance()).getOptions().title(RDChartTitle::title).text;
+}
+
 KTCode PFFormattedChartObject::format(PFObjectRequest& request)
 {
     if (request.isCountOnly)

@@ -8,6 +8,7 @@ class PFFormattedChartObject final : public PFFormattedAnalysisObject {
 public:
     using PFFormattedAnalysisObject::PFFormattedAnalysisObject;
 
+    KTString getTitle() const override;
     KTCode format(PFObjectRequest&) override;
     PFObjectPtr clone(std::pmr::memory_resource& memory) const override
     {

@@ -262,21 +262,22 @@ KTCode PFFormattedStringFieldObject::format(PFObjectRequest& request)
     if (!m_hasContent)
         return success;
     auto layout = std::make_shared<RDScriptTextLayout>();
-    buildLayout(*layout, showsDisplayString(m_info) ? getObjectFormat().displayString.view() : textOfValue(*value));
+    layOutFieldText(*layout, showsDisplayString(m_info) ? getObjectFormat().displayString.view() : textOfValue(*value),
+        getLineWidth(), m_info, getLook());
     fillSingleLine(*layout, maxLines);
     showLines(std::move(layout), maxLines);
     return success;
 }
 
-void PFFormattedStringFieldObject::buildLayout(RDScriptTextLayout& layout, std::u16string_view text) const
+void layOutFieldText(RDScriptTextLayout& layout, std::u16string_view text, Twips width, const PFReportObjectInfo& info,
+    const PFObjectLook& look)
 {
-    const PFObjectLook& look = getLook();
     const RDStringFieldFormatInstance& format = look.fieldFormat->string;
     if (format.textInterpretation != vxStandardText) {
         RDTextContent content;
         if (interpretMarkup(
-                content, text, format.textInterpretation, *getReportObject().getReport(), look.fontColour->font))
-            return layout.format(content, getLineWidth());
+                content, text, format.textInterpretation, *info.reportObject.getReport(), look.fontColour->font))
+            return layout.format(content, width);
     }
     RDParagraphFormat paragraph;
     paragraph.indents = {format.leftIndent, format.rightIndent, format.firstLineIndent};
@@ -284,5 +285,5 @@ void PFFormattedStringFieldObject::buildLayout(RDScriptTextLayout& layout, std::
         paragraph.alignment = look.format->horizontalAlignment;
     paragraph.lineSpacing = {format.lineSpacingType, format.lineSpacing};
     paragraph.readingOrder = static_cast<std::int32_t>(format.readingOrder);
-    layout.format(text, {*look.fontColour, format.characterSpacing}, paragraph, getLineWidth());
+    layout.format(text, {*look.fontColour, format.characterSpacing}, paragraph, width);
 }

@@ -61,10 +61,11 @@ public:
     }
     bool isBlank() const override { return !isVisible() || m_isWhiteSpace; }
     bool hasDrillDownGroup(const PFFormattedSection& section) const override { return isDrillable(m_info, section); }
-
-private:
-    void buildLayout(RDScriptTextLayout&, std::u16string_view text) const;
 };
+
+// Lays out a text as a field object of that look shows it.
+void layOutFieldText(
+    RDScriptTextLayout&, std::u16string_view text, Twips width, const PFReportObjectInfo&, const PFObjectLook&);
 
 // Returns a field's value for the current record, or null if there is none or it must not be shown.
 KTResult<const void*> getShownValue(DSDataContext&, const DSBoundField&, PFReportObjectInfo::ValueRule);

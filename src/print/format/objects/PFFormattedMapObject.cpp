@@ -30,6 +30,8 @@ TwipPoint toMapCorner(TwipPoint point, const TwipRect& rect) { return {point.x -
 
 DSMapInstance& PFFormattedMapObject::getMapInstance() const { return static_cast<DSMapInstance&>(getInstance()); }
 
+KTString PFFormattedMapObject::getTitle() const { return getMapInstance().getStyle()->title; }
+
 // The view is saved with the data. The pictures are built when they are first drawn.
 KTCode PFFormattedMapObject::prepare(DSDataContext&)
 {

@@ -14,6 +14,8 @@ public:
         return makeFormattedObject<PFFormattedMapObject>(memory, *this);
     }
 
+    KTString getTitle() const override;
+
 private:
     KTCode prepare(DSDataContext&) override;
     void drawAnalysis(KTPort&, const TwipRect&) const override;

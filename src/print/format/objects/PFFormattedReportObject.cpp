@@ -22,12 +22,12 @@
 void PFObjectDestroyer::operator()(PFFormattedReportObject* object) const { std::destroy_at(object); }
 
 KTResult<PFObjectPtr> PFFormattedReportObject::create(
-    const PFReportObjectInfo& info, Look look, std::pmr::memory_resource& memory)
+    const PFReportObjectInfo& info, Look look, std::pmr::memory_resource& memory, TextForm form)
 {
     using Kind = PFReportObjectInfo::Kind;
     switch (info.kind) {
     case Kind::field:
-        if ((look ? *look : info.designedLook).needsLineLayout)
+        if (form == TextForm::lines || (look ? *look : info.designedLook).needsLineLayout)
             return makeFormattedObject<PFFormattedStringFieldObject>(memory, info, std::move(look));
         return makeFormattedObject<PFFormattedOtherFieldObject>(memory, info, std::move(look));
     case Kind::text:
@@ -186,6 +186,8 @@ KTString PFFormattedReportObject::resolveHyperlinkText() const
     const KTString& text = getObjectFormat().hyperlinkText;
     if (text.isEmpty() || (getFormatOptionGroup().disableScriptsInHyperlinks && !IsSafeURI(text)))
         return {};
+    if (getObjectFormat().hyperlinkType == vxHyperlinkEmail)
+        return toMailURI(text);
     const KTDoc* document = m_info.reportObject.getDocument();
     while (document && document->getParent())
         document = document->getParent();

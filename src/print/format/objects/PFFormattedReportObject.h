@@ -35,6 +35,7 @@ struct PFObjectRequest {
     const KTString* labelText = nullptr; // set for a label of an OLAP grid, which shows it in place of its own text
 
     bool isAtTop = false; // moving to the next page would not help, so objects that keep together may be cut
+    bool mayGetMoreSpace = false; // another attempt leaves out repeated headers, or has a larger frame
     bool isFirstOnPage = false; // no instance of the section was printed on this page before
     bool isCountOnly = false;
     bool isTotalPageCountKnown = false;
@@ -52,7 +53,9 @@ public:
     using Look = std::shared_ptr<const PFObjectLook>;
 
     // Chooses the kind that suits the object. A null look means the designed one.
-    static KTResult<PFObjectPtr> create(const PFReportObjectInfo&, Look, std::pmr::memory_resource&);
+    enum class TextForm : bool { asDesigned, lines };
+    static KTResult<PFObjectPtr> create(
+        const PFReportObjectInfo&, Look, std::pmr::memory_resource&, TextForm = TextForm::asDesigned);
     PFFormattedReportObject(const PFReportObjectInfo&, Look);
     virtual ~PFFormattedReportObject() = default;
 

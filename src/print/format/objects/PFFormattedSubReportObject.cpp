@@ -122,6 +122,7 @@ KTCode PFFormattedInPlaceSubReportObject::format(PFObjectRequest& request)
     if (isDeferred)
         return success;
     m_isCounted = !previous && !request.isCountOnly;
+    m_frameWidth = width;
     const DSPerformanceTimer timer(RDReportDocument::of(*m_subreport.getSubreportDocument()), DSPhase::subreport,
         static_cast<DSPerformanceTimer::Counts>(m_isCounted));
     if (m_sharedValues)
@@ -166,6 +167,7 @@ std::shared_ptr<const PFPageStartInfo> PFFormattedInPlaceSubReportObject::findPa
 
 KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request)
 {
+    width = m_frameWidth;
     const Twips ownHeight = std::max(m_info.rect.height() - m_consumedHeight, 0);
     const Twips space = request.bottomLimit - top - getLook().borderExtents.bottom;
     const bool mayContinue = getObjectFormat().canGrow || ownHeight > space;
@@ -181,6 +183,7 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     const std::shared_ptr<const PFPageStartInfo> start = findPageStart(request);
     PFPageBuilder::Setup setup {*source, request.reportParameters, frame};
     setup.isEmbedded = true;
+    setup.left = request.sectionLeft + getContentRect().left;
     setup.mayBeAtTop = request.isAtTop;
     setup.isCountOnly = request.isCountOnly;
     setup.isTotalPageCountKnown = request.isTotalPageCountKnown;
@@ -196,6 +199,7 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
         m_hasContent = false;
     if (!m_page)
         return success;
+    width = std::max(width, m_page->getWidthOfGrids() + m_info.insets.left + m_info.insets.right);
 
     const Twips needed = m_page->getContentHeight() + getVerticalInsets();
     if (!built.next || !mayContinue) {

@@ -50,6 +50,7 @@ private:
 
     std::unique_ptr<PFFormattedPage> m_page;
     KTRef<FLFormulaVariableValueSet> m_variablesBefore; // of the main report, which the subreport may change
+    Twips m_frameWidth = 0; // a wide grid widens the object beyond it
     bool m_mustMove = false; // it can't begin on this page
     bool m_isCounted = false; // among the instances that were formatted
 };

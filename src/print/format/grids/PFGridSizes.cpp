@@ -1,0 +1,242 @@
+#include "print/format/grids/PFGridSizes.h"
+
+#include "print/format/grids/PFGridView.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
+#include "reportdef/grid/RDGridObject.h"
+#include "reportdef/text/RDScriptTextLayout.h"
+
+using Kind = PFReportObjectInfo::Kind;
+
+namespace {
+
+// Measures the names in the headings of pieces that are placed, but not formatted. Formulas that change a font don't
+// run for it.
+class NameMeter {
+public:
+    // The names that it measures are kept for the pages.
+    NameMeter(const PFGridSizes& sizes, RDPerAxis<std::vector<KTString>>* kept = nullptr)
+        : m_sizes(sizes)
+        , m_kept(kept)
+        , m_layout(getScratchLayout())
+    {
+    }
+
+    // Returns the width that the heading lacks for its longest word. Beside the rows, where it counts only once, names
+    // of usual length stay in one line, and so do the labels of summaries, whose height is that of the values.
+    Twips getMissingWidth(const PFGridPiece& piece, const PFGridHeading& heading)
+    {
+        constexpr Twips widestWord = 2880; // longer ones are broken
+        constexpr Twips widestLine = 2160;
+        constexpr Twips reserve = 30; // for programs that show exports and measure texts a little wider
+        const Twips width = piece.getObjectRect(heading).width();
+        if (!layOut(heading, width))
+            return 0;
+        Twips needed = std::min(m_layout.getLongestWordWidth(), widestWord);
+        if (heading.node->axis == RDGridAxis::rows) {
+            m_layout.reformat(heading.isSummaryLabel() ? 2 * widestWord : widestLine, RDTextWrap::words);
+            if (m_layout.getLineCount() == 1)
+                needed = std::max(needed, m_layout.layoutBounds({}, {.horizontal = true}).width());
+        }
+        return std::max(needed + reserve + heading.shown->insets.left + heading.shown->insets.right - width, 0);
+    }
+
+    // Returns the height that the lines of the name lack, which can be negative, or nothing for a name of one line.
+    std::optional<Twips> getMissingHeight(const PFGridPiece& piece, const PFGridHeading& heading)
+    {
+        const TwipRect rect = piece.getObjectRect(heading);
+        if (!layOut(heading, rect.width()))
+            return {};
+        const PFReportObjectInfo& info = *heading.shown;
+        const std::int32_t maxLines = info.kind == Kind::field
+            ? info.designedLook.fieldFormat->string.maxNumberOfLines
+            : static_cast<const RDTextObject&>(info.reportObject).getMaxNumberOfLines();
+        const Twips lines = m_layout.fitLines(0, RDScriptTextLayout::Fit::anyHeight, 0, maxLines).height;
+        return lines + info.insets.top + info.insets.bottom - rect.height();
+    }
+
+    // Returns whether the name fits in one line even if only the heading's narrowest column is on a page.
+    bool isAlwaysOneLine(const PFGridPiece& piece, const PFGridHeading& heading)
+    {
+        Twips width = piece.getObjectRect(heading).width();
+        if (heading.node->axis == RDGridAxis::columns) {
+            Twips narrowest = heading.along.getLength();
+            for (std::size_t column = heading.firstStrip; column <= heading.lastStrip; ++column)
+                narrowest = std::min(narrowest, piece.getStrips(RDGridAxis::columns)[column].along.getLength());
+            width -= heading.along.getLength() - narrowest;
+        }
+        return !layOut(heading, width);
+    }
+
+private:
+    static RDScriptTextLayout& getScratchLayout() // keeps its memory
+    {
+        thread_local RDScriptTextLayout layout;
+        return layout;
+    }
+
+    // Returns false if there is no name, or if it takes one line in that width.
+    bool layOut(const PFGridHeading& heading, Twips width)
+    {
+        const PFReportObjectInfo* info = heading.shown;
+        if (!info || info->designedLook.format->textRotation != 0)
+            return false;
+        const Twips lineWidth = width - info->insets.left - info->insets.right;
+        if (info->kind == Kind::text) {
+            if (info->constantLayout && info->constantLayout->getLineCount() == 1 && width >= info->rect.width())
+                return false; // as on an earlier page
+            m_layout.format(static_cast<const RDTextObject&>(info->reportObject).getContent(), lineWidth);
+            return m_layout.getLineCount() > 1;
+        }
+        const KTString name = m_sizes.getName(*heading.node);
+        if (m_kept)
+            (*m_kept)[heading.node->axis][heading.node->index] = name;
+        if (takesOneLine(*info, info->designedLook, name, width))
+            return false;
+        layOutFieldText(m_layout, name, lineWidth, *info, info->designedLook);
+        return m_layout.getLineCount() > 1;
+    }
+
+    const PFGridSizes& m_sizes;
+    RDPerAxis<std::vector<KTString>>* m_kept;
+    RDScriptTextLayout& m_layout;
+};
+
+std::vector<PFGridSlot> makeSlots(const PFGridInfo& info, const PFGridView& view, RDGridAxis axis)
+{
+    std::vector<PFGridSlot> slots;
+    slots.reserve(view.getShown(axis).size());
+    for (const DSGridHeaderNode* node : view.getShown(axis))
+        slots.push_back({node, info.axes[axis].levels[node->level].length});
+    return slots;
+}
+
+// Those that are stretched over several lanes or columns come last, since they need less when these have grown.
+template <typename IsStretched, typename Handle>
+void visitStretchedLast(std::span<const PFGridHeading> headings, IsStretched isStretched, Handle handle)
+{
+    for (const bool ofStretched : {false, true}) {
+        for (const PFGridHeading& heading : headings) {
+            if (isStretched(heading) == ofStretched)
+                handle(heading);
+        }
+    }
+}
+bool coversLanes(const PFGridHeading& heading) { return heading.lane.firstNumber != heading.lane.lastNumber; }
+bool coversStrips(const PFGridHeading& heading) { return heading.firstStrip != heading.lastStrip; }
+
+} // namespace
+
+PFGridSizes::PFGridSizes(const PFGridInfo& info, std::shared_ptr<const PFGridView> view)
+    : m_view(std::move(view))
+    , m_columns(makeSlots(info, *m_view, RDGridAxis::columns))
+{
+    const std::vector<PFGridSlot> rows = makeSlots(info, *m_view, RDGridAxis::rows);
+    if (rows.empty() || m_columns.empty())
+        return;
+    const PFGridPiece whole(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown);
+    for (const RDGridAxis axis : bothAxes)
+        m_names[axis].resize(m_view->getGrid().getNNodes(axis));
+    NameMeter meter(*this, &m_names);
+    m_hasLongNames = std::ranges::any_of(bothAxes, [&](RDGridAxis axis) {
+        return !std::ranges::all_of(whole.getHeadings(axis),
+            [&](const PFGridHeading& heading) { return meter.isAlwaysOneLine(whole, heading); });
+    });
+    if (!m_hasLongNames)
+        return;
+    if (info.object.fitsNames)
+        fitWidths(info, whole);
+    findTallNames(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown, {m_rowLabelGrowth, {}}));
+}
+
+KTString PFGridSizes::getName(const DSGridHeaderNode& node) const
+{
+    const std::vector<KTString>& names = m_names[node.axis];
+    return node.index < names.size() && !names[node.index].isEmpty() ? names[node.index]
+                                                                     : m_view->getGrid().getHeadingText(node);
+}
+
+void PFGridSizes::fitWidths(const PFGridInfo& info, const PFGridPiece& whole)
+{
+    NameMeter meter(*this);
+    visitStretchedLast(whole.getHeadings(RDGridAxis::rows), coversLanes, [&](const PFGridHeading& heading) {
+        m_rowLabelGrowth.makeRoom(heading.lane, meter.getMissingWidth(whole, heading));
+    });
+    visitStretchedLast(whole.getHeadings(RDGridAxis::columns), coversStrips, [&](const PFGridHeading& heading) {
+        const auto columns =
+            std::span(m_columns).subspan(heading.firstStrip, heading.lastStrip - heading.firstStrip + 1);
+        Twips missing = meter.getMissingWidth(whole, heading);
+        for (const PFGridSlot& column : columns)
+            missing -= column.length - info.axes.columns.levels[column.node->level].length;
+        const auto count = static_cast<Twips>(columns.size());
+        for (PFGridSlot& column : columns)
+            column.length += std::max((missing + count - 1) / count, 0);
+    });
+}
+
+void PFGridSizes::findTallNames(const PFGridPiece& whole)
+{
+    NameMeter meter(*this);
+    for (const PFGridHeading& heading : whole.getHeadings(RDGridAxis::rows)) {
+        if (heading.isSummaryLabel()) // whose height is that of its summary
+            continue;
+        if (const std::optional<Twips> missing = meter.getMissingHeight(whole, heading))
+            (heading.shown->field ? m_tallNames : m_tallTotalLabels)
+                .emplace(heading.node, heading.along.getLength() + *missing);
+    }
+    m_mayNeedHigherColumnLabels = !std::ranges::all_of(whole.getHeadings(RDGridAxis::columns),
+        [&](const PFGridHeading& heading) { return meter.isAlwaysOneLine(whole, heading); });
+}
+
+PFGridLaneGrowth PFGridSizes::measureColumnLabels(const PFGridInfo& info, std::span<const Part> parts) const
+{
+    PFGridLaneGrowth growth;
+    if (!m_mayNeedHigherColumnLabels)
+        return growth;
+    NameMeter meter(*this);
+    const PFGridSlot anyRow {m_view->getShown(RDGridAxis::rows).front(), 0};
+    for (const Part& part : parts) {
+        const PFGridPiece piece(info, {}, {std::span(&anyRow, 1), part.columns}, PFGridPiece::RowLabels::omitted);
+        visitStretchedLast(piece.getHeadings(RDGridAxis::columns), coversLanes, [&](const PFGridHeading& heading) {
+            growth.makeRoom(heading.lane, meter.getMissingHeight(piece, heading).value_or(0));
+        });
+    }
+    return growth;
+}
+
+Twips PFGridSizes::getNeededLength(const PFGridHeading& heading) const
+{
+    const TallNames& names = heading.shown && heading.shown->field ? m_tallNames : m_tallTotalLabels;
+    const auto found = heading.shown ? names.find(heading.node) : names.end();
+    return found == names.end() ? 0 : found->second;
+}
+
+// The last row of a group grows if the group's name needs more than its rows on this page.
+void PFGridSizes::fitRows(const PFGridInfo& info, std::vector<PFGridSlot>& rows, RDGridLength height) const
+{
+    if ((m_tallNames.empty() && m_tallTotalLabels.empty()) || rows.empty())
+        return;
+    const PFGridPiece piece(info, {}, {rows, std::span(m_columns).first(1)}, PFGridPiece::RowLabels::shown);
+    const Twips between = info.axes.rows.lines.between;
+    std::vector<RDGridLength> leastEnds(rows.size()); // for the names that end with a row
+    RDGridLength openEnd = 0; // for all names so far
+    RDGridLength place = 0;
+    auto heading = piece.getHeadings(RDGridAxis::rows).begin();
+    for (std::size_t i = 0; i < rows.size(); ++i) {
+        RDGridLength nextOpenEnd = openEnd;
+        for (; heading != piece.getHeadings(RDGridAxis::rows).end() && heading->firstStrip == i; ++heading) {
+            const RDGridLength end = place + getNeededLength(*heading);
+            leastEnds[heading->lastStrip] = std::max(leastEnds[heading->lastStrip], end);
+            nextOpenEnd = std::max(nextOpenEnd, end);
+        }
+        const RDGridLength end = std::max(place + rows[i].length, leastEnds[i]);
+        if (std::max(end, nextOpenEnd) > height) {
+            rows.resize(i);
+            break;
+        }
+        openEnd = nextOpenEnd;
+        rows[i].length = toTwips(end - place);
+        place = end + between;
+    }
+    if (!rows.empty()) // a group goes on, but its name ends here
+        rows.back().length += toTwips(std::max<RDGridLength>(openEnd - (place - between), 0));
+}
