@@ -143,9 +143,9 @@ void HtmlJob::addPage(const pages::Page& page)
     std::string text;
     ++m_pageCount;
     if (m_options.separatesPages)
-        text = html::startDocument(m_title, html::writeStyleSheet(page) += navigatorOnTop);
+        text = html::startDocument(m_title, html::writeStyleSheet(page) += navigatorOnTop, html::findLanguage(page));
     else if (m_pageCount == 1)
-        text = html::startDocument(m_title, html::writeStyleSheet(page));
+        text = html::startDocument(m_title, html::writeStyleSheet(page), html::findLanguage(page));
     if (!m_options.separatesPages && page.horizontalPage == 1) { // a page that is too wide for the paper comes in parts
         text += "<div id=\"page-" + std::to_string(page.number) + "\"></div>\n";
         text += page.isLastPage ? "<div id=\"last-page\"></div>\n" : "";

@@ -1,5 +1,8 @@
 #include "plugins/htmlpage/HtmlPage.h"
 
+#include "messages/datasource.h"
+#include "messages/navigation.h"
+#include "platform/drawing/ScriptText.h"
 #include "platform/files/Text.h"
 #include "plugins/htmlpage/HtmlText.h"
 
@@ -206,6 +209,15 @@ void trimEnd(std::span<PieceRun>& runs)
     }
 }
 
+// Browsers choose between Chinese and Japanese forms by the language.
+bool hasJapaneseForms(std::span<const PieceRun> runs)
+{
+    static constexpr auto isHan = [](char16_t unit) { return unit >= 0x2E80 && unit < 0xAC00; };
+    return std::ranges::any_of(runs, [](const PieceRun& each) {
+        return each.run->font->characterSet == plat::japaneseCharacterSet && std::ranges::any_of(each.text, isHan);
+    });
+}
+
 class TextWriter {
 public:
     explicit TextWriter(std::string& out)
@@ -261,7 +273,8 @@ void TextWriter::addPiece(
     const pages::Font& largest = getLargestFont(line);
     const bool isOfOneFont = runs.size() == 1 && runs[0].run->font->size == largest.size;
     isOfOneFont ? addRunStyle(*runs[0].run, getHeight(line)) : addFontStyle(m_out, largest, getHeight(line));
-    m_out += paragraph.isRightToLeft ? "\" dir=\"rtl\">" : "\">";
+    m_out += paragraph.isRightToLeft ? "\" dir=\"rtl\"" : "\"";
+    m_out += hasJapaneseForms(runs) ? " lang=\"ja\">" : ">";
     for (const auto& [run, text] : runs) {
         if (!isOfOneFont && !text.empty()) {
             m_out += "<span style=\"";
@@ -278,6 +291,7 @@ void TextWriter::addPiece(
 // A browser's font may be a little wider or narrower, so a segment is anchored at the side to which it is aligned.
 void TextWriter::addMeasuredLine(const pages::Paragraph& paragraph, const pages::Line& line, Twips boxWidth)
 {
+    const VXAlignment alignment = paragraph.getShownAlignment();
     std::vector<PieceRun> runs;
     for (const pages::Segment& segment : line.segments) {
         runs.clear();
@@ -286,12 +300,14 @@ void TextWriter::addMeasuredLine(const pages::Paragraph& paragraph, const pages:
         Piece piece {segment.left, segment.left + segment.width};
         if (line.segments.size() > 1) {
             // Between tabs, a segment begins where it was measured.
-        } else if (paragraph.alignment == vxRightAlign || paragraph.alignment == vxHorCenterAlign) {
-            piece.alignment = paragraph.alignment;
+        } else if (alignment == vxRightAlign || alignment == vxHorCenterAlign) {
+            piece.alignment = alignment;
             piece.left -= boxWidth;
-            piece.right += paragraph.alignment == vxHorCenterAlign ? boxWidth : 0;
-        } else if (paragraph.alignment == vxJustified && &line != &paragraph.lines.back()) {
-            piece.spareWidth = boxWidth - paragraph.rightIndent - piece.right;
+            piece.right += alignment == vxHorCenterAlign ? boxWidth : 0;
+        } else if (alignment == vxJustified && &line != &paragraph.lines.back()) {
+            const Twips spareAtLeft = paragraph.isRightToLeft ? piece.left - paragraph.rightIndent : 0;
+            piece.spareWidth = paragraph.isRightToLeft ? spareAtLeft : boxWidth - paragraph.rightIndent - piece.right;
+            piece.left -= spareAtLeft;
         }
         addPiece(piece, runs, paragraph, line, line.top);
     }
@@ -301,8 +317,8 @@ void TextWriter::addMeasuredLine(const pages::Paragraph& paragraph, const pages:
 void TextWriter::addPlainLine(
     const pages::Object& object, const pages::Paragraph& paragraph, const pages::Line& line, Twips top, Twips boxWidth)
 {
-    Piece piece {
-        paragraph.leftIndent + paragraph.firstLineIndent, boxWidth - paragraph.rightIndent, paragraph.alignment};
+    Piece piece {paragraph.leftIndent + paragraph.firstLineIndent, boxWidth - paragraph.rightIndent,
+        paragraph.getShownAlignment()};
     std::vector<PieceRun> runs;
     for (const pages::Run& run : line.runs)
         runs.push_back({&run, run.text});
@@ -594,6 +610,23 @@ std::string writePage(const pages::Page& page, const PageAddresses& addresses)
     return std::move(writer.result) + "</div></div>\n";
 }
 
+std::string findLanguage(const pages::Page& page)
+{
+    std::u16string text;
+    bool isJapanese = false;
+    page.forEachObject([&](const pages::Object& object, const pages::Section&) {
+        for (const pages::Paragraph& paragraph : object.text.paragraphs) {
+            for (const pages::Line& line : paragraph.lines) {
+                for (const pages::Run& run : line.runs) {
+                    text += run.text;
+                    isJapanese = isJapanese || run.font->characterSet == plat::japaneseCharacterSet;
+                }
+            }
+        }
+    });
+    return plat::findLanguage(text, isJapanese);
+}
+
 std::string writeStyleSheet(const pages::Page& page)
 {
     const TwipRect paper = getPaper(page);
@@ -609,14 +642,16 @@ std::string embedPicture(const pages::PictureFile& file)
 
 std::string writeNavigator(const Navigator& navigator, std::string_view furtherControls)
 {
-    auto step = [](const std::string& address, const std::string& text) {
+    auto step = [](const std::string& address, KTCode textId) {
+        const std::string text = KTString::fromStringTable(textId).toUtf8();
         return (address.empty() ? "<span>" + text + "</span>" : link(address, text)) + "\n";
     };
-    std::string position = "Page " + std::to_string(navigator.number);
-    if (navigator.count > 0)
-        position += " of " + std::to_string(navigator.count);
-    return "<nav class=\"report-navigator\">\n" + step(navigator.first, "First") + step(navigator.previous, "Previous")
-        + "<b>" + position + "</b>\n" + step(navigator.next, "Next") + step(navigator.last, "Last")
+    const KTString position =
+        KTString::fromMessage(navigator.count > 0 ? codes::pageNumberOfTotal : codes::pageNumberAlone,
+            {std::int64_t {navigator.number}, std::int64_t {navigator.count}});
+    return "<nav class=\"report-navigator\">\n" + step(navigator.first, codes::firstPageLink)
+        + step(navigator.previous, codes::previousPageLink) + "<b>" + position.toUtf8() + "</b>\n"
+        + step(navigator.next, codes::nextPageLink) + step(navigator.last, codes::lastPageLink)
         + std::string(furtherControls) + "</nav>\n";
 }
 

@@ -28,6 +28,8 @@ struct Navigator {
 };
 std::string writeNavigator(const Navigator&, std::string_view furtherControls = {});
 
+std::string findLanguage(const pages::Page&); // for startDocument
+
 // The style sheet for pages and navigators. It makes a browser print on the paper of this page.
 std::string writeStyleSheet(const pages::Page&);
 

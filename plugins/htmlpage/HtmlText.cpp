@@ -87,9 +87,10 @@ std::string makeDataUrl(std::string_view mediaType, std::span<const std::byte> b
     return url;
 }
 
-std::string startDocument(std::u16string_view title, std::string_view styleSheet)
+std::string startDocument(std::u16string_view title, std::string_view styleSheet, std::string language)
 {
-    const std::string language = plat::toUtf8(plat::localeName(plat::getUserLocale()));
+    if (language.empty())
+        language = plat::toUtf8(plat::localeName(plat::getUserLocale()));
     return "<!DOCTYPE html>\n<html" + attribute("lang", language)
         + ">\n<head>\n<meta charset=\"utf-8\">\n"
           "<meta name=\"viewport\" content=\"width=device-width\">\n<title>"

@@ -15,8 +15,8 @@ std::string encodeForUrl(std::string_view); // one segment of a path, or one val
 std::string decodeFromQuery(std::string_view);
 std::string makeDataUrl(std::string_view mediaType, std::span<const std::byte>);
 
-// Everything up to and including the opening tag of the body.
-std::string startDocument(std::u16string_view title, std::string_view styleSheet);
+// Everything up to and including the opening tag of the body. Without a language it is that of the user.
+std::string startDocument(std::u16string_view title, std::string_view styleSheet, std::string language = {});
 inline constexpr std::string_view endOfDocument = "</body>\n</html>\n";
 
 } // namespace html

@@ -1,5 +1,7 @@
 #include "plugins/pagereader/TextReader.h"
 
+#include "platform/drawing/ScriptText.h"
+
 #include <ranges>
 
 namespace pages {
@@ -176,7 +178,9 @@ void alignLine(Line& line, const Paragraph& paragraph, Twips boxWidth)
 {
     if (line.segments.empty())
         return;
-    const Twips spare = boxWidth - paragraph.rightIndent - line.segments.back().left - line.segments.back().width;
+    Twips spare = boxWidth - paragraph.rightIndent - line.segments.back().left - line.segments.back().width;
+    if (paragraph.isRightToLeft)
+        spare = std::max(spare, 0); // as the page is drawn
     const Twips shift = paragraph.alignment == vxRightAlign ? spare
         : paragraph.alignment == vxHorCenterAlign           ? spare / 2
                                                             : 0;
@@ -211,9 +215,12 @@ Text makePlainText(std::u16string_view value, const Paragraph& format, const std
 {
     Text text;
     auto add = [&](std::u16string_view line) {
-        Run& run = text.paragraphs.emplace_back(format).lines.emplace_back().runs.emplace_back();
+        Paragraph& paragraph = text.paragraphs.emplace_back(format);
+        Run& run = paragraph.lines.emplace_back().runs.emplace_back();
         run.text = line;
         run.font = font;
+        paragraph.isRightToLeft = run.isRightToLeft = plat::isRightToLeft(line);
+        paragraph.alignment = paragraph.getShownAlignment(); // so that it is shown on the same side as before
     };
     for (auto line : std::views::split(value, u'\n'))
         add({line.begin(), line.end()});

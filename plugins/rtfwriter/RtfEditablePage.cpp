@@ -302,7 +302,8 @@ void Flow::addTabbedLine(const std::vector<Items>& columns)
             : isIndented                              ? word("li", left)
                                                       : word("tx", left);
         text += stop.starts_with("\\li") ? "" : "\\tab ";
-        text += linkTo(*item.object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept));
+        const std::string content = linkTo(*item.object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept));
+        text += paragraph.isRightToLeft ? "\\u8235?" + content + "\\u8236?" : content; // in a line from left to right
         stops += stop;
         height = std::max(height, getHeight(paragraph));
         if (lineHeight.empty() && hasHighLetters(paragraph))

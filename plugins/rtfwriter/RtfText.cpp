@@ -1,6 +1,7 @@
 #include "plugins/rtfwriter/RtfText.h"
 
 #include "platform/drawing/Font.h"
+#include "platform/drawing/ScriptText.h"
 #include "platform/pictures/Picture.h"
 
 #include <charconv>
@@ -142,6 +143,11 @@ void Tables::writeRun(std::string& out, const pages::Run& run, std::u16string_vi
     if (text.empty())
         return;
     out += getLook(run);
+    auto isEastAsian = [](char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; };
+    if (std::ranges::any_of(text, isEastAsian)) { // These letters have a font and a language of their own.
+        const bool isJapanese = run.font->characterSet == plat::japaneseCharacterSet;
+        out += "\\dbch" + word("af", numberOf(*run.font)) + (isJapanese ? "\\langfe1041 " : " ");
+    }
     appendEscaped(out, text);
     out += '}';
 }

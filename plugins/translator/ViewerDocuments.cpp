@@ -164,9 +164,9 @@ std::string writeViewerPage(const pages::Page& page, const EXPageRequest& reques
     if (options.drillDownLinks.kind == EXLinkTarget::Kind::frameSet)
         return writeFrames(page, viewer);
     const std::string toolbar = writeToolbar(page, viewer);
-    return html::startDocument(getTitle(page), html::writeStyleSheet(page)) + (options.hasToolbarAtTop ? toolbar : "")
-        + html::writePage(page, getAddresses(page, viewer)) + (options.hasToolbarAtBottom ? toolbar : "")
-        + std::string(html::endOfDocument);
+    return html::startDocument(getTitle(page), html::writeStyleSheet(page), html::findLanguage(page))
+        + (options.hasToolbarAtTop ? toolbar : "") + html::writePage(page, getAddresses(page, viewer))
+        + (options.hasToolbarAtBottom ? toolbar : "") + std::string(html::endOfDocument);
 }
 
 std::string writeViewerTree(const pages::GroupTree& tree, const EXPageRequest& request, const EXPageOptions& options)

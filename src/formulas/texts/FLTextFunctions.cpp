@@ -97,7 +97,12 @@ static bool formatNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& ca
     Arguments arguments(evaluator, call);
     const bool hasPicture = arguments.isNextText();
     const std::u16string_view picture = hasPicture ? arguments.takeText({}) : std::u16string_view();
-    if (!arguments.isEmpty()) {
+    const std::size_t places = picture.size() - std::min(picture.find(u'.') + 1, picture.size()); // behind the point
+    if (arguments.isEmpty()) {
+        if (places > static_cast<std::size_t>(shape.decimalPlaces))
+            shape.showAndRoundTo(
+                static_cast<int>(std::min<std::size_t>(places, RDNumericFieldFormatInstance::mostDecimalPlaces)));
+    } else {
         std::optional<std::int32_t> decimals = arguments.takeInteger();
         if (!decimals || *decimals < 0 || *decimals > RDNumericFieldFormatInstance::mostDecimalPlaces)
             return evaluator.raiseError(codes::decimalPlacesOutOfRange);

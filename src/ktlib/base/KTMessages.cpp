@@ -2,112 +2,38 @@
 
 #include "ktlib/base/KTString.h"
 #include "platform/files/Text.h"
+#include "platform/locale/Cache.h"
 #include "platform/locale/Locale.h"
 
-#include <charconv>
-#include <filesystem>
-#include <fstream>
-#include <shared_mutex>
+#include <unicode/uloc.h>
 
 namespace {
 
-using Texts = std::unordered_map<std::uint32_t, std::u16string>;
-
-// Reads the rows of a message file: number, name, text in quotes. Others are passed over.
-void readRows(std::istream& file, Texts& texts)
+// The locale "zh-HK" stands for "zh_Hant_HK", which takes the texts of "zh_Hant".
+std::span<const KTMessage> chooseTranslation(plat::LocaleId locale)
 {
-    for (std::string row; std::getline(file, row);) {
-        std::uint32_t id = 0;
-        const std::size_t start = row.find('"');
-        const std::size_t end = row.rfind('"');
-        if (std::from_chars(row.data(), row.data() + row.size(), id).ec != std::errc() || start >= end)
-            continue;
-        std::string text;
-        for (std::size_t i = start + 1; i < end; ++i) {
-            if (row[i] == '\\' && i + 1 < end) {
-                ++i;
-                text += row[i] == 'n' ? '\n' : row[i] == 't' ? '\t' : row[i];
-            } else {
-                text += row[i];
-            }
-        }
-        if (!text.empty())
-            texts[id] = plat::fromUtf8(text);
-    }
+    std::array<char, ULOC_FULLNAME_CAPACITY> name {};
+    UErrorCode error = U_ZERO_ERROR;
+    uloc_addLikelySubtags(plat::toUtf8(plat::localeName(locale)).c_str(), name.data(), name.size() - 1, &error);
+    const auto translations = getTranslations();
+    const auto found = std::ranges::find_if(translations, [&](const KTTranslation& translation) {
+        return std::string_view(name.data()).starts_with(std::string(translation.language) + '_');
+    });
+    return found == translations.end() ? std::span<const KTMessage>() : found->messages;
 }
 
-class Translations {
-public:
-    void setFolder(std::u16string_view folder)
-    {
-        const std::unique_lock guard(m_lock);
-        m_folder = std::u16string(folder);
-        m_texts.clear();
-    }
-    void setLocale(std::uint32_t localeId) { m_locale = localeId; }
-
-    std::optional<std::u16string> find(KTCode id, std::uint32_t localeId)
-    {
-        if (localeId == 0)
-            localeId = m_locale;
-        if (localeId == 0)
-            return std::nullopt;
-        std::shared_lock guard(m_lock);
-        auto texts = m_texts.find(localeId);
-        if (texts == m_texts.end()) {
-            guard.unlock();
-            read(localeId);
-            guard.lock();
-            texts = m_texts.find(localeId);
-        }
-        if (texts == m_texts.end())
-            return std::nullopt;
-        auto found = texts->second.find(id.value());
-        return found == texts->second.end() ? std::nullopt : std::optional(found->second);
-    }
-
-private:
-    void read(std::uint32_t localeId)
-    {
-        const std::unique_lock guard(m_lock);
-        Texts texts;
-        const std::string name = plat::toUtf8(plat::localeName(localeId)); // "de-AT"
-        readFiles(name.substr(0, name.find('-')), texts);
-        readFiles(name, texts);
-        m_texts.emplace(localeId, std::move(texts));
-    }
-
-    void readFiles(const std::string& language, Texts& texts) const
-    {
-        std::error_code error; // a folder that is missing holds no texts
-        std::filesystem::directory_iterator entry(m_folder, error);
-        for (; !error && entry != std::filesystem::directory_iterator(); entry.increment(error)) {
-            if (entry->path().filename().string().ends_with("." + language + ".txt")) {
-                std::ifstream file(entry->path());
-                readRows(file, texts);
-            }
-        }
-    }
-
-    std::atomic<std::uint32_t> m_locale = 0;
-    std::shared_mutex m_lock; // guards what follows
-    std::filesystem::path m_folder;
-    std::unordered_map<std::uint32_t, Texts> m_texts; // by locale, also for locales without any
-};
-
-Translations& translations()
+const char16_t* findText(std::span<const KTMessage> messages, KTCode id)
 {
-    static Translations made;
-    return made;
+    const auto found = std::ranges::lower_bound(messages, id.value(), {}, &KTMessage::id);
+    return found != messages.end() && found->id == id.value() ? found->text : nullptr;
 }
 
-std::optional<std::u16string> findText(KTCode id, std::uint32_t localeId)
+const char16_t* findText(KTCode id, plat::LocaleId locale)
 {
-    if (auto translated = translations().find(id, localeId))
-        return translated;
-    auto messages = getEnglishMessages();
-    auto found = std::ranges::lower_bound(messages, id.value(), {}, &KTMessage::id);
-    return found != messages.end() && found->id == id.value() ? std::optional(found->text) : std::nullopt;
+    static plat::Cache<plat::LocaleId, std::span<const KTMessage>> translations;
+    locale = plat::resolveLocale(locale);
+    const char16_t* text = findText(translations.get(locale, [&] { return chooseTranslation(locale); }), id);
+    return text ? text : findText(getEnglishMessages(), id);
 }
 
 // What an insert at the front of the text stands for: %1s, %2d and %3l name an argument by its number.
@@ -159,15 +85,11 @@ std::u16string fillMessage(std::u16string_view text, std::span<const KTMessageAr
 
 } // namespace
 
-void SetMessageFolder(std::u16string_view folder) { translations().setFolder(folder); }
-
-void SetMessageLocale(std::uint32_t localeId) { translations().setLocale(localeId); }
-
 bool KTString::loadString(KTCode id, std::uint32_t localeId)
 {
-    auto text = findText(id, localeId);
-    m_text = text.value_or(std::u16string());
-    return text.has_value();
+    const char16_t* text = findText(id, localeId);
+    m_text = text ? text : u"";
+    return text != nullptr;
 }
 
 bool KTString::loadMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments, std::uint32_t localeId)

@@ -1,13 +1,7 @@
 #pragma once
 
-// The string table. English texts are compiled in. Those of other languages lie in one folder, in files
-// SUBSYSTEM.LANGUAGE.txt ("ktlib.de.txt", "ktlib.zh-TW.txt"), written like the English ones. English is used for texts
-// that a language lacks.
-
-// Sets the folder of the files, which are read on first use. Texts read from another folder are dropped.
-void SetMessageFolder(std::u16string_view folder);
-// The language for callers that name none. 0 is English.
-void SetMessageLocale(std::uint32_t localeId);
+// The string table. All texts are compiled in: the English ones, and those of other languages that stand on pages.
+// English is used for texts that a language lacks. Locale 0 is the user's, in which numbers and dates are written, too.
 
 struct KTMessage {
     std::uint32_t id;
@@ -16,3 +10,11 @@ struct KTMessage {
 
 // All messages of messages/*.en.txt that have a text, by rising number.
 std::span<const KTMessage> getEnglishMessages();
+
+struct KTTranslation {
+    std::string_view language; // "de" or "zh_Hant"
+    std::span<const KTMessage> messages; // by rising number
+};
+
+// One for each other file in messages. Where a language has several, the more specific ones come first.
+std::span<const KTTranslation> getTranslations();

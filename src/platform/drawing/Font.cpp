@@ -29,7 +29,7 @@ bool allStandAlone(std::u16string_view text)
 const std::vector<ScriptItem>& itemiseLine(std::u16string_view text)
 {
     thread_local std::vector<ScriptItem> items;
-    itemise(text, 0, {}, items);
+    itemise(text, levelOfFirstLetter, {}, items);
     return items;
 }
 
@@ -230,6 +230,8 @@ void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
             *glyph++ = static_cast<std::uint16_t>(sized.glyph);
             *advance++ = sized.advance;
         }
+        if (drawsJapaneseForms())
+            m_typeface.takeJapaneseForms(line.glyphs);
         return;
     }
 

@@ -9,6 +9,7 @@
 #include <unicode/ubidi.h>
 #include <unicode/ubrk.h>
 #include <unicode/uchar.h>
+#include <unicode/uloc.h>
 #include <unicode/unumsys.h>
 #include <unicode/uscript.h>
 #include <unicode/utf16.h>
@@ -48,6 +49,9 @@ UScriptCode scriptOf(UChar32 c)
 std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t baseLevel)
 {
     thread_local std::vector<UBiDiLevel> levels;
+    const bool isLine = baseLevel == levelOfFirstLetter;
+    if (isLine)
+        baseLevel = isRightToLeft(text);
     levels.assign(text.size(), baseLevel);
     if (baseLevel == 0 && std::ranges::all_of(text, [](char16_t c) { return c < 0x0590; }))
         return levels;
@@ -58,6 +62,12 @@ std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t ba
     const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &error);
     if (U_SUCCESS(error))
         std::copy_n(found, text.size(), levels.begin());
+    if (isLine && baseLevel != 0) {
+        const std::size_t start = std::min(text.find_first_not_of(u' '), text.size());
+        std::fill_n(levels.begin(), start, UBiDiLevel {0});
+        std::fill(levels.begin() + static_cast<std::ptrdiff_t>(text.find_last_not_of(u' ') + 1), levels.end(),
+            UBiDiLevel {0});
+    }
     return levels;
 }
 
@@ -141,6 +151,45 @@ const DigitSubstitution& getDigitSubstitution()
         return result;
     }();
     return substitution;
+}
+
+bool isRightToLeft(std::u16string_view paragraph)
+{
+    return ubidi_getBaseDirection(paragraph.data(), static_cast<std::int32_t>(paragraph.size())) == UBIDI_RTL;
+}
+
+static thread_local bool hasJapaneseForms = false;
+
+void drawJapaneseForms(bool isOn) { hasJapaneseForms = isOn; }
+bool drawsJapaneseForms() { return hasJapaneseForms; }
+
+static std::string withLikelyScript(const std::string& tag)
+{
+    std::array<char, ULOC_FULLNAME_CAPACITY> full {};
+    UErrorCode error = U_ZERO_ERROR;
+    uloc_addLikelySubtags(tag.c_str(), full.data(), full.size() - 1, &error);
+    return full.data();
+}
+
+std::string findLanguage(std::u16string_view text, bool isJapanese)
+{
+    std::map<UScriptCode, std::size_t> letters;
+    for (const char16_t unit : text) {
+        constexpr char16_t firstKana = 0x3041, lastKana = 0x30FF;
+        isJapanese = isJapanese || (unit >= firstKana && unit <= lastKana);
+        if (u_isalpha(unit)) // Latin names and codes are common in all languages
+            letters[scriptOf(unit)] += scriptOf(unit) == USCRIPT_LATIN ? 1 : 2;
+    }
+    const std::string user = toUtf8(localeName(getUserLocale()));
+    const auto most = std::ranges::max_element(letters, {}, &std::pair<const UScriptCode, std::size_t>::second);
+    if (most == letters.end())
+        return user;
+    if (most->first == USCRIPT_HAN)
+        return isJapanese ? "ja" : user.starts_with("zh") || user.starts_with("ja") ? user : "zh";
+    const std::string script = uscript_getShortName(most->first);
+    const bool isUsers = withLikelyScript(user).find('_' + script) != std::string::npos;
+    const std::string usual = withLikelyScript("und_" + script);
+    return isUsers ? user : usual.substr(0, usual.find('_'));
 }
 
 std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution& digits)
@@ -302,6 +351,8 @@ HResult shape(const Font& font, std::u16string_view text, const ScriptAnalysis& 
         }
     }
     out.clusters.resize(text.size(), out.clusters.empty() ? std::uint16_t {0} : out.clusters.back());
+    if (hasJapaneseForms)
+        typeface.takeJapaneseForms(out.glyphs);
     return analysis.script != 0 && anyMissing && !anyFound ? scriptNotInFont : S_OK;
 }
 

@@ -39,6 +39,13 @@ struct DigitSubstitution {
 };
 const DigitSubstitution& getDigitSubstitution(); // of the user's locale, looked up once
 
+// Returns whether the paragraph's first letter is Hebrew, Arabic or of another script that runs from right to left.
+bool isRightToLeft(std::u16string_view paragraph);
+
+// The base level of a line that is drawn by itself: its first letter decides. Blanks at its ends stay on their side,
+// since the parts of a value are drawn one beside the other.
+inline constexpr std::uint8_t levelOfFirstLetter = 0xFE;
+
 struct ScriptItem {
     std::size_t start = 0; // up to the next item's start
     ScriptAnalysis analysis;
@@ -48,6 +55,18 @@ struct ScriptItem {
 std::vector<ScriptItem> itemise(std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution&);
 void itemise(
     std::u16string_view paragraph, std::uint8_t baseLevel, const DigitSubstitution&, std::vector<ScriptItem>& out);
+
+// China and Japan write some characters differently. A font's character set says which forms it has; for other fonts
+// this says whether the current thread draws those of Japan. Otherwise the user's language decides. All are equally
+// wide.
+inline constexpr std::uint8_t japaneseCharacterSet = 128;
+void drawJapaneseForms(bool);
+bool drawsJapaneseForms();
+
+// Returns the tag of the language that most letters point to, such as "ar". It is the user's ("de-AT") if that is
+// written in the same script. A Japanese text may have no letter that tells it from Chinese, so the caller says if it
+// knows.
+std::string findLanguage(std::u16string_view text, bool isJapanese);
 
 struct ScriptProperties {
     bool complex = false; // letters join, reorder or stack

@@ -137,9 +137,9 @@ Typeface::Metrics metricsOf(hb_font_t* font)
 
 std::optional<HanRegion> regionOf(std::uint8_t characterSet)
 {
-    enum : std::uint8_t { shiftJis = 128, hangul = 129, johab = 130, gb2312 = 134, big5 = 136 };
+    enum : std::uint8_t { hangul = 129, johab = 130, gb2312 = 134, big5 = 136 };
     switch (characterSet) {
-    case shiftJis:
+    case japaneseCharacterSet:
         return HanRegion::japan;
     case hangul:
     case johab:
@@ -280,6 +280,41 @@ std::uint16_t Typeface::numberOf(const Glyph& glyph)
         m_glyphCount.store(static_cast<std::uint32_t>(m_glyphs.size()), std::memory_order_release);
     }
     return entry->second;
+}
+
+void Typeface::takeJapaneseForms(std::span<std::uint16_t> glyphs)
+{
+    if (m_style.eastAsian || m_style.region == HanRegion::japan)
+        return;
+    auto isOfFallback = [this](std::uint16_t number) {
+        const InstalledFace* face = getGlyph(number).face;
+        return face && face != m_face;
+    };
+    if (std::ranges::none_of(glyphs, isOfFallback))
+        return;
+    const std::scoped_lock lock(m_lock);
+    for (std::uint16_t& number : glyphs) {
+        if (!isOfFallback(number))
+            continue;
+        auto [entry, isNew] = m_japaneseForms.try_emplace(number, number);
+        if (isNew)
+            entry->second = findJapaneseForm(number);
+        number = entry->second;
+    }
+}
+
+// Needs the lock.
+std::uint16_t Typeface::findJapaneseForm(std::uint16_t number)
+{
+    const Glyph glyph = getGlyph(number);
+    const char32_t character = glyph.face->getCharacter(glyph.index);
+    FontStyle style = m_style;
+    style.region = HanRegion::japan;
+    const InstalledFace* face = character ? FontDirectory::get().findFor(character, style) : nullptr;
+    hb_codepoint_t index = 0;
+    if (!face || !hb_font_get_nominal_glyph(face->getShapingFont(), character, &index))
+        return number;
+    return numberOf({face, static_cast<std::uint16_t>(index), glyph.turned});
 }
 
 const InstalledFace* Typeface::findFaceFor(char32_t character)

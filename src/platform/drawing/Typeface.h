@@ -100,6 +100,9 @@ public:
     // Returns the glyphs in logical order, also for right-to-left text.
     std::shared_ptr<const ShapedWord> shapeWord(const WordKey&);
 
+    // Replaces the glyphs of fallback faces by those of a Japanese one, unless the font's character set names a region.
+    void takeJapaneseForms(std::span<std::uint16_t> glyphs);
+
     Glyph getGlyph(std::uint16_t number) const;
     Path getOutline(std::uint16_t number) const; // design units, upwards
 
@@ -126,6 +129,7 @@ private:
     const InstalledFace* findFaceFor(char32_t);
     const InstalledFace* findFaceForAll(std::u16string_view cluster);
     std::uint16_t numberOf(const Glyph&);
+    std::uint16_t findJapaneseForm(std::uint16_t number);
 
     const InstalledFace* m_face;
     FontStyle m_style;
@@ -140,6 +144,7 @@ private:
     std::mutex m_lock; // guards everything below, and the adding of pages and glyphs
     std::unordered_map<char32_t, const InstalledFace*> m_standIns;
     std::map<Glyph, std::uint16_t> m_numbers;
+    std::unordered_map<std::uint16_t, std::uint16_t> m_japaneseForms; // of the glyphs that were asked for
     std::vector<Glyph> m_glyphs; // is allocated in full at the start, so that readers need no lock
     std::atomic<std::uint32_t> m_glyphCount = 0;
 };

@@ -21,6 +21,9 @@ struct Number {
 
 enum class Order { monthDayYear, dayMonthYear, yearMonthDay };
 
+// The calendar in which the locale writes numeric dates.
+enum class YearCount { gregorian, hijri, buddhist };
+
 // Reads a text from left to right. The numbers of a date get their meaning at the end, when all of them are known.
 class DateParser {
 public:
@@ -31,9 +34,10 @@ public:
 
 private:
     void skipBlanks();
-    Number takeNumber();
+    static Number takeNumber(std::u16string_view& text);
     bool takeWord(std::u16string_view word);
-    bool takeTime(Number hour);
+    std::optional<TimeOfDay> readTime(std::u16string_view& text) const;
+    bool takeTime();
     bool takeHalfOfDay();
     bool takeMonthName();
     bool takeSeparator();
@@ -49,6 +53,9 @@ private:
     std::uint32_t m_flags;
     Overrides m_overrides;
     Order m_order = Order::monthDayYear;
+    YearCount m_yearCount = YearCount::gregorian;
+    bool m_hasTimesWithPoints = false; // 14.30.00
+    std::u16string m_dateWord; // that stands in short dates, such as "г" behind the year
 
     std::vector<Number> m_numbers; // of the date, in the order of the text
     int m_month = 0; // when it was named
@@ -75,6 +82,13 @@ DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t 
         m_order = Order::yearMonthDay;
     else if (picture.find(u'd') < month)
         m_order = Order::dayMonthYear;
+    if (const std::size_t quote = picture.find(u'\''); quote != picture.npos)
+        m_dateWord = trim(std::u16string_view(picture).substr(quote + 1, picture.find(u'\'', quote + 1) - quote - 1));
+
+    const std::u16string calendar = getLocaleItem(locale, LocaleItem::calendar, m_overrides).value_or(u"");
+    m_yearCount = calendar == u"6" ? YearCount::hijri : calendar == u"7" ? YearCount::buddhist : YearCount::gregorian;
+    const std::u16string time = getLocaleItem(locale, LocaleItem::timePicture, m_overrides).value_or(u"");
+    m_hasTimesWithPoints = time.find(u".m") != time.npos;
 }
 
 bool DateParser::parse()
@@ -82,18 +96,15 @@ bool DateParser::parse()
     skipBlanks();
     while (!m_rest.empty()) {
         if (isDigit(m_rest.front())) {
-            const Number number = takeNumber();
-            if (m_rest.starts_with(u':')) {
-                if (!takeTime(number))
-                    return false;
+            if (takeTime()) {
                 skipBlanks();
                 continue;
             }
-            m_numbers.push_back(number);
+            m_numbers.push_back(takeNumber(m_rest));
         } else if (takeHalfOfDay()) {
             skipBlanks();
             continue;
-        } else if (!takeMonthName()) {
+        } else if (!takeWord(m_dateWord) && !takeMonthName()) {
             return false;
         }
         if (!takeSeparator())
@@ -110,11 +121,11 @@ bool DateParser::parse()
 
 void DateParser::skipBlanks() { m_rest.remove_prefix(std::min(m_rest.find_first_not_of(u' '), m_rest.size())); }
 
-Number DateParser::takeNumber()
+Number DateParser::takeNumber(std::u16string_view& text)
 {
     Number number;
-    for (; !m_rest.empty() && isDigit(m_rest.front()); m_rest.remove_prefix(1)) {
-        number.value = std::min(number.value * 10 + u_charDigitValue(m_rest.front()), 99999);
+    for (; !text.empty() && isDigit(text.front()); text.remove_prefix(1)) {
+        number.value = std::min(number.value * 10 + u_charDigitValue(text.front()), 99999);
         ++number.digits;
     }
     return number;
@@ -134,22 +145,42 @@ bool DateParser::takeWord(std::u16string_view word)
     return true;
 }
 
-bool DateParser::takeTime(Number hour)
+// Takes a time from the front of the text. Numbers with points are a time only behind a whole date, or alone where a
+// time is asked for, because dates are written so, too.
+std::optional<TimeOfDay> DateParser::readTime(std::u16string_view& text) const
 {
-    if (m_time)
-        return false;
-    Number parts[] = {hour, {}, {}};
-    for (std::size_t i = 1; i < 3 && m_rest.starts_with(u':'); ++i) {
-        m_rest.remove_prefix(1);
-        parts[i] = takeNumber();
+    constexpr std::size_t partsOfDate = 3;
+    const std::size_t found = m_numbers.size() + (m_month != 0 ? 1 : 0);
+    const bool isAlone = found == 0 && (m_flags & dateflags::timeOnly) != 0;
+    std::u16string_view rest = text;
+    Number parts[3] = {takeNumber(rest)};
+    const char16_t separator = m_hasTimesWithPoints && rest.starts_with(u'.') ? u'.' : u':';
+    if (!rest.starts_with(separator) || parts[0].value > 23 || (separator == u'.' && !isAlone && found < partsOfDate))
+        return std::nullopt;
+    for (std::size_t i = 1; i < 3 && rest.starts_with(separator); ++i) {
+        rest.remove_prefix(1);
+        rest.remove_prefix(std::min(rest.find_first_not_of(u' '), rest.size())); // "9: 5: 0"
+        parts[i] = takeNumber(rest);
         if (parts[i].digits == 0 || parts[i].digits > 2 || parts[i].value > 59)
-            return false;
+            return std::nullopt;
     }
-    m_time = {hour.value, parts[1].value, parts[2].value};
-    return hour.value < 24 && !m_rest.starts_with(u':') && !m_rest.starts_with(u'.');
+    const bool goesOn = rest.starts_with(u':') || rest.starts_with(u'.')
+        || (separator == u'.' && isAlone && std::ranges::any_of(rest, isDigit)); // it was a date
+    if (goesOn)
+        return std::nullopt;
+    text = rest;
+    return TimeOfDay {parts[0].value, parts[1].value, parts[2].value};
 }
 
-// "PM" may come before or after the time, and makes a preceding number an hour: "5 PM".
+bool DateParser::takeTime()
+{
+    const std::optional<TimeOfDay> time = m_time ? std::nullopt : readTime(m_rest);
+    if (time)
+        m_time = time;
+    return time.has_value();
+}
+
+// "PM" may come before or after the time, and makes a preceding number an hour when no time follows: "5 PM".
 bool DateParser::takeHalfOfDay()
 {
     if (m_isAfternoon)
@@ -164,7 +195,9 @@ bool DateParser::takeHalfOfDay()
         if (m_rest.starts_with(u'.'))
             m_rest.remove_prefix(1);
         m_isAfternoon = isAfternoon;
-        if (!m_time && !m_numbers.empty() && m_numbers.back().value < 24) {
+        skipBlanks();
+        std::u16string_view next = m_rest;
+        if (!m_time && !m_numbers.empty() && m_numbers.back().value < 24 && !readTime(next)) {
             m_time = {m_numbers.back().value, 0, 0};
             m_numbers.pop_back();
         }
@@ -226,7 +259,13 @@ Number DateParser::getThisYear() const
 // False when there is no such day.
 bool DateParser::makeDate(Number year, int month, int day, Date& date) const
 {
-    if ((m_flags & dateflags::hijri) != 0) {
+    // A locale with another calendar also reads Gregorian years, which are far from its own.
+    constexpr int firstGregorianYear = 1700;
+    constexpr int firstBuddhistYear = 2200;
+    const bool isShort = year.digits <= 2;
+    const bool isHijriNumber =
+        m_yearCount == YearCount::hijri && m_month == 0 && (isShort || year.value < firstGregorianYear);
+    if ((m_flags & dateflags::hijri) != 0 || isHijriNumber) {
         // Two digits mean the hundred years from 1352, which cover 1930 to 2029.
         if (year.digits <= 2)
             year.value += year.value > 51 ? 1300 : 1400;
@@ -244,7 +283,9 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
         date = toDate(std::chrono::sys_days(std::chrono::days(std::lround(time / U_MILLIS_PER_DAY))));
         return true;
     }
-    if (year.digits <= 2)
+    if (m_yearCount == YearCount::buddhist && (isShort || year.value >= firstBuddhistYear))
+        year.value += (isShort ? year.value < 73 ? 2500 : 2400 : 0) - 543;
+    else if (isShort)
         year.value += year.value < 30 ? 2000 : 1900;
     date = {year.value, month, day};
     return year.value >= 100 && year.value <= 9999 && toDays(date);

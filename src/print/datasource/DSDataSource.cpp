@@ -2,6 +2,7 @@
 
 #include "print/datasource/DSDataSource.h"
 
+#include "ktlib/drawing/FontManager.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "messages/ktlib.h"
@@ -139,7 +140,22 @@ KTCode DSDataSource::readStoredParts(SRRecord& record)
     std::optional<SRRow> row = m_data.view.mapPosition(record.getViewPosition());
     if (!row || !m_data.records)
         return noteDamage(KTRStoreError(codes::getRecordFailed));
-    return noteDamage(m_data.records->readRecord(*row, record));
+    TRY(noteDamage(m_data.records->readRecord(*row, record)));
+    if (m_data.source == DSReadData::Source::file)
+        lookForKana(record);
+    return success;
+}
+
+void DSDataSource::lookForKana(SRRecord& record)
+{
+    FontManager& fonts = m_definition->getDefinition().getFontManager();
+    if (fonts.isJapanese())
+        return;
+    const std::byte* part = record.getPart(SRPart::database).data();
+    for (const DSFieldPlace& place : record.getLayout().getPlaces(SRPart::database)) {
+        if (place.type == RDValueType::string && isBitSet(part, place.number) && !record.findLongValue(place))
+            fonts.lookForKana(textOfValue(part + place.offset));
+    }
 }
 
 // Saved records that can't be read fail this run. The next one reads the database again, unless it was only that

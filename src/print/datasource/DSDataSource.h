@@ -62,6 +62,8 @@ public:
     bool canPack() const;
     std::unique_ptr<DSPackedDataSource> pack(std::shared_ptr<const DSPackedForm>& latestForm); // null if it can't
 
+    void lookForKana(SRRecord&); // in its columns; see FontManager::isJapanese
+
     // --- SRRecordSource
     const std::shared_ptr<const DSRecordLayout>& getRecordLayout() override { return m_form.layout; }
     KTCode readStoredParts(SRRecord&) override;

@@ -5,6 +5,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
+#include "platform/drawing/ScriptText.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/format/RDHighlightingFormulas.h"
@@ -25,6 +26,12 @@ const KTFontDesc& RDFontColourInstance::getDescription() const
 {
     static const KTFontDesc none;
     return font ? font->getFontDesc() : none;
+}
+
+std::uint8_t RDFontColourInstance::getCharacterSet() const
+{
+    const std::uint8_t own = getDescription().characterSet;
+    return own <= plat::defaultCharacterSet && plat::drawsJapaneseForms() ? plat::japaneseCharacterSet : own;
 }
 
 std::uint32_t RDFontColourInstance::getStyleNumber() const

@@ -26,7 +26,7 @@ private:
     const KTFontDesc& getDescription() const; // an empty one without a font
     std::uint32_t getMask() const { return getDescription().mask | KTFontDesc::characters; }
     KTString getFace() const { return getDescription().face; }
-    std::uint8_t getCharacterSet() const { return getDescription().characterSet; }
+    std::uint8_t getCharacterSet() const; // the Japanese one in a Japanese report, unless the font has its own
     std::uint32_t getCarriedValue() const { return getDescription().value; }
     Twips getSize() const { return getDescription().size; }
     std::uint32_t getStyle() const { return getDescription().style; }

@@ -4,6 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
 #include "messages/ktlib.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDGridFonts.h"
 #include "reportdef/grid/RDGridLengths.h"
 #include "reportdef/grid/RDGridObject.h"
@@ -110,7 +111,11 @@ KTCode RDGridGroup::createSummaryLabels()
     std::vector<std::unique_ptr<RDTextObjectInCrossTab>> labels;
     for (std::size_t i = 0; i < definition.getNSummarizedFields(); ++i) {
         const RDFieldDefinition* field = definition.getSummarizedField(i);
-        labels.push_back(TRY(createLabel(m_grid, field ? field->getDisplayName() : KTString())));
+        const auto* summary = castTo<RDSummaryFieldDefinition>(field);
+        labels.push_back(TRY(createLabel(m_grid,
+            summary     ? summary->getLabel()
+                : field ? field->getDisplayName()
+                        : KTString())));
         sizeSummaryLabel(*labels.back(), i);
     }
     m_summaryLabels = std::move(labels);

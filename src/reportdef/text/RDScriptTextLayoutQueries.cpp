@@ -153,7 +153,9 @@ Twips RDScriptTextLayout::getLineOffset(const Line& line, Twips boxWidth) const
 {
     const Paragraph& paragraph = m_paragraphs[line.paragraph];
     const Twips indents = getIndentSum(paragraph.format.indents, &line == &m_lines[paragraph.firstLine]);
-    const Twips spare = limitLength(std::int64_t {boxWidth} - line.width - indents);
+    Twips spare = limitLength(std::int64_t {boxWidth} - line.width - indents);
+    if (paragraph.isRightToLeft())
+        spare = std::max(spare, 0); // A line that is too long is cut at its end, not at its beginning.
     const VXAlignment alignment = paragraph.format.alignment;
     return alignment == vxRightAlign ? spare : alignment == vxHorCenterAlign ? spare / 2 : 0;
 }

@@ -1,5 +1,10 @@
 #include "formulas/functions/FLNumberText.h"
 #include "formulas/functions/FormulaCases.h"
+#include "platform/files/Text.h"
+#include "platform/locale/Locale.h"
+#include "values/UserDefaults.h"
+
+#include <set>
 
 TEST(ConversionFunctions, textsToNumbers)
 {
@@ -68,4 +73,29 @@ TEST(ConversionFunctions, numbersToWords)
             "error: The number of form type is out of range.  Valid numbers are 0, 1, 2. "
             "<ToWords(12, 0, 3)>"},
     });
+}
+
+// What ToText writes in a country is read there as the same value.
+TEST(ConversionFunctions, readWhatIsWrittenInEachLocale)
+{
+    std::set<std::string> names;
+    for (std::uint32_t number = 1; number <= 0xFFFF; ++number) {
+        const std::string name = plat::toUtf8(plat::localeName(number));
+        if (name.find('-') != name.npos && name.find("tradnl") == name.npos)
+            names.insert(name);
+    }
+    EXPECT_GT(names.size(), 100u);
+    for (const std::string& name : names) {
+        const UserDefaults defaults(name.c_str());
+        FLTableInterface table;
+        for (const std::string value : {"CDate(2026, 5, 12)", "CDate(1999, 12, 31)", "CTime(9, 5, 7)",
+                 "CTime(12, 5, 0)", "CTime(0, 30, 0)", "CTime(23, 59, 59)", "CDateTime(2026, 5, 12, 14, 30, 0)",
+                 "CDateTime(2026, 11, 3, 0, 5, 10)", "-1234567.5", "-$1234567"}) {
+            const std::string convert = value[0] == 'C' ? value.substr(0, value.find('('))
+                : value.find('$') != value.npos         ? "CCur"
+                                                        : "ToNumber";
+            EXPECT_EQ(table.evaluate(convert + "(ToText(" + value + ")) = " + value), "true")
+                << name << ": " << value << " is written " << table.evaluate("ToText(" + value + ")");
+        }
+    }
 }

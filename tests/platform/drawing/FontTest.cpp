@@ -1,6 +1,7 @@
 #include "platform/drawing/Font.h"
 #include "Picture.h"
 #include "platform/drawing/CairoSurface.h"
+#include "platform/drawing/ScriptText.h"
 #include "platform/drawing/Typeface.h"
 #include "platform/files/Text.h"
 
@@ -112,7 +113,8 @@ TEST(Font, textIsDrawnAsWideAsItWasMeasured)
         std::shared_ptr<Font> font = makeFont(face);
         double bar = rightEdge(font, u"|");
         for (std::u16string_view text : texts) {
-            std::u16string barred = std::u16string(text) + u"|";
+            const char16_t* leftToRightMark = isRightToLeft(text) ? u"\u200E" : u""; // or the bar would come first
+            std::u16string barred = leftToRightMark + std::u16string(text) + u"|";
             EXPECT_EQ(rightEdge(font, barred) - bar, font->getWidth(text)) << toUtf8(text);
         }
     }

@@ -1,5 +1,6 @@
 #include "platform/drawing/ScriptText.h"
 #include "Picture.h"
+#include "UserLocale.h"
 #include "platform/files/Text.h"
 
 #include <numeric>
@@ -41,6 +42,81 @@ TEST(ScriptText, itemisesByScriptAndDirection)
 
     EXPECT_TRUE(getScriptProperties(itemise(u"אבג 123", 1, {})[1].analysis.script).numeric);
     EXPECT_TRUE(getScriptProperties(itemise(u"ไทย", 0, {})[0].analysis.script).complex);
+}
+
+// Returns the characters of a line from left to right.
+std::string shownFromLeft(std::u16string_view text)
+{
+    const std::vector<ScriptItem> items = itemise(text, levelOfFirstLetter, {});
+    std::vector<std::uint8_t> levels;
+    for (const ScriptItem& item : items)
+        levels.push_back(item.analysis.level);
+    std::u16string shown;
+    for (const std::int32_t index : layoutRuns(levels).visualToLogical) {
+        const std::size_t item = static_cast<std::size_t>(index), start = items[item].start;
+        std::u16string run(text.substr(start, item + 1 < items.size() ? items[item + 1].start - start : text.npos));
+        if (items[item].analysis.rightToLeft)
+            std::ranges::reverse(run);
+        shown += run;
+    }
+    return toUtf8(shown);
+}
+
+TEST(ScriptText, aLineRunsLikeItsFirstLetter)
+{
+    const std::pair<std::u16string_view, const char*> cases[] = {
+        {u"A2 אבג.", "A2 גבא."},
+        {u"אבג A2.", ".A2 גבא"},
+        {u"12: אבג 3.5", "3.5 גבא :12"},
+        {u" אבג.", " .גבא"}, // a currency symbol behind its number
+        {u"אבג. ", ".גבא "},
+        {u"\u200Eאבג.", "\u200Eגבא."},
+    };
+    for (const auto& [text, shown] : cases)
+        EXPECT_EQ(shownFromLeft(text), shown) << toUtf8(text);
+}
+
+TEST(ScriptText, findsTheLanguage)
+{
+    struct {
+        const char* locale;
+        std::u16string_view text;
+        bool isJapanese;
+        const char* language;
+    } const cases[] = {
+        {"de_AT.UTF-8", u"Preisliste", false, "de-AT"},
+        {"de_AT.UTF-8", u"12.50", false, "de-AT"},
+        {"de_AT.UTF-8", u"قائمة الأسعار A2", false, "ar"},
+        {"fa_IR.UTF-8", u"قائمة", false, "fa-IR"},
+        {"C", u"ราคา", false, "th"},
+        {"C", u"価格", false, "zh"},
+        {"C", u"価格", true, "ja"},
+        {"C", u"価格の一覧", false, "ja"},
+        {"zh_TW.UTF-8", u"價格", false, "zh-TW"},
+        {"ja_JP.UTF-8", u"Prices", false, "en"},
+    };
+    for (const auto& [locale, text, isJapanese, language] : cases) {
+        const UserLocale user(locale);
+        EXPECT_EQ(findLanguage(text, isJapanese), language) << locale << " " << toUtf8(text);
+    }
+}
+
+TEST(ScriptText, drawsJapaneseForms)
+{
+    auto outline = [](std::uint8_t characterSet) {
+        const std::shared_ptr<Font> font = findFont({.height = -100, .characterSet = characterSet, .face = u"Arial"});
+        GlyphLine line;
+        font->shapeLine(u"直", line);
+        return font->getOutline(line.glyphs.at(0)).points;
+    };
+    constexpr std::uint8_t chinese = 134;
+    const auto usual = outline(defaultCharacterSet), japanese = outline(japaneseCharacterSet);
+    EXPECT_NE(usual, japanese);
+    drawJapaneseForms(true);
+    EXPECT_EQ(outline(defaultCharacterSet), japanese);
+    EXPECT_EQ(outline(chinese), usual);
+    drawJapaneseForms(false);
+    EXPECT_EQ(outline(defaultCharacterSet), usual);
 }
 
 TEST(ScriptText, digitsFollowTheirLocale)

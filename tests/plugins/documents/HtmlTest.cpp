@@ -105,6 +105,20 @@ TEST_F(Html, withoutAFileNameTheDestinationGetsOneWholeDocument)
         testing::ThrowsMessage<std::runtime_error>(HasSubstr("need an HTML file name")));
 }
 
+TEST_F(Html, textsHaveTheDirectionAndTheFormsOfTheirLanguage)
+{
+    report(u"FormulaFields")(u"Add", u"Plain", u"'פלדה A2.'"); // a value that is drawn without line breaking
+    section(u"GF1")(u"AddFieldObject", u"{@Plain}", 0, 0).put(u"CanGrow", false);
+    addText(u"RH", u"צבע.", {1440, 0, 6000, 300});
+    addText(u"RH", u"海直商事", {1440, 300, 6000, 600});
+    EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"),
+        AllOf(HasSubstr("<html lang=\"en-US\">"), HasSubstr("\" dir=\"rtl\">פלדה A2.<"),
+            HasSubstr("\" dir=\"rtl\">צבע.<"), HasSubstr("\">海直商事<"), Not(HasSubstr("lang=\"ja\""))));
+
+    addText(u"RF", u"またのご利用を", {1440, 0, 6000, 300}); // on no page, as the section is suppressed
+    EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"), HasSubstr("\" lang=\"ja\">海直商事<"));
+}
+
 TEST_F(Html, isPrintedOnThePaperOfTheReport)
 {
     report.put(u"PaperSize", std::int32_t {vxPaperLegal});

@@ -122,6 +122,11 @@ TEST_F(Rtf, otherScriptsKeepTheirSideAndTheirFont)
             AllOf(HasSubstr("\\rtlpar\\qr"), ContainsRegex("rtlch.af[0-9].afs20.ab .u1513"),
                 ContainsRegex("afs20.ltrch.f[0-9].fs20 .u2344")));
     }
+
+    addText(u"RH", u"פלדה A2.", {100, 400, 3100, 700});
+    addText(u"RH", u"価格の", {100, 700, 3100, 1000});
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"),
+        AllOf(ContainsRegex("rtlpar.ql.*u1508"), ContainsRegex("dbch.af[0-9].langfe1041 .u20385")));
 }
 
 // A line of the editable form is a paragraph with tabs, or a table row.

@@ -148,6 +148,8 @@ TEST_F(Layout, drawsWhereItsBoundsAre)
         {u"HH HH HHHHHHH", vxJustified, false, 0, {300, 300, 1500, 700}},
         {u"\u202EHHH ", vxLeftAlign, true, 0, {1140, 300, 1500, 500}},
         {u"\u202EHHH ", vxLeftAlign, false, 0, {300, 300, 660, 500}},
+        {u"\u200FHHH", vxLeftAlign, false, 0, {300, 300, 660, 500}}, // which begins like Hebrew
+        {u"\u200FHHH ", vxRightAlign, false, 0, {1140, 300, 1500, 500}},
         {u"HHH", vxLeftAlign, false, 90, {300, 1140, 500, 1500}},
         {u"HHH", vxLeftAlign, false, 270, {1300, 300, 1500, 660}},
     };

@@ -1,7 +1,9 @@
 #include "print/format/encapsulation/PFPageWriter.h"
 
+#include "ktlib/drawing/FontManager.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/output.h"
+#include "platform/drawing/ScriptText.h"
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/datasource/DSErrors.h"
 #include "print/format/PFFormattedPage.h"
@@ -116,6 +118,7 @@ PageWriter::PageWriter(
 
 KTResult<std::vector<std::byte>> PageWriter::write(const PFPageViewContext* view)
 {
+    plat::drawJapaneseForms(m_info.getDocument().getDefinition().getFontManager().isJapanese());
     const Part content = TRY(m_archive.writePart([&] {
         TRY(writeContent(m_page, m_reports.front(), 0));
         TRY(storePageMark(m_archive, PageRecordType::endOfPage));

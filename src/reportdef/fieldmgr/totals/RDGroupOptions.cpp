@@ -9,11 +9,7 @@
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
-static const KTString& getDefaultOthersName()
-{
-    static const KTString name = KTString::fromStringTable(codes::othersGroup);
-    return name;
-}
+static KTString getDefaultOthersName() { return KTString::fromStringTable(codes::othersGroup); }
 
 RDGroupOptions::RDGroupOptions(RDFieldDefinition* conditionField, std::uint32_t condition, VXSortDirection direction)
     : m_condition(condition)

@@ -133,12 +133,13 @@ bool RDSummaryFieldDefinition::isEqual(const KTObject& other) const
 
 // --- Names
 
-KTString RDSummaryFieldDefinition::makeName(const KTString& fieldName) const
+KTString RDSummaryFieldDefinition::makeName(const KTString& fieldName, TextLocale locale) const
 {
-    KTString name = makeSummaryText(fieldName, getSecondField() ? getSecondField()->getFormulaName() : KTString());
+    KTString name =
+        makeSummaryText(fieldName, getSecondField() ? getSecondField()->getFormulaName() : KTString(), locale);
     if (!name.isEmpty() && getHierarchicalType() == vxSummaryAcrossHierarchy) {
         KTString plain = name;
-        name.loadMessage(codes::hierarchicalSummary, {plain});
+        name.loadMessage(codes::hierarchicalSummary, {plain}, locale);
     }
     return name;
 }
@@ -150,12 +151,17 @@ KTString RDSummaryFieldDefinition::getFormulaName() const
 
 KTString RDSummaryFieldDefinition::getDisplayName() const { return getFormulaName(); }
 
+KTString RDSummaryFieldDefinition::getLabel() const
+{
+    return getSummarizedField() ? makeName(getSummarizedField()->getFormulaName(), ofUser) : KTString();
+}
+
 KTString RDSummaryFieldDefinition::getDescriptiveName(bool onlyField) const
 {
     KTString name = getSummarizedField() ? getSummarizedField()->getDescriptiveName() : KTString();
     if (onlyField || name.isEmpty())
         return name;
-    return makeSummaryText(name, getSecondField() ? getSecondField()->getName() : KTString());
+    return makeSummaryText(name, getSecondField() ? getSecondField()->getName() : KTString(), ofUser);
 }
 
 KTString RDSummaryFieldDefinition::getQualifiedName() const

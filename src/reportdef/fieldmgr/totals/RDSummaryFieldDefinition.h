@@ -49,8 +49,12 @@ protected:
     }
     void visitSummarizedFields(RDFieldVisit&);
     void tellUsersOfEnd(); // sends goingAway because its field or group is deleted; this may destroy it
+    // Names are English everywhere, since files and hosts find fields by them. Texts for pages are in the user's
+    // language.
+    enum TextLocale : std::uint32_t { ofUser = 0, ofNames = 1033 };
     // Returns "Sum of Orders.Amount" from the given field names, or an empty text without a field.
-    KTString makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const;
+    KTString makeSummaryText(
+        const KTString& fieldName, const KTString& secondFieldName, TextLocale locale = ofNames) const;
     KTString makePercentageStart() const; // "PercentOfSum ("; empty for operations that have no percentages
     bool isShownAsPercentage() const { return m_isPercentage || hasCrossTabAxis(); }
     void setStoredPercentageFlag(bool isPercentage) { m_isPercentage = isPercentage; }
@@ -120,6 +124,7 @@ public:
     KTString getDescriptiveName() const override { return getDescriptiveName(false); }
     KTString getDescriptiveName(bool onlyField) const;
     KTString getQualifiedName() const override;
+    KTString getLabel() const; // the name in the language of the user
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
     KTRecordLayout getLayout() const override { return layout(); }
@@ -138,7 +143,7 @@ protected:
 
 private:
     void followWhole(const RDSummarySettings&);
-    KTString makeName(const KTString& fieldName) const;
+    KTString makeName(const KTString& fieldName, TextLocale locale = ofNames) const;
     // Returns the condition fields of the total's groups, or of the total that it is a percentage of.
     std::vector<RDFieldDefinition*> getConditionFields(bool ofWhole) const;
     KTString makeTotalForm(const RDFieldDefinition* conditionField) const;

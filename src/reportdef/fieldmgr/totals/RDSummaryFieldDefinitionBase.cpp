@@ -221,7 +221,8 @@ KTString RDSummaryFieldDefinitionBase::makePercentageStart() const
     return {};
 }
 
-KTString RDSummaryFieldDefinitionBase::makeSummaryText(const KTString& fieldName, const KTString& secondFieldName) const
+KTString RDSummaryFieldDefinitionBase::makeSummaryText(
+    const KTString& fieldName, const KTString& secondFieldName, TextLocale locale) const
 {
     const RDSummaryOperationRow* row = findSummaryOperationRow(m_operation);
     KTString text;
@@ -229,12 +230,12 @@ KTString RDSummaryFieldDefinitionBase::makeSummaryText(const KTString& fieldName
         return text;
 
     if (row->takesNumber())
-        text.loadMessage(row->text, {std::int64_t {m_parameter}, fieldName});
+        text.loadMessage(row->text, {std::int64_t {m_parameter}, fieldName}, locale);
     else
-        text.loadMessage(row->text, {fieldName, secondFieldName});
+        text.loadMessage(row->text, {fieldName, secondFieldName}, locale);
     if (hasCrossTabAxis() || (m_isPercentage && row->argument == RDSummaryArgument::none)) {
         KTString whole = text;
-        text.loadMessage(codes::percentageOf, {whole});
+        text.loadMessage(codes::percentageOf, {whole}, locale);
     }
     return text;
 }
