@@ -1,6 +1,7 @@
 #include "map/MapLayer.h"
 
 #include "platform/files/File.h"
+#include "platform/files/Folder.h"
 
 #include <filesystem>
 #include <nlohmann/json.hpp>
@@ -255,13 +256,12 @@ static std::shared_ptr<const MapLayer> loadLayer(const std::filesystem::director
 std::vector<std::shared_ptr<const MapLayer>> loadMapLayers(const KTString& folder)
 {
     std::vector<std::shared_ptr<const MapLayer>> layers;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(folder.toUtf8(), error); !error && entry != end(entry);
-         entry.increment(error)) {
-        const KTString extension = KTString::fromUtf8(entry->path().extension().string());
+    for (const std::string& name : plat::listFolder(folder.toUtf8())) {
+        const std::filesystem::directory_entry entry(folder.toUtf8() + '/' + name);
+        const KTString extension = KTString::fromUtf8(entry.path().extension().string());
         if (!extension.equalsNoCase(u".geojson") && !extension.equalsNoCase(u".json"))
             continue;
-        if (std::shared_ptr<const MapLayer> layer = loadLayer(*entry))
+        if (std::shared_ptr<const MapLayer> layer = loadLayer(entry))
             layers.push_back(std::move(layer));
     }
     std::ranges::sort(layers, {}, [](const auto& layer) { return layer->getFile().view(); });

@@ -1,6 +1,28 @@
 #include "plugins/common/PluginJob.h"
 
+#include "platform/files/Path.h"
 #include "platform/files/Text.h"
+
+#include <cerrno>
+
+static void check(plat::FileError error, const std::u16string& failure, const char16_t* advice = u"")
+{
+    if (error.failed()) {
+        const std::string cause = std::generic_category().message(error.systemError ? error.systemError : EIO);
+        throw PluginError {failure + u": " + plat::fromUtf8(cause) + u"." + advice, QPStatus::fileError};
+    }
+}
+
+void checkWritten(plat::FileError error, std::u16string_view path)
+{
+    check(error, std::u16string(path) + u" could not be written");
+}
+
+void checkTemporary(plat::FileError error)
+{
+    check(error, u"A temporary file in " + plat::tempFolder() + u" could not be written",
+        u" The variable TMPDIR can name another folder.");
+}
 
 static thread_local std::u16string errorTextWithoutJob;
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "export/interface/QPOptions.h"
+#include "platform/files/FileError.h"
 
 #include <stdexcept>
 
@@ -9,6 +10,10 @@ struct PluginError {
     std::u16string text;
     QPStatus status = QPStatus::failed;
 };
+
+// These end the job if writing has failed. The text names the file, or the place of temporary files, and the cause.
+void checkWritten(plat::FileError, std::u16string_view path);
+void checkTemporary(plat::FileError);
 
 // What the jobs of formats and destinations have in common.
 class PluginJob {

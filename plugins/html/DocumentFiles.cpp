@@ -4,6 +4,7 @@
 #include "platform/files/Text.h"
 #include "plugins/common/PluginJob.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/file.h>
@@ -56,11 +57,14 @@ void DocumentFiles::lockStagingFolder()
     }
 }
 
+// The destructor calls this, so it must not throw when memory runs out.
 void DocumentFiles::emptyStagingFolder() const
 {
-    std::error_code ignored;
-    for (fs::directory_iterator entry(m_staging, ignored), end; entry != end; entry.increment(ignored))
-        unlink(entry->path().c_str());
+    DIR* const folder = opendir(m_staging.c_str());
+    while (const dirent* entry = folder ? readdir(folder) : nullptr)
+        unlinkat(m_lock, entry->d_name, 0);
+    if (folder)
+        closedir(folder);
 }
 
 // Renaming would succeed on a file that may only be read, and would do away with a device.

@@ -92,9 +92,9 @@ std::string encodeFileName(std::u16string_view name)
 // Collects the message in a file without a name, so that sendmail never sees a part of it.
 class Message {
 public:
-    Message() { check(file.openScratch()); }
+    Message() { checkTemporary(file.openScratch()); }
 
-    void add(std::string_view text) { check(file.write(text.data(), text.size())); }
+    void add(std::string_view text) { checkTemporary(file.write(text.data(), text.size())); }
 
     void addPart(const std::string& headers)
     {
@@ -124,7 +124,7 @@ public:
     void finish()
     {
         add("\n--" + std::string(boundary) + "--\n");
-        check(file.seek(0));
+        checkTemporary(file.seek(0));
     }
 
     plat::File file;

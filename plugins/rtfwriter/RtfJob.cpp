@@ -22,7 +22,7 @@ class RtfJob : public PageFormatJob {
 public:
     RtfJob(const QPFReportRecord&, const char16_t* extension);
 
-    void start() final { check(m_pages.openScratch()); }
+    void start() final { checkTemporary(m_pages.openScratch()); }
     void addPage(const pages::Page&) final;
     void end() final;
 
@@ -32,12 +32,6 @@ protected:
 private:
     virtual std::string writePage(const pages::Page&) = 0;
     virtual bool breaksPages() const { return true; }
-
-    static void check(plat::FileError error)
-    {
-        if (error.failed())
-            throw PluginError {u"The temporary file of the document could not be written.", QPStatus::fileError};
-    }
 
     std::string m_information;
     plat::File m_pages;
@@ -72,7 +66,7 @@ void RtfJob::addPage(const pages::Page& page)
     else if (breaksPages())
         text = tinyParagraphWith("\\pagebb\\par\n");
     text += writePage(page);
-    check(m_pages.write(text.data(), text.size()));
+    checkTemporary(m_pages.write(text.data(), text.size()));
 }
 
 void RtfJob::end()
@@ -82,7 +76,7 @@ void RtfJob::end()
     std::vector<std::byte> buffer(UINT16_MAX);
     for (std::uint64_t position = 0, length = m_pages.getLength(); position < length; position += buffer.size()) {
         std::size_t count = 0;
-        check(m_pages.readAt(position, buffer.data(), buffer.size(), count));
+        checkTemporary(m_pages.readAt(position, buffer.data(), buffer.size(), count));
         write(std::span(buffer).first(count));
     }
     writeText(tinyParagraphWith("\\par}\n"));

@@ -14,10 +14,15 @@ constexpr std::size_t maxListLength = 1026; // of page breaks in a sheet, and of
 
 enum class Substream : std::uint16_t { globals = 0x05, sheet = 0x10 };
 
-void require(bool hasSucceeded)
+// The storage keeps what is written to it in a temporary file.
+void checkStored(plat::HResult result)
 {
-    if (!hasSucceeded)
-        throw PluginError {u"The workbook could not be written.", QPStatus::fileError};
+    if (failed(result)) {
+        checkTemporary(plat::FileError::fromSystem(result == plat::STG_E_MEDIUMFULL ? ENOSPC
+                : result == plat::STG_E_ACCESSDENIED                                ? EACCES
+                : result == plat::E_OUTOFMEMORY                                     ? ENOMEM
+                                                                                    : EIO));
+    }
 }
 
 void forEachPiece(const plat::File& file, std::uint64_t start, std::uint64_t length,
@@ -25,7 +30,9 @@ void forEachPiece(const plat::File& file, std::uint64_t start, std::uint64_t len
 {
     std::vector<std::byte> buffer(bufferSize);
     for (std::size_t count = 0; length > 0; start += count, length -= count) {
-        require(!file.readAt(start, buffer.data(), std::min(length, buffer.size()), count).failed() && count > 0);
+        checkTemporary(file.readAt(start, buffer.data(), std::min(length, buffer.size()), count));
+        if (count == 0)
+            checkStored(plat::E_FAIL);
         use(std::span(buffer).first(count));
     }
 }
@@ -104,7 +111,7 @@ std::u16string_view cut(std::u16string_view text, std::size_t length)
 
 } // namespace
 
-Workbook::Workbook() { require(!m_cellFile.openScratch().failed()); }
+Workbook::Workbook() { checkTemporary(m_cellFile.openScratch()); }
 
 // --- Cells
 
@@ -196,7 +203,7 @@ std::size_t Workbook::findText(const std::u16string& text)
 
 void Workbook::flushCells()
 {
-    require(!m_cellFile.write(m_cells.data.data(), m_cells.size()).failed());
+    checkTemporary(m_cellFile.write(m_cells.data.data(), m_cells.size()));
     m_sheets.back().length += m_cells.size();
     m_cells.data.clear();
 }
@@ -313,11 +320,9 @@ void Workbook::save(const Setup& setup, const std::function<void(std::span<const
     constexpr std::uint32_t mode = plat::access::create | plat::access::readWrite | plat::access::exclusive;
     plat::Ref<plat::IStorage> storage;
     plat::Ref<plat::IStream> stream;
-    require(
-        !failed(plat::createStorage({}, mode, storage)) && !failed(storage->createStream(u"Workbook", mode, stream)));
-    auto append = [&](std::span<const std::byte> bytes) {
-        require(!failed(stream->write(bytes.data(), bytes.size())));
-    };
+    checkStored(plat::createStorage({}, mode, storage));
+    checkStored(storage->createStream(u"Workbook", mode, stream));
+    auto append = [&](std::span<const std::byte> bytes) { checkStored(stream->write(bytes.data(), bytes.size())); };
     auto appendRecords = [&](const Bytes& records) { append(std::as_bytes(std::span(records.data))); };
     appendRecords(beginSubstream(Substream::globals).raw(writeBookOptions().data).raw(styles.write().data));
     // The list of sheets says where each of them begins, so it is written again at the end.
@@ -337,10 +342,10 @@ void Workbook::save(const Setup& setup, const std::function<void(std::span<const
     require(!failed(stream->seek(listPosition)));
     appendRecords(writeSheetList(positions));
 
-    require(!failed(plat::writeCompoundFile(*storage, [&](const void* bytes, std::size_t count) {
+    checkStored(plat::writeCompoundFile(*storage, [&](const void* bytes, std::size_t count) {
         write({static_cast<const std::byte*>(bytes), count});
         return plat::S_OK;
-    })));
+    }));
 }
 
 } // namespace xls

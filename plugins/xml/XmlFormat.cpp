@@ -81,7 +81,7 @@ private:
     void beginDocument() override
     {
         if (file.isNamed)
-            check(m_document.begin(file.name), file.name);
+            checkWritten(m_document.begin(file.name), file.name);
         out += declaration;
         QPFXmlTagRecord root = *report.xmlTag;
         root.isLeftOut = 0;
@@ -96,14 +96,14 @@ private:
         plat::FileReplacement schema;
         if (fileList.files.count > 1) {
             const std::string text = makeSchema();
-            check(schema.begin(m_schemaPath), m_schemaPath);
-            check(schema.file.write(text.data(), text.size()), m_schemaPath);
-            check(m_document.file.flush(), file.name); // A full disk may show only here.
-            check(schema.commit(plat::FileReplacement::Content::canBeMadeAgain), m_schemaPath);
+            checkWritten(schema.begin(m_schemaPath), m_schemaPath);
+            checkWritten(schema.file.write(text.data(), text.size()), m_schemaPath);
+            checkWritten(m_document.file.flush(), file.name); // A full disk may show only here.
+            checkWritten(schema.commit(plat::FileReplacement::Content::canBeMadeAgain), m_schemaPath);
         }
         if (file.isNamed) {
-            check(m_document.commit(plat::FileReplacement::Content::canBeMadeAgain), file.name);
-            check(m_document.file.close(), file.name);
+            checkWritten(m_document.commit(plat::FileReplacement::Content::canBeMadeAgain), file.name);
+            checkWritten(m_document.file.close(), file.name);
         }
     }
 
@@ -111,14 +111,8 @@ private:
     {
         if (!file.isNamed)
             return RecordJob::flush();
-        check(m_document.file.write(out.data(), out.size()), file.name);
+        checkWritten(m_document.file.write(out.data(), out.size()), file.name);
         out.clear();
-    }
-
-    static void check(plat::FileError error, std::u16string_view path)
-    {
-        if (error.failed())
-            throw PluginError {u"The file " + std::u16string(path) + u" could not be written."};
     }
 
     // --- The report

@@ -8,11 +8,15 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/archive/TLVDescriptor.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "messages/database.h"
 #include "platform/files/Access.h"
+#include "platform/files/Path.h"
 #include "platform/locale/CodePages.h"
 #include "query/stored/QESessionFile.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 
 static const KTString sessionStream = u"QESession";
@@ -126,9 +130,39 @@ KTCode DBDatabaseDefinition::saveDatabaseInfo(KTRecordArchive& archive, plat::IS
     return KTRStoreError(codes::databaseSaveFailed, code);
 }
 
+// Returns an empty text for a server.
+static KTString getDataFile(const DBConnectionInfo& connection)
+{
+    const QEDriver* driver = connection.getConnection().getRoot().findDriver(connection.getDllName());
+    if (!driver || !driver->usesFiles())
+        return {};
+    const QELogon logon = QELogon::read(connection.getLogonProperties());
+    return logon.database.isEmpty() ? logon.server : logon.database;
+}
+
+// The path of a data file starts from the report's folder. Where it would mean another file from the new folder, the
+// whole path is stored.
 KTCode DBDatabaseDefinition::storeSession(plat::IStorage& storage)
 {
     using namespace plat::access;
+    const plat::PathParts former = plat::splitPath(m_owner.getReportDocument().getMainReport().getPathName());
+    std::vector<std::pair<QERef<QEProperty>, plat::Variant>> relativePaths;
+    const KTAtEnd restore([&] {
+        for (auto& [property, path] : relativePaths)
+            property->setValue(std::move(path));
+    });
+    for (const DBConnectionInfo& connection : logon.collectConnections()) {
+        const KTString path = getDataFile(connection);
+        const KTString meant = plat::networkPath(plat::makeAbsolutePath(path, former.drive + former.folder));
+        if (path.isEmpty() || meant == plat::networkPath(plat::makeAbsolutePath(path, getReportFolder())))
+            continue;
+        for (const QERef<QEProperty>& property : connection.getLogonProperties().getProperties()) {
+            if (property->getText() == path) {
+                relativePaths.emplace_back(property, property->getValue());
+                property->setValue(meant.view());
+            }
+        }
+    }
     KTOleStreamFile stream;
     KTCode code = stream.createStream(storage, sessionStream, create | exclusive | readWrite);
     if (code.succeeded())

@@ -2,6 +2,8 @@
 
 #include "export/libraries/ExportDestinationLibrary.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
+#include "ktlib/files/KTFile.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/files/Access.h"
@@ -9,9 +11,9 @@
 
 namespace {
 
-KTCode record(plat::FileError error)
+KTCode record(plat::FileError error, const KTString& path)
 {
-    return error.failed() ? KTRStoreError(FileErrorFromCause(error.cause)) : success;
+    return error.failed() ? KTRStoreErrorAt(path, FileErrorFromCause(error.cause)) : success;
 }
 
 class NamedFile : public ExportOutputFile {
@@ -36,7 +38,7 @@ public:
 
     KTCode write(std::span<const std::byte> bytes) override
     {
-        return record(getFile().write(bytes.data(), bytes.size()));
+        return record(getFile().write(bytes.data(), bytes.size()), m_path);
     }
 
     KTResult<std::uint32_t> seek(QPSeekOrigin origin, std::int32_t offset) override
@@ -48,7 +50,7 @@ public:
         std::int64_t position = static_cast<std::int64_t>(base) + offset;
         if (!std::in_range<std::uint32_t>(position))
             return KTRStoreError(codes::badSeek);
-        TRY(record(file.seek(static_cast<std::uint64_t>(position))));
+        TRY(record(file.seek(static_cast<std::uint64_t>(position)), m_path));
         return static_cast<std::uint32_t>(position);
     }
 
@@ -60,15 +62,11 @@ class ReplacingFile final : public DiskFile {
 public:
     using DiskFile::DiskFile;
 
-    KTCode open()
-    {
-        const plat::FileError error = m_replacement.begin(m_path);
-        return error.failed() ? KTRStoreErrorAt(m_path, FileErrorFromCause(error.cause)) : success;
-    }
+    KTCode open() { return record(m_replacement.begin(m_path), m_path); }
     KTCode commit() override
     {
-        TRY(record(m_replacement.commit(plat::FileReplacement::Content::canBeMadeAgain)));
-        return record(m_replacement.file.close());
+        TRY(record(m_replacement.commit(plat::FileReplacement::Content::canBeMadeAgain), m_path));
+        return record(m_replacement.file.close(), m_path);
     }
 
 private:
@@ -81,17 +79,19 @@ class TemporaryFile final : public DiskFile {
 public:
     ~TemporaryFile() override
     {
-        if (!m_path.isEmpty())
-            (void)plat::removeFile(m_path);
+        KTDoIfPossible([this] {
+            if (!m_path.isEmpty())
+                (void)plat::removeFile(m_path);
+        });
     }
 
     KTCode open()
     {
-        TRY(record(m_file.openTemporary({}, u"exp", plat::access::readWrite)));
+        TRY(recordTemporaryFileError(m_file.openTemporary({}, u"exp", plat::access::readWrite)));
         m_path = m_file.getPath();
         return success;
     }
-    KTCode commit() override { return record(m_file.close()); }
+    KTCode commit() override { return record(m_file.close(), m_path); }
 
 private:
     plat::File& getFile() override { return m_file; }

@@ -4,6 +4,7 @@
 #include "export/ExportRecords.h"
 #include "export/records/ExportJobContext.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
@@ -263,11 +264,10 @@ KTCode ExportRouter::saveReportCopy()
     std::unique_ptr<ExportOutputFile> copy = TRY(ExportOutputFile::createTemporary());
     TRY(copy->commit());
 
-    bool& verifies = getDocument().getDefinition().options.verifyOnEveryPrint;
-    const bool verified = std::exchange(verifies, false);
-    const KTCode saved = getDocument().saveCopyAs(copy->getPath(), RDReportDocument::KeepData::yes);
-    verifies = verified;
-    TRY(saved);
+    {
+        const KTValueScope unverified(getDocument().getDefinition().options.verifyOnEveryPrint, false);
+        TRY(getDocument().saveCopyAs(copy->getPath(), RDReportDocument::KeepData::yes));
+    }
 
     plat::File file;
     std::vector<std::byte> buffer(1 << 16);

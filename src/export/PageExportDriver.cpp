@@ -2,6 +2,7 @@
 #include "export/ExportRouter.h"
 #include "export/ExportServices.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "main/TempFile.h"
@@ -259,14 +260,12 @@ try {
     if (m_totallerFile.getPath().isEmpty()) {
         if (m_totallerFile.createInTempFolder(u"etf").failed())
             return QPStatus::fileError;
-        bool& includesGroupTree = m_router.getDocument().getDefinition().options.includesGroupTree;
-        const bool wasIncluded = std::exchange(includesGroupTree, true);
         KTCode code;
         {
+            const KTValueScope withTree(m_router.getDocument().getDefinition().options.includesGroupTree, true);
             KTRecordArchive archive(m_totallerFile.getFile(), pageFormatVersion);
             code = m_route.getDataSource()->exportTotaller(archive, {});
         }
-        includesGroupTree = wasIncluded;
         if (code.failed()) {
             m_totallerFile.removeFile();
             return engineCodeToPluginCode(code);

@@ -3,6 +3,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "job/RunningJobs.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/files/KTSettings.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/objects/KTChange.h"
@@ -75,11 +76,12 @@ bool RDExportSettings::isAnyRunning() { return !runningJobs::isEmpty(); }
 
 void RDExportSettings::setState(VXPrintingProgress state)
 {
-    m_state = state;
     if (state == vxPrintingInProgress) {
         runningJobs::add(m_document, *this);
+        m_state = state;
         m_document.beginRun();
     } else {
+        m_state = state;
         m_document.endRun();
         runningJobs::remove(m_document);
     }
@@ -154,6 +156,14 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     m_isPromptPending = true;
     m_isCancelled = m_document.getMainReport().isJobCancelled = false;
+    VXPrintingProgress outcome = vxPrintingFailed;
+    const KTAtEnd end([&] {
+        setCancelTarget(nullptr);
+        setJobThread(0);
+        m_document.getMainReport().isJobCancelled = false;
+        manager.keepsPartialData = false;
+        setState(outcome);
+    });
     setJobThread(plat::currentThreadId());
     setState(vxPrintingInProgress);
     const std::int64_t megapixels = GetAppDefaultInt(u"FormatOptions", u"MaxPictureMegapixels", 100'000);
@@ -166,16 +176,12 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     }
     if (code.succeeded() && plat::DecodingLimit::isReached())
         code = KTRStoreError(codes::tooManyPixels);
-    setCancelTarget(nullptr);
-    setJobThread(0);
-    m_document.getMainReport().isJobCancelled = false;
-    manager.keepsPartialData = false;
     if (m_hadListeners && kind != JobKind::pageRequest) // a file must not get their picture of the first page
         m_document.discardPFInfos(KTDoc::Children::included);
 
     // A cancel makes queries and pages fail in many ways, none of which is an error for the host.
     const bool isCancelled = code == codes::userCancelled || (code.failed() && m_isCancelled);
-    setState(isCancelled ? vxPrintingCancelled : code.failed() ? vxPrintingFailed : vxPrintingCompleted);
+    outcome = isCancelled ? vxPrintingCancelled : code.failed() ? vxPrintingFailed : vxPrintingCompleted;
     return isCancelled ? success : code;
 }
 

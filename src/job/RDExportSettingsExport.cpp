@@ -1,6 +1,7 @@
 #include "job/PFExportChoice.h"
 #include "job/RDExportSettings.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "main/TempFile.h"
 #include "messages/ktlib.h"
 #include "print/datasource/manager/DSDataSourceRef.h"
@@ -13,14 +14,15 @@ KTCode RDExportSettings::promptForExportOptions()
     auto ask = [&]() -> KTCode {
         TRY(chooseExport(asked));
         const ExportSelection selection = TRY(buildExportChoice(asked));
-        const bool prompted = std::exchange(enableParameterPrompting, false);
-        KTResult<Run> run = obtainDataSource(FirstPass::asNeeded);
-        enableParameterPrompting = prompted;
-        TRY(run.code());
+        auto obtainQuietly = [this] {
+            const KTValueScope quiet(enableParameterPrompting, false);
+            return obtainDataSource(FirstPass::asNeeded);
+        };
+        const Run run = TRY(obtainQuietly());
 
         RDExportOptionsRecord answered {
             getFormatType(selection.format), asked.destinationType, asked.formatDllName, asked.destinationDllName};
-        auto router = TRY(ExportRouter::prepareExport(*run->source, *run->parameters, selection, m_dialogParent));
+        auto router = TRY(ExportRouter::prepareExport(*run.source, *run.parameters, selection, m_dialogParent));
         TRY(router->getDecodedOptions([&](const QPOptions* options) { takeFormatOptions(answered, options); },
             [&](const QPOptions* options) { takeDestinationOptions(answered, options); }));
         TRY(router->storeFormatOptions());

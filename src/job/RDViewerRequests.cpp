@@ -37,7 +37,11 @@ KTResult<std::uint32_t> RDViewerRequests::ensurePage(const PFViewRequest& reques
 
 KTResult<std::uint32_t> RDViewerRequests::getLastPageNumber(const PFViewRequest& request)
 {
-    return run<std::uint32_t>(request, [](PFViewerRoute& route) { return route.getLastPageNumber(); });
+    const std::uint32_t last =
+        TRY(run<std::uint32_t>(request, [](PFViewerRoute& route) { return route.getLastPageNumber(); }));
+    if (m_jobs.m_isCancelled)
+        m_jobs.setState(vxPrintingCancelled);
+    return last;
 }
 
 PFEncapsulationProperties RDViewerRequests::getProperties() const

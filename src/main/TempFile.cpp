@@ -1,11 +1,12 @@
 #include "main/TempFile.h"
 
+#include "ktlib/base/KTScope.h"
 #include "platform/files/Access.h"
 
 TempFile::~TempFile()
 {
     if (m_onClose == OnClose::remove)
-        removeFile();
+        KTDoIfPossible([this] { removeFile(); });
 }
 
 KTCode TempFile::createInTempFolder(const KTString& prefix)

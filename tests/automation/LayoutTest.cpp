@@ -174,6 +174,25 @@ TEST_F(Layout, whatAFormatEventChangesLastsForOnePrint)
     EXPECT_EQ(read(), designed);
 }
 
+TEST_F(Layout, anEventPutsNoConditionFormulaIntoTheDesign)
+{
+    const Late field = addField(u"{orders.amount}");
+    auto suppress = [](const Late& object, const char16_t* formula = u"true") {
+        return object.invoke(u"ConditionFormula", CallKind::put, {u"Suppress", formula}).result;
+    };
+    int events = 0;
+    const ReportEvent beforePage(report, IReportEvent::BeforeFormatPage, [&](std::vector<Variant>&) {
+        ++events;
+        for (const Late& object : {field, details()})
+            EXPECT_EQ(suppress(object, u"1 = 1"), E_ACCESSDENIED);
+    });
+    const FormatEvent inSection(details(), [&](const Late&) { EXPECT_EQ(suppress(field), S_OK); });
+    countPages();
+    EXPECT_GT(events, 0);
+    EXPECT_EQ(field(u"ConditionFormula", u"Suppress").string(), "");
+    EXPECT_EQ(suppress(field), S_OK);
+}
+
 TEST_F(Layout, theChangesOfAHandlerThatLeavesEndWithItsRecord)
 {
     addField(u"{orders.amount}");

@@ -32,34 +32,71 @@ Files produceWithoutFault(const std::string& path, const Output& output, const P
     return opened.produce(output);
 }
 
+// Writes the output with a fault. That either fails and leaves the earlier files, or succeeds; then all is as before.
+class Refusal {
+public:
+    Refusal(std::string path, const Output& output, Prepare prepare)
+        : right(produceWithoutFault(path, output, prepare))
+        , m_path(std::move(path))
+        , m_output(output)
+        , m_prepare(std::move(prepare))
+    {
+    }
+
+    void operator()(const Fault& fault) const
+    {
+        const std::set<std::string> temporaryFiles = listTemporaryFiles();
+        {
+            const OpenReport opened(m_path);
+            m_prepare(opened);
+            const Files earlier = writeEarlier(opened, right);
+            const std::function<HResult()> write = opened.prepare(m_output);
+            HResult result = plat::S_OK;
+            const bool isRefused = fault.during([&] { result = write(); });
+            if (failed(result)) {
+                EXPECT_TRUE(isRefused);
+                if (fault.seam != Seam::memory) {
+                    EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(),
+                        testing::ContainsRegex("Disk full|No space left"));
+                }
+                // When memory runs out, the new files may be in their places already.
+                if (fault.seam != Seam::memory || Files::readComparably(opened.folder.getPath()) != right) {
+                    EXPECT_EQ(Files::read(opened.folder.getPath()), earlier);
+                }
+            } else { // Scratch data that the disk refuses stays in memory while there is room.
+                EXPECT_EQ(Files::readComparably(opened.folder.getPath()), right);
+            }
+            EXPECT_EQ(opened.produce(m_output), right) << "when there is room again";
+        }
+        EXPECT_EQ(listTemporaryFiles(), temporaryFiles);
+    }
+
+    const Files right;
+
+private:
+    const std::string m_path;
+    const Output m_output;
+    const Prepare m_prepare;
+};
+
 // Returns the number of writes.
 int fillDisk(const std::string& path, const Output& output, int usualPoints, const Prepare& prepare = leaveAsItIs)
 {
     SCOPED_TRACE(output.file);
-    const Files right = produceWithoutFault(path, output, prepare);
-    auto attempt = [&](const Fault& fault) {
-        const std::set<std::string> temporaryFiles = listTemporaryFiles();
-        {
-            const OpenReport opened(path);
-            prepare(opened);
-            const Files earlier = writeEarlier(opened, right);
-            HResult result = plat::S_OK;
-            const bool isFull = fault.during([&] { result = opened.write(output); });
-            if (failed(result)) {
-                EXPECT_TRUE(isFull);
-                EXPECT_EQ(Files::read(opened.folder.getPath()), earlier);
-            } else { // Scratch data that the disk refuses stays in memory while there is room.
-                EXPECT_EQ(Files::readComparably(opened.folder.getPath()), right);
-            }
-            EXPECT_EQ(opened.produce(output), right) << "when there is room again";
-        }
-        EXPECT_EQ(listTemporaryFiles(), temporaryFiles);
-    };
-    if (right.contents.size() == 1) // Several files can't be renamed in one step.
+    const Refusal attempt(path, output, prepare);
+    if (attempt.right.contents.size() == 1) // Several files can't be renamed in one step.
         sweep({Seam::naming}, 1, attempt);
     if (isThorough())
         sweep({Seam::write, Fault::Kind::lasting}, 1, attempt);
     return sweep({Seam::write, Fault::Kind::once}, usualPoints, attempt);
+}
+
+void refuseMemory(const std::string& path, const Output& output, const Prepare& prepare = leaveAsItIs)
+{
+    SCOPED_TRACE(output.file);
+    const Refusal attempt(path, output, prepare);
+    sweep({Seam::memory, Fault::Kind::once}, 2, attempt);
+    sweep({Seam::memory, Fault::Kind::lasting}, 2, attempt);
 }
 
 void writeInChildProcess(const OpenReport& opened, const Output& output, const Fault& fault)
@@ -105,6 +142,7 @@ void killWhileWriting(const std::string& path, const Output& output, const Prepa
 }
 
 class FullDisk : public ExampleTest { };
+class NoMemory : public ExampleTest { };
 class Killed : public ExampleTest { };
 
 // A report whose records don't fit into the memory that a document has for them, and which sorts them itself.
@@ -137,11 +175,24 @@ TEST_P(FullDisk, exporting)
 
 FOR_EACH_EXAMPLE(FullDisk);
 
+TEST_P(NoMemory, savingWithoutData) { refuseMemory(path, asSaved); }
+TEST_P(NoMemory, savingWithData) { refuseMemory(path, asSaved, readRecords); }
+
+TEST_P(NoMemory, exporting)
+{
+    for (const Output& output : chooseExports(GetParam()))
+        refuseMemory(path, output);
+}
+
+FOR_EACH_EXAMPLE(NoMemory);
+
 TEST_F(Spilling, onAFullDiskWhileExporting)
 {
     constexpr int writesWithoutSpilling = 10;
     EXPECT_GT(fillDisk(path, asCsv, 2), writesWithoutSpilling);
 }
+
+TEST_F(Spilling, withoutMemory) { refuseMemory(path, asCsv); }
 
 TEST_P(Killed, savingWithoutData) { killWhileWriting(path, asSaved); }
 TEST_P(Killed, savingWithData) { killWhileWriting(path, asSaved, readRecords); }

@@ -107,22 +107,28 @@ OpenReport::OpenReport(const std::string& path)
 {
 }
 
-HResult OpenReport::write(const Output& output) const
+std::function<HResult()> OpenReport::prepare(const Output& output) const
 {
-    const Variant target = text(folder / output.file);
+    const std::string path = folder / output.file;
+    const Ref<IReport> typed = report.as<IReport>();
     if (output.format == vxEFTNoFormat)
-        return report.tryCall(u"SaveAs", target, vxDefaultFileFormat);
+        return [typed, target = KTString::fromUtf8(path)] { return typed->SaveAs(target, vxDefaultFileFormat); };
     const Late options = report(u"ExportOptions");
     options(u"Reset");
     options.put(u"FormatType", std::int32_t {output.format});
     options.put(u"DestinationType", vxEDTDiskFile);
     for (const char16_t* name : {u"DiskFileName", u"HTMLFileName", u"XMLFileName"})
-        options.put(name, target);
+        options.put(name, text(path));
     if (output.option)
         options.put(output.option, !options(output.option).isTrue());
-    const Late::Outcome outcome = report.invoke(u"Export", CallKind::method, {false});
-    EXPECT_TRUE(!failed(outcome.result) || !outcome.error.empty()) << "a failure without a message";
-    return outcome.result;
+    return [typed] { return typed->Export(false); };
+}
+
+HResult OpenReport::write(const Output& output) const
+{
+    const HResult result = prepare(output)();
+    EXPECT_TRUE(!failed(result) || !plat::takeErrorDescription().view().empty()) << "a failure without a message";
+    return result;
 }
 
 Files OpenReport::produce(const Output& output) const

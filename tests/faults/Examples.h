@@ -48,6 +48,8 @@ public:
     explicit OpenReport(const std::string& path);
 
     HResult write(const Output&) const;
+    // Returns the call that writes. The host itself does nothing in it.
+    std::function<HResult()> prepare(const Output&) const;
     Files produce(const Output& = asPdf) const; // empties the folder, and expects the writing to succeed
     void emptyFolder() const;
     VXPrintingProgress getProgress() const;

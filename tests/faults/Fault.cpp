@@ -2,12 +2,40 @@
 
 #include <atomic>
 #include <csignal>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <execinfo.h>
 #include <gtest/gtest.h>
+#include <set>
 
 namespace {
 
 std::atomic<const Fault*> currentFault;
 std::atomic<int> pointsPassed;
+
+// An export makes some 100,000 requests for memory, most of them from places that have made one before.
+class NewPlaces {
+public:
+    // Adds the request unless one of the same kind of fault has come from there, in this or an earlier sweep.
+    static void note(Fault::Kind kind, int request)
+    {
+        isNoting = true;
+        std::array<void*, 12> callers {};
+        backtrace(callers.data(), static_cast<int>(callers.size()));
+        const std::scoped_lock lock(s_mutex);
+        if (s_known.emplace(kind, callers).second)
+            s_requests.push_back(request);
+        isNoting = false;
+    }
+    static std::vector<int> takeRequests() { return std::exchange(s_requests, {}); }
+
+    static inline thread_local bool isNoting = false; // which needs memory itself
+
+private:
+    static inline std::mutex s_mutex;
+    static inline std::set<std::pair<Fault::Kind, std::array<void*, 12>>> s_known;
+    static inline std::vector<int> s_requests;
+};
 
 // Prints how much each test has tried, since a sweep over few points passes as quietly as one over many.
 struct Tally : testing::EmptyTestEventListener {
@@ -38,9 +66,11 @@ bool Fault::during(const std::function<void()>& work) const
 bool Fault::strikes(Seam seam)
 {
     const Fault* fault = currentFault;
-    if (!fault || fault->seam != seam)
+    if (!fault || fault->seam != seam || NewPlaces::isNoting)
         return false;
     const int reached = ++pointsPassed;
+    if (fault->point == nowhere && seam == Seam::memory && isThorough())
+        NewPlaces::note(fault->kind, reached);
     if (fault->point == nowhere || reached < fault->point)
         return false;
     if (fault->kind == Kind::fatal)
@@ -63,13 +93,47 @@ std::vector<int> choosePoints(int count, int usual)
 int sweep(Fault fault, int usual, const std::function<void(const Fault&)>& attempt)
 {
     attempt(fault);
-    const int count = pointsPassed;
+    const std::vector<int> requests = NewPlaces::takeRequests();
+    const bool countsPlaces = fault.seam == Seam::memory && isThorough();
+    const int count = countsPlaces ? static_cast<int>(requests.size()) : pointsPassed.load();
     Tally::found += count;
     for (int point : choosePoints(count, usual)) {
         if (testing::Test::HasFailure())
             break;
-        SCOPED_TRACE(testing::Message() << "point " << point << " of " << count);
-        fault.point = point;
+        fault.point = countsPlaces ? requests[point - 1] : point;
+        SCOPED_TRACE(testing::Message() << "point " << point << " of " << count << ", number " << fault.point);
+        if (getenv("H3_POINT") && atoi(getenv("H3_POINT")) != fault.point)
+            continue;
+        if (getenv("H3_FORK")) {
+            fflush(stdout);
+            const pid_t child = fork();
+            if (child == 0) {
+                auto handler = +[] {
+                    void* frames[40];
+                    (void)!write(2, "\nTERMINATE\n", 11);
+                    backtrace_symbols_fd(frames, backtrace(frames, 40), 2);
+                    _exit(99);
+                };
+                std::set_terminate(handler);
+                for (int s : {SIGSEGV, SIGABRT, SIGBUS, SIGFPE})
+                    signal(s, [](int) {
+                        void* frames[40];
+                        (void)!write(2, "\nSIGNAL\n", 8);
+                        backtrace_symbols_fd(frames, backtrace(frames, 40), 2);
+                        _exit(98);
+                    });
+                alarm(60);
+                attempt(fault);
+                fflush(stdout);
+                _exit(testing::Test::HasFailure() ? 97 : 0);
+            }
+            int status = 0;
+            waitpid(child, &status, 0);
+            if (status)
+                printf("H3 %d %d kind %d status %d\n", (int)fault.seam, fault.point, (int)fault.kind, status), fflush(stdout);
+            ++Tally::tried;
+            continue;
+        }
         attempt(fault);
         ++Tally::tried;
     }

@@ -13,6 +13,7 @@ enum class Seam {
     databaseRead, // a read of SQLite's file, or a piece of a server's answer
     write, // a call that needs room on the disk
     naming, // a call that gives a file its name
+    memory, // a request of C++ for memory. In a thorough run, only the first from each place in the code is a point
 };
 
 // The fault of one run.

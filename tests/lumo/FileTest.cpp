@@ -1,4 +1,5 @@
 #include "lumo/FullReport.h"
+#include "messages/ktlib.h"
 #include "platform/com/Persistence.h"
 #include "platform/storage/Storage.h"
 
@@ -162,6 +163,25 @@ TEST_F(File, isSavedByManyThreadsWhichLearnOfEachOther)
             });
         }
     }
-    EXPECT_THAT(errors, testing::IsSubsetOf({"", "The file has changed since it was opened."}));
+    EXPECT_THAT(errors, testing::IsSubsetOf({std::string(), "The file has changed since it was opened.\n" + path}));
     EXPECT_EQ(application(u"OpenReport", text(path))(u"Sections")[u"D"](u"ReportObjects")(u"Count").number(), 3);
+}
+
+TEST_F(File, isNotOverwrittenWhenAnotherProgramHasChangedIt)
+{
+    addOrders();
+    report(u"SaveAs", text(path), +vxDefaultFileFormat);
+    const Late slow = application(u"OpenReport", text(path));
+    const Late quick = application(u"OpenReport", text(path));
+    auto save = [](const Late& which, const std::string& file) {
+        return which.tryCall(u"SaveAs", text(file), +vxDefaultFileFormat);
+    };
+    quick.put(u"ReportTitle", u"Quick");
+    EXPECT_EQ(save(quick, path), S_OK);
+    EXPECT_EQ(save(quick, path), S_OK); // its own save is no change by others
+    EXPECT_EQ(save(slow, path), resultOf(codes::fileHasChanged));
+    EXPECT_EQ(application(u"OpenReport", text(path))(u"ReportTitle").string(), "Quick");
+    EXPECT_EQ(save(slow, folder / "other.rpt"), S_OK);
+    std::filesystem::remove(path);
+    EXPECT_EQ(save(slow, path), S_OK);
 }

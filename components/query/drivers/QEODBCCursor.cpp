@@ -1,5 +1,6 @@
 #include "query/drivers/QEODBCCursor.h"
 
+#include "ktlib/base/KTScope.h"
 #include "query/base/QESQLScanner.h"
 
 namespace {
@@ -17,8 +18,10 @@ public:
 
     ~DeclaredCursor() override
     {
-        if (m_database.releaseTransaction()) // Otherwise the cursor has ended with the transaction.
-            (void)m_database.ask(KTString(u"CLOSE ") + m_name);
+        KTDoIfPossible([this] {
+            if (m_database.releaseTransaction()) // Otherwise the cursor has ended with the transaction.
+                (void)m_database.ask(KTString(u"CLOSE ") + m_name);
+        });
     }
 
     std::vector<Step> writeOpening() const override
@@ -76,7 +79,10 @@ public:
     {
     }
 
-    ~TableCursor() override { (void)m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name); }
+    ~TableCursor() override
+    {
+        KTDoIfPossible([this] { (void)m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name); });
+    }
 
     std::vector<Step> writeOpening() const override
     {

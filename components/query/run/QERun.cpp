@@ -1,5 +1,7 @@
 #include "query/run/QERun.h"
 
+#include "ktlib/base/KTScope.h"
+
 #include <chrono>
 #include <thread>
 
@@ -20,7 +22,7 @@ QERun::~QERun()
 {
     if (m_cancellation)
         m_cancellation->remove(*this);
-    end(m_plan.steps.back(), true);
+    KTDoIfPossible([this] { end(m_plan.steps.back(), true); });
 }
 
 void QERun::cancel()

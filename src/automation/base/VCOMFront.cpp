@@ -16,6 +16,9 @@ static KTString describeRefusal(KTCode code)
     return row == std::end(texts) ? KTString() : KTString::fromMessage(row->second);
 }
 
+// The newest error at the beginning of the host's call.
+static thread_local std::shared_ptr<const KTErrorInfo> errorBeforeCall;
+
 HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
 {
     const HResult plain {code.value()};
@@ -25,10 +28,8 @@ HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
     const KTErrorChain chain = GetKTErrorChain();
     KTCode reported;
     KTString text;
-    if (chain.getFirstCode() == code) {
+    if (chain.getFirstCode() == code && chain.getNewest() != errorBeforeCall)
         chain.findErrorCode(reported, text);
-        KTRIgnoreError(); // A later refusal has the same result, and must not find this text.
-    }
     if (text.isEmpty())
         text = describeRefusal(code);
     plat::setErrorInfo(text.isEmpty() ? nullptr : plat::makeErrorInfo(interfaceId, text));
@@ -55,8 +56,11 @@ bool isChangeInProgress(const KTDualObject& object)
 
 VCOMCallHold::VCOMCallHold(KTDualObject& object)
     : m_object(&object)
+    , m_outerError(std::exchange(errorBeforeCall, GetKTErrorChain().getNewest()))
 {
     const RDReportDocument* document = RDReportDocument::of(object.getDocument());
     if (RDDocumentProxy* proxy = document ? document->getMainReport().getProxy() : nullptr)
         m_report = proxy->getReportObject();
 }
+
+VCOMCallHold::~VCOMCallHold() { errorBeforeCall = std::move(m_outerError); }

@@ -74,14 +74,17 @@ void tellArgumentFault(std::span<const plat::FunctionDescription>, std::int32_t 
     std::uint32_t badArgument, plat::ExceptionInfo&);
 
 // Keeps an object and its report alive during a call. The host may release both in an event or a task that the call
-// handles.
+// handles. It also tells the call's own errors from earlier ones.
 class VCOMCallHold {
 public:
     explicit VCOMCallHold(KTDualObject&);
+    VCOMCallHold(const VCOMCallHold&) = delete;
+    ~VCOMCallHold();
 
 private:
     Ref<KTDualObject> m_report;
     Ref<KTDualObject> m_object;
+    std::shared_ptr<const KTErrorInfo> m_outerError;
 };
 
 // The base of a generated front. It is a member of the object, and shares its identity and its reference count.

@@ -87,7 +87,11 @@ KTResult<KTString> RDSectionProxy::getConditionFormula(const Variant& which) con
 KTCode RDSectionProxy::setConditionFormula(const Variant& which, std::u16string_view text)
 {
     const SectionCondition& condition = *TRY(findCondition(which));
-    if (condition.keeper == SectionCondition::Keeper::section) {
+    const bool isOwn = condition.keeper == SectionCondition::Keeper::section;
+    if (text == TRY(getConditionFormula(which)).view())
+        return success;
+    TRY(check(isOwn ? VCOMGuard::changeable : VCOMGuard::design)); // A run's event has no copy of the area's options.
+    if (isOwn) {
         RDSectionOptions options = copyOptions();
         TRY(condition.setText(getDefinition(), options, text));
         getObject().setSectionOptions(options);

@@ -22,7 +22,8 @@ public:
     KTResult<bool> getIsLastPage() const
     {
         const CMMethodTrace trace(u"IPage::get_IsLastPage", &getReportDocument());
-        return TRY(getJob().viewer.getLastPageNumber(getRequest())) == m_number;
+        const std::uint32_t last = TRY(getJob().viewer.getLastPageNumber(getRequest()));
+        return last == m_number && getJob().getProgress() != vxPrintingCancelled;
     }
     KTResult<bool> getIsMissingTotalPageCount() const
     {
@@ -85,9 +86,10 @@ public:
     KTResult<Ref<CMPage>> getItem(std::int32_t index) const
     {
         const CMMethodTrace trace(u"IPages::get_Item", &getReportDocument());
+        if (index < 1)
+            return refuse(refusals::badIndex, codes::noSuchItem, KTString::fromInteger(index));
         const auto number = static_cast<std::uint32_t>(index);
-        if (index < 1 || TRY(m_generator->getJob().viewer.ensurePage(m_generator->getRequest(), number)) != number)
-            return refusals::badIndex;
+        TRY(indexOfPosition(index, TRY(m_generator->getJob().viewer.ensurePage(m_generator->getRequest(), number))));
         return makeAutomationObject<CMPage, IPageFront>(*m_generator, number);
     }
 

@@ -6,6 +6,7 @@
 #include "data/reading/DBDebugFile.h"
 #include "data/tables/DBSmartLink.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "main/OptionGroups.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
@@ -144,10 +145,8 @@ KTResult<std::vector<KTString>> DBDatabaseQuery::getSQLStatements() const
     QEQuery* query = TRY(getOpenQuery());
     // The limit is a setting of this installation. In a text that a host may put back, it would become part of the
     // report.
-    const std::uint32_t limit = std::exchange(query->getOptions().maximumRows, 0);
-    KTResult<std::vector<KTString>> statements = mapped(query->getSQL());
-    query->getOptions().maximumRows = limit;
-    return statements;
+    const KTValueScope unlimited(query->getOptions().maximumRows, 0);
+    return mapped(query->getSQL());
 }
 
 KTCode DBDatabaseQuery::check() const

@@ -3,6 +3,7 @@
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLFunctionTables.h"
 #include "formulas/evaluator/FLMachine.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
 
@@ -161,7 +162,7 @@ std::optional<FLFormulaValue> FLMachine::fold(
     FLFormulaEvaluator& evaluator, std::span<const FLFormulaValue> operands, const Instruction& instruction)
 {
     // A failure shows when the code runs.
-    const bool wasReporting = std::exchange(evaluator.m_isReporting, true);
+    const KTValueScope reporting(evaluator.m_isReporting, true);
     FLMachine machine(evaluator, *evaluator.m_run->formula, evaluator.m_run->caseSensitive);
     bool isDone = false;
     if (instruction.opcode == FLOpcode::MakeArray) { // perhaps of more elements than the stack holds
@@ -174,7 +175,6 @@ std::optional<FLFormulaValue> FLMachine::fold(
             evaluator.push(FLFormulaValue(operand));
         isDone = machine.executeOther({}, instruction);
     }
-    evaluator.m_isReporting = wasReporting;
     return isDone ? std::optional(std::move(evaluator.peekValue(0))) : std::nullopt;
 }
 

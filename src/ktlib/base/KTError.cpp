@@ -5,6 +5,7 @@
 #include "messages/document.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
+#include "messages/olap.h"
 #include "messages/pages.h"
 #include "platform/com/Exceptions.h"
 #include "platform/system/Log.h"
@@ -101,7 +102,9 @@ static bool leavesReasonOpen(KTCode code)
 static bool isCompletedByCause(KTCode code)
 {
     return code == codes::savedDataIncomplete || code == codes::retrieveDataFailed || code == codes::resultFieldsMissing
-        || code == codes::errorCallingCustomFunction || code == codes::sqlExpressionInvalid;
+        || code == codes::errorCallingCustomFunction || code == codes::sqlExpressionInvalid
+        || code == codes::olapCubeUnavailable || code == codes::olapConnectionFailed
+        || code == codes::olapMetaDataFailed || code == codes::olapCellDataFailed;
 }
 
 void KTErrorChain::findErrorCode(KTCode& code, KTString& text) const

@@ -1,6 +1,7 @@
 #include "ktlib/base/KTMessages.h"
 
 #include "ktlib/base/KTString.h"
+#include "platform/files/Folder.h"
 #include "platform/files/Text.h"
 #include "platform/locale/Cache.h"
 #include "platform/locale/Locale.h"

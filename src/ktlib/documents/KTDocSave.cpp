@@ -1,6 +1,7 @@
 #include "ktlib/documents/KTDoc.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "messages/ktlib.h"
 
@@ -110,21 +111,24 @@ void KTDoc::takeOver(bool newStorage)
 {
     for (const auto& child : m_children)
         child->takeOver(newStorage);
-    if (newStorage) {
-        SetModifiedFlag(false);
-    } else if (m_beforeSave) {
+    if (!newStorage && m_beforeSave) {
         m_storage = std::move(m_beforeSave->storage);
         timeStampDate = m_beforeSave->date;
         timeStampTime = m_beforeSave->time;
     }
     m_beforeSave.reset();
+    if (newStorage)
+        SetModifiedFlag(false);
     for (KTDocItem* item : m_items)
         item->onSaveEnded(newStorage);
 }
 
 KTCode KTDoc::SaveToStorage(plat::Ref<plat::IStorage> target, std::uint32_t options)
 {
-    return endSave(writeInto(std::move(target), options));
+    KTCode code = codes::memoryFull; // unless it gets further
+    const KTAtEnd end([&] { (void)endSave(code); });
+    code = writeInto(std::move(target), options);
+    return code;
 }
 
 KTCode KTDoc::onSaveDocument(const KTString& path, std::uint32_t options)
@@ -137,7 +141,8 @@ KTCode KTDoc::onSaveDocument(const KTString& path, std::uint32_t options)
     plat::Ref<plat::IStorage> target;
     if (const KTCode code = codeOfStorage(plat::createStorage(path, mode, target, m_storage.get())); code.failed())
         return KTRStoreErrorAt(path, code, code);
-    return SaveToStorage(std::move(target), options);
+    const KTCode code = SaveToStorage(std::move(target), options);
+    return code.failed() && code != codes::userCancelled ? KTRStoreErrorAt(path, code, code) : code;
 }
 
 // --- For containers

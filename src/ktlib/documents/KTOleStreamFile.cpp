@@ -1,11 +1,24 @@
 #include "ktlib/documents/KTOleStreamFile.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/files/KTFile.h"
 #include "messages/ktlib.h"
 
 KTCode codeOfStorage(plat::HResult result, std::source_location location)
 {
-    return plat::failed(result) ? KTRStoreError(FileErrorFromHRESULT(result), {}, {}, location) : success;
+    if (!plat::failed(result))
+        return success;
+    const KTCode code = result == plat::E_OUTOFMEMORY ? KTCode(codes::memoryFull) : FileErrorFromHRESULT(result);
+    return KTRStoreError(code, {}, {}, location);
+}
+
+// What is written waits in a temporary file until the storage is committed.
+static KTCode codeOfWriting(plat::HResult result)
+{
+    const KTCode code = codeOfStorage(result);
+    return code == codes::diskFull || code == codes::accessDenied
+        ? KTRStoreErrorAt(getPlaceOfTemporaryFiles(), code, code)
+        : code;
 }
 
 KTCode KTOleStreamFile::openStream(plat::IStorage& storage, const KTString& name, std::uint32_t mode)
@@ -32,7 +45,7 @@ KTCode KTOleStreamFile::read(void* buffer, std::size_t count, std::size_t& done)
 
 KTCode KTOleStreamFile::write(const void* bytes, std::size_t count)
 {
-    return m_stream ? codeOfStorage(m_stream->write(bytes, count)) : KTRStoreError(codes::invalidFileHandle);
+    return m_stream ? codeOfWriting(m_stream->write(bytes, count)) : KTRStoreError(codes::invalidFileHandle);
 }
 
 KTCode KTOleStreamFile::seek(std::uint64_t position)
@@ -46,7 +59,7 @@ std::uint64_t KTOleStreamFile::getLength() const { return m_stream ? m_stream->g
 
 KTCode KTOleStreamFile::setLength(std::uint64_t length)
 {
-    return m_stream ? codeOfStorage(m_stream->setLength(length)) : KTRStoreError(codes::invalidFileHandle);
+    return m_stream ? codeOfWriting(m_stream->setLength(length)) : KTRStoreError(codes::invalidFileHandle);
 }
 
 KTCode KTOleStreamFile::flush() { return m_stream ? codeOfStorage(m_stream->flush()) : success; }

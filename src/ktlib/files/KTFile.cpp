@@ -12,15 +12,24 @@ static KTCode recorded(
     return error.failed() ? KTRStoreError(FileErrorFromCause(error.cause), {}, path, location) : success;
 }
 
+KTString getPlaceOfTemporaryFiles()
+{
+    return KTString::fromMessage(codes::placeOfTemporaryFiles, {plat::tempFolder()});
+}
+
+KTCode recordTemporaryFileError(plat::FileError error, std::source_location location)
+{
+    if (!error.failed())
+        return success;
+    return KTRStoreErrorAt(getPlaceOfTemporaryFiles(), FileErrorFromCause(error.cause), {}, location);
+}
+
 KTCode KTFile::open(const KTString& path, std::uint32_t flags) { return recorded(m_file.open(path, flags), path); }
 
 KTCode KTFile::makeTempFile(const KTString& folder, std::uint32_t flags, const KTString& prefix)
 {
     const plat::FileError error = m_file.openTemporary(folder, prefix, flags);
-    if (!error.failed() || !folder.isEmpty())
-        return recorded(error, folder);
-    return KTRStoreErrorAt(
-        KTString::fromMessage(codes::placeOfTemporaryFiles, {plat::tempFolder()}), FileErrorFromCause(error.cause));
+    return folder.isEmpty() ? recordTemporaryFileError(error) : recorded(error, folder);
 }
 
 KTCode KTFile::read(void* buffer, std::size_t count, std::size_t& done)

@@ -7,6 +7,10 @@ namespace plat {
 struct VariantDate;
 }
 
+KTString getPlaceOfTemporaryFiles(); // as a line of a message
+// Records what failed on a temporary file, and names their place.
+KTCode recordTemporaryFileError(plat::FileError, std::source_location = std::source_location::current());
+
 // A file on disk. Flags are the bits of platform/files/Access.h; paths may be those of another system.
 class KTFile final : public KTFileBase {
 public:

@@ -1,6 +1,7 @@
 #include "ktlib/files/KTFileBuffer.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 
 KTFileBuffer::KTFileBuffer(KTFileBase& file, std::size_t size)
@@ -15,8 +16,10 @@ KTFileBuffer::KTFileBuffer(KTFileBase& file, std::size_t size)
 KTFileBuffer::~KTFileBuffer()
 {
     // A destructor can't report a failure; callers that need to know flush first.
-    if (writeChanges().failed())
-        KTRIgnoreError();
+    KTDoIfPossible([this] {
+        if (writeChanges().failed())
+            KTRIgnoreError();
+    });
 }
 
 KTCode KTFileBuffer::read(void* buffer, std::size_t count, std::size_t& done)

@@ -76,27 +76,44 @@ static int createUnique(const std::string& start, std::string_view end, std::str
     return result;
 }
 
-FileError File::openTemporary(std::u16string_view folder, std::u16string_view prefix, std::uint32_t mode)
+static FileError createTemporaryFile(
+    std::u16string_view folder, std::u16string_view prefix, int& descriptor, std::string& path)
 {
-    File file;
     std::string nativeFolder;
-    std::string path;
     if (FileError error = nativePath(folder.empty() ? tempFolder() : folder, PathUse::read, nativeFolder);
         error.failed())
         return error;
-    file.m_descriptor = createUnique(nativeFolder + '/' + toUtf8(prefix), ".tmp", path,
+    descriptor = createUnique(nativeFolder + '/' + toUtf8(prefix), ".tmp", path,
         [](const char* name) { return ::open(name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0600); });
-    if (!file.isOpen())
-        return lastSystemError();
-    file.m_path = fromUtf8(fs::path(path).lexically_normal().native());
+    return descriptor < 0 ? lastSystemError() : FileError();
+}
+
+FileError File::openTemporary(std::u16string_view folder, std::u16string_view prefix, std::uint32_t mode)
+{
+    File file;
+    std::string path;
+    if (FileError error = createTemporaryFile(folder, prefix, file.m_descriptor, path); error.failed())
+        return error;
+    try {
+        file.m_path = fromUtf8(fs::path(path).lexically_normal().native());
+    } catch (const std::bad_alloc&) {
+        unlink(path.c_str());
+        throw;
+    }
     *this = std::move(file);
     return takeShareLocks(m_descriptor, mode);
 }
 
 FileError File::openScratch()
 {
-    const FileError error = openTemporary({}, {}, access::readWrite);
-    return error.failed() ? error : removeFile(m_path);
+    File file;
+    std::string path;
+    if (FileError error = createTemporaryFile({}, {}, file.m_descriptor, path); error.failed())
+        return error;
+    if (unlink(path.c_str()) < 0)
+        return lastSystemError();
+    *this = std::move(file);
+    return {};
 }
 
 // Continues after interruptions and short transfers, until a step transfers nothing.
@@ -219,8 +236,21 @@ bool folderExists(std::u16string_view path)
     return !getFileStatus(path, status).failed() && status.isFolder;
 }
 
+// Tries a path as it stands. That needs no memory, so temporary files are removed also when there is none.
+static bool removeExactly(std::u16string_view path)
+{
+    std::array<char, 1024> native {};
+    if (path.size() >= native.size()
+        || std::ranges::any_of(path, [](char16_t unit) { return unit == 0 || unit >= 0x80; }))
+        return false;
+    std::ranges::copy(path, native.begin());
+    return unlink(native.data()) == 0;
+}
+
 FileError removeFile(std::u16string_view path)
 {
+    if (removeExactly(path))
+        return {};
     std::string native;
     if (FileError error = nativePath(path, PathUse::write, native); error.failed())
         return error;
@@ -283,9 +313,9 @@ static constexpr int temporaryNameCount = 4;
 
 static std::string getTemporaryName(const std::string& target, int number)
 {
-    fs::path path = target;
-    const std::size_t hash = std::hash<std::string>()(path.filename().native()); // the name itself may be too long
-    return path.replace_filename(".~" + std::to_string(hash) + '-' + std::to_string(number)).native();
+    const std::size_t start = target.rfind('/') + 1; // 0 without a folder
+    const std::size_t hash = std::hash<std::string>()(target.substr(start)); // the name itself may be too long
+    return target.substr(0, start) + ".~" + std::to_string(hash) + '-' + std::to_string(number);
 }
 
 static bool isFileAt(int descriptor, const char* path)

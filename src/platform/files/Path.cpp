@@ -1,6 +1,7 @@
 #include "platform/files/Path.h"
 
 #include "platform/files/File.h"
+#include "platform/files/Folder.h"
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
 
@@ -62,12 +63,9 @@ static std::optional<std::string> findNameIgnoringCase(const std::string& folder
 {
     std::optional<std::string> found;
     const std::u16string wanted = fromUtf8(name);
-    std::error_code error;
-    for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string candidate = entry->path().filename().native();
+    for (std::string& candidate : listFolder(folder.empty() ? "." : folder)) {
         if (equalsIgnoreCase(fromUtf8(candidate), wanted) && (!found || candidate < *found))
-            found = candidate;
+            found = std::move(candidate);
     }
     return found;
 }

@@ -308,7 +308,8 @@ private:
 
     std::uint32_t m_mode;
     std::u16string m_path;
-    FileIdentity m_identity;
+    // The file as it was opened or last written. The storages that write one file for a document share it.
+    std::shared_ptr<FileIdentity> m_identity = std::make_shared<FileIdentity>();
     File m_replaced; // the file that a new storage will replace: its locks keep others away
     std::shared_ptr<const File> m_file; // what was opened or last written
 };
@@ -322,7 +323,7 @@ HResult RootStorage::openNameless(File file)
 HResult RootStorage::open(File file)
 {
     std::u16string path = networkPath(file.getPath());
-    m_identity = FileIdentity::of(file);
+    *m_identity = FileIdentity::of(file);
     const HResult result = openNameless(std::move(file));
     // Only a file that could be read is this storage's to write and to delete.
     if (!failed(result))
@@ -348,7 +349,13 @@ HResult RootStorage::create(std::u16string_view path, const RootStorage* held)
     if (error.failed())
         return resultOf(error);
     m_path = networkPath(m_replaced.isOpen() ? std::u16string_view(m_replaced.getPath()) : path);
-    m_identity = FileIdentity::of(toUtf8(m_path));
+    const FileIdentity present = FileIdentity::of(toUtf8(m_path));
+    if (held && sameFile(m_path, held->m_path)) {
+        m_identity = held->m_identity;
+        if (m_replaced.isOpen() && *m_identity != present)
+            return STG_E_NOTCURRENT;
+    }
+    *m_identity = present;
     m_session->changed = true; // an empty storage is a change too
     return S_OK;
 }
@@ -373,7 +380,7 @@ HResult RootStorage::commit(Commit how)
         return STG_E_ACCESSDENIED;
     if (m_path.empty())
         return S_OK;
-    if (how == Commit::onlyIfCurrent && FileIdentity::of(toUtf8(m_path)) != m_identity)
+    if (how == Commit::onlyIfCurrent && FileIdentity::of(toUtf8(m_path)) != *m_identity)
         return STG_E_NOTCURRENT;
     if (!m_session->changed.exchange(false))
         return S_OK;
@@ -403,7 +410,7 @@ HResult RootStorage::writeFile()
         return result;
 
     m_file = std::make_shared<const File>(std::move(replacement.file));
-    m_identity = FileIdentity::of(*m_file);
+    *m_identity = FileIdentity::of(*m_file);
     (void)m_replaced.close();
     writer.moveStreamsTo(m_file);
     return S_OK;

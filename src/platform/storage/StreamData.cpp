@@ -39,6 +39,8 @@ HResult ScratchFile::allocate(std::uint32_t& block)
         if (const HResult result = resultOf(m_file.openScratch()); failed(result))
             return result;
     }
+    if (m_blockCount == m_freeBlocks.capacity())
+        m_freeBlocks.reserve(2 * std::size_t {m_blockCount} + 1); // so that release needs no memory
     block = m_blockCount++;
     return S_OK;
 }

@@ -1,14 +1,16 @@
 #include "platform/system/Crypto.h"
 
 #include <new>
+#include <openssl/crypto.h>
 
 namespace plat {
 
 static const CryptoLibrary* loadCrypto()
 {
     auto crypto = std::make_unique<CryptoLibrary>();
+    decltype(OPENSSL_init_crypto)* start = nullptr;
     const Library& library = crypto->library;
-    const bool isBound = crypto->library.loadFromSystem("libcrypto.so.3")
+    const bool isBound = crypto->library.loadFromSystem("libcrypto.so.3") && library.bind(start, "OPENSSL_init_crypto")
         && library.bind(crypto->newCipher, "EVP_CIPHER_CTX_new")
         && library.bind(crypto->freeCipher, "EVP_CIPHER_CTX_free")
         && library.bind(crypto->initCipher, "EVP_CipherInit_ex")
@@ -22,7 +24,8 @@ static const CryptoLibrary* loadCrypto()
         && library.bind(crypto->computeMd5, "MD5");
     if (!isBound)
         throw std::bad_alloc();
-    return crypto.release(); // never unloaded, since it registers a handler for the end of the process
+    start(OPENSSL_INIT_NO_ATEXIT, nullptr); // Other threads may still use it when the process ends.
+    return crypto.release(); // never unloaded
 }
 
 const CryptoLibrary& getCrypto()

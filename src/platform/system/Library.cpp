@@ -1,5 +1,6 @@
 #include "platform/system/Library.h"
 
+#include "platform/files/Folder.h"
 #include "platform/files/Path.h"
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
@@ -49,10 +50,8 @@ static std::vector<std::u16string> searchFolders(std::span<const std::u16string>
         if (nativePath(folder, PathUse::read, native).failed())
             continue;
         auto firstOfFolder = static_cast<std::ptrdiff_t>(found.size());
-        std::error_code error;
-        std::filesystem::directory_iterator entry(native, error);
-        for (; entry != std::filesystem::directory_iterator(); entry.increment(error)) {
-            const std::filesystem::path& path = entry->path();
+        for (const std::string& name : listFolder(native)) {
+            const std::filesystem::path path = native + '/' + name;
             if (path.extension() == libraryExtension && matches(path.stem().string()))
                 found.push_back(fromUtf8(path.string()));
         }

@@ -1,21 +1,19 @@
 #include "print/records/SRTempStorage.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/files/KTFile.h"
 #include "messages/ktlib.h"
 
 static constexpr std::size_t chunkSize = SRTempStorage::chunkSize;
 
-static KTCode toCode(plat::FileError error)
-{
-    return error.failed() ? KTRStoreError(FileErrorFromCause(error.cause)) : success;
-}
-
 KTResult<std::uint64_t> SRTempStorage::writeChunk(std::span<const std::byte> bytes)
 {
     if (!m_file.isOpen())
-        TRY(toCode(m_file.openScratch()));
+        TRY(recordTemporaryFileError(m_file.openScratch()));
     std::uint64_t position = m_freeChunks.empty() ? m_fileLength : m_freeChunks.back();
-    TRY(toCode(m_file.writeAt(position, bytes.data(), bytes.size())));
+    if (const std::size_t count = m_fileLength / chunkSize + 1; count > m_freeChunks.capacity())
+        m_freeChunks.reserve(2 * count); // so that freeing a chunk needs no memory
+    TRY(recordTemporaryFileError(m_file.writeAt(position, bytes.data(), bytes.size())));
     if (m_freeChunks.empty())
         m_fileLength += chunkSize;
     else
@@ -36,7 +34,7 @@ void SRTempStorage::freeChunk(std::uint64_t position)
 KTCode SRTempStorage::read(std::uint64_t position, std::span<std::byte> buffer) const
 {
     std::size_t done = 0;
-    TRY(toCode(m_file.readAt(position, buffer.data(), buffer.size(), done)));
+    TRY(recordTemporaryFileError(m_file.readAt(position, buffer.data(), buffer.size(), done)));
     return done == buffer.size() ? success : KTRStoreError(codes::endOfFile);
 }
 

@@ -33,7 +33,6 @@ public:
 protected:
     std::uint32_t getRecordsPrinted() const override;
     KTResult<PFInfo*> obtainInfo();
-
-private:
+    // Returns the last whole page that a cancelled run has reached. There is none before the records have been read.
     KTResult<PFPagePtr> getPageBeforeCancel(std::uint32_t& pageNumber);
 };

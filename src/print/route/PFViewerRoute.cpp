@@ -34,7 +34,8 @@ KTResult<std::uint32_t> PFViewerRoute::getLastPageNumber()
     if (const PFInfo& info = *TRY(obtainInfo()); info.isLastPageKnown())
         return info.getLastPageNumber();
     std::uint32_t last = UINT32_MAX;
-    TRY(requirePage(last));
+    if (!TRY(getPage(last)) && !TRY(getPageBeforeCancel(last)))
+        return codes::userCancelled;
     return last;
 }
 

@@ -137,6 +137,30 @@ TEST_F(Database, readsFromAnotherFile)
     EXPECT_EQ(countRecords(), 4);
 }
 
+TEST_F(Database, staysTheFileThatARelativePathMeant)
+{
+    const std::filesystem::path outside = std::filesystem::current_path();
+    std::filesystem::current_path(folder.getPath());
+    std::filesystem::copy_file(data.getPath(), "shop.db");
+    std::filesystem::create_directory("below");
+    const DataFile other("create table orders (id integer, customer integer, amount double)");
+    std::filesystem::copy_file(other.getPath(), "below/shop.db");
+
+    report(u"Database")(u"Tables")(u"Add", u"shop.db", u"orders");
+    addField(u"{orders.amount}");
+    const std::string right = print();
+    report(u"DiscardSavedData");
+    for (const char* file : {"beside.rpt", "below/a.rpt"}) {
+        report(u"SaveAs", text(file), +vxDefaultFileFormat);
+        EXPECT_EQ(print(application(u"OpenReport", text(folder / file))), right) << file;
+    }
+    // An opened report means the file beside it.
+    const Late opened = application(u"OpenReport", text(folder / "beside.rpt"));
+    opened(u"SaveAs", text(folder / "below/b.rpt"), +vxDefaultFileFormat);
+    EXPECT_EQ(print(application(u"OpenReport", text(folder / "below/b.rpt"))), right);
+    std::filesystem::current_path(outside);
+}
+
 TEST_F(Database, neitherShowsNorSavesAPassword)
 {
     const Late table = addTable(u"orders");

@@ -33,6 +33,28 @@ TEST_F(ErrorTexts, nameTheFile)
     EXPECT_THAT(exportPdf(report, "/nowhere/a.pdf"), HasSubstr("/nowhere/a.pdf"));
 }
 
+TEST_F(ErrorTexts, nameThePlaceOfTemporaryFiles)
+{
+    const std::string before = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "";
+    setenv("TMPDIR", "/sys", 1); // where nobody can create files
+    const Late options = report(u"ExportOptions");
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    options.put(u"DiskFileName", text(folder / "out"));
+    for (const VXExportFormatType format : {vxEFTVortaneReport, vxEFTExcel97, vxEFTExactRichText}) {
+        options.put(u"FormatType", std::int32_t {format});
+        EXPECT_THAT(call(report, u"Export", {false}), HasSubstr("/sys/")) << format;
+    }
+    before.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", before.c_str(), 1);
+}
+
+TEST_F(ErrorTexts, nameThePage)
+{
+    const Late pages =
+        report(u"PageEngine")(u"CreatePageGenerator", Variant(plat::SafeArray::of<std::int32_t>(0)))(u"Pages");
+    (void)report(u"RecordSortFields").tryCall(u"Delete", 1);
+    EXPECT_EQ(call(pages, u"Item", {3}), "There is no item 3 of 1.");
+}
+
 TEST_F(ErrorTexts, nameTheDatabaseAndTheTable)
 {
     const Late tables = report(u"Database")(u"Tables");

@@ -92,6 +92,22 @@ TEST_F(ReportSource, aCancelledWayToALaterPageEndsAtThePageThatWasReached)
     EXPECT_EQ(getPage(3).number, 3U);
 }
 
+TEST_F(ReportSource, aCancelledCountGivesThePageThatWasReached)
+{
+    auto count = [&] {
+        return take(source->getLastPageNumber(cookie, {}, {}, {}, {}, {}), Events::pageNumber).number();
+    };
+    {
+        const ReportEvent cancel(report, IReportEvent::AfterFormatPage, [&](std::vector<Variant>& arguments) {
+            if (Late(arguments[0]).number() == 2)
+                report(u"CancelPrinting");
+        });
+        EXPECT_EQ(count(), 2);
+        EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
+    }
+    EXPECT_EQ(count(), 3);
+}
+
 TEST_F(ReportSource, searchesForTextsAndFormulas)
 {
     EXPECT_EQ(

@@ -1,6 +1,8 @@
 #include "ktlib/base/KTError.h"
 
+#include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "messages/olap.h"
 #include "platform/com/ErrorInfo.h"
 #include "platform/com/Exceptions.h"
 
@@ -51,6 +53,17 @@ TEST_F(KTErrorTest, chainsBelongToTheirThreadAndAreFound)
     EXPECT_EQ(GetKTErrorChain(codes::badPath).getNewest()->getArgument(), u"argument");
     EXPECT_EQ(GetKTErrorChain(codes::endOfFile).getFirstCode(), codes::endOfFile);
     std::thread([] { EXPECT_TRUE(GetKTErrorChain().isEmpty()); }).join();
+}
+
+TEST_F(KTErrorTest, aCubeThatFailsSaysWhy)
+{
+    const KTCode cause = KTRStoreError(codes::olapBadDescription, {}, u"no measures");
+    (void)KTRStoreError(codes::olapCubeUnavailable, KTRStoreError(codes::olapConnectionFailed, cause));
+    KTCode code;
+    KTString text;
+    GetKTErrorChain().findErrorCode(code, text);
+    EXPECT_EQ(code, codes::olapCubeUnavailable);
+    EXPECT_THAT(text.toUtf8(), testing::HasSubstr("no measures"));
 }
 
 TEST_F(KTErrorTest, exceptionsBecomeCodes)

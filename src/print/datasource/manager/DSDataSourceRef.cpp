@@ -1,5 +1,6 @@
 #include "print/datasource/manager/DSDataSourceRef.h"
 
+#include "ktlib/base/KTScope.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
 #include "print/datasource/DSErrors.h"
@@ -98,12 +99,13 @@ KTResult<DSDataSourceBase*> DSDataSourceRef::obtainDataSource()
         TRY(updateParameters(false));
     if (isBindingCurrent() || m_isResolving)
         return m_source.get();
-    m_isResolving = true;
     const DSDataSourceParameters request = *findOwnParameters();
-    KTResult<DSDataSourceBase*> source = DataSourceManager::of(getReportDocument()).findOrCreateDataSource(request);
-    m_isResolving = false;
-    if (source.succeeded())
-        bindDataSource(*source);
+    auto resolve = [&] {
+        const KTValueScope resolving(m_isResolving, true);
+        return DataSourceManager::of(getReportDocument()).findOrCreateDataSource(request);
+    };
+    DSDataSourceBase* source = TRY(resolve());
+    bindDataSource(source);
     return source;
 }
 

@@ -203,24 +203,25 @@ bool RDReportDocument::recordError(KTCode code, bool& handled)
 
 // --- Runs
 
+// These two need no memory, so that a run also ends when there is none.
 void RDReportDocument::beginRun()
 {
-    for (RDReportDocument* document : getAllDocuments()) {
-        document->m_isRunning = true;
-        for (RDSection* section : document->m_definition->getSections())
-            section->beginRun();
-    }
+    m_isRunning = true;
+    for (RDSection* section : m_definition->getSections())
+        section->beginRun();
+    for (std::size_t i = 0; i < getNChildren(); ++i)
+        of(getNthChild(i))->beginRun();
 }
 
 void RDReportDocument::endRun()
 {
-    for (RDReportDocument* document : getAllDocuments()) {
-        if (!document->m_isRunning)
-            continue;
-        for (RDSection* section : document->m_definition->getSections())
-            section->endRun();
-        document->m_isRunning = false;
-    }
+    for (std::size_t i = 0; i < getNChildren(); ++i)
+        of(getNthChild(i))->endRun();
+    if (!m_isRunning)
+        return;
+    for (RDSection* section : m_definition->getSections())
+        section->endRun();
+    m_isRunning = false;
 }
 
 bool RDReportDocument::hasFormatListeners()

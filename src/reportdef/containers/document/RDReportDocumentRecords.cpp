@@ -1,5 +1,6 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "ktlib/module/DiagnosticLogger.h"
@@ -244,18 +245,24 @@ KTCode RDReportDocument::storeContents(std::uint32_t)
         return KTRStoreError(codes::notSupported);
     if (markEnciphered)
         setIsEncrypted(true);
-    const RDFileVersion oldVersion = std::exchange(m_version, {});
-    KTCode code = storeContentsStream();
-    if (RDDatabase* database = m_definition->getDatabase()) {
-        if (const KTCode ended = database->endSave(); code.succeeded())
-            code = ended;
+    bool isOwnFile = false;
+    const KTAtEnd end([&, oldVersion = std::exchange(m_version, {})] {
+        if (!isOwnFile)
+            m_version = oldVersion;
+        m_omitsData = false;
+    });
+    KTCode ended;
+    {
+        const KTAtEnd endSave([&] {
+            if (RDDatabase* database = m_definition->getDatabase())
+                ended = database->endSave();
+        });
+        TRY(storeContentsStream());
     }
-    if (code.succeeded())
-        code = commitStorage();
-    if (code.failed() || !remember)
-        m_version = oldVersion;
-    m_omitsData = false;
-    return code;
+    TRY(ended);
+    TRY(commitStorage());
+    isOwnFile = remember;
+    return success;
 }
 
 // --- Loading

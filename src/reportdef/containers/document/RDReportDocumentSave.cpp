@@ -1,4 +1,5 @@
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/RDChangeInProgress.h"
@@ -24,15 +25,14 @@ bool RDReportDocument::hasCurrentData()
 KTResult<bool> RDReportDocument::completeData(bool mayRead)
 {
     const bool isOwnRun = !isRunning(); // Some data is known only when the pages have been formatted.
+    const KTAtEnd end([&] {
+        if (isOwnRun)
+            endRun();
+    });
     if (isOwnRun)
         beginRun();
-    m_isSavingData = true;
-    KTResult<bool> isComplete =
-        m_dataSources->completeSavedData(mayRead ? RDDataSources::Generate::yes : RDDataSources::Generate::no);
-    m_isSavingData = false;
-    if (isOwnRun)
-        endRun();
-    return isComplete;
+    const KTValueScope saving(m_isSavingData, true);
+    return m_dataSources->completeSavedData(mayRead ? RDDataSources::Generate::yes : RDDataSources::Generate::no);
 }
 
 // Reads what is missing, but only for data that the host was promised.
@@ -43,9 +43,8 @@ KTResult<bool> RDReportDocument::ensureCompleteData(bool isPromised, bool isOutd
     if (!isPromised)
         return false;
     notify(RDChange::regeneration);
-    KTResult<bool> isComplete = completeData(true);
-    notify(RDChange::regeneration);
-    return isComplete;
+    const KTAtEnd end([this] { notify(RDChange::regeneration); });
+    return completeData(true);
 }
 
 KTCode RDReportDocument::completeSavedData()
@@ -84,23 +83,25 @@ KTCode RDReportDocument::saveToFile(const KTString& path)
     notify(RDChange::aboutToSave);
     TRY(completeSavedData());
 
+    bool isOwnFile = false;
+    const KTAtEnd end([&] {
+        if (!isOwnFile)
+            tellReportFolder(getPathName());
+    });
     tellReportFolder(path); // locations are stored relative to the new file
-    KTCode code = onSaveDocument(path);
-    if (code.failed() || !remember)
-        tellReportFolder(getPathName());
-    return code;
+    TRY(onSaveDocument(path));
+    isOwnFile = remember;
+    return success;
 }
 
 KTCode RDReportDocument::saveCopyAs(const KTString& path, KeepData keep)
 {
-    auto before = std::tuple(remember, m_savesData, m_savesSummaries);
-    remember = false;
+    const KTValueScope isCopy(remember, false);
+    const KTValueScope savesData(m_savesData, m_savesData), savesSummaries(m_savesSummaries, m_savesSummaries);
     if (keep == KeepData::yes && !m_savesData && !isSubreport()) {
         const bool wasChecked = savedDataChecked;
         setSaveDataWithReport(true);
         savedDataChecked = wasChecked;
     }
-    KTCode code = saveToFile(path);
-    std::tie(remember, m_savesData, m_savesSummaries) = before;
-    return code;
+    return saveToFile(path);
 }

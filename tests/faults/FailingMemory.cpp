@@ -1,0 +1,28 @@
+// Takes the place of the operators with which C++ asks for memory, for the engine and its plug-ins alike.
+#include "faults/Fault.h"
+
+#include <cstdlib>
+#include <new>
+
+static void* notNull(void* memory)
+{
+    if (!memory)
+        throw std::bad_alloc();
+    return memory;
+}
+
+void* operator new(std::size_t size)
+{
+    return notNull(Fault::strikes(Seam::memory) ? nullptr : std::malloc(std::max<std::size_t>(size, 1)));
+}
+
+void* operator new(std::size_t size, std::align_val_t alignment)
+{
+    const auto unit = static_cast<std::size_t>(alignment);
+    return notNull(Fault::strikes(Seam::memory) ? nullptr : std::aligned_alloc(unit, (size / unit + 1) * unit));
+}
+
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::align_val_t) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t, std::align_val_t) noexcept { std::free(memory); }
