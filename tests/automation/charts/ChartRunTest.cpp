@@ -39,6 +39,18 @@ TEST_F(ChartTest, showsTheNextGroupsOrRefusesThem)
     EXPECT_EQ(dumpCharts(), "East=30/20 North=60/60 West=90/50");
 }
 
+TEST_F(ChartTest, aPercentageOutlivesTheConditionThatItIsOf)
+{
+    sales.run("update sales set amount = 30 where town = 'Elm'; update sales set amount = 10 where town = 'Ash';"
+              "update sales set amount = 20 where region = 'North'");
+    const Late chart = addChart(u"RF", vxDetailGraph, {u"{sales.region}", u"{sales.town}"}, {u"{sales.amount}"});
+    chart(u"SummaryFields")[1].put(u"SummaryType", +vxSTDPercentage);
+    chart(u"SummaryFields")[1](u"SetSecondarySummarizedField", u"{sales.town}");
+    EXPECT_EQ(dumpCharts(), "East=50/50// North=//100/ West=25///75");
+    chart(u"ConditionFields")(u"Delete", 1);
+    EXPECT_EQ(dumpCharts(), "Ash=30 Bay=20 Cove=20 Elm=30");
+}
+
 TEST_F(ChartTest, leavesNoValueOutThatItCanPlace)
 {
     sales.run("update sales set amount = amount + 1234000");

@@ -55,7 +55,7 @@ TEST_F(HostTest, pagesShowTheDetailsOfAReportWithoutRecords)
         for (const char16_t* name : {u"DiskFileName", u"HTMLFileName", u"XMLFileName"})
             options.put(name, text(folder / "out"));
         report(u"Export", false);
-        EXPECT_EQ(outputOf("grep -ac 'Amount' " + folder / "out") != "0\n", isShown) << type;
+        EXPECT_EQ(outputOf("grep -a Amount " + folder / "out" + " | wc -l") != "0\n", isShown) << type;
         std::filesystem::remove(folder / "out");
     }
 }

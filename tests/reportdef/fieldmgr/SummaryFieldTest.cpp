@@ -1,3 +1,4 @@
+#include "UserLocale.h"
 #include "messages/formulas.h"
 #include "reportdef/TestCrossTab.h"
 #include "reportdef/fieldmgr/GroupedReport.h"
@@ -47,6 +48,14 @@ TEST_F(SummaryField, hasTheTypeOfItsOperation)
         EXPECT_EQ(field.getValueType(), one.type) << &one - cases;
         EXPECT_EQ(field.getValueSize(), one.size) << &one - cases;
     }
+}
+
+TEST_F(SummaryField, hasAnEnglishNameAndALabelForTheUser)
+{
+    const RDSummaryFieldDefinition& total = summary({.group = &months, .field = &amount});
+    const UserLocale german("de_DE.UTF-8");
+    EXPECT_EQ(total.getFormulaName(), u"Sum of Orders.Amount");
+    EXPECT_EQ(total.getLabel(), u"Summe von Orders.Amount");
 }
 
 TEST_F(SummaryField, isWrittenAsFormulasWriteIt)

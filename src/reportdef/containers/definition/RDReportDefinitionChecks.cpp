@@ -91,14 +91,6 @@ static KTCode checkGroup(const RDGroupOptions& group)
                                                                : refuse(codes::groupOnNonRecurringField, *field);
 }
 
-// Fields that are known before records are read may stand there, though they change nothing.
-static KTCode checkSortField(const RDFieldDefinition& field)
-{
-    return isUncompiledFormula(field) || !field.isPrintTime()
-        ? success
-        : KTRStoreError(codes::knownOnlyWhilePrinting, {}, field.getFormulaForm());
-}
-
 static KTCode checkChart(const RDAnalysisObject& chart)
 {
     const auto* values = castTo<RDStandardValueGridDefinition>(chart.getValueGridDefinition());
@@ -127,8 +119,6 @@ KTCode RDReportDefinition::validateBeforeReading()
     }
     for (std::size_t i = 0; const RDGroupOptions* group = getGroupOptions(i); ++i)
         TRY(checkGroup(*group));
-    for (const RDSortField* sortField : sorting.getRecordFields())
-        TRY(checkSortField(*sortField->getField()));
     for (const RDAnalysisObject* object : getObjects<RDAnalysisObject>())
         TRY(checkChart(*object));
     return success;
