@@ -339,7 +339,7 @@ void Workbook::save(const Setup& setup, const std::function<void(std::span<const
     }
     if (stream->getPosition() > INT32_MAX)
         throw PluginError {u"The report is too large for a workbook."};
-    require(!failed(stream->seek(listPosition)));
+    checkStored(stream->seek(listPosition));
     appendRecords(writeSheetList(positions));
 
     checkStored(plat::writeCompoundFile(*storage, [&](const void* bytes, std::size_t count) {

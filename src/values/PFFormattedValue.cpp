@@ -98,12 +98,13 @@ KTCode PFFormattedValue::formatSampleValue(
     }
 }
 
-KTCode PFFormattedValue::formatBoolean(bool value, const RDBooleanFieldFormatInstance& format)
+KTCode PFFormattedValue::formatBoolean(bool value, const RDBooleanFieldFormatInstance& format, std::uint32_t localeId)
 {
     const std::int32_t type = format.booleanOutputType;
     if (type < vxTrueOrFalse || type > vxOneOrZero)
         return KTRStoreError(codes::notSupported);
-    mainText.loadString(KTCode(codes::falseInFull.value() + static_cast<std::uint32_t>(type) * 2 + (value ? 1 : 0)));
+    mainText.loadString(
+        KTCode(codes::falseInFull.value() + static_cast<std::uint32_t>(type) * 2 + (value ? 1 : 0)), localeId);
     return success;
 }
 

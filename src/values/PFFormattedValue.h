@@ -109,7 +109,7 @@ public:
     void formatDouble(double hundredths, const RDNumericFieldFormatInstance&, const PFNumberShape&, bool showsSymbol);
     void formatInteger(std::int32_t, const RDNumericFieldFormatInstance&);
     void formatInteger(std::uint32_t, const RDNumericFieldFormatInstance&); // never with a sign
-    KTCode formatBoolean(bool, const RDBooleanFieldFormatInstance&);
+    KTCode formatBoolean(bool, const RDBooleanFieldFormatInstance&, std::uint32_t localeId = 0); // 0: the user's
     KTCode formatDate(KTDate, const RDDateFieldFormatInstance&);
     void formatTime(KTTime, const RDTimeFieldFormatInstance&);
     KTCode formatDateTime(KTDate, KTTime, const RDFieldFormatInstance&);

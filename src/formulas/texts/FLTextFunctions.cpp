@@ -27,6 +27,7 @@ static bool makeText(FLFormulaEvaluator& evaluator, FLFormulaValue& value)
 {
     if (value.kind == FLValueKind::string)
         return true;
+    constexpr std::uint32_t english = 1033; // Formulas compare the text with "True" in all languages.
     PFFormattedValue formatted({.isPlainText = true});
     formatted.mainText = std::move(value.text);
     KTCode code;
@@ -37,7 +38,7 @@ static bool makeText(FLFormulaEvaluator& evaluator, FLFormulaValue& value)
         formatted.formatDouble(hundredthsOf(value), defaultFormat(value), false);
         break;
     case FLValueKind::boolean:
-        code = formatted.formatBoolean(value.boolean, defaultFormat(RDValueType::boolean).boolean);
+        code = formatted.formatBoolean(value.boolean, defaultFormat(RDValueType::boolean).boolean, english);
         break;
     case FLValueKind::date:
         code = formatted.formatDate(value.date, defaultFormat(RDValueType::date).date);

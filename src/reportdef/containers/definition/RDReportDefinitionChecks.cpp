@@ -6,7 +6,6 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
-#include "reportdef/fieldmgr/totals/RDSortField.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
