@@ -110,7 +110,7 @@ Twips getHeight(const Text& text)
     return height;
 }
 
-static Extent getTextExtent(const Object& object, const Paragraph& paragraph, const Line& line)
+Extent getTextExtent(const Object& object, const Paragraph& paragraph, const Line& line)
 {
     const TwipRect& box = object.contentRect;
     if (!line.segments.empty())

@@ -42,6 +42,7 @@ struct Extent {
     Twips right = 0;
 };
 Extent getTextExtent(const Object&);
+Extent getTextExtent(const Object&, const Paragraph&, const Line&);
 
 inline bool isTurned(const Object& object) { return object.rotation == 90 || object.rotation == 270; }
 const Font& getLargestFont(const Line&);

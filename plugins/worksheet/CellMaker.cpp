@@ -219,26 +219,30 @@ Twips getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips 
 {
     constexpr Twips aboveAndBelow = 30, beside = 80;
     constexpr double lineOfHighLetters = 1.5; // in parts of the font's size
+    constexpr double usedPartOfLine = 0.8; // where words are too long for its end
     if (isTurned(object))
         return 0;
     const Twips room = std::max(cellWidth - beside - cell.style.indentation * xls::Style::indentationStep, 1);
     std::int64_t height = 0;
     for (const pages::Paragraph& paragraph : object.text.paragraphs) {
-        const double usualHeight = hasHighLetters(paragraph) ? lineOfHighLetters : 0;
-        std::int64_t lineCount = 0;
-        std::int64_t length = 0;
+        const bool showsLetters = !std::holds_alternative<double>(cell.value);
+        const double usualHeight = showsLetters && hasHighLetters(paragraph) ? lineOfHighLetters : 0;
+        double lineCount = 0;
         double lineHeight = 0;
+        double length = 0;
         for (const pages::Line& line : paragraph.lines) {
             if (lineCount > 0 && line.top >= object.contentRect.height())
                 break; // its frame cuts it
             ++lineCount;
             lineHeight = std::max({lineHeight, 1. * getHeight(line), usualHeight * getLargestFont(line).size});
-            for (const pages::Segment& segment : line.segments)
-                length += segment.width;
+            if (cell.style.overflow == Overflow::wraps) {
+                const pages::Extent text = getTextExtent(object, paragraph, line);
+                length += text.right - text.left;
+            }
         }
-        if (cell.style.overflow == Overflow::wraps) // maybe at other places than on the page
-            lineCount = std::max(lineCount, (length + room - 1) / room);
-        height += static_cast<std::int64_t>(lineHeight * static_cast<double>(lineCount));
+        if (length > room * lineCount) // lines break at other places than on the page
+            lineCount = std::ceil(length / (room * usedPartOfLine));
+        height += static_cast<std::int64_t>(lineHeight * lineCount);
     }
     return height == 0 ? 0 : pages::limit(height + aboveAndBelow);
 }

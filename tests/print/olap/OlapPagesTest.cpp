@@ -133,6 +133,24 @@ TEST_F(OlapPages, rowsContinueUnderTheHeadingsAndLabelsAreShownOnce)
         texts(), testing::StartsWith("Amount | " + columns + "Canada 40.00 60.00 2.50 | " + columns + "USA 30.00"));
 }
 
+TEST_F(OlapPages, namesOfMembersAndLabelsAreWhole)
+{
+    cube->data.run("UPDATE Sales SET country = 'Central African Republic' WHERE country = 'USA'");
+    cube->data.run("UPDATE Sales SET product = 'Teas from India and Sri Lanka' WHERE product = 'Tea'");
+    for (const LayoutMode mode : {LayoutMode::above, LayoutMode::left}) {
+        auto view = makeView({u"Place"}, {u"Time"});
+        view->findDimension(u"Place")->opened = {u"[Place].[Central African Republic]"};
+        view->findDimension(u"Product")->current = u"[Product].[Teas from India and Sri Lanka]";
+        RDOlapGridObject& grid = addGrid(view);
+        ASSERT_EQ(grid.showLabels({.layoutMode = mode, .showsDimensionNames = true}), success);
+        builder().reportHeader().growToObjects();
+        const std::string shown = exportPdfText(mode == LayoutMode::above ? "names.pdf" : "namesBeside.pdf");
+        for (const char* word : {"Central", "African", "Republic", "Measures", "Amount", "Product", "Teas", "Lanka"})
+            EXPECT_THAT(shown, HasSubstr(word));
+        builder().definition.deleteObject(grid);
+    }
+}
+
 TEST_F(OlapPages, labelsBesideTheGridMayOutlastIt)
 {
     std::string description = R"(<Cube name="c" table="Sales"><Measure name="Amount" column="amount" function="sum"/>)";

@@ -45,43 +45,33 @@ static std::shared_ptr<const PFObjectLook> makeGrowing(const PFObjectLook& look)
 }
 
 KTResult<PFObjectPtr> PFFormattedOlapGridSectionHeadingObject::formatLabel(
-    const RDSectHeadElement& element, const KTString& text, TwipPoint shift, Twips growth, PFObjectRequest request)
+    const RDSectHeadElement& element, Twips y, PFObjectRequest request)
 {
     PFReportObjectInfo& info = m_labelInfos.emplace_back(*element.label);
     info.isConstantText = false;
+    const KTString text = TRY(getOlapLabelText(element, m_grid, request.context));
     request.labelText = &text;
     request.showsDuplicates = true;
     const Look look = TRY(info.evaluateLook(request.context));
     PFObjectPtr label = TRY(create(info, makeGrowing(look ? *look : info.designedLook), request.memory));
     if (request.previous.findState(*element.label))
         label->startInSection(request.previous);
-    label->left = toTwips(RDGridLength {label->left} + left - m_info.rect.left + shift.x);
-    label->top = toTwips(RDGridLength {shift.y} + label->getTopBorderExtent());
-    label->width += growth;
+    label->left = toTwips(RDGridLength {label->left} + left - m_info.rect.left);
+    label->top = toTwips(RDGridLength {y} + label->getTopBorderExtent());
     TRY(label->format(request));
     return label;
 }
 
-// Of a line that the previous page has cut, only the labels that go on are shown. If nobody has sized the grid, the
-// labels share what is free beside them.
+// Of a line that the previous page has cut, only the labels that go on are shown.
 KTCode PFFormattedOlapGridSectionHeadingObject::formatLine(std::size_t line, Twips y, PFObjectRequest& request)
 {
-    const RDSectHeadLine& designed = m_grid.getOlapGrid().getLabelsObject().getLines()[line];
+    const auto& elements = m_grid.getOlapGrid().getLabelsObject().getLines()[line].elements;
     auto goesOn = [&](const RDSectHeadElement* element) { return !!request.previous.findState(*element->label); };
-    const bool wasCut = std::ranges::any_of(designed.elements, goesOn);
-    Twips free = m_grid.getOlapGrid().fitsNames ? std::max(width - designed.width, 0) : 0;
-    TwipPoint shift {0, y};
-    for (std::int32_t place = 0; const RDSectHeadElement* element : designed.elements) {
-        const KTString text = TRY(getOlapLabelText(*element, m_grid, request.context));
-        const RDTextObject& label = *element->label;
-        const TwipRect insets = label.getInsets();
-        const Twips needed = label.getFont() ? label.getFont()->getWidth(text) + insets.left + insets.right : 0;
-        const Twips growth = std::clamp(needed - label.getWidth(), 0, free);
+    const bool wasCut = std::ranges::any_of(elements, goesOn);
+    for (std::int32_t place = 0; const RDSectHeadElement* element : elements) {
         if (!wasCut || goesOn(element))
-            m_labels.push_back({TRY(formatLabel(*element, text, shift, growth, request)),
-                static_cast<std::int32_t>(line - m_firstLine), place});
-        shift.x += growth;
-        free -= growth;
+            m_labels.push_back(
+                {TRY(formatLabel(*element, y, request)), static_cast<std::int32_t>(line - m_firstLine), place});
         ++place;
     }
     return success;

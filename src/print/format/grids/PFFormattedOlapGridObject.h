@@ -29,8 +29,7 @@ private:
     KTCode formatLine(std::size_t line, Twips y, PFObjectRequest&);
     KTResult<bool> cutLine(std::span<const Label>, PFObjectRequest);
     KTCode removeLabelsFrom(std::size_t index, PFObjectRequest&);
-    KTResult<PFObjectPtr> formatLabel(
-        const RDSectHeadElement&, const KTString& text, TwipPoint shift, Twips growth, PFObjectRequest);
+    KTResult<PFObjectPtr> formatLabel(const RDSectHeadElement&, Twips y, PFObjectRequest);
 
     const DSOLAPGrid& m_grid;
     const std::size_t m_firstLine;
