@@ -228,6 +228,8 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
             // A formula may fail on a kept record that the database wouldn't return any more.
             KTRIgnoreError();
             m_isBusy = false;
+            if (!m_data.hasDamage())
+                setRecordsAside({});
             invalidateSavedRecords();
             m_isBusy = true;
             m_pass = std::make_unique<DSReadingPass>(*this);

@@ -79,6 +79,11 @@ private:
     friend class DSDataSourceArchive;
     friend class DSReadingPass;
 
+    struct FormerRecords {
+        DSReadData data;
+        DSReportChanges changes; // since they were read
+    };
+
     // Giving out records
     KTCode doFirstPass(DSStatusSink*, std::uint32_t stopRecord);
     void releaseWorkspace();
@@ -90,7 +95,8 @@ private:
     // Changes
     void followSurroundings();
     KTCode replaceOutdatedRecords();
-    void takeFormerRecords(); // after a reading that has failed
+    void setRecordsAside(const DSReportChanges& sinceThen);
+    void takeFormerRecords(); // unless there are others
     void takeLayout();
     void invalidateLevels(const DSReportChanges&);
     bool needsNewConstants(const DSReportChanges&) const;
@@ -110,9 +116,11 @@ private:
     KTCode loadRecords(KTRecordArchive&) override;
     bool takeLoadedParent(DSDataSourceBase*) override;
 
+    // A change of the report may leave older records behind: m_former has those of this data source, and its
+    // predecessor those for other values of parameters. Both are kept only until there are new ones.
     DSRecordForm m_form;
     DSReadData m_data;
-    std::unique_ptr<DSReadData> m_former; // the records that the present reading replaces, until it has succeeded
+    std::unique_ptr<FormerRecords> m_former; // those that the present reading replaces, until it has succeeded
     DSRunConstants m_constants;
     DSFormulaContexts m_contexts;
     std::unique_ptr<DSReadingPass> m_pass; // null unless work is half done

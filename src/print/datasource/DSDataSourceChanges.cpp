@@ -29,6 +29,8 @@ KTCode DSDataSource::handleReportChanges(DSReportState& state, const DSReportCha
     if (latest.anyChange())
         m_latestChanges = latest;
     m_openChanges.add(latest);
+    if (m_former)
+        m_former->changes.add(latest);
     m_isHalted = false;
     m_failure = success;
     m_constants.forgetSpecialValues();
@@ -85,36 +87,45 @@ void DSDataSource::followSurroundings()
 }
 
 // --- Records that the report can't use any more are set aside until the next reading has succeeded. One that fails
-// leaves them in place, so that they are saved with the report, and serve it once it wants nothing else than they hold.
+// leaves them in place, so that they serve the report again once it wants nothing else than they hold.
 
 KTCode DSDataSource::replaceOutdatedRecords()
 {
     RDReportDefinition& report = m_definition->getDefinition();
-    const char16_t* const reason = m_data.findReasonToReadAgain(
-        {report, *m_state, *m_parameters, m_openChanges, m_manager.getMainManager().keepsPartialData});
-    if (!reason)
-        return success;
-    logDecision(u"Invalidating saved records", reason);
-    const bool isUseful = !m_data.hasDamage() && !m_data.isPartial && !isAlertView() && m_data.origin.rows
-        && m_data.origin.rows->readsRecords;
-    if (isUseful && m_data.source == DSReadData::Source::file && !m_manager.isUsingDummyValues())
-        TRY(DBDatabaseDefinition::of(report).checkTablesInUse());
-    auto former = isUseful ? std::make_unique<DSReadData>(m_data.copyRecords()) : nullptr;
-    invalidateSavedRecords();
-    m_former = std::move(former);
-    m_areChangesChecked = false;
+    const bool keepsPartialData = m_manager.getMainManager().keepsPartialData;
+    if (!m_pass)
+        takeFormerRecords();
+    while (const char16_t* const reason =
+               m_data.findReasonToReadAgain({report, *m_state, *m_parameters, m_openChanges, keepsPartialData})) {
+        logDecision(u"Invalidating saved records", reason);
+        const bool isUseful = !m_data.hasDamage() && !m_data.isPartial && !isAlertView() && m_data.origin.rows
+            && m_data.origin.rows->readsRecords;
+        if (isUseful && m_data.source == DSReadData::Source::file && !m_manager.isUsingDummyValues())
+            TRY(DBDatabaseDefinition::of(report).checkTablesInUse());
+        if (isUseful)
+            setRecordsAside(m_openChanges);
+        invalidateSavedRecords();
+        m_areChangesChecked = false;
+        if (isUseful)
+            break;
+        takeFormerRecords(); // Those of a cancelled reading give way to complete ones.
+    }
     return success;
+}
+
+void DSDataSource::setRecordsAside(const DSReportChanges& changes)
+{
+    m_former = std::make_unique<FormerRecords>(m_data.copyRecords(), changes);
 }
 
 void DSDataSource::takeFormerRecords()
 {
     if (!m_former || m_data.valid.records)
         return;
-    m_data = std::move(*m_former);
+    m_data = std::move(m_former->data);
+    m_openChanges.add(m_former->changes);
     m_former.reset();
-    using enum DSChange;
-    for (const DSChange change : {sorting, recordSelection, viewTimeSelection, recurringFormulas}) // all may have
-        m_openChanges.set(change);
+    m_areChangesChecked = false;
 }
 
 // --- Bringing the data in line with the report

@@ -22,7 +22,9 @@ struct DSRecordForm {
     bool operator==(const DSRecordForm&) const = default;
 };
 
-// What records were read for. It is equal for most data sources of a subreport.
+// What records were read for, as DSReadingPass::beginReading notes it. It is equal for most data sources of a
+// subreport. What must be known after opening a report with its data is also a member of the StoredRecord in
+// DSDataSourceStorage.cpp.
 struct DSRecordOrigin {
     std::shared_ptr<const DSQueriedRows> rows; // the columns and tables; null before a reading
     std::shared_ptr<const PFAppliedSelection> selection; // likewise
@@ -92,6 +94,6 @@ struct DSReadData {
     // Whether formulas have other values when other records are read before.
     static bool countsRecords(const DSReportState&);
     // Returns why the report needs other records than these, or null if they serve it. All conditions for reading the
-    // database again stand here.
+    // database again stand here. Options of the query itself belong to DSQueriedRows, which is compared as a whole.
     const char16_t* findReasonToReadAgain(const DSPresentRun&) const;
 };

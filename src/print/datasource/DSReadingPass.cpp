@@ -206,8 +206,10 @@ KTCode DSReadingPass::finishReading(DSStatusSink* sink)
 {
     m_examiner->releaseParameterLists();
     closeRows();
-    m_source.m_former.reset();
-    m_source.releasePredecessor();
+    if (!m_data.isPartial) {
+        m_source.m_former.reset();
+        m_source.releasePredecessor();
+    }
     m_data.records->finishReading();
     m_data.valid.records = m_data.valid.filter = true;
     DiagnosticLogger log(u"Finished running the first pass");

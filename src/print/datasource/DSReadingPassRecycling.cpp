@@ -23,6 +23,7 @@ KTCode DSReadingPass::readParent(DSStatusSink* sink)
     if (!m_source.isAlertView())
         return success;
 
+    m_source.releasePredecessor();
     const DSReadData& read = parent.getData();
     m_data.source = DSReadData::Source::database;
     m_data.origin.rows = read.origin.rows;

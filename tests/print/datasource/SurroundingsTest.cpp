@@ -143,6 +143,27 @@ TEST_F(Surroundings, recordsOutlastAReadingThatFails)
     }
 }
 
+TEST_F(Surroundings, recordsOfASortedReportOutlastAnEditAndItsUndoing)
+{
+    TestRun run(data, u"t");
+    run.show(run.report.databaseField(u"t.id"));
+    run.report.definition.sorting.addRecordField(run.report.databaseField(u"t.day"), vxDescendingOrder);
+    RDFormulaFieldDefinition& formula = run.report.formula(u"f", u"{t.id}");
+    run.show(formula);
+    require(run.report.select(u"{t.id} < 3"));
+    EXPECT_EQ(run.list(), "2 2|1 1");
+    data.run("alter table t rename to u");
+
+    require(run.report.select(u"{t.id} < 4"));
+    EXPECT_THROW(run.list(), std::exception);
+    require(run.report.select(u"{t.id} < 3"));
+    EXPECT_TRUE(run.report.document.hasSavedData());
+    formula.setFormulaText(u"1 / ({t.id} - 2)", FLSyntax::vortane);
+    EXPECT_THROW(run.list(), std::exception);
+    formula.setFormulaText(u"{t.id}", FLSyntax::vortane);
+    EXPECT_EQ(run.list(), "2 2|1 1");
+}
+
 TEST_F(Surroundings, recordsOutlastAnotherValueOfAParameter)
 {
     TestRun run(data, u"t");

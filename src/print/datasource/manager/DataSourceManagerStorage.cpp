@@ -175,7 +175,7 @@ KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Gen
         if (!source->isComplete())
             return KTRStoreError(codes::userCancelled);
     }
-    if (source && !source->hasRecords() && source->getPredecessor()) { // whose values of parameters were others
+    if (source && !source->hasAllRecords() && source->getPredecessor()) { // whose values of parameters were others
         source = source->getPredecessor();
         reference.bindDataSource(source);
     }
