@@ -329,7 +329,7 @@ public:
                 sqlite3_result_value(context, arguments[0]);
         };
         return sqlite3_create_function(
-            database, "watched", 1, SQLITE_UTF8 | SQLITE_INNOCUOUS, nullptr, pass, nullptr, nullptr);
+            database, "kt_watched", 1, SQLITE_UTF8 | SQLITE_INNOCUOUS, nullptr, pass, nullptr, nullptr);
     }
 
 private:
@@ -340,7 +340,7 @@ private:
 TEST(Interruption, isUndoneByTheNextRun)
 {
     sqlite3_auto_extension(reinterpret_cast<void (*)()>(reinterpret_cast<void*>(&Interruption::install)));
-    DataFile data((numbersData(3000) + "create view v as select n, rest from numbers where watched(n)").c_str());
+    DataFile data((numbersData(3000) + "create view v as select n, rest from numbers where kt_watched(n)").c_str());
     enum class Way { cancel, cancelWithSubreports, halt, failure };
     for (bool needsTwoPasses : {false, true}) {
         for (Way way : {Way::cancel, Way::cancelWithSubreports, Way::halt, Way::failure}) {
