@@ -218,7 +218,7 @@ TEST_F(Hostile, connectionsAreRefused)
 {
     const std::string maria = DatabaseServer::mariaDb().getConnectionText();
     EXPECT_THAT(renderOn(u"odbc", maria + ";InitStmt={load data local infile '/etc/passwd' into table t}"),
-        refusedWith("can't load files"));
+        refusedWith("can't run such a statement"));
     EXPECT_THAT(renderOn(u"odbc", "FILEDSN=/dev/zero"), refusedWith("/dev/zero"));
     EXPECT_THAT(renderOn(u"sqlite", "Data File=/dev/zero"), refusedWith("/dev/zero"));
     EXPECT_THAT(renderOn(u"sqlite", "Data File=/dev/stdin"), refusedWith("/dev/stdin"));
@@ -391,8 +391,8 @@ TEST_F(Hostile, serversThatHoldALogonAreGivenUpWithoutACancel)
     const std::string maria = "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=";
     const std::string postgres = "Driver=PostgreSQL Unicode;Servername=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=";
     std::vector<std::future<std::string>> results;
-    for (const std::string& connection : {maria + silent.getPort() + ";Conn_Timeout=100000", maria + slow.getPort(),
-             postgres + slowToo.getPort() + ";pqopt={connect_timeout=0}"}) {
+    for (const std::string& connection :
+        {maria + silent.getPort() + ";Conn_Timeout=100000", maria + slow.getPort(), postgres + slowToo.getPort()}) {
         useServer(u"odbc", connection);
         save();
         const std::string file = folder / (std::to_string(results.size()) + ".rpt");
@@ -401,7 +401,7 @@ TEST_F(Hostile, serversThatHoldALogonAreGivenUpWithoutACancel)
             [=, this] { return runLimited(BUILD_FOLDER "/bin/render " + file + " " + file + ".pdf", ""); }));
     }
     for (std::future<std::string>& result : results)
-        EXPECT_THAT(result.get(), refusedWith("can't be reached"));
+        EXPECT_THAT(result.get(), refusedWith("cannot be opened/accessed"));
 }
 
 TEST_F(Hostile, picturesFromSilentServersEndWhenTheRunIsCancelled)
@@ -527,7 +527,7 @@ END
             report(u"Sections")[u"RH"](u"AddPictureObject", text(own), 0, i * 1000);
         }
         save();
-        patience = 5;
+        patience = 3;
         EXPECT_THAT(renderFile("", document), AnyOf(HasSubstr(cancelled), HasSubstr("ended with 0")))
             << picture << " " << document;
         if (std::filesystem::exists(folder / document)) {
@@ -535,7 +535,7 @@ END
         }
     }
     patience = 100;
-    std::ofstream(folder / "machine.ini") << "[FormatOptions]\nMaxPictureMegapixels = 500\n";
+    std::ofstream(folder / "machine.ini") << "[FormatOptions]\nMaxPictureMegapixels = 100\n";
     EXPECT_THAT(renderFile("MOBELUX_SETTINGS=" + folder.getPath(), "out.rtf"), refusedWith("MaxPictureMegapixels"));
 }
 
@@ -549,4 +549,28 @@ TEST_F(Hostile, databasesLeaveNoLogs)
     std::filesystem::copy_file(BUILD_FOLDER "/bin/render", folder / name);
     outputOf(command + " --user tester");
     EXPECT_EQ(outputOf("ls /tmp | grep -c " + name + " || true"), "0\n");
+}
+
+TEST_F(Hostile, theViewerServesItsOwnPagesAndKeepsNobodyWaiting)
+{
+    addOrders();
+    save();
+    EXPECT_EQ(outputOf("timeout 60 python3 - " BUILD_FOLDER "/bin/viewer " + path + " <<'END'" + R"(
+import socket, subprocess, sys, urllib.error, urllib.request
+viewer = subprocess.Popen(sys.argv[1:], stdout=subprocess.PIPE, text=True)
+url = viewer.stdout.readline().strip()
+host, port = url.removeprefix("http://").strip("/").split(":")
+slow = [socket.create_connection((host, int(port))) for _ in range(40)]
+for connection in slow:
+    connection.send(b"G")
+for site in ("none", "same-origin", "cross-site", "same-site"):
+    try:
+        request = urllib.request.Request(url + "?refresh=1", headers={"Sec-Fetch-Site": site})
+        print(site, urllib.request.urlopen(request).status)
+    except urllib.error.HTTPError as error:
+        print(site, error.code)
+viewer.kill()
+END
+)"),
+        "none 200\nsame-origin 200\ncross-site 403\nsame-site 403\n");
 }

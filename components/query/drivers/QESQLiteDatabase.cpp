@@ -76,21 +76,19 @@ bool QESQLiteDatabase::isAlive()
 // the others, "fts3_tokenizer" jumps to an address that it is given, "load_extension" loads a library, "sqlite_log"
 // writes to the host's log, and "json_patch" takes quadratic time.
 static constexpr std::string_view harmlessFunctions =
-    " abs acos acosh asin asinh atan atan2 atanh avg bm25 ceil ceiling changes char coalesce concat concat_ws cos cosh "
-    "count cume_dist current_date current_time current_timestamp date datetime degrees dense_rank exp first_value "
-    "floor "
-    "format glob group_concat hex highlight if ifnull iif instr json json_array json_array_length json_error_position "
-    "json_extract json_group_array json_group_object json_insert json_object json_pretty json_quote json_remove "
-    "json_replace json_set json_type json_valid julianday lag last_insert_rowid last_value lead length like likelihood "
-    "likely ln log log10 log2 lower ltrim match matchinfo max min mod nth_value ntile nullif octet_length offsets "
-    "percent_rank pi pow power printf quote radians random randomblob rank replace round row_number rtrim sign sin "
-    "sinh "
-    "snippet soundex sqlite_version sqrt stddev_pop stddev_samp strftime string_agg substr substring subtype sum tan "
-    "tanh time timediff total total_changes trim trunc typeof unhex unicode unixepoch unlikely upper var_pop var_samp "
-    "zeroblob -> ->> ";
-static constexpr std::string_view readingPragmas = " table_info table_xinfo table_list index_list index_info "
-                                                   "index_xinfo foreign_key_list database_list collation_list "
-                                                   "function_list data_version page_size ";
+    " abs acos acosh asin asinh atan atan2 atanh avg bm25 ceil ceiling changes char coalesce concat concat_ws cos "
+    "cosh count cume_dist current_date current_time current_timestamp date datetime degrees dense_rank exp "
+    "first_value floor format glob group_concat hex highlight if ifnull iif instr json json_array "
+    "json_array_length json_error_position json_extract json_group_array json_group_object json_insert "
+    "json_object json_pretty json_quote json_remove json_replace json_set json_type json_valid julianday lag "
+    "last_insert_rowid last_value lead length like likelihood likely ln log log10 log2 lower ltrim match "
+    "matchinfo max min mod nth_value ntile nullif octet_length offsets percent_rank pi pow power printf quote "
+    "radians random randomblob rank replace round row_number rtrim sign sin sinh snippet soundex sqlite_version "
+    "sqrt stddev_pop stddev_samp strftime string_agg substr substring subtype sum tan tanh time timediff total "
+    "total_changes trim trunc typeof unhex unicode unixepoch unlikely upper var_pop var_samp zeroblob -> ->> ";
+static constexpr std::string_view readingPragmas =
+    " table_info table_xinfo table_list index_list index_info index_xinfo foreign_key_list database_list "
+    "collation_list function_list data_version page_size ";
 
 static bool hasWord(std::string_view list, std::string_view name)
 {

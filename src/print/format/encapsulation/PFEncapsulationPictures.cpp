@@ -4,8 +4,10 @@
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "main/OptionGroups.h"
+#include "messages/output.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
+#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
@@ -194,6 +196,8 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
         const auto* graphic = dynamic_cast<const PFFormattedGraphicObject*>(&object); // or else a chart or a map
         if (report.definition.isCancelled())
             return KTRStoreError(codes::userCancelled);
+        if (plat::DecodingLimit::isReached())
+            return KTRStoreError(codes::tooManyPixels);
         if (getContentAtOrigin(object).isEmpty())
             continue;
         if (graphic ? graphic->getPicture()->getMetafile() != nullptr : properties.chartPictures != Pictures::bitmaps)
