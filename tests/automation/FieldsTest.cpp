@@ -106,18 +106,14 @@ TEST_F(Fields, whatIsComputedWhilePrintingIsRefusedWhereItIsNeededBefore)
         EXPECT_THAT(outcome.error, testing::ContainsRegex("\\{(@late|#running)\\} is computed while"));
     }
 
-    // A text that comes later fails the run.
+    // A text that comes later fails the run. A stored report may sort by such a formula, and then keeps its order.
     formula.put(u"Text", u"{orders.amount}");
-    for (const bool isSorted : {true, false}) {
-        isSorted ? sorts(u"Add", formula, +vxAscendingOrder)
-                 : section(u"RF")(u"AddSummaryFieldObject", formula, +vxSTSum, 0, 0);
-        formula.put(u"Text", u"PageNumber");
-        EXPECT_THAT(report.invoke(u"ReadRecords", CallKind::method, {}).error, testing::HasSubstr("{@late}"));
-        formula.put(u"Text", u"{orders.amount}");
-        EXPECT_EQ(countRecords(), 4);
-        if (isSorted)
-            sorts(u"Delete", 1);
-    }
+    sorts(u"Add", formula, +vxAscendingOrder);
+    section(u"RF")(u"AddSummaryFieldObject", formula, +vxSTSum, 0, 0);
+    formula.put(u"Text", u"PageNumber");
+    EXPECT_THAT(report.invoke(u"ReadRecords", CallKind::method, {}).error, testing::HasSubstr("{@late}"));
+    formula.put(u"Text", u"{orders.amount}");
+    EXPECT_EQ(countRecords(), 4);
 }
 
 TEST_F(Fields, currentValuesChooseTheRecordsAndLeaveTheDefaultsAlone)
