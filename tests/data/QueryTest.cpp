@@ -371,15 +371,18 @@ TEST(DataBrowser, findsTheFirstPicture)
 
 TEST(DataBrowser, canBeCancelled)
 {
-    DataFile file("create view endless as "
-                  "with recursive c(x) as (select 1 union all select x + 1 from c) select max(x) m from c");
+    DataFile file("create table t (n int); insert into t values (0); create view endless as with recursive c(x) as "
+                  "(select n from t union all select x + 1 from c where x <> 0) select max(x) m from c");
     DataReport report;
     report.add(file.getConnectionText(), {.location = u"endless"});
+    file.run("update t set n = 1");
     DBDataBrowser browser(report.database, {.isDistinct = true});
     ASSERT_EQ(browser.addField(report.report.databaseField(u"endless.m")), success);
-    std::jthread canceller([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
-        report.database.requestCancel();
+    const std::jthread canceller([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) { // Opening it clears a request that comes too early.
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            report.database.requestCancel();
+        }
     });
     EXPECT_EQ(browser.open(), codes::userCancelled);
 }

@@ -9,6 +9,7 @@
 #include "interfaces/IParameterValueInfos.h"
 #include "interfaces/IParameterValues.h"
 #include "ktlib/automation/KTVariant.h"
+#include "platform/system/UserInterface.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 
@@ -121,18 +122,19 @@ KTCode CMDatabaseTables::addStoredProcedure(std::u16string_view location, const 
 
     if (parameters.isMissing() && !namesServer(logon))
         return addTable(logon.driverName, fillFileTableAddInfo(location, subLocation));
-    std::vector<DBParameterInfo> values;
-    if (!parameters.isMissing())
-        values = TRY(readParameterValueInfos(variantToDispatch(parameters)));
-    return addTable(logon.driverName, fillTableAddInfo(logon, location, QETableKind::procedure), values);
+    const DBTableRequest request = fillTableAddInfo(logon, location, QETableKind::procedure);
+    if (parameters.isMissing())
+        return addTable(logon.driverName, request);
+    return addTable(logon.driverName, request, TRY(readParameterValueInfos(variantToDispatch(parameters))));
 }
 
 KTCode CMDatabaseTables::addTable(
-    const KTString& driver, const DBTableRequest& request, std::span<const DBParameterInfo> parameters)
+    const KTString& driver, const DBTableRequest& request, std::optional<std::span<const DBParameterInfo>> parameters)
 {
     DBDatabaseDefinition& database = getDatabase();
-    const DBParameterSource values {
-        .given = parameters, .needsValues = parameters.empty() && TRY(isParameterPromptingEnabled(database))};
+    const bool mayAsk = !parameters || (parameters->empty() && plat::userInterface().isAttended());
+    const DBParameterSource values {.given = parameters.value_or(std::span<const DBParameterInfo>()),
+        .needsValues = mayAsk && TRY(isParameterPromptingEnabled(database))};
     return finishAddingTable(database, *TRY(database.addTable(driver, request.connectBuffer, request.info, values)));
 }
 

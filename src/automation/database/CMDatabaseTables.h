@@ -22,5 +22,7 @@ public:
     KTCode remove(std::int32_t position);
 
 private:
-    KTCode addTable(const KTString& driver, const DBTableRequest&, std::span<const DBParameterInfo> = {});
+    // With an empty list, and nobody there to ask, a procedure runs without values.
+    KTCode addTable(
+        const KTString& driver, const DBTableRequest&, std::optional<std::span<const DBParameterInfo>> = {});
 };

@@ -126,7 +126,7 @@ KTResult<QERef<QEParameterValues>> buildParameterValues(
         definition.adoptType(*parameter);
         if (std::optional<plat::Variant> value = TRY(chooseValue(definition, *parameter, source.given)))
             values->set(parameter, std::move(*value));
-        else if (source.needsValues && table.getKind() != QETableKind::procedure) // which may reveal its columns anyway
+        else if (source.needsValues)
             return KTRStoreError(codes::tableParameterWithoutValue, {}, parameter->getName());
     }
     return values;

@@ -22,8 +22,7 @@ struct DBParameterInfo {
 // else the report's current one, else its default.
 struct DBParameterSource {
     std::span<const DBParameterInfo> given = {};
-    // The user is asked. With nobody there, a value that a command lacks is an error, and one of a procedure is null.
-    bool needsValues = false;
+    bool needsValues = false; // the user is asked; with nobody there, a missing value is an error rather than null
 };
 
 // Returns the values with which a table of the definition is verified.

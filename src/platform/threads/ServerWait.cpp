@@ -106,13 +106,14 @@ static int findAwaitedSocket(const SystemCall& call)
 #ifdef SYS_poll
     case SYS_poll:
 #endif
-    case SYS_ppoll: {
+    case SYS_ppoll:
+    case SYS_restart_syscall: { // which goes on with a poll after the process was stopped for a while
         // The list is on the stack of a thread that may go on at any time, so it isn't read through a pointer.
         std::ifstream memory("/proc/self/mem", std::ios::binary);
         pollfd first {.fd = -1, .events = 0, .revents = 0};
         memory.seekg(static_cast<std::streamoff>(call.arguments[0]));
         memory.read(reinterpret_cast<char*>(&first), sizeof first);
-        return memory ? first.fd : -1;
+        return memory && first.events != 0 ? first.fd : -1;
     }
     default:
         return -1;

@@ -178,6 +178,14 @@ TEST_F(Sources, aProcedureRunsWithTheGivenAndThenTheCurrentValue)
 
     report(u"ParameterFields")[1](u"SetCurrentValue", 10.0);
     EXPECT_EQ(print(), "11");
+
+    // With nobody to ask, an empty list of values means none.
+    report = application(u"NewReport");
+    tables()(u"AddStoredProcedure", u"above", none, getMariaDbShop().view(), none, u"odbc", none, none, none, none,
+        none, make(classes::ParameterValueInfos));
+    show({u"{above.id}"});
+    report(u"ParameterFields")[1](u"SetCurrentValue", 10.0);
+    EXPECT_EQ(print(), "11");
 }
 
 TEST_F(Sources, aConnectionStringReachesItsDatabase)
