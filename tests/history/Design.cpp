@@ -104,8 +104,8 @@ void addPart(const Late& report, const Part& part, const ShopDatabase& database)
         return footer(u"AddSummaryFieldObject", part.field, part.choice, left, top).put(u"Width", 2500);
     case Kind::share: {
         const Late total = summaries(u"Add", group, part.field, +vxSTSum);
-        footer(u"AddFieldObject",
-            summaries(u"Add", group, total, +vxSTDPercentage, findGroup(report, part.other)), left, top);
+        footer(u"AddFieldObject", summaries(u"Add", group, total, +vxSTDPercentage, findGroup(report, part.other)),
+            left, top);
         return;
     }
     case Kind::runningTotal: {
@@ -135,7 +135,8 @@ void addPart(const Late& report, const Part& part, const ShopDatabase& database)
         return;
     }
     case Kind::alert:
-        report(u"ReportAlerts")(u"Add", nameOf("a", part), u"", true, part.field, u"'id ' & ToText({orders.id}, 0, '') & ';'");
+        report(u"ReportAlerts")(
+            u"Add", nameOf("a", part), u"", true, part.field, u"'id ' & ToText({orders.id}, 0, '') & ';'");
         return;
     case Kind::subreport:
         return addSubreport(part.group.empty() ? details : footer, part, database);
@@ -149,8 +150,8 @@ std::string describe(const Part& part)
     static constexpr const char* names[] = {"formula", "group", "field", "total", "share", "running total", "cross-tab",
         "chart", "sorting", "selection", "group selection", "subreport", "alert", "top groups", "command"};
     return std::string(names[static_cast<int>(part.kind)]) + " " + std::to_string(part.number) + ": " + utf8(part.field)
-        + (part.group.empty() ? "" : ", group " + utf8(part.group)) + (part.other.empty() ? "" : ", " + utf8(part.other))
-        + " (" + std::to_string(part.choice) + ")";
+        + (part.group.empty() ? "" : ", group " + utf8(part.group))
+        + (part.other.empty() ? "" : ", " + utf8(part.other)) + " (" + std::to_string(part.choice) + ")";
 }
 
 // --- Drawing a design
@@ -217,9 +218,9 @@ Design drawDesign(Draw& draw)
     if (!groups.empty() && draw.chance(40)) {
         const std::u16string outer = groups.size() > 1 ? u", " + asArgument(groups[groups.size() - 2]) : u"";
         const std::u16string inner = u", " + asArgument(groups.back());
-        addFormula(draw.pick<std::u16string>({u"Sum({orders.amount}" + inner + u")",
-            u"PercentOfSum({orders.pieces}" + inner + outer + u")",
-            u"Count({orders.id}" + inner + u") + RecordNumber", u"Previous({orders.city})"}));
+        addFormula(draw.pick<std::u16string>(
+            {u"Sum({orders.amount}" + inner + u")", u"PercentOfSum({orders.pieces}" + inner + outer + u")",
+                u"Count({orders.id}" + inner + u") + RecordNumber", u"Previous({orders.city})"}));
     }
 
     add({.kind = Kind::field, .field = u"{orders.id}"});
@@ -230,8 +231,8 @@ Design drawDesign(Draw& draw)
         add({.kind = Kind::total,
             .field = draw.pick(isNumber ? numbers : fields),
             .group = pickGroup(),
-            .choice = isNumber ? draw.pick<std::int32_t>({vxSTSum, vxSTSum, vxSTAverage, vxSTDMedian})
-                               : draw.pick<std::int32_t>({vxSTMaximum, vxSTMinimum, vxSTCount, vxSTDistinctCount})});
+            .choice = isNumber ? draw.pick<std::int32_t>({vxSTSum, vxSTSum, vxSTAverage, vxSTMaximum, vxSTDMedian})
+                               : draw.pick<std::int32_t>({vxSTCount, vxSTDistinctCount})});
     }
     if (!groups.empty() && draw.chance(30))
         add({.kind = Kind::share,
@@ -252,14 +253,16 @@ Design drawDesign(Draw& draw)
     if (!groups.empty() && draw.chance(15))
         add({.kind = Kind::topGroups, .field = u"{orders.pieces}", .group = draw.pick(groups), .choice = 2});
     if (!groups.empty() && draw.chance(10))
-        add({.kind = Kind::groupSelection, .field = u"Sum({orders.pieces}, " + asArgument(draw.pick(groups)) + u") > 150"});
+        add({.kind = Kind::groupSelection,
+            .field = u"Sum({orders.pieces}, " + asArgument(draw.pick(groups)) + u") > 150"});
     if (draw.chance(15))
         add({.kind = Kind::alert, .field = u"{orders.amount} > 900"});
     if (draw.chance(10))
         add({.kind = Kind::command, .choice = draw.pick({0, 50})});
     if (draw.chance(15))
         add({.kind = Kind::subreport,
-            .field = draw.pick<std::u16string>({u"{orders.customer}", u"{orders.id}", u"{orders.city}", u"{orders.day}"}),
+            .field =
+                draw.pick<std::u16string>({u"{orders.customer}", u"{orders.id}", u"{orders.city}", u"{orders.day}"}),
             .group = groups.empty() ? u"" : groups.front()});
     if (draw.chance(70))
         add({.kind = Kind::selection, .field = drawCondition(draw, 2)});

@@ -5,16 +5,9 @@
 
 #include "history/RandomReport.h"
 
-#include <cstdlib>
 #include <ranges>
 
 namespace {
-
-std::uint32_t readNumber(const char* variable, std::uint32_t fallback)
-{
-    const char* const value = std::getenv(variable);
-    return value ? static_cast<std::uint32_t>(std::strtoul(value, nullptr, 10)) : fallback;
-}
 
 // Runs one sequence, and describes the first difference. Without one the result is empty.
 class History {

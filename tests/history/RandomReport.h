@@ -53,17 +53,20 @@ private:
     DataFile m_otherOrders;
 };
 
+std::uint32_t readNumber(const char* variable, std::uint32_t fallback); // of the environment
+
 // Returns the document, a PDF without its date.
 std::string exportTo(const Late& report, const std::string& path, std::int32_t format);
 std::string textOf(const Late& html); // of a page
 std::string showDifference(const std::string& shown, const std::string& expected); // in a few lines
 std::string listAlerts(const Late& report); // the messages, in any order
 
-// Faults that random histories would meet again and again. Delete a line, and its use, when the fault is mended.
+// Faults that random reports would meet again and again. Delete a line, and its use, when the fault is mended.
 namespace knownFaults {
 constexpr bool subreportDiscardsParameters = true; // DiscardSavedData of a subreport forgets the main report's values
+constexpr bool subreportMissesRanges = true; // when it is linked to a range parameter
 constexpr bool computedColumnIsBlank = true; // after Verify, in a command on SQLite
-}
+} // namespace knownFaults
 
 // A report on which a host works at random. Reports on which the same design steps are taken must show the same.
 class RandomReport {

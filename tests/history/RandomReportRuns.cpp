@@ -7,6 +7,12 @@
 
 // --- What a report shows
 
+std::uint32_t readNumber(const char* variable, std::uint32_t fallback)
+{
+    const char* const value = std::getenv(variable);
+    return value ? static_cast<std::uint32_t>(std::strtoul(value, nullptr, 10)) : fallback;
+}
+
 static std::string withoutDate(std::string pdf)
 {
     const std::size_t date = pdf.rfind("/CreationDate(");

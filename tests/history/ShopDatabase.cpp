@@ -53,8 +53,8 @@ void ShopDatabase::fill(std::string_view widened) const
     std::string create = "create table " + m_prefix
         + "orders (id integer primary key, customer integer, amount numeric(10, 2), price real, code bigint,"
           " pieces "
-        + (widened == "pieces" ? "numeric(10, 2)" : "integer") + ", city varchar(" + (widened == "city" ? "60" : "5") + "), day "
-        + (widened == "day" ? "timestamp" : "date") + ", paid boolean, placed timestamp, note varchar(80))";
+        + (widened == "pieces" ? "numeric(10, 2)" : "integer") + ", city varchar(" + (widened == "city" ? "60" : "5")
+        + "), day " + (widened == "day" ? "timestamp" : "date") + ", paid boolean, placed timestamp, note varchar(80))";
     if (kind == Kind::mariaDb) {
         for (const auto& [from, to] : {std::pair("boolean", "bit"), {"timestamp", "datetime"}, {"real", "float"}}) {
             for (std::size_t place = 0; (place = create.find(from, place)) != create.npos;)
@@ -92,8 +92,10 @@ void ShopDatabase::addTables(const Late& report) const
 
 void ShopDatabase::addCommand(const Late& report, const std::u16string& statement) const
 {
-    const std::string source = kind == Kind::sqlite ? "Data File=" + m_file.getPath() : "Provider=MSDASQL.1;" + m_connection;
-    report(u"Database")(u"AddADOCommand", text(source), u"select * from " + KTString::fromUtf8(m_prefix).string() + statement);
+    const std::string source =
+        kind == Kind::sqlite ? "Data File=" + m_file.getPath() : "Provider=MSDASQL.1;" + m_connection;
+    report(u"Database")(
+        u"AddADOCommand", text(source), u"select * from " + KTString::fromUtf8(m_prefix).string() + statement);
 }
 
 void ShopDatabase::logOn(const Late& report) const

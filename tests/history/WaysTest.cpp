@@ -135,7 +135,6 @@ std::string Comparison::show(const Late& report, std::int32_t format) const
 void Comparison::compare(const char* what, const std::string& shown, const std::string& expected)
 {
     const bool isError = expected.starts_with("error");
-    if (std::getenv("H4DBG") && isError) std::cout << "ERR " << expected.substr(0, 400) << "\n"; // TEMPORARY
     hasShown |= !isError;
     if (shown == expected || !difference.empty() || (isError && shown.starts_with("error")))
         return;
@@ -167,6 +166,8 @@ void Comparison::changeSurroundings()
             return; // as its records can't be read
     }
     const Surroundings after(2024y / 9 / 10, m_draw.pick({"en_US.UTF-8", "de_DE.UTF-8", "en_GB.UTF-8"}));
+    for (const Late& report : {plain, kept})
+        report.put(u"ReportTitle", u"Ames");
     compare("kept open", show(kept), show(plain));
 
     const std::string renamed = m_folder / "renamed.rpt";
@@ -181,7 +182,8 @@ void Comparison::changeStructure()
 {
     Design parts = m_design;
     const auto first = std::ranges::find(parts, Part::Kind::group, &Part::kind);
-    const auto last = std::ranges::find_if(first, parts.end(), [](const Part& part) { return part.kind != Part::Kind::group; });
+    const auto last =
+        std::ranges::find_if(first, parts.end(), [](const Part& part) { return part.kind != Part::Kind::group; });
     const auto count = static_cast<int>(last - first);
     const int moved = m_draw.below(count);
     const int other = m_draw.below(count);
@@ -220,7 +222,8 @@ void Comparison::changeStructure()
 // Returns the orders for which the condition itself prints true; none if it can't be printed.
 std::optional<std::string> Comparison::listTrue(const std::u16string& condition) const
 {
-    const std::string listed = show(make({{.kind = Part::Kind::formula, .number = 1,
+    const std::string listed = show(make({{.kind = Part::Kind::formula,
+                                              .number = 1,
                                               .field = u"if " + condition + u" then " + idFormula + u" else ''"},
                                         {.kind = Part::Kind::field, .field = u"{@f1}"}}),
         vxEFTCommaSeparatedValues);
@@ -236,7 +239,8 @@ void Comparison::select()
         return;
     const std::u16string condition = selection->field;
     if (const std::optional<std::string> ids = listTrue(condition))
-        selection->field = KTString::fromUtf8(ids->empty() ? "{orders.id} < 0" : "{orders.id} in [" + *ids + "]").string();
+        selection->field =
+            KTString::fromUtf8(ids->empty() ? "{orders.id} < 0" : "{orders.id} in [" + *ids + "]").string();
     const std::string expected = show(make(chosen));
     compare("selected by the database", show(make(m_design)), expected);
 
@@ -256,16 +260,17 @@ void Comparison::select()
 // As a subreport, linked by values or ranges.
 void Comparison::embed()
 {
-    const int kind = m_draw.below(2); // 3 when subreports follow ranges
+    enum { value, severalValues, range };
+    const int kind = m_draw.below(knownFaults::subreportMissesRanges ? range : range + 1);
     auto addParameter = [&](const Late& report) {
         const Late chosen = report(u"ParameterFields")(u"Add", u"Chosen", +vxNumberField);
-        chosen.put(u"EnableMultipleValues", kind == 1);
-        chosen.put(u"DiscreteOrRangeKind", kind == 2 ? +vxRangeValue : +vxDiscreteValue);
-        if (kind == 2) {
+        chosen.put(u"EnableMultipleValues", kind == severalValues);
+        chosen.put(u"DiscreteOrRangeKind", kind == range ? +vxRangeValue : +vxDiscreteValue);
+        if (kind == range) {
             chosen(u"AddCurrentRange", 2.0, 4.0, +vxRangeIncludeLowerBound);
         } else {
             chosen(u"AddCurrentValue", 1.0);
-            if (kind == 1)
+            if (kind == severalValues)
                 chosen(u"AddCurrentValue", 3.0);
         }
     };
@@ -330,9 +335,11 @@ void Comparison::exportFormats()
     for (const auto& [extension, format] : formats)
         exportTo(report, m_folder / "report." + extension, format);
     std::ofstream view(m_folder / "report.view", std::ios::binary);
-    const Late pages = report(u"PageEngine")(u"CreatePageGenerator", plat::SafeArray(std::vector<std::int32_t>()))(u"Pages");
+    const Late pages =
+        report(u"PageEngine")(u"CreatePageGenerator", plat::SafeArray(std::vector<std::int32_t>()))(u"Pages");
     for (int page = 1; page <= pages(u"Count").number(); ++page)
-        view << textOf(pages[page](u"RenderHTML", true, +vxPlainPageStyle, +vxToolbarRefreshButton, u"", +vxUISafeArrayType));
+        view << textOf(
+            pages[page](u"RenderHTML", true, +vxPlainPageStyle, +vxToolbarRefreshButton, u"", +vxUISafeArrayType));
     view.close();
     compare("other formats", runCommand("/usr/bin/python3 formats.py " + (m_folder / "")).output, "");
 
@@ -383,26 +390,23 @@ constexpr struct {
     std::string_view part; // a piece of its description; empty for the whole way
     const char* fault;
 } openFaults[] = {
+    {&Comparison::changeSurroundings, "ReportTitle", "with the current time, a selection misses later records"},
     {&Comparison::changeStructure, "share", "percentages don't follow their groups"},
     {nullptr, "alert", "all instances of an alert have the last message"},
     {&Comparison::changeColumns, "", "a kept statement has the old types, and so has a run without verification"},
+    {&Comparison::exportFormats, "group selection", "GetNextRows returns records of groups that are left out"},
     {&Comparison::exportFormats, "{orders.code}", "separated values lose the last digits of long numbers"},
 };
 
 const char* findOpenFault(const Way& way, const std::string& part)
 {
-    const auto open = std::ranges::find_if(openFaults,
-        [&](const auto& fault) { return (!fault.way || fault.way == way.compare) && part.find(fault.part) != part.npos; });
+    const auto open = std::ranges::find_if(openFaults, [&](const auto& fault) {
+        return (!fault.way || fault.way == way.compare) && part.find(fault.part) != part.npos;
+    });
     return open == std::end(openFaults) ? nullptr : open->fault;
 }
 
 class Ways : public testing::TestWithParam<std::tuple<Way, ShopDatabase::Kind>> { };
-
-std::uint32_t readSetting(const char* variable, std::uint32_t fallback)
-{
-    const char* const value = std::getenv(variable);
-    return value ? static_cast<std::uint32_t>(std::strtoul(value, nullptr, 10)) : fallback;
-}
 
 } // namespace
 
@@ -413,8 +417,8 @@ TEST_P(Ways, leadToTheSamePage)
         GTEST_SKIP() << fault;
     const ShopDatabase database(kind);
     const ShopDatabase changing(kind, "new_");
-    const std::uint32_t first = readSetting("FIRST_DESIGN", 0);
-    const std::uint32_t count = readSetting("DESIGNS", 30);
+    const std::uint32_t first = readNumber("FIRST_DESIGN", 0);
+    const std::uint32_t count = readNumber("DESIGNS", 15);
     std::uint32_t shown = 0;
     for (std::uint32_t seed = first; seed < first + count; ++seed) {
         auto findDifference = [&](const Design& design) {

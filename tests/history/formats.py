@@ -15,12 +15,18 @@ def is_too_long(word):
     return word[-1].isdigit() and abs(float(word)) > 5_764_607_523_034_234
 
 
+def has(found, word):
+    """Pages round halves up."""
+    return word in found or word[-1].isdigit() and any(
+        other[-1].isdigit() and abs(float(other) - float(word)) < 0.011 for other in found)
+
+
 def main(folder):
     words = {path: find_words(READERS[path.rpartition(".")[2]](path)) for path in glob.glob(folder + "report.*")}
     # Other formats write yes and no in their own ways, and no format promises longer numbers.
     expected = {word for word in words[folder + "report.pdf"] if word not in ("True", "False") and not is_too_long(word)}
     for path, found in sorted(words.items()):
-        if missing := expected - found:
+        if missing := [word for word in expected if not has(found, word)]:
             print(path.rpartition(".")[2], "lacks", *sorted(missing))
 
 

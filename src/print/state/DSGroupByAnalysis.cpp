@@ -261,10 +261,17 @@ void DSGroupByAnalysis::analyzeFormula(const RDFormulaFieldDefinition& formula)
         requireLevel(m_functionLevels[function]);
 }
 
+// A group of months, or of the days of date-times, has several values of its column, and shows that of its last record.
+static bool hasOneValue(const RDGroupOptions& group)
+{
+    const RDValueType type = group.getConditionType();
+    return group.getCondition() == 0 && type != RDValueType::boolean && type != RDValueType::dateTime;
+}
+
 void DSGroupByAnalysis::analyzeColumn(const RDFieldDefinition& column)
 {
     const RDGroupAreaPair* group = m_report.findGroupAreaPair(column);
-    requireLevel(group && column.getValueType() != RDValueType::boolean ? group->getGroupLevel() : m_detailLevel);
+    requireLevel(group && hasOneValue(group->getOptions()) ? group->getGroupLevel() : m_detailLevel);
 }
 
 void DSGroupByAnalysis::analyzeRunningTotal(const RDRunningTotalFieldDefinition& total)

@@ -1,3 +1,4 @@
+#include "ktlib/calendar/KTPeriods.h"
 #include "print/TestRun.h"
 #include "print/state/DSGroupByAnalysis.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
@@ -6,8 +7,9 @@ namespace {
 
 using enum DSChange;
 constexpr const char* sales =
-    "create table t (region varchar(9), city varchar(9), amount real, note varchar(9));"
-    "insert into t values ('N', 'Oslo', 1, 'a'), ('S', 'Rome', 2, 'b'), ('N', 'Oslo', 4, 'c'),"
+    "create table t (region varchar(9), city varchar(9), amount real, note varchar(9), day date);"
+    "insert into t (region, city, amount, note) values ('N', 'Oslo', 1, 'a'), ('S', 'Rome', 2, 'b'), ('N', 'Oslo', 4, "
+    "'c'),"
     "(null, 'Nice', 8, 'd'), ('S', 'Bari', 16, 'e'), ('N', 'Riga', 32, 'f')";
 
 // Two groups with a total each. Nothing is in the details.
@@ -227,6 +229,14 @@ TEST(GroupByAnalysis, readsDetailsOnlyWhereTheyAreNeeded)
             },
             {3}},
         {"a column", [](Sales& s) { s.report.addField(s.report.header(s.regions), s.amount); }, {3}},
+        {"the column of a group of months",
+            [](Sales& s) {
+                RDFieldDefinition& day = s.report.databaseField(u"t.day");
+                s.cities.getGroupOptions()->setConditionField(&day);
+                s.cities.getGroupOptions()->setCondition(static_cast<std::uint32_t>(DatePeriodKind::month));
+                s.report.addField(s.report.header(s.cities), day);
+            },
+            {3}},
         {"an average that a drill-down shows",
             [](Sales& s) { s.show(s.report.summary(s.amount, nullptr, RDSummaryOperation::average)); }, {3}},
         {"the record before",
