@@ -63,8 +63,6 @@ std::string listAlerts(const Late& report); // the messages, in any order
 
 // Faults that random reports would meet again and again. Delete a line, and its use, when the fault is mended.
 namespace knownFaults {
-constexpr bool subreportDiscardsParameters = true; // DiscardSavedData of a subreport forgets the main report's values
-constexpr bool subreportMissesRanges = true; // when it is linked to a range parameter
 constexpr bool computedColumnIsBlank = true; // after Verify, in a command on SQLite
 } // namespace knownFaults
 

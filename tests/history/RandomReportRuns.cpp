@@ -164,7 +164,7 @@ void RandomReport::cancelPrompt(Draw&)
 void RandomReport::discardData(Draw& draw)
 {
     const std::vector<Late> subreports = listObjects(vxSubreportObject);
-    if (!subreports.empty() && !knownFaults::subreportDiscardsParameters && draw.chance(50))
+    if (!subreports.empty() && draw.chance(50))
         draw.pick(subreports)(u"OpenSubreport")(u"DiscardSavedData");
     else
         m_report(u"DiscardSavedData");

@@ -261,7 +261,7 @@ void Comparison::select()
 void Comparison::embed()
 {
     enum { value, severalValues, range };
-    const int kind = m_draw.below(knownFaults::subreportMissesRanges ? range : range + 1);
+    const int kind = m_draw.below(range + 1);
     auto addParameter = [&](const Late& report) {
         const Late chosen = report(u"ParameterFields")(u"Add", u"Chosen", +vxNumberField);
         chosen.put(u"EnableMultipleValues", kind == severalValues);
@@ -390,12 +390,7 @@ constexpr struct {
     std::string_view part; // a piece of its description; empty for the whole way
     const char* fault;
 } openFaults[] = {
-    {&Comparison::changeSurroundings, "ReportTitle", "with the current time, a selection misses later records"},
-    {&Comparison::changeStructure, "share", "percentages don't follow their groups"},
-    {nullptr, "alert", "all instances of an alert have the last message"},
-    {&Comparison::changeColumns, "", "a kept statement has the old types, and so has a run without verification"},
-    {&Comparison::exportFormats, "group selection", "GetNextRows returns records of groups that are left out"},
-    {&Comparison::exportFormats, "{orders.code}", "separated values lose the last digits of long numbers"},
+    {&Comparison::changeColumns, "", "a column that a command computes is blank after a verification"},
 };
 
 const char* findOpenFault(const Way& way, const std::string& part)

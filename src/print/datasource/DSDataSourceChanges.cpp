@@ -95,8 +95,8 @@ KTCode DSDataSource::replaceOutdatedRecords()
     const bool keepsPartialData = m_manager.getMainManager().keepsPartialData;
     if (!m_pass)
         takeFormerRecords();
-    while (const char16_t* const reason =
-               m_data.findReasonToReadAgain({report, *m_state, *m_parameters, m_openChanges, keepsPartialData})) {
+    while (const char16_t* const reason = m_data.findReasonToReadAgain(
+               {report, *m_state, *m_parameters, m_openChanges, m_constants, m_contexts, keepsPartialData})) {
         logDecision(u"Invalidating saved records", reason);
         const bool isUseful = !m_data.hasDamage() && !m_data.isPartial && !isAlertView() && m_data.origin.rows
             && m_data.origin.rows->readsRecords;

@@ -310,6 +310,7 @@ struct StoredRecord {
     KTString formulasBehind;
     KTDate selectionDate = noDate;
     KTTime selectionTime = noTime;
+    KTString selectionValues; // of the special fields that the selections refer to, as a digest
     std::array<KTString, DSSurroundings::count>
         surroundings; // older records lack them, so all values are computed again
 
@@ -383,6 +384,7 @@ struct StoredRecord {
             stored<&R::formulasBehind>("formulasBehind"),
             stored<&R::selectionDate>("selectionDate"),
             stored<&R::selectionTime>("selectionTime"),
+            stored<&R::selectionValues>("selectionValues"),
             byHand<&R::storeSurroundings, &R::loadSurroundings>("surroundings"),
         };
         return makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
@@ -472,6 +474,7 @@ void DSDataSourceArchive::describe()
         m_record.formulasBehind = applied->formulasBehind;
         m_record.selectionDate = applied->date;
         m_record.selectionTime = applied->time;
+        m_record.selectionValues = applied->specialValues;
     }
 }
 
@@ -626,7 +629,7 @@ void DSDataSourceArchive::takeSelection()
 {
     PFAppliedSelection selection {{m_record.selection, m_record.selectionSyntax},
         {m_record.viewSelection, m_record.viewSyntax}, m_record.selectionCase, m_record.formulasBehind,
-        m_record.selectionDate, m_record.selectionTime};
+        m_record.selectionDate, m_record.selectionTime, m_record.selectionValues};
     if (!m_record.knowsSelection)
         selection = PFAppliedSelection::of(m_source.getDefinitionInterface().getDefinition());
     m_data.origin.selection = m_source.getDataSourceManager().share(std::move(selection));

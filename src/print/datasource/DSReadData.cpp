@@ -1,6 +1,8 @@
 #include "print/datasource/DSReadData.h"
 
 #include "ktlib/locale/KTLocale.h"
+#include "print/datasource/DSFormulaContexts.h"
+#include "print/datasource/DSRunConstants.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportSnapshot.h"
@@ -41,6 +43,16 @@ KTString DSReadData::getTimeZone() const
     return origin.timeZone.isEmpty() ? GetMachineTimeZoneString() : origin.timeZone;
 }
 
+// What the former selection accepted can't be told once the special fields that it refers to have other values.
+bool DSReadData::isSelectionCovered(const DSPresentRun& run) const
+{
+    return origin.selection->specialValues == run.constants.describeSpecialValues(DSSurroundings::selections)
+        && origin.selection->covers(run.report,
+            {.parameters = &run.parameters,
+                .constants = &run.contexts.getReadingContext(),
+                .convertsNulls = run.report.options.convertNullFieldToDefault});
+}
+
 const char16_t* DSReadData::findReasonToReadAgain(const DSPresentRun& run) const
 {
     using enum DSChange;
@@ -68,7 +80,7 @@ const char16_t* DSReadData::findReasonToReadAgain(const DSPresentRun& run) const
         return u"Formulas count the rows that are read";
 
     if (changes.hasAny(recordSelection, viewTimeSelection) && origin.lacksRejectedRows && origin.selection
-        && !origin.selection->covers(run.report, {.parameters = &run.parameters, .convertsNulls = convertsNulls}))
+        && !isSelectionCovered(run))
         return u"The selection wants records that the former one has dropped";
     return nullptr;
 }

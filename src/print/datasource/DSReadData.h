@@ -8,6 +8,8 @@
 #include "print/totaller/DSTotaller.h"
 
 class DSDataSourceParameters;
+class DSFormulaContexts;
+class DSRunConstants;
 class DSReportChanges;
 class FLFormulaVariableValueSet;
 class SRSavedRecords;
@@ -43,6 +45,8 @@ struct DSPresentRun {
     const DSReportState& state;
     const DSDataSourceParameters& parameters;
     const DSReportChanges& changes; // since the records were read or last checked
+    DSRunConstants& constants;
+    DSFormulaContexts& contexts;
     bool keepsPartialData = false;
 };
 
@@ -96,4 +100,5 @@ struct DSReadData {
     // Returns why the report needs other records than these, or null if they serve it. All conditions for reading the
     // database again stand here. Options of the query itself belong to DSQueriedRows, which is compared as a whole.
     const char16_t* findReasonToReadAgain(const DSPresentRun&) const;
+    bool isSelectionCovered(const DSPresentRun&) const;
 };

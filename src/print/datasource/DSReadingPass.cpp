@@ -132,7 +132,9 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
         plan.isSelected &= query.hasSelectedRows;
         m_data.origin.lacksRejectedRows = plan.restrictsRows || query.nothingToRead;
         m_data.origin.lacksOriginalOrder = plan.hasSortedRows;
-        m_data.origin.selection = manager.share(PFAppliedSelection::of(definition));
+        PFAppliedSelection selection = PFAppliedSelection::of(definition);
+        selection.specialValues = constants.describeSpecialValues(DSSurroundings::selections);
+        m_data.origin.selection = manager.share(std::move(selection));
     }
 
     m_source.stampDataDate();

@@ -122,10 +122,15 @@ KTString DSRunConstants::describeSurroundings(DSSurroundings::Of of)
         text += u" d" + KTString::fromInteger(document.getPrintDate());
     if (seen.hasTime)
         text += u" t" + KTString::fromInteger(document.getPrintTime());
-    RDValueBytes values;
-    for (RDFieldDefinition* field : seen.specialFields)
-        std::ranges::copy(computeSpecialValue(field->getSpecialVariableKind()), std::back_inserter(values));
-    return values.empty() ? text : text + u" " + md5Text(values);
+    return text + describeSpecialValues(of);
+}
+
+KTString DSRunConstants::describeSpecialValues(DSSurroundings::Of of)
+{
+    RDValueBytes bytes;
+    for (RDFieldDefinition* field : m_source.getReportState()->getSurroundings(of).specialFields)
+        std::ranges::copy(computeSpecialValue(field->getSpecialVariableKind()), std::back_inserter(bytes));
+    return md5Text(bytes);
 }
 
 std::array<KTString, DSSurroundings::count> DSRunConstants::describeSurroundings()

@@ -22,6 +22,7 @@ public:
     // Describes what such formulas see: equal texts mean that they have the same values for the same records.
     KTString describeSurroundings(DSSurroundings::Of);
     std::array<KTString, DSSurroundings::count> describeSurroundings();
+    KTString describeSpecialValues(DSSurroundings::Of); // a digest
 
     SRDataSourceRecord values;
     KTRef<FLFormulaVariableValueSet> variables; // as the formulas left them

@@ -20,6 +20,7 @@ struct PFAppliedSelection {
     KTString formulasBehind; // a digest of the formulas that they referred to, directly or through others
     KTDate date = noDate; // the current date and time that they saw, if they ask for these
     KTTime time = noTime;
+    KTString specialValues; // a digest of the values of the special fields that they referred to
 
     static PFAppliedSelection of(const RDReportDefinition&); // its present selections
 

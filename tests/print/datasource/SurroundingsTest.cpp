@@ -13,8 +13,8 @@ namespace {
 class Surroundings : public testing::Test {
 protected:
     Surroundings()
-        : data("create table t (id integer, day date); insert into t values (1, '2024-03-01'), (2, '2024-03-28'), "
-               "(3, '2024-04-02'), (4, '2024-04-20')")
+        : data("create table t (id integer, day date, name varchar(5)); insert into t values (1, '2024-03-01', '1'), "
+               "(2, '2024-03-28', '2'), (3, '2024-04-02', '3'), (4, '2024-04-20', '4')")
     {
         std::filesystem::create_directories(folder);
     }
@@ -37,12 +37,12 @@ TEST_F(Surroundings, aSelectionFollowsTheDay)
         const char* inMarch;
         const char* inApril;
     } const cases[] = {
-        {u"{t.day} in MonthToDate", "1|2", "3|4"},
-        {u"{t.day} <= CurrentDate", "1|2", "1|2|3|4"},
+        {u"{t.day} in MonthToDate", "1|2", "3|4"}, {u"{t.day} <= CurrentDate", "1|2", "1|2|3|4"},
         {u"{t.day} > CurrentDate", "3|4", ""},
         {u"{t.day} in {@start} to CurrentDate", "1|2", "3|4"}, // the day also stands in a formula behind it
-        {u"{t.day} <= PrintDate", "1|2", "1|2|3|4"},
-        {u"ToText({t.id}, 0) <= {@title}", "1|2", "1|2|3"},
+        {u"{t.day} <= PrintDate", "1|2", "1|2|3|4"}, {u"ToText({t.id}, 0) <= {@title}", "1|2", "1|2|3"},
+        {u"{t.name} = ReportTitle", "2", "3"}, {u"{t.name} <> ReportTitle and {t.day} < CurrentDate", "1", "1|2|4"},
+        {u"{t.name} <> ReportComments and {t.day} <= CurrentDate", "1|2", "1|2|3|4"}, // there are none
     };
     for (const auto& [selection, inMarch, inApril] : cases) {
         TestRun run(data, u"t");
