@@ -40,9 +40,15 @@ struct OpenText {
     std::u16string* text = nullptr; // belongs to the workbook
 };
 
+// libstdc++ takes a variant for one that can't lose its value if all its types are simple or its own. Copying that ends
+// in a crash when memory runs out, so this type, which is neither, is among them.
+struct NeverHeld {
+    NeverHeld(const NeverHeld&) { }
+};
+
 struct Cell {
     // A date is the number of days since 30 December 1899, and a time is a fraction of a day.
-    std::variant<std::monostate, double, bool, std::u16string, OpenText, Subtotal> value;
+    std::variant<std::monostate, double, bool, std::u16string, OpenText, Subtotal, NeverHeld> value;
     Style style;
 };
 

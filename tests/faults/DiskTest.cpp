@@ -59,10 +59,15 @@ public:
                     EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(),
                         testing::ContainsRegex("Disk full|No space left"));
                 }
-                // When memory runs out, the new files may be in their places already.
-                if (fault.seam != Seam::memory || Files::readComparably(opened.folder.getPath()) != right) {
-                    EXPECT_EQ(Files::read(opened.folder.getPath()), earlier);
+                Files left = Files::read(opened.folder.getPath());
+                if (fault.seam == Seam::memory) { // which is also needed after the first file has got its name
+                    for (auto& [name, content] : Files::readComparably(opened.folder.getPath()).contents) {
+                        if (auto made = right.contents.find(name);
+                            made != right.contents.end() && made->second == content)
+                            left.contents[name] = earlier.contents.at(name);
+                    }
                 }
+                EXPECT_EQ(left, earlier);
             } else { // Scratch data that the disk refuses stays in memory while there is room.
                 EXPECT_EQ(Files::readComparably(opened.folder.getPath()), right);
             }

@@ -2,8 +2,6 @@
 
 #include <atomic>
 #include <csignal>
-#include <sys/wait.h>
-#include <unistd.h>
 #include <execinfo.h>
 #include <gtest/gtest.h>
 #include <set>
@@ -102,38 +100,6 @@ int sweep(Fault fault, int usual, const std::function<void(const Fault&)>& attem
             break;
         fault.point = countsPlaces ? requests[point - 1] : point;
         SCOPED_TRACE(testing::Message() << "point " << point << " of " << count << ", number " << fault.point);
-        if (getenv("H3_POINT") && atoi(getenv("H3_POINT")) != fault.point)
-            continue;
-        if (getenv("H3_FORK")) {
-            fflush(stdout);
-            const pid_t child = fork();
-            if (child == 0) {
-                auto handler = +[] {
-                    void* frames[40];
-                    (void)!write(2, "\nTERMINATE\n", 11);
-                    backtrace_symbols_fd(frames, backtrace(frames, 40), 2);
-                    _exit(99);
-                };
-                std::set_terminate(handler);
-                for (int s : {SIGSEGV, SIGABRT, SIGBUS, SIGFPE})
-                    signal(s, [](int) {
-                        void* frames[40];
-                        (void)!write(2, "\nSIGNAL\n", 8);
-                        backtrace_symbols_fd(frames, backtrace(frames, 40), 2);
-                        _exit(98);
-                    });
-                alarm(60);
-                attempt(fault);
-                fflush(stdout);
-                _exit(testing::Test::HasFailure() ? 97 : 0);
-            }
-            int status = 0;
-            waitpid(child, &status, 0);
-            if (status)
-                printf("H3 %d %d kind %d status %d\n", (int)fault.seam, fault.point, (int)fault.kind, status), fflush(stdout);
-            ++Tally::tried;
-            continue;
-        }
         attempt(fault);
         ++Tally::tried;
     }

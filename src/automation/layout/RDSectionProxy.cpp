@@ -88,9 +88,9 @@ KTCode RDSectionProxy::setConditionFormula(const Variant& which, std::u16string_
 {
     const SectionCondition& condition = *TRY(findCondition(which));
     const bool isOwn = condition.keeper == SectionCondition::Keeper::section;
-    if (text == TRY(getConditionFormula(which)).view())
-        return success;
-    TRY(check(isOwn ? VCOMGuard::changeable : VCOMGuard::design)); // A run's event has no copy of the area's options.
+    // An event has a copy of the section's options, but not of the area's.
+    if (const KTCode code = check(isOwn ? VCOMGuard::changeable : VCOMGuard::design); code.failed())
+        return text == TRY(getConditionFormula(which)).view() ? success : code;
     if (isOwn) {
         RDSectionOptions options = copyOptions();
         TRY(condition.setText(getDefinition(), options, text));

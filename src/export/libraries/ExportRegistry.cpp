@@ -35,8 +35,11 @@ public:
     std::u16string getKey() const { return getPluginKey(m_path); }
     Library* getLibrary() // null if it can't be used
     {
-        if (plat::Library probe; !std::exchange(m_isProbed, true) && probe.load(m_path))
+        // One that can't be loaded is tried again the next time, since memory may have run out.
+        if (plat::Library probe; !m_isProbed && probe.load(m_path)) {
             m_library = createLibrary<Library>(m_path, probe);
+            m_isProbed = true;
+        }
         return m_library.get();
     }
 
@@ -64,13 +67,15 @@ void findPluginFiles(Files& files, std::initializer_list<std::u16string_view> pa
 {
     if (!files.empty())
         return;
+    Files found;
     std::set<std::u16string> keys;
     for (const std::u16string_view pattern : patterns) {
         for (const std::u16string& path : plat::findLibraries(pattern, plat::libraryFolders())) {
             if (keys.insert(getPluginKey(path)).second)
-                files.emplace_back(path);
+                found.emplace_back(path);
         }
     }
+    files = std::move(found);
 }
 
 KTCode findExportPlugins(Registry& registry)

@@ -40,6 +40,15 @@ struct Inflater : z_stream {
     ~Inflater() { inflateEnd(this); }
 };
 
+// Memory may be there the next time, so a thread keeps only what could be made.
+template <typename T>
+T* requireMade(T* made)
+{
+    if (!made)
+        throw std::bad_alloc();
+    return made;
+}
+
 void setInput(z_stream& stream, std::span<std::byte> bytes)
 {
     stream.next_in = reinterpret_cast<Bytef*>(bytes.data());
@@ -59,9 +68,8 @@ std::vector<std::byte> compressAtOnce(std::span<const std::byte> plain)
     struct Free {
         void operator()(libdeflate_compressor* compressor) const { libdeflate_free_compressor(compressor); }
     };
-    thread_local const std::unique_ptr<libdeflate_compressor, Free> compressor(libdeflate_alloc_compressor(usualLevel));
-    if (!compressor)
-        throw std::bad_alloc();
+    thread_local const std::unique_ptr<libdeflate_compressor, Free> compressor(
+        requireMade(libdeflate_alloc_compressor(usualLevel)));
     std::vector<std::byte> packed(libdeflate_zlib_compress_bound(compressor.get(), plain.size()));
     packed.resize(libdeflate_zlib_compress(compressor.get(), plain.data(), plain.size(), packed.data(), packed.size()));
     return packed;
@@ -73,9 +81,8 @@ std::optional<std::vector<std::byte>> decompressAtOnce(std::span<const std::byte
     struct Free {
         void operator()(libdeflate_decompressor* decompressor) const { libdeflate_free_decompressor(decompressor); }
     };
-    thread_local const std::unique_ptr<libdeflate_decompressor, Free> decompressor(libdeflate_alloc_decompressor());
-    if (!decompressor)
-        throw std::bad_alloc();
+    thread_local const std::unique_ptr<libdeflate_decompressor, Free> decompressor(
+        requireMade(libdeflate_alloc_decompressor()));
     std::vector<std::byte> plain(length);
     std::size_t used = 0;
     const libdeflate_result result = libdeflate_zlib_decompress_ex(

@@ -2,6 +2,14 @@
 
 namespace plat {
 
+// When memory runs out, copying the variant itself would end in a crash of libstdc++, which takes it for one that
+// always holds a value.
+SafeArray::SafeArray(const SafeArray& other)
+    : m_dimensions(other.m_dimensions)
+{
+    std::visit([this](auto elements) { m_elements = std::move(elements); }, other.m_elements);
+}
+
 VariantType SafeArray::getElementType() const
 {
     return std::visit([]<typename T>(const std::vector<T>&) { return variantTypeOf<T>; }, m_elements);

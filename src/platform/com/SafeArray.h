@@ -36,6 +36,15 @@ public:
         , m_dimensions {{static_cast<std::uint32_t>(std::get<std::vector<T>>(m_elements).size()), lower}}
     {
     }
+    SafeArray(const SafeArray&);
+    SafeArray(SafeArray&&) = default;
+    SafeArray& operator=(SafeArray other) noexcept
+    {
+        m_elements = std::move(other.m_elements);
+        m_dimensions = std::move(other.m_dimensions);
+        return *this;
+    }
+    ~SafeArray() = default;
 
     VariantType getElementType() const;
     std::span<const Dimension> getDimensions() const { return m_dimensions; }

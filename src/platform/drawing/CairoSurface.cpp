@@ -69,6 +69,13 @@ Image imageOf(const Bitmap& bitmap, const Rect& part, std::vector<std::uint32_t>
         bitmap.hasOpacity ? CAIRO_FORMAT_ARGB32 : CAIRO_FORMAT_RGB24, part.width(), part.height(), bitmap.width * 4));
 }
 
+// Once memory has run out, cairo draws nothing more, and doesn't say so.
+void requireMemory(cairo_t* cairo)
+{
+    if (cairo_status(cairo) == CAIRO_STATUS_NO_MEMORY)
+        throw std::bad_alloc();
+}
+
 class CairoSurface final : public Surface {
 public:
     CairoSurface(cairo_surface_t* target, const SurfaceInfo& info)
@@ -167,6 +174,7 @@ void CairoSurface::drawPath(const Path& path, const Pen* pen, const Brush* brush
         addPath(path, transform);
         stroke(describeStroke(*pen, transform, getInfo()), pen->colour);
     }
+    requireMemory(m_cairo);
 }
 
 void CairoSurface::fill(const Path& path, const Transform& transform, const Brush& brush)
@@ -260,6 +268,7 @@ void CairoSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Re
     cairo_pattern_set_extend(cairo_get_source(m_cairo), CAIRO_EXTEND_PAD); // pixels at the edges must not fade
     cairo_rectangle(m_cairo, 0, 0, part.width(), part.height());
     cairo_fill(m_cairo);
+    requireMemory(m_cairo);
 }
 
 void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* clip)
@@ -308,6 +317,7 @@ void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* c
         cairo_rectangle(m_cairo, bar.left, bar.top, bar.right - bar.left, bar.bottom - bar.top);
         cairo_fill(m_cairo);
     }
+    requireMemory(m_cairo);
 }
 
 void CairoSurface::showGlyphs(

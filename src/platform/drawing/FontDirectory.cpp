@@ -3,6 +3,7 @@
 #include "platform/files/Text.h"
 
 #include <cairo-ft.h>
+#include <cerrno>
 #include <hb-ot.h>
 #include <unicode/uscript.h>
 
@@ -117,7 +118,9 @@ FT_Library getFreeType(std::unique_lock<std::mutex>& lock)
     static std::mutex mutex;
     static FT_Library library = [] {
         FT_Library made = nullptr;
-        return FT_Init_FreeType(&made) == 0 ? made : nullptr;
+        if (FT_Init_FreeType(&made) != 0)
+            throw std::bad_alloc();
+        return made;
     }();
     lock = std::unique_lock(mutex);
     return library;
@@ -154,11 +157,16 @@ bool InstalledFace::needsSlanting(const FontStyle& style) const { return style.i
 hb_font_t* InstalledFace::getShapingFont() const
 {
     std::call_once(m_opened, [this] {
+        errno = 0;
         hb_blob_t* file = hb_blob_create_from_file_or_fail(m_file.c_str());
+        if (!file && errno == ENOMEM)
+            throw std::bad_alloc(); // then the next call tries again
         if (!file)
             return;
         hb_face_t* face = hb_face_create(file, static_cast<unsigned>(m_index));
         hb_blob_destroy(file);
+        if (face == hb_face_get_empty())
+            throw std::bad_alloc();
         if (hb_face_get_glyph_count(face) > 0) {
             m_shapingFont = hb_font_create(face);
             hb_ot_font_set_funcs(m_shapingFont);
@@ -180,7 +188,10 @@ cairo_font_face_t* InstalledFace::getDrawingFace(bool embolden, bool slant) cons
     std::unique_lock<std::mutex> libraryLock;
     FT_Library library = getFreeType(libraryLock);
     FT_Face face = nullptr;
-    if (!library || FT_New_Face(library, m_file.c_str(), m_index, &face) != 0)
+    const FT_Error error = FT_New_Face(library, m_file.c_str(), m_index, &face);
+    if (error == FT_Err_Out_Of_Memory)
+        throw std::bad_alloc();
+    if (error != 0)
         return nullptr;
     result = cairo_ft_font_face_create_for_ft_face(face, FT_LOAD_NO_HINTING);
     if (embolden)

@@ -45,6 +45,15 @@ UScriptCode scriptOf(UChar32 c)
     }
 }
 
+// Memory may be there the next time, so a thread keeps only what could be made.
+template <typename Made>
+Made requireMade(Made made)
+{
+    if (!made)
+        throw std::bad_alloc();
+    return made;
+}
+
 // Returns the level of each code unit. They are valid until the thread's next call.
 std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t baseLevel)
 {
@@ -56,7 +65,7 @@ std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t ba
     if (baseLevel == 0 && std::ranges::all_of(text, [](char16_t c) { return c < 0x0590; }))
         return levels;
 
-    thread_local const Paragraph bidi(ubidi_open());
+    thread_local const Paragraph bidi = requireMade(Paragraph(ubidi_open()));
     UErrorCode error = U_ZERO_ERROR;
     ubidi_setPara(bidi.get(), text.data(), static_cast<std::int32_t>(text.size()), baseLevel, nullptr, &error);
     const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &error);
@@ -87,7 +96,7 @@ bool usesDigitsOf(const DigitSubstitution& digits, std::uint16_t scriptBefore, s
 BreakIterator openBreaks(UBreakIteratorType type)
 {
     UErrorCode error = U_ZERO_ERROR;
-    return BreakIterator(ubrk_open(type, "", nullptr, 0, &error));
+    return requireMade(BreakIterator(ubrk_open(type, "", nullptr, 0, &error)));
 }
 
 template <typename Mark>
