@@ -6,6 +6,7 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
 namespace {
 
@@ -99,6 +100,8 @@ private:
         m_document.setPrintDate(date, fixed);
         m_document.setPrintTime(time, fixed);
         m_document.setTimeZoneText(timeZone);
+        m_document.getFormulaInterface().setPrintDateTime(
+            static_cast<std::uint32_t>(date), static_cast<std::uint32_t>(time)); // what is evaluated at once sees this
     }
 
     RDReportDocument& m_document;
