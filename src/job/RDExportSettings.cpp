@@ -158,8 +158,8 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     m_isCancelled = m_document.getMainReport().isJobCancelled = false;
     VXPrintingProgress outcome = vxPrintingFailed;
     const KTAtEnd end([&] {
-        setCancelTarget(nullptr);
-        setJobThread(0);
+        KTDoIfPossible([this] { setCancelTarget(nullptr); });
+        KTDoIfPossible([this] { setJobThread(0); });
         m_document.getMainReport().isJobCancelled = false;
         manager.keepsPartialData = false;
         setState(outcome);

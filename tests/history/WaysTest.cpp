@@ -45,10 +45,13 @@ const std::u16string idFormula = u"'id ' & ToText({orders.id}, 0, '') & ';'";
 // Lists the orders of which that formula tells.
 std::string listIds(const std::string& text)
 {
-    std::string ids;
     static const std::regex id("id (\\d+);");
+    std::set<int> numbers;
     for (std::sregex_iterator found(text.begin(), text.end(), id), end; found != end; ++found)
-        ids += (ids.empty() ? "" : ", ") + (*found)[1].str();
+        numbers.insert(std::stoi((*found)[1]));
+    std::string ids;
+    for (const int number : numbers)
+        ids += (ids.empty() ? "" : ", ") + std::to_string(number);
     return ids;
 }
 
