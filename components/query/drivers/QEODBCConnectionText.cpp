@@ -62,13 +62,25 @@ static bool isListed(std::u16string_view list, std::u16string_view keyword)
     return isAscii(keyword) && std::ranges::any_of(plat::splitIntoWords(list, u", "), isIt);
 }
 
+// Reading a pipe or a device could hold the thread for ever.
+static bool isFileOrFolder(const std::string& path)
+{
+    std::error_code error;
+    return std::filesystem::is_regular_file(path, error) || std::filesystem::is_directory(path, error);
+}
+
 // Each word must be a whole option, so that the client library can't find one that we didn't see.
 static bool areHarmlessClientOptions(std::u16string_view options)
 {
     return std::ranges::all_of(plat::splitIntoWords(options, u" \t\r\n\v\f"), [](std::u16string_view word) {
         const std::size_t sign = word.find(u'=');
-        return sign != word.npos && sign + 1 < word.size() && word.find_first_of(u"'\\") == word.npos
-            && isListed(harmlessClientOptions, word.substr(0, sign));
+        if (sign == word.npos || sign + 1 >= word.size() || word.find_first_of(u"'\\") != word.npos)
+            return false;
+        const std::u16string_view option = word.substr(0, sign);
+        const std::u16string_view value = word.substr(sign + 1);
+        return isListed(harmlessClientOptions, option)
+            && (!isListed(u"sslrootcert,sslcert,sslcrl", option) || value == u"system"
+                || isFileOrFolder(plat::toUtf8(value)));
     });
 }
 
@@ -90,13 +102,6 @@ static bool isServerName(std::u16string_view name)
         constexpr std::u16string_view signs = u".-_:,/\\@%[]() $";
         return unit >= 0x80 || isLetterOrDigit(unit) || signs.find(unit) != signs.npos;
     });
-}
-
-// Reading a pipe or a device could hold the thread for ever.
-static bool isFileOrFolder(const std::string& path)
-{
-    std::error_code error;
-    return std::filesystem::is_regular_file(path, error) || std::filesystem::is_directory(path, error);
 }
 
 // "Option" is a sum of switches, the same for MariaDB and MySQL. These numbers of bits change how the driver describes
