@@ -393,7 +393,7 @@ constexpr struct {
     std::string_view part; // a piece of its description; empty for the whole way
     const char* fault;
 } openFaults[] = {
-    {&Comparison::changeColumns, "", "a column that a command computes is blank after a verification"},
+    {&Comparison::changeColumns, "", "a text column that was widened is laid out otherwise than in a new report"},
 };
 
 const char* findOpenFault(const Way& way, const std::string& part)
