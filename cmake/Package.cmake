@@ -12,12 +12,15 @@ set(CPACK_DEBIAN_FILE_NAME DEB-DEFAULT)
 set(CPACK_DEBIAN_PACKAGE_SECTION libs)
 set(CPACK_DEBIAN_PACKAGE_SHLIBDEPS ON)
 set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_NAME mobelux)
+# These aren't named after the component, since a build without dialogs has none. .ci/packages/ lists what comes out.
 # Without any font, pages have no texts. What the engine loads itself isn't found by looking at its files.
-set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_DEPENDS "fonts-liberation, libssl3, libtiff6")
-set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_RECOMMENDS
+set(CPACK_DEBIAN_PACKAGE_DEPENDS "fonts-liberation, libssl3, libtiff6")
+set(CPACK_DEBIAN_PACKAGE_RECOMMENDS
     "fonts-crosextra-carlito, fonts-dejavu-core, fonts-noto-core, fonts-noto-cjk, libcurl4 | libcurl3-gnutls")
-set(CPACK_DEBIAN_UNSPECIFIED_PACKAGE_SUGGESTS "mobelux-dialogs, odbc-postgresql, odbc-mariadb")
+set(CPACK_DEBIAN_PACKAGE_SUGGESTS "mobelux-dialogs, odbc-postgresql, odbc-mariadb")
 set(CPACK_DEBIAN_DIALOGS_PACKAGE_NAME mobelux-dialogs)
 set(CPACK_DEBIAN_DIALOGS_DESCRIPTION "The dialogs of the report engine Mobelux")
 set(CPACK_DEBIAN_DIALOGS_PACKAGE_DEPENDS "mobelux (= ${PROJECT_VERSION})")
+set(CPACK_DEBIAN_DIALOGS_PACKAGE_RECOMMENDS "")
+set(CPACK_DEBIAN_DIALOGS_PACKAGE_SUGGESTS "")
 include(CPack)
