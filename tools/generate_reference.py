@@ -31,7 +31,9 @@ a result is the last argument, and `{}` leaves an optional argument out. A text 
 - An object whose part of the report was deleted, or whose report was closed, returns `E_POINTER`.
 - A member that is refused because the report is busy returns `E_ACCESSDENIED`. Reading is allowed unless it says so.
 - A message of the engine arrives as `0x80040200` plus its number, with its text in the error information.
-- What a property changes shows in PDF, HTML, RTF and .xls, unless its entry names fewer of them.
+- An entry that says "Shows only in" names the documents in which the property shows. Without that, it shows in PDF,
+  HTML, RTF and .xls, or in none, as what serves a design, viewers or old hosts. RTF is the editable form there; the
+  exact one also shows boxes.
 - Defaults are those of new objects. A property that differs from object to object has none here.
 """
 CONDITIONS_LINK = "[Condition formulas](#condition-formulas)"
@@ -40,7 +42,8 @@ CONDITIONS = """
 
 The member `ConditionFormula` takes the name of a property, or the constant. Its formula is computed anew for each
 record, and ends when the property itself is put. In the formula, `DefaultAttribute` is the property's own value. For
-lines and boxes, those for alignment, growing, tool tip, hyperlink, `DeltaX` and `DeltaWidth` have no effect.
+lines and boxes, those for alignment, growing, tool tip, hyperlink, `DeltaX` and `DeltaWidth` have no effect. The one
+for `EnableTightHorizontal` works only for fields, and the one for `HorAlignment` not for picture columns and subreports.
 
 | name | constant | the formula gives | for |
 |---|---|---|---|

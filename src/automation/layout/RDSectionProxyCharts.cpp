@@ -25,8 +25,10 @@ RDSectionProxy::Added RDSectionProxy::addGraphObject(
 {
     constexpr TwipSize size {5760, 2880};
     std::unique_ptr<RDValueGridDefinitionBase> values = makeChartData(getDefinition(), type, crossTabObject);
-    if (!values || !getObject().acceptsSummaries())
+    if (!values)
         return refusals::invalidArgument;
+    if (!getObject().acceptsSummaries())
+        return refuse(refusals::invalidArgument, codes::onlyInReportOrGroup);
     auto chart =
         std::make_unique<RDChartObject>(getObject(), RDChartDefinition::create(getDefinition(), std::move(values)));
     return insertNewObject(std::move(chart), {left, top}, size);

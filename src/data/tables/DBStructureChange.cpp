@@ -97,7 +97,7 @@ KTCode DBStructureChange::rename(DBDatabaseTable& table, const KTString& alias)
     if (table.getOwner().findTable(alias) != &table && isAliasTaken(table.getOwner(), alias))
         return KTRStoreError(codes::aliasInUse, {}, alias);
     if (!isValidAliasName(alias))
-        return KTRStoreError(codes::invalidDatabaseArgument);
+        return KTRStoreErrorAt(KTString::fromMessage(codes::aliasCharacters, {alias}), codes::invalidDatabaseArgument);
     TRY(checkNamesInSQL(table, alias));
     m_renamings.push_back({&table, alias});
     involve(table.getOwner());

@@ -47,6 +47,12 @@ TEST_F(ErrorTexts, nameThePlaceOfTemporaryFiles)
     before.empty() ? unsetenv("TMPDIR") : setenv("TMPDIR", before.c_str(), 1);
 }
 
+TEST_F(ErrorTexts, nameTheMargins)
+{
+    report(u"SetUserPaperSize", 100, 100);
+    EXPECT_THAT(exportPdf(report, folder / "a.pdf"), HasSubstr("The margins leave no room"));
+}
+
 TEST_F(ErrorTexts, nameThePage)
 {
     const Late pages =
@@ -79,7 +85,10 @@ TEST_F(ErrorTexts, nameTheArgument)
         {report(u"Sections"), u"Item", {44}, "no item 44 of 5"},
         {report(u"FormulaFields"), u"GetItemByName", {u"nix"}, "nix"},
         {report(u"ParameterFields"), u"GetItemByName", {u"nix"}, "nix"},
-        {details(), u"AddSummaryFieldObject", {u"{orders.amount}", +vxSTSum, 0, 0}, "Invalid section."},
+        {details(), u"AddSummaryFieldObject", {u"{orders.amount}", +vxSTSum, 0, 0}, "header or footer"},
+        {details(), u"AddGraphObject", {+vxGroupGraph, 0, 0}, "header or footer"},
+        {details(), u"AddCrossTabObject", {0, 0}, "header or footer"},
+        {report(u"Sections")[u"PH"], u"AddCrossTabObject", {0, 0}, "header or footer"},
         {details()(u"ReportObjects")[1], u"ConditionFormula", {9999}, "9999"},
     };
     for (const auto& [object, member, arguments, part] : cases)

@@ -44,6 +44,8 @@ static KTCode checkPageAreas(const RDReportDefinition& definition)
         return success;
     const PageMargins margins = definition.page.getMargins();
     const std::int64_t space = std::int64_t {definition.page.getSize().height} - margins.top - margins.bottom;
+    if (space <= 0)
+        return KTRStoreErrorAt(KTString::fromMessage(codes::marginsTooLarge), codes::pageAreasTooLarge);
     const std::int64_t needed =
         std::int64_t {page->getHeaderArea().getMinimumHeight()} + page->getFooterArea().getMinimumHeight();
     return needed >= space ? KTRStoreError(codes::pageAreasTooLarge) : success;
