@@ -288,13 +288,15 @@ Ref<ICrossTabObject> Designer::addCrossTab(std::initializer_list<std::u16string_
     Ref<ICrossTabObject> crossTab;
     m_engine.check(m_section->AddCrossTabObject(0, style.top, crossTab));
     const std::uint32_t* colour = colours.begin();
-    m_engine.check(crossTab->put_RowGrandTotalColor(*colour));
-    m_engine.check(crossTab->put_ColumnGrandTotalColor(*colour));
+    if (colour != colours.end()) {
+        m_engine.check(crossTab->put_RowGrandTotalColor(*colour));
+        m_engine.check(crossTab->put_ColumnGrandTotalColor(*colour++));
+    }
     Ref<ICrossTabGroup> group;
     for (const std::u16string_view field : rows) {
         m_engine.check(m_engine.get(*crossTab, &ICrossTabObject::get_RowGroups)->Add(field, group));
-        if (++colour < colours.end())
-            m_engine.check(group->put_BackColor(*colour));
+        if (colour != colours.end())
+            m_engine.check(group->put_BackColor(*colour++));
     }
     m_engine.check(m_engine.get(*crossTab, &ICrossTabObject::get_ColumnGroups)->Add(columns, group));
     m_engine.check(m_engine.get(*crossTab, &ICrossTabObject::get_SummaryFields)->Add(summed));
@@ -311,7 +313,7 @@ void Designer::formatNumber(IFieldObject& field, const Number& number) const
     m_engine.check(field.put_ThousandsSeparators(number.separatesThousands));
     m_engine.check(field.put_NegativeType(vxLeadingMinus));
     m_engine.check(field.put_CurrencySymbolType(number.currency.empty() ? vxCSTNoSymbol : vxCSTFloatingSymbol));
-    m_engine.check(field.put_CurrencyPositionType(vxLeadingCurrencyInsideNegative));
+    m_engine.check(field.put_CurrencyPositionType(vxLeadingCurrencyOutsideNegative));
     m_engine.check(field.put_CurrencySymbol(number.currency));
 }
 

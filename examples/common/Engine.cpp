@@ -57,10 +57,12 @@ static VXExportFormatType formatOf(const std::string& path)
 void Engine::exportReport(IReport& report, const std::string& path) const
 {
     const Ref<IExportOptions> options = get(report, &IReport::get_ExportOptions);
-    check(options->put_FormatType(formatOf(path)));
+    const VXExportFormatType format = formatOf(path);
+    check(options->put_FormatType(format));
     check(options->put_DestinationType(vxEDTDiskFile));
     check(options->put_DiskFileName(plat::fromUtf8(path)));
-    check(options->put_HTMLFileName(plat::fromUtf8(path))); // so that pictures become files beside it
+    // With this name, pictures become files beside the page. The report keeps it, and it goes before DiskFileName.
+    check(options->put_HTMLFileName(format == vxEFTHTML40 ? plat::fromUtf8(path) : u""));
     check(report.Export(false), "export to " + path);
 
     // An export that was cancelled is no error for the engine.

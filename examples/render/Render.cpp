@@ -1,33 +1,25 @@
 // Opens a report file, runs it, and exports it in the format that the output's extension names.
 
-#include "Engine.h"
+#include "Inputs.h"
 
-#include <algorithm>
-#include <charconv>
 #include <chrono>
-#include <cmath>
 #include <csignal>
 #include <cstdio>
-#include <optional>
-#include <set>
 #include <thread>
 #include <unistd.h>
-#include <vector>
 
 namespace {
 
 constexpr const char* usage = R"(usage: render REPORT OUTPUT [OPTION]...
-  --param NAME=VALUE    gives a parameter a value; repeat it for several values. Write 19.75 and 2026-12-31
   --selection FORMULA   selects the records in place of the report's own formula
-  --user NAME           logs on as this user, with the password in the variable MOBELUX_PASSWORD
-  --refresh             reads the database again, even if the report was saved with its data)";
+  --refresh             reads the database again, even if the report was saved with its data
+)";
 
 struct Request {
     std::string report;
     std::string output;
-    std::vector<std::pair<std::string, std::string>> parameters;
+    Inputs inputs;
     std::optional<std::string> selection;
-    std::optional<std::string> user;
     bool refresh = false;
 };
 
@@ -41,113 +33,19 @@ Request parseArguments(std::vector<std::string> words)
             request.refresh = true;
         } else if (*word == "--selection" && hasValue) {
             request.selection = *++word;
-        } else if (*word == "--user" && hasValue) {
-            request.user = *++word;
-        } else if (*word == "--param" && hasValue && word[1].find('=') != std::string::npos) {
-            const std::size_t sign = (++word)->find('=');
-            request.parameters.emplace_back(word->substr(0, sign), word->substr(sign + 1));
+        } else if (hasValue && request.inputs.take(*word, word[1])) {
+            ++word;
         } else if (word->starts_with("--")) {
-            throw std::runtime_error(usage);
+            throw std::runtime_error(std::string(usage) + Inputs::usage);
         } else {
             files.push_back(*word);
         }
     }
     if (files.size() != 2)
-        throw std::runtime_error(usage);
+        throw std::runtime_error(std::string(usage) + Inputs::usage);
     request.report = files[0];
     request.output = files[1];
     return request;
-}
-
-// --- Giving the report what it needs
-
-// Calls the function with each item of one of the engine's collections.
-template <typename Item, typename Collection, typename Function>
-void forEach(const Engine& engine, Collection& collection, Function function)
-{
-    for (std::int32_t position = 1; position <= engine.get(collection, &Collection::get_Count); ++position) {
-        Ref<Item> item;
-        engine.check(collection.get_Item(position, item));
-        function(*item);
-    }
-}
-
-template <typename Function>
-void forEachTable(const Engine& engine, IReport& report, Function function)
-{
-    auto tables = engine.get(*engine.get(report, &IReport::get_Database), &IDatabase::get_Tables);
-    forEach<IDatabaseTable>(engine, *tables, function);
-}
-
-// The report itself and its subreports, which have tables of their own.
-std::vector<Ref<IReport>> withSubreports(const Engine& engine, const Ref<IReport>& report)
-{
-    std::vector<Ref<IReport>> reports {report};
-    forEach<ISection>(engine, *engine.get(*report, &IReport::get_Sections), [&](ISection& section) {
-        forEach<plat::IDispatch>(
-            engine, *engine.get(section, &ISection::get_ReportObjects), [&](plat::IDispatch& object) {
-                if (auto subreport = plat::query<ISubreportObject>(&object))
-                    reports.push_back(engine.get(*subreport, &ISubreportObject::OpenSubreport));
-            });
-    });
-    return reports;
-}
-
-// The report says which server gets the password, so each one is shown first.
-void logOn(const Engine& engine, const Ref<IReport>& report, const std::string& user)
-{
-    const char* password = std::getenv("MOBELUX_PASSWORD");
-    std::set<std::string> shown;
-    for (const Ref<IReport>& part : withSubreports(engine, report)) {
-        forEachTable(engine, *part, [&](IDatabaseTable& table) {
-            const std::string server = plat::toUtf8(engine.get(table, &IDatabaseTable::get_ConnectBufferString).view());
-            if (shown.insert(server).second)
-                std::fprintf(stderr, "log on as %s to %s\n", user.c_str(), server.c_str());
-            engine.check(table.SetLogOnInfo(u"", {}, plat::fromUtf8(user), plat::fromUtf8(password ? password : "")),
-                "log on as " + user);
-        });
-    }
-}
-
-// Numbers are not left to the engine, which follows the user's locale: in a German one 19.75 would be 1975.
-std::optional<plat::Variant> parseValue(const Engine& engine, const std::string& text, VXFieldValueType type)
-{
-    if (type <= vxCurrencyField) {
-        double number = 0;
-        auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-        if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number))
-            return std::nullopt;
-        return number;
-    }
-    const bool isDate = type == vxDateField || type == vxTimeField || type == vxDateTimeField;
-    const plat::VariantType wanted = isDate ? plat::vt::date
-        : type == vxBooleanField            ? plat::vt::boolean
-                                            : plat::vt::bstr;
-    plat::Variant value = plat::fromUtf8(text);
-    if (failed(engine.getServices().changeType(value, wanted)))
-        return std::nullopt;
-    return value;
-}
-
-void setParameters(const Engine& engine, IReport& report, const Request& request)
-{
-    std::vector<std::string> given;
-    for (const auto& [name, text] : request.parameters) {
-        Ref<IParameterFieldDefinition> parameter;
-        if (failed(
-                engine.get(report, &IReport::get_ParameterFields)->GetItemByName(plat::fromUtf8(name), {}, parameter)))
-            throw std::runtime_error(request.report + " has no parameter " + name);
-
-        const VXFieldValueType type = engine.get(*parameter, &IParameterFieldDefinition::get_ValueType);
-        std::optional<plat::Variant> value = parseValue(engine, text, type);
-        if (!value)
-            throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name);
-
-        const bool isFurtherValue = std::find(given.begin(), given.end(), name) != given.end();
-        engine.check(isFurtherValue ? parameter->AddCurrentValue(*value) : parameter->SetCurrentValue(*value, {}),
-            "set the parameter " + name + " to " + text);
-        given.push_back(name);
-    }
 }
 
 // Reading first tells a fault of the data from a fault of the output.
@@ -161,13 +59,13 @@ void readRecords(const Engine& engine, IReport& report, const Request& request)
         return;
     }
     try {
-        engine.check(result, "run " + request.report + (request.user ? " as " + *request.user : ""));
+        engine.check(result, "run " + request.report + (request.inputs.user ? " as " + *request.inputs.user : ""));
     } catch (const std::runtime_error& error) {
         std::string sources;
-        forEachTable(engine, report, [&](IDatabaseTable& table) {
-            sources += "\n  table " + plat::toUtf8(engine.get(table, &IDatabaseTable::get_Name)) + " is read from "
-                + plat::toUtf8(engine.get(table, &IDatabaseTable::get_ConnectBufferString));
-        });
+        for (const Ref<IDatabaseTable>& table : getTables(engine, report)) {
+            sources += "\n  table " + plat::toUtf8(engine.get(*table, &IDatabaseTable::get_Name)) + " is read from "
+                + plat::toUtf8(engine.get(*table, &IDatabaseTable::get_ConnectBufferString));
+        }
         throw std::runtime_error(error.what() + sources);
     }
 }
@@ -246,12 +144,10 @@ void render(const Request& request)
     const Ref<IReport> report = engine.openReport(request.report);
     if (request.refresh)
         engine.check(report->DiscardSavedData());
-    if (request.user)
-        logOn(engine, report, *request.user);
+    request.inputs.giveTo(engine, report);
     if (request.selection)
         engine.check(
             report->put_RecordSelectionFormula(plat::fromUtf8(*request.selection)), "select " + *request.selection);
-    setParameters(engine, *report, request);
 
     if (isatty(STDERR_FILENO))
         showProgress(engine, *report);

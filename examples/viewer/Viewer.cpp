@@ -1,9 +1,10 @@
-// viewer REPORT [PORT]
+// viewer REPORT [PORT] [--param NAME=VALUE]... [--user NAME]
 //
 // Serves a report to browsers on this machine. docs/viewer.md describes the queries that it answers.
 
-#include "Engine.h"
+#include "Inputs.h"
 
+#include <algorithm>
 #include <charconv>
 #include <condition_variable>
 #include <cstdio>
@@ -327,13 +328,23 @@ std::string start(httplib::Server& server, int port)
 int main(int argumentCount, char** arguments)
 {
     return runProgram("viewer", [&] {
-        if (argumentCount != 2 && argumentCount != 3)
-            throw std::runtime_error("usage: viewer REPORT [PORT]");
+        Inputs inputs;
+        std::vector<std::string> words; // the report and the port
+        for (int index = 1; index < argumentCount; ++index) {
+            if (index + 1 < argumentCount && inputs.take(arguments[index], arguments[index + 1]))
+                ++index;
+            else
+                words.emplace_back(arguments[index]);
+        }
+        const bool hasUnknown = std::ranges::any_of(words, [](const auto& word) { return word.starts_with("--"); });
+        if (words.empty() || words.size() > 2 || hasUnknown)
+            throw std::runtime_error(std::string("usage: viewer REPORT [PORT] [OPTION]...\n") + Inputs::usage);
         Engine engine;
-        Ref<IReport> report = engine.openReport(arguments[1]);
+        Ref<IReport> report = engine.openReport(words[0]);
+        inputs.giveTo(engine, report);
         Desk desk;
         httplib::Server server;
-        const std::string address = start(server, argumentCount == 3 ? toNumber<std::uint16_t>(arguments[2]) : 0);
+        const std::string address = start(server, words.size() == 2 ? toNumber<std::uint16_t>(words[1]) : 0);
         server.Get("/", [&](const httplib::Request& request, httplib::Response& response) {
             const Query query(request.params.begin(), request.params.end());
             try {

@@ -61,7 +61,7 @@ TEST_F(Examples, theSavedReportGivesTheSamePagesAsTheOneThatWasDesigned)
             << name;
 }
 
-TEST_F(Examples, renderTakesASelectionAndParameters)
+TEST_F(Examples, renderAndTheViewerTakeParameters)
 {
     output("render sales.rpt north.pdf --selection \"{sales.region} = 'North'\"");
     EXPECT_THAT(textOf("north.pdf"), AllOf(HasSubstr("Total for North"), Not(HasSubstr("East"))));
@@ -81,6 +81,13 @@ TEST_F(Examples, renderTakesASelectionAndParameters)
         "select sum(quantity) from sales where region in ('South', 'West') and ordered_on >= '2026-07-01' and price >= "
         "19.75");
     EXPECT_THAT(textOf("some.pdf"), HasSubstr("Total for all regions " + expected + " £"));
+    EXPECT_THAT(
+        output(
+            "{ viewer report.rpt --param Region=South --param Region=West --param From=2026-07-01 --param Least=19.75 "
+            ">address & until grep -q / address || ! kill -0 $!; do sleep 0.05; done; python3 -c '"
+            "import urllib.request as u; print(u.build_opener(u.ProxyHandler({})).open("
+            "open(\"address\").read().strip() + \"?part=page&page=last\").read().decode())'; kill $!; }"),
+        HasSubstr(expected));
     expectFailure("render report.rpt out.pdf --param Region=South --param Least=1", "From", "report.rpt");
     expectFailure("render report.rpt out.pdf --param Least=much", "Least", "much");
     expectFailure("render report.rpt out.pdf --param Least=19,75", "Least", "19,75");
@@ -117,6 +124,11 @@ TEST_F(Examples, renderLogsOnToAServer)
         HasSubstr("log on as tester to Driver=PostgreSQL"));
     EXPECT_THAT(textOf("orders.pdf"), HasSubstr(".00"));
     expectFailure("MOBELUX_PASSWORD=wrong render report.rpt out.pdf --user tester", "as tester", "Logon failed");
+
+    report(u"Database")(u"Tables")(u"Item", 1)(u"SetLogOnInfo", u"", Variant(), u"tester"); // the report names the user
+    report(u"SaveAs", text(path), vxDefaultFileFormat);
+    output("rm orders.pdf && MOBELUX_PASSWORD=secret render report.rpt orders.pdf");
+    EXPECT_THAT(textOf("orders.pdf"), HasSubstr(".00"));
 }
 
 TEST_F(Examples, renderStopsOnAnInterrupt)

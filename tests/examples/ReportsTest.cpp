@@ -253,10 +253,52 @@ TEST_F(ExampleReports, goToEveryFormat)
     }
 }
 
+TEST_F(ExampleReports, theFirstProgramsOfTheGuideRun)
+{
+    run(printCodeOf("docs/hosts.md", "c++") + " | csplit -zs -f first -b %d.cpp - '/^#include/' '{*}'");
+    for (const std::string program : {"first0", "first1"}) {
+        run(compileHost(program + ".cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", program));
+        run("cd sqlite && ../" + program);
+    }
+    EXPECT_THAT(readPdf("sqlite/orders"),
+        testing::AllOf(HasSubstr("Invoices by customer"), HasSubstr("62965.36"), HasSubstr("Page 1 of 4")));
+    EXPECT_THAT(readPdf("sqlite/invoices"), HasSubstr("Invoice number 1003"));
+}
+
+TEST_F(ExampleReports, theShortCallsThatHostsCopyLeaveNoTraps)
+{
+    std::ofstream(*folder / "copied.cpp") << R"(#include "Designer.h"
+int main()
+{
+    return runProgram("copied", [] {
+        const Engine engine;
+        Designer design(engine, engine.newReport());
+        design.addTable("shop.db", u"products");
+        design.addFormula(u"Loss", u"-14848.04");
+        design.startSection(u"RF", points(100));
+        design.formatNumber(*design.addField(u"{@Loss}", {0, points(200)}),
+            {.decimals = 2, .separatesThousands = true, .currency = u"\u20AC"});
+        design.style.top = points(20);
+        design.addCrossTab({u"{products.category}"}, u"{products.name}", u"{products.price}", {}); // without colours
+
+        engine.exportReport(design.getReport(), "copied.html");
+        engine.exportReport(design.getReport(), "copied.pdf");
+        const Ref<IExportOptions> options = engine.get(design.getReport(), &IReport::get_ExportOptions);
+        engine.check(options->put_FormatType(vxEFTHTML40));
+        engine.check(options->put_DiskFileName(u"later.html"));
+        engine.check(design.getReport().Export(false));
+    });
+})";
+    run(compileHost("copied.cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", "copied"));
+    run("cd sqlite && ../copied && test -s later.html");
+    EXPECT_THAT(readPdf("sqlite/copied"), HasSubstr("-€14848.04"));
+}
+
 TEST_F(ExampleReports, theProgramOfTheGuideRuns)
 {
     run(printCodeOf("docs/hosts.md", "cpp") + " >guide.cpp && " + compileHost("guide.cpp", "guide"));
-    EXPECT_THAT(run("cd sqlite && ../guide"), testing::AllOf(HasSubstr("Storm lantern"), HasSubstr("£24.50")));
+    EXPECT_THAT(run("cd sqlite && ../guide"),
+        testing::AllOf(HasSubstr("Station clock is dear"), HasSubstr("Storm lantern"), HasSubstr("£24.50")));
     EXPECT_THAT(readPdf("sqlite/invoice-1002"), HasSubstr("Invoice number 1002"));
     EXPECT_EQ(run("cd sqlite && ls invoice-*"), "invoice-1001.pdf\ninvoice-1002.pdf\n");
 }

@@ -1,0 +1,112 @@
+#include "Inputs.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <set>
+
+bool Inputs::take(const std::string& option, const std::string& value)
+{
+    const std::size_t sign = value.find('=');
+    if (option == "--user")
+        user = value;
+    else if (option == "--param" && sign != std::string::npos)
+        parameters.emplace_back(value.substr(0, sign), value.substr(sign + 1));
+    else
+        return false;
+    return true;
+}
+
+template <typename Item, typename Collection>
+static std::vector<Ref<Item>> getItems(const Engine& engine, Collection& collection)
+{
+    std::vector<Ref<Item>> items(static_cast<std::size_t>(engine.get(collection, &Collection::get_Count)));
+    for (std::int32_t position = 1; Ref<Item> & item : items)
+        engine.check(collection.get_Item(position++, item));
+    return items;
+}
+
+std::vector<Ref<IDatabaseTable>> getTables(const Engine& engine, IReport& report)
+{
+    return getItems<IDatabaseTable>(
+        engine, *engine.get(*engine.get(report, &IReport::get_Database), &IDatabase::get_Tables));
+}
+
+// The report itself and its subreports, which have tables of their own.
+static std::vector<Ref<IReport>> withSubreports(const Engine& engine, const Ref<IReport>& report)
+{
+    std::vector<Ref<IReport>> reports {report};
+    for (const auto& section : getItems<ISection>(engine, *engine.get(*report, &IReport::get_Sections))) {
+        for (const auto& object :
+            getItems<plat::IDispatch>(engine, *engine.get(*section, &ISection::get_ReportObjects))) {
+            if (auto subreport = plat::query<ISubreportObject>(object.get()))
+                reports.push_back(engine.get(*subreport, &ISubreportObject::OpenSubreport));
+        }
+    }
+    return reports;
+}
+
+// The report says which server gets the password, so each one is shown first. An empty user or password leaves what the
+// report has.
+static void logOn(
+    const Engine& engine, const Ref<IReport>& report, const std::string& user, const std::string& password)
+{
+    std::vector<Ref<IDatabaseTable>> tables;
+    for (const Ref<IReport>& part : withSubreports(engine, report))
+        std::ranges::copy(getTables(engine, *part), std::back_inserter(tables));
+
+    const std::string doing = user.empty() ? "log on" : "log on as " + user;
+    std::set<std::string> servers;
+    for (const Ref<IDatabaseTable>& table : tables)
+        servers.insert(plat::toUtf8(engine.get(*table, &IDatabaseTable::get_ConnectBufferString).view()));
+    for (const std::string& server : servers)
+        std::fprintf(stderr, "%s to %s\n", doing.c_str(), server.c_str());
+    for (const Ref<IDatabaseTable>& table : tables)
+        engine.check(table->SetLogOnInfo(u"", {}, plat::fromUtf8(user), plat::fromUtf8(password)), doing);
+}
+
+// Numbers are not left to the engine, which follows the user's locale: in a German one 19.75 would be 1975.
+static std::optional<plat::Variant> parseValue(const Engine& engine, const std::string& text, VXFieldValueType type)
+{
+    if (type <= vxCurrencyField) {
+        double number = 0;
+        auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+        if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number))
+            return std::nullopt;
+        return number;
+    }
+    const bool isDate = type == vxDateField || type == vxTimeField || type == vxDateTimeField;
+    const plat::VariantType wanted = isDate ? plat::vt::date
+        : type == vxBooleanField            ? plat::vt::boolean
+                                            : plat::vt::bstr;
+    plat::Variant value = plat::fromUtf8(text);
+    if (failed(engine.getServices().changeType(value, wanted)))
+        return std::nullopt;
+    return value;
+}
+
+void Inputs::giveTo(const Engine& engine, const Ref<IReport>& report) const
+{
+    const char* password = std::getenv("MOBELUX_PASSWORD");
+    if (user || password)
+        logOn(engine, report, user.value_or(""), password ? password : "");
+
+    std::set<std::string> given;
+    for (const auto& [name, text] : parameters) {
+        Ref<IParameterFieldDefinition> parameter;
+        if (failed(
+                engine.get(*report, &IReport::get_ParameterFields)->GetItemByName(plat::fromUtf8(name), {}, parameter)))
+            throw std::runtime_error("the report has no parameter " + name);
+
+        const VXFieldValueType type = engine.get(*parameter, &IParameterFieldDefinition::get_ValueType);
+        const std::optional<plat::Variant> value = parseValue(engine, text, type);
+        if (!value)
+            throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name);
+
+        const bool isFirst = given.insert(name).second;
+        engine.check(isFirst ? parameter->SetCurrentValue(*value, {}) : parameter->AddCurrentValue(*value),
+            "set the parameter " + name + " to " + text);
+    }
+}
