@@ -60,3 +60,42 @@ QEResult<bool> QESession::isThere(const QETableInfo& table)
     return std::ranges::any_of(TRY(m_database->findTables(table.name)), isIt)
         || std::ranges::any_of(TRY(m_database->getTables()), isIt);
 }
+
+// --- Reading that goes on between queries
+
+static constexpr std::chrono::milliseconds longestReading {50};
+
+void QESession::keepReading()
+{
+    const auto now = std::chrono::steady_clock::now();
+    if (m_isReading && now - m_readingSince < longestReading)
+        return;
+    endReading();
+    if (!m_database->beginReading())
+        return;
+    m_isReading = true;
+    m_readingSince = now;
+    if (m_isWatched)
+        return;
+    try {
+        m_watch = std::jthread([this](const std::stop_token& stop) { watchReading(stop); });
+        m_isWatched = true;
+    } catch (const std::exception&) { // There is no memory or thread left.
+        endReading();
+    }
+}
+
+void QESession::endReading()
+{
+    if (std::exchange(m_isReading, false))
+        m_database->endReading();
+}
+
+// Runs on a thread of its own, which ends with it, so that an idle session has none.
+void QESession::watchReading(const std::stop_token& stop)
+{
+    std::unique_lock lock(m_mutex);
+    m_watchWait.wait_for(lock, stop, longestReading, [] { return false; });
+    endReading(); // whatever is being read now has begun within that time
+    m_isWatched = false;
+}

@@ -4,6 +4,10 @@
 #include "query/base/QEDriver.h"
 #include "query/base/QEObject.h"
 
+#include <chrono>
+#include <condition_variable>
+#include <thread>
+
 // An open database, shared by all matching connection infos. It is closed when the last of them releases it.
 class QESession final : public QEObject {
 public:
@@ -32,11 +36,24 @@ public:
     std::unique_ptr<QEStatement> takeStatement(const KTString& sql); // null when none is kept
     void keepStatement(const KTString& sql, std::unique_ptr<QEStatement>);
 
+    // Keeps a data file locked for reading until endReading(), but never for longer than 50 ms, for which somebody who
+    // writes may have to wait. The next call locks it again. Both are called with the mutex held.
+    void keepReading();
+    void endReading();
+
 private:
+    void watchReading(const std::stop_token&);
+
     std::recursive_mutex m_mutex;
     std::atomic<bool> m_hasGone = false;
     const QEDriver& m_driver;
     QELogon m_logon;
     std::unique_ptr<QEDatabase> m_database;
     std::vector<std::pair<KTString, std::unique_ptr<QEStatement>>> m_statements; // the most recently kept one is last
+
+    bool m_isReading = false;
+    std::chrono::steady_clock::time_point m_readingSince;
+    bool m_isWatched = false; // the watch will end the reading in time
+    std::condition_variable_any m_watchWait;
+    std::jthread m_watch; // uses the members above
 };

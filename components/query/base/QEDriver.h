@@ -91,6 +91,10 @@ public:
     virtual bool isAlive() = 0;
     // The same after a question has failed, when finding out may take an exchange with the server.
     virtual bool hasLostConnection() { return !isAlive(); }
+    // Keeps a file locked for reading between queries, if that saves time and hides nothing that others write. Returns
+    // whether it does, and endReading() must be called. That may be on another thread, and while rows are being read.
+    virtual bool beginReading() { return false; }
+    virtual void endReading() { }
 
     // Returns tables, views and procedures, without the system's own.
     virtual QEResult<std::vector<QETableInfo>> getTables() = 0;

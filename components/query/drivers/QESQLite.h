@@ -23,6 +23,8 @@ public:
 
     const QEDialect& getDialect() const override { return m_dialect; }
     bool isAlive() override; // false when another file has taken the place of the one that is open
+    bool beginReading() override;
+    void endReading() override { executeQuietly("COMMIT"); }
     QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
     QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
@@ -32,6 +34,7 @@ public:
     QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running) override;
 
     QECode execute(const char* sql); // without values and rows
+    bool executeQuietly(const char* sql); // the same, but keeps what is known of an earlier failure
     QECode fail() const; // makes a failure from SQLite's last error
     // Moves a statement to its next row and returns whether there is one. Fails if its owner is cancelled meanwhile.
     QEResult<bool> step(sqlite3_stmt*, const QESQLiteStatement* owner = nullptr);

@@ -71,6 +71,13 @@ bool QESQLiteDatabase::isAlive()
     return findFile(m_handle.get()) == m_file;
 }
 
+bool QESQLiteDatabase::beginReading()
+{
+    // Beside a write-ahead log others can write meanwhile, and a transaction wouldn't see what they wrote.
+    const char* log = sqlite3_filename_wal(sqlite3_db_filename(m_handle.get(), "main"));
+    return access(log, F_OK) != 0 && executeQuietly("BEGIN");
+}
+
 // What a report's SQL may call: all that computes a value from its arguments, and what full-text search and R-trees
 // need. Each takes a time that grows with its arguments and no faster; QESQLiteAddFunctions replaces some for that. Of
 // the others, "fts3_tokenizer" jumps to an address that it is given, "load_extension" loads a library, "sqlite_log"
@@ -157,10 +164,12 @@ static QECode failureOf(sqlite3* database)
 
 QECode QESQLiteDatabase::fail() const { return failureOf(m_handle.get()); }
 
-QECode QESQLiteDatabase::execute(const char* sql)
+QECode QESQLiteDatabase::execute(const char* sql) { return executeQuietly(sql) ? QECode() : fail(); }
+
+bool QESQLiteDatabase::executeQuietly(const char* sql)
 {
     const OwnStatements own(*this);
-    return sqlite3_exec(m_handle.get(), sql, nullptr, nullptr, nullptr) == SQLITE_OK ? QECode() : fail();
+    return sqlite3_exec(m_handle.get(), sql, nullptr, nullptr, nullptr) == SQLITE_OK;
 }
 
 QEResult<bool> QESQLiteDatabase::step(sqlite3_stmt* statement, const QESQLiteStatement* owner)
@@ -322,7 +331,7 @@ QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColum
     TRY(execute("BEGIN"));
     QECode result = insertAll(insert.get(), columns.size(), running);
     if (result.failed()) {
-        sqlite3_exec(m_handle.get(), "ROLLBACK", nullptr, nullptr, nullptr); // keeps what is known of the failure
+        executeQuietly("ROLLBACK");
         return result;
     }
     return execute("COMMIT");

@@ -1,6 +1,7 @@
 #include "query/run/QERun.h"
 
 #include "ktlib/base/KTScope.h"
+#include "query/run/QEQueryBurst.h"
 
 #include <chrono>
 #include <thread>
@@ -143,6 +144,7 @@ QECode QERun::run(const QERunStep& step)
 {
     if (step.session) {
         auto sessionLock = lock(step);
+        QEQueryBurst::add(*step.session);
         m_statement = step.session->takeStatement(step.text.sql);
     }
     if (m_statement) {

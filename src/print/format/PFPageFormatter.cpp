@@ -8,6 +8,7 @@
 #include "print/datasource/DSErrors.h"
 #include "print/format/PFPageBuilder.h"
 #include "print/status/DSStatusSink.h"
+#include "query/run/QEQueryBurst.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/DSPerformanceStatistics.h"
 #include "reportdef/reportobj/sections/RDArea.h"
@@ -100,6 +101,7 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
     setup.isCountOnly = pass == Pass::count;
     setup.isTotalPageCountKnown = m_info.isLastPageKnown();
 
+    const QEQueryBurst burst; // of the subreports
     PFPageBuilder builder(setup, *start);
     m_builder = &builder;
     KTResult<PFBuiltPage> built = builder.formatPage();

@@ -4,8 +4,10 @@
 #include "query/QEConnectionInfo.h"
 #include "query/QEQuery.h"
 #include "query/QERoot.h"
+#include "query/run/QEQueryBurst.h"
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -125,6 +127,52 @@ TEST_F(Rowset, runsInTheBackgroundUntilItIsCancelled)
 
     auto abandoned = query->execute({}, QEQuery::Run::asynchronous);
     std::this_thread::sleep_for(5ms);
+}
+
+TEST_F(Rowset, inABurstOfQueriesKeepsNoWriterWaiting)
+{
+    DataFile file("create table t (n integer); insert into t values (0)");
+    QERef<QETable> table = open(file, u"t");
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(table->findField(u"n"));
+    int written = 0;
+    auto read = [&query] {
+        auto rows = query->execute();
+        return rows.succeeded() ? (*rows)->findColumn(u"t.n")->getText().toUtf8() : "no rows";
+    };
+    auto write = [&](std::chrono::milliseconds patience) {
+        sqlite3* database = nullptr;
+        sqlite3_open(file.getPath().c_str(), &database);
+        sqlite3_busy_timeout(database, static_cast<int>(patience.count()));
+        const bool succeeds = sqlite3_exec(database, "update t set n = n + 1", nullptr, nullptr, nullptr) == SQLITE_OK;
+        sqlite3_close(database);
+        written += succeeds;
+        return succeeds;
+    };
+    auto findsLock = [&] {
+        read();
+        return !write(0ms);
+    };
+    {
+        const QEQueryBurst burst;
+        for (int round = 0; round < 2; ++round) {
+            int tries = 0;
+            while (!findsLock() && tries < 1000) // The lock may just have ended.
+                ++tries;
+            EXPECT_LT(tries, 1000) << "the file should stay locked between queries";
+            EXPECT_TRUE(std::async(std::launch::async, write, 10s).get()) << "though no query follows";
+            EXPECT_EQ(read(), std::to_string(written));
+        }
+        read();
+    }
+    EXPECT_TRUE(write(0ms)) << "after the burst";
+
+    file.run("pragma journal_mode = wal");
+    const QEQueryBurst burst;
+    for (int round = 0; round < 4; ++round) {
+        EXPECT_EQ(read(), std::to_string(written)) << "beside a write-ahead log";
+        EXPECT_TRUE(write(0ms));
+    }
 }
 
 TEST_F(Rowset, tellsItsCallerWhatWentWrongInTheBackground)
