@@ -36,8 +36,8 @@ public:
     std::unique_ptr<QEStatement> takeStatement(const KTString& sql); // null when none is kept
     void keepStatement(const KTString& sql, std::unique_ptr<QEStatement>);
 
-    // Keeps a data file locked for reading until endReading(), but never for longer than 50 ms, for which somebody who
-    // writes may have to wait. The next call locks it again. Both are called with the mutex held.
+    // Keeps a data file locked for reading until endReading() is called, or for 50 ms at most, because other programs
+    // can't write to it meanwhile. The next call locks it again. Both are called with the mutex held.
     void keepReading();
     void endReading();
 

@@ -135,7 +135,7 @@ private:
     static inline std::optional<Relay> s_relay;
 };
 
-// One of the threads of a host. Its connections are cut or go silent at a certain piece of the server's answers.
+// Runs reports on one thread of a host, through a relay that closes or stalls its connections at a chosen packet.
 class Worker {
 public:
     explicit Worker(const ServerShop& shop)

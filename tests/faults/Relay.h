@@ -8,7 +8,7 @@
 // Passes connections on to a server on this machine.
 class Relay {
 public:
-    // What happens at a piece of the server's answers: it can end all connections, or say nothing any more.
+    // What the relay does with a packet from the server: pass it on, close all connections, or forward nothing more.
     enum class Fate { pass, cut, silence };
     static Fate findFault(); // Each piece is a point of Seam::databaseRead, at which a fault cuts.
 
