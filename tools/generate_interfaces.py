@@ -12,7 +12,8 @@ enumerations.txt  the name of each enumeration, below it its constants: VALUE NA
 members.txt       a text about members, NAME TEXT, that serves all interfaces whose tables have none. Interface.NAME
                   serves that one alone.
 defaults.txt      the values of properties in new objects: Interface.NAME VALUE
-documents.txt     the documents in which a property shows: Interface.NAME PDF HTML ...
+documents.txt     the documents in which a property shows: Interface.NAME PDF HTML ..., or "elsewhere" if it needs
+                  another report than that of the test
 IName.txt         the members of an interface, one row for each slot. Comment lines directly above a row, or above the
                   first one, are handed on.
                       get Count 0xA1 I4

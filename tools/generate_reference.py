@@ -31,9 +31,8 @@ a result is the last argument, and `{}` leaves an optional argument out. A text 
 - An object whose part of the report was deleted, or whose report was closed, returns `E_POINTER`.
 - A member that is refused because the report is busy returns `E_ACCESSDENIED`. Reading is allowed unless it says so.
 - A message of the engine arrives as `0x80040200` plus its number, with its text in the error information.
-- An entry that says "Shows only in" names the documents in which the property shows. Without that, it shows in PDF,
-  HTML, RTF and .xls, or in none, as what serves a design, viewers or old hosts. RTF is the editable form there; the
-  exact one also shows boxes.
+- An entry that says "Shows only in" names the documents in which the property shows, and "Shows in no document" is
+  said of what serves hosts, viewers, people or a design. Without either, it shows in all that look like the pages.
 - Defaults are those of new objects. A property that differs from object to object has none here.
 """
 CONDITIONS_LINK = "[Condition formulas](#condition-formulas)"
@@ -81,9 +80,14 @@ def argument_text(tables, parameter):
 
 def documents_text(documents):
     """Says in which documents a property shows, if it doesn't in all that look like the pages."""
-    if not documents or {"PDF", "HTML", "RTF", ".xls"} <= set(documents):
+    if documents is None or documents == ["elsewhere"]:
         return ""
-    return f"Shows only in {' and '.join([', '.join(documents[:-1])] * (len(documents) > 1) + documents[-1:])}."
+    if not documents:
+        return "Shows in no document."
+    if {"PDF", "HTML", "RTF", ".xls"} <= set(documents):
+        return "" if "editable-RTF" in documents else "Doesn't show in editable RTF."
+    *others, last = [document.replace("-", " ") for document in documents]
+    return f"Shows only in {', '.join(others)} and {last}." if others else f"Shows only in {last}."
 
 
 def member_row(tables, slots, default, documents):
@@ -123,7 +127,7 @@ def interface_text(tables, defaults, documents, interface):
         + "| member | id | use | arguments | type | default | |\n|---|---|---|---|---|---|---|\n"
         + "".join(
             member_row(tables, slots, defaults.get(f"{interface.name}.{name}", ""),
-                       documents.get(f"{interface.name}.{name}", []))
+                       documents.get(f"{interface.name}.{name}"))
             for name, slots in by_name.items()
         )
     )

@@ -145,34 +145,14 @@ protected:
     }
     using Row = std::pair<const char*, const char*>; // a type and some of its members
 
-    // Properties that leave this report as it is.
-    static std::set<std::string> getQuiet()
+    // Properties that leave this report as it is, though they show in others.
+    static std::set<std::string> getQuietHere()
     {
         static constexpr Row rows[] = {
-            // Names and notes for people and hosts.
-            {"IVXOleObject", "Name"},
-            {"ISubreportObject", "SubreportName"},
-            {"ISection", "Name"},
-            {"IReport", "ReportComments ReportTemplate ApplicationName"},
-            {"ILineObject", "Name"},
-            {"IGraphObject", "Name"},
-            {"IBoxObject", "Name"},
-            {"IArea", "Name"},
-            // What is asked of the user.
-            {"IReport", "DisplayProgressDialog"},
-            {"IParameterFieldDefinition",
-                "Prompt EnableRangeLimit MinimumValue MaximumValue EditMask DisallowEditing EnableNullValue "
-                "EnableMultipleValues "
-                "PlaceInGroup GroupNumber EnableExclusiveGroup EnableShowDescriptionOnly PicklistSortMethod "
-                "EnableSortBasedOnDesc"},
-            // How data is read, which gives the same records here.
-            {"IReport",
-                "UseIndexForSpeed CaseInsensitiveSQLData VerifyOnEveryPrint PerformGroupingOnServer "
-                "EnablePerformQueriesAsynchronously EnableAsyncQuery EnableSelectDistinctRecords FieldMappingType"},
-            // For printers, and for what is saved.
-            {"IReport", "PrinterDuplex PaperSource SavePreviewPicture"},
+            // Here they give the same records.
+            {"IReport", "CaseInsensitiveSQLData EnableSelectDistinctRecords"},
             // These take a formula, a field or a list, which the samples lack.
-            {"IReport", "RecordSelectionFormula GroupSelectionFormula SQLQueryString FormulaSyntax"},
+            {"IReport", "RecordSelectionFormula GroupSelectionFormula SQLQueryString"},
             {"IGroupNameFieldDefinition", "GroupNameConditionFormula"},
             {"IFieldElement", "FieldDefinition"},
             {"ICrossTabGroup", "Field SpecifiedGroups"},
@@ -195,16 +175,46 @@ protected:
             {"ICrossTabObject", "HyperlinkType"},
             // Only for charts with a second data axis or three dimensions.
             {"IGraphObject",
-                "SeriesTitle Y2AxisTitle MaxData2AxisValue MinData2AxisValue MaxSeriesAxisValue MinSeriesAxisValue "
-                "GroupAxisGridline SeriesAxisGridline Data2AxisGridline Data2AxisNumberFormat SeriesAxisNumberFormat "
-                "AutoRangeData2Axis AutoRangeSeriesAxis Data2AxisDivisionMethod SeriesAxisDivisionMethod "
-                "Data2AxisDivisionNumber SeriesAxisDivisionNumber ViewingAngle ZAxisTitle IsZAxisTitleByDefault "
-                "EnableAutoScaleDataAxis EnableAutoScaleData2Axis EnableAutoScaleSeriesAxis Data2Title "
-                "IsSeriesTitleByDefault IsData2TitleByDefault"},
+                "SeriesTitle Y2AxisTitle MaxData2AxisValue MinData2AxisValue GroupAxisGridline SeriesAxisGridline "
+                "Data2AxisGridline Data2AxisNumberFormat AutoRangeData2Axis Data2AxisDivisionMethod "
+                "Data2AxisDivisionNumber ViewingAngle ZAxisTitle IsZAxisTitleByDefault EnableAutoScaleDataAxis "
+                "EnableAutoScaleData2Axis Data2Title IsSeriesTitleByDefault IsData2TitleByDefault"},
+        };
+        return expand(rows);
+    }
+    // Properties that show in no document.
+    static std::set<std::string> getQuiet()
+    {
+        static constexpr Row rows[] = {
+            // Names and notes for people and hosts.
+            {"IVXOleObject", "Name"},
+            {"ISubreportObject", "SubreportName"},
+            {"ISection", "Name"},
+            {"IReport", "ReportComments ReportTemplate ApplicationName"},
+            {"ILineObject", "Name"},
+            {"IGraphObject", "Name"},
+            {"IBoxObject", "Name"},
+            {"IArea", "Name"},
+            // What is asked of the user.
+            {"IReport", "DisplayProgressDialog"},
+            {"IParameterFieldDefinition",
+                "Prompt EnableRangeLimit MinimumValue MaximumValue EditMask DisallowEditing EnableNullValue "
+                "EnableMultipleValues "
+                "PlaceInGroup GroupNumber EnableExclusiveGroup EnableShowDescriptionOnly PicklistSortMethod "
+                "EnableSortBasedOnDesc"},
+            // In which language formulas are added, and how data is read.
+            {"IReport",
+                "FormulaSyntax UseIndexForSpeed VerifyOnEveryPrint PerformGroupingOnServer "
+                "EnablePerformQueriesAsynchronously EnableAsyncQuery FieldMappingType"},
+            // For printers, and for what is saved.
+            {"IReport", "PrinterDuplex PaperSource SavePreviewPicture"},
             // These have no effect; the reference says so.
             {"IReport",
                 "TranslateDosStrings TranslateDosMemos MorePrintEngineErrorMessages "
                 "EnableGeneratingDataForHiddenObject"},
+            {"IGraphObject",
+                "MaxSeriesAxisValue MinSeriesAxisValue SeriesAxisNumberFormat AutoRangeSeriesAxis "
+                "SeriesAxisDivisionMethod SeriesAxisDivisionNumber EnableAutoScaleSeriesAxis"},
         };
         return expand(rows);
     }
@@ -262,7 +272,7 @@ protected:
     }
 
     static constexpr std::int32_t formats[] = {vxEFTPortableDocFormat, vxEFTHTML40, vxEFTExcel97,
-        vxEFTCommaSeparatedValues, vxEFTXML, vxEFTEditableRichText, vxEFTText};
+        vxEFTCommaSeparatedValues, vxEFTXML, vxEFTExactRichText, vxEFTEditableRichText, vxEFTText};
 };
 
 // It takes minutes, so it runs only when EVERY_PROPERTY is set.
@@ -333,7 +343,9 @@ TEST_F(Effects, everyPropertyShowsOrIsNamed)
         if (!trial.shows)
             quiet.insert(utf8(key.first->name) + "." + utf8(key.second->name));
     }
-    EXPECT_THAT(findDifferences(quiet, getQuiet()), testing::IsEmpty());
+    std::set<std::string> expected = getQuiet();
+    expected.merge(getQuietHere());
+    EXPECT_THAT(findDifferences(quiet, expected), testing::IsEmpty());
 }
 
 // The documents in which some value of a property of some object shows.
@@ -342,8 +354,8 @@ TEST_F(Effects, documentsAreThoseOfTheReference)
     if (!std::getenv("EVERY_PROPERTY"))
         GTEST_SKIP();
     static constexpr std::pair<std::int32_t, const char*> documents[] = {{vxEFTPortableDocFormat, "PDF"},
-        {vxEFTHTML40, "HTML"}, {vxEFTEditableRichText, "RTF"}, {vxEFTExcel97, ".xls"},
-        {vxEFTCommaSeparatedValues, "CSV"}};
+        {vxEFTHTML40, "HTML"}, {vxEFTExactRichText, "RTF"}, {vxEFTEditableRichText, "editable-RTF"},
+        {vxEFTExcel97, ".xls"}, {vxEFTCommaSeparatedValues, "CSV"}, {vxEFTXML, "XML"}};
     struct Property {
         const TypeDescription* type;
         const FunctionDescription* member;
@@ -403,7 +415,7 @@ TEST_F(Effects, documentsAreThoseOfTheReference)
             tryValues(property, path, {});
         for (const Context& context : getContexts(*property.type)) {
             for (std::size_t i = 0; i < std::min<std::size_t>(property.objects.size(), 4); ++i) {
-                if (property.documents.size() < std::size(documents) - 1) // Records don't show how things look.
+                if (property.documents.size() < std::size(documents) - 2) // Records don't show how things look.
                     tryValues(property, property.objects[i], context);
             }
         }
@@ -425,6 +437,8 @@ TEST_F(Effects, documentsAreThoseOfTheReference)
             results << name;
             for (const auto& [format, document] : documents)
                 results << (property.documents.contains(document) ? std::string(" ") + document : "");
+            if (property.documents.empty() && !getQuiet().contains(name))
+                results << " elsewhere"; // in other reports
             results << std::endl;
         }
         _exit(EXIT_SUCCESS);

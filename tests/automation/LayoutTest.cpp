@@ -213,6 +213,11 @@ TEST_F(Layout, groupsAreSortedAndCutByASummary)
     const Late sum = section(u"GF")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0);
     EXPECT_EQ(listValues(section(u"GF"), sum), "110 40 ");
 
+    group.put(u"TopOrBottomNGroupSortOrder", +vxAllGroupsSorted);
+    EXPECT_EQ(listValues(section(u"GF"), sum), "110 40 ");
+    group.put(u"TopOrBottomNGroupSortOrder", +vxBottomNGroups);
+    group.put(u"TopOrBottomNGroupSortOrder", +vxAllGroupsSorted);
+    EXPECT_EQ(listValues(section(u"GF"), sum), "40 110 ");
     group.put(u"TopOrBottomNGroupSortOrder", +vxBottomNGroups);
     EXPECT_EQ(listValues(section(u"GF"), sum), "40 ");
     group.put(u"DiscardOtherGroups", false);

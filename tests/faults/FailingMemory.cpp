@@ -22,6 +22,16 @@ void* operator new(std::size_t size, std::align_val_t alignment)
     return notNull(Fault::strikes(Seam::memory) ? nullptr : std::aligned_alloc(unit, (size / unit + 1) * unit));
 }
 
+// The address sanitizer has one of its own, whose memory only its own operator delete may free.
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept
+{
+    try {
+        return operator new(size);
+    } catch (const std::bad_alloc&) {
+        return nullptr;
+    }
+}
+
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, std::align_val_t) noexcept { std::free(memory); }

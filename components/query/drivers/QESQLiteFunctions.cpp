@@ -161,6 +161,8 @@ static std::size_t findBytes(std::string_view text, std::string_view wanted, std
 {
     if (wanted.empty())
         return start;
+    if (text.size() - start < wanted.size())
+        return text.npos; // an empty text has no bytes to point to
     const void* found = memmem(text.data() + start, text.size() - start, wanted.data(), wanted.size());
     return found ? static_cast<const char*>(found) - text.data() : text.npos;
 }
