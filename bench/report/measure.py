@@ -74,7 +74,8 @@ def measure_invoices(programs, scratch):
     subprocess.check_call([programs / "example-reports", scratch])
     command = programs / "host-workloads", "invoices", scratch / "invoice.rpt", scratch / "invoice.pdf"
     costs = compare({"kept": [*command, "kept", "1000"], "tenth": [*command, "kept", "100"],
-                     "opened": [*command, "opened", "1000"]}, rounds=3)
+                     "opened": [*command, "opened", "1000"],
+                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "1000"]}, rounds=3)
     return {name: cost.seconds for name, cost in costs.items()}
 
 
@@ -87,9 +88,20 @@ def measure_parameter(programs, scratch):
 
 def measure_subreports(programs, scratch):
     database = get_sales(100_000, scratch)
-    costs = compare({count: [programs / "host-workloads", "subreports", database, scratch / "out.pdf", count]
-                     for count in ("10000", "100000")}, rounds=4)
-    return {"memory": costs["100000"].memory, **{count: cost.seconds for count, cost in costs.items()}}
+    commands = {count: [programs / "host-workloads", "subreports", database, scratch / "out.pdf", count]
+                for count in ("10000", "100000")}
+    costs = compare(commands | {"plain queries": [programs / "plain-loop", database, "10000"]}, rounds=4)
+    return {"memory": costs["100000"].memory, **{name: cost.seconds for name, cost in costs.items()}}
+
+
+def measure_sorting(programs, scratch):
+    database, output = get_sales(1_000_000, scratch), scratch / "out.pdf"
+    costs = compare({
+        "engine": [programs / "host-workloads", "sorted", database, output, "engine"],
+        "database": [programs / "host-workloads", "sorted", database, output, "database"],
+        "groups": [programs / "host-workloads", "groups", database, output],
+    }, rounds=2)
+    return {"memory": costs["groups"].memory, **{name: cost.seconds for name, cost in costs.items()}}
 
 
 def measure_start(programs, scratch):

@@ -98,7 +98,8 @@ KTCode RDFormatOptionsBase::load(KTRecordArchive& archive)
             break; // an older file
         RDFieldUse<RDFormulaFieldDefinition> formula;
         TRY(loadFieldRef(archive, formula, &isA<RDFormulaFieldDefinition>));
-        setLoadedFormula(kind, formula.get());
+        if (formula.get() || !m_formulas.isEmpty()) // most have none
+            setLoadedFormula(kind, formula.get());
     }
     return archive.skipRestOfRecord();
 }
