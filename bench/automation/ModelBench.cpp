@@ -53,23 +53,33 @@ static void addCurrentValues(benchmark::State& state)
 }
 BENCHMARK(addCurrentValues)->Arg(3000)->Arg(30000)->Unit(benchmark::kMillisecond);
 
-static void exportChartOfEachGroup(benchmark::State& state)
+// A report of customers with 12 orders each.
+static Variant makeReport(const std::string& path, std::int64_t customers)
 {
-    const std::string path = std::filesystem::temp_directory_path() / "mobelux-charts.db";
     const std::string statement = "create table t (customer integer, month integer, amount real);"
                                   "with recursive n (i) as (select 0 union all select i + 1 from n where i + 1 < "
-        + std::to_string(state.range(0) * 12) + ") insert into t select i / 12, i % 12, i % 97 from n";
+        + std::to_string(customers * 12) + ") insert into t select i / 12, i % 12, i % 97 from n";
+    std::filesystem::remove(path);
     sqlite3* database = nullptr;
     sqlite3_open(path.c_str(), &database);
     sqlite3_exec(database, statement.c_str(), nullptr, nullptr, nullptr);
     sqlite3_close(database);
 
+    Variant report = newReport();
+    const Variant tables = call(call(report, u"Database"), u"Tables");
+    call(tables, u"Add", {widen(path), u"t"});
+    const Variant customer = call(call(call(tables, u"Item", {1}), u"Fields"), u"Item", {1});
+    call(report, u"AddGroup", {std::int16_t {0}, customer, +vxGCAnyValue, +vxAscendingOrder});
+    return report;
+}
+
+static void exportChartOfEachGroup(benchmark::State& state)
+{
+    const std::string path = std::filesystem::temp_directory_path() / "mobelux-charts.db";
     for (auto _ : state) {
-        const Variant report = newReport();
-        const Variant tables = call(call(report, u"Database"), u"Tables");
-        call(tables, u"Add", {widen(path), u"t"});
-        const Variant customer = call(call(call(tables, u"Item", {1}), u"Fields"), u"Item", {1});
-        call(report, u"AddGroup", {std::int16_t {0}, customer, +vxGCAnyValue, +vxAscendingOrder});
+        state.PauseTiming();
+        const Variant report = makeReport(path, state.range(0));
+        state.ResumeTiming();
         const Variant sections = call(report, u"Sections");
         call(call(sections, u"Item", {u"D"}), u"Suppress", {true}, CallKind::put);
         const Variant chart = call(call(sections, u"Item", {u"GH1"}), u"AddGraphObject", {+vxDetailGraph, 0, 0});
@@ -85,3 +95,21 @@ static void exportChartOfEachGroup(benchmark::State& state)
     std::filesystem::remove(path + ".pdf");
 }
 BENCHMARK(exportChartOfEachGroup)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);
+
+// By twelve at a time, with a group selection that leaves out every second group.
+static void readRowsInPieces(benchmark::State& state)
+{
+    const std::string path = std::filesystem::temp_directory_path() / "mobelux-rows.db";
+    for (auto _ : state) {
+        state.PauseTiming();
+        const Variant report = makeReport(path, state.range(0));
+        call(call(call(report, u"Sections"), u"Item", {u"D"}), u"AddFieldObject", {u"{t.amount}", 0, 0});
+        call(report, u"GroupSelectionFormula", {u"Maximum({t.customer}, {t.customer}) mod 2 = 0"}, CallKind::put);
+        state.ResumeTiming();
+        std::int32_t count = 12;
+        for (std::int32_t row = 0; count == 12; row += count)
+            call(report, u"GetNextRows", {row, Variant::reference(count)});
+    }
+    std::filesystem::remove(path);
+}
+BENCHMARK(readRowsInPieces)->Arg(1000)->Arg(10000)->Unit(benchmark::kMillisecond);

@@ -24,6 +24,7 @@
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/definition/RDViewerSelection.h"
+#include "reportdef/containers/document/RDKeptRecords.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
@@ -110,6 +111,8 @@ static bool showsPrintTime(RDReportDocument& main)
 
 void RDExportSettings::renewPages(JobKind kind)
 {
+    if (kind == JobKind::laterRows)
+        return;
     // The requests of a viewer go on with the pages of each other for as long as the same handlers listen.
     const bool hasSameListeners = kind == JobKind::pageRequest && m_lastJobKind == kind
         && plat::ConnectionPoint::getChangeCount() == m_listenerChanges;
@@ -144,7 +147,7 @@ void RDExportSettings::setJobThread(std::uint32_t id)
 KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
 {
     TRY(refuseWhileRunning());
-    if (kind == JobKind::ofHost)
+    if (kind == JobKind::ofHost || kind == JobKind::laterRows)
         RDViewerSelection::of(m_document).restoreDesign();
     DataSourceManager& manager = DataSourceManager::of(m_document).getMainManager();
     for (const auto& reference : manager.getReferences().getAll())
@@ -157,11 +160,13 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     m_isPromptPending = true;
     m_isCancelled = m_document.getMainReport().isJobCancelled = false;
     VXPrintingProgress outcome = vxPrintingFailed;
+    auto& keptRecords = m_document.getMainReport().attachments.get<RDKeptRecords>();
     const KTAtEnd end([&] {
         KTDoIfPossible([this] { setCancelTarget(nullptr); });
         KTDoIfPossible([this] { setJobThread(0); });
         m_document.getMainReport().isJobCancelled = false;
         manager.keepsPartialData = false;
+        keptRecords.outlastFailedRun = outcome == vxPrintingFailed && manager.hasSavedData();
         setState(outcome);
     });
     setJobThread(plat::currentThreadId());
@@ -176,7 +181,8 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     }
     if (code.succeeded() && plat::DecodingLimit::isReached())
         code = KTRStoreError(codes::tooManyPixels);
-    if (m_hadListeners && kind != JobKind::pageRequest) // a file must not get their picture of the first page
+    // A file must not get their picture of the first page.
+    if (m_hadListeners && kind != JobKind::pageRequest && kind != JobKind::laterRows)
         m_document.discardPFInfos(KTDoc::Children::included);
 
     // A cancel makes queries and pages fail in many ways, none of which is an error for the host.
@@ -203,10 +209,9 @@ void RDExportSettings::cancel()
     const std::scoped_lock lock(m_cancelLock);
     m_isCancelled = m_document.getMainReport().isJobCancelled = true;
     // A server that has gone silent leaves the job waiting, and the request to cancel too.
-    constexpr std::chrono::seconds patience {10};
-    const plat::ServerWaitLimit ownLimit(plat::currentThreadId(), patience);
+    const plat::ServerWaitLimit ownLimit(plat::currentThreadId(), plat::patienceAfterCancel);
     if (m_jobThread != 0 && !m_jobLimit)
-        m_jobLimit.emplace(m_jobThread, patience);
+        m_jobLimit.emplace(m_jobThread, plat::patienceAfterCancel);
     if (m_cancelTarget)
         return m_cancelTarget->setCancelled(true, Subreports::included);
     if (m_jobThread == 0)
@@ -290,6 +295,7 @@ void RDExportSettings::discardSavedData()
     DataSourceManager& manager = DataSourceManager::of(m_document);
     manager.discardSavedData(Subreports::included);
     manager.getReferences().keepParametersAlone(m_document);
+    m_document.getMainReport().attachments.get<RDKeptRecords>() = {};
 }
 
 KTCode RDExportSettings::readRecords(Discard discard)

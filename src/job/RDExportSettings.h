@@ -95,6 +95,7 @@ private:
         ofHost, // takes back a record selection that a viewer has given
         outputOfView,
         pageRequest, // continues with the records that a cancelled request before it has read
+        laterRows, // continues with the rows of an earlier job, and leaves the pages alone
     };
     KTCode runJob(JobKind, const std::function<KTCode()>& work);
     KTCode runJob(const std::function<KTCode()>& work) { return runJob(JobKind::ofHost, work); }

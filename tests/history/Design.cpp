@@ -84,6 +84,47 @@ static void addCommand(const Late& report, const Part& part, const ShopDatabase&
     report(u"Sections")[u"D"](u"AddFieldObject", u"{ado.city}", 0, 500);
 }
 
+Late addParameter(const Late& report, const std::u16string& name, int values)
+{
+    const Late chosen = report(u"ParameterFields")(u"Add", name, +vxNumberField);
+    chosen.put(u"EnableMultipleValues", values == severalValues);
+    chosen.put(u"DiscreteOrRangeKind", values == range ? +vxRangeValue : +vxDiscreteValue);
+    if (values == range) {
+        chosen(u"AddCurrentRange", 2.0, 4.0, +vxRangeIncludeLowerBound);
+    } else {
+        chosen(u"AddCurrentValue", 1.0);
+        if (values == severalValues)
+            chosen(u"AddCurrentValue", 3.0);
+    }
+    return chosen;
+}
+
+static void setGroupOption(const Late& area, const std::u16string& field, GroupOption option)
+{
+    switch (option) {
+    case GroupOption::specifiedOrder: {
+        plat::SafeArray groups = plat::SafeArray::of<plat::Bstr>(2, 2);
+        std::ranges::copy(std::initializer_list<std::u16string_view> {u"None", u"IsNull(" + field + u")", u"Odd",
+                              u"{orders.id} mod 2 = 1"},
+            groups.getIf<plat::Bstr>()->begin());
+        area.put(u"SortDirection", +vxSpecifiedOrder);
+        return area.put(u"SpecifiedGroups", groups);
+    }
+    case GroupOption::hierarchy:
+        area(u"SetInstanceIDField", field);
+        area(u"SetParentIDField", u"{orders.customer}");
+        return area.put(u"EnableHierarchicalGroupSorting", true);
+    case GroupOption::hidden:
+        return area.put(u"HideForDrillDown", true);
+    case GroupOption::ownPages:
+        area.put(u"NewPageBefore", true);
+        return area.put(u"ResetPageNumberAfter", true);
+    case GroupOption::keptTogether:
+        area.put(u"KeepGroupTogether", true);
+        return area.put(u"RepeatGroupHeader", true);
+    }
+}
+
 void addPart(const Late& report, const Part& part, const ShopDatabase& database)
 {
     const int left = part.number % 4 * 2600;
@@ -91,6 +132,7 @@ void addPart(const Late& report, const Part& part, const ShopDatabase& database)
     const int group = findGroup(report, part.kind == Kind::group ? u"" : part.group);
     const Late footer = report(u"Sections")[text(group > 0 ? "GF" + std::to_string(group) : "RF")];
     const Late details = report(u"Sections")[u"D"];
+    const Late section = part.group.empty() ? details : footer;
     const Late summaries = report(u"SummaryFields");
     switch (part.kind) {
     case Kind::formula:
@@ -99,9 +141,11 @@ void addPart(const Late& report, const Part& part, const ShopDatabase& database)
     case Kind::group:
         return addGroup(report, part);
     case Kind::field:
-        return (part.group.empty() ? details : footer)(u"AddFieldObject", part.field, left, top).put(u"Width", 2500);
-    case Kind::total:
-        return footer(u"AddSummaryFieldObject", part.field, part.choice, left, top).put(u"Width", 2500);
+        return section(u"AddFieldObject", part.field, left, top).put(u"Width", 2500);
+    case Kind::total: {
+        const Variant second = part.other.empty() ? Variant(2) : Variant(part.other);
+        return footer(u"AddSummaryFieldObject", part.field, part.choice, left, top, second).put(u"Width", 2500);
+    }
     case Kind::share: {
         const Late total = summaries(u"Add", group, part.field, +vxSTSum);
         footer(u"AddFieldObject", summaries(u"Add", group, total, +vxSTDPercentage, findGroup(report, part.other)),
@@ -113,6 +157,8 @@ void addPart(const Late& report, const Part& part, const ShopDatabase& database)
         total(u"SetSummarizedField", part.field);
         if (group > 0)
             total.put(u"ResetGroupNumber", group);
+        if (!part.other.empty())
+            total.put(u"EvaluateConditionFormula", part.other);
         details(u"AddFieldObject", total, left, top);
         return;
     }
@@ -130,25 +176,52 @@ void addPart(const Late& report, const Part& part, const ShopDatabase& database)
     case Kind::topGroups: {
         const Late area = report(u"Areas")[text("GH" + std::to_string(group))];
         report(u"GroupSortFields")(u"Add", summaries(u"Add", group, part.field, +vxSTSum), +vxDescendingOrder);
-        area.put(u"TopOrBottomNGroupSortOrder", +vxTopNGroups);
-        area.put(u"NumberOfTopOrBottomNGroups", part.choice);
-        return;
+        area.put(u"TopOrBottomNGroupSortOrder",
+            part.choice == 0      ? +vxAllGroupsSorted
+                : part.choice > 0 ? +vxTopNGroups
+                                  : +vxBottomNGroups);
+        if (part.choice != 0)
+            area.put(u"NumberOfTopOrBottomNGroups", std::abs(part.choice));
+        return area.put(u"DiscardOtherGroups", part.other.empty());
     }
     case Kind::alert:
         report(u"ReportAlerts")(
             u"Add", nameOf("a", part), u"", true, part.field, u"'id ' & ToText({orders.id}, 0, '') & ';'");
         return;
     case Kind::subreport:
-        return addSubreport(part.group.empty() ? details : footer, part, database);
+        return addSubreport(section, part, database);
     case Kind::command:
         return addCommand(report, part, database);
+    case Kind::parameter:
+        addParameter(report, nameOf("p", part), part.choice);
+        return;
+    case Kind::groupOption:
+        return setGroupOption(
+            report(u"Areas")[text("GH" + std::to_string(group))], part.group, static_cast<GroupOption>(part.choice));
+    case Kind::special:
+        section(u"AddSpecialVarFieldObject", part.choice, left, top);
+        return;
+    case Kind::text: {
+        const Late words = section(u"AddTextObject", u"Words ", left, top);
+        words(u"FieldElements")(u"Add", 6, part.field);
+        return words.put(u"Width", 2500);
+    }
+    case Kind::sqlExpression:
+        details(u"AddFieldObject", report(u"SQLExpressionFields")(u"Add", nameOf("s", part), part.field), left, top);
+        return;
+    case Kind::suppression:
+        (void)section.invoke(u"ConditionFormula", CallKind::put, {Variant(u"Suppress"), Variant(part.field)});
+        return;
+    case Kind::option:
+        return report.put(part.field, part.choice);
     }
 }
 
 std::string describe(const Part& part)
 {
     static constexpr const char* names[] = {"formula", "group", "field", "total", "share", "running total", "cross-tab",
-        "chart", "sorting", "selection", "group selection", "subreport", "alert", "top groups", "command"};
+        "chart", "sorting", "selection", "group selection", "subreport", "alert", "top groups", "command", "parameter",
+        "group option", "special", "text", "SQL expression", "suppression", "option"};
     return std::string(names[static_cast<int>(part.kind)]) + " " + std::to_string(part.number) + ": " + utf8(part.field)
         + (part.group.empty() ? "" : ", group " + utf8(part.group))
         + (part.other.empty() ? "" : ", " + utf8(part.other)) + " (" + std::to_string(part.choice) + ")";
@@ -198,8 +271,19 @@ Design drawDesign(Draw& draw)
         fields.push_back(u"{@f" + KTString::fromUtf8(std::to_string(design.size())).string() + u"}");
     };
     const std::vector<std::u16string> numbers = {
-        u"{orders.id}", u"{orders.amount}", u"{orders.price}", u"{orders.pieces}"};
+        u"{orders.id}", u"{orders.amount}", u"{orders.price}", u"{orders.code}", u"{orders.pieces}"};
 
+    if (draw.chance(10)) {
+        const std::u16string_view name = draw.pick({u"ConvertNullFieldToDefault", u"EnableSelectDistinctRecords",
+            u"CaseInsensitiveSQLData", u"ConvertDateTimeType"});
+        add({.kind = Kind::option, .field = std::u16string(name), .choice = 1});
+    }
+    std::u16string isChosen; // by a parameter
+    if (draw.chance(20)) {
+        add({.kind = Kind::parameter, .choice = draw.below(range + 1)});
+        isChosen = u"{orders.customer} = {?" + nameOf("p", design.back()) + u"}";
+        addFormula(u"if " + isChosen + u" then {orders.city} else 'other'");
+    }
     for (int count = draw.below(3); count > 0; --count)
         addFormula(draw.pick<std::u16string>({u"{orders.amount} * 2", u"if {orders.day} < CurrentDate then 1 else 0",
             u"ToText({orders.amount})", u"ToText({orders.day})", u"ToText(CurrentDate + 14)", u"Filename",
@@ -223,24 +307,50 @@ Design drawDesign(Draw& draw)
                 u"Count({orders.id}" + inner + u") + RecordNumber", u"Previous({orders.city})"}));
     }
 
+    if (!groups.empty() && draw.chance(30))
+        add({.kind = Kind::groupOption, .group = draw.pick(groups), .choice = draw.below(5)});
+
     add({.kind = Kind::field, .field = u"{orders.id}"});
     for (int count = draw.below(4); count > 0; --count)
         add({.kind = Kind::field, .field = draw.pick(fields), .group = draw.chance(30) ? pickGroup() : u""});
     for (int count = draw.below(4); count > 0; --count) {
-        const bool isNumber = draw.chance(80); // The sum of long numbers isn't exact.
+        const bool isNumber = draw.chance(80);
         add({.kind = Kind::total,
             .field = draw.pick(isNumber ? numbers : fields),
             .group = pickGroup(),
             .choice = isNumber ? draw.pick<std::int32_t>({vxSTSum, vxSTSum, vxSTAverage, vxSTMaximum, vxSTDMedian})
-                               : draw.pick<std::int32_t>({vxSTCount, vxSTDistinctCount})});
+                               : draw.pick<std::int32_t>({vxSTCount, vxSTDistinctCount, vxSTDMode})});
     }
+    if (draw.chance(15))
+        add({.kind = Kind::total,
+            .field = draw.pick(numbers),
+            .group = pickGroup(),
+            .other = draw.pick(numbers),
+            .choice = draw.pick<std::int32_t>({vxSTDWeightedAvg, vxSTDCorrelation, vxSTDCovariance})});
+    if (draw.chance(15))
+        add({.kind = Kind::special,
+            .group = pickGroup(),
+            .choice = draw.pick<std::int32_t>({vxSVTPageNumber, vxSVTRecordNumber, vxSVTGroupNumber,
+                vxSVTTotalPageCount, vxSVTPageNofM, vxSVTPrintDate})});
+    if (draw.chance(10))
+        add({.kind = Kind::text, .field = draw.pick(fields), .group = pickGroup()});
+    if (draw.chance(10))
+        add({.kind = Kind::sqlExpression, .field = draw.pick<std::u16string>({u"orders.id * 3", u"1 + 1"})});
+    if (draw.chance(10))
+        add({.kind = Kind::suppression,
+            .field = draw.pick<std::u16string>({u"{orders.id} mod 3 = 0", u"IsNull({orders.city})", u"PageNumber > 1",
+                u"OnLastRecord", u"Sum({orders.pieces}) < 900"}),
+            .group = pickGroup()});
     if (!groups.empty() && draw.chance(30))
         add({.kind = Kind::share,
             .field = draw.pick(numbers),
             .group = groups.back(),
             .other = groups.size() > 1 && draw.chance(60) ? groups[groups.size() - 2] : u""});
     if (draw.chance(20))
-        add({.kind = Kind::runningTotal, .field = draw.pick(numbers), .group = pickGroup()});
+        add({.kind = Kind::runningTotal,
+            .field = draw.pick(numbers),
+            .group = pickGroup(),
+            .other = draw.pick<std::u16string>({u"", u"", u"{orders.paid}", u"{orders.id} > 9"})});
     if (draw.chance(20))
         add({.kind = Kind::crossTab,
             .field = draw.pick(fields),
@@ -251,7 +361,11 @@ Design drawDesign(Draw& draw)
     if (!groups.empty() && draw.chance(15))
         add({.kind = Kind::chart, .group = groups.front(), .choice = vxGroupGraph});
     if (!groups.empty() && draw.chance(15))
-        add({.kind = Kind::topGroups, .field = u"{orders.pieces}", .group = draw.pick(groups), .choice = 2});
+        add({.kind = Kind::topGroups,
+            .field = u"{orders.pieces}",
+            .group = draw.pick(groups),
+            .other = draw.pick<std::u16string>({u"", u"others"}),
+            .choice = draw.pick({2, 2, 1, -2, 0})});
     if (!groups.empty() && draw.chance(10))
         add({.kind = Kind::groupSelection,
             .field = u"Sum({orders.pieces}, " + asArgument(draw.pick(groups)) + u") > 150"});
@@ -264,8 +378,11 @@ Design drawDesign(Draw& draw)
             .field =
                 draw.pick<std::u16string>({u"{orders.customer}", u"{orders.id}", u"{orders.city}", u"{orders.day}"}),
             .group = groups.empty() ? u"" : groups.front()});
-    if (draw.chance(70))
-        add({.kind = Kind::selection, .field = drawCondition(draw, 2)});
+    if (draw.chance(70)) {
+        const std::u16string condition = drawCondition(draw, 2);
+        const bool isJoined = !isChosen.empty() && draw.chance(60);
+        add({.kind = Kind::selection, .field = isJoined ? u"(" + condition + u") and " + isChosen : condition});
+    }
     if (draw.chance(40))
         add({.kind = Kind::sorting,
             .field = draw.pick(fields),

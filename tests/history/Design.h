@@ -17,7 +17,7 @@ public:
     const Kind kind;
 
 private:
-    void run(const std::string& statement) const;
+    void run(std::initializer_list<const char*> statements) const;
 
     std::string m_prefix;
     DataFile m_file {""};
@@ -40,8 +40,15 @@ struct Part {
         groupSelection,
         subreport,
         alert,
-        topGroups,
+        topGroups, // the first, or the last for a negative number, or all of them sorted for 0
         command,
+        parameter, // see ChosenValues
+        groupOption, // see GroupOption
+        special, // a value of the engine; see VXSpecialVarType
+        text, // with a field in it
+        sqlExpression,
+        suppression, // of the details or the group's footer
+        option, // a property of the report
     };
     Kind kind;
     int number = 0; // for its name and its place on the page
@@ -51,11 +58,16 @@ struct Part {
     std::int32_t choice = 0; // of its kinds
 };
 
+enum ChosenValues { oneValue, severalValues, range };
+
+enum class GroupOption { specifiedOrder, hierarchy, hidden, ownPages, keptTogether };
+
 using Design = std::vector<Part>;
 
 Design drawDesign(Draw&);
 void addPart(const Late& report, const Part&, const ShopDatabase&); // throws when it is refused
 std::string describe(const Part&);
+Late addParameter(const Late& report, const std::u16string& name, int values); // of ChosenValues, for customers
 
 Late findField(const Late& report, const std::u16string& name); // of a table, or a formula
 int findGroup(const Late& report, const std::u16string& field); // from 1; 0 without a field

@@ -463,8 +463,7 @@ void RandomReport::addCommand(Draw& draw)
     const std::u16string name = makeName(u"c");
     const std::u16string compared = draw.pick<std::u16string>({u"id + 0 > {?", u"city <> {?"});
     m_report(u"Database")(u"AddADOCommand", text("Data File=" + m_shop.getPath()),
-        u"select id, amount" + std::u16string(knownFaults::computedColumnIsBlank ? u"" : u" * 2")
-            + u" as total from orders where " + compared + name + u"}");
+        u"select id, amount * 2 as total from orders where " + compared + name + u"}");
     const Late parameter = m_report(u"ParameterFields")(u"GetItemByName", name);
     if (compared.starts_with(u"id"))
         parameter(u"SetCurrentValue", 10.0, +vxNumberField);

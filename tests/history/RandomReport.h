@@ -61,11 +61,6 @@ std::string textOf(const Late& html); // of a page
 std::string showDifference(const std::string& shown, const std::string& expected); // in a few lines
 std::string listAlerts(const Late& report); // the messages, in any order
 
-// Faults that random reports would meet again and again. Delete a line, and its use, when the fault is mended.
-namespace knownFaults {
-constexpr bool computedColumnIsBlank = true; // after Verify, in a command on SQLite
-} // namespace knownFaults
-
 // A report on which a host works at random. Reports on which the same design steps are taken must show the same.
 class RandomReport {
 public:

@@ -14,12 +14,12 @@ ShopDatabase::ShopDatabase(Kind kind, const std::string& prefix)
     fill();
 }
 
-void ShopDatabase::run(const std::string& statement) const
+void ShopDatabase::run(std::initializer_list<const char*> statements) const
 {
     if (kind == Kind::sqlite)
-        m_file.run(statement.c_str());
+        std::ranges::for_each(statements, [this](const char* statement) { m_file.run(statement); });
     else
-        runOn(KTString::fromUtf8(m_connection), {statement.c_str()});
+        runOn(KTString::fromUtf8(m_connection), statements);
 }
 
 // Each column has its nulls, and values that databases store or compare in their own ways.
@@ -64,14 +64,14 @@ void ShopDatabase::fill(std::string_view widened) const
     std::string rows;
     for (int n = 1; n <= 40; ++n)
         rows += (n > 1 ? ", " : "") + makeRow(n, widened);
-    run("drop table if exists " + m_prefix + "orders");
-    run(create);
-    run("insert into " + m_prefix + "orders values " + rows);
-
-    run("drop table if exists " + m_prefix + "customers");
-    run("create table " + m_prefix + "customers (id integer primary key, name varchar(20), country varchar(2))");
-    run("insert into " + m_prefix
-        + "customers values (1, 'Ames', 'US'), (2, 'Bode', 'DE'), (3, 'Cruz', 'US'), (4, null, null)");
+    const std::string orders = m_prefix + "orders";
+    const std::string customers = m_prefix + "customers";
+    run({("drop table if exists " + orders).c_str(), create.c_str(),
+        ("insert into " + orders + " values " + rows).c_str(), ("drop table if exists " + customers).c_str(),
+        ("create table " + customers + " (id integer primary key, name varchar(20), country varchar(2))").c_str(),
+        ("insert into " + customers
+            + " values (1, 'Ames', 'US'), (2, 'Bode', 'DE'), (3, 'Cruz', 'US'), (4, null, null)")
+            .c_str()});
 }
 
 void ShopDatabase::addTables(const Late& report) const

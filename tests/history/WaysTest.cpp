@@ -87,6 +87,7 @@ private:
     std::string show(const Late& report, std::int32_t format = vxEFTPortableDocFormat) const;
     void compare(const char* what, const std::string& shown, const std::string& expected);
     std::optional<std::string> listTrue(const std::u16string& condition) const;
+    Design getSettings() const;
     Design without(std::initializer_list<Part::Kind>) const;
 
     const ShopDatabase& m_database;
@@ -172,6 +173,8 @@ void Comparison::changeSurroundings()
     for (const Late& report : {plain, kept})
         report.put(u"ReportTitle", u"Ames");
     compare("kept open", show(kept), show(plain));
+    if (std::ranges::find(m_design, Part::Kind::parameter, &Part::kind) != m_design.end())
+        return; // Its values are saved with the data only.
 
     const std::string renamed = m_folder / "renamed.rpt";
     std::filesystem::rename(path, renamed);
@@ -222,14 +225,23 @@ void Comparison::changeStructure()
     compare("changed", show(changed), show(plain));
 }
 
+// Returns what decides whether a condition is true.
+Design Comparison::getSettings() const
+{
+    Design settings;
+    std::ranges::copy_if(m_design, std::back_inserter(settings),
+        [](const Part& part) { return part.kind == Part::Kind::parameter || part.kind == Part::Kind::option; });
+    return settings;
+}
+
 // Returns the orders for which the condition itself prints true; none if it can't be printed.
 std::optional<std::string> Comparison::listTrue(const std::u16string& condition) const
 {
-    const std::string listed = show(make({{.kind = Part::Kind::formula,
-                                              .number = 1,
-                                              .field = u"if " + condition + u" then " + idFormula + u" else ''"},
-                                        {.kind = Part::Kind::field, .field = u"{@f1}"}}),
-        vxEFTCommaSeparatedValues);
+    Design design = getSettings();
+    design.push_back(
+        {.kind = Part::Kind::formula, .number = 99, .field = u"if " + condition + u" then " + idFormula + u" else ''"});
+    design.push_back({.kind = Part::Kind::field, .field = u"{@f99}"});
+    const std::string listed = show(make(design), vxEFTCommaSeparatedValues);
     return listed.starts_with("error") ? std::nullopt : std::optional(listIds(listed));
 }
 
@@ -255,7 +267,10 @@ void Comparison::select()
     const auto alert = std::ranges::find(m_design, Part::Kind::alert, &Part::kind);
     if (alert == m_design.end())
         return;
-    const std::string shown = show(make({{.kind = Part::Kind::selection, .field = condition}, *alert}));
+    Design alone = getSettings();
+    alone.push_back({.kind = Part::Kind::selection, .field = condition});
+    alone.push_back(*alert);
+    const std::string shown = show(make(alone));
     if (const std::optional<std::string> ids = listTrue(u"(" + condition + u") and " + alert->field))
         compare("alerts", listIds(shown), *ids);
 }
@@ -263,32 +278,20 @@ void Comparison::select()
 // As a subreport, linked by values or ranges.
 void Comparison::embed()
 {
-    enum { value, severalValues, range };
-    const int kind = m_draw.below(range + 1);
-    auto addParameter = [&](const Late& report) {
-        const Late chosen = report(u"ParameterFields")(u"Add", u"Chosen", +vxNumberField);
-        chosen.put(u"EnableMultipleValues", kind == severalValues);
-        chosen.put(u"DiscreteOrRangeKind", kind == range ? +vxRangeValue : +vxDiscreteValue);
-        if (kind == range) {
-            chosen(u"AddCurrentRange", 2.0, 4.0, +vxRangeIncludeLowerBound);
-        } else {
-            chosen(u"AddCurrentValue", 1.0);
-            if (kind == severalValues)
-                chosen(u"AddCurrentValue", 3.0);
-        }
-    };
-    const Design design = without({Part::Kind::subreport}); // which has none itself
+    const int values = m_draw.below(range + 1);
+    // Which has no subreport itself, nor pages.
+    const Design design = without({Part::Kind::subreport, Part::Kind::special, Part::Kind::suppression});
     const Late plain = m_application(u"NewReport");
     m_database.addTables(plain);
     addParts(plain, design);
-    addParameter(plain);
+    addParameter(plain, u"Chosen", values);
     plain.put(u"ReportTitle", u"inner"); // A subreport's title is its name.
     const std::string selection = plain(u"RecordSelectionFormula").string();
     plain.put(u"RecordSelectionFormula",
         text((selection.empty() ? "" : "(" + selection + ") and ") + "{orders.customer} = {?Chosen}"));
 
     const Late outer = m_application(u"NewReport");
-    addParameter(outer);
+    addParameter(outer, u"Chosen", values);
     const Late object = outer(u"Sections")[u"RH"](u"AddSubreportObject", u"inner", 0, 0);
     const Late inner = object(u"OpenSubreport");
     m_database.addTables(inner);
@@ -308,7 +311,7 @@ void Comparison::changeColumns()
     m_changing.fill();
     Late design = make(m_design, m_changing);
     design(u"Sections")[u"D"](u"AddFieldObject", text("{orders." + column + "}"), 0, 750);
-    design.put(u"VerifyOnEveryPrint", m_draw.chance(50));
+    design.put(u"VerifyOnEveryPrint", m_draw.chance(70));
     design(u"SaveAs", text(path), +vxDefaultFileFormat);
     Late kept = open(path);
     show(kept);
@@ -318,14 +321,15 @@ void Comparison::changeColumns()
     design = kept = {}; // Their connection ends with them.
     const Late fresh = open(path);
     fresh.put(u"VerifyOnEveryPrint", true);
-    if (!shown.starts_with("error") || shown.find(column + "'") == shown.npos)
+    if (!shown.starts_with("error") || shown.find("." + column) == shown.npos)
         compare("after the change", shown, show(fresh));
 }
 
 // All formats show the values of the pages, but for charts and cross-tabs, and GetNextRows returns the same records.
 void Comparison::exportFormats()
 {
-    Design design = without({Part::Kind::chart, Part::Kind::crossTab, Part::Kind::alert});
+    using enum Part::Kind;
+    Design design = without({chart, crossTab, Part::Kind::alert, special, suppression, groupOption});
     design.push_back({.kind = Part::Kind::formula, .number = 99, .field = idFormula});
     design.push_back({.kind = Part::Kind::field, .number = 30, .field = u"{@f99}"});
     const Late report = make(design);
@@ -366,6 +370,7 @@ void Comparison::groupOnServer()
         const Late report = make(m_design);
         report(u"Areas")[u"D"].put(u"Suppress", true);
         report.put(u"CaseInsensitiveSQLData", false);
+        report.put(u"PerformGroupingOnServer", true); // which ends ConvertNullFieldToDefault
         report.put(u"PerformGroupingOnServer", onServer);
         return show(report);
     };
@@ -388,20 +393,19 @@ constexpr Way allWays[] = {
 };
 
 // Faults that are known: the way is tried without these parts, or not at all. Delete a row when its fault is mended.
-constexpr struct {
+struct OpenFault {
     void (Comparison::*way)(); // null for all
     std::string_view part; // a piece of its description; empty for the whole way
     const char* fault;
-} openFaults[] = {
-    {&Comparison::changeColumns, "", "a text column that was widened is laid out otherwise than in a new report"},
 };
+constexpr std::array<OpenFault, 0> openFaults {};
 
 const char* findOpenFault(const Way& way, const std::string& part)
 {
-    const auto open = std::ranges::find_if(openFaults, [&](const auto& fault) {
+    const auto open = std::ranges::find_if(openFaults, [&](const OpenFault& fault) {
         return (!fault.way || fault.way == way.compare) && part.find(fault.part) != part.npos;
     });
-    return open == std::end(openFaults) ? nullptr : open->fault;
+    return open == openFaults.end() ? nullptr : open->fault;
 }
 
 class Ways : public testing::TestWithParam<std::tuple<Way, ShopDatabase::Kind>> { };

@@ -273,6 +273,37 @@ TEST_F(Job, handsOutTheRowsThatTheReportShows)
     }
 }
 
+// The host's next call goes on where the one before has ended, unless something has changed.
+TEST_F(Job, goesOnWithTheRowsThatAreStillTrue)
+{
+    const Late factor = report(u"ParameterFields")(u"Add", u"factor", +vxNumberField);
+    factor(u"SetCurrentValue", 1.0);
+    const Late formula =
+        report(u"FormulaFields")(u"Add", u"Shown", u"WhilePrintingRecords; numberVar n; n := n + {?factor}");
+    addField(u"{@Shown}");
+    auto readRow = [&](std::int32_t start) {
+        std::int32_t count = 1;
+        Variant rows;
+        Variant value;
+        EXPECT_EQ(report.as<IReport>()->GetNextRows(start, count, rows), plat::S_OK);
+        return count == 1 && rows.getArray()->getElement({0, 1}, value) == plat::S_OK ? Late(value).number() : 0;
+    };
+    EXPECT_EQ(readRow(0), 1);
+    EXPECT_EQ(readRow(1), 2);
+    report(u"Export"); // counts with the same variable
+    EXPECT_EQ(readRow(2), 3);
+    factor(u"SetCurrentValue", 10.0);
+    EXPECT_EQ(readRow(3), 40);
+    EXPECT_EQ(readRow(4), 0);
+    EXPECT_EQ(readRow(2), 30);
+    formula.put(u"Text", u"WhilePrintingRecords; numberVar n; n := n + 2");
+    EXPECT_EQ(readRow(3), 8);
+    data.run("delete from orders where id = 1;");
+    report(u"DiscardSavedData");
+    EXPECT_EQ(readRow(2), 6);
+    EXPECT_EQ(readRow(3), 0);
+}
+
 TEST_F(Job, optionsAreCheckedAndSharedByAllObjects)
 {
     const struct {

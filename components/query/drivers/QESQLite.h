@@ -17,6 +17,34 @@ using QESQLiteHandle = std::unique_ptr<T, QESQLiteDeleter>;
 
 class QESQLiteStatement;
 
+// Exists while this thread calls SQLite, which looks at its interrupt only at jumps between its instructions, and never
+// while it prepares a statement. But it asks for memory all the time. It gets none any more when the call was cancelled
+// or its statement holds too much, and then gives up.
+class QESQLiteCall {
+public:
+    explicit QESQLiteCall(QESQLiteStatement* = nullptr); // null while none exists yet
+    ~QESQLiteCall();
+    QESQLiteCall(const QESQLiteCall&) = delete;
+    QESQLiteCall& operator=(const QESQLiteCall&) = delete;
+
+    static bool isThisThreadCancelled();
+
+private:
+    // Runs when the library is loaded. It has no effect if the host has already used SQLite; then a hostile statement
+    // can ignore a cancel.
+    [[gnu::constructor]] static void watchMemory();
+    bool isCancelled() const;
+    bool mayTake(int size) const;
+    static void* allocate(int size);
+    static void* reallocate(void*, int size);
+    static void release(void*);
+
+    const QESQLiteStatement* m_statement;
+    std::int64_t m_ownMemory;
+    std::int64_t& m_memory; // in bytes; below 0 when it frees what others took
+    QESQLiteCall* m_outer;
+};
+
 class QESQLiteDatabase final : public QEScratchDatabase {
 public:
     QESQLiteDatabase(QESQLiteHandle<sqlite3>, bool isReadOnly);
@@ -34,10 +62,14 @@ public:
     QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running) override;
 
     QECode execute(const char* sql); // without values and rows
+    void interrupt() { sqlite3_interrupt(m_handle.get()); } // all running statements
     bool executeQuietly(const char* sql); // the same, but keeps what is known of an earlier failure
     QECode fail() const; // makes a failure from SQLite's last error
     // Moves a statement to its next row and returns whether there is one. Fails if its owner is cancelled meanwhile.
-    QEResult<bool> step(sqlite3_stmt*, const QESQLiteStatement* owner = nullptr);
+    QEResult<bool> step(sqlite3_stmt*, QESQLiteStatement* owner = nullptr);
+    // The length in bytes of the longest value that the statement may handle. Between two looks at its interrupt SQLite
+    // can run through a whole statement, so a long one must handle short values.
+    int findLongestValue(sqlite3_stmt*) const;
 
 private:
     // While it exists, statements may do anything.
@@ -59,6 +91,7 @@ private:
     static int authorize(void* database, int action, const char* name, const char*, const char*, const char*);
 
     QEResult<QESQLiteHandle<sqlite3_stmt>> compile(std::u16string_view sql);
+    void allowValues(int length);
     QECode insertAll(sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running);
     // One text for each column of each row.
     QEResult<std::vector<std::vector<KTString>>> list(std::u16string_view sql, std::u16string_view value = {});
@@ -67,8 +100,9 @@ private:
     std::optional<std::pair<dev_t, ino_t>> m_file; // none for a scratch database
     std::chrono::steady_clock::time_point m_lastCheck; // by isAlive()
     QEDialect m_dialect;
-    const QESQLiteStatement* m_running = nullptr;
     bool m_runsOwnStatements = false;
+    int m_patternCount = 0; // of LIKE and GLOB in the statement that was prepared last
+    int m_longestValue = 0; // that SQLite allows at the moment
 };
 
 // Returns one row per block: texts and bytes stay in SQLite's memory, so nothing is copied on the way to the reader.
@@ -81,22 +115,28 @@ public:
     QECode execute(std::span<const QEBoundValue>, std::span<const QEType>) override;
     QECode fetch(QEBlock&) override;
     void close() override;
-    void cancel() override { m_isCancelled = true; }
-    bool isCancelled() const { return m_isCancelled; }
+    void cancel() override;
+    bool isCancelled() const { return m_cancelCount > 0; }
+    int getLongestValue() const { return m_longestValue; }
 
 private:
+    friend class QESQLiteCall;
     using Reader = void (*)(sqlite3_value*, QECell&);
     struct Readers;
 
+    std::vector<QEColumnInfo> describe() const;
+
     QESQLiteDatabase& m_database;
     QESQLiteHandle<sqlite3_stmt> m_handle;
+    std::vector<QEColumnInfo> m_declared; // The type of expressions is unknown.
     std::vector<QEColumnInfo> m_columns;
-    std::vector<QEType> m_declaredTypes; // unknown for expressions
     std::vector<QECell> m_cells; // of the current row
     std::vector<Reader> m_readers;
     std::vector<QEBlockColumn> m_blockColumns;
     bool m_hasRow = false; // execute found a row, which the next fetch returns
-    std::atomic<bool> m_isCancelled = false;
+    std::atomic<int> m_cancelCount = 0; // calls of cancel() for this run
+    int m_longestValue = m_database.findLongestValue(m_handle.get());
+    std::int64_t m_memory = 0; // that SQLite took for this run
 };
 
 // Binds a value to a parameter marker, counted from 1. Returns SQLite's result code.

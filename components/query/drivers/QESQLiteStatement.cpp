@@ -123,14 +123,21 @@ static std::string_view declarationOf(int valueType)
 QESQLiteStatement::QESQLiteStatement(QESQLiteDatabase& database, QESQLiteHandle<sqlite3_stmt> handle)
     : m_database(database)
     , m_handle(std::move(handle))
+    , m_declared(describe())
+    , m_columns(m_declared)
 {
+}
+
+std::vector<QEColumnInfo> QESQLiteStatement::describe() const
+{
+    std::vector<QEColumnInfo> columns;
     const int count = sqlite3_column_count(m_handle.get());
     for (int i = 0; i < count; ++i) {
         const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(m_handle.get(), i));
         const char* declaration = sqlite3_column_decltype(m_handle.get(), i);
-        m_columns.push_back(QESQLiteColumn(name ? name : u"", declaration ? declaration : ""));
-        m_declaredTypes.push_back(m_columns.back().type);
+        columns.push_back(QESQLiteColumn(name ? name : u"", declaration ? declaration : ""));
     }
+    return columns;
 }
 
 int QESQLiteBinder::operator()(const plat::Decimal& value) const
@@ -169,7 +176,7 @@ int QESQLiteBinder::operator()(std::span<const std::byte> value) const
 QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types)
 {
     close();
-    m_isCancelled = false;
+    m_cancelCount = 0;
     sqlite3_stmt* statement = m_handle.get();
 
     if (std::ssize(parameters) != sqlite3_bind_parameter_count(statement))
@@ -181,18 +188,19 @@ QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std:
     }
 
     m_hasRow = TRY(m_database.step(statement, this));
-    if (sqlite3_column_count(statement) != std::ssize(m_columns)) // the table has changed since
-        return QEFail(qe::columnMissing);
+    // SQLite has prepared it anew when the database has changed, and maybe the columns with it.
+    if (sqlite3_stmt_status(statement, SQLITE_STMTSTATUS_REPREPARE, true) > 0 && describe() != m_declared)
+        return QEFail(qe::columnMissing, u"The columns have changed since the statement was prepared.");
 
     m_cells.assign(m_columns.size(), {});
     m_readers.clear();
     m_blockColumns.clear();
     for (int i = 0; i < std::ssize(m_columns); ++i) {
         auto index = static_cast<std::size_t>(i);
-        QEType type = QETypeToRead(m_declaredTypes[index], index < types.size() ? types[index] : QEType::unknown);
-        if (type == QEType::unknown && m_hasRow) {
+        QEType type = QETypeToRead(m_declared[index].type, index < types.size() ? types[index] : QEType::unknown);
+        if (type == QEType::unknown) { // An earlier run may have had a row of another kind.
             QEColumnInfo& column = m_columns[index];
-            column = QESQLiteColumn(column.name, declarationOf(sqlite3_column_type(statement, i)));
+            column = QESQLiteColumn(column.name, m_hasRow ? declarationOf(sqlite3_column_type(statement, i)) : "");
             type = column.type;
         }
         const QEStorage storage = QEStorageOf(type);
@@ -226,8 +234,19 @@ QECode QESQLiteStatement::fetch(QEBlock& block)
     return {};
 }
 
+// It is called each millisecond until the statement has stopped. SQLite counts the rows of a table in one go, which in
+// a damaged file never ends, and looks only for an interrupt then. That would also end other reports' statements, so it
+// is the last resort.
+void QESQLiteStatement::cancel()
+{
+    constexpr int patience = 1000;
+    if (++m_cancelCount > patience)
+        m_database.interrupt();
+}
+
 void QESQLiteStatement::close()
 {
     sqlite3_reset(m_handle.get());
     m_hasRow = false;
+    m_memory = 0;
 }

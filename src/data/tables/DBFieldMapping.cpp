@@ -45,12 +45,20 @@ static bool sourceNamesMatch(const QEField& reportField, const QEField& candidat
         && !(source.equalsNoCase(reportField.getName()) && source.equalsNoCase(candidate.getName()));
 }
 
+// What a command computes counts as a text of any length until a row has told its type.
+static bool mayLackType(const DBDatabaseField& field)
+{
+    const QEField& column = field.getEngineField();
+    return field.getEngineTable().getKind() == QETableKind::command && column.getType() == QEType::string
+        && column.getLength() == qe::longestText;
+}
+
 static void autoMatchField(const DBDatabaseField& field, DBTypeMatch match, std::span<const DBDatabaseField> candidates,
     DBFieldMapping& mapping)
 {
     auto partner = std::ranges::find_if(candidates, [&](const DBDatabaseField& candidate) {
         return namesMatch(field.getEngineField().getName(), candidate.getEngineField().getName())
-            && areTypesCompatible(match, field.getValueType(), candidate.getValueType());
+            && (mayLackType(field) || areTypesCompatible(match, field.getValueType(), candidate.getValueType()));
     });
     if (partner == candidates.end()) {
         partner = std::ranges::find_if(candidates, [&](const DBDatabaseField& candidate) {

@@ -4,6 +4,7 @@
 #include "main/OptionGroups.h"
 #include "messages/ktlib.h"
 #include "print/datasource/DSDataSourceBase.h"
+#include "print/datasource/context/DSRowCursor.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFPageFormatter.h"
 #include "print/graphics/PFObjectInstanceManager.h"
@@ -81,7 +82,11 @@ void PFInfo::dependeeChanged(KTObject& sender, const KTChange& change)
     if (isGoingAway)
         m_dataSource.set(nullptr);
     m_pageCache.discardFrom(1);
-    discardPagesFrom(1);
+    try {
+        discardPagesFrom(1);
+    } catch (const std::bad_alloc&) {
+        m_dataSource.set(nullptr); // The next run gets another object.
+    }
 }
 
 void PFInfo::discardPagesFrom(std::uint32_t pageNumber)
@@ -144,6 +149,13 @@ std::unique_ptr<RDPageInfos> PFInfoList::create(RDReportDocument& document)
     return std::make_unique<PFInfoList>(document);
 }
 
+PFInfoList::PFInfoList(RDReportDocument& document)
+    : m_document(document)
+{
+}
+
+PFInfoList::~PFInfoList() = default;
+
 PFInfoList& PFInfoList::of(RDReportDocument& document) { return static_cast<PFInfoList&>(*document.getPageInfos()); }
 
 PFInfo* PFInfoList::findPFInfo(const DSDataSourceBase& dataSource, const DSReportParameters* parameters) const
@@ -170,8 +182,8 @@ void PFInfoList::clearAreaInfoCaches()
     m_areaInfos.clear();
     if (PFObjectInstanceManager* graphics = PFObjectInstanceManager::find(m_document))
         graphics->forgetFailures();
-    for (RDReportDocument* subreport : m_document.getSubreports()) {
-        if (subreport->getPageInfos())
+    for (std::size_t i = 0; i < m_document.getNChildren(); ++i) { // without a list, for which there may be no memory
+        if (auto* subreport = RDReportDocument::of(m_document.getNthChild(i)); subreport->getPageInfos())
             of(*subreport).clearAreaInfoCaches();
     }
 }
@@ -179,6 +191,7 @@ void PFInfoList::clearAreaInfoCaches()
 void PFInfoList::discard()
 {
     m_infos.clear();
+    rowCursor.reset();
     clearAreaInfoCaches();
 }
 

@@ -84,10 +84,8 @@ public:
     static std::unique_ptr<RDPageInfos> create(RDReportDocument&); // for RDUpperLayers
     static PFInfoList& of(RDReportDocument&);
 
-    explicit PFInfoList(RDReportDocument& document)
-        : m_document(document)
-    {
-    }
+    explicit PFInfoList(RDReportDocument&);
+    ~PFInfoList() override;
 
     bool isEmpty() const { return m_infos.empty(); }
     // Report parameters match when they are the same object or equal.
@@ -95,6 +93,7 @@ public:
     PFInfo& addPFInfo(DSDataSourceBase&, DSReportParameters*); // returns the existing one, if any
     PFAreaInfoCache& getAreaInfoCache() { return m_areaInfos; }
     void clearAreaInfoCaches(); // also those of the subreports
+    std::unique_ptr<DSRowCursor> rowCursor; // where a host's reading of rows has paused; goes with the pages
 
     void discard() override;
     void designChanged() override { discard(); }

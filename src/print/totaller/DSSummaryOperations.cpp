@@ -1,5 +1,6 @@
 #include "print/totaller/DSSummaryOperations.h"
 
+#include "ktlib/base/KTNumber.h"
 #include "print/totaller/DSCountedValueList.h"
 
 namespace {
@@ -11,21 +12,44 @@ constexpr double scale = 100;
 
 // --- Counts, sums and extremes
 
-enum { count, total, extreme = total };
+enum { count, total, extreme = total, rest };
 
 void addOne(double* state, double, double) { ++state[count]; }
+void addCounts(double* state, const double* other) { state[count] += other[count]; }
+
+// Whole hundredths are exact below this, and so are their sums.
+constexpr double exactBelow = 0x1p53;
+
+void addRest(double* state, double x)
+{
+    if (std::isfinite(x))
+        state[rest] += x;
+}
+
+// The rest is what doesn't fit into the total.
+void addPart(double* state, double x)
+{
+    const double before = state[total];
+    const double sum = state[total] = before + x;
+    if (!(std::abs(x) + std::abs(sum) < exactBelow)) [[unlikely]] {
+        const double added = sum - before;
+        addRest(state, (before - (sum - added)) + (x - added));
+    }
+}
 
 void addValue(double* state, double x, double)
 {
     ++state[count];
-    state[total] += x;
+    addPart(state, x);
+    if (!(std::abs(x) < exactBelow)) [[unlikely]]
+        addRest(state, std::fma(HundredthsToNumber(x), scale, -x));
 }
 
-template <std::size_t size>
-void addAll(double* state, const double* other)
+void addTotals(double* state, const double* other)
 {
-    for (std::size_t i = 0; i < size; ++i)
-        state[i] += other[i];
+    addCounts(state, other);
+    addPart(state, other[total]);
+    state[rest] += other[rest];
 }
 
 template <typename IsBetter>
@@ -46,14 +70,15 @@ void mergeExtremes(double* state, const double* other)
 void addWeighted(double* state, double x, double weight)
 {
     state[count] += weight;
-    state[total] += x * weight;
+    addPart(state, x * weight);
 }
 
 Result getCount(const double* state) { return state[count] * scale; }
-Result getTotal(const double* state) { return state[count] > 0 ? Result(state[total]) : std::nullopt; }
+Result getExtreme(const double* state) { return state[count] > 0 ? Result(state[extreme]) : std::nullopt; }
+Result getTotal(const double* state) { return state[count] > 0 ? Result(state[total] + state[rest]) : std::nullopt; }
 Result getAverage(const double* state)
 {
-    return state[count] != 0 ? Result(state[total] / state[count]) : std::nullopt;
+    return state[count] != 0 ? Result((state[total] + state[rest]) / state[count]) : std::nullopt;
 }
 
 // --- Spread. The state is a running mean and the sum of the squared deviations from it, because sums of squares cancel
@@ -163,19 +188,19 @@ struct Row {
 };
 
 constexpr Row rows[] = {
-    {Operation::sum, {2, addValue, addAll<2>, getTotal}},
-    {Operation::average, {2, addValue, addAll<2>, getAverage}},
+    {Operation::sum, {3, addValue, addTotals, getTotal}},
+    {Operation::average, {3, addValue, addTotals, getAverage}},
     {Operation::sampleVariance, {3, addDeviation, mergeDeviation, getVariance<Of::sample>}},
     {Operation::sampleStandardDeviation, {3, addDeviation, mergeDeviation, getStandardDeviation<Of::sample>}},
-    {Operation::maximum, {2, takeExtreme<std::greater<>>, mergeExtremes<std::greater<>>, getTotal}},
-    {Operation::minimum, {2, takeExtreme<std::less<>>, mergeExtremes<std::less<>>, getTotal}},
-    {Operation::count, {1, addOne, addAll<1>, getCount}},
+    {Operation::maximum, {2, takeExtreme<std::greater<>>, mergeExtremes<std::greater<>>, getExtreme}},
+    {Operation::minimum, {2, takeExtreme<std::less<>>, mergeExtremes<std::less<>>, getExtreme}},
+    {Operation::count, {1, addOne, addCounts, getCount}},
     {Operation::populationVariance, {3, addDeviation, mergeDeviation, getVariance<Of::population>}},
     {Operation::populationStandardDeviation, {3, addDeviation, mergeDeviation, getStandardDeviation<Of::population>}},
     {Operation::distinctCount, {.pick = pickDistinctCount}},
     {Operation::correlation, {6, addDeviations, mergeDeviations, getCorrelation, true}},
     {Operation::covariance, {6, addDeviations, mergeDeviations, getCovariance, true}},
-    {Operation::weightedAverage, {2, addWeighted, addAll<2>, getAverage, true}},
+    {Operation::weightedAverage, {3, addWeighted, addTotals, getAverage, true}},
     {Operation::median, {.pick = pickMedian}},
     {Operation::percentile, {.pick = pickPercentile}},
     {Operation::nthLargest, {.pick = pickNthLargest}},

@@ -71,6 +71,30 @@ TEST(Summary, givesTheKnownResults)
     }
 }
 
+// The hundredths of such numbers don't fit into a double.
+TEST(Summary, ofNumbersWith16DigitsIsExact)
+{
+    const struct {
+        Operation operation;
+        Row values;
+        double result;
+    } cases[] = {
+        {sum, {1646275244714427.0, 1646275244722346.0, 1646275244730265.0}, 4938825734167038.0},
+        {sum, {1646275244714427.0, -1646275244714426.0, 0.25}, 1.25},
+        {sum, {5646275244714427.0, 5646275244714429.0, -5646275244714428.0}, 5646275244714428.0},
+        {average, {1646275244714427.0, 1646275244714429.0, 1646275244714431.0}, 1646275244714429.0},
+    };
+    for (const auto& [operation, values, result] : cases) {
+        TestTotals totals;
+        auto& summary = totals.addSummary(0, {.field = &totals.column(u"x", Type::number), .operation = operation});
+        std::vector<Row> rows;
+        for (const Cell& value : values)
+            rows.push_back({value});
+        ASSERT_OK(totals.run(rows));
+        EXPECT_EQ(readCell(totals.at(0), summary), Cell(result * 100 / 100)) << &operation - &cases[0].operation;
+    }
+}
+
 TEST(Summary, ofTheDistinctValuesOfAMemoFails)
 {
     TestTotals totals;
