@@ -225,6 +225,7 @@ private:
     std::vector<std::unique_ptr<RDReportDocumentProxy>> m_subreports; // also those of removed subreports
     std::unique_ptr<RDReportDocument> m_ownDocument;
 
+    const std::uint32_t m_thread = plat::currentThreadId(); // on which the host calls
     RDReportDocumentProxy* const m_main = nullptr; // of a subreport
     RDReportDocument* m_document;
     std::optional<RDDynamicClassInfo> m_dynamicType; // built when a script host first asks for it

@@ -5,6 +5,7 @@
 #include "lumo/RDReportDocumentProxy.h"
 #include "platform/com/VariantConversion.h"
 #include "platform/system/UserInterface.h"
+#include "platform/threads/ServerWait.h"
 #include "print/format/PFInfo.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -96,8 +97,12 @@ KTCode Proxy::exportReport(const Variant& prompt)
 
 void Proxy::cancelPrinting()
 {
-    if (!runningJobs::cancel(*m_document)) // the database may be busy with a table that is being added or verified
-        getDatabase()->requestCancel();
+    if (runningJobs::cancel(*m_document))
+        return;
+    // The database may be busy with a table that is being added or verified.
+    const plat::ServerWaitLimit ownLimit(plat::currentThreadId(), plat::patienceAfterCancel);
+    plat::HostCall::limitWaits(m_thread, plat::patienceAfterCancel);
+    getDatabase()->requestCancel();
 }
 
 KTResult<bool> Proxy::getNeedUpdatePages() const

@@ -73,24 +73,36 @@ public:
         const std::string port = std::to_string(server.getPort());
         if (m_isMariaDb) {
             const std::string file = fs::path(getExample("invoice")).parent_path() / "shop.db";
+            const std::string client = "mariadb --no-defaults -h 127.0.0.1 -P " + port
+                + " -u tester -psecret --default-character-set=utf8mb4 tests";
             outputOf("(echo \"set sql_mode = 'ANSI,NO_BACKSLASH_ESCAPES';\"; sqlite3 " + file
-                + " .dump | sed -e 1d -e '2s/.*/START TRANSACTION;/') | mariadb --no-defaults -h 127.0.0.1 -P " + port
-                + " -u tester -psecret --default-character-set=utf8mb4 tests");
+                + " .dump | sed -e 1d -e '2s/.*/START TRANSACTION;/') | " + client);
+            outputOf(client + " --delimiter=// -e 'create procedure dear(in lowest decimal(9, 2))"
+                + " begin select id, name from products where price > lowest order by id; select 1; end'");
         } else {
-            outputOf("PGPASSWORD=secret psql -q -v ON_ERROR_STOP=1 -h 127.0.0.1 -U tester -p " + port
-                + " -f ../../examples/reports/shop.sql postgres");
+            const std::string client =
+                "PGPASSWORD=secret psql -q -v ON_ERROR_STOP=1 -h 127.0.0.1 -U tester -p " + port + " postgres";
+            outputOf(client + " -f ../../examples/reports/shop.sql");
+            outputOf(client + " -c 'create function dear(lowest numeric) returns table (id integer, name varchar(40))"
+                + " language sql as $$select id, name from products where price > lowest order by id$$'");
         }
     }
 
     const DatabaseServer& getServer() const { return m_server; }
 
-    void writeReports(const std::string& folder, const Relay& relay) const
+    std::string getConnection(const Relay& relay) const
     {
         std::string connection = m_server.getConnectionText();
-        connection = connection.substr(0, connection.find(";Pwd=")) + ";Port=" + std::to_string(relay.getPort());
-        const std::string ownPort = ";Port=" + std::to_string(m_server.getPort());
-        connection.erase(connection.find(ownPort), ownPort.size());
-        outputOf("MOBELUX_PASSWORD=secret " EXAMPLE_REPORTS " " + folder + " --odbc '" + connection + "'");
+        const std::string ownPort = std::to_string(m_server.getPort());
+        return connection.replace(connection.find(ownPort), ownPort.size(), std::to_string(relay.getPort()));
+    }
+
+    void writeReports(const std::string& folder, const Relay& relay) const
+    {
+        const std::string connection = getConnection(relay);
+        outputOf("MOBELUX_PASSWORD=secret " EXAMPLE_REPORTS " " + folder + " --odbc '"
+            + connection.substr(0, connection.find(";Pwd=")) + "'");
+        writeMixedReport(fs::path(folder) / (mixed + ".rpt"), connection);
     }
 
     static void logOn(const OpenReport& opened)
@@ -98,10 +110,74 @@ public:
         for (const Late& report : opened.getWithSubreports()) {
             for (const Late& table : itemsOf(report(u"Database")(u"Tables")))
                 table(u"SetLogOnInfo", u"", Variant::missing(), u"tester", u"secret");
+            for (const Late& parameter : itemsOf(report(u"ParameterFields"))) {
+                if (parameter(u"ParameterType").number() != vxReportParameter)
+                    parameter(u"SetCurrentValue", lowestPrice, vxNumberField);
+            }
         }
     }
 
+    static Late addProcedure(const Late& database, const std::string& connection)
+    {
+        const auto make = [](const plat::Guid& id) { return Late(createObject<plat::IDispatch>(id)); };
+        const Late value = make(classes::ParameterValue), values = make(classes::ParameterValues);
+        const Late parameter = make(classes::ParameterValueInfo), parameters = make(classes::ParameterValueInfos);
+        value.put(u"StartValue", lowestPrice);
+        values(u"Add", value);
+        parameter.put(u"parameterName", u"lowest");
+        parameter.put(u"ParameterValues", values);
+        parameters(u"Add", parameter);
+        const Variant none;
+        const Late tables = database(u"Tables");
+        tables(u"AddStoredProcedure", u"dear", none, text(connection), none, u"odbc", none, none, none, none, none,
+            parameters);
+        return tables[tables(u"Count")];
+    }
+    static Late addTable(const Late& database, const std::string& connection, const char16_t* name)
+    {
+        const Late tables = database(u"Tables");
+        tables(u"Add", name, Variant(), text(connection), Variant(), u"odbc");
+        return tables[tables(u"Count")];
+    }
+    Late addCommand(const Late& database, const std::string& connection) const
+    {
+        const std::string first = m_isMariaDb ? "" : "set timezone = 'UTC'; ";
+        database(u"AddADOCommand", text("Provider=MSDASQL.1;" + connection),
+            text(first + "select id, name from customers where opening_balance > {?lowest} order by id"));
+        const Late tables = database(u"Tables");
+        return tables[tables(u"Count")];
+    }
+
+    static inline const std::string mixed = "mixed";
+
 private:
+    static constexpr double lowestPrice = 100;
+
+    // What the examples lack: a procedure, a command, many values, and a subreport that runs for each record.
+    void writeMixedReport(const std::string& path, const std::string& connection) const
+    {
+        const Late application(createObject<plat::IDispatch>(classes::Application));
+        const Late report = application(u"NewReport");
+        addProcedure(report(u"Database"), connection);
+        const Late details = report(u"Sections")[u"D"];
+        details(u"AddFieldObject", u"{dear.name}", 0, 0);
+
+        const Late sales = details(u"AddSubreportObject", u"sales", 3000, 0);
+        const Late inner = sales(u"OpenSubreport");
+        addTable(inner(u"Database"), connection, u"items");
+        inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.quantity}", 0, 0);
+        std::string invoices = "{items.invoice_id} in [1001";
+        for (int id = 1003; id < 1145; id += 2)
+            invoices += ", " + std::to_string(id);
+        inner.put(u"RecordSelectionFormula", text(invoices + "]"));
+        sales(u"Links")(u"Add", u"{dear.id}", u"{items.product_id}");
+
+        const Late end = report(u"Sections")[u"RF"](u"AddSubreportObject", u"debts", 0, 0)(u"OpenSubreport");
+        addCommand(end(u"Database"), connection);
+        end(u"Sections")[u"D"](u"AddFieldObject", u"{ado.name}", 0, 0);
+        report(u"SaveAs", text(path), std::int32_t {vxDefaultFileFormat});
+    }
+
     const DatabaseServer& m_server;
     bool m_isMariaDb;
 };
@@ -139,8 +215,9 @@ private:
 class Worker {
 public:
     explicit Worker(const ServerShop& shop)
-        : m_relay(
-            shop.getServer().getPort(), [this] { return ++m_pieces == m_point ? m_fate.load() : Relay::Fate::pass; })
+        : m_shop(shop)
+        , m_relay(
+              shop.getServer().getPort(), [this] { return ++m_pieces == m_point ? m_fate.load() : Relay::Fate::pass; })
     {
         shop.writeReports(m_folder.getPath(), m_relay);
     }
@@ -166,17 +243,48 @@ public:
     int getTried() const { return m_tried; }
     int getFailures() const { return m_failures; }
 
-private:
-    // The run gives the right report or an error, and ends soon after a cancel. The next one is right.
-    void tryPoint(const std::string& path, Relay::Fate fate, int point, const Files& right)
+    // The same with a host's other questions. `ask` returns what it has found, or throws.
+    void tryQuestion(const std::function<std::string(const OpenReport&, const std::string& connection)>& ask,
+        Relay::Fate fate, int usualPoints, int remainder, int workerCount)
     {
-        SCOPED_TRACE(testing::Message() << path << (fate == Relay::Fate::cut ? " cut" : " silent") << " at " << point);
-        const OpenReport opened(path);
-        ServerShop::logOn(opened);
+        const std::string connection = m_shop.getConnection(m_relay);
+        const std::string path = m_folder / (ServerShop::mixed + ".rpt");
+        auto openAndAsk = [&](Relay::Fate itsFate, int point) {
+            const OpenReport opened(path);
+            ServerShop::logOn(opened);
+            std::string found;
+            strike(opened, itsFate, point, [&] {
+                try {
+                    found = ask(opened, connection);
+                } catch (const std::runtime_error&) {
+                    ++m_failures;
+                }
+            });
+            if (point != 0) {
+                const std::string again = ask(opened, connection);
+                EXPECT_TRUE(found.empty() || found == again) << found << " and " << again;
+                ++m_tried;
+                return again;
+            }
+            return found;
+        };
+        const std::string right = openAndAsk(Relay::Fate::pass, 0);
+        EXPECT_NE(right, "");
+        int number = 0;
+        for (const int point : choosePoints(m_pieces, usualPoints)) {
+            if (number++ % workerCount == remainder) {
+                EXPECT_EQ(openAndAsk(fate, point), right) << point;
+            }
+        }
+    }
+
+private:
+    // Does the work over a connection that fails at that point. It must end soon after a cancel.
+    void strike(const OpenReport& opened, Relay::Fate fate, int point, const std::function<void()>& work)
+    {
         m_pieces = 0;
         m_fate = fate;
         m_point = point;
-        HResult result = plat::S_OK;
         std::chrono::steady_clock::time_point cancelled = std::chrono::steady_clock::time_point::max();
         {
             const Ref<IReport> report = opened.report.as<IReport>();
@@ -188,13 +296,23 @@ private:
                 cancelled = std::chrono::steady_clock::now();
                 EXPECT_EQ(report->CancelPrinting(), plat::S_OK);
             });
-            result = opened.write(asPdf);
+            work();
         }
         if (m_relay.isSilent()) {
             EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(15));
         }
         m_point = 0;
         m_relay.endSilence();
+    }
+
+    // The run gives the right report or an error. The next one is right.
+    void tryPoint(const std::string& path, Relay::Fate fate, int point, const Files& right)
+    {
+        SCOPED_TRACE(testing::Message() << path << (fate == Relay::Fate::cut ? " cut" : " silent") << " at " << point);
+        const OpenReport opened(path);
+        ServerShop::logOn(opened);
+        HResult result = plat::S_OK;
+        strike(opened, fate, point, [&] { result = opened.write(asPdf); });
         const bool isWhole = opened.getProgress() == vxPrintingCompleted;
         EXPECT_EQ(Files::readComparably(opened.folder.getPath()), isWhole ? right : Files());
         EXPECT_EQ(isWhole || opened.getProgress() == vxPrintingCancelled, !failed(result));
@@ -203,6 +321,7 @@ private:
         ++m_tried;
     }
 
+    const ServerShop& m_shop;
     const ScratchFolder m_folder;
     std::atomic<int> m_pieces = 0;
     std::atomic<int> m_point = 0; // 0: nowhere
@@ -212,8 +331,9 @@ private:
     Relay m_relay; // uses the members above from its own thread
 };
 
-// Runs the examples in eight threads, over connections that fail at every point of an answer.
-void failInThreads(const ServerShop& shop, Relay::Fate fate, int usualPoints, std::span<const std::string> names)
+// Has eight threads work over connections that fail at every point of an answer.
+void failInThreads(
+    const ServerShop& shop, const std::function<void(Worker&, int remainder, int workerCount)>& tryPoints)
 {
     constexpr int workerCount = 8;
     std::atomic<int> tried = 0;
@@ -223,8 +343,7 @@ void failInThreads(const ServerShop& shop, Relay::Fate fate, int usualPoints, st
         for (int i = 0; i < workerCount; ++i) {
             threads.emplace_back([&, i] {
                 Worker worker(shop);
-                for (const std::string& name : names)
-                    worker.tryPoints(name, fate, usualPoints, i, workerCount);
+                tryPoints(worker, i, workerCount);
                 tried += worker.getTried();
                 failures += worker.getFailures();
             });
@@ -232,6 +351,50 @@ void failInThreads(const ServerShop& shop, Relay::Fate fate, int usualPoints, st
     }
     std::printf("             %d points tried, %d runs failed\n", tried.load(), failures.load());
     EXPECT_GT(failures, 0);
+}
+
+void failReports(const ServerShop& shop, Relay::Fate fate)
+{
+    failInThreads(shop, [&](Worker& worker, int remainder, int workerCount) {
+        std::vector<std::string> names(std::begin(exampleNames), std::end(exampleNames));
+        names.push_back(ServerShop::mixed);
+        // A silent server costs ten seconds each time, so a short run has one such point for each thread.
+        if (fate == Relay::Fate::silence && !isThorough())
+            names = {ServerShop::mixed};
+        for (const std::string& name : names)
+            worker.tryPoints(name, fate, 8, remainder, workerCount);
+    });
+}
+
+void failQuestions(const ServerShop& shop, Relay::Fate fate)
+{
+    auto describe = [](const Late& table) {
+        return table(u"Location").string() + " " + table(u"Fields")(u"Count").string();
+    };
+    const std::function<std::string(const OpenReport&, const std::string& connection)> questions[] = {
+        [&](const OpenReport& opened, const std::string& connection) {
+            return describe(ServerShop::addProcedure(opened.report(u"Database"), connection));
+        },
+        [&](const OpenReport& opened, const std::string&) {
+            opened.report(u"Database")(u"Verify");
+            return describe(opened.report(u"Database")(u"Tables")[1]);
+        },
+        [&](const OpenReport& opened, const std::string& connection) {
+            return describe(ServerShop::addTable(opened.report(u"Database"), connection, u"customers"));
+        },
+        [&](const OpenReport& opened, const std::string& connection) {
+            return describe(shop.addCommand(opened.report(u"Database"), connection));
+        },
+        [&](const OpenReport& opened, const std::string&) {
+            const Late table = opened.report(u"Database")(u"Tables")[1];
+            return table(u"TestConnectivity").isTrue() ? "connected" : throw std::runtime_error("not connected");
+        },
+    };
+    failInThreads(shop, [&](Worker& worker, int remainder, int workerCount) {
+        const std::size_t count = fate == Relay::Fate::silence && !isThorough() ? 1 : std::size(questions);
+        for (const auto& question : std::span(questions).first(count))
+            worker.tryQuestion(question, fate, 8, remainder, workerCount);
+    });
 }
 
 } // namespace
@@ -244,17 +407,11 @@ FOR_EACH_EXAMPLE(DyingFile);
 TEST_P(DyingServer, underPages) { loseDatabase(path, asPdf, 3, ServerShop::logOn); }
 FOR_EACH_EXAMPLE(DyingServer);
 
-// A silent server costs ten seconds each time, so a short run has one such point for each thread.
-TEST(BusyServer, losesConnectionsToPostgreSql)
-{
-    failInThreads(getPostgreSqlShop(), Relay::Fate::cut, 8, exampleNames);
-}
-TEST(BusyServer, losesConnectionsToMariaDb) { failInThreads(getMariaDbShop(), Relay::Fate::cut, 8, exampleNames); }
-TEST(BusyServer, hearsNothingFromPostgreSql)
-{
-    failInThreads(getPostgreSqlShop(), Relay::Fate::silence, 8, std::span(exampleNames).first(isThorough() ? 5 : 1));
-}
-TEST(BusyServer, hearsNothingFromMariaDb)
-{
-    failInThreads(getMariaDbShop(), Relay::Fate::silence, 8, std::span(exampleNames).first(isThorough() ? 5 : 1));
-}
+TEST(BusyServer, losesConnectionsToPostgreSql) { failReports(getPostgreSqlShop(), Relay::Fate::cut); }
+TEST(BusyServer, losesConnectionsToMariaDb) { failReports(getMariaDbShop(), Relay::Fate::cut); }
+TEST(BusyServer, hearsNothingFromPostgreSql) { failReports(getPostgreSqlShop(), Relay::Fate::silence); }
+TEST(BusyServer, hearsNothingFromMariaDb) { failReports(getMariaDbShop(), Relay::Fate::silence); }
+TEST(BusyServer, losesQuestionsToPostgreSql) { failQuestions(getPostgreSqlShop(), Relay::Fate::cut); }
+TEST(BusyServer, losesQuestionsToMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::cut); }
+TEST(BusyServer, getsNoAnswerFromPostgreSql) { failQuestions(getPostgreSqlShop(), Relay::Fate::silence); }
+TEST(BusyServer, getsNoAnswerFromMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::silence); }

@@ -31,6 +31,8 @@ struct QEDialect {
 
     // Columns may hold dates and times that the engine reads as null: infinity, 0000-00-00, 25:30.
     bool hasUnreadableMoments = false;
+    // So do dates whose day or month doesn't exist: 2024-05-00, 2024-02-31.
+    bool hasMissingDays = false;
     // The driver returns some of these dates as others: infinity as the last one, and a date before Christ as that date
     // of the year after it.
     bool losesEra = false;

@@ -36,6 +36,7 @@ struct QEColumnInfo {
     // The driver converts other values to these texts: UUIDs, JSON, intervals. The database doesn't compare them as
     // texts.
     bool isMadeText = false;
+    bool operator==(const QEColumnInfo&) const = default;
 };
 
 struct QEIndexInfo {

@@ -30,6 +30,7 @@ public:
     {
         if (!m_handle)
             return;
+        const plat::ServerWait wait; // PostgreSQL's driver tells the server to forget a prepared statement.
         if (kind == SQL_HANDLE_STMT)
             SQLFreeStmt(m_handle, SQL_CLOSE); // without which PostgreSQL's driver leaks what it knows of the columns
         SQLFreeHandle(kind, m_handle);
@@ -148,12 +149,12 @@ private:
     bool getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const;
     KTString getText(SQLUSMALLINT question) const;
     // The first columns of all rows that a call finds, as texts.
-    QEResult<std::vector<std::vector<KTString>>> list(
-        SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const;
-    QEResult<std::vector<std::vector<KTString>>> listColumnsOfMySQL(const QETableInfo&) const;
+    using Rows = std::vector<std::vector<KTString>>;
+    QEResult<Rows> list(SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const;
+    QEResult<Rows> select(SQLUSMALLINT columnCount, const KTString& sql, std::span<const KTString> values) const;
+    QEResult<std::vector<QEParameterInfo>> getParametersOfPostgreSQL(const QETableInfo&);
     template <typename Call, typename... More>
-    QEResult<std::vector<std::vector<KTString>>> askCatalogue(
-        const QETableInfo&, bool takesPatterns, SQLUSMALLINT columnCount, Call, More...) const;
+    QEResult<Rows> askCatalogue(const QETableInfo&, bool takesPatterns, SQLUSMALLINT columnCount, Call, More...) const;
     QETableInfo makeInfo(QETableKind, const std::vector<KTString>& row) const; // of tables or procedures
 
     QEODBCConnection m_connection;

@@ -108,6 +108,7 @@ static constexpr QEODBCServer servers[] = {
 QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     : m_connection(std::move(connection))
 {
+    const plat::ServerWait wait;
     KTString quote = getText(SQL_IDENTIFIER_QUOTE_CHAR);
     quote.trim(); // a blank: there are no quotes
     m_dialect.quotePrefix = quote;
@@ -157,6 +158,7 @@ void QEODBCDatabase::adaptToMySQL()
     m_dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
     m_dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;
     m_dialect.hasHashComments = true;
+    m_dialect.hasMissingDays = true;
     m_dialect.isBlockedByCalls = true;
     m_dialect.textBytesFunction = u"HEX";
     m_readsLongValuesInBlocks = false;
@@ -264,6 +266,7 @@ void QEODBCDatabase::cancel(SQLHSTMT running) const
 
 static void setAutocommit(SQLHDBC connection, SQLULEN value)
 {
+    const plat::ServerWait wait; // which ends a transaction
     SQLSetConnectAttrW(connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(value), 0);
 }
 
@@ -282,12 +285,12 @@ bool QEODBCDatabase::releaseTransaction()
 
 // --- The catalogue
 
-QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::list(
+QEResult<QEODBCDatabase::Rows> QEODBCDatabase::list(
     SQLUSMALLINT columnCount, const std::function<SQLRETURN(SQLHSTMT)>& call) const
 {
     const plat::ServerWait wait;
     const QEODBCStatementHandle handle = TRY(makeHandle());
-    std::vector<std::vector<KTString>> rows;
+    Rows rows;
     SQLRETURN result = call(handle.get());
     SQLSMALLINT count = 0;
     SQLNumResultCols(handle.get(), &count);
@@ -310,6 +313,37 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::list(
         }
     }
     return QEODBCFail(SQL_HANDLE_STMT, handle.get());
+}
+
+// Runs a statement for values, of which an empty one is null. Catalogue functions crash when the connection breaks in
+// the middle of an answer: all of MariaDB's driver, and that for parameters of PostgreSQL's. Statements take their
+// place, and give the columns that are read of each function's result.
+QEResult<QEODBCDatabase::Rows> QEODBCDatabase::select(
+    SQLUSMALLINT columnCount, const KTString& sql, std::span<const KTString> values) const
+{
+    const bool isUtf8 = m_server.isLikeMySQL;
+    std::vector<std::string> texts;
+    std::vector<SQLLEN> lengths;
+    for (const KTString& value : values) {
+        texts.push_back(value.toUtf8());
+        const SQLLEN length = isUtf8 ? std::ssize(texts.back()) : value.getCharCount() * SQLLEN {sizeof(char16_t)};
+        lengths.push_back(value.isEmpty() ? SQL_NULL_DATA : length);
+    }
+    return list(columnCount, [&](SQLHSTMT handle) {
+        for (std::size_t i = 0; i < texts.size(); ++i) {
+            void* data = isUtf8 ? static_cast<void*>(texts[i].data()) : QEToODBC(values[i].c_str());
+            SQLBindParameter(handle, static_cast<SQLUSMALLINT>(i + 1), SQL_PARAM_INPUT,
+                isUtf8 ? SQL_C_CHAR : SQL_C_WCHAR, isUtf8 ? SQL_VARCHAR : SQL_WVARCHAR, texts[i].size() + 1, 0, data,
+                std::max<SQLLEN>(lengths[i], 0), &lengths[i]);
+        }
+        return QEODBCRun(handle, sql);
+    });
+}
+
+// The values that say where a table or procedure is.
+static std::array<KTString, 2> placeOf(const QETableInfo& info)
+{
+    return {info.qualifiers.empty() ? KTString() : info.qualifiers.back(), info.name};
 }
 
 // Recognizes the server's own objects. Tables have a type for that, but procedures don't.
@@ -344,11 +378,22 @@ QETableInfo QEODBCDatabase::makeInfo(QETableKind kind, const std::vector<KTStrin
 
 QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& name)
 {
-    // The name is taken as a pattern, which may find more than was asked for.
+    // The functions take the name as a pattern, which may find more than was asked for.
     SQLWCHAR* pattern = name.isEmpty() ? nullptr : QEToODBC(name.c_str());
+    auto ask = [&](SQLUSMALLINT columnCount, const KTString& ofMySQL, std::u16string_view nameThere, auto call) {
+        if (!m_server.isLikeMySQL)
+            return list(columnCount, call);
+        const KTString order = u" ORDER BY 1, 3";
+        if (name.isEmpty())
+            return select(columnCount, ofMySQL + order, {});
+        return select(columnCount, ofMySQL + u" AND " + nameThere + u" = ?" + order, {&name, 1});
+    };
     std::vector<QETableInfo> tables;
-    auto rows = TRY(list(
-        5, [&](SQLHSTMT handle) { return SQLTablesW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS, nullptr, 0); }));
+    const KTString tablesOfMySQL =
+        u"SELECT TABLE_SCHEMA, NULL, TABLE_NAME, IF(TABLE_TYPE = 'SYSTEM VERSIONED', 'TABLE',"
+        u" TABLE_TYPE), TABLE_COMMENT FROM information_schema.TABLES WHERE 1 = 1";
+    auto rows = TRY(ask(5, tablesOfMySQL, u"TABLE_NAME",
+        [&](SQLHSTMT handle) { return SQLTablesW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS, nullptr, 0); }));
     for (const auto& row : rows) {
         auto kind = kindOf(row[3]);
         if (!kind || isOfSystem(row[1]))
@@ -358,8 +403,10 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
     }
 
     // Not every database has procedures.
-    auto procedures =
-        list(3, [&](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS); });
+    const KTString proceduresOfMySQL = u"SELECT ROUTINE_SCHEMA, NULL, SPECIFIC_NAME FROM information_schema.ROUTINES"
+                                       u" WHERE ROUTINE_SCHEMA = DATABASE()";
+    auto procedures = ask(3, proceduresOfMySQL, u"SPECIFIC_NAME",
+        [&](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS); });
     if (procedures.failed())
         return tables;
     for (auto& row : *procedures) {
@@ -371,10 +418,9 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
     return tables;
 }
 
-// Runs a catalogue function for a table. Some of them take names as patterns. The driver counts their lengths: when it
-// is told them, MariaDB's finds no name with a letter such as "Ø".
+// Runs a catalogue function for a table. Some of them take names as patterns.
 template <typename Call, typename... More>
-QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::askCatalogue(
+QEResult<QEODBCDatabase::Rows> QEODBCDatabase::askCatalogue(
     const QETableInfo& table, bool takesPatterns, SQLUSMALLINT columnCount, Call call, More... more) const
 {
     KTString catalogue;
@@ -403,8 +449,8 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::askCatalogue(
     });
 }
 
-// Gives what SQLColumns does, in which MariaDB's driver crashes when the connection breaks.
-QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::listColumnsOfMySQL(const QETableInfo& table) const
+// The ODBC type of a column or parameter.
+static KTString writeTypeOfMySQL()
 {
     static constexpr std::pair<std::u16string_view, SQLSMALLINT> types[] = {{u"tinyint", SQL_TINYINT},
         {u"smallint", SQL_SMALLINT}, {u"year", SQL_SMALLINT}, {u"mediumint", SQL_INTEGER}, {u"int", SQL_INTEGER},
@@ -413,37 +459,25 @@ QEResult<std::vector<std::vector<KTString>>> QEODBCDatabase::listColumnsOfMySQL(
         {u"tinytext", SQL_WLONGVARCHAR}, {u"text", SQL_WLONGVARCHAR}, {u"mediumtext", SQL_WLONGVARCHAR},
         {u"longtext", SQL_WLONGVARCHAR}, {u"date", SQL_TYPE_DATE}, {u"time", SQL_TYPE_TIME},
         {u"datetime", SQL_TYPE_TIMESTAMP}, {u"timestamp", SQL_TYPE_TIMESTAMP}};
-    KTString sql = u"SELECT TABLE_SCHEMA, NULL, NULL, COLUMN_NAME, CASE DATA_TYPE";
+    KTString sql = u"CASE DATA_TYPE";
     for (const auto& [name, type] : types)
         sql += KTString(u" WHEN '") + name + u"' THEN " + KTString::fromInteger(type);
-    sql += KTString(u" WHEN 'bit' THEN IF(NUMERIC_PRECISION = 1, ") + KTString::fromInteger(SQL_BIT) + u", "
+    return sql + u" WHEN 'bit' THEN IF(NUMERIC_PRECISION = 1, " + KTString::fromInteger(SQL_BIT) + u", "
         + KTString::fromInteger(SQL_BINARY) + u") WHEN 'float' THEN IF(NUMERIC_SCALE IS NULL, "
         + KTString::fromInteger(SQL_REAL) + u", " + KTString::fromInteger(SQL_DECIMAL)
         + u") WHEN 'double' THEN IF(NUMERIC_SCALE IS NULL, " + KTString::fromInteger(SQL_DOUBLE) + u", "
-        + KTString::fromInteger(SQL_DECIMAL) + u") ELSE " + KTString::fromInteger(SQL_LONGVARBINARY)
-        + u" END, CONCAT(DATA_TYPE, IF(COLUMN_TYPE LIKE '%unsigned%', ' unsigned', '')),"
-          u" COALESCE(CHARACTER_MAXIMUM_LENGTH, 0), NULL, NULL, NULL, NULL, COLUMN_COMMENT"
-          u" FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = COALESCE(?, DATABASE()) AND TABLE_NAME = ?"
-          u" ORDER BY ORDINAL_POSITION";
-
-    const std::string catalogue = table.qualifiers.empty() ? "" : table.qualifiers.back().toUtf8();
-    const std::string name = table.name.toUtf8();
-    SQLLEN lengths[] = {catalogue.empty() ? SQL_NULL_DATA : std::ssize(catalogue), std::ssize(name)};
-    return list(12, [&](SQLHSTMT handle) {
-        SQLUSMALLINT place = 0;
-        for (const std::string* text : {&catalogue, &name}) {
-            SQLBindParameter(handle, place + 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, text->size() + 1, 0,
-                const_cast<char*>(text->data()), std::ssize(*text), &lengths[place]);
-            ++place;
-        }
-        return QEODBCRun(handle, sql);
-    });
+        + KTString::fromInteger(SQL_DECIMAL) + u") ELSE " + KTString::fromInteger(SQL_LONGVARBINARY) + u" END";
 }
 
 QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo& table)
 {
-    auto rows =
-        TRY(m_server.isLikeMySQL ? listColumnsOfMySQL(table) : askCatalogue(table, true, 12, SQLColumnsW, nullptr, 0));
+    const KTString ofMySQL = KTString(u"SELECT TABLE_SCHEMA, NULL, NULL, COLUMN_NAME, ") + writeTypeOfMySQL()
+        + u", CONCAT(DATA_TYPE, IF(COLUMN_TYPE LIKE '%unsigned%', ' unsigned', '')),"
+          u" COALESCE(CHARACTER_MAXIMUM_LENGTH, 0), NULL, NULL, NULL, NULL, COLUMN_COMMENT"
+          u" FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = COALESCE(?, DATABASE()) AND TABLE_NAME = ?"
+          u" ORDER BY ORDINAL_POSITION";
+    const Rows rows = TRY(m_server.isLikeMySQL ? select(12, ofMySQL, placeOf(table))
+                                               : askCatalogue(table, true, 12, SQLColumnsW, nullptr, 0));
     std::vector<QEColumnInfo> columns;
     for (const auto& row : rows) {
         // The same name in two schemas: the first one is meant.
@@ -457,7 +491,12 @@ QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo
 
 QEResult<std::vector<QEIndexInfo>> QEODBCDatabase::getIndexes(const QETableInfo& table)
 {
-    auto rows = TRY(askCatalogue(table, false, 9, SQLStatisticsW, SQL_INDEX_ALL, SQL_QUICK));
+    const KTString ofMySQL = u"SELECT NULL, NULL, NULL, NON_UNIQUE, NULL, INDEX_NAME, NULL, NULL, COLUMN_NAME"
+                             u" FROM information_schema.STATISTICS"
+                             u" WHERE TABLE_SCHEMA = COALESCE(?, DATABASE()) AND TABLE_NAME = ?"
+                             u" ORDER BY NON_UNIQUE, INDEX_NAME, SEQ_IN_INDEX";
+    Rows rows = TRY(m_server.isLikeMySQL ? select(9, ofMySQL, placeOf(table))
+                                         : askCatalogue(table, false, 9, SQLStatisticsW, SQL_INDEX_ALL, SQL_QUICK));
     std::vector<QEIndexInfo> indexes;
     for (auto& row : rows) {
         if (row[5].isEmpty() || row[8].isEmpty())
@@ -469,21 +508,60 @@ QEResult<std::vector<QEIndexInfo>> QEODBCDatabase::getIndexes(const QETableInfo&
     return indexes;
 }
 
+// Of several functions with one name, the first is meant. Their types are those that the driver gives to columns.
+QEResult<std::vector<QEParameterInfo>> QEODBCDatabase::getParametersOfPostgreSQL(const QETableInfo& procedure)
+{
+    const KTString sql =
+        u"WITH f AS (SELECT p.* FROM pg_catalog.pg_proc p JOIN pg_catalog.pg_namespace s ON s.oid = p.pronamespace"
+        u" WHERE s.nspname = COALESCE(CAST(? AS TEXT), s.nspname) AND p.proname = CAST(? AS TEXT)"
+        u" ORDER BY s.nspname, p.oid LIMIT 1),"
+        u" parts AS (SELECT 0 AS place, '' AS name, 'r' AS mode, prorettype AS type FROM f"
+        u" WHERE proallargtypes IS NULL UNION ALL"
+        u" SELECT place, proargnames[place], COALESCE(proargmodes[place], 'i'), a.type FROM f,"
+        u" UNNEST(COALESCE(proallargtypes, CAST(proargtypes AS OID[]))) WITH ORDINALITY AS a(type, place))"
+        u" SELECT name, mode, CASE typtype WHEN 'p' THEN 'text' ELSE FORMAT_TYPE(t.oid, NULL) END"
+        u" FROM parts JOIN pg_catalog.pg_type t ON t.oid = parts.type"
+        u" WHERE mode <> 't' AND NOT (mode = 'r' AND typtype IN ('c', 'p')) ORDER BY place";
+    std::vector<QEParameterInfo> parameters;
+    KTString types;
+    for (const auto& row : TRY(select(3, sql, placeOf(procedure)))) {
+        const QEDirection direction = row[1] == u"r" ? QEDirection::returned
+            : row[1] == u"o"                         ? QEDirection::output
+            : row[1] == u"b"                         ? QEDirection::inputOutput
+                                                     : QEDirection::input;
+        parameters.push_back({.name = row[0], .direction = direction});
+        types += (types.isEmpty() ? u"SELECT CAST(NULL AS " : u", CAST(NULL AS ") + row[2] + u")";
+    }
+    if (parameters.empty())
+        return parameters;
+    const std::unique_ptr<QEStatement> statement = TRY(prepare(types));
+    for (std::size_t i = 0; i < parameters.size(); ++i) {
+        parameters[i].type = statement->getColumns()[i].type;
+        parameters[i].length = statement->getColumns()[i].length;
+    }
+    return parameters;
+}
+
 QEResult<std::vector<QEParameterInfo>> QEODBCDatabase::getParameters(const QETableInfo& procedure)
 {
     static constexpr QEDirection directions[] = {QEDirection::unknown, QEDirection::input, QEDirection::inputOutput,
         QEDirection::unknown, QEDirection::output, QEDirection::returned};
 
+    if (m_server.hasOverloads)
+        return getParametersOfPostgreSQL(procedure);
+    const KTString ofMySQL = KTString(u"SELECT NULL, NULL, NULL, PARAMETER_NAME, CASE PARAMETER_MODE WHEN 'IN' THEN ")
+        + KTString::fromInteger(SQL_PARAM_INPUT) + u" WHEN 'INOUT' THEN "
+        + KTString::fromInteger(SQL_PARAM_INPUT_OUTPUT) + u" WHEN 'OUT' THEN " + KTString::fromInteger(SQL_PARAM_OUTPUT)
+        + u" ELSE " + KTString::fromInteger(SQL_RETURN_VALUE) + u" END, " + writeTypeOfMySQL()
+        + u", DATA_TYPE, COALESCE(CHARACTER_MAXIMUM_LENGTH, 0) FROM information_schema.PARAMETERS"
+          u" WHERE SPECIFIC_SCHEMA = COALESCE(?, DATABASE()) AND SPECIFIC_NAME = ? ORDER BY ORDINAL_POSITION";
+    const Rows rows = TRY(m_server.isLikeMySQL ? select(8, ofMySQL, placeOf(procedure))
+                                               : askCatalogue(procedure, true, 8, SQLProcedureColumnsW, nullptr, 0));
     std::vector<QEParameterInfo> parameters;
-    int lastPosition = -1;
-    for (const auto& row : TRY(askCatalogue(procedure, true, 18, SQLProcedureColumnsW, nullptr, 0))) {
+    for (const auto& row : rows) {
         const std::int16_t kind = StrToInt(row[4]);
         if (kind == SQL_RESULT_COL || kind < 0 || kind >= std::ssize(directions))
             continue;
-        // Of several procedures with one name, the first is meant. The next one counts its parameters anew.
-        const int position = StrToInt(row[17]);
-        if (m_server.hasOverloads && position <= std::exchange(lastPosition, position))
-            break;
         const QEColumnInfo column =
             QEODBCColumn(row[3], StrToInt(row[5]), static_cast<std::size_t>(StrToFloat(row[7])), row[6]);
         parameters.push_back(

@@ -66,10 +66,13 @@ QEFit QESelectWriter::writeSelection(const QETable* onlyTable)
 QEFit QESelectWriter::write(QESelection& selection)
 {
     const QESQLWriter::Mark start = m_out.getMark();
+    const std::size_t filledBefore = m_filled.size();
     QEFit fit =
         selection.getKind() == QESelection::Kind::condition ? writeCondition(selection) : writeChildren(selection);
     if (m_loaded.empty() && m_out.getMark().valueCount > QEDialect::manyValues)
         fit = QEFit::none;
+    if (fit == QEFit::none || selection.getKind() == QESelection::Kind::any)
+        m_filled.resize(filledBefore);
     if (fit == QEFit::none) {
         m_out.cutBackTo(start);
         selection.leaveOut();
@@ -110,6 +113,8 @@ QEFit QESelectWriter::writeChildren(QESelection& selection)
 
 // --- One condition
 
+static bool isBound(const plat::Variant& end) { return !end.isMissing() && end.getType() != plat::vt::null; }
+
 // A column or an expression of the tables that the statement reads.
 bool QESelectWriter::isReadable(const QEField& field) const
 {
@@ -147,6 +152,8 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
         const bool isNull = comparison == QEComparison::isNull;
         if (isNull && m_onlyTable)
             return QEFit::none; // It also finds the rows that an outer join makes up.
+        if (!isNull)
+            m_filled.push_back(field);
         if (mayBeUnreadable(*field)) {
             m_out << (isNull ? u"(" : u"");
             if (isNull) {
@@ -176,6 +183,7 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
     if (values.size() > m_dialect.mostValues && m_loaded.empty())
         return QEFit::none;
 
+    bool isOpposite = true;
     switch (comparison) {
     case QEComparison::notEqual:
         comparison = QEComparison::equal;
@@ -186,22 +194,30 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
     case QEComparison::notStartsWith:
         comparison = QEComparison::startsWith;
         break;
-    default: {
-        const QEFit fit = writeValues(*field, comparison, values, Tolerance::more);
-        if (comparison != QEComparison::equal && mayBeUnreadable(*field)) {
-            m_out << u" AND ";
-            writeIsReadable(*field);
-        }
+    default:
+        isOpposite = false;
+        break;
+    }
+    m_out << (isOpposite ? u"NOT (" : u"");
+    const QEFit fit = writeValues(*field, comparison, values, isOpposite ? Tolerance::fewer : Tolerance::more);
+    m_out << (isOpposite ? u")" : u"");
+
+    // What the engine reads as null meets no condition, except a range without bounds.
+    auto isUnbounded = [](const plat::Variant& value) {
+        const auto* range = QEObjectIn<QERange>(value);
+        return range && !isBound(range->getLow()) && !isBound(range->getHigh());
+    };
+    if (fit == QEFit::none || std::ranges::any_of(values, isUnbounded))
         return fit;
+    const bool isEquality = comparison == QEComparison::equal && !isOpposite;
+    auto isPlain = [](const plat::Variant& value) { return !QEObjectIn(value); };
+    if (!isEquality || !canCompare(*field, Rule::equality) || !std::ranges::all_of(values, isPlain))
+        requireReadable(*field);
+    for (const plat::Variant& value : values) {
+        if (const auto* other = QEObjectIn<QEField>(value); other && !isEquality)
+            requireReadable(*other);
     }
-    }
-    m_out << u"NOT (";
-    const QEFit fit = writeValues(*field, comparison, values, Tolerance::fewer);
-    m_out << u")";
-    if (mayBeUnreadable(*field)) {
-        m_out << u" AND ";
-        writeIsReadable(*field);
-    }
+    m_filled.push_back(field);
     return fit;
 }
 
@@ -491,9 +507,8 @@ QEFit QESelectWriter::writeSecond(const QEField& field, const plat::Variant& val
 
 QEFit QESelectWriter::writeRange(const QEField& field, const QERange& range, Tolerance tolerance)
 {
-    auto isThere = [](const plat::Variant& bound) { return !bound.isMissing() && bound.getType() != plat::vt::null; };
-    const bool hasLow = isThere(range.getLow());
-    const bool hasHigh = isThere(range.getHigh());
+    const bool hasLow = isBound(range.getLow());
+    const bool hasHigh = isBound(range.getHigh());
     QEFit fit = QEFit::exact;
     if (hasLow)
         fit = writeOrder(field, range.includesLow() ? QEComparison::greaterOrEqual : QEComparison::greater,

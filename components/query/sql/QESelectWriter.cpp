@@ -252,10 +252,27 @@ bool QESelectWriter::mayBeUnreadable(const QEField& field) const
 
 void QESelectWriter::writeIsReadable(const QEField& field)
 {
+    const bool hasMissingDays = m_dialect.hasMissingDays && field.getType() != QEType::time;
+    m_out << (hasMissingDays ? u"(" : u"");
     writeField(field);
     m_out << (field.getType() == QEType::date     ? u" BETWEEN '0001-01-01' AND '9999-12-31'"
             : field.getType() == QEType::dateTime ? u" BETWEEN '0001-01-01' AND '9999-12-31 23:59:59.999999'"
                                                   : u" BETWEEN '00:00:00' AND '23:59:59.999999'");
+    if (!hasMissingDays)
+        return;
+    m_out << u" AND DAYOFMONTH(";
+    writeField(field);
+    m_out << u") BETWEEN 1 AND COALESCE(DAYOFMONTH(LAST_DAY(";
+    writeField(field);
+    m_out << u")), 0))";
+}
+
+void QESelectWriter::requireReadable(const QEField& field)
+{
+    if (!mayBeUnreadable(field))
+        return;
+    m_out << u" AND ";
+    writeIsReadable(field);
 }
 
 void QESelectWriter::writeReadable(const QEField& field)
@@ -464,11 +481,19 @@ void QESelectWriter::writeSorts()
     std::u16string_view separator = u"\nORDER BY ";
     for (const QESort& sort : m_query.getSorts()) {
         m_out << separator;
-        // Combined rows can only be sorted by what is selected.
-        combinesRows() || mayBeUnreadable(*sort.field) ? writeResult(*sort.field) : writeComparable(*sort.field);
+        // Databases use their indexes for a plain column, and for their own order of nulls.
+        const bool isFilled =
+            std::ranges::any_of(m_filled, [&](const QEField* field) { return QEIsSameField(*field, *sort.field); });
+        const bool isMoment = mayBeUnreadable(*sort.field);
+        if (combinesRows()) // They can only be sorted by what is selected.
+            writeResult(*sort.field);
+        else if (isMoment && !isFilled && m_out.getForm() == QESQLWriter::Values::bound)
+            writeReadable(*sort.field);
+        else
+            isMoment ? writeField(*sort.field) : writeComparable(*sort.field);
         const bool isDescending = sort.order == QESortOrder::descending;
         m_out << (isDescending ? u" DESC" : u"");
-        if (!m_dialect.sortsNullsFirst)
+        if (!m_dialect.sortsNullsFirst && !isFilled)
             m_out << (isDescending ? u" NULLS LAST" : u" NULLS FIRST"); // the other way round as a whole
         separator = u", ";
     }

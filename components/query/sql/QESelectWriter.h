@@ -82,6 +82,7 @@ private:
     // Whether the column may hold dates or times that the engine reads as null.
     bool mayBeUnreadable(const QEField&) const;
     void writeIsReadable(const QEField&);
+    void requireReadable(const QEField&);
     void writeReadable(const QEField&); // or null
     const QELoadedField* findLoaded(const QEField&) const;
     const QELoadedLink* findLoaded(const QETableLink&) const;
@@ -113,4 +114,5 @@ private:
     std::span<const QELoadedField> m_loaded;
     std::span<const QELoadedLink> m_loadedLinks;
     const QETable* m_onlyTable = nullptr;
+    std::vector<const QEField*> m_filled; // which are never null in the rows that the selection lets through
 };

@@ -2,6 +2,7 @@
 
 #include "automation/base/VCOMRefusals.h"
 #include "ktlib/automation/KTComError.h"
+#include "platform/threads/ServerWait.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -61,6 +62,11 @@ VCOMCallHold::VCOMCallHold(KTDualObject& object)
     const RDReportDocument* document = RDReportDocument::of(object.getDocument());
     if (RDDocumentProxy* proxy = document ? document->getMainReport().getProxy() : nullptr)
         m_report = proxy->getReportObject();
+    plat::HostCall::begin();
 }
 
-VCOMCallHold::~VCOMCallHold() { errorBeforeCall = std::move(m_outerError); }
+VCOMCallHold::~VCOMCallHold()
+{
+    plat::HostCall::end();
+    errorBeforeCall = std::move(m_outerError);
+}

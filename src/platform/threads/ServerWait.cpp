@@ -49,14 +49,18 @@ ServerWait::ServerWait()
 {
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
-    waits.all.push_back(makeWait());
+    try {
+        waits.all.push_back(makeWait());
+    } catch (const std::bad_alloc&) { // Destructors wait, too. This one then has no limit.
+    }
 }
 
 ServerWait::~ServerWait()
 {
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
-    waits.all.erase(std::ranges::find(waits.all, makeWait()));
+    if (auto found = std::ranges::find(waits.all, makeWait()); found != waits.all.end())
+        waits.all.erase(found);
 }
 
 static std::vector<Wait> getCurrentWaits()
@@ -162,6 +166,70 @@ ServerWaitLimit::ServerWaitLimit(
         }
     })
 {
+}
+
+// --- The calls of hosts
+
+namespace {
+
+struct CallingThread;
+
+struct CallingThreads {
+    std::mutex mutex;
+    std::map<std::uint32_t, CallingThread*> all;
+};
+
+CallingThreads& getCallingThreads()
+{
+    static CallingThreads& threads = *new CallingThreads; // for calls at the end of the process, too
+    return threads;
+}
+
+struct CallingThread {
+    CallingThread()
+    {
+        const std::scoped_lock lock(getCallingThreads().mutex);
+        getCallingThreads().all[id] = this;
+    }
+    ~CallingThread()
+    {
+        const std::scoped_lock lock(getCallingThreads().mutex);
+        getCallingThreads().all.erase(id);
+    }
+
+    const std::uint32_t id = currentThreadId();
+    std::atomic<int> callCount = 0; // of nested calls
+    std::atomic<bool> isLimited = false;
+    std::optional<ServerWaitLimit> limit; // used with the mutex held
+};
+
+thread_local CallingThread callingThread;
+
+} // namespace
+
+void HostCall::begin() { ++callingThread.callCount; }
+
+void HostCall::end()
+{
+    if (--callingThread.callCount > 0 || !callingThread.isLimited)
+        return;
+    const std::scoped_lock lock(getCallingThreads().mutex);
+    callingThread.limit.reset();
+    callingThread.isLimited = false;
+}
+
+void HostCall::limitWaits(std::uint32_t threadId, Milliseconds patience)
+{
+    const std::scoped_lock lock(getCallingThreads().mutex);
+    auto found = getCallingThreads().all.find(threadId);
+    if (found == getCallingThreads().all.end() || found->second->limit)
+        return;
+    CallingThread& thread = *found->second;
+    thread.isLimited = true; // Either end() sees this, or the call is seen to have ended.
+    if (thread.callCount > 0)
+        thread.limit.emplace(threadId, patience);
+    else
+        thread.isLimited = false;
 }
 
 } // namespace plat

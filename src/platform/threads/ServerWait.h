@@ -32,4 +32,16 @@ private:
     std::jthread m_watch;
 };
 
+// Marks the calls of a host, in which a thread may wait for servers several times. Calls may be nested.
+class HostCall {
+public:
+    static void begin();
+    static void end();
+    // Limits all waits of the call that the thread is making, if any. It may be used from any thread.
+    static void limitWaits(std::uint32_t threadId, Milliseconds patience);
+};
+
+// How long a server may stay silent after a cancel.
+inline constexpr std::chrono::seconds patienceAfterCancel {10};
+
 } // namespace plat

@@ -597,15 +597,17 @@ TEST(Driver, tellsWhatThereIs)
 {
     static constexpr char statements[] = "CREATE TABLE \"Order Lines\" (id INTEGER PRIMARY KEY, name VARCHAR(30));"
                                          "CREATE INDEX by_name ON \"Order Lines\" (name, id);"
-                                         "CREATE VIEW lines AS SELECT id * 2 AS twice, name FROM \"Order Lines\"";
+                                         "CREATE VIEW doubled AS SELECT id * 2 AS twice, name FROM \"Order Lines\"";
     DataFile file(statements);
-    auto server = openServer();
-    for (std::string_view rest = statements; !rest.empty();) {
-        std::size_t end = std::min(rest.find(';'), rest.size());
-        EXPECT_EQ(read(*server, rest.substr(0, end)), "");
-        rest.remove_prefix(std::min(end + 1, rest.size()));
+    std::unique_ptr<QEDatabase> databases[] = {openFile(file), openServer(), openMariaDb()};
+    read(*databases[2], "SET sql_mode = 'ANSI'");
+    for (auto& server : std::span(databases).subspan(1)) {
+        for (std::string_view rest = statements; !rest.empty();) {
+            std::size_t end = std::min(rest.find(';'), rest.size());
+            EXPECT_EQ(read(*server, rest.substr(0, end)), "");
+            rest.remove_prefix(std::min(end + 1, rest.size()));
+        }
     }
-    std::unique_ptr<QEDatabase> databases[] = {openFile(file), std::move(server)};
     for (auto& database : databases) {
         auto tables = database->getTables().take();
         auto find = [&](std::u16string_view name) {
@@ -613,13 +615,13 @@ TEST(Driver, tellsWhatThereIs)
         };
         QETableInfo table = find(u"Order Lines");
         EXPECT_EQ(table.kind, QETableKind::table);
-        EXPECT_EQ(find(u"lines").kind, QETableKind::view);
+        EXPECT_EQ(find(u"doubled").kind, QETableKind::view);
 
         auto columns = database->getColumns(table).take();
         ASSERT_EQ(columns.size(), 2u);
         EXPECT_EQ(columns[1].name, u"name");
         EXPECT_EQ(columns[1].length, 62u);
-        EXPECT_EQ(database->getColumns(find(u"lines"))->size(), 2u);
+        EXPECT_EQ(database->getColumns(find(u"doubled"))->size(), 2u);
         EXPECT_TRUE(database->getColumns({.name = u"Order_Lines"})->empty()); // "_" stands for itself
 
         auto indexes = database->getIndexes(table).take();
@@ -635,18 +637,23 @@ TEST(Driver, tellsWhatThereIs)
 TEST(ODBCDriver, tellsParametersOfProcedures)
 {
     auto server = openServer();
-    read(*server,
-        "CREATE FUNCTION twice(amount numeric, times integer) RETURNS numeric LANGUAGE sql AS 'SELECT $1 * $2'");
-    auto tables = server->getTables().take();
-    auto procedure = std::ranges::find_if(tables, [](auto& table) { return table.name == u"twice"; });
-    ASSERT_TRUE(procedure != tables.end());
-    EXPECT_EQ(procedure->kind, QETableKind::procedure);
-    auto parameters = server->getParameters(*procedure).take();
-    ASSERT_EQ(parameters.size(), 3u);
-    EXPECT_EQ(parameters[0].direction, QEDirection::returned);
-    EXPECT_EQ(parameters[1].name, u"amount");
-    EXPECT_EQ(parameters[1].type, QEType::decimal);
-    EXPECT_EQ(parameters[2].direction, QEDirection::input);
+    auto maria = openMariaDb();
+    const std::string function = "CREATE FUNCTION twice(amount numeric(9, 2), times integer) RETURNS numeric(9, 2) ";
+    read(*server, function + "LANGUAGE sql AS 'SELECT $1 * $2'");
+    read(*maria, function + "RETURN amount * times");
+    for (QEDatabase* database : {server.get(), maria.get()}) {
+        auto tables = database->getTables().take();
+        auto procedure = std::ranges::find_if(tables, [](auto& table) { return table.name == u"twice"; });
+        ASSERT_TRUE(procedure != tables.end());
+        EXPECT_EQ(procedure->kind, QETableKind::procedure);
+        EXPECT_EQ(database->findTables(u"twice")->size(), 1u);
+        auto parameters = database->getParameters(*procedure).take();
+        ASSERT_EQ(parameters.size(), 3u);
+        EXPECT_EQ(parameters[0].direction, QEDirection::returned);
+        EXPECT_EQ(parameters[1].name, u"amount");
+        EXPECT_EQ(parameters[1].type, QEType::decimal);
+        EXPECT_EQ(parameters[2].direction, QEDirection::input);
+    }
     QEBoundValue values[] = {{21.5, QEType::decimal}, {2, QEType::int32}};
     EXPECT_EQ(read(*server, "{call twice(?, ?)}", values), "43.0");
 }

@@ -1,7 +1,9 @@
+#include "components/query/DataFile.h"
 #include "components/query/DatabaseServer.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QEQuery.h"
 #include "query/QERoot.h"
+#include "query/run/QERunPlan.h"
 
 namespace {
 
@@ -245,13 +247,44 @@ TEST_F(ServerConnection, aChangedColumnIsntReadAsTheOldOne)
     }
 }
 
+// SQLite prepares a kept statement anew by itself, and its columns may then be others.
+TEST_F(ServerConnection, aChangedFileIsntReadAsTheOldOne)
+{
+    const DataFile file("create table prices (v integer, t varchar(4)); insert into prices values (1, 'Oslo')");
+    connection = root->makeConnectionInfo();
+    connection->setDriverName(u"sqlite");
+    connection->setConnectionText(file.getConnectionText());
+    ASSERT_TRUE(connection->logOn().succeeded());
+    const QERef<QETable> table = connection->findTable(u"prices").take();
+    const QERef<QETable> command = connection->makeCommandTable(u"c", u"select * from prices");
+    EXPECT_EQ(read(*table), "1 ");
+    EXPECT_EQ(read(*command), "1 ");
+    auto readAgain = [](const QETable& from, std::u16string_view column) {
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(from.findField(column));
+        auto rowset = query->execute();
+        return rowset.failed() ? KTString(plat::takeErrorDescription().view()).toUtf8()
+                               : (*rowset)->getColumns().front()->getText().toUtf8();
+    };
+    file.run("drop table prices; create table prices (t varchar(4), v integer); insert into prices values ('Rome', 2)");
+    EXPECT_EQ(readAgain(*table, u"v"), "2");
+    EXPECT_EQ(readAgain(*command, u"v"), "2") << "by its name";
+    file.run("drop table prices; create table prices (t varchar(9), v varchar(9)); insert into prices values"
+             " ('Rome', 'two')");
+    EXPECT_THAT(readAgain(*table, u"v"), testing::HasSubstr("prices.v"));
+}
+
 // The engine reads no dates outside the years 1 to 9999, and the database has to count them as null, too.
 TEST_F(ServerConnection, whatReadsAsNullIsNullInTheDatabase)
 {
     for (bool isMariaDb : {false, true}) {
-        run(u"create table shipments (n integer, d date, m timestamp null)");
-        run(isMariaDb ? u"insert ignore into shipments values (1, '2020-01-05', '2020-01-05'), (2, null, null), "
-                        u"(3, '0000-00-00', '0000-00-00')"
+        run(isMariaDb ? u"create table shipments (n integer, d date, m datetime)"
+                      : u"create table shipments (n integer, d date, m timestamp)");
+        if (isMariaDb)
+            run(u"set sql_mode = concat(@@sql_mode, ',ALLOW_INVALID_DATES')");
+        run(isMariaDb ? u"insert into shipments values (1, '2020-01-05', '2020-01-05'), (2, null, null), "
+                        u"(3, '0000-00-00', '0000-00-00'), (4, '2024-05-00', '2024-05-00'), (5, '2023-02-29', "
+                        u"'2023-02-29')"
                       : u"insert into shipments values (1, '2020-01-05', '2020-01-05'), (2, null, null), "
                         u"(3, 'infinity', 'infinity'), (4, '-infinity', '-infinity')");
         const QERef<QETable> table = connection->findTable(u"shipments").take();
@@ -269,10 +302,26 @@ TEST_F(ServerConnection, whatReadsAsNullIsNullInTheDatabase)
                 return rows;
             };
             const plat::Variant day = plat::VariantDate {43000};
-            EXPECT_EQ(count(QEComparison::isNull), isMariaDb ? "null null " : "null null null ");
+            const plat::Variant none = plat::Variant::missing();
+            EXPECT_EQ(count(QEComparison::isNull), isMariaDb ? "null null null null " : "null null null ");
             EXPECT_EQ(count(QEComparison::isNotNull), "date ");
             EXPECT_EQ(count(QEComparison::greater, day), "date ");
             EXPECT_EQ(count(QEComparison::notEqual, day), "date ");
+            EXPECT_EQ(
+                count(QEComparison::equal, QEVariantOf(*plat::makeObject<QERange>(day, true, none, true))), "date ");
+            if (field->getType() == QEType::date) { // Times have parts that the engine doesn't compare.
+                EXPECT_EQ(count(QEComparison::lessOrEqual, QEVariantOf(*field)), "date ");
+            }
+
+            auto sorted = plat::makeObject<QEQuery>();
+            sorted->addResultField(table->findField(u"n"));
+            sorted->addSort(field, QESortOrder::ascending);
+            sorted->addSort(table->findField(u"n"), QESortOrder::descending);
+            std::string order;
+            for (QERef<QERowset> rowset = sorted->execute().take(); !rowset->isAtEnd(); (void)rowset->moveNext())
+                order += rowset->getColumns().front()->getText().toUtf8();
+            const bool isSorted = sorted->getCapabilities()->getFlag(u"Can Push Down Sorting");
+            EXPECT_EQ(isSorted ? order : "", !isSorted ? "" : isMariaDb ? "54321" : "4321");
             auto totals = plat::makeObject<QEQuery>();
             for (QEAggregate aggregate : {QEAggregate::count, QEAggregate::maximum})
                 totals->addResultField(plat::makeObject<QESummary>(aggregate, field));
@@ -282,6 +331,37 @@ TEST_F(ServerConnection, whatReadsAsNullIsNullInTheDatabase)
         }
         useMariaDb();
     }
+}
+
+// Nulls come first, and dates that read as null with them. Where the selection leaves those out, an index gives the
+// order.
+TEST_F(ServerConnection, sortsByAPlainColumnWhereThatIsTheSame)
+{
+    run(u"create table visits (n integer, d date)");
+    const QERef<QETable> table = connection->findTable(u"visits").take();
+    QETableField* const field = table->findField(u"d");
+    auto writeOrder = [&](QERef<QESelection> selection) {
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(table->findField(u"n"));
+        query->addSort(field, QESortOrder::ascending);
+        query->setSelection(std::move(selection));
+        const std::string sql = QEPlanRun(*query).take().steps.front().text.sql.toUtf8();
+        return sql.substr(sql.find("ORDER BY"));
+    };
+    auto since = [&] {
+        return plat::makeObject<QESelection>(field, QEComparison::greater, plat::Variant(plat::VariantDate {43000}));
+    };
+    const std::string plain = R"(ORDER BY "visits"."d")";
+    EXPECT_EQ(writeOrder(since()), plain);
+    auto either = plat::makeObject<QESelection>(QESelection::Kind::any);
+    either->add(since());
+    either->add(plat::makeObject<QESelection>(field, QEComparison::isNull));
+    EXPECT_THAT(writeOrder(either), testing::EndsWith("END NULLS FIRST"));
+    auto both = plat::makeObject<QESelection>(QESelection::Kind::all);
+    both->add(either);
+    both->add(since());
+    EXPECT_EQ(writeOrder(both), plain);
+    EXPECT_THAT(writeOrder(nullptr), testing::EndsWith("END NULLS FIRST"));
 }
 
 TEST_F(ServerConnection, addsUpShortNumbersAsTheEngineDoes)
