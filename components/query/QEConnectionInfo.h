@@ -2,6 +2,7 @@
 
 #include "query/QESession.h"
 #include "query/QETable.h"
+#include "query/base/QEPatience.h"
 #include "query/run/QECancellation.h"
 
 enum class QEConnectionState : std::int32_t { open = 0, closed = 1, partlyOpen = 3 };
@@ -98,12 +99,16 @@ private:
 
 // Every question to a connection, or to those of a query, goes through this. Drivers notice only by a failure that the
 // server has ended a session; then the question is asked once more. So it must begin with logOn(), and keep nothing of
-// a first attempt.
+// a first attempt. Drivers report a cancellation with many different codes.
 template <typename Asked, typename Question>
 auto QEAsk(const Asked& asked, const QECancellation* cancellation, Question question)
 {
+    const auto isCancelled = [cancellation] { return cancellation && cancellation->isRequested(); };
+    const QEPatience patience(isCancelled);
     auto answer = question();
-    const bool isFinal = answer.succeeded() || answer.code() == qe::cancelled
-        || (cancellation && cancellation->isRequested()) || !asked.hasLostSession();
-    return isFinal ? std::move(answer) : question();
+    if (answer.failed() && answer.code() != qe::cancelled && !isCancelled() && asked.hasLostSession())
+        answer = question();
+    if (answer.failed() && isCancelled())
+        answer = QEFail(qe::cancelled);
+    return answer;
 }

@@ -114,10 +114,28 @@ protected:
         changeRecords(u"QESession", std::as_bytes(std::span(from)), std::as_bytes(std::span(to)));
         return renderFile();
     }
+    // A report with a picture whose address a formula gives.
+    void savePictureFrom(const std::string& port) const
+    {
+        TestReport design(TestReport::Database::real);
+        auto item = std::make_unique<RDOleItem>(design.document);
+        ASSERT_EQ(
+            item->createFromImageFile(KTString(u"" SOURCE_FOLDER "/tests/platform/pictures/data/flag.png")), success);
+        RDSection& header = design.reportHeader();
+        header.setHeightValue(300);
+        auto& picture = design.definition.insertObject(
+            std::make_unique<RDOleObject>(header, std::move(item)), header, {0, 0, 300, 300});
+        constexpr auto kind = RDFormattingKind::graphicLocation;
+        const KTString address = KTString::fromUtf8("'http://127.0.0.1:" + port + "/'");
+        RDReportObjectFormat format = picture.getObjectFormat();
+        format.setFormula(&design.condition(kind, RDResultKind::text, address), kind);
+        picture.setObjectFormat(format);
+        ASSERT_EQ(design.document.saveAs(KTString::fromUtf8(path)), success);
+    }
     static std::u16string fillUp(std::u16string_view statement)
     {
         std::u16string filled(statement);
-        filled.resize(300, u' ');
+        filled.resize(4000, u' ');
         return filled;
     }
 
@@ -125,12 +143,13 @@ protected:
     static auto refusedWith(const char* message) { return AllOf(HasSubstr(message), HasSubstr("ended with 1\n")); }
 
     static constexpr const char* cancelled = "ended with 124";
+    static constexpr const char* slowPicture = "HTTP/1.1 200 OK\r\n\r\n";
 };
 
-// Accepts connections, and never says anything or sends a byte every two seconds.
+// Accepts connections, and never says anything or sends a little every two seconds.
 class SilentServer {
 public:
-    explicit SilentServer(std::string drops = "")
+    explicit SilentServer(std::string drops = "", std::size_t dropSize = 1)
     {
         sockaddr_in address {
             .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
@@ -140,7 +159,8 @@ public:
         getsockname(m_socket, reinterpret_cast<sockaddr*>(&address), &length);
         m_port = std::to_string(ntohs(address.sin_port));
         if (!drops.empty())
-            m_drip = std::jthread([this, drops = std::move(drops)](const std::stop_token& stop) { drip(stop, drops); });
+            m_drip = std::jthread([this, drops = std::move(drops), dropSize](
+                                      const std::stop_token& stop) { drip(stop, drops, dropSize); });
     }
     SilentServer(const SilentServer&) = delete;
     SilentServer& operator=(const SilentServer&) = delete;
@@ -156,15 +176,15 @@ public:
     const std::string& getPort() const { return m_port; }
 
 private:
-    void drip(const std::stop_token& stop, const std::string& drops) const
+    void drip(const std::stop_token& stop, const std::string& drops, std::size_t dropSize) const
     {
         std::vector<int> clients;
-        for (std::size_t i = 0; !stop.stop_requested(); ++i) {
+        for (std::size_t i = 0; !stop.stop_requested(); i = (i + dropSize) % drops.size()) {
             pollfd entry {.fd = m_socket, .events = POLLIN, .revents = 0};
-            while (poll(&entry, 1, i == 0 ? -1 : 0) > 0 && !stop.stop_requested())
+            while (poll(&entry, 1, clients.empty() ? -1 : 0) > 0 && !stop.stop_requested())
                 clients.push_back(accept(m_socket, nullptr, nullptr));
             for (const int client : clients)
-                send(client, &drops[i % drops.size()], 1, MSG_NOSIGNAL);
+                send(client, &drops[i], std::min(dropSize, drops.size() - i), MSG_NOSIGNAL);
             std::this_thread::sleep_for(std::chrono::seconds {2});
         }
         std::ranges::for_each(clients, close);
@@ -178,10 +198,11 @@ private:
 // A server of the kind of MariaDB that asks for passwords and for files, and describes its columns wrongly.
 class CuriousServer {
 public:
-    explicit CuriousServer(const std::string& wantedFile, std::string log)
+    explicit CuriousServer(const std::string& wantedFile, std::string log, const std::string& wantedCertificate = "")
         : m_log(std::move(log))
-        , m_output(popen(
-              ("echo $$; exec python3 " SOURCE_FOLDER "/tests/examples/curious.py " + wantedFile + " " + m_log).c_str(),
+        , m_output(popen(("echo $$; exec python3 " SOURCE_FOLDER "/tests/examples/curious.py " + wantedFile + " "
+                             + m_log + " " + wantedCertificate)
+                             .c_str(),
               "r"))
     {
         EXPECT_EQ(std::fscanf(m_output, "%d %d", &m_process, &m_port), 2);
@@ -222,6 +243,13 @@ TEST_F(Hostile, connectionsAreRefused)
     EXPECT_THAT(renderOn(u"odbc", "FILEDSN=/dev/zero"), refusedWith("/dev/zero"));
     EXPECT_THAT(renderOn(u"sqlite", "Data File=/dev/zero"), refusedWith("/dev/zero"));
     EXPECT_THAT(renderOn(u"sqlite", "Data File=/dev/stdin"), refusedWith("/dev/stdin"));
+    outputOf("mkfifo " + (folder / "pipe"));
+    const std::string postgres = DatabaseServer::postgreSql().getConnectionText();
+    for (const std::string& text : {maria + ";SSLCA=/dev/zero", maria + ";ForceTLS=1;SSLCRL=" + (folder / "pipe"),
+             postgres + ";pqopt={sslmode=verify-ca sslrootcert=" + (folder / "pipe") + "}",
+             postgres + ";pqopt={sslmode=prefer sslcrl=/dev/stdin}",
+             postgres + ";SSLmode=verify-ca;pqopt={sslrootcert=/proc/self/fd/0}"})
+        EXPECT_THAT(renderOn(u"odbc", text), refusedWith("Failed to open the connection")) << text;
 
     // The password of the machine's data source stays with its server.
     std::ofstream(folder / "odbc.ini") << "[prod]\nDriver=PostgreSQL Unicode\nServername=localhost\nPort=1\n";
@@ -289,7 +317,8 @@ TEST_F(Hostile, serversGetNeitherFilesNorPasswords)
              "Server={host=127.0.0.1;port=" + port + ";plugin-dir=/tmp;default-auth=x}",
              "Server=x://127.0.0.1",
          }) {
-        const std::string said = renderOn(u"odbc", server.getConnectionText() + ";" + form, "HOME=" + folder.getPath());
+        const std::string said = renderOn(u"odbc", server.getConnectionText() + ";" + form,
+            "HOME=" + folder.getPath() + " MOBELUX_PASSWORD='the secret'");
         const std::string log = server.takeLog();
         EXPECT_THAT(log, Not(HasSubstr("secret"))) << form;
         const bool isRefused = !form.starts_with("Server=127") || form.find("infile") != form.npos;
@@ -298,12 +327,39 @@ TEST_F(Hostile, serversGetNeitherFilesNorPasswords)
     }
 }
 
+TEST_F(Hostile, serversAreShownCertificatesOfTheMachineOnlyByItsOwnSettings)
+{
+    const std::string own = folder / "own.pem";
+    outputOf("openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=host -keyout " + own + " -out " + own
+        + ".crt 2>&1 && " + "cat " + own + ".crt >> " + own);
+    const CuriousServer server(own, folder / "log", own);
+    const std::string place = server.getConnectionText() + ";Server=127.0.0.1;Pwd=p;ForceTLS=1;";
+    const std::string identity = "SSLCert=" + own + ";SSLKey=" + own;
+    for (const std::string& text : {place + identity, place + "sslcert=" + own, place + "SSLKEY={" + own + "}",
+             "Driver=PostgreSQL Unicode;Servername=127.0.0.1;pqopt={sslmode=require sslcert=" + own + "}"}) {
+        EXPECT_THAT(renderOn(u"odbc", text), refusedWith("")) << text;
+        EXPECT_EQ(server.takeLog(), "") << text;
+    }
+
+    std::string source = place + identity;
+    std::ranges::replace(source, ';', '\n');
+    std::ofstream(folder / "odbc.ini") << "[prod]\n" << source << "\n";
+    renderOn(u"odbc", "DSN=prod", "ODBCINI=" + (folder / "odbc.ini"));
+    EXPECT_THAT(server.takeLog(), HasSubstr("certificate")) << "from a data source";
+    std::ofstream(folder / "machine.ini") << "[QueryEngine]\nODBCKeywords = SSLCert, SSLKey\n";
+    renderOn(u"odbc", place + identity, "MOBELUX_SETTINGS=" + folder.getPath());
+    EXPECT_THAT(server.takeLog(), HasSubstr("certificate")) << "from the settings";
+}
+
 TEST_F(Hostile, commandsOnServersSendNoFiles)
 {
     std::ofstream(folder / "secret") << "the secret";
     const CuriousServer server(folder / "secret", folder / "log");
     addCommand("Provider=MSDASQL.1;" + server.getConnectionText() + ";Server=127.0.0.1;Pwd=p;Option=67108864");
-    EXPECT_THAT(renderCommand(harmless), HasSubstr("ended with 0")) << "although the server claims endless digits";
+    for (const char16_t* kind :
+        {u"", u" /* kind 1 */", u" /* kind 3 */", u" /* kind 5 */", u" /* kind 12 */", u" /* kind 246 */"})
+        EXPECT_THAT(renderCommand(std::u16string(harmless) + kind), HasSubstr("ended with 0"))
+            << "although the server claims endless digits" << KTString(kind).toUtf8();
     for (const std::u16string_view statement : {
              u"load data local infile 'x' into table t",
              u"{load data local infile 'x' into table t}",
@@ -324,11 +380,18 @@ TEST_F(Hostile, commandsOnServersSendNoFiles)
 
 TEST_F(Hostile, commandsReadTheirFileAndDoNothingElse)
 {
-    data.run("create virtual table docs using fts4(body); insert into docs values ('hello')");
+    data.run("create virtual table docs using fts4(body); insert into docs values ('hello');"
+             "create virtual table texts using fts5(body); insert into texts values ('hello');"
+             "create virtual table areas using rtree(id, low, high); insert into areas values (1, 2, 3)");
     addCommand("Data File=" + data.getPath());
     EXPECT_THAT(renderCommand(harmless), HasSubstr("ended with 0"));
-    EXPECT_THAT(renderCommand(u"select length(body) as n from docs, json_each('[1]') where docs match 'hello'"),
-        HasSubstr("ended with 0"));
+    for (const std::u16string_view statement : {
+             u"select length(body) as n from docs, json_each('[1]') where docs match 'hello'",
+             u"select length(highlight(texts, 0, '<', '>')) as n from texts where texts match 'hel*' order by rank",
+             u"select areas.id as n from areas, json_tree('{\"a\": [1]}') where low < 3 and high > 2",
+             u"select count(*) as n from pragma_table_info('orders')",
+         })
+        EXPECT_THAT(renderCommand(statement), HasSubstr("ended with 0")) << KTString(statement).toUtf8();
     for (const std::u16string_view statement : {
              u"select length(fts3_tokenizer('simple', x'4141414141414141')) as n",
              u"select length(FTS3_TOKENIZER('simple')) as n from docs",
@@ -358,19 +421,121 @@ TEST_F(Hostile, functionsEndWhenTheRunIsCancelled)
     patience = 2;
     grace = 20;
     addCommand("Data File=" + data.getPath());
-    // Texts of 80 million letters
+    // Texts of 40 million letters
     for (const std::u16string_view function : {
-             u"instr(a, substr(a, 1, 40000000) || 'b')",
-             u"length(replace(a, substr(a, 1, 40000000) || 'b', ''))",
-             u"length(trim(a, substr(hex(randomblob(20000000)), 2) || 'b'))",
+             u"instr(a, substr(a, 1, 20000000) || 'b')",
+             u"length(replace(a, substr(a, 1, 20000000) || 'b', ''))",
+             u"length(trim(a, substr(hex(randomblob(10000000)), 2) || 'b'))",
              u"a like '%' || substr(a, 1, 200) || 'b'",
              u"a glob '*' || substr(a, 1, 200) || 'b'",
          }) {
-        const KTString statement = KTString(u"with t as materialized (select hex(zeroblob(40000000)) as a), many(i) as"
+        const KTString statement = KTString(u"with t as materialized (select hex(zeroblob(20000000)) as a), many(i) as"
                                             u" (select 1 union all select i + 1 from many) select max(")
             + function + u") as n from t, many";
         EXPECT_THAT(renderCommand(statement), HasSubstr(cancelled)) << statement.toUtf8();
     }
+}
+
+// SQLite looks at its interrupt only at jumps between its instructions, and never while it prepares a statement.
+TEST_F(Hostile, statementsEndWhereSQLiteDoesNotLook)
+{
+    constexpr int depth = 25; // Each level names the one below twice.
+    std::u16string tables = u"with c0 as (select 1 as id, 1 as customer, 1.0 as amount)";
+    std::string views = "create view c0 as select 1 as id, 1 as customer, 1.0 as amount;";
+    for (int i = 1; i <= depth; ++i) {
+        const std::string below = "c" + std::to_string(i - 1);
+        const std::string level = "c" + std::to_string(i);
+        const std::string both = "select * from " + below + " union all select * from " + below;
+        tables += plat::fromUtf8(", " + level + " as (" + both + ")");
+        views += "create view " + level + " as " + both + ";";
+    }
+    auto addAll = [](std::u16string_view term, int count) {
+        std::u16string sum(term);
+        for (int i = 1; i < count; ++i)
+            sum += u"+" + std::u16string(term);
+        return sum;
+    };
+    auto onText = [](std::u16string_view text, std::u16string_view sum) {
+        return u"with t as materialized (select " + std::u16string(text) + u" as a) select " + std::u16string(sum)
+            + u" as n from t";
+    };
+    const std::u16string zeros = u"hex(zeroblob(49000000))";
+    std::u16string sums = u"with s0 as (select " + zeros + u" as a limit 1)"; // s12 makes 4096 additions
+    for (int i = 1; i <= depth; ++i)
+        sums +=
+            plat::fromUtf8(", s" + std::to_string(i) + " as (select a + a as a from s" + std::to_string(i - 1) + ")");
+
+    patience = 3;
+    grace = 40;
+    addCommand("Data File=" + data.getPath());
+    for (const std::u16string& statement : {
+             tables + u" select max(id) as n from c25",
+             onText(u"replace(hex(zeroblob(4000000)), '00', '%J')", addAll(u"length(strftime(a, 'now'))", 85)),
+             onText(u"'[' || replace(hex(zeroblob(7000000)), '00', '[],')", addAll(u"json_valid(a || random())", 85)),
+             onText(zeros, addAll(u"json_valid(a || 0)", 150)),
+             onText(zeros, addAll(u"(a like '%00000000000000000000000000000000000001%')", 70)),
+             onText(zeros, addAll(u"length(a)", 350)),
+             onText(zeros, addAll(u"(a || 'é' < a || 'è' collate kt_text_nocase)", 80)),
+             onText(zeros, u"kt_like(a, '*' || substr(a, 1, 1000000) || '1')"),
+             sums + u" select a as n from s12",
+             sums + u" select a as n from s25",
+         }) {
+        EXPECT_THAT(renderCommand(statement), AnyOf(HasSubstr(cancelled), HasSubstr("too big")))
+            << KTString(statement).toUtf8();
+    }
+    patience = 100;
+    EXPECT_THAT(renderCommand(tables + u" select max(id) as n from c25"), refusedWith("memory"));
+
+    report = application(u"NewReport");
+    addOrders();
+    save();
+    data.run((views + "drop table orders; create view orders as select * from c25").c_str());
+    EXPECT_THAT(renderFile(), AnyOf(HasSubstr(cancelled), HasSubstr("too many references")));
+}
+
+// A file of 45 KB, in which each page of a table names the next one 400 times.
+TEST_F(Hostile, tablesWithoutAnEndAreCounted)
+{
+    patience = 2;
+    grace = 20;
+    addOrders();
+    report.put(u"VerifyOnEveryPrint", true); // The first row of a view tells the types of its columns.
+    save();
+    data.run("create table maze(n); insert into maze values (1); drop table orders;"
+             "create view orders as select count(*) as id, 1 as customer, 1.0 as amount from maze");
+    outputOf("python3 - " + data.getPath() + " <<'END'" + R"(
+import sqlite3, struct, sys
+database = sqlite3.connect(sys.argv[1])
+size, = database.execute("pragma page_size").fetchone()
+root, = database.execute("select rootpage from sqlite_master where name = 'maze'").fetchone()
+database.close()
+with open(sys.argv[1], "r+b") as file:
+    pages = file.read()
+    next = len(pages) // size
+    def write(index, page):
+        file.seek(index * size)
+        file.write(page)
+    def repeat(child, count=400):
+        start = size - 5 * count
+        places = b"".join(struct.pack(">H", start + 5 * i) for i in range(count))
+        return (struct.pack(">BHHHBI", 5, 0, count, start, 0, child) + places).ljust(start, b"\0") + struct.pack(
+            ">IB", child, 1) * count
+    write(root - 1, repeat(next + 1))
+    for i in range(8):
+        write(next + i, repeat(next + i + 2))
+    write(next + 8, pages[(root - 1) * size:root * size])
+    file.seek(28)
+    file.write(struct.pack(">I", next + 9))
+END
+)");
+    EXPECT_THAT(renderFile(), HasSubstr(cancelled));
+    addCommand("Data File=" + data.getPath());
+    for (const std::u16string_view statement : {
+             u"select count(*) as n from maze",
+             u"select (select count(*) from maze) + 1 as n from json_each('[1]')",
+             u"select max(n) as n from maze",
+         })
+        EXPECT_THAT(renderCommand(statement), HasSubstr(cancelled)) << KTString(statement).toUtf8();
 }
 
 TEST_F(Hostile, serversThatStaySilentAreGivenUp)
@@ -387,19 +552,28 @@ TEST_F(Hostile, serversThatHoldALogonAreGivenUpWithoutACancel)
 {
     const SilentServer silent;
     const SilentServer slow(std::string("@\0\0\0\n5.5.5-10.6.0-MariaDB", 25));
-    const SilentServer slowToo("R");
+    const SilentServer slowToo(std::string("R\0\0\7\xD0", 5)); // which announces 2000 bytes
     const std::string maria = "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=";
     const std::string postgres = "Driver=PostgreSQL Unicode;Servername=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=";
+    const SilentServer slowest(slowPicture, 4);
     std::vector<std::future<std::string>> results;
-    for (const std::string& connection :
-        {maria + silent.getPort() + ";Conn_Timeout=100000", maria + slow.getPort(), postgres + slowToo.getPort()}) {
-        useServer(u"odbc", connection);
-        save();
+    auto start = [&] {
         const std::string file = folder / (std::to_string(results.size()) + ".rpt");
         std::filesystem::copy_file(path, file);
         results.push_back(std::async(std::launch::async,
             [=, this] { return runLimited(BUILD_FOLDER "/bin/render " + file + " " + file + ".pdf", ""); }));
+    };
+    for (const std::string& connection :
+        {maria + silent.getPort() + ";Conn_Timeout=100000", maria + slow.getPort(), postgres + slowToo.getPort()}) {
+        useServer(u"odbc", connection);
+        save();
+        start();
     }
+    savePictureFrom(slowest.getPort());
+    patience = 80;
+    start();
+    EXPECT_THAT(results.back().get(), HasSubstr("ended with 0")) << "without the picture";
+    results.pop_back();
     for (std::future<std::string>& result : results)
         EXPECT_THAT(result.get(), refusedWith("cannot be opened/accessed"));
 }
@@ -407,21 +581,12 @@ TEST_F(Hostile, serversThatHoldALogonAreGivenUpWithoutACancel)
 TEST_F(Hostile, picturesFromSilentServersEndWhenTheRunIsCancelled)
 {
     patience = 2;
-    const SilentServer server;
-    TestReport design(TestReport::Database::real);
-    auto item = std::make_unique<RDOleItem>(design.document);
-    ASSERT_EQ(item->createFromImageFile(KTString(u"" SOURCE_FOLDER "/tests/platform/pictures/data/flag.png")), success);
-    RDSection& header = design.reportHeader();
-    header.setHeightValue(300);
-    auto& picture = design.definition.insertObject(
-        std::make_unique<RDOleObject>(header, std::move(item)), header, {0, 0, 300, 300});
-    constexpr auto kind = RDFormattingKind::graphicLocation;
-    const KTString address = KTString::fromUtf8("'http://127.0.0.1:" + server.getPort() + "/'");
-    RDReportObjectFormat format = picture.getObjectFormat();
-    format.setFormula(&design.condition(kind, RDResultKind::text, address), kind);
-    picture.setObjectFormat(format);
-    ASSERT_EQ(design.document.saveAs(KTString::fromUtf8(path)), success);
-    EXPECT_THAT(renderFile(), HasSubstr(cancelled));
+    const SilentServer silent;
+    const SilentServer slow(slowPicture);
+    for (const SilentServer* server : {&silent, &slow}) {
+        savePictureFrom(server->getPort());
+        EXPECT_THAT(renderFile(), HasSubstr(cancelled));
+    }
 }
 
 TEST_F(Hostile, formulasEndWhenTheRunIsCancelled)
@@ -459,7 +624,13 @@ TEST_F(Hostile, crossTabsEndWhenTheRunIsCancelled)
     crossTab(u"ColumnGroups")(u"Add", u"{many.j}");
     crossTab(u"SummaryFields")(u"Add", u"{many.i}");
     details().put(u"Suppress", true);
-    EXPECT_THAT(render(), HasSubstr(cancelled));
+    save();
+    EXPECT_THAT(renderFile("", "out.pdf"), HasSubstr(cancelled));
+    EXPECT_THAT(renderFile("", "out.csv"), refusedWith("too big"));
+    data.run("delete from many where i > 4400");
+    memory = 2'000'000;
+    for (const char* document : {"out.csv", "out.tsv"})
+        EXPECT_THAT(renderFile("", document), HasSubstr(cancelled)) << document;
 }
 
 TEST_F(Hostile, smallFilesThatGrowAreRefused)
@@ -563,14 +734,15 @@ host, port = url.removeprefix("http://").strip("/").split(":")
 slow = [socket.create_connection((host, int(port))) for _ in range(40)]
 for connection in slow:
     connection.send(b"G")
-for site in ("none", "same-origin", "cross-site", "same-site"):
+for name, site in (("Sec-Fetch-Site", "none"), ("Sec-Fetch-Site", "same-origin"), ("Sec-Fetch-Site", "cross-site"),
+                   ("Sec-Fetch-Site", "same-site"), ("Host", "shop.example"), ("Host", "127.0.0.1:1")):
     try:
-        request = urllib.request.Request(url + "?refresh=1", headers={"Sec-Fetch-Site": site})
+        request = urllib.request.Request(url + "?refresh=1", headers={name: site})
         print(site, urllib.request.urlopen(request).status)
     except urllib.error.HTTPError as error:
         print(site, error.code)
 viewer.kill()
 END
 )"),
-        "none 200\nsame-origin 200\ncross-site 403\nsame-site 403\n");
+        "none 200\nsame-origin 200\ncross-site 403\nsame-site 403\nshop.example 403\n127.0.0.1:1 403\n");
 }

@@ -1,17 +1,23 @@
 #!/usr/bin/env python3
-"""A MariaDB server that wants more than it should get: curious.py FILE LOG
+"""A MariaDB server that wants more than it should get: curious.py FILE LOG [CERTIFICATE]
 
-It asks for the password in the clear and for FILE, and writes down what it is given. Every query has one column, which
-is announced as a text and comes as a number with more digits than memory has room for. Prints its port.
+It asks for the password in the clear and for FILE, and writes down what it is given. With the file CERTIFICATE, which
+also holds its key, it insists on being shown that certificate. Every query has one column, which is announced as a text
+and comes as a number with more digits than memory has room for; "kind 5" in the query chooses another type of number.
+Prints its port.
 """
+import re
 import socket
+import ssl
 import struct
 import sys
 import threading
 
 DONE = b"\0\0\0\2\0\0\0"
 END = b"\xfe\0\0\2\0"
-TEXT, NUMBER = 0xFC, 0x08
+TEXT = 0xFC
+VALUES = {1: b"*", 3: struct.pack("<i", 42), 5: struct.pack("<d", 42), 8: struct.pack("<q", 42), 12: b"\4\xea\7\1\2",
+          246: b"\00242"}
 
 
 def column(kind):
@@ -22,15 +28,27 @@ def column(kind):
 class Client:
     def __init__(self, connection):
         self.connection = connection
-        self.stream = connection.makefile("rb")
         self.number = 0
 
+    def take(self, size):
+        content = b""
+        while len(content) < size:
+            if not (part := self.connection.recv(size - len(content))):
+                raise EOFError
+            content += part
+        return content
+
     def read(self):
-        head = self.stream.read(4)
-        if len(head) < 4:
-            raise EOFError
+        head = self.take(4)
         self.number = head[3] + 1
-        return self.stream.read(int.from_bytes(head[:3], "little"))
+        return self.take(int.from_bytes(head[:3], "little"))
+
+    def ask_for_certificate(self):
+        context = ssl.create_default_context(ssl.Purpose.CLIENT_AUTH, cafile=sys.argv[3])
+        context.load_cert_chain(sys.argv[3])
+        context.verify_mode = ssl.CERT_REQUIRED
+        self.connection = context.wrap_socket(self.connection, server_side=True)
+        log("certificate", b"the secret")
 
     def send(self, *packets):
         for packet in packets:
@@ -39,11 +57,15 @@ class Client:
             self.number += 1
 
     def log_on(self):
-        wants = 0xFFFFFFFF & ~0x01000820  # neither TLS nor compression, and the older end marks
+        uses_tls = len(sys.argv) > 3
+        wants = 0xFFFFFFFF & ~0x01000020 & ~(0 if uses_tls else 0x800)  # no compression, and the older end marks
         self.send(b"\x0a5.5.5-10.6.0-MariaDB\0" + struct.pack("<I", 7) + b"a" * 8 + b"\0"
                   + struct.pack("<HBHH", wants & 0xFFFF, 45, 2, wants >> 16) + b"\x15" + b"\0" * 10 + b"b" * 12
                   + b"\0mysql_native_password\0")
         self.read()
+        if uses_tls:
+            self.ask_for_certificate()
+            self.read()
         self.send(b"\xfemysql_clear_password\0")
         log("password", self.read())
         self.send(DONE)
@@ -66,9 +88,10 @@ class Client:
             self.take_file()
         elif kind == 0x16:
             self.has_rows = is_query
+            self.kind = int((re.findall(rb"kind (\d+)", text) or [8])[0])
             self.send(b"\0" + struct.pack("<IHHBH", 1, is_query, 0, 0, 0), *([column(TEXT), END] if is_query else []))
         elif kind == 0x17 and self.has_rows:
-            self.send(b"\1", column(NUMBER), END, b"\0\0" + struct.pack("<q", 42), END)
+            self.send(b"\1", column(self.kind), END, b"\0\0" + VALUES[self.kind], END)
         elif kind not in (0x18, 0x19):
             self.send(DONE)
 

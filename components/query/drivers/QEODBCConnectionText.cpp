@@ -46,9 +46,12 @@ static constexpr std::u16string_view harmlessKeywords =
 static constexpr std::u16string_view placeKeywords =
     u"Server,Servername,Host,Hostname,Address,Port,Socket,TCPIP,Encrypt,TrustServerCertificate,SSLMode,SSLCA,SSLCAPath,"
     u"SSLCert,SSLKey,SSLCipher,SSLVerify,SSLCRL,SSLCRLPath,TLSVersion,TLSPeerFP,TLSKeyPwd,ForceTLS,pqopt";
-// Within "pqopt", which PostgreSQL's driver hands to its client library. There "sslkey" can name a library.
+// With these a report would log on as the machine. Only the machine's settings may say so.
+static constexpr std::u16string_view identityKeywords = u"SSLCert,SSLKey";
+// Within "pqopt", which PostgreSQL's driver hands to its client library. "sslcert" and "sslkey" are missing for the
+// same reason, and the second can also name a library.
 static constexpr std::u16string_view harmlessClientOptions =
-    u"password,sslmode,sslrootcert,sslcert,sslcrl,sslpassword,channel_binding,gssencmode,application_name,"
+    u"password,sslmode,sslrootcert,sslcrl,channel_binding,gssencmode,application_name,"
     u"connect_timeout,keepalives,keepalives_idle,keepalives_interval,keepalives_count,target_session_attrs";
 
 static bool isAscii(std::u16string_view text)
@@ -79,8 +82,7 @@ static bool areHarmlessClientOptions(std::u16string_view options)
         const std::u16string_view option = word.substr(0, sign);
         const std::u16string_view value = word.substr(sign + 1);
         return isListed(harmlessClientOptions, option)
-            && (!isListed(u"sslrootcert,sslcert,sslcrl", option) || value == u"system"
-                || isFileOrFolder(plat::toUtf8(value)));
+            && (!isListed(u"sslrootcert,sslcrl", option) || value == u"system" || isFileOrFolder(plat::toUtf8(value)));
     });
 }
 
@@ -92,7 +94,7 @@ static constexpr bool isLetterOrDigit(char16_t unit)
 }
 
 static constexpr std::u16string_view serverKeywords = u"Server,Servername,Host,Hostname,Address";
-static constexpr std::u16string_view pathKeywords = u"SSLCA,SSLCAPath,SSLCert,SSLKey,SSLCRL,SSLCRLPath";
+static constexpr std::u16string_view pathKeywords = u"SSLCA,SSLCAPath,SSLCRL,SSLCRLPath";
 
 // MariaDB's client library reads more than a name there: text with a ";" is a list of settings that can send files and
 // load libraries, and what stands before "://" is the name of a library.
@@ -285,6 +287,8 @@ static QEResult<std::optional<KTString>> limitValue(const KTString& keyword, con
     // Leaving these out might turn encryption off.
     if (keyword.equalsNoCase(u"pqopt") && !areHarmlessClientOptions(value))
         return QEFail(qe::cannotOpen, u"An option in pqopt isn't allowed.");
+    if (isListed(identityKeywords, keyword))
+        return refuse(u" is left to a data source of odbc.ini.");
     if (isListed(pathKeywords, keyword) && !isFileOrFolder(value.toUtf8()))
         return refuse(u" names no file.");
     if (isListed(serverKeywords, keyword) && !isServerName(value))

@@ -1,6 +1,7 @@
 #include "query/drivers/QESQLite.h"
 
 #include "messages/query.h"
+#include "query/base/QEPatience.h"
 #include "query/drivers/QELogonPage.h"
 
 #include <filesystem>
@@ -46,17 +47,15 @@ QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOn
     m_dialect.startsFunction = u"kt_starts";
     m_dialect.caselessStartsFunction = u"kt_starts_nocase";
 
-    static constexpr auto isCancelled = [](void* database) -> int {
-        const QESQLiteStatement* running = static_cast<QESQLiteDatabase*>(database)->m_running;
-        return running && running->isCancelled();
-    };
-    static constexpr auto waitForWriter = [](void* database, int waits) -> int {
+    static constexpr auto isCancelled = [](void*) -> int { return QESQLiteCall::isThisThreadCancelled(); };
+    static constexpr auto waitForWriter = [](void*, int waits) -> int {
         sqlite3_sleep(10);
-        return waits < mostWaits && !isCancelled(database);
+        return waits < mostWaits && !QESQLiteCall::isThisThreadCancelled();
     };
-    sqlite3_progress_handler(m_handle.get(), stepsBetweenChecks, isCancelled, this);
-    sqlite3_busy_handler(m_handle.get(), waitForWriter, this);
+    sqlite3_progress_handler(m_handle.get(), stepsBetweenChecks, isCancelled, nullptr);
+    sqlite3_busy_handler(m_handle.get(), waitForWriter, nullptr);
     sqlite3_set_authorizer(m_handle.get(), authorize, this);
+    allowValues(longestValue);
 }
 
 bool QESQLiteDatabase::isAlive()
@@ -109,7 +108,9 @@ static bool hasWord(std::string_view list, std::string_view name)
 int QESQLiteDatabase::authorize(
     void* object, int action, const char* name, const char* detail, const char*, const char*)
 {
-    const QESQLiteDatabase& database = *static_cast<QESQLiteDatabase*>(object);
+    QESQLiteDatabase& database = *static_cast<QESQLiteDatabase*>(object);
+    if (action == SQLITE_FUNCTION && hasWord(" like glob ", detail))
+        ++database.m_patternCount;
     auto isAllowed = [&] {
         switch (action) {
         case SQLITE_SELECT:
@@ -156,6 +157,8 @@ static plat::HResult codeOf(int result, std::string_view message)
 static QECode failureOf(sqlite3* database)
 {
     int result = sqlite3_extended_errcode(database);
+    if (result == SQLITE_NOMEM && QESQLiteCall::isThisThreadCancelled())
+        result = SQLITE_INTERRUPT;
     if (result == SQLITE_SCHEMA) // It compiled the statement again, and that failed.
         result = SQLITE_ERROR;
     const std::string_view message = sqlite3_errmsg(database);
@@ -172,20 +175,41 @@ bool QESQLiteDatabase::executeQuietly(const char* sql)
     return sqlite3_exec(m_handle.get(), sql, nullptr, nullptr, nullptr) == SQLITE_OK;
 }
 
-QEResult<bool> QESQLiteDatabase::step(sqlite3_stmt* statement, const QESQLiteStatement* owner)
+int QESQLiteDatabase::findLongestValue(sqlite3_stmt* statement) const
+{
+    // An instruction takes 24 bytes in memory and at most a nanosecond for each byte of its value, a pattern much
+    // longer. SQLite keeps 280 bytes for the names of each column, which cost no time.
+    constexpr std::int64_t mostWork = 500'000'000'000;
+    constexpr std::int64_t perPattern = 3000;
+    constexpr std::int64_t perColumn = 280;
+    const std::int64_t size = sqlite3_stmt_status(statement, SQLITE_STMTSTATUS_MEMUSED, 0) + m_patternCount * perPattern
+        - sqlite3_column_count(statement) * perColumn;
+    return static_cast<int>(std::min<std::int64_t>(longestValue, mostWork / std::max<std::int64_t>(size, 1)));
+}
+
+QEResult<bool> QESQLiteDatabase::step(sqlite3_stmt* statement, QESQLiteStatement* owner)
 {
     if (owner && owner->isCancelled())
         return QEFail(qe::stopped);
-    m_running = owner;
+    allowValues(owner ? owner->getLongestValue() : longestValue);
+    const QESQLiteCall call(owner);
     const int result = sqlite3_step(statement);
-    m_running = nullptr;
     if (result != SQLITE_ROW && result != SQLITE_DONE)
         return fail();
     return result == SQLITE_ROW;
 }
 
+void QESQLiteDatabase::allowValues(int length)
+{
+    if (length != std::exchange(m_longestValue, length))
+        sqlite3_limit(m_handle.get(), SQLITE_LIMIT_LENGTH, length);
+}
+
 QEResult<QESQLiteHandle<sqlite3_stmt>> QESQLiteDatabase::compile(std::u16string_view sql)
 {
+    allowValues(longestValue);
+    m_patternCount = 0;
+    const QESQLiteCall call;
     const KTString text = sql; // ended by a zero
     const void* rest = text.c_str();
     QESQLiteHandle<sqlite3_stmt> first;
@@ -248,17 +272,22 @@ static KTString quote(std::u16string_view name)
 
 QEResult<std::vector<QEColumnInfo>> QESQLiteDatabase::getColumns(const QETableInfo& table)
 {
-    auto rows = TRY(list(u"SELECT name, type FROM pragma_table_xinfo(?) WHERE hidden <> 1", table.name));
+    // The pragma itself takes half the time of a query on its function.
+    enum : std::size_t { nameColumn = 1, typeColumn = 2, hiddenColumn = 6 };
+    auto rows = TRY(list(KTString(u"PRAGMA table_xinfo(") + quote(table.name) + u")"));
     std::vector<QEColumnInfo> columns;
     bool knowsAll = true;
     for (const auto& row : rows) {
-        columns.push_back(QESQLiteColumn(row[0], row[1].toUtf8()));
+        if (row[hiddenColumn] == u"1")
+            continue;
+        columns.push_back(QESQLiteColumn(row[nameColumn], row[typeColumn].toUtf8()));
         knowsAll = knowsAll && columns.back().type != QEType::unknown;
     }
     if (knowsAll)
         return columns;
     // The first row tells the others, as in a view's own expressions.
     QESQLiteStatement statement(*this, TRY(compile(KTString(u"SELECT * FROM ") + quote(table.name))));
+    const std::jthread watch = QEPatience::watch([&statement] { statement.cancel(); });
     TRY(statement.execute({}, {}));
     return std::vector(statement.getColumns().begin(), statement.getColumns().end());
 }
@@ -378,7 +407,6 @@ static QEResult<std::unique_ptr<QESQLiteDatabase>> openFile(const std::string& p
     // Neither the file nor the SQL of a report may reach for more than this file, or run for long inside of a function,
     // which no cancel ends.
     sqlite3_limit(made, SQLITE_LIMIT_ATTACHED, 0);
-    sqlite3_limit(made, SQLITE_LIMIT_LENGTH, longestValue);
     sqlite3_limit(made, SQLITE_LIMIT_LIKE_PATTERN_LENGTH, longestPattern);
     static const char* modules[] = {"json_each", "json_tree", "fts3", "fts4", "fts4aux", "fts5", "fts5vocab", "rtree",
         "rtree_i32", "geopoly", nullptr};

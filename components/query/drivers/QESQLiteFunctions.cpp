@@ -49,6 +49,8 @@ static std::string_view withoutEndBlanks(std::string_view text)
 
 [[gnu::noinline]] static int compareConverted(std::string_view a, std::string_view b, KTCase letterCase)
 {
+    if (QESQLiteCall::isThisThreadCancelled())
+        return 0;
     return (letterCase == KTCase::exact ? StrCmp : StrCmpI)(WideText(a).view(), WideText(b).view(), 0);
 }
 
@@ -134,20 +136,6 @@ static void normalizeNumber(sqlite3_context* context, int, sqlite3_value** argum
         sqlite3_result_value(context, arguments[0]);
 }
 
-// --- Patterns and beginnings
-
-template <bool (*matches)(std::u16string_view, std::u16string_view, KTCase), KTCase letterCase>
-static void matchText(sqlite3_context* context, int, sqlite3_value** arguments)
-{
-    const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(arguments[0]));
-    const auto* wanted = reinterpret_cast<const char*>(sqlite3_value_text(arguments[1]));
-    if (!text || !wanted)
-        return; // which gives null
-    const WideText wideText(withoutEndBlanks({text, static_cast<std::size_t>(sqlite3_value_bytes(arguments[0]))}));
-    const WideText wideWanted({wanted, static_cast<std::size_t>(sqlite3_value_bytes(arguments[1]))});
-    sqlite3_result_int(context, matches(wideText.view(), wideWanted.view(), letterCase));
-}
-
 // --- SQLite's own functions of texts take quadratic time, and no cancel ends them before they are done. These take
 // linear time.
 
@@ -169,16 +157,22 @@ static std::size_t findBytes(std::string_view text, std::string_view wanted, std
 
 static bool continuesCharacter(char byte) { return (byte & 0xC0) == 0x80; }
 
-static bool isAnyNull(std::span<sqlite3_value*> values)
+// Returns true if there is nothing to compute: a null gives null, and a cancelled statement ends.
+static bool isSettled(sqlite3_context* context, std::span<sqlite3_value*> arguments)
 {
-    return std::ranges::any_of(values, [](sqlite3_value* value) { return sqlite3_value_type(value) == SQLITE_NULL; });
+    if (QESQLiteCall::isThisThreadCancelled()) {
+        sqlite3_result_error_code(context, SQLITE_INTERRUPT);
+        return true;
+    }
+    return std::ranges::any_of(
+        arguments, [](sqlite3_value* value) { return sqlite3_value_type(value) == SQLITE_NULL; });
 }
 
 // Counts characters of a text and bytes of a blob, from 1.
 static void findPlace(sqlite3_context* context, int, sqlite3_value** arguments)
 {
-    if (isAnyNull({arguments, 2}))
-        return; // which gives null
+    if (isSettled(context, {arguments, 2}))
+        return;
     const bool isText =
         sqlite3_value_type(arguments[0]) != SQLITE_BLOB || sqlite3_value_type(arguments[1]) != SQLITE_BLOB;
     const std::string_view text = bytesOf(arguments[0], isText);
@@ -191,8 +185,8 @@ static void findPlace(sqlite3_context* context, int, sqlite3_value** arguments)
 
 static void replaceAll(sqlite3_context* context, int, sqlite3_value** arguments)
 {
-    if (isAnyNull({arguments, 3}))
-        return; // which gives null
+    if (isSettled(context, {arguments, 3}))
+        return;
     const std::string_view text = bytesOf(arguments[0]);
     const std::string_view wanted = bytesOf(arguments[1]);
     const std::string_view other = bytesOf(arguments[2]);
@@ -215,8 +209,8 @@ static void replaceAll(sqlite3_context* context, int, sqlite3_value** arguments)
 template <bool atStart, bool atEnd>
 static void trimCharacters(sqlite3_context* context, int, sqlite3_value** arguments)
 {
-    if (isAnyNull({arguments, 2}))
-        return; // which gives null
+    if (isSettled(context, {arguments, 2}))
+        return;
     std::string_view text = bytesOf(arguments[0]);
     const std::string_view list = bytesOf(arguments[1]);
     auto lengthOfFirst = [](std::string_view from) {
@@ -236,6 +230,24 @@ static void trimCharacters(sqlite3_context* context, int, sqlite3_value** argume
         text.remove_suffix(text.size() - last);
     }
     sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+}
+
+// --- Patterns and beginnings
+
+// The time grows with the product of both lengths.
+template <bool (*matches)(std::u16string_view, std::u16string_view, KTCase), KTCase letterCase>
+static void matchText(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    constexpr std::size_t greatestProduct = 10'000'000'000;
+    if (isSettled(context, {arguments, 2}))
+        return;
+    const std::string_view text = withoutEndBlanks(bytesOf(arguments[0]));
+    const std::string_view wanted = bytesOf(arguments[1]);
+    if (text.size() * wanted.size() > greatestProduct)
+        return sqlite3_result_error_toobig(context);
+    const WideText wideText(text);
+    const WideText wideWanted(wanted);
+    sqlite3_result_int(context, matches(wideText.view(), wideWanted.view(), letterCase));
 }
 
 // --- Deviations and variances

@@ -1,6 +1,7 @@
 #include "query/run/QERun.h"
 
 #include "ktlib/base/KTScope.h"
+#include "query/base/QEPatience.h"
 #include "query/run/QEQueryBurst.h"
 
 #include <chrono>
@@ -89,7 +90,12 @@ QECode QERun::prepare(const QERunStep& step)
 {
     auto sessionLock = lock(step);
     QEDatabase& database = step.session ? step.session->getDatabase() : *m_plan.scratch;
-    m_statement = TRY(database.prepare(step.text.sql));
+    const auto hasToEnd = [this] { return isCancelled(); };
+    const QEPatience patience(hasToEnd);
+    TRY(ask(step, [&]() -> QECode {
+        m_statement = TRY(database.prepare(step.text.sql));
+        return {};
+    }));
     const std::span<const QEColumnInfo> columns = m_statement->getColumns();
     for (std::size_t i = 0; step.session && i < std::min(columns.size(), step.fields.size()); ++i) {
         if (QEFieldAs<QETableField>(step.fields[i].get()) && !canHold(*step.fields[i], columns[i]))
