@@ -89,9 +89,10 @@ static std::optional<plat::Variant> parseValue(const Engine& engine, const std::
 
 void Inputs::giveTo(const Engine& engine, const Ref<IReport>& report) const
 {
-    const char* password = std::getenv("MOBELUX_PASSWORD");
-    if (user || password)
-        logOn(engine, report, user.value_or(""), password ? password : "");
+    if (user) {
+        const char* password = std::getenv("MOBELUX_PASSWORD");
+        logOn(engine, report, *user, password ? password : "");
+    }
 
     std::set<std::string> given;
     for (const auto& [name, text] : parameters) {

@@ -9,8 +9,8 @@
 struct Inputs {
     static constexpr const char* usage =
         R"(  --param NAME=VALUE    gives a parameter a value; repeat it for several values. Write 19.75 and 2026-12-31
-  --user NAME           logs on as this user, in place of the one that the report names
-The password comes from the variable MOBELUX_PASSWORD.)";
+  --user NAME           logs on as this user, or with '' as the one that the report names. The password comes from the
+                        variable MOBELUX_PASSWORD, and goes to the servers that the report names)";
 
     bool take(const std::string& option, const std::string& value); // false if it is no such option
     void giveTo(const Engine&, const Ref<IReport>&) const;

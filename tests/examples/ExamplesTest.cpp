@@ -127,7 +127,7 @@ TEST_F(Examples, renderLogsOnToAServer)
 
     report(u"Database")(u"Tables")(u"Item", 1)(u"SetLogOnInfo", u"", Variant(), u"tester"); // the report names the user
     report(u"SaveAs", text(path), vxDefaultFileFormat);
-    output("rm orders.pdf && MOBELUX_PASSWORD=secret render report.rpt orders.pdf");
+    output("rm orders.pdf && MOBELUX_PASSWORD=secret render report.rpt orders.pdf --user ''");
     EXPECT_THAT(textOf("orders.pdf"), HasSubstr(".00"));
 }
 
