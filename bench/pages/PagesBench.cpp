@@ -2,7 +2,10 @@
 // is the least that any page must do, and counting should cost at most twice that.
 
 #include "../Allocations.h"
+#include "plugins/pagereader/PageReader.h"
 #include "print/format/TestPages.h"
+#include "print/format/encapsulation/PFPageWriter.h"
+#include "print/pageformat/PageSections.h"
 
 #include <benchmark/benchmark.h>
 
@@ -113,6 +116,26 @@ void withTextsThatGrow(benchmark::State& state)
     formatPages(state, run, &port);
 }
 BENCHMARK(withTextsThatGrow);
+
+// A page on its way to a format, once it is formatted. Our own formats get it as values, and others as bytes.
+void handOver(benchmark::State& state, bool asValues)
+{
+    Listing run;
+    const PFPagePtr page = run.page(1);
+    PageSections sections;
+    pages::Page read;
+    measure(state, [&] {
+        for (std::size_t done = 0; done < recordCount; done += page->getSections().size()) {
+            sections.clear();
+            const std::vector<std::byte> bytes = require(storeToPageArchive(
+                *page, 1, *run.info, {.cutsClippedText = true}, nullptr, asValues ? &sections : nullptr));
+            read = asValues ? require(pages::readPage(bytes, sections, pages::emptyPage(std::move(read))))
+                            : require(pages::readPage(bytes));
+        }
+    });
+}
+BENCHMARK_CAPTURE(handOver, values, true);
+BENCHMARK_CAPTURE(handOver, bytes, false);
 
 // The argument is the length of an array that never changes. It should make no difference.
 void withVariables(benchmark::State& state)

@@ -24,12 +24,25 @@ QPStatus QPFGetNthPageRangeW(QPFJob* job, std::uint16_t, std::uint32_t* first, s
     return QPStatus::ok;
 }
 
+static void addPage(QPFJob* job, const KTResult<pages::Page>& page)
+{
+    if (page.failed())
+        throw PluginError {u"A page could not be read."};
+    pageJob(job).addPage(*page);
+}
+
 QPStatus QPFProcessMemPageW(QPFJob* job, std::uint32_t, std::uint16_t, const void* bytes, std::uint32_t size)
 {
+    return PluginJob::guard(job, [&] { addPage(job, pages::readPage({static_cast<const std::byte*>(bytes), size})); });
+}
+
+QPStatus QPFProcessPageSectionsW(
+    QPFJob* job, std::uint32_t, std::uint16_t, const void* bytes, std::uint32_t size, PageSections* sections)
+{
     return PluginJob::guard(job, [&] {
-        KTResult<pages::Page> page = pages::readPage({static_cast<const std::byte*>(bytes), size});
-        if (page.failed())
-            throw PluginError {u"A page could not be read."};
-        pageJob(job).addPage(*page);
+        KTResult<pages::Page> page = pages::readPage(
+            {static_cast<const std::byte*>(bytes), size}, *sections, std::move(pageJob(job).emptiedPage));
+        addPage(job, page);
+        pageJob(job).emptiedPage = pages::emptyPage(std::move(*page));
     });
 }

@@ -11,6 +11,7 @@ public:
     virtual void addPage(const pages::Page&) = 0;
 
     QPFPageRangeOptions range;
+    pages::Page emptiedPage; // gives its memory to the next one
 
 protected:
     void writeText(std::string_view text) { write(std::as_bytes(std::span(text))); }

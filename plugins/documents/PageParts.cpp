@@ -71,6 +71,8 @@ std::string getSafeHyperlink(const Object& object)
 {
     constexpr std::u16string_view schemes[] = {u"http", u"https", u"ftp", u"mailto", u"tel", u"file"};
     const std::u16string_view link = object.hyperlink;
+    if (link.empty())
+        return {};
     if (const std::size_t end = link.find_first_of(u":/?#"); end != link.npos && link[end] == u':') {
         if (std::ranges::count(schemes, plat::toLower(link.substr(0, end))) == 0)
             return {};
@@ -142,6 +144,55 @@ Extent getTextExtent(const Object& object)
         }
     }
     return whole;
+}
+
+// The edge at which a text is aligned stays, with its indentation. The estimate for plain values is rather large.
+static Extent getReach(const TextFrame& frame)
+{
+    const VXAlignment alignment = frame.object->text.paragraphs[0].getShownAlignment();
+    const Extent text = getTextExtent(*frame.object);
+    const Twips surplus = frame.object->text.isLaidOut ? 0 : (text.right - text.left) / 6;
+    const bool isFreeAtLeft = alignment == vxRightAlign || alignment == vxHorCenterAlign;
+    return {isFreeAtLeft ? text.left + surplus : frame.rect->left,
+        alignment == vxRightAlign ? frame.rect->right : text.right - surplus};
+}
+
+// Moves the edges inwards. A centred text keeps its middle.
+static void narrow(const TextFrame& frame, Twips atLeft, Twips atRight)
+{
+    if (frame.object->text.paragraphs[0].alignment == vxHorCenterAlign)
+        atLeft = atRight = atLeft + atRight;
+    frame.rect->left += atLeft;
+    frame.rect->right -= atRight;
+}
+
+static void separate(const TextFrame& left, const TextFrame& right)
+{
+    if (left.rect->intersectionWith(*right.rect).isEmpty())
+        return;
+    const Twips end = getReach(left).right;
+    const Twips start = getReach(right).left;
+    if (end > start)
+        return;
+    const Twips edge = std::clamp(right.rect->left, end, start);
+    narrow(left, 0, std::max(left.rect->right - edge, 0));
+    narrow(right, std::max(edge - right.rect->left, 0), 0);
+}
+
+void separateFrames(std::vector<TextFrame> frames)
+{
+    std::erase_if(frames, [](const TextFrame& frame) {
+        return frame.object->text.paragraphs.empty() || isTurned(*frame.object) || getBox(*frame.object).isVisible();
+    });
+    std::ranges::sort(frames, {}, [](const TextFrame& frame) { return frame.rect->left; });
+    constexpr std::ptrdiff_t mostNeighbours = 100; // a damaged report may pile up thousands
+    for (auto first = frames.begin(); first != frames.end(); ++first) {
+        const auto last = first + std::min(frames.end() - first, mostNeighbours);
+        for (auto second = first + 1; second < last && second->rect->left < first->rect->right; ++second) {
+            separate(*first, *second);
+            separate(*second, *first);
+        }
+    }
 }
 
 bool hasHighLetters(const Paragraph& paragraph)

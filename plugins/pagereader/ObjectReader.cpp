@@ -112,22 +112,26 @@ Value toValue(const PageValue& value)
 class ObjectReader {
 public:
     ObjectReader(RecordReader& reader, const SharedTables& tables, std::span<const DesignedObject> designedObjects,
-        Object& object)
+        Object& object, Record& record)
         : m_reader(reader)
         , m_tables(tables)
         , m_designedObjects(designedObjects)
+        , m_record(record)
         , m_object(object)
+    {
+    }
+
+    KTCode load(PageRecordType type)
     {
         m_record.findValueType = [this](std::int16_t index) {
             const DesignedObject* designed = findEntry(m_designedObjects, index);
             return designed ? designed->valueType : PageValueType::blob;
         };
+        return m_reader.load(m_record, *Record::findLayout(type));
     }
-
     KTResult<ObjectReferences> read(PageRecordType, TwipPoint origin);
 
 private:
-    KTCode load(PageRecordType type) { return m_reader.load(m_record, *Record::findLayout(type)); }
     KTCode takeHeader(TwipPoint origin);
     KTCode takeContent(PageRecordType);
     void takeField();
@@ -137,7 +141,7 @@ private:
     RecordReader& m_reader;
     const SharedTables& m_tables;
     std::span<const DesignedObject> m_designedObjects;
-    Record m_record;
+    Record& m_record;
     const DesignedObject* m_designed = nullptr;
     const ObjectFormat* m_format = nullptr;
     ObjectReferences m_references;
@@ -146,7 +150,6 @@ private:
 
 KTResult<ObjectReferences> ObjectReader::read(PageRecordType type, TwipPoint origin)
 {
-    TRY(load(type));
     if (type == PageRecordType::placeholder) {
         m_object.kind = Object::Kind::placeholder;
         m_object.name = m_record.text;
@@ -191,6 +194,7 @@ KTCode ObjectReader::takeHeader(TwipPoint origin)
 
     m_object.toolTip = m_record.toolTip.isEmpty() ? m_designed->toolTip : m_record.toolTip;
     m_object.hyperlink = m_record.hyperlink;
+    m_object.reportLink.reset();
     if (const auto& link = m_record.reportLink)
         m_object.reportLink = {link->reportUri, link->objectName, link->dataContext};
     return success;
@@ -238,10 +242,11 @@ KTCode ObjectReader::takeContent(PageRecordType type)
 void ObjectReader::takeField()
 {
     m_object.kind = Object::Kind::field;
-    m_object.field = {.name = m_designed->contentName,
-        .kind = m_designed->fieldKind,
-        .type = toValueType(m_designed->valueType),
-        .value = toValue(m_record.value)};
+    Field& field = m_object.field ? *m_object.field : m_object.field.emplace();
+    field.name = m_designed->contentName;
+    field.kind = m_designed->fieldKind;
+    field.type = toValueType(m_designed->valueType);
+    field.value = toValue(m_record.value);
 }
 
 KTCode ObjectReader::takePlainValue()
@@ -260,9 +265,12 @@ KTCode ObjectReader::takePlainValue()
         format.rightIndent = limit(field.format->rightIndent);
         format.firstLineIndent = limit(field.format->firstLineIndent);
     }
-    const KTString text = field.fixedPrefix + parts[Record::floatingLeading] + m_record.text
-        + parts[Record::floatingTrailing] + field.fixedSuffix;
-    m_object.text = makePlainText(text, format, *TRY(getEntry(m_tables.fonts, m_record.fontIndex)));
+    KTString& text = m_record.text;
+    if (!field.fixedPrefix.isEmpty() || !parts[Record::floatingLeading].isEmpty())
+        text = field.fixedPrefix + parts[Record::floatingLeading] + text;
+    text += parts[Record::floatingTrailing];
+    text += field.fixedSuffix;
+    setPlainText(m_object.text, text, format, *TRY(getEntry(m_tables.fonts, m_record.fontIndex)));
     return success;
 }
 
@@ -275,9 +283,14 @@ void ObjectReader::placeText(std::size_t lineCount)
 } // namespace
 
 KTResult<ObjectReferences> readObject(RecordReader& reader, PageRecordType type, const SharedTables& tables,
-    std::span<const DesignedObject> designedObjects, TwipPoint origin, Object& object)
+    std::span<const DesignedObject> designedObjects, TwipPoint origin, Object& object, Record* given)
 {
-    return ObjectReader(reader, tables, designedObjects, object).read(type, origin);
+    if (given)
+        return ObjectReader(reader, tables, designedObjects, object, *given).read(type, origin);
+    Record record;
+    ObjectReader loading(reader, tables, designedObjects, object, record);
+    TRY(loading.load(type));
+    return loading.read(type, origin);
 }
 
 } // namespace pages

@@ -30,9 +30,10 @@ struct ObjectReferences {
     PageGridPlace place; // of an object in a grid
 };
 
-// Fills a new object from the current record on. `origin` is the corner of its section.
-KTResult<ObjectReferences> readObject(
-    RecordReader&, PageRecordType, const SharedTables&, std::span<const DesignedObject>, TwipPoint origin, Object&);
+// Fills an object from the current record on, or from the given one, whose texts it may change. The object must be new;
+// only a plain value may be filled again with another. `origin` is the corner of its section.
+KTResult<ObjectReferences> readObject(RecordReader&, PageRecordType, const SharedTables&,
+    std::span<const DesignedObject>, TwipPoint origin, Object&, PageObjectRecord* = nullptr);
 
 TwipRect makeRect(TwipPoint origin, TwipPoint position, TwipSize);
 

@@ -2,6 +2,7 @@
 
 #include "platform/pictures/Picture.h"
 #include "plugins/pagereader/GridReader.h"
+#include "print/pageformat/PageSections.h"
 
 namespace pages {
 
@@ -11,8 +12,10 @@ constexpr Twips sliver = 20; // What reaches over the edge of a page's part by n
 
 class PageReader {
 public:
-    explicit PageReader(std::span<const std::byte> bytes)
+    explicit PageReader(std::span<const std::byte> bytes, PageSections* values = nullptr, Page page = {})
         : m_reader(bytes)
+        , m_values(values)
+        , m_page(std::move(page))
     {
     }
 
@@ -35,14 +38,19 @@ private:
     KTCode readEmbeddedPage();
     KTCode readContent(Content&, TwipPoint origin, PageRecordType end);
     KTResult<Drawing> readDrawing(PageRecordType, TwipPoint origin);
-    KTResult<Section> readSectionHead(TwipPoint origin);
-    KTCode readObjects(Content&);
+    KTCode takeSections(Content&, TwipPoint origin);
+    KTCode readSection(Content&, TwipPoint origin);
+    void fillSection(Section&, TwipPoint origin, const PageSectionRecord&) const;
+    void finishSection(Section&, std::size_t objectCount) const;
+    KTCode readObject(Content&, Section&, std::size_t& count, PageRecordType, PageObjectRecord* = nullptr);
     KTCode readPicture();
 
     bool isOnNeighbour(const TwipRect&) const;
     bool cutAtEdges(TwipRect&, Border&) const;
 
     RecordReader m_reader;
+    PageSections* const m_values; // null when the sections are in the bytes
+    std::size_t m_contentCount = 0;
     SharedTables m_tables;
     Page m_page;
     bool m_hasMainPage = false;
@@ -152,10 +160,7 @@ KTCode PageReader::readContent(Content& content, TwipPoint origin, PageRecordTyp
             if (cutAtEdges(drawing.rect, drawing.border))
                 content.drawings.push_back(std::move(drawing));
         } else if (type == PageRecordType::formattedSection) {
-            content.sections.push_back(TRY(readSectionHead(origin)));
-            TRY(readObjects(content));
-            Border none;
-            cutAtEdges(content.sections.back().rect, none);
+            TRY(m_values ? takeSections(content, origin) : readSection(content, origin));
         }
     }
     std::ranges::stable_partition(content.drawings, [](const Drawing& one) { return one.kind == Drawing::Kind::box; });
@@ -193,54 +198,103 @@ Section::Kind toSectionKind(std::uint8_t flags)
     return kind ? *kind : other;
 }
 
-KTResult<Section> PageReader::readSectionHead(TwipPoint origin)
+KTCode PageReader::takeSections(Content& content, TwipPoint origin)
 {
-    PageSectionRecord record;
-    TRY(m_reader.load(record));
-    Section section {.kind = toSectionKind(record.flags),
-        .rect = makeRect(origin, {record.x, record.y}, {record.width, record.height}),
-        .background = record.background,
-        .underlays = (record.flags & PageSectionRecord::underlays) != 0,
-        .level = static_cast<std::uint16_t>(record.level)};
-    if (const KTString* name = findEntry(m_sectionNames, record.sectionIndex))
-        section.name = *name;
-    if (const KTString* cssClass = findEntry(m_tables.sectionClasses, record.optionsIndex))
-        section.cssClass = *cssClass;
-    if (const PageGroupPathRecord* path = findEntry(m_groupPaths, record.pathIndex)) {
-        section.groupPath = path->numbers;
-        section.groupName = path->name;
+    const std::vector<std::size_t>& ends = m_values->endSections;
+    const std::size_t number = m_contentCount++;
+    const std::size_t first = number > 0 ? ends[number - 1] : 0;
+    content.sections.resize(ends[number] - first);
+    std::size_t nextObject = first > 0 ? m_values->sections[first - 1].endObject : 0;
+    for (std::size_t i = 0; i < content.sections.size(); ++i) {
+        const auto& [record, endObject] = m_values->sections[first + i];
+        const auto objects = std::span(m_values->objects).subspan(nextObject, endObject - nextObject);
+        nextObject = endObject;
+        Section& section = content.sections[i];
+        fillSection(section, origin, record);
+        // A list of that length was probably filled from the same section of the report.
+        const auto hasLength = [&](const Section& other) { return other.objects.size() == objects.size(); };
+        if (const auto fitting = std::find_if(
+                content.sections.begin() + static_cast<std::ptrdiff_t>(i), content.sections.end(), hasLength);
+            fitting != content.sections.end())
+            section.objects.swap(fitting->objects);
+        section.objects.reserve(objects.size());
+        std::size_t count = 0;
+        for (PageSections::Object& object : objects)
+            TRY(readObject(content, section, count, object.type, &object.record));
+        finishSection(section, count);
     }
-    return section;
+    return success;
 }
 
-KTCode PageReader::readObjects(Content& content)
+KTCode PageReader::readSection(Content& content, TwipPoint origin)
 {
     constexpr std::size_t usualObjects = 8; // more are moved when the list grows, which costs as much as reading them
-    Section& section = content.sections.back();
+    PageSectionRecord record;
+    TRY(m_reader.load(record));
+    Section& section = content.sections.emplace_back();
+    fillSection(section, origin, record);
     section.objects.reserve(usualObjects);
+    std::size_t count = 0;
     for (PageRecordType type; (type = TRY(m_reader.next())) != PageRecordType::endOfFormattedSection;) {
-        if (!PageObjectRecord::findLayout(type))
-            continue;
-        const TwipPoint origin {section.rect.left, section.rect.top};
-        if (type == PageRecordType::formattedOlapLabels) {
-            TRY(readOlapLabels(m_reader, m_tables, m_designedObjects, origin, section.objects));
-            continue;
-        }
-        const ObjectPlace place {&content, content.sections.size() - 1, section.objects.size()};
-        Object& object = section.objects.emplace_back();
-        const ObjectReferences references =
-            TRY(readObject(m_reader, type, m_tables, m_designedObjects, origin, object));
-        if (object.kind == Object::Kind::grid) {
-            object.grid = TRY(readGrid(m_reader, m_tables, m_designedObjects, origin));
-        } else if (object.kind != Object::Kind::subreport && isOnNeighbour(object.rect)) {
-            section.objects.pop_back();
-            continue;
-        }
-        if (object.kind == Object::Kind::picture)
-            m_pictures.emplace(PictureKey {m_ordinal, references.pictureIndex}, place);
-        if (object.kind == Object::Kind::subreport && &content == &m_page)
-            m_subreports.emplace(references.embeddedPageIndex, place);
+        if (PageObjectRecord::findLayout(type))
+            TRY(readObject(content, section, count, type));
     }
+    finishSection(section, count);
+    return success;
+}
+
+void PageReader::finishSection(Section& section, std::size_t objectCount) const
+{
+    Border none;
+    section.objects.resize(objectCount);
+    cutAtEdges(section.rect, none);
+}
+
+void PageReader::fillSection(Section& section, TwipPoint origin, const PageSectionRecord& record) const
+{
+    static const KTString none;
+    static const PageGroupPathRecord noPath;
+    section.kind = toSectionKind(record.flags);
+    section.rect = makeRect(origin, {record.x, record.y}, {record.width, record.height});
+    section.background = record.background;
+    section.underlays = (record.flags & PageSectionRecord::underlays) != 0;
+    section.level = static_cast<std::uint16_t>(record.level);
+    const KTString* name = findEntry(m_sectionNames, record.sectionIndex);
+    section.name = name ? *name : none;
+    const KTString* cssClass = findEntry(m_tables.sectionClasses, record.optionsIndex);
+    section.cssClass = cssClass ? *cssClass : none;
+    const PageGroupPathRecord* path = findEntry(m_groupPaths, record.pathIndex);
+    section.groupPath = path ? path->numbers : noPath.numbers;
+    section.groupName = path ? path->name : none;
+}
+
+// Fills the object behind the first `count` ones of the section, and counts it if it belongs to this part of the page.
+KTCode PageReader::readObject(
+    Content& content, Section& section, std::size_t& count, PageRecordType type, PageObjectRecord* record)
+{
+    const TwipPoint origin {section.rect.left, section.rect.top};
+    if (type == PageRecordType::formattedOlapLabels) {
+        section.objects.resize(count);
+        TRY(readOlapLabels(m_reader, m_tables, m_designedObjects, origin, section.objects));
+        count = section.objects.size();
+        return success;
+    }
+    Object& object = count < section.objects.size() ? section.objects[count] : section.objects.emplace_back();
+    if (type != PageRecordType::formattedValue)
+        object = {};
+    const ObjectReferences references =
+        TRY(pages::readObject(m_reader, type, m_tables, m_designedObjects, origin, object, record));
+    if (object.kind == Object::Kind::grid) {
+        object.grid = TRY(readGrid(m_reader, m_tables, m_designedObjects, origin));
+    } else if (object.kind != Object::Kind::subreport && isOnNeighbour(object.rect)) {
+        object = {};
+        return success;
+    }
+    const ObjectPlace place {&content, static_cast<std::size_t>(&section - content.sections.data()), count++};
+    if (object.kind == Object::Kind::picture)
+        m_pictures.emplace(PictureKey {m_ordinal, references.pictureIndex}, place);
+    if (object.kind == Object::Kind::subreport && &content == &m_page)
+        m_subreports.emplace(references.embeddedPageIndex, place);
     return success;
 }
 
@@ -292,5 +346,23 @@ KTCode PageReader::readPicture()
 } // namespace
 
 KTResult<Page> readPage(std::span<const std::byte> bytes) { return PageReader(bytes).read(); }
+
+KTResult<Page> readPage(std::span<const std::byte> bytes, PageSections& sections, Page emptied)
+{
+    return PageReader(bytes, &sections, std::move(emptied)).read();
+}
+
+Page emptyPage(Page page)
+{
+    Page emptied;
+    emptied.sections = std::move(page.sections);
+    for (Section& section : emptied.sections) {
+        for (Object& object : section.objects) {
+            if (!object.field || object.text.isLaidOut)
+                object = {};
+        }
+    }
+    return emptied;
+}
 
 } // namespace pages

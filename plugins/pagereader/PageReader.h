@@ -3,10 +3,16 @@
 #include "ktlib/base/KTResult.h"
 #include "plugins/pagereader/Page.h"
 
+struct PageSections;
+
 // These read what the engine hands to page formats and viewers. Damaged or incomplete bytes give an error code.
 namespace pages {
 
 KTResult<Page> readPage(std::span<const std::byte>);
+
+// Reads a page whose sections are values. A page that emptyPage() returned gives its memory for the new one.
+KTResult<Page> readPage(std::span<const std::byte>, PageSections&, Page emptied);
+Page emptyPage(Page); // keeps only the memory of sections and plain values
 KTResult<GroupTree> readGroupTree(std::span<const std::byte>);
 
 } // namespace pages

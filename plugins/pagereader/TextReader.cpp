@@ -2,8 +2,6 @@
 
 #include "platform/drawing/ScriptText.h"
 
-#include <ranges>
-
 namespace pages {
 
 namespace {
@@ -211,22 +209,29 @@ void placeLines(Text& text, std::size_t lineCount, Twips firstLineTop, Twips box
     std::erase_if(text.paragraphs, [](const Paragraph& paragraph) { return paragraph.lines.empty(); });
 }
 
-Text makePlainText(std::u16string_view value, const Paragraph& format, const std::shared_ptr<const Font>& font)
+void setPlainText(
+    Text& text, std::u16string_view value, const Paragraph& format, const std::shared_ptr<const Font>& font)
 {
-    Text text;
-    auto add = [&](std::u16string_view line) {
-        Paragraph& paragraph = text.paragraphs.emplace_back(format);
-        Run& run = paragraph.lines.emplace_back().runs.emplace_back();
-        run.text = line;
+    text.isLaidOut = false;
+    std::size_t count = 0;
+    for (std::size_t begin = 0; begin <= value.size();) {
+        const std::u16string_view line = value.substr(begin, value.find(u'\n', begin) - begin);
+        begin += line.size() + 1;
+        if (count == text.paragraphs.size())
+            text.paragraphs.emplace_back().lines.emplace_back().runs.emplace_back();
+        Paragraph& paragraph = text.paragraphs[count++];
+        Run& run = paragraph.lines.front().runs.front();
+        run.text.assign(line);
         run.font = font;
-        paragraph.isRightToLeft = run.isRightToLeft = plat::isRightToLeft(line);
+        run.isRightToLeft = plat::isRightToLeft(line);
+        paragraph.isRightToLeft = run.isRightToLeft;
+        paragraph.alignment = format.alignment;
         paragraph.alignment = paragraph.getShownAlignment(); // so that it is shown on the same side as before
-    };
-    for (auto line : std::views::split(value, u'\n'))
-        add({line.begin(), line.end()});
-    if (value.empty())
-        add({});
-    return text;
+        paragraph.leftIndent = format.leftIndent;
+        paragraph.rightIndent = format.rightIndent;
+        paragraph.firstLineIndent = format.firstLineIndent;
+    }
+    text.paragraphs.resize(count);
 }
 
 } // namespace pages

@@ -11,7 +11,7 @@ KTResult<Text> readLines(RecordReader&, const SharedTables&, PageRecordType end)
 // Keeps the first lines of such a text, and moves them to their places in a box.
 void placeLines(Text&, std::size_t lineCount, Twips firstLineTop, Twips boxWidth);
 
-// Returns a paragraph for each line of a plain value.
-Text makePlainText(std::u16string_view, const Paragraph& format, const std::shared_ptr<const Font>&);
+// Fills a text with a paragraph for each line of a plain value. It must be new, or have been filled in this way before.
+void setPlainText(Text&, std::u16string_view, const Paragraph& format, const std::shared_ptr<const Font>&);
 
 } // namespace pages

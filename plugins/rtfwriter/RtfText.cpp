@@ -152,15 +152,21 @@ void Tables::writeRun(std::string& out, const pages::Run& run, std::u16string_vi
     out += '}';
 }
 
-std::string Tables::writeFont(const pages::Line& line)
+// Most lines have the font of the one before.
+const std::string& Tables::writeFont(const pages::Line& line)
 {
     const pages::Font& font = getLargestFont(line);
-    return word("f", numberOf(font)) + word("fs", toHalfPoints(font.size)) + " ";
+    const std::pair wanted {numberOf(font), font.size};
+    if (std::exchange(m_lastFont, wanted) != wanted)
+        m_lastFontWords = word("f", wanted.first) + word("fs", toHalfPoints(font.size)) + " ";
+    return m_lastFontWords;
 }
 
 std::string Tables::writeRuns(const pages::Paragraph& paragraph, LineBreaks breaks)
 {
+    constexpr std::size_t usualLength = 250;
     std::string result;
+    result.reserve(usualLength);
     for (const pages::Line& line : paragraph.lines) {
         if (&line == &paragraph.lines.front())
             result += writeFont(line);

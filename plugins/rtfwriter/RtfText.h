@@ -21,7 +21,7 @@ public:
     enum class LineBreaks { kept, dropped };
 
     int numberOf(pages::Colour);
-    std::string writeFont(const pages::Line&); // for the tabs and the paragraph mark beside that line
+    const std::string& writeFont(const pages::Line&); // for the tabs and the paragraph mark beside that line
     std::string writeRuns(const pages::Paragraph&, LineBreaks); // with the size of the paragraph's end mark
 
     std::string writeTables() const;
@@ -38,6 +38,8 @@ private:
         std::string words;
     };
     std::vector<Look> m_looks;
+    std::pair<int, Twips> m_lastFont {-1, 0}; // its number and its size
+    std::string m_lastFontWords;
     std::vector<pages::Font> m_fonts; // one of each face
     std::unordered_map<pages::Colour, int> m_colourNumbers;
     std::vector<pages::Colour> m_colours;

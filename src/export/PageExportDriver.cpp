@@ -10,7 +10,7 @@
 #include "messages/output.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/format/encapsulation/PFPageWriter.h"
-#include "print/pageformat/PageRecords.h"
+#include "print/pageformat/PageSections.h"
 #include "print/route/PFFormattingRoute.h"
 #include "print/totaller/DSGroupTree.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -94,6 +94,7 @@ private:
     const Properties m_properties = getEncapsulationProperties(
         m_router.getFormatEntry(), m_library.getFormatVersion(m_router.getFormatEntry().index));
     std::optional<QPFPositionRecord> m_position; // of the current page
+    PageSections m_sections; // those of the current page, for a format that takes them as values
     TempFile m_pageFile;
     TempFile m_totallerFile;
     KTRef<DSDataContext> m_context;
@@ -167,7 +168,9 @@ KTCode PageExportDriver::sendPage(const PFFormattedPage& page)
     const std::uint32_t count = getHorizontalPageCount(page, m_properties);
     for (std::uint32_t part = 1; part <= count; ++part) { // a broad grid can have thousands
         TRY(reportProgress(m_route.getCounts().printed));
-        const KTResult<std::vector<std::byte>> bytes = m_route.renderPage(page.pageNumber, part, m_properties);
+        m_sections.clear();
+        const KTResult<std::vector<std::byte>> bytes = m_route.renderPage(page.pageNumber, part, m_properties, nullptr,
+            m_library.has(qpf::processPageSections) ? &m_sections : nullptr);
         TRY(recordExportError(bytes.code()));
         TRY(handOver(*bytes, page.pageNumber, page.isLastPage && part == count));
     }
@@ -177,8 +180,12 @@ KTCode PageExportDriver::sendPage(const PFFormattedPage& page)
 KTCode PageExportDriver::handOver(std::span<const std::byte> bytes, std::uint32_t number, bool isLast)
 {
     QPFJob* job = m_router.getFormatJob();
+    const auto size = static_cast<std::uint32_t>(bytes.size());
+    if (m_library.has(qpf::processPageSections)) {
+        return m_router.checkFormatStatus(
+            m_library.call(qpf::processPageSections, job, number, isLast, bytes.data(), size, &m_sections));
+    }
     if (m_library.has(qpf::processMemPage)) {
-        const auto size = static_cast<std::uint32_t>(bytes.size());
         return m_router.checkFormatStatus(m_library.call(qpf::processMemPage, job, number, isLast, bytes.data(), size));
     }
     auto fill = [&](KTFile& file) -> KTCode {

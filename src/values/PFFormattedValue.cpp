@@ -127,8 +127,13 @@ PFValueParts PFFormattedValue::getParts() const
 
 KTString PFValueParts::getText() const
 {
-    return KTString(fixedLeading.shown) + floatingLeading.shown + mainText + floatingTrailing.shown
-        + fixedTrailing.shown;
+    KTString text = fixedLeading.shown;
+    for (const std::u16string_view part :
+        {floatingLeading.shown, mainText, floatingTrailing.shown, fixedTrailing.shown}) {
+        if (!part.empty())
+            text += part;
+    }
+    return text;
 }
 
 void PFFormattedValue::clear()

@@ -253,6 +253,25 @@ TEST_F(ExampleReports, goToEveryFormat)
     }
 }
 
+// Without their entry for values, our plug-ins get the bytes that those of others get.
+TEST_F(ExampleReports, pagesAsValuesAndAsBytesGiveTheSameDocuments)
+{
+    run("mkdir -p values bytes foreign/bin && for name in html rtf wordw xls; do "
+        "sed s/QPFProcessPageSections/XPFProcessPageSections/ " BUILD_FOLDER
+        "/bin/vxxf_$name.so >foreign/bin/vxxf_$name.so; done; "
+        "printf \"[Components]\\nCommonFiles=$PWD/foreign\\n\" >foreign/machine.ini");
+    for (const std::string name : reportNames) {
+        for (const std::string extension : {".html", ".rtf", ".doc", ".xls"}) {
+            const std::string arguments = "/bin/render sqlite/" + name + ".rpt ";
+            run(BUILD_FOLDER + arguments + "values/" + name + extension);
+            run("MOBELUX_SETTINGS=$PWD/foreign LD_DEBUG=files LD_DEBUG_OUTPUT=loaded " BUILD_FOLDER + arguments
+                + "bytes/" + name + extension);
+        }
+    }
+    EXPECT_EQ(run("grep -oh 'init: .*/foreign/bin/vxxf_[a-z]*' loaded.* | sort -u | wc -l"), "4\n");
+    EXPECT_EQ(run("diff -r values bytes"), "");
+}
+
 TEST_F(ExampleReports, theFirstProgramsOfTheGuideRun)
 {
     run(printCodeOf("docs/hosts.md", "c++") + " | csplit -zs -f first -b %d.cpp - '/^#include/' '{*}'");

@@ -42,6 +42,10 @@ QPStatus QPFPageNeededW(QPFJob*, std::uint32_t page, std::uint16_t* isNeeded);
 QPStatus QPFProcessPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const char16_t* path);
 QPStatus QPFProcessMemPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const void* bytes, std::uint32_t size);
 QPStatus QPFDrawPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const QPFPagePainter*);
+// Is called instead of QPFProcessMemPageW, with most of the page as values of the engine's own types. So it is only for
+// plug-ins that are built together with the engine. The plug-in may change the sections, but keeps nothing of them.
+QPStatus QPFProcessPageSectionsW(
+    QPFJob*, std::uint32_t page, std::uint16_t isLast, const void* bytes, std::uint32_t size, struct PageSections*);
 
 // --- Destinations. The narrow forms have the same names without the W.
 QPStatus QPDInitializeW(std::uint32_t engineVersion);

@@ -98,6 +98,8 @@ inline constexpr QPEntry<decltype(QPFGetNthPageRangeW)> getNthPageRange {"QPFGet
 inline constexpr QPEntry<decltype(QPFPageNeededW)> pageNeeded {"QPFPageNeededW", 18, optional};
 inline constexpr QPEntry<decltype(QPFProcessPageW)> processPage {"QPFProcessPageW", 19, optional};
 inline constexpr QPEntry<decltype(QPFProcessMemPageW)> processMemPage {"QPFProcessMemPageW", 20, optional};
+inline constexpr QPEntry<decltype(QPFProcessPageSectionsW)> processPageSections {
+    "QPFProcessPageSectionsW", 29, optional};
 inline constexpr QPEntry<decltype(QPFGetErrorTextW)> getErrorText {"QPFGetErrorTextW", 21};
 inline constexpr QPEntry<decltype(QPFProcessRecordExW)> processRecordEx {"QPFProcessRecordExW", 22, optional};
 inline constexpr QPEntry<decltype(QPFGetExportJobConfigurationOptions)> getJobConfiguration {

@@ -164,6 +164,9 @@ const DigitSubstitution& getDigitSubstitution()
 
 bool isRightToLeft(std::u16string_view paragraph)
 {
+    constexpr char16_t firstHebrew = 0x0590; // no character before it is written from right to left
+    if (std::ranges::all_of(paragraph, [](char16_t unit) { return unit < firstHebrew; }))
+        return false;
     return ubidi_getBaseDirection(paragraph.data(), static_cast<std::int32_t>(paragraph.size())) == UBIDI_RTL;
 }
 

@@ -55,7 +55,7 @@ KTCode PFFormattingRoute::countPagesIfNeeded()
 }
 
 KTResult<std::vector<std::byte>> PFFormattingRoute::renderPage(std::uint32_t pageNumber, std::uint32_t horizontalPage,
-    const PFEncapsulationProperties& properties, const PFPageViewContext* view)
+    const PFEncapsulationProperties& properties, const PFPageViewContext* view, PageSections* sections)
 {
     pageOptions = toPageOptions(properties);
     std::uint32_t reached = pageNumber;
@@ -72,7 +72,7 @@ KTResult<std::vector<std::byte>> PFFormattingRoute::renderPage(std::uint32_t pag
             1, TwipSize {definition.page.getSize().width - margins.left - margins.right, 0});
         page->isLastPage = true;
     }
-    return storeToPageArchive(*page, horizontalPage, *TRY(obtainInfo()), properties, view);
+    return storeToPageArchive(*page, horizontalPage, *TRY(obtainInfo()), properties, view, sections);
 }
 
 std::uint32_t PFFormattingRoute::getRecordsPrinted() const

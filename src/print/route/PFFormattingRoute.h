@@ -6,6 +6,7 @@
 
 class KTPort;
 struct PFPageViewContext;
+struct PageSections;
 
 PFPageOptions toPageOptions(const PFEncapsulationProperties&);
 
@@ -24,7 +25,7 @@ public:
     // Returns a horizontal page, counted from 1, in the page format. Beyond the end, and when the host stopped a report
     // without records, that is an empty last page. A view whose user gave up waiting gets the page that was reached.
     KTResult<std::vector<std::byte>> renderPage(std::uint32_t pageNumber, std::uint32_t horizontalPage,
-        const PFEncapsulationProperties&, const PFPageViewContext* = nullptr);
+        const PFEncapsulationProperties&, const PFPageViewContext* = nullptr, PageSections* = nullptr);
 
     // Draws one of the sheets over which a wide page is spread, counted from 0, inside the report's margins. The port's
     // origin lies at that offset from the corner of the paper.

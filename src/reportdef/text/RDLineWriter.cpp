@@ -157,14 +157,15 @@ KTCode RDLineWriter::storeTextRun(const Layout::Run& run, std::int32_t fittingEn
     // White space that goes over the edge stays, as formats with flowing text join the lines again.
     const bool isCut = m_fonts && m_fonts->wantsOnlyFittingCharacters() && fittingEnd > run.start
         && fittingEnd < m_layout.findTextEnd(run.start, run.end);
-    m_layout.shape(run, m_shaped);
-    const std::vector<std::uint16_t>& clusters = m_shaped.clusters;
-
     TRY(start(records::ofTextRun));
     TRY(storeFontIndex(run));
     TRY(m_archive.store(isCut ? text.substr(0, fittingEnd - run.start) : text));
     TRY(m_archive.storeCompressed(m_layout.m_styles[run.style].characterSpacing));
     TRY(m_archive.store(std::uint8_t {run.analysis.rightToLeft}));
+    if (m_fonts && !m_fonts->wantsCharacterFlags())
+        return m_archive.endRecord();
+    m_layout.shape(run, m_shaped);
+    const std::vector<std::uint16_t>& clusters = m_shaped.clusters;
     TRY(m_archive.storeCompressed(static_cast<std::uint16_t>(text.size())));
     TRY(storeBits(text.size(), [&](std::size_t i) { return i == 0 || clusters[i] != clusters[i - 1]; }));
     TRY(storeBits(text.size(), [&](std::size_t i) { return isWhiteSpace(text[i]); }));

@@ -22,6 +22,7 @@ class RDPageFonts {
 public:
     virtual std::int16_t getFontColourIndex(const RDFontColourInstance&) = 0; // -1 if it was not registered
     virtual bool wantsOnlyFittingCharacters() const = 0;
+    virtual bool wantsCharacterFlags() const = 0; // which units begin a character, and which are white space
 
 protected:
     ~RDPageFonts() = default;

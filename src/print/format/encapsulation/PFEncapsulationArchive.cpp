@@ -11,9 +11,11 @@
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-PFEncapsulationArchive::PFEncapsulationArchive(KTMemFile& file, const PFEncapsulationProperties& wanted)
+PFEncapsulationArchive::PFEncapsulationArchive(
+    KTMemFile& file, const PFEncapsulationProperties& wanted, PageSections* values)
     : KTRecordArchive(file, pageFormatVersion)
     , properties(wanted)
+    , sections(values)
     , m_file(file)
 {
 }
@@ -38,6 +40,14 @@ KTResult<std::vector<std::byte>> PFEncapsulationArchive::join(std::span<const Pa
     for (const Part& part : parts)
         bytes.insert(bytes.end(), written + part.begin, written + part.end);
     return bytes;
+}
+
+KTCode PFEncapsulationArchive::storeObject(const PageObjectRecord& record, PageRecordType type)
+{
+    if (!sections)
+        return record.storeAs(*this, type);
+    sections->objects.push_back({type, record});
+    return success;
 }
 
 // --- Indexes

@@ -3,7 +3,7 @@
 #include "ktlib/base/KTResult.h"
 #include "print/format/Forward.h"
 #include "print/format/encapsulation/PFEncapsulationProperties.h"
-#include "print/pageformat/PageRecords.h"
+#include "print/pageformat/PageSections.h"
 #include "reportdef/Forward.h"
 #include "reportdef/format/RDPageTexts.h"
 #include "reportdef/text/RDScriptTextLayout.h"
@@ -21,6 +21,8 @@ struct RDSectionOptionsInstance;
 // enters it there. The tables are therefore complete only at the end, although they come first in the file. So the
 // archive writes the parts of the file in any order, and join() puts them into the right one.
 //
+// Sections and their objects are handed over as values if the caller gives a place for them.
+//
 // The tables refer to the formatted page, which must outlive the archive.
 class PFEncapsulationArchive final : public KTRecordArchive, public RDPageTexts, public RDPageFonts {
 public:
@@ -36,12 +38,15 @@ public:
         std::size_t end;
     };
 
-    PFEncapsulationArchive(KTMemFile&, const PFEncapsulationProperties&);
+    PFEncapsulationArchive(KTMemFile&, const PFEncapsulationProperties&, PageSections*);
 
     const PFEncapsulationProperties properties;
+    PageSections* const sections; // null: they go into the file
 
     KTResult<Part> writePart(const std::function<KTCode()>& write);
     KTResult<std::vector<std::byte>> join(std::span<const Part>) const; // fails if a table has overflowed
+
+    KTCode storeObject(const PageObjectRecord&, PageRecordType); // of an object that lies in a section
 
     // --- Indexes
     std::int16_t getIndex(const RDReportObjectFormatInstance&);
@@ -57,6 +62,7 @@ public:
     std::int16_t getFontColourIndex(const RDFontColourInstance&) override;
     std::uint16_t getTextIndex(const KTString&) override;
     bool wantsOnlyFittingCharacters() const override { return properties.cutsClippedText; }
+    bool wantsCharacterFlags() const override { return !sections; } // pages::Page doesn't have them
 
     // --- Tables and lists. Objects add to the fonts, and formats add to the texts, so write them in that order.
     KTCode writeDefinitionObjects(const Report&);

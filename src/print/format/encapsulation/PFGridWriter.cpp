@@ -118,7 +118,7 @@ KTCode storeOlapLabels(
     const PFFormattedOlapGridSectionHeadingObject* labels = findOlapLabels(grid);
     if (!labels)
         return success;
-    TRY(describeFormattedObject(archive, report, *labels).storeAs(archive, PageRecordType::formattedOlapLabels));
+    TRY(archive.storeObject(describeFormattedObject(archive, report, *labels), PageRecordType::formattedOlapLabels));
     for (const auto& [object, line, place] : labels->getLabels()) {
         if (object->isVisible())
             TRY(storeAsGridCell(archive, report, *object, {line, place}));
@@ -146,7 +146,7 @@ KTCode storeFormattedGrid(PFEncapsulationArchive& archive, PFEncapsulationArchiv
             record.position = {rect.left, rect.top};
             record.size = {rect.width(), rect.height()};
         }
-        TRY(record.storeAs(archive, PageRecordType::formattedGrid));
+        TRY(archive.storeObject(record, PageRecordType::formattedGrid));
         TRY(PieceWriter(archive, report, piece).store(grid.getGridInfo()));
         TRY(storePageMark(archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel));
         if (&piece == &grid.getPieces().front())
@@ -154,7 +154,7 @@ KTCode storeFormattedGrid(PFEncapsulationArchive& archive, PFEncapsulationArchiv
     }
     if (hasPieces)
         return success;
-    TRY(record.storeAs(archive, PageRecordType::formattedGrid));
+    TRY(archive.storeObject(record, PageRecordType::formattedGrid));
     TRY(storePageMark(archive, PageRecordType::endOfFormattedGrid, PageObjectRecord::gridLevel));
     return grid.getPieces().empty() ? storeOlapLabels(archive, report, grid) : success;
 }

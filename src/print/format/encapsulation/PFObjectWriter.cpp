@@ -39,26 +39,31 @@ PageValue toPageValue(RDValueType type, const void* bytes)
 
 class ObjectWriter {
 public:
-    ObjectWriter(
-        PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report, const PFFormattedReportObject& object)
+    // Fills a new record. It is written into the archive, or left where it is if its type is wanted instead.
+    ObjectWriter(PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report,
+        const PFFormattedReportObject& object, Record& record, PageRecordType* type = nullptr)
         : m_archive(archive)
         , m_report(report)
         , m_object(object)
         , m_look(object.getLook())
+        , m_record(record)
+        , m_type(type)
     {
     }
 
     KTCode store(std::int16_t embeddedPageIndex);
     KTCode storeInGrid(PageGridPlace);
-    const Record& describeCommonMembers();
+    void describeCommonMembers();
 
 private:
     PageRecordType chooseType(PageRecordType plain, PageRecordType inGrid) const { return m_isInGrid ? inGrid : plain; }
+    KTCode storeRecord(PageRecordType);
     void describeHeader();
     void describeLinks();
     bool takeRawValue(const PFFormattedFieldObject&);
     void describeFieldPart(const PFFormattedFieldObject&);
     KTCode storeOtherField(const PFFormattedOtherFieldObject&);
+    void describeNumber(const PFValueParts&);
     KTCode storeStringField(const PFFormattedStringFieldObject&);
     bool fitsPlainRecord(const PFFormattedStringFieldObject&) const;
     KTCode storeText(const PFFormattedTextObject&);
@@ -73,7 +78,8 @@ private:
     PFEncapsulationArchive::Report& m_report;
     const PFFormattedReportObject& m_object;
     const PFObjectLook& m_look;
-    Record m_record;
+    Record& m_record;
+    PageRecordType* const m_type;
     bool m_isInGrid = false;
 };
 
@@ -85,11 +91,18 @@ KTCode ObjectWriter::storeInGrid(PageGridPlace place)
     return store(noPageIndex);
 }
 
-const Record& ObjectWriter::describeCommonMembers()
+void ObjectWriter::describeCommonMembers()
 {
     describeHeader();
     describeLinks();
-    return m_record;
+}
+
+KTCode ObjectWriter::storeRecord(PageRecordType type)
+{
+    if (!m_type)
+        return m_record.storeAs(m_archive, type);
+    *m_type = type;
+    return success;
 }
 
 KTCode ObjectWriter::store(std::int16_t embeddedPageIndex)
@@ -111,7 +124,7 @@ KTCode ObjectWriter::store(std::int16_t embeddedPageIndex)
     case Kind::inPlaceSubreport:
         describeSubreport();
         m_record.embeddedPageIndex = embeddedPageIndex;
-        return m_record.storeAs(m_archive, PageRecordType::formattedSubreport);
+        return storeRecord(PageRecordType::formattedSubreport);
     case Kind::onDemandSubreport:
         return storeCaption(static_cast<const PFFormattedOnDemandSubReportObject&>(m_object));
     case Kind::grid: // see storeFormattedGrid
@@ -196,13 +209,25 @@ KTCode ObjectWriter::storeOtherField(const PFFormattedOtherFieldObject& field)
         | flagIf(parts.fixedTrailingIsInsideSign, Record::trailingIsInsideSign)
         | flagIf(isNumber && field.isVisible(), Record::withNumberParts)
         | flagIf(isNumber && !parts.allowsClipping, Record::mayNotBeClipped);
+    if (field.isVisible() && isNumber)
+        describeNumber(parts);
+    else if (field.isVisible())
+        m_record.text = parts.getText();
+    return storeRecord(chooseType(PageRecordType::formattedValue, PageRecordType::gridValue));
+}
+
+void ObjectWriter::describeNumber(const PFValueParts& parts)
+{
+    m_record.text = parts.mainText;
     auto part = m_record.numberParts.begin();
-    for (const auto& side : {parts.fixedLeading, parts.floatingLeading, parts.floatingTrailing, parts.fixedTrailing}) {
-        *part++ = side.shown;
-        *part++ = side.layout;
+    for (const auto* side :
+        {&parts.fixedLeading, &parts.floatingLeading, &parts.floatingTrailing, &parts.fixedTrailing}) {
+        for (const std::u16string_view text : {side->shown, side->layout}) {
+            if (!text.empty())
+                part->assign(text);
+            ++part;
+        }
     }
-    m_record.text = isNumber ? KTString(parts.mainText) : parts.getText();
-    return m_record.storeAs(m_archive, chooseType(PageRecordType::formattedValue, PageRecordType::gridValue));
 }
 
 bool ObjectWriter::fitsPlainRecord(const PFFormattedStringFieldObject& field) const
@@ -240,8 +265,9 @@ KTCode ObjectWriter::storeStringField(const PFFormattedStringFieldObject& field)
     // A format that asks for the formats of values wants the values whole, also where their frame cuts them.
     const bool isWhole = m_archive.properties.includesTypedFormats && field.getLayout()
         && !field.continuedFromPreviousPage && !field.continuesOnNextPage;
-    m_record.text = isWhole ? field.getLayout()->getPlainText(u"\n") : getShownText(field);
-    return m_record.storeAs(m_archive, chooseType(PageRecordType::formattedValue, PageRecordType::gridValue));
+    if (field.isVisible())
+        m_record.text = isWhole ? field.getLayout()->getPlainText(u"\n") : getShownText(field);
+    return storeRecord(chooseType(PageRecordType::formattedValue, PageRecordType::gridValue));
 }
 
 // --- Texts
@@ -257,8 +283,7 @@ KTCode ObjectWriter::storeText(const PFFormattedTextObject& text)
     if (!showsDesignedLines)
         return storeWithLines(text, text.getFirstLine() + 1);
     m_record.lastLine = toLineNumber(text.getLineCount());
-    return m_record.storeAs(
-        m_archive, chooseType(PageRecordType::formattedConstantText, PageRecordType::gridConstantText));
+    return storeRecord(chooseType(PageRecordType::formattedConstantText, PageRecordType::gridConstantText));
 }
 
 KTCode ObjectWriter::storeWithLines(const PFFormattedLinesObject& object, std::int32_t firstNumber)
@@ -266,7 +291,7 @@ KTCode ObjectWriter::storeWithLines(const PFFormattedLinesObject& object, std::i
     m_record.firstLine = toLineNumber(firstNumber);
     m_record.lastLine = toLineNumber(firstNumber + object.getLineCount() - 1);
     m_record.firstLineTop = object.getLayout() ? object.getLayout()->getLineTop(object.getFirstLine()) : 0;
-    TRY(m_record.storeAs(m_archive, chooseType(PageRecordType::formattedLines, PageRecordType::gridLines)));
+    TRY(storeRecord(chooseType(PageRecordType::formattedLines, PageRecordType::gridLines)));
     TRY(storeLines(object, RDScriptTextLayout::Records::text));
     return storePageMark(m_archive, chooseType(PageRecordType::endOfFormattedLines, PageRecordType::endOfGridLines));
 }
@@ -286,9 +311,8 @@ KTCode ObjectWriter::storePicture(const PFFormattedGraphicObject& object)
     if (m_record.hasPicture)
         m_record.pictureIndex = m_archive.getIndex(m_report, object);
     if (object.getInfo().kind == Kind::ole)
-        return m_record.storeAs(m_archive, PageRecordType::formattedOle);
-    return m_record.storeAs(
-        m_archive, m_record.hasPicture ? PageRecordType::formattedBlobField : PageRecordType::formattedGraphic);
+        return storeRecord(PageRecordType::formattedOle);
+    return storeRecord(m_record.hasPicture ? PageRecordType::formattedBlobField : PageRecordType::formattedGraphic);
 }
 
 KTCode ObjectWriter::storeAnalysis(const PFFormattedAnalysisObject& object)
@@ -298,7 +322,7 @@ KTCode ObjectWriter::storeAnalysis(const PFFormattedAnalysisObject& object)
         if (m_record.toolTip.isEmpty() && m_look.format->toolTipText.isEmpty())
             m_record.toolTip = object.getTitle(); // for those who can't see the picture
     }
-    return m_record.storeAs(m_archive,
+    return storeRecord(
         object.getInfo().kind == Kind::chart ? PageRecordType::formattedChart : PageRecordType::formattedMap);
 }
 
@@ -317,7 +341,7 @@ KTCode ObjectWriter::storeCaption(const PFFormattedOnDemandSubReportObject& capt
         m_record.firstLineTop = layout->getLineTop(caption.getFirstLine());
         m_record.text = layout->getPlainText(u"\n");
     }
-    TRY(m_record.storeAs(m_archive, PageRecordType::captionLines));
+    TRY(storeRecord(PageRecordType::captionLines));
     TRY(storeLines(caption, RDScriptTextLayout::Records::caption));
     return m_record.storeAs(m_archive, PageRecordType::formattedCaption);
 }
@@ -327,26 +351,34 @@ KTCode ObjectWriter::storeCaption(const PFFormattedOnDemandSubReportObject& capt
 KTCode storeFormattedObject(PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report,
     const PFFormattedReportObject& object, std::int16_t embeddedPageIndex)
 {
-    return ObjectWriter(archive, report, object).store(embeddedPageIndex);
+    if (archive.sections) {
+        auto& [type, record] = archive.sections->objects.emplace_back();
+        return ObjectWriter(archive, report, object, record, &type).store(embeddedPageIndex);
+    }
+    Record record;
+    return ObjectWriter(archive, report, object, record).store(embeddedPageIndex);
 }
 
 KTCode storeAsGridCell(PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report,
     const PFFormattedReportObject& object, PageGridPlace place)
 {
-    return ObjectWriter(archive, report, object).storeInGrid(place);
+    Record record;
+    return ObjectWriter(archive, report, object, record).storeInGrid(place);
 }
 
 PageObjectRecord describeFormattedObject(
     PFEncapsulationArchive& archive, PFEncapsulationArchive::Report& report, const PFFormattedReportObject& object)
 {
-    return ObjectWriter(archive, report, object).describeCommonMembers();
+    Record record;
+    ObjectWriter(archive, report, object, record).describeCommonMembers();
+    return record;
 }
 
-KTCode storeIdentityRecord(KTRecordArchive& archive, const PFFormattedReportObject& object)
+KTCode storeIdentityRecord(PFEncapsulationArchive& archive, const PFFormattedReportObject& object)
 {
     Record record;
     record.position = {object.left, object.top};
     record.size = {object.width, object.height};
     record.text = object.getReportObject().getName();
-    return record.storeAs(archive, PageRecordType::placeholder);
+    return archive.storeObject(record, PageRecordType::placeholder);
 }

@@ -14,4 +14,4 @@ PageObjectRecord describeFormattedObject(
     PFEncapsulationArchive&, PFEncapsulationArchive::Report&, const PFFormattedReportObject&);
 
 // Writes only the object's name and place.
-KTCode storeIdentityRecord(KTRecordArchive&, const PFFormattedReportObject&);
+KTCode storeIdentityRecord(PFEncapsulationArchive&, const PFFormattedReportObject&);

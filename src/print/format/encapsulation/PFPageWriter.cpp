@@ -59,7 +59,7 @@ std::uint8_t getKindFlag(const PFFormattedSection& section)
 
 class PageWriter {
 public:
-    PageWriter(const PFFormattedPage&, std::uint32_t horizontalPage, const PFInfo&, const Properties&);
+    PageWriter(const PFFormattedPage&, std::uint32_t horizontalPage, const PFInfo&, const Properties&, PageSections*);
 
     KTResult<std::vector<std::byte>> write(const PFPageViewContext*);
 
@@ -102,14 +102,14 @@ private:
     std::int16_t m_lastGroupIndex = noPageIndex;
 };
 
-PageWriter::PageWriter(
-    const PFFormattedPage& page, std::uint32_t horizontalPage, const PFInfo& info, const Properties& properties)
+PageWriter::PageWriter(const PFFormattedPage& page, std::uint32_t horizontalPage, const PFInfo& info,
+    const Properties& properties, PageSections* sections)
     : m_page(page)
     , m_horizontalPage(horizontalPage)
     , m_info(info)
     , m_isSplit(getHorizontalPageCount(page, properties) > 1)
     , m_writesPlaceholders((properties.placeholders & Properties::allowsPlaceholders) && anyObjectDeferrable(page))
-    , m_archive(m_file, properties)
+    , m_archive(m_file, properties, sections)
 {
     m_reports.push_back({{info.getDocument().getDefinition()}});
 }
@@ -237,6 +237,8 @@ KTCode PageWriter::writeContent(const PFFormattedPage& page, Report& report, Twi
                 TRY(writeSpan(span, report));
         }
     }
+    if (m_archive.sections)
+        TRY(storePageMark(m_archive, PageRecordType::formattedSection));
     for (const auto& section : page.getSections()) {
         if (section->isEmptyMarker())
             continue;
@@ -245,8 +247,13 @@ KTCode PageWriter::writeContent(const PFFormattedPage& page, Report& report, Twi
             if (isWritten(*object) && meetsHorizontalPage(object->getRect(), left + section->x))
                 TRY(writeObject(*object, report, left + section->x));
         }
-        TRY(storePageMark(m_archive, PageRecordType::endOfFormattedSection));
+        if (m_archive.sections)
+            m_archive.sections->sections.back().endObject = m_archive.sections->objects.size();
+        else
+            TRY(storePageMark(m_archive, PageRecordType::endOfFormattedSection));
     }
+    if (m_archive.sections)
+        m_archive.sections->endSections.push_back(m_archive.sections->sections.size());
     return success;
 }
 
@@ -285,7 +292,10 @@ KTCode PageWriter::writeSectionHead(const PFFormattedSection& section, Report& r
         record.pathFlags = Record::withGroupPath;
         record.pathIndex = TRY(addGroupPath(section, level - 1));
     }
-    return storeRecord(m_archive, record);
+    if (!m_archive.sections)
+        return storeRecord(m_archive, record);
+    m_archive.sections->sections.push_back({record});
+    return success;
 }
 
 // In a report without records, all numbers of the path are 0.
@@ -357,9 +367,10 @@ std::uint32_t getHorizontalPageCount(const PFFormattedPage& page, const PFEncaps
 }
 
 KTResult<std::vector<std::byte>> storeToPageArchive(const PFFormattedPage& page, std::uint32_t horizontalPage,
-    const PFInfo& info, const PFEncapsulationProperties& properties, const PFPageViewContext* view)
+    const PFInfo& info, const PFEncapsulationProperties& properties, const PFPageViewContext* view,
+    PageSections* sections)
 {
     if (horizontalPage < 1 || horizontalPage > getHorizontalPageCount(page, properties))
         return KTRStoreError(codes::notSupported);
-    return TRY_AS(codes::pageWriteFailed, PageWriter(page, horizontalPage, info, properties).write(view));
+    return TRY_AS(codes::pageWriteFailed, PageWriter(page, horizontalPage, info, properties, sections).write(view));
 }

@@ -1,6 +1,4 @@
-#include "plugins/pagereader/PageReader.h"
-#include "print/format/TestPages.h"
-#include "print/format/encapsulation/PFPageWriter.h"
+#include "print/format/encapsulation/ReadPage.h"
 #include "reportdef/TestCrossTab.h"
 
 #include <gmock/gmock.h>
@@ -10,10 +8,10 @@ namespace {
 // 300 rows in two levels by 300 columns, of which few cells are filled.
 class GridRecords : public testing::Test {
 protected:
-    std::vector<std::byte> write(const PFEncapsulationProperties& properties = {}, std::uint32_t part = 1)
+    pages::Page read(const PFEncapsulationProperties& properties = {}, std::uint32_t part = 1)
     {
         const PFPagePtr page = run.page(1);
-        return require(storeToPageArchive(*page, part, *run.info, properties));
+        return readBothWays(*page, *run.info, properties, part);
     }
     static const pages::Grid& findGrid(const pages::Page& page, std::size_t index = 0)
     {
@@ -47,7 +45,7 @@ TEST_F(GridRecords, everyObjectIsReadBackInItsCell)
         crossTab.style.indentLabels = {isIndented, isIndented};
         require(crossTab.getDefinition().showSummaryLabels(isIndented));
         run.startAnew();
-        const pages::Page page = require(pages::readPage(write()));
+        const pages::Page page = read();
         EXPECT_EQ(sortedLines(page.dump()), sortedLines(run.page(1)->dump()));
         for (const pages::Grid::Cell& cell : findGrid(page).cells) {
             ASSERT_EQ(cell.objects.size(), 1u);
@@ -61,7 +59,7 @@ TEST_F(GridRecords, headingsSpanTheirRowsAndColumns)
     keepOnly(2);
     crossTab.getDefinition().getGroup(RDGridAxis::rows, 0).backgroundColour = 7;
     crossTab.getDefinition().getGroup(RDGridAxis::columns, 1).backgroundColour = 9;
-    const pages::Page page = require(pages::readPage(write()));
+    const pages::Page page = read();
     std::string spans;
     std::string colours;
     for (const pages::Grid::Cell& cell : findGrid(page).cells) {
@@ -82,7 +80,7 @@ TEST_F(GridRecords, aHorizontalPageHasOnlyItsPiece)
 {
     PFEncapsulationProperties properties;
     properties.valueFormat = PFEncapsulationProperties::horizontalPages;
-    const pages::Page page = require(pages::readPage(write(properties, 2)));
+    const pages::Page page = read(properties, 2);
     ASSERT_EQ(page.sections[0].objects.size(), 1u);
     for (const pages::Grid::Cell& cell : findGrid(page).cells)
         EXPECT_TRUE(cell.rect.left >= 60 && cell.rect.right < page.size.width);
@@ -91,7 +89,8 @@ TEST_F(GridRecords, aHorizontalPageHasOnlyItsPiece)
 TEST_F(GridRecords, damagedPagesGiveACodeOrAPage)
 {
     keepOnly(1);
-    const std::vector<std::byte> intact = write();
+    const PFPagePtr page = run.page(1);
+    const std::vector<std::byte> intact = require(storeToPageArchive(*page, 1, *run.info, {}));
     ASSERT_FALSE(pages::readPage(intact).failed());
     for (std::size_t at = 0; at < intact.size(); ++at) {
         std::vector<std::byte> bytes = intact;

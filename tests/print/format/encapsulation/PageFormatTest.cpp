@@ -1,9 +1,7 @@
-// Pages are written in the page format and read back by the reader of the plug-ins.
+// Pages are written in the page format, as bytes and as values, and read back by the reader of the plug-ins.
 #include "platform/pictures/Picture.h"
 #include "platform/pictures/PictureFiles.h"
-#include "plugins/pagereader/PageReader.h"
-#include "print/format/TestPages.h"
-#include "print/format/encapsulation/PFPageWriter.h"
+#include "print/format/encapsulation/ReadPage.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 
 #include <gtest/gtest.h>
@@ -57,12 +55,13 @@ protected:
 
     std::vector<std::byte> write(std::uint32_t number, const Properties& properties = {}, std::uint32_t part = 1)
     {
-        const PFPagePtr page = run.page(number, {.includeFieldValues = properties.has(Properties::fieldValues)});
+        const PFPagePtr page = run.page(number);
         return require(storeToPageArchive(*page, part, *run.info, properties));
     }
     pages::Page read(std::uint32_t number, const Properties& properties = {}, std::uint32_t part = 1)
     {
-        return require(pages::readPage(write(number, properties, part)));
+        const PFPagePtr page = run.page(number, {.includeFieldValues = properties.has(Properties::fieldValues)});
+        return readBothWays(*page, *run.info, properties, part);
     }
 
     DataFile data {R"(
