@@ -30,15 +30,19 @@ public:
         , m_valueStyle(canvas.getTextStyle(m_values.label))
     {
         addAxisTitles(canvas, room, m_groups, m_values);
+        double labelWidth = 0;
         for (int group = 0; group < m_data.groupCount; group += m_stride)
-            m_labelWidth = std::max(m_labelWidth, m_groupStyle.widthOf(m_data.getGroupName(group)));
-        m_labelWidth = std::min(m_labelWidth, room.width() / 4);
+            labelWidth = std::max(labelWidth, m_groupStyle.widthOf(m_data.getGroupName(group)));
+        m_room = room;
         m_centre = room.centre();
-        m_radius = std::min(room.width() / 2 - m_labelWidth, room.height() / 2 - m_groupStyle.height()) - textGap;
+        m_radius = std::min(room.width() / 2 - std::min(labelWidth, room.width() / 4),
+                       room.height() / 2 - m_groupStyle.height())
+            - textGap;
         if (m_radius < 2 * m_groupStyle.height()) {
             m_groups.showsLabels = m_values.showsLabels = false;
             m_radius = std::min(room.width(), room.height()) / 2;
         }
+        countLabelLines();
         measureDistances();
         m_scale = ChartScale::fit(m_values.extent, m_values.rules, m_radius / m_valueStyle.height() / 1.4);
     }
@@ -59,6 +63,15 @@ public:
 
 private:
     static constexpr int mostSpokes = 36;
+
+    // Long names take the room above the web and between the spokes.
+    void countLabelLines()
+    {
+        constexpr int mostLines = 3;
+        const double above = m_room.height() / 2 - m_radius - textGap;
+        const double between = 0.7 * 2 * pi * m_radius * m_stride / std::max(1, m_data.groupCount);
+        m_labelLines = std::clamp(static_cast<int>(std::min(above, between) / m_groupStyle.height()), 1, mostLines);
+    }
 
     void measureDistances()
     {
@@ -144,10 +157,17 @@ private:
     void addLabels()
     {
         for (int group = 0; group < m_data.groupCount && m_groups.showsLabels; group += m_stride) {
-            m_canvas.addText({m_groups.label, ChartElement::all, group}, m_groupStyle,
-                m_groupStyle.shortened(m_data.getGroupName(group), m_labelWidth),
-                onEllipse(m_centre, {m_radius + textGap, m_radius + textGap}, getAngle(group)),
-                alignOutside(getAngle(group)));
+            const ChartPoint align = alignOutside(getAngle(group));
+            ChartPoint anchor = onEllipse(m_centre, {m_radius + textGap, m_radius + textGap}, getAngle(group));
+            const double width =
+                std::min((anchor.x - m_room.left) / align.x, (m_room.right - anchor.x) / (1 - align.x));
+            const auto lines = m_groupStyle.wrapped(
+                m_data.getGroupName(group), width, m_labelLines, ChartTextStyle::LongWords::broken);
+            anchor.y -= align.y * m_groupStyle.height() * static_cast<double>(lines.size() - 1);
+            for (const KTString& line : lines) {
+                m_canvas.addText({m_groups.label, ChartElement::all, group}, m_groupStyle, line, anchor, align);
+                anchor.y += m_groupStyle.height();
+            }
         }
         for (std::size_t i = 1; i < m_scale.ticks.size() && m_values.showsLabels; ++i) {
             const double tick = m_scale.ticks[i];
@@ -168,9 +188,10 @@ private:
     const ChartTextStyle m_valueStyle;
     std::vector<std::vector<std::optional<double>>> m_distances; // by series and group
     ChartScale m_scale;
+    ChartBox m_room; // for the web and its labels
     ChartPoint m_centre;
     double m_radius = 0;
-    double m_labelWidth = 0;
+    int m_labelLines = 1;
 };
 
 // A scale round two thirds of a circle, with a needle for each value.

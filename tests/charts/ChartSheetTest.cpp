@@ -160,15 +160,17 @@ TEST_F(ChartSheet, valuesThatHaveRoomAreShown)
 TEST_F(ChartSheet, longNamesAreWhole)
 {
     const char16_t* const names[] = {u"Überseegebiete", u"Nord", u"ภาคตะวันออก", u"Süd", u"Mittelland"};
-    TestChart chart(Subtype::sideBySideBar, {{4200, 5150, 3300, 6100, 4800}});
-    for (int column = 0; column < 5; ++column)
-        chart.grid.setColumnLabel(column, names[column]);
-    dressUp(chart);
-    add(chart);
-    std::string labels;
-    for (const ChartItem& item : chart.graph.getPicture({cell.width - 120, cell.height - 120}).items)
-        labels += item.text && item.element->object == ChartObject::groupLabel ? item.text->text.toUtf8() : "";
-    EXPECT_EQ(labels, "ÜberseegebieteNordภาคตะวันออกSüdMittelland");
+    for (const Subtype subtype : {Subtype::sideBySideBar, Subtype::radar}) {
+        TestChart chart(subtype, {{4200, 5150, 3300, 6100, 4800}});
+        for (int column = 0; column < 5; ++column)
+            chart.grid.setColumnLabel(column, names[column]);
+        dressUp(chart);
+        add(chart);
+        std::string labels;
+        for (const ChartItem& item : chart.graph.getPicture({cell.width - 120, cell.height - 120}).items)
+            labels += item.text && item.element->object == ChartObject::groupLabel ? item.text->text.toUtf8() : "";
+        EXPECT_EQ(labels, "ÜberseegebieteNordภาคตะวันออกSüdMittelland");
+    }
 
     // A legend that is too short for a pie's slices names the largest.
     std::vector<double> slices(90, 10);

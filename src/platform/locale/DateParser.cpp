@@ -29,17 +29,23 @@ class DateParser {
 public:
     DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags);
 
-    bool parse(); // the whole text
+    bool takeLongDate();
+    bool parse(); // the whole text, or what is left of it
     std::optional<double> getResult() const;
 
 private:
+    void addQuotedWords(std::u16string_view picture);
     void skipBlanks();
     static Number takeNumber(std::u16string_view& text);
     bool takeWord(std::u16string_view word);
     std::optional<TimeOfDay> readTime(std::u16string_view& text) const;
     bool takeTime();
     bool takeHalfOfDay();
+    bool takeQuotedWord();
+    bool takeName(LocaleItem longName, LocaleItem shortName);
+    void setMonth(int month);
     bool takeMonthName();
+    bool takeDayName();
     bool takeSeparator();
 
     bool findDate(Date& date) const;
@@ -55,40 +61,84 @@ private:
     Order m_order = Order::monthDayYear;
     YearCount m_yearCount = YearCount::gregorian;
     bool m_hasTimesWithPoints = false; // 14.30.00
-    std::u16string m_dateWord; // that stands in short dates, such as "г" behind the year
+    std::vector<std::u16string> m_quotedWords; // of the locale's pictures, such as "de" before a month
 
     std::vector<Number> m_numbers; // of the date, in the order of the text
     int m_month = 0; // when it was named
     bool m_monthIsSecond = false;
+    bool m_monthMayBeDay = false; // "mar" is March or Tuesday
+    bool m_hasDayName = false;
     std::optional<TimeOfDay> m_time;
     std::optional<bool> m_isAfternoon;
 };
 
 } // namespace
 
+static std::u16string withPlainBlanks(std::u16string text)
+{
+    for (const char16_t blank : {u'\u00A0', u'\u202F', u'\u3000', u'\t'})
+        std::ranges::replace(text, blank, u' ');
+    return text;
+}
+
 DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags)
-    : m_text(text)
+    : m_text(withPlainBlanks(std::u16string(text)))
+    , m_rest(m_text)
     , m_locale(locale)
     , m_flags(flags)
     , m_overrides((flags & dateflags::noUserOverrides) != 0 ? Overrides::ignore : Overrides::use)
 {
-    for (const char16_t blank : {u'\u00A0', u'\u202F', u'\u3000', u'\t'})
-        std::ranges::replace(m_text, blank, u' ');
-    m_rest = m_text;
-
     const std::u16string picture = getLocaleItem(locale, LocaleItem::shortDate, m_overrides).value_or(u"");
     const std::size_t month = picture.find(u'M');
     if (picture.find(u'y') < month)
         m_order = Order::yearMonthDay;
     else if (picture.find(u'd') < month)
         m_order = Order::dayMonthYear;
-    if (const std::size_t quote = picture.find(u'\''); quote != picture.npos)
-        m_dateWord = trim(std::u16string_view(picture).substr(quote + 1, picture.find(u'\'', quote + 1) - quote - 1));
 
     const std::u16string calendar = getLocaleItem(locale, LocaleItem::calendar, m_overrides).value_or(u"");
     m_yearCount = calendar == u"6" ? YearCount::hijri : calendar == u"7" ? YearCount::buddhist : YearCount::gregorian;
     const std::u16string time = getLocaleItem(locale, LocaleItem::timePicture, m_overrides).value_or(u"");
     m_hasTimesWithPoints = time.find(u".m") != time.npos;
+    addQuotedWords(picture);
+    addQuotedWords(getLocaleItem(locale, LocaleItem::longDate, m_overrides).value_or(u""));
+}
+
+void DateParser::addQuotedWords(std::u16string_view picture)
+{
+    for (std::size_t start = picture.find(u'\''); start != picture.npos;) {
+        const std::size_t end = std::min(picture.find(u'\'', start + 1), picture.size());
+        m_quotedWords.emplace_back(trim(picture.substr(start + 1, end - start - 1)));
+        start = picture.find(u'\'', end + 1);
+    }
+}
+
+// Takes what the locale's picture for long dates gives, whatever signs and changed words that has.
+bool DateParser::takeLongDate()
+{
+    std::vector<Number> numbers;
+    for (std::u16string_view rest = m_rest; !rest.empty() && numbers.size() < 2;) {
+        if (isDigit(rest.front()))
+            numbers.push_back(takeNumber(rest));
+        else
+            rest.remove_prefix(1);
+    }
+    if (numbers.size() < 2)
+        return false;
+    const int year = std::max(numbers[0].value, numbers[1].value), day = std::min(numbers[0].value, numbers[1].value);
+    constexpr int firstLongYear = 100;
+    if (year < firstLongYear)
+        return false;
+    const std::u16string picture = getLocaleItem(m_locale, LocaleItem::longDate, m_overrides).value_or(u"");
+    for (int month = 1; month <= 12; ++month) {
+        const std::optional<std::u16string> own = formatDate(m_locale, {year, month, day}, picture);
+        if (!own || !m_rest.starts_with(withPlainBlanks(*own)))
+            continue;
+        m_rest.remove_prefix(own->size());
+        m_numbers = std::move(numbers);
+        m_month = month;
+        return true;
+    }
+    return false;
 }
 
 bool DateParser::parse()
@@ -101,16 +151,20 @@ bool DateParser::parse()
                 continue;
             }
             m_numbers.push_back(takeNumber(m_rest));
-        } else if (takeHalfOfDay()) {
-            skipBlanks();
-            continue;
-        } else if (!takeWord(m_dateWord) && !takeMonthName()) {
-            return false;
+        } else if (!takeMonthName() && !takeDayName()) {
+            if (takeHalfOfDay()) {
+                skipBlanks();
+                continue;
+            }
+            if (!takeQuotedWord())
+                return false;
         }
         if (!takeSeparator())
             return false;
     }
 
+    if (m_hasDayName && m_numbers.empty())
+        return false;
     if (!m_isAfternoon)
         return m_time || !m_numbers.empty();
     if (!m_time || (!*m_isAfternoon && m_time->hour > 12))
@@ -206,40 +260,83 @@ bool DateParser::takeHalfOfDay()
     return false;
 }
 
-bool DateParser::takeMonthName()
+bool DateParser::takeQuotedWord()
+{
+    return std::ranges::any_of(m_quotedWords, [&](const std::u16string& word) { return takeWord(word); });
+}
+
+// Takes a name of the locale's language or an English one.
+bool DateParser::takeName(LocaleItem longName, LocaleItem shortName)
 {
     constexpr LocaleId english = 1033;
-    if (m_month != 0)
+    return std::ranges::any_of(std::array {longName, shortName}, [&](LocaleItem name) {
+        return takeWord(getLocaleItem(m_locale, name, m_overrides).value_or(u""))
+            || takeWord(getLocaleItem(english, name, Overrides::ignore).value_or(u""));
+    });
+}
+
+void DateParser::setMonth(int month)
+{
+    m_month = month;
+    m_monthIsSecond = m_numbers.size() == 1;
+}
+
+bool DateParser::takeMonthName()
+{
+    if (m_month != 0 && !m_monthMayBeDay)
         return false;
+    const std::u16string_view start = m_rest;
     for (int month = 0; month < 12; ++month) {
         // Beside a day some languages put the name into another case.
         const std::u16string besideDay = formatDate(m_locale, {2000, month + 1, 1}, u"dMMMM").value_or(u"1");
-        bool found = takeWord(besideDay.substr(1));
-        for (const LocaleItem names : {LocaleItem::monthNames, LocaleItem::shortMonthNames}) {
-            found = found || takeWord(getLocaleItem(m_locale, names + month, m_overrides).value_or(u""))
-                || takeWord(getLocaleItem(english, names + month, Overrides::ignore).value_or(u""));
-        }
-        if (found) {
-            m_month = month + 1;
-            m_monthIsSecond = m_numbers.size() == 1;
-            return true;
-        }
+        if (!takeWord(besideDay.substr(1))
+            && !takeName(LocaleItem::monthNames + month, LocaleItem::shortMonthNames + month))
+            continue;
+        m_hasDayName = m_hasDayName || m_month != 0; // which the word before was, then
+        setMonth(month + 1);
+        const std::u16string_view rest = std::exchange(m_rest, start);
+        m_monthMayBeDay = !m_hasDayName && takeDayName();
+        m_hasDayName = m_hasDayName && !m_monthMayBeDay;
+        m_rest = rest;
+        return true;
     }
     return false;
+}
+
+// It only has to be one, of whatever day.
+bool DateParser::takeDayName()
+{
+    if (m_hasDayName)
+        return false;
+    for (int day = 0; day < 7 && !m_hasDayName; ++day)
+        m_hasDayName = takeName(LocaleItem::dayNames + day, LocaleItem::shortDayNames + day);
+    return m_hasDayName;
 }
 
 // One sign between two parts of a date, with blanks or without. Only a point may end the text.
 bool DateParser::takeSeparator()
 {
     constexpr std::u16string_view eastAsianUnits = u"年月日년월일";
+    constexpr std::u16string_view monthUnits = u"月월";
+    constexpr std::u16string_view dayMarks = u"曜요"; // which make the unit before them a day of the week
+    if (m_month == 0 && !m_numbers.empty() && m_rest.find_first_of(monthUnits) == 0) {
+        const Number month = m_numbers.back();
+        if (month.value >= 1 && month.value <= 12) {
+            m_numbers.pop_back();
+            setMonth(month.value);
+        }
+    }
     skipBlanks();
-    if (!m_rest.empty() && eastAsianUnits.find(m_rest.front()) != eastAsianUnits.npos) {
+    if (!m_rest.empty() && eastAsianUnits.find(m_rest.front()) != eastAsianUnits.npos
+        && m_rest.substr(1).find_first_of(dayMarks) != 0) {
         m_rest.remove_prefix(1);
         skipBlanks();
         return true;
     }
     if (m_rest.empty() || std::u16string_view(u"/-.,").find(m_rest.front()) == std::u16string_view::npos)
         return true;
+    if (m_rest.starts_with(u".,")) // "5., kedd"
+        m_rest.remove_prefix(1);
     const bool mayEnd = m_rest.front() == u'.';
     m_rest.remove_prefix(1);
     skipBlanks();
@@ -351,8 +448,12 @@ std::optional<double> DateParser::getResult() const
 
 std::optional<double> parseDate(std::u16string_view text, LocaleId locale, std::uint32_t flags)
 {
-    DateParser parser(text, resolveLocale(locale), flags);
-    return parser.parse() ? parser.getResult() : std::nullopt;
+    for (const bool isLong : {false, true}) {
+        DateParser parser(text, resolveLocale(locale), flags);
+        if ((!isLong || parser.takeLongDate()) && parser.parse())
+            return parser.getResult();
+    }
+    return std::nullopt;
 }
 
 } // namespace plat

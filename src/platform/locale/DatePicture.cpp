@@ -141,6 +141,7 @@ static bool tellDay(LocaleId locale, Calendar calendar, Date date, CalendarDay& 
     day.year = date.year;
     day.month = date.month;
     day.day = date.day;
+    day.monthName = static_cast<std::size_t>(date.month - 1);
     switch (calendar) {
     case Calendar::gregorian:
         return true;

@@ -124,6 +124,7 @@ TEST(DateFunctions, conversions)
         {"CDate(#2024-02-29 17:05:09#)", "#2024-02-29#"},
         {"CDate(\"February 29, 2024\")", "#2024-02-29#"},
         {"CDate(\"2/29/2024\")", "#2024-02-29#"},
+        {"CDate(\"Tuesday, 5 March 2024\")", "#2024-03-05#"},
         {"CDate(\"2/30/2023\")", "error: Bad date format string. <CDate(\"2/30/2023\")>"},
         {"CTime(17, 5, 9)", "#17:05:09#"},
         {"CTime(24, 0, 0)", "error: Hour must be between 0 and 23. <CTime(24, 0, 0)>"},

@@ -31,6 +31,7 @@ TEST(DateText, acceptedForms)
     constexpr LocaleId british = 2057;
     constexpr LocaleId german = 1031;
     constexpr LocaleId japanese = 1041;
+    constexpr LocaleId spanish = 3082;
     struct {
         LocaleId locale;
         const char16_t* text;
@@ -75,6 +76,16 @@ TEST(DateText, acceptedForms)
         {1034, u"31/1/2004 4:05 p. m.", "2004-01-31 16:05:00"},
         {1025, u"٣١/١/٢٠٠٤", "2004-01-31 00:00:00"},
 
+        // Names of weekdays, whatever day it was.
+        {american, u"Monday, January 5, 2004", "2004-01-05 00:00:00"},
+        {american, u"Sun 1/31/2004 4 pm", "2004-01-31 16:00:00"},
+        {german, u"Di., 5. März 2024 14:05", "2024-03-05 14:05:00"},
+        {german, u"5 March 2024, Tuesday", "2024-03-05 00:00:00"},
+        {spanish, u"mar 5 feb 2024", "2024-02-05 00:00:00"}, // "mar" is also March
+        {spanish, u"mar, 5 mar 2024", "2024-03-05 00:00:00"},
+        {spanish, u"5 mar 2024", "2024-03-05 00:00:00"},
+        {japanese, u"2024/3/3 日曜日", "2024-03-03 00:00:00"},
+
         // Two digits of a year.
         {american, u"1/1/29", "2029-01-01 00:00:00"},
         {american, u"1/1/30", "1930-01-01 00:00:00"},
@@ -86,7 +97,9 @@ TEST(DateText, acceptedForms)
         {american, u"", "no"},
         {american, u"5", "no"},
         {american, u"January", "no"},
-        {american, u"Monday, January 5, 2004", "no"},
+        {american, u"Monday", "no"},
+        {american, u"Monday 5:00", "no"},
+        {american, u"Monday, Tuesday, January 5, 2004", "no"},
         {american, u"13/13/2004", "no"},
         {american, u"0/0/0", "no"},
         {american, u"1/1/10000", "no"},
@@ -105,6 +118,36 @@ TEST(DateText, acceptedForms)
     };
     for (const auto& [locale, text, result] : cases)
         EXPECT_EQ(parsed(text, locale), result) << locale << " " << toUtf8(text);
+}
+
+// What a locale writes, it also reads.
+TEST(DateText, everyLocaleReadsWhatItWrites)
+{
+    int count = 0;
+    for (LocaleId locale = 1; locale < 0x8000; ++locale) {
+        // They write signs between words, and months as "1-р сар".
+        constexpr std::uint32_t dzongkha = 0x51, mongolian = 0x50;
+        if (localeName(locale).empty() || primaryLanguage(locale) == dzongkha || primaryLanguage(locale) == mongolian)
+            continue;
+        ++count;
+        auto itemOf = [&](LocaleItem item) { return getLocaleItem(locale, item).value_or(u""); };
+        const std::u16string time = *formatTime(locale, {16, 5, 9}, itemOf(LocaleItem::timePicture));
+        const bool isHijri = itemOf(LocaleItem::calendar) == u"6";
+        for (int month = 1; month <= 12; ++month) {
+            const Date date {2024, month, 3 + 2 * month};
+            auto write = [&](std::u16string_view picture, CalendarChoice calendar = CalendarChoice::gregorian) {
+                return formatDate(locale, date, picture, calendar).value();
+            };
+            const std::string expected =
+                "2024-" + std::to_string(100 + month).substr(1) + "-" + std::to_string(100 + date.day).substr(1);
+            for (const std::u16string& written : {write(itemOf(LocaleItem::longDate)), write(u"dddd, d MMMM yyyy"),
+                     write(u"ddd d MMM yyyy"), write(itemOf(LocaleItem::shortDate), CalendarChoice(isHijri))}) {
+                EXPECT_EQ(parsed(written + u" " + time, locale), expected + " 16:05:09")
+                    << toUtf8(localeName(locale)) << ": " << toUtf8(written);
+            }
+        }
+    }
+    EXPECT_GT(count, 200);
 }
 
 TEST(DateText, partsAndCalendarsOnRequest)

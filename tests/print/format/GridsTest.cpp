@@ -140,6 +140,42 @@ TEST_F(GridPages, namesAreWhole)
     }
 }
 
+// The room for names is that of the fonts and texts that formulas choose. Measuring them leaves no trace in variables.
+TEST_F(GridPages, namesThatFormulasChangeAreWhole)
+{
+    const RDCrossTabDefinition& definition = crossTab.getDefinition();
+    auto decide = [&](RDGridAxis axis, std::size_t level, RDFormattingKind kind, RDResultKind result, auto text) {
+        definition.getGroup(axis, level)
+            .getHeaderFieldObject()
+            ->setConditionFormula(kind, &run.report.condition(kind, result, text));
+    };
+    using enum RDFormattingKind;
+    decide(rows, 1, displayString, RDResultKind::text,
+        u"if CurrentFieldValue = 'FR' then 'the French Republic' else CurrentFieldValue");
+    decide(rows, 2, fontSize, RDResultKind::number,
+        u"whilePrintingRecords; global numberVar n := n + 1; if CurrentFieldValue = 'Kiel' then 30 else 10");
+    decide(columns, 1, fontSize, RDResultKind::number, u"if CurrentFieldValue = 'y' then 40 else 10");
+    run.put(run.use(run.report.reportFooter()), u"whilePrintingRecords; global numberVar n");
+    for (const bool isSized : {false, true}) {
+        crossTab.fitsNames = !isSized;
+        run.info = nullptr;
+        const PFPagePtr page = run.page(1);
+        int count = 0;
+        const PFGridPiece& piece = findGrids(*page).at(0)->getPieces()[0];
+        for (const RDGridAxis axis : bothAxes) {
+            for (const PFGridHeading& heading : piece.getHeadings(axis)) {
+                EXPECT_TRUE(isWhole(*heading.object)) << heading.object->getDisplayText().toUtf8();
+                count += heading.shown == &*piece.getStrips(rows)[0].level->heading;
+                const RDFontColourInstance* font = heading.object->getLook().fontColour.get();
+                EXPECT_TRUE(!font || font->font->getHeight() <= heading.object->height);
+            }
+        }
+        EXPECT_EQ(count, 4);
+        EXPECT_THAT(run.textsOf(*page), testing::EndsWith(" 4.00"));
+        (void)run.draw(1);
+    }
+}
+
 TEST_F(GridPages, eachPageRepeatsTheColumnHeadingsAndTheOuterGroup)
 {
     setPage({12000, toTwips(crossTab.getLabelExtent(columns)) + 4 * getRowHeight() + 20});

@@ -53,7 +53,9 @@ KTCode PFFormattedGridObject::format(PFObjectRequest& request)
 KTResult<std::shared_ptr<const PFGridSizes>> PFFormattedGridObject::fetchSizes(DSDataContext& context) const
 {
     auto view = TRY(PFGridView::fetch(getGridInfo().object, context));
-    return view ? std::make_shared<const PFGridSizes>(getGridInfo(), std::move(view)) : nullptr;
+    if (!view)
+        return nullptr;
+    return PFGridSizes::create(getGridInfo(), std::move(view), context);
 }
 
 std::span<const DSGridHeaderNode* const> PFFormattedGridObject::getShown(RDGridAxis axis) const

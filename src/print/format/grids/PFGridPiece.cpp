@@ -4,6 +4,7 @@
 #include "print/datasource/DSErrors.h"
 #include "print/format/grids/PFGridSizes.h"
 #include "print/format/grids/PFGridView.h"
+#include "print/format/objects/PFFormattedFieldObject.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
 
 using Role = PFGridHeading::Role;
@@ -186,6 +187,13 @@ void PFGridPiece::placeSummaryLabels(RDGridAxis axis)
 
 // --- Formatting
 
+PFGridHeadingValue::PFGridHeadingValue(const DSValueGrid& grid, const DSGridHeaderNode& node, KTString text)
+    : name(std::move(text))
+    , groups(grid, node.axis == RDGridAxis::rows ? &node : nullptr, node.axis == RDGridAxis::rows ? nullptr : &node)
+    , shown {name.c_str(), &groups}
+{
+}
+
 bool takesOneLine(const PFReportObjectInfo& info, const PFObjectLook& look, std::u16string_view name, Twips width)
 {
     return name.empty() || !look.fontColour || !look.fontColour->font || look.format->textRotation != 0
@@ -200,7 +208,8 @@ static KTResult<PFObjectPtr> formatInGrid(
 {
     auto look = TRY_AS(codes::objectFormattingFailed, info.evaluateLook(request.context, request.gridValue));
     using TextForm = PFFormattedReportObject::TextForm;
-    const TextForm form = takesOneLine(info, look ? *look : info.designedLook, name, rect.width())
+    const PFObjectLook& inEffect = look ? *look : info.designedLook;
+    const TextForm form = name.empty() || takesOneLine(info, inEffect, getShownText(info, inEffect, name), rect.width())
         ? TextForm::asDesigned
         : TextForm::lines;
     PFObjectPtr object = TRY(PFFormattedReportObject::create(info, std::move(look), request.memory, form));
@@ -281,15 +290,11 @@ TwipRect PFGridPiece::getObjectRect(const PFGridHeading& heading) const
 
 KTCode PFGridPiece::formatHeading(PFGridHeading& heading, const PFGridSizes& sizes, PFObjectRequest& request) const
 {
-    const DSValueGrid& grid = sizes.getView().getGrid();
-    const DSGridHeaderNode& node = *heading.node;
-    const KTString name = heading.shown->field ? sizes.getName(node) : KTString();
-    const bool isRow = node.axis == RDGridAxis::rows;
-    DSGridRowColumnValues groups(grid, isRow ? &node : nullptr, isRow ? nullptr : &node);
-    const PFGridValue value {name.c_str(), &groups};
-    request.gridValue = &value;
+    const PFGridHeadingValue value(
+        sizes.getView().getGrid(), *heading.node, heading.shown->field ? sizes.getName(*heading.node) : KTString());
+    request.gridValue = &value.shown;
     const bool mayTakeLines = sizes.hasLongNames() || heading.shown->hasConditionFormulas;
     heading.object =
-        TRY(formatInGrid(*heading.shown, getObjectRect(heading), request, mayTakeLines ? name.view() : u""));
+        TRY(formatInGrid(*heading.shown, getObjectRect(heading), request, mayTakeLines ? value.name.view() : u""));
     return success;
 }

@@ -1,9 +1,8 @@
 #pragma once
 
+#include "print/crosstab/DSValueGrid.h"
 #include "print/format/grids/PFGridInfo.h"
 #include "print/format/objects/PFFormattedReportObject.h"
-
-struct DSGridHeaderNode;
 
 // The first and the last place along an axis, or across it.
 struct PFGridExtent {
@@ -65,6 +64,16 @@ struct PFGridHeading {
     bool isSummaryLabel() const { return role == Role::firstSummaryLabel || role == Role::laterSummaryLabel; }
     bool hasStartLine() const { return role != Role::indented && role != Role::laterSummaryLabel; }
     bool hasOuterLine() const { return role != Role::indented && role != Role::backdrop; }
+};
+
+// What the formulas of a heading get to know.
+struct PFGridHeadingValue {
+    PFGridHeadingValue(const DSValueGrid&, const DSGridHeaderNode&, KTString name);
+    PFGridHeadingValue(const PFGridHeadingValue&) = delete;
+
+    KTString name;
+    DSGridRowColumnValues groups;
+    PFGridValue shown;
 };
 
 // Returns whether a field object of that width shows the name in one line.

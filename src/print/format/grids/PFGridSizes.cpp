@@ -1,5 +1,8 @@
 #include "print/format/grids/PFGridSizes.h"
 
+#include "messages/pages.h"
+#include "print/datasource/DSErrors.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/format/grids/PFGridView.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
 #include "reportdef/grid/RDGridObject.h"
@@ -9,8 +12,7 @@ using Kind = PFReportObjectInfo::Kind;
 
 namespace {
 
-// Measures the names in the headings of pieces that are placed, but not formatted. Formulas that change a font don't
-// run for it.
+// Measures the names in the headings of pieces that are placed, but not formatted.
 class NameMeter {
 public:
     // The names that it measures are kept for the pages.
@@ -40,7 +42,7 @@ public:
         return std::max(needed + reserve + heading.shown->insets.left + heading.shown->insets.right - width, 0);
     }
 
-    // Returns the height that the lines of the name lack, which can be negative, or nothing for a name of one line.
+    // Returns the height that the lines of the name lack, which can be negative. A name of one usual line has none.
     std::optional<Twips> getMissingHeight(const PFGridPiece& piece, const PFGridHeading& heading)
     {
         const TwipRect rect = piece.getObjectRect(heading);
@@ -48,7 +50,7 @@ public:
             return {};
         const PFReportObjectInfo& info = *heading.shown;
         const std::int32_t maxLines = info.kind == Kind::field
-            ? info.designedLook.fieldFormat->string.maxNumberOfLines
+            ? m_sizes.getLook(heading).fieldFormat->string.maxNumberOfLines
             : static_cast<const RDTextObject&>(info.reportObject).getMaxNumberOfLines();
         const Twips lines = m_layout.fitLines(0, RDScriptTextLayout::Fit::anyHeight, 0, maxLines).height;
         return lines + info.insets.top + info.insets.bottom - rect.height();
@@ -74,11 +76,14 @@ private:
         return layout;
     }
 
-    // Returns false if there is no name, or if it takes one line in that width.
+    // Returns false if there is no name, or if it takes one line in that width, and formulas don't make this higher.
     bool layOut(const PFGridHeading& heading, Twips width)
     {
         const PFReportObjectInfo* info = heading.shown;
-        if (!info || info->designedLook.format->textRotation != 0)
+        if (!info)
+            return false;
+        const PFObjectLook& look = m_sizes.getLook(heading);
+        if (look.format->textRotation != 0)
             return false;
         const Twips lineWidth = width - info->insets.left - info->insets.right;
         if (info->kind == Kind::text) {
@@ -90,10 +95,15 @@ private:
         const KTString name = m_sizes.getName(*heading.node);
         if (m_kept)
             (*m_kept)[heading.node->axis][heading.node->index] = name;
-        if (takesOneLine(*info, info->designedLook, name, width))
+        const std::u16string_view shown = getShownText(*info, look, name);
+        const LogicalFont* font = look.fontColour->font;
+        const LogicalFont* designed = info->designedLook.fontColour->font;
+        const bool isHigher =
+            font != designed && font && designed && !shown.empty() && font->getHeight() > designed->getHeight();
+        if (!isHigher && takesOneLine(*info, look, shown, width))
             return false;
-        layOutFieldText(m_layout, name, lineWidth, *info, info->designedLook);
-        return m_layout.getLineCount() > 1;
+        layOutFieldText(m_layout, shown, lineWidth, *info, look);
+        return isHigher || m_layout.getLineCount() > 1;
     }
 
     const PFGridSizes& m_sizes;
@@ -108,6 +118,14 @@ std::vector<PFGridSlot> makeSlots(const PFGridInfo& info, const PFGridView& view
     for (const DSGridHeaderNode* node : view.getShown(axis))
         slots.push_back({node, info.axes[axis].levels[node->level].length});
     return slots;
+}
+
+bool needsSameRoom(const PFObjectLook& a, const PFObjectLook& b)
+{
+    auto room = [](const PFObjectLook& look) {
+        return std::tie(look.fontColour->font, look.fieldFormat, look.format->textRotation, look.format->displayString);
+    };
+    return room(a) == room(b);
 }
 
 // Those that are stretched over several lanes or columns come last, since they need less when these have grown.
@@ -126,26 +144,63 @@ bool coversStrips(const PFGridHeading& heading) { return heading.firstStrip != h
 
 } // namespace
 
-PFGridSizes::PFGridSizes(const PFGridInfo& info, std::shared_ptr<const PFGridView> view)
-    : m_view(std::move(view))
-    , m_columns(makeSlots(info, *m_view, RDGridAxis::columns))
+KTResult<std::shared_ptr<const PFGridSizes>> PFGridSizes::create(
+    const PFGridInfo& info, std::shared_ptr<const PFGridView> view, DSDataContext& context)
 {
+    const std::shared_ptr<PFGridSizes> sizes(new PFGridSizes(std::move(view)));
+    TRY(sizes->measureNames(info, context));
+    return std::shared_ptr<const PFGridSizes>(sizes);
+}
+
+KTCode PFGridSizes::measureNames(const PFGridInfo& info, DSDataContext& context)
+{
+    m_columns = makeSlots(info, *m_view, RDGridAxis::columns);
     const std::vector<PFGridSlot> rows = makeSlots(info, *m_view, RDGridAxis::rows);
     if (rows.empty() || m_columns.empty())
-        return;
+        return success;
     const PFGridPiece whole(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown);
     for (const RDGridAxis axis : bothAxes)
         m_names[axis].resize(m_view->getGrid().getNNodes(axis));
+    if (info.hasConditionFormulas)
+        TRY(evaluateLooks(whole, context));
     NameMeter meter(*this, &m_names);
     m_hasLongNames = std::ranges::any_of(bothAxes, [&](RDGridAxis axis) {
         return !std::ranges::all_of(whole.getHeadings(axis),
             [&](const PFGridHeading& heading) { return meter.isAlwaysOneLine(whole, heading); });
     });
     if (!m_hasLongNames)
-        return;
+        return success;
     if (info.object.fitsNames)
         fitWidths(info, whole);
     findTallNames(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown, {m_rowLabelGrowth, {}}));
+    return success;
+}
+
+// The formulas run again for the pages, so what they do to variables now is undone.
+KTCode PFGridSizes::evaluateLooks(const PFGridPiece& whole, DSDataContext& context)
+{
+    auto variables = TRY(context.createFormulaVariable(FLFormulaVariableValueSet::Kind::printing));
+    std::shared_ptr<const PFObjectLook> last;
+    for (const RDGridAxis axis : bothAxes) {
+        for (const PFGridHeading& heading : whole.getHeadings(axis)) {
+            if (!heading.shown || !heading.shown->field || !heading.shown->hasConditionFormulas)
+                continue;
+            const PFGridHeadingValue value(m_view->getGrid(), *heading.node, getName(*heading.node));
+            auto look = TRY_AS(codes::objectFormattingFailed, heading.shown->evaluateLook(context, &value.shown));
+            if (!look || needsSameRoom(*look, heading.shown->designedLook))
+                continue;
+            if (!last || !needsSameRoom(*look, *last))
+                last = std::move(look);
+            m_looks.emplace(std::pair(heading.node, heading.shown), last);
+        }
+    }
+    return context.prepareFormulaVariables(variables.get());
+}
+
+const PFObjectLook& PFGridSizes::getLook(const PFGridHeading& heading) const
+{
+    const auto found = m_looks.find({heading.node, heading.shown});
+    return found == m_looks.end() ? heading.shown->designedLook : *found->second;
 }
 
 KTString PFGridSizes::getName(const DSGridHeaderNode& node) const

@@ -19,10 +19,12 @@ public:
         RDGridLength pageEnd; // where the horizontal page ends in the section
     };
 
-    PFGridSizes(const PFGridInfo&, std::shared_ptr<const PFGridView>);
+    static KTResult<std::shared_ptr<const PFGridSizes>> create(
+        const PFGridInfo&, std::shared_ptr<const PFGridView>, DSDataContext&);
 
     const PFGridView& getView() const { return *m_view; }
     KTString getName(const DSGridHeaderNode&) const; // as its heading shows it
+    const PFObjectLook& getLook(const PFGridHeading&) const; // as far as the room that it needs depends on it
     std::span<const PFGridSlot> getColumns() const { return m_columns; } // those that are shown
     const PFGridLaneGrowth& getRowLabelGrowth() const { return m_rowLabelGrowth; }
     bool hasLongNames() const { return m_hasLongNames; } // that exceeded their headings as these were designed
@@ -35,12 +37,20 @@ public:
 private:
     using TallNames = std::unordered_map<const DSGridHeaderNode*, Twips>; // the lengths that their rows need
 
+    explicit PFGridSizes(std::shared_ptr<const PFGridView> view)
+        : m_view(std::move(view))
+    {
+    }
+    KTCode measureNames(const PFGridInfo&, DSDataContext&);
+    KTCode evaluateLooks(const PFGridPiece& whole, DSDataContext&);
     void fitWidths(const PFGridInfo&, const PFGridPiece& whole);
     Twips getNeededLength(const PFGridHeading&) const; // 0 for a name of one line
     void findTallNames(const PFGridPiece& whole);
 
     std::shared_ptr<const PFGridView> m_view;
     RDPerAxis<std::vector<KTString>> m_names; // by the index of the node; those that were measured
+    std::map<std::pair<const DSGridHeaderNode*, const PFReportObjectInfo*>, std::shared_ptr<const PFObjectLook>>
+        m_looks; // those that differ from the designed ones
     std::vector<PFGridSlot> m_columns;
     PFGridLaneGrowth m_rowLabelGrowth;
     TallNames m_tallNames; // those of several lines

@@ -62,6 +62,11 @@ static bool showsDisplayString(const PFReportObjectInfo& info)
     return info.hasConditionFormulas && info.reportObject.getObjectFormat().hasFormula(RDFormattingKind::displayString);
 }
 
+std::u16string_view getShownText(const PFReportObjectInfo& info, const PFObjectLook& look, std::u16string_view value)
+{
+    return showsDisplayString(info) ? look.format->displayString.view() : value;
+}
+
 // A line under or through blanks can be seen.
 static bool isWhiteSpace(const void* value, const LogicalFont& font)
 {
@@ -262,8 +267,7 @@ KTCode PFFormattedStringFieldObject::format(PFObjectRequest& request)
     if (!m_hasContent)
         return success;
     auto layout = std::make_shared<RDScriptTextLayout>();
-    layOutFieldText(*layout, showsDisplayString(m_info) ? getObjectFormat().displayString.view() : textOfValue(*value),
-        getLineWidth(), m_info, getLook());
+    layOutFieldText(*layout, getShownText(m_info, getLook(), textOfValue(*value)), getLineWidth(), m_info, getLook());
     fillSingleLine(*layout, maxLines);
     showLines(std::move(layout), maxLines);
     return success;

@@ -63,6 +63,8 @@ public:
     bool hasDrillDownGroup(const PFFormattedSection& section) const override { return isDrillable(m_info, section); }
 };
 
+// Returns the value, or the text that a formula puts in its place.
+std::u16string_view getShownText(const PFReportObjectInfo&, const PFObjectLook&, std::u16string_view value);
 // Lays out a text as a field object of that look shows it.
 void layOutFieldText(
     RDScriptTextLayout&, std::u16string_view text, Twips width, const PFReportObjectInfo&, const PFObjectLook&);
