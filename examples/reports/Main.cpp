@@ -3,9 +3,6 @@
 #include "Shop.h"
 
 #include <filesystem>
-#include <fstream>
-#include <memory>
-#include <sqlite3.h>
 #include <vector>
 
 namespace {
@@ -51,22 +48,6 @@ Request parseArguments(const std::vector<std::string>& words)
     return request;
 }
 
-void createDatabase(const std::string& file)
-{
-    std::string script;
-    if (!std::getline(std::ifstream(REPORTS_FOLDER "/shop.sql"), script, '\0'))
-        throw std::runtime_error("cannot read " REPORTS_FOLDER "/shop.sql");
-
-    std::filesystem::remove(file);
-    sqlite3* database = nullptr;
-    int result = sqlite3_open(file.c_str(), &database);
-    const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> closer(database, sqlite3_close);
-    if (result == SQLITE_OK)
-        result = sqlite3_exec(database, ("BEGIN;" + script + "COMMIT").c_str(), nullptr, nullptr, nullptr);
-    if (result != SQLITE_OK)
-        throw std::runtime_error("cannot create " + file + ": " + sqlite3_errmsg(database));
-}
-
 void writeReports(const Request& request)
 {
     std::filesystem::create_directories(request.folder);
@@ -74,7 +55,7 @@ void writeReports(const Request& request)
     const Shop shop {
         .file = request.folder / "shop.db", .connection = request.connection, .password = password ? password : ""};
     if (shop.connection.empty())
-        createDatabase(shop.file);
+        createDatabase(shop.file, readFile(REPORTS_FOLDER "/shop.sql"));
 
     const Engine engine;
     for (const auto& [name, design] : reports) {

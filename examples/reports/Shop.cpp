@@ -1,5 +1,30 @@
 #include "Shop.h"
 
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <sqlite3.h>
+
+std::string readFile(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        throw std::runtime_error("cannot read " + path);
+    return {std::istreambuf_iterator(file), {}};
+}
+
+void createDatabase(const std::string& file, const std::string& script)
+{
+    std::filesystem::remove(file);
+    sqlite3* database = nullptr;
+    int result = sqlite3_open(file.c_str(), &database);
+    const std::unique_ptr<sqlite3, decltype(&sqlite3_close)> closer(database, sqlite3_close);
+    if (result == SQLITE_OK)
+        result = sqlite3_exec(database, ("BEGIN;" + script + "COMMIT").c_str(), nullptr, nullptr, nullptr);
+    if (result != SQLITE_OK)
+        throw std::runtime_error("cannot create " + file + ": " + sqlite3_errmsg(database));
+}
+
 void Shop::addTables(Designer& design, std::initializer_list<std::u16string_view> tables) const
 {
     for (const std::u16string_view table : tables) {

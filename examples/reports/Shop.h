@@ -13,6 +13,9 @@ struct Shop {
     void addTables(Designer&, std::initializer_list<std::u16string_view> tables) const;
 };
 
+std::string readFile(const std::string& path);
+void createDatabase(const std::string& file, const std::string& script); // of SQLite, in place of an older one
+
 constexpr std::uint32_t navy = rgb(24, 58, 94);
 constexpr std::uint32_t grey = rgb(105, 112, 120);
 constexpr std::uint32_t rule = rgb(190, 198, 206);

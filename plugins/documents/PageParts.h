@@ -44,6 +44,13 @@ struct Extent {
 Extent getTextExtent(const Object&);
 Extent getTextExtent(const Object&, const Paragraph&, const Line&);
 
+// Frames may overlap although their texts stand side by side. Then the left one ends where the right one begins.
+struct TextFrame {
+    TwipRect* rect;
+    const Object* object;
+};
+void separateFrames(std::vector<TextFrame>);
+
 inline bool isTurned(const Object& object) { return object.rotation == 90 || object.rotation == 270; }
 const Font& getLargestFont(const Line&);
 

@@ -48,7 +48,7 @@ public:
 
 private:
     void addContent(const pages::Content&, const TwipRect& visible);
-    void addObject(const pages::Object&, const TwipRect& visible);
+    void addObject(const pages::Object&, const TwipRect& rect, const TwipRect& visible);
     void addBox(pages::Box, const TwipRect& visible);
     void addShape(ShapeType, const TwipRect&, const std::string& properties);
     void addGrid(const pages::Grid&, const TwipRect& visible);
@@ -71,9 +71,16 @@ void ExactPage::addContent(const pages::Content& content, const TwipRect& visibl
     for (const pages::Drawing& drawing : content.drawings)
         addBox(getBox(drawing), visible);
     for (const pages::Section& section : content.sections) {
-        for (const pages::Object& object : section.objects) {
-            if (object.isVisible)
-                addObject(object, visible);
+        std::vector<TwipRect> rects;
+        for (const pages::Object& object : section.objects)
+            rects.push_back(object.contentRect);
+        std::vector<pages::TextFrame> frames; // which would hide each other's texts
+        for (std::size_t i = 0; i < rects.size(); ++i)
+            frames.push_back({&rects[i], &section.objects[i]});
+        separateFrames(std::move(frames));
+        for (std::size_t i = 0; i < rects.size(); ++i) {
+            if (section.objects[i].isVisible)
+                addObject(section.objects[i], rects[i], visible);
         }
     }
 }
@@ -140,10 +147,11 @@ std::string ExactPage::writeShading(const TwipRect& frame)
     return {};
 }
 
-void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
+// The rectangle is where its content lies.
+void ExactPage::addObject(const pages::Object& object, const TwipRect& rect, const TwipRect& visible)
 {
     addBox(getBox(object), visible);
-    const TwipRect shown = object.contentRect.intersectionWith(visible);
+    const TwipRect shown = rect.intersectionWith(visible);
     if (shown.isEmpty())
         return;
     if (object.subreport)
@@ -158,7 +166,6 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
 
     // A height of 0 follows the text, and a negative one cuts it. The width is never cut, since that would move the
     // text.
-    const TwipRect& rect = object.contentRect;
     const Twips height = shown.bottom - rect.top;
     const bool fits = !object.picture && getHeight(object.text) <= height;
     const std::string frame = "\\pard\\plain\\phpg\\pvpg" + word("posx", std::max(m_origin.x + shown.left, 1))
@@ -176,7 +183,7 @@ void ExactPage::addGrid(const pages::Grid& grid, const TwipRect& visible)
         addBox({cell.rect, {.background = cell.background}}, visible);
         for (const pages::Object& object : cell.objects) {
             if (object.isVisible)
-                addObject(object, visible);
+                addObject(object, object.contentRect, visible);
         }
     }
     for (const pages::Drawing& line : grid.lines)

@@ -49,7 +49,9 @@ Bytes writeShape(const PlacedPicture& placed, std::size_t id)
     constexpr double stepsAcross = 1024, stepsDown = 256;
     anchor.u16(movesWithCells);
     addPosition(placed.left, stepsAcross);
-    addPosition(placed.top, stepsDown);
+    // At the very edge of a page, some programs would show a hair of the picture on the page before.
+    constexpr double farEnough = 0.01;
+    addPosition({placed.top.index, std::max(placed.top.fraction, farEnough)}, stepsDown);
     addPosition(placed.right, stepsAcross);
     addPosition(placed.bottom, stepsDown);
 

@@ -207,44 +207,60 @@ void indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips 
 {
     using xls::Style;
     constexpr Twips usualPadding = 60; // that cells have anyway
-    if (cell.style.alignment != Style::Alignment::left)
+    const bool isAtRight = cell.style.alignment == Style::Alignment::right;
+    // Figures are aligned closely enough by their cells.
+    if (cell.style.alignment != Style::Alignment::left && !(isAtRight && object.shift < 0))
         return;
     const pages::Extent text = getTextExtent(object);
-    const Twips room = std::min(text.left - cellLeft + usualPadding, cellWidth - (text.right - text.left));
+    const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
+    const Twips room = std::min(distance + usualPadding, cellWidth - (text.right - text.left));
     cell.style.indentation =
         static_cast<std::uint8_t>(std::clamp(room / Style::indentationStep, 0, Style::mostIndentation));
 }
 
 Twips getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips cellWidth)
 {
-    constexpr Twips aboveAndBelow = 30, beside = 80;
-    constexpr double lineOfHighLetters = 1.5; // in parts of the font's size
+    constexpr Twips beside = 80;
+    constexpr double usualLine = 1.15, lineOfHighLetters = 1.5; // in parts of the font's size
     constexpr double usedPartOfLine = 0.8; // where words are too long for its end
-    if (isTurned(object))
+    if (isTurned(object) || object.text.paragraphs.empty())
         return 0;
+    const bool wraps = cell.style.overflow == Overflow::wraps;
+    const bool showsLetters = !std::holds_alternative<double>(cell.value);
     const Twips room = std::max(cellWidth - beside - cell.style.indentation * xls::Style::indentationStep, 1);
-    std::int64_t height = 0;
+    const Twips frame = object.contentRect.height();
+    double height = 0;
+    double highestLine = 0;
+    double mostLines = 0;
     for (const pages::Paragraph& paragraph : object.text.paragraphs) {
-        const bool showsLetters = !std::holds_alternative<double>(cell.value);
-        const double usualHeight = showsLetters && hasHighLetters(paragraph) ? lineOfHighLetters : 0;
+        const double usualHeight = showsLetters && hasHighLetters(paragraph) ? lineOfHighLetters
+            : wraps                                                          ? usualLine
+                                                                             : 0;
         double lineCount = 0;
         double lineHeight = 0;
         double length = 0;
         for (const pages::Line& line : paragraph.lines) {
-            if (lineCount > 0 && line.top >= object.contentRect.height())
+            if (lineCount > 0 && line.top >= frame)
                 break; // its frame cuts it
+            const Twips size = getLargestFont(line).size;
+            lineHeight = std::max({lineHeight, 1. * getHeight(line), usualHeight * size});
             ++lineCount;
-            lineHeight = std::max({lineHeight, 1. * getHeight(line), usualHeight * getLargestFont(line).size});
-            if (cell.style.overflow == Overflow::wraps) {
-                const pages::Extent text = getTextExtent(object, paragraph, line);
-                length += text.right - text.left;
-            }
+            const pages::Extent text = getTextExtent(object, paragraph, line);
+            length += wraps ? text.right - text.left : 0;
+            mostLines += std::ceil(static_cast<double>(line.getText().getCharCount()) * size / room);
         }
         if (length > room * lineCount) // lines break at other places than on the page
             lineCount = std::ceil(length / (room * usedPartOfLine));
-        height += static_cast<std::int64_t>(lineHeight * lineCount);
+        height += lineHeight * lineCount;
+        highestLine = std::max(highestLine, lineHeight);
     }
-    return height == 0 ? 0 : pages::limit(height + aboveAndBelow);
+    // The lines of a plain value aren't known, but its frame has grown to hold them.
+    if (wraps && !object.text.isLaidOut) {
+        const double lineOnPage = getHeight(object.text.paragraphs[0]);
+        height = std::max(height, highestLine * std::min(std::floor(frame / lineOnPage), mostLines));
+    }
+    const Twips aboveAndBelow = wraps ? 40 : 30;
+    return height < 1 ? 0 : pages::limit(static_cast<std::int64_t>(std::min(height, 1e9))) + aboveAndBelow;
 }
 
 void paint(std::span<xls::Row> rows, const xls::Range& range, const pages::Border& border)

@@ -81,7 +81,11 @@ Code toFormatCode(const pages::DateFormat& format)
     const auto [first, second, third] = format.order == vxYearMonthDay ? std::array {year, month, day}
         : format.order == vxDayMonthYear                               ? std::array {day, month, year}
                                                                        : std::array {month, day, year};
-    const Code date = literal(format.prefix)
+    // A worksheet program counts the years as the calendar whose number stands in the code.
+    const bool hasOwnYears = format.calendarType >= vxTaiwaneseCalendar && format.calendarType <= vxHebrewCalendar;
+    const Code calendar =
+        hasOwnYears ? u"[$-10" + Code(1, static_cast<char16_t>(u'0' + format.calendarType)) + u"0000]" : u"";
+    const Code date = calendar + literal(format.prefix)
         + join(first, format.firstSeparator, join(second, format.secondSeparator, third)) + literal(format.suffix);
     const Code weekday = choose(format.dayOfWeekType, {u"ddd", u"dddd"});
     return format.dayOfWeekPosition == vxLeadingDayOfWeek ? join(weekday, format.dayOfWeekSeparator, date)

@@ -36,6 +36,7 @@ private:
     void drawLine(const pages::Box&);
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
+    bool isHemmedIn(const xls::Range&, xls::Style::Alignment) const;
     void fill(const Item&);
     void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
@@ -89,8 +90,8 @@ PageCells::PageCells(const Axis& columns, CellMaker& cells, const pages::Page& p
 static TwipRect getPlace(const pages::Object& object)
 {
     TwipRect rect = object.rect;
-    if (object.shift > 0 && object.shift < rect.width())
-        rect.left -= object.shift;
+    if (std::abs(object.shift) < rect.width())
+        (object.shift > 0 ? rect.left : rect.right) -= object.shift;
     return rect;
 }
 
@@ -112,7 +113,14 @@ void PageCells::collect(const pages::Section& section, const pages::Section* mai
         if (object.subreport)
             subreports.push_back(object.subreport.get());
     }
-    std::ranges::stable_sort(std::span(m_items).subspan(first), {}, [](const Item& item) { return item.rect.left; });
+    const std::span<Item> items = std::span(m_items).subspan(first);
+    std::ranges::stable_sort(items, {}, [](const Item& item) { return item.rect.left; });
+    std::vector<pages::TextFrame> frames;
+    for (Item& item : items) {
+        if (item.columnShift == 0)
+            frames.push_back({&item.rect, item.object});
+    }
+    separateFrames(std::move(frames));
 
     for (const pages::Content* subreport : subreports) {
         for (const pages::Section& inner : subreport->sections)
@@ -268,6 +276,16 @@ void PageCells::claimOtherCells(Item& item)
     }
 }
 
+// Whether a text that is longer than its cells would be cut, since others lie at the side to which it goes on.
+bool PageCells::isHemmedIn(const xls::Range& range, xls::Style::Alignment alignment) const
+{
+    using enum xls::Style::Alignment;
+    const std::vector<bool>& isTaken = m_isTaken[range.firstRow];
+    const bool isFollowed = range.lastColumn + 1 < isTaken.size() && isTaken[range.lastColumn + 1];
+    const bool isPreceded = range.firstColumn > 0 && isTaken[range.firstColumn - 1];
+    return (isFollowed && alignment != right) || (isPreceded && (alignment == right || alignment == centre));
+}
+
 void PageCells::fill(const Item& item)
 {
     const xls::Range& range = item.range;
@@ -289,6 +307,8 @@ void PageCells::fill(const Item& item)
     const Twips left = m_columns.getStart(range.firstColumn);
     const Twips width = m_columns.getStart(range.lastColumn + 1) - left;
     indent(cell, *item.object, left - item.columnShift, width);
+    if (cell.style.overflow == xls::Style::Overflow::spills && isHemmedIn(range, cell.style.alignment))
+        cell.style.overflow = xls::Style::Overflow::shrinks;
     Twips missing = getNeededHeight(cell, *item.object, width);
     for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
         missing -= block.rows[row].height;

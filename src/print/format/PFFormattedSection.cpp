@@ -7,6 +7,8 @@
 #include "platform/drawing/ScriptText.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 #include <ranges>
 
@@ -77,8 +79,15 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
         port.save();
         port.intersectClipRect(clip.offsetBy(origin.x, origin.y));
     }
+    // An object that ends at the edge of a sheet may reach over it by rounding, and doesn't come again on the next one.
+    constexpr Twips sliver = 20;
+    const TwipRect seen = port.getVisibleRect();
+    auto isSeen = [&](const PFObjectPtr& object) {
+        const TwipRect rect = object->getBorderRect().offsetBy(origin.x, origin.y);
+        return std::min(rect.right, seen.right) - std::max(rect.left, seen.left) >= std::min(rect.width(), sliver);
+    };
     for (const PFObjectPtr& object : m_objects) {
-        if (object->left < width)
+        if (object->left < width && isSeen(object))
             object->drawWithOffset(port, origin);
     }
     if (needsClip)

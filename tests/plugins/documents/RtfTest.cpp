@@ -129,7 +129,8 @@ TEST_F(Rtf, otherScriptsKeepTheirSideAndTheirFont)
         AllOf(ContainsRegex("rtlpar.ql.*u1508"), ContainsRegex("dbch.af[0-9].langfe1041 .u20385")));
 }
 
-// A line of the editable form is a paragraph with tabs, or a table row.
+// A line of the editable form is a paragraph with tabs, or a table row. In the exact form, some word processors hide
+// what lies below a frame.
 TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
 {
     const struct {
@@ -147,9 +148,28 @@ TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
         second.put(u"HorAlignment", std::int32_t {alignment});
         const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
         EXPECT_THAT(readText(rtf), ContainsRegex("Services\t214,000.00")) << right.left;
+
+        const std::string exact = exportAs(vxEFTExactRichText, "out.rtf");
+        std::smatch frames;
+        const std::regex pair("posx([0-9]+).posy[0-9]+.absw([0-9]+)[^\n]*Services[^\n]*\n[^\n]*posx([0-9]+)[^\n]*214");
+        ASSERT_TRUE(std::regex_search(exact, frames, pair)) << exact;
+        EXPECT_LE(std::stoi(frames[1]) + std::stoi(frames[2]), std::stoi(frames[3])) << right.left;
         section(u"GF2")(u"DeleteObject", first);
         section(u"GF2")(u"DeleteObject", second);
     }
+}
+
+TEST_F(Rtf, theEditableFormKeepsColouredBandsAndBoxesToTick)
+{
+    section(u"GF2").put(u"Height", 500);
+    section(u"GF2").put(u"BackColor", 0x704020);
+    addText(u"GF2", u"We are coming", {400, 100, 3000, 340});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh500.clcbpat[0-9].cellx[0-9]+\n"));
+
+    const Late box = addText(u"GF2", u"", {0, 100, 240, 340});
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        box.put(side, std::int32_t {vxLSSingleLine});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh200.clbrdrt.brdrs"));
 }
 
 TEST_F(Rtf, aLineBelowATitleStaysOneLineWhenTheTitlesFrameIsHigh)
@@ -188,6 +208,8 @@ TEST_F(Rtf, aTitleOnTheEdgeOfAWidePageIsWrittenOnce)
         EXPECT_EQ(countOf(document, "Begins there"), 1U) << type;
         EXPECT_EQ(countOf(document, "Has no room there"), 2U) << type;
     }
+    exportAs(vxEFTPortableDocFormat, "out.pdf");
+    EXPECT_EQ(countOf(outputOf("pdftotext " + folder / "out.pdf" + " -"), "Ends there"), 1U);
 }
 
 TEST_F(Rtf, eachFormatFollowsItsOwnPageRange)

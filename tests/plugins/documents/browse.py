@@ -141,4 +141,5 @@ def main(viewer, report, profile):
         host.terminate()
 
 
-main(*sys.argv[1:])
+if __name__ == "__main__":
+    main(*sys.argv[1:])

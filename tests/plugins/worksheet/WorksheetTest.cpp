@@ -66,6 +66,12 @@ TEST_F(Worksheet, cellsHaveTheFormatsOfTheirRecord)
     EXPECT_EQ(read(vxEFTExcelDataOnly, look), formatted);
 }
 
+TEST_F(Worksheet, yearsAreThoseOfTheCalendar)
+{
+    day.put(u"DateCalendarType", std::int32_t {vxThaiCalendar});
+    EXPECT_THAT(read(vxEFTExcel97, "code(36495)"), testing::StartsWith("[$-1070000]"));
+}
+
 TEST_F(Worksheet, signsAndSymbolsStandAsOnThePage)
 {
     price.put(u"UseSystemDefaults", false);
@@ -129,6 +135,12 @@ TEST_F(Worksheet, eachLineOfATextHasRoom)
             EXPECT_GE(std::stoi(read(type, height)), least) << type << height;
         section(u"RH")(u"DeleteObject", object);
     }
+
+    report(u"FormulaFields")(u"Add", u"Terms", u"'Steel, weatherproof; spare parts are kept for ten years.'");
+    const Late terms = section(u"RH")(u"AddFieldObject", u"{@Terms}", 0, 0);
+    terms.put(u"Width", 2000);
+    terms.put(u"CanGrow", true);
+    EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(sheet.cell_value(0, 0))")), 3 * 230);
 }
 
 TEST_F(Worksheet, textsKeepTheirIndentation)
@@ -137,6 +149,13 @@ TEST_F(Worksheet, textsKeepTheirIndentation)
     putFormula(name, vxDeltaXConditionFormulaType, u"({items.id} - 1) * 400");
     for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular})
         EXPECT_EQ(read(type, "[style(name).alignment.indent_level for name in 'ABC']"), "[0, 2, 4]") << type;
+
+    putFormula(name, vxDeltaXConditionFormulaType, u"({items.id} - 1) * -400"); // from the right
+    name.put(u"Left", 1200);
+    price.put(u"Left", 4000);
+    day.put(u"Left", 6000);
+    name.put(u"HorAlignment", std::int32_t {vxRightAlign});
+    EXPECT_EQ(read(vxEFTExcel97, "[style(name).alignment.indent_level for name in 'ABC']"), "[0, 2, 4]");
 }
 
 TEST_F(Worksheet, summariesBecomeFunctionsWhereTheyGiveTheSameResult)
