@@ -97,7 +97,7 @@ KTCode PromptManager::removeParameter(std::u16string_view uri)
     PromptParameter* parameter = find<PromptParameter>(uri);
     if (!parameter)
         return KTRStoreError(codes::parameterComponentFailed);
-    const KTString groupUri = parameter->groupUri;
+    const KTString groupUri = std::move(parameter->groupUri);
     removeEntry<PromptParameter>(uri);
     return cleanupPromptGroup(groupUri);
 }

@@ -80,8 +80,9 @@ public:
     ~TemporaryFile() override
     {
         KTDoIfPossible([this] {
-            if (!m_path.isEmpty())
-                (void)plat::removeFile(m_path);
+            // Memory may have run out before the path was copied.
+            if (const std::u16string_view path = m_path.isEmpty() ? m_file.getPath() : m_path.view(); !path.empty())
+                (void)plat::removeFile(path);
         });
     }
 

@@ -28,10 +28,12 @@ ExportRouter::ExportRouter(DSDataSourceBase& source, DSReportParameters& paramet
 ExportRouter::~ExportRouter()
 {
     m_files.clear(); // streams still call the destination's job
-    if (m_hasDestinationJob)
-        m_selection.destination.library->termExportDestination(m_destinationJob, m_abortsJobs);
+    if (m_hasDestinationJob) {
+        KTDoIfPossible(
+            [this] { m_selection.destination.library->termExportDestination(m_destinationJob, m_abortsJobs); });
+    }
     if (m_hasFormatJob)
-        getFormatLibrary().call(qpf::termExportFormat, m_formatJob, m_abortsJobs);
+        KTDoIfPossible([this] { getFormatLibrary().call(qpf::termExportFormat, m_formatJob, m_abortsJobs); });
 }
 
 // --- Preparing

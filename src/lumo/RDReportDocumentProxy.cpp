@@ -8,6 +8,7 @@
 #include "interfaces/IReport.h"
 #include "interfaces/IReportEvent.h"
 #include "ktlib/automation/KTComError.h"
+#include "ktlib/base/KTScope.h"
 #include "lumo/CMApplication.h"
 #include "lumo/ChangeEvents.h"
 #include "lumo/DSPerformanceCategory.h"
@@ -44,7 +45,7 @@ RDReportDocumentProxy::RDReportDocumentProxy(RDReportDocumentProxy& main, RDRepo
 RDReportDocumentProxy::~RDReportDocumentProxy()
 {
     if (m_ownDocument && m_ownDocument->hasDefinition())
-        logPerformanceInformation(*m_ownDocument);
+        KTDoIfPossible([this] { logPerformanceInformation(*m_ownDocument); });
     if (m_document)
         m_document->setProxy(nullptr);
 }

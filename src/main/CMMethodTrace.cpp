@@ -1,5 +1,7 @@
 #include "main/CMMethodTrace.h"
 
+#include "ktlib/base/KTScope.h"
+
 #include "ktlib/documents/KTDoc.h"
 #include "ktlib/module/KTLog.h"
 #include "platform/files/Path.h"
@@ -77,9 +79,11 @@ CMMethodTrace::~CMMethodTrace()
 {
     if (!m_timer || !methodLog.logAtEnd())
         return;
-    KTString elapsed;
-    elapsed.formatInt32u(m_timer->stop());
-    writeLine(elapsed);
+    KTDoIfPossible([this] {
+        KTString elapsed;
+        elapsed.formatInt32u(m_timer->stop());
+        writeLine(elapsed);
+    });
 }
 
 void CMMethodTrace::writeLine(std::u16string_view elapsed) const

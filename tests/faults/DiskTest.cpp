@@ -189,6 +189,29 @@ TEST_P(NoMemory, exporting)
         refuseMemory(path, output);
 }
 
+// A host closes reports just when there is no memory left.
+TEST_P(NoMemory, closingAndOpening)
+{
+    const Files right = OpenReport(path).produce();
+    const KTString file = KTString::fromUtf8(path);
+    auto attempt = [&](const Fault& fault) {
+        OpenReport opened(path);
+        opened.produce();
+        const Ref<IApplication> application = opened.application.as<IApplication>();
+        HResult result = plat::S_OK;
+        const bool isRefused = fault.during([&] {
+            opened.report = {};
+            Ref<IReport> other;
+            result = application->OpenReport(file, Variant::missing(), other);
+        });
+        EXPECT_TRUE(!failed(result) || isRefused);
+        opened.report = opened.application(u"OpenReport", text(path));
+        EXPECT_EQ(opened.produce(), right);
+    };
+    sweep({Seam::memory, Fault::Kind::once}, 2, attempt);
+    sweep({Seam::memory, Fault::Kind::lasting}, 2, attempt);
+}
+
 FOR_EACH_EXAMPLE(NoMemory);
 
 TEST_F(Spilling, onAFullDiskWhileExporting)
@@ -197,7 +220,12 @@ TEST_F(Spilling, onAFullDiskWhileExporting)
     EXPECT_GT(fillDisk(path, asCsv, 2), writesWithoutSpilling);
 }
 
-TEST_F(Spilling, withoutMemory) { refuseMemory(path, asCsv); }
+TEST_F(Spilling, withoutMemory)
+{
+    if (isThorough()) // A small report reaches most of the same places in a fraction of the time.
+        refuseMemory(getExample("labels"), asCsv);
+    refuseMemory(path, asCsv);
+}
 
 TEST_P(Killed, savingWithoutData) { killWhileWriting(path, asSaved); }
 TEST_P(Killed, savingWithData) { killWhileWriting(path, asSaved, readRecords); }

@@ -11,25 +11,25 @@ static void* notNull(void* memory)
     return memory;
 }
 
+// Without it, that of the address sanitizer would be called, whose memory only its own operator delete may free.
+void* operator new(std::size_t size, const std::nothrow_t&) noexcept
+{
+    const bool isRefused = Fault::strikes(Seam::memory, __builtin_return_address(0));
+    return isRefused ? nullptr : std::malloc(std::max<std::size_t>(size, 1));
+}
+
 void* operator new(std::size_t size)
 {
-    return notNull(Fault::strikes(Seam::memory) ? nullptr : std::malloc(std::max<std::size_t>(size, 1)));
+    const bool isRefused = Fault::strikes(Seam::memory, __builtin_return_address(0));
+    return notNull(isRefused ? nullptr : std::malloc(std::max<std::size_t>(size, 1)));
 }
 
 void* operator new(std::size_t size, std::align_val_t alignment)
 {
     const auto unit = static_cast<std::size_t>(alignment);
-    return notNull(Fault::strikes(Seam::memory) ? nullptr : std::aligned_alloc(unit, (size / unit + 1) * unit));
-}
-
-// The address sanitizer has one of its own, whose memory only its own operator delete may free.
-void* operator new(std::size_t size, const std::nothrow_t&) noexcept
-{
-    try {
-        return operator new(size);
-    } catch (const std::bad_alloc&) {
-        return nullptr;
-    }
+    return notNull(Fault::strikes(Seam::memory, __builtin_return_address(0))
+            ? nullptr
+            : std::aligned_alloc(unit, (size / unit + 1) * unit));
 }
 
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }

@@ -1,39 +1,16 @@
 #include "faults/Fault.h"
 
+#include "faults/Places.h"
+
 #include <atomic>
 #include <csignal>
-#include <execinfo.h>
 #include <gtest/gtest.h>
-#include <set>
 
 namespace {
 
 std::atomic<const Fault*> currentFault;
 std::atomic<int> pointsPassed;
-
-// An export makes some 100,000 requests for memory, most of them from places that have made one before.
-class NewPlaces {
-public:
-    // Adds the request unless one of the same kind of fault has come from there, in this or an earlier sweep.
-    static void note(Fault::Kind kind, int request)
-    {
-        isNoting = true;
-        std::array<void*, 12> callers {};
-        backtrace(callers.data(), static_cast<int>(callers.size()));
-        const std::scoped_lock lock(s_mutex);
-        if (s_known.emplace(kind, callers).second)
-            s_requests.push_back(request);
-        isNoting = false;
-    }
-    static std::vector<int> takeRequests() { return std::exchange(s_requests, {}); }
-
-    static inline thread_local bool isNoting = false; // which needs memory itself
-
-private:
-    static inline std::mutex s_mutex;
-    static inline std::set<std::pair<Fault::Kind, std::array<void*, 12>>> s_known;
-    static inline std::vector<int> s_requests;
-};
+std::atomic<bool> hasStruck;
 
 // Prints how much each test has tried, since a sweep over few points passes as quietly as one over many.
 struct Tally : testing::EmptyTestEventListener {
@@ -55,25 +32,28 @@ const bool hasTally = (testing::UnitTest::GetInstance()->listeners().Append(new 
 bool Fault::during(const std::function<void()>& work) const
 {
     pointsPassed = 0;
+    hasStruck = false;
     currentFault = this;
     EXPECT_NO_THROW(work());
     currentFault = nullptr;
-    return point != nowhere && pointsPassed >= point;
+    return hasStruck;
 }
 
-bool Fault::strikes(Seam seam)
+bool Fault::strikes(Seam seam, const void* caller)
 {
     const Fault* fault = currentFault;
-    if (!fault || fault->seam != seam || NewPlaces::isNoting)
+    if (!fault || fault->seam != seam || Places::isLooking)
         return false;
     const int reached = ++pointsPassed;
-    if (fault->point == nowhere && seam == Seam::memory && isThorough())
-        NewPlaces::note(fault->kind, reached);
-    if (fault->point == nowhere || reached < fault->point)
+    if (reached < fault->point || (seam == Seam::memory && !hasStruck && !Places::mayFail(reached, caller))
+        || fault->point == nowhere)
         return false;
     if (fault->kind == Kind::fatal)
         std::raise(SIGKILL);
-    return reached == fault->point || fault->kind == Kind::lasting;
+    const bool isFirst = !hasStruck.exchange(true);
+    if (seam == Seam::memory)
+        Places::noteRefusal();
+    return isFirst || fault->kind == Kind::lasting;
 }
 
 bool isThorough() { return std::getenv("FAULT_POINTS") != nullptr; }
@@ -88,18 +68,34 @@ std::vector<int> choosePoints(int count, int usual)
     return points;
 }
 
+static int sweepPlaces(const Fault& fault, const std::function<void(const Fault&)>& attempt)
+{
+    const std::vector<Places::Request> requests =
+        Places::findNew(static_cast<int>(fault.kind), [&] { attempt(fault); });
+    const int count = static_cast<int>(requests.size());
+    std::vector<Places::Request> chosen;
+    for (const int point : choosePoints(count, count))
+        chosen.push_back(requests[point - 1]);
+    Tally::found += count;
+    Tally::tried += Places::tryEach(chosen, [&](const Places::Request& request) {
+        SCOPED_TRACE(testing::Message() << "request " << request.number);
+        attempt({fault.seam, fault.kind, 1}); // at the first request that is from that place
+    });
+    return count;
+}
+
 int sweep(Fault fault, int usual, const std::function<void(const Fault&)>& attempt)
 {
+    if (fault.seam == Seam::memory && isThorough())
+        return sweepPlaces(fault, attempt);
     attempt(fault);
-    const std::vector<int> requests = NewPlaces::takeRequests();
-    const bool countsPlaces = fault.seam == Seam::memory && isThorough();
-    const int count = countsPlaces ? static_cast<int>(requests.size()) : pointsPassed.load();
+    const int count = pointsPassed;
     Tally::found += count;
     for (int point : choosePoints(count, usual)) {
         if (testing::Test::HasFailure())
             break;
-        fault.point = countsPlaces ? requests[point - 1] : point;
-        SCOPED_TRACE(testing::Message() << "point " << point << " of " << count << ", number " << fault.point);
+        fault.point = point;
+        SCOPED_TRACE(testing::Message() << "point " << point << " of " << count);
         attempt(fault);
         ++Tally::tried;
     }

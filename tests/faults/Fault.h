@@ -13,7 +13,7 @@ enum class Seam {
     databaseRead, // a read of SQLite's file, or a piece of a server's answer
     write, // a call that needs room on the disk
     naming, // a call that gives a file its name
-    memory, // a request of C++ for memory. In a thorough run, only the first from each place in the code is a point
+    memory, // a request of C++ for memory. A thorough run chooses them by the places that they come from; see Places.h
 };
 
 // The fault of one run.
@@ -28,7 +28,7 @@ struct Fault {
     // Runs the work with the fault. Returns whether the work got as far as its point.
     bool during(const std::function<void()>& work) const;
     // A seam calls this at each point, from any thread. Returns whether the call must fail.
-    static bool strikes(Seam);
+    static bool strikes(Seam, const void* caller = nullptr);
 
     Seam seam;
     Kind kind = Kind::once;

@@ -48,8 +48,8 @@ KTCode DBReportLogon::openConnections() const
 
 void DBReportLogon::logOffConnections() const
 {
-    for (const DBConnectionInfo& connection : collectConnections())
-        connection.logOff();
+    for (const auto& table : m_owner.getTableList()) // without a list of connections; a destructor calls this
+        table->getConnectionInfo().logOff();
 }
 
 // Returns whether two connections name the same database and user. One of them may lack the password.

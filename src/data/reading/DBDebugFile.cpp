@@ -1,5 +1,7 @@
 #include "data/reading/DBDebugFile.h"
 
+#include "ktlib/base/KTScope.h"
+
 #include "ktlib/files/KTSettings.h"
 #include "platform/files/File.h"
 #include "platform/files/Path.h"
@@ -25,11 +27,13 @@ DBDebugFile::DBDebugFile(KTString name)
 
 DBDebugFile::~DBDebugFile()
 {
-    close(m_name);
-    if (!m_isGood || m_file.getFile().close().failed())
-        return;
-    if (!plat::renameFile(m_file.getPath(), KTString(plat::tempFolder()) + m_name + u".xml").failed())
-        m_file.keep();
+    KTDoIfPossible([this] {
+        close(m_name);
+        if (!m_isGood || m_file.getFile().close().failed())
+            return;
+        if (!plat::renameFile(m_file.getPath(), KTString(plat::tempFolder()) + m_name + u".xml").failed())
+            m_file.keep();
+    });
 }
 
 void DBDebugFile::open(std::u16string_view element) { write(KTString(u"<") + element + u">"); }

@@ -45,9 +45,11 @@ void KTObjectName::enlist(KTObjectNameManager* manager)
 {
     if (m_manager)
         m_manager->remove(*this);
-    m_manager = m_name.isEmpty() ? nullptr : manager;
-    if (m_manager)
-        m_manager->add(*this);
+    m_manager = nullptr;
+    if (manager && !m_name.isEmpty()) {
+        manager->add(*this); // for which there may be no memory
+        m_manager = manager;
+    }
 }
 
 KTObjectNameManager::~KTObjectNameManager()
@@ -77,9 +79,15 @@ void KTObjectNameManager::add(KTObjectName& name) { m_names.emplace(keyOf(name.m
 
 void KTObjectNameManager::remove(KTObjectName& name)
 {
-    auto [first, last] = m_names.equal_range(keyOf(name.m_name));
-    auto found = std::find_if(first, last, [&](const auto& entry) { return entry.second == &name; });
-    assert(found != last);
+    auto isIt = [&](const auto& entry) { return entry.second == &name; };
+    auto found = m_names.end();
+    try {
+        auto [first, last] = m_names.equal_range(keyOf(name.m_name));
+        found = std::find_if(first, last, isIt);
+    } catch (const std::bad_alloc&) { // Destructors call this, so it goes on without the key.
+        found = std::ranges::find_if(m_names, isIt);
+    }
+    assert(found != m_names.end());
     m_names.erase(found);
     m_takenNumbers.clear();
 }

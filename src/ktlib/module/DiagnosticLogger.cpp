@@ -1,5 +1,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 
+#include "ktlib/base/KTScope.h"
+
 #include "ktlib/module/KTLog.h"
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
@@ -32,10 +34,12 @@ DiagnosticLogger::~DiagnosticLogger()
     if (!m_hasTitle)
         return;
     innermost = m_outer;
-    if (m_outer)
-        m_outer->m_lines += m_lines;
-    else
-        file.write(m_lines);
+    KTDoIfPossible([this] {
+        if (m_outer)
+            m_outer->m_lines += m_lines;
+        else
+            file.write(m_lines);
+    });
 }
 
 void DiagnosticLogger::addLine(int depth, std::u16string_view text)

@@ -1,6 +1,7 @@
 #include "ktlib/module/KTThreadSafeDLL.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/module/KTModule.h"
 #include "messages/ktlib.h"
 #include "platform/com/Object.h"
@@ -57,8 +58,10 @@ void KTThreadSafeDLL::unloadDLL()
         KTDLL::unloadDLL();
         return;
     }
-    KTServerThreadMessage message {unloadLibrary};
-    SendServerThreadMessage(message);
+    KTDoIfPossible([this] { // Destructors call this.
+        KTServerThreadMessage message {unloadLibrary};
+        SendServerThreadMessage(message);
+    });
 }
 
 plat::ServerThread* KTThreadSafeDLL::getThread() const

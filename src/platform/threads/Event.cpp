@@ -11,31 +11,45 @@ namespace plat {
 // briefly.
 static constinit std::mutex eventLock;
 
-struct Event::Waiter {
+// A thread that waits. Its place in the list is on its stack, so that destructors can wait when memory has run out.
+class Waiter {
+public:
     explicit Waiter(std::initializer_list<Event*> events)
         : m_events(events)
+        , m_next(std::exchange(first, this))
     {
-        for (Event* event : events)
-            event->m_waiters.push_back(this);
     }
+    Waiter(const Waiter&) = delete;
     ~Waiter()
     {
-        for (Event* event : m_events)
-            std::erase(event->m_waiters, this);
+        Waiter** place = &first;
+        while (*place != this)
+            place = &(*place)->m_next;
+        *place = m_next;
+    }
+
+    static void wakeAll(Event* event)
+    {
+        for (Waiter* waiter = first; waiter; waiter = waiter->m_next) {
+            if (std::ranges::count(waiter->m_events, event) > 0)
+                waiter->wake.notify_one();
+        }
     }
 
     std::condition_variable wake;
 
 private:
-    std::initializer_list<Event*> m_events;
+    static inline constinit Waiter* first = nullptr;
+
+    const std::initializer_list<Event*> m_events;
+    Waiter* m_next;
 };
 
 void Event::set()
 {
     const std::lock_guard lock(eventLock);
     m_isSet = true;
-    for (Waiter* waiter : m_waiters)
-        waiter->wake.notify_one();
+    Waiter::wakeAll(this);
 }
 
 void Event::reset()
@@ -68,7 +82,7 @@ std::optional<std::size_t> waitAny(std::initializer_list<Event*> events, Millise
     std::unique_lock lock(eventLock);
     if (findReady() || timeout <= Milliseconds::zero())
         return ready;
-    Event::Waiter waiter(events);
+    Waiter waiter(events);
     if (timeout == forever)
         waiter.wake.wait(lock, findReady);
     else

@@ -26,12 +26,10 @@ public:
     bool wait(Milliseconds timeout = forever); // returns false on timeout
 
 private:
-    struct Waiter;
     friend std::optional<std::size_t> waitAny(std::initializer_list<Event*>, Milliseconds);
 
     const Reset m_reset;
     bool m_isSet = false;
-    std::vector<Waiter*> m_waiters;
 };
 
 // Waits until one of the events is set and returns its index (the lowest if several are set), or nothing on timeout.

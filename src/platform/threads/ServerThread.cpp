@@ -18,9 +18,9 @@ std::unique_ptr<ServerThread> ServerThread::start(std::function<void()> begin, s
             end();
             return 0;
         });
-    if (!server->m_thread)
+    // Without memory, the thread may end before it is ready.
+    if (!server->m_thread || waitAny({&isReady, &server->m_thread->ended()}) != 0)
         return nullptr;
-    isReady.wait();
     return server;
 }
 

@@ -77,18 +77,20 @@ bool TaskQueue::runOne()
     return true;
 }
 
+// Needs no memory, as a thread that ends can't report a failure.
 void TaskQueue::close()
 {
-    std::deque<Task> dropped;
-    {
+    while (true) {
+        Task dropped; // destroyed without the lock, since it may hold anything
         const std::lock_guard lock(m_lock);
         m_isClosed = true;
-        dropped.swap(m_tasks);
         m_tasksWaiting.reset();
-    }
-    for (const Task& task : dropped) {
-        if (task.call)
-            task.call->done.set();
+        if (m_tasks.empty())
+            return;
+        dropped = std::move(m_tasks.front());
+        m_tasks.pop_front();
+        if (dropped.call)
+            dropped.call->done.set();
     }
 }
 

@@ -273,7 +273,8 @@ void DSDataSourceBase::dropPackedAttachments(Release which, const RDReportDocume
 {
     if (m_lastAttachment == 0)
         return;
-    for (const RDReportDocument* subreport : getReportDocument().getSubreports()) {
+    for (std::size_t i = 0; i < getReportDocument().getNChildren(); ++i) { // without a list; the destructor calls this
+        const RDReportDocument* subreport = RDReportDocument::of(getReportDocument().getNthChild(i));
         if (!subreport->getDataSources() || (only && only != subreport))
             continue;
         DataSourceManager::of(*subreport).dropPackedDataSources([&](const DSPackedDataSource& packed) {

@@ -5,6 +5,7 @@
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/manager/DataSourceManager.h"
+#include "print/selection/PFSimplifiedSelection.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
@@ -34,7 +35,9 @@ DSFormulaContexts::DSFormulaContexts(DSDataSource& source)
 
 DSFormulaContexts::~DSFormulaContexts()
 {
-    for (RDReportDocument* subreport : m_source.getReportDocument().getSubreports()) {
+    const RDReportDocument& document = m_source.getReportDocument();
+    for (std::size_t i = 0; i < document.getNChildren(); ++i) { // without a list, for which there may be no memory
+        RDReportDocument* const subreport = RDReportDocument::of(document.getNthChild(i));
         if (subreport->hasDefinition()
             && subreport->getFormulaInterface().getEvaluationOwner() == m_printingVariables.get())
             subreport->getFormulaInterface().setEvaluationOwner(nullptr);

@@ -13,6 +13,8 @@ public:
     {
         Element& result = *element;
         auto offset = static_cast<std::ptrdiff_t>(std::min(index, size()));
+        if (size() == m_pointers.capacity()) // Both lists get the element, or neither when there is no memory.
+            m_pointers.reserve(2 * size() + 1);
         m_owned.insert(m_owned.begin() + offset, std::move(element));
         m_pointers.insert(m_pointers.begin() + offset, &result);
         return result;

@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -135,14 +136,15 @@ void RDFieldDefinition::addUse()
     }
 }
 
+// Destructors release uses and holds, also when memory has run out.
 void RDFieldDefinition::removeUse()
 {
     if (m_uses == 0 || --m_uses > 0)
         return;
     const Guard guard(*this);
-    sendUseChange(false);
+    KTDoIfPossible([this] { sendUseChange(false); });
     if (m_uses == 0 && !m_isRemoved) // and no listener has used it again meanwhile
-        onUse(false);
+        KTDoIfPossible([this] { onUse(false); });
     removeUnlessNeeded();
 }
 
@@ -158,7 +160,7 @@ void RDFieldDefinition::removeHold()
     if (m_holds == 0 || --m_holds > 0)
         return;
     const Guard guard(*this);
-    onHold(false);
+    KTDoIfPossible([this] { onHold(false); });
     removeUnlessNeeded();
 }
 

@@ -1,6 +1,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/module/KTAlert.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
@@ -45,7 +46,7 @@ RDFieldManager::~RDFieldManager()
             return true;
         });
     }
-    logFieldsInUse();
+    KTDoIfPossible([this] { logFieldsInUse(); });
     removeAllFromLists();
     m_owned.clear(); // while the manager can still be asked
 }

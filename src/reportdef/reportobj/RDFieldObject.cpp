@@ -185,15 +185,14 @@ bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, KTChang
         return false;
     followHighlighting(false);
     bool isOther = false;
-    std::vector<std::unique_ptr<HighlightingItem>> dropped; // this may release the last holds on fields
-    std::erase_if(m_highlighting, [&](std::unique_ptr<HighlightingItem>& item) {
-        const HighlightingItem::Reaction reaction = item->onFieldChanged(changed, code, m_field.get());
+    for (std::size_t i = m_highlighting.size(); i-- > 0;) {
+        const HighlightingItem::Reaction reaction = m_highlighting[i]->onFieldChanged(changed, code, m_field.get());
         isOther |= reaction != HighlightingItem::Reaction::keep;
         if (reaction != HighlightingItem::Reaction::drop)
-            return false;
-        dropped.push_back(std::move(item));
-        return true;
-    });
+            continue;
+        const std::unique_ptr<HighlightingItem> dropped = std::move(m_highlighting[i]); // may hold fields as the last
+        m_highlighting.erase(m_highlighting.begin() + static_cast<std::ptrdiff_t>(i));
+    }
     followHighlighting(true);
     return isOther;
 }

@@ -157,6 +157,32 @@ TEST_F(DataInFile, isNotLostWithoutAWord)
     EXPECT_FALSE(open()(u"HasSavedData").isTrue());
 }
 
+TEST_F(DataInFile, isKeptWhenTheNextRunFails)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    report(u"FormulaFields")(u"Add", u"faulty", u"1 +");
+    const std::string expected = print();
+    ASSERT_EQ(save(), "");
+    data.run("alter table customers rename to hidden;");
+    for (const bool isOpened : {false, true}) {
+        if (isOpened)
+            report = open();
+        for (const char16_t* failing : {u"{customers.country}", u"{@faulty}"}) {
+            const std::string before = contentOf(path);
+            const Late added = addField(failing);
+            EXPECT_NE(exportPdf(report, folder / "out.pdf"), "");
+            EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
+            EXPECT_FALSE(report(u"HasSavedData").isTrue());
+            EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
+            EXPECT_EQ(contentOf(path), before);
+            details()(u"DeleteObject", added);
+            EXPECT_EQ(save(), "");
+            EXPECT_EQ(print(open()), expected);
+        }
+    }
+}
+
 TEST_F(DataInFile, isReadAnewWhenItIsDamaged)
 {
     addTable(u"customers");

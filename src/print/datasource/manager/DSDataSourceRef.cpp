@@ -149,13 +149,13 @@ DSDataSourceRef& DSDataSourceRefList::addOrReplace(std::unique_ptr<DSDataSourceR
 
 void DSDataSourceRefList::removeIf(const std::function<bool(DSDataSourceRef&)>& test)
 {
-    // They are destroyed once the list is in order again, because their dependents may use it.
-    std::vector<std::unique_ptr<DSDataSourceRef>> removed;
-    for (std::unique_ptr<DSDataSourceRef>& reference : m_references) {
-        if (!reference->isHeld() && test(*reference))
-            removed.push_back(std::move(reference));
+    // Each is destroyed once the list is in order again, because its dependents may use that, or remove others.
+    for (std::size_t index = m_references.size(); index-- > 0; index = std::min(index, m_references.size())) {
+        if (m_references[index]->isHeld() || !test(*m_references[index]))
+            continue;
+        const std::unique_ptr<DSDataSourceRef> removed = std::move(m_references[index]);
+        m_references.erase(m_references.begin() + static_cast<std::ptrdiff_t>(index));
     }
-    std::erase(m_references, nullptr);
 }
 
 void DSDataSourceRefList::removeRef(DSDataSourceRef& reference)

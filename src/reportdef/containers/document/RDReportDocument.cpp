@@ -75,17 +75,20 @@ KTCode RDReportDocument::initNew(std::unique_ptr<RDDatabase> database)
     return success;
 }
 
-// Pages refer to data sources, and those of subreports refer to the main report's.
+// Pages refer to data sources, and those of subreports refer to the main report's. The destructor calls this, so it
+// makes no list of the documents, for which there may be no memory.
 void RDReportDocument::releaseRunData()
 {
-    std::vector<RDReportDocument*> documents = getAllDocuments();
-    for (RDReportDocument* document : documents) {
+    auto getDocument = [this](std::size_t index) { return index == 0 ? this : of(getNthChild(index - 1)); };
+    for (std::size_t i = 0; i <= getNChildren(); ++i) {
+        RDReportDocument* document = getDocument(i);
         if (document->m_pageInfos)
             document->m_pageInfos->discard();
         document->m_formulaVariableValues = nullptr;
     }
     RDDataSources* mainSources = getMainReport().getDataSources();
-    for (RDReportDocument* document : documents | std::views::reverse) {
+    for (std::size_t i = getNChildren() + 1; i-- > 0;) {
+        RDReportDocument* document = getDocument(i);
         if (document->isSubreport() && document->m_dataSources && mainSources)
             mainSources->forgetSubreport(*document);
         destroyInPlace(document->m_dataSources);

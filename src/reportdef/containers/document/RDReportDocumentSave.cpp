@@ -6,6 +6,7 @@
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/definition/RDViewerSelection.h"
+#include "reportdef/containers/document/RDKeptRecords.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 // --- Completing the saved data
@@ -59,8 +60,10 @@ KTCode RDReportDocument::completeSavedData()
     if (!m_savesData || !m_dataSources->hasDataSources())
         return success;
 
+    const auto* keptRecords = attachments.find<RDKeptRecords>();
     const KTResult<bool> isOutdated = m_dataSources->isSavedDataOutdated();
-    const bool isPromised = isOutdated.succeeded() && hasSavedData();
+    const bool isPromised =
+        (keptRecords && keptRecords->outlastFailedRun) || (isOutdated.succeeded() && hasSavedData());
     const KTResult<bool> isComplete =
         isOutdated.succeeded() ? ensureCompleteData(isPromised, *isOutdated) : KTResult<bool>(isOutdated.code());
     if (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled))

@@ -540,11 +540,15 @@ void RDFormulaFieldDefinitionBase::holdFieldsOfText()
 void RDFormulaFieldDefinitionBase::dropField(const RDFieldDefinition& dropped)
 {
     discardCompiledState();
-    auto stays = [&](const FLFieldUse& field) { return field.get() != static_cast<const FLField*>(&dropped); };
-    auto rest = std::ranges::stable_partition(m_found.fields, stays);
-    std::vector<FLFieldUse> fields(std::move_iterator(rest.begin()), std::move_iterator(rest.end()));
-    m_found.fields.erase(rest.begin(), rest.end());
-    releaseFields(std::move(fields));
+    // Each is released once the list is in order again. That needs no memory, since the field may be dying.
+    std::vector<FLFieldUse>& fields = m_found.fields;
+    for (std::size_t index = fields.size(); index-- > 0; index = std::min(index, fields.size())) {
+        if (fields[index].get() != static_cast<const FLField*>(&dropped))
+            continue;
+        const FLFieldUse released = std::move(fields[index]);
+        fields.erase(fields.begin() + static_cast<std::ptrdiff_t>(index));
+        static_cast<RDFieldDefinition&>(*released).removeDependent(*this);
+    }
     std::erase_if(m_heldFields, [&](const auto& field) { return field.get() == &dropped; });
 }
 

@@ -2,6 +2,7 @@
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 #include "prompting/PromptManager.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -46,7 +47,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(
 RDPromptingVarFieldDefinition::~RDPromptingVarFieldDefinition()
 {
     if (getParameterObject())
-        (void)getPromptingModelOfReport()->removeParameter(m_key); // a failure can't be reported from here
+        KTDoIfPossible([this] { (void)getPromptingModelOfReport()->removeParameter(m_key); });
 }
 
 void RDPromptingVarFieldDefinition::dependeeChanged(KTObject& sender, const KTChange& change)

@@ -34,8 +34,8 @@ public:
     void exchange(std::uint16_t old, std::uint16_t loaded)
     {
         const std::lock_guard guard(m_lock);
+        ++m_used[loaded]; // Without memory, the old number stays.
         release(old);
-        ++m_used[loaded];
         if (loaded >= m_next)
             m_next = static_cast<std::uint16_t>(loaded + 1);
     }
