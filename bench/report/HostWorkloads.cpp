@@ -9,6 +9,8 @@
 //   host-workloads invoices REPORT FILE kept|opened N   exports N invoices, of a report kept open or opened for each
 //   host-workloads subreports DATABASE FILE N           exports N records with a linked subreport each
 //   host-workloads parameter DATABASE FILE N            exports the records that match one of N values of a parameter
+//   host-workloads sorted DATABASE FILE engine|database exports the view "sales", sorted by one or the other
+//   host-workloads groups DATABASE FILE                 exports the totals of five groups within each other
 
 #include "Designer.h"
 
@@ -154,6 +156,52 @@ void exportMatches(const std::string& database, const std::string& output, int v
     engine.exportReport(*report, output);
 }
 
+// A field by which only the engine can sort. It gives the same order as the column does.
+Ref<IFieldDefinition> addQuantityFormula(const Engine& engine, IReport& report)
+{
+    Ref<IFormulaFieldDefinition> formula;
+    engine.check(engine.get(report, &IReport::get_FormulaFields)->Add(u"Pieces", u"2 * {sales.quantity}", formula));
+    return plat::query<IFieldDefinition>(formula.get());
+}
+
+void exportSorted(const std::string& database, const std::string& output, bool byEngine)
+{
+    Engine engine;
+    Ref<IReport> report = engine.newReport();
+    Designer design(engine, report);
+    design.addTable(database, u"sales");
+    if (byEngine)
+        engine.check(engine.get(*report, &IReport::get_RecordSortFields)
+                         ->Add(addQuantityFormula(engine, *report).get(), vxAscendingOrder));
+    else
+        design.sortBy(u"{sales.quantity}");
+    design.sortBy(u"{sales.customer}");
+    design.sortBy(u"{sales.product}");
+    design.startSection(u"D", points(12), {.size = 8});
+    for (std::int32_t left = 0;
+         auto field : {u"{sales.customer}", u"{sales.product}", u"{sales.ordered_on}", u"{sales.quantity}"})
+        design.addField(field, {std::exchange(left, left + points(130)), points(125)});
+    engine.exportReport(*report, output);
+}
+
+void exportGroups(const std::string& database, const std::string& output)
+{
+    Engine engine;
+    Ref<IReport> report = engine.newReport();
+    Designer design(engine, report);
+    design.addTable(database, u"sales");
+    design.suppress({u"D"});
+    for (auto column : {u"{sales.region}", u"{sales.customer}", u"{sales.product}", u"{sales.price}"})
+        design.addGroup(column);
+    engine.check(report->AddGroup(-1, addQuantityFormula(engine, *report).get(), vxGCAnyValue, vxAscendingOrder));
+    for (int level = 1; level <= 5; ++level) {
+        design.startSection(plat::fromUtf8("GF" + std::to_string(level)), points(12), {.size = 8});
+        design.addSum(u"{sales.quantity}", {points(290), points(60)});
+        design.addSum(u"{sales.amount}", {points(360), points(100)});
+    }
+    engine.exportReport(*report, output);
+}
+
 void runSmallReport(const Engine& engine, const std::string& path, const std::string& output, int number)
 {
     Ref<IReport> report = engine.openReport(path);
@@ -209,6 +257,8 @@ int main(int argumentCount, char** arguments)
         {"invoices", [&] { exportInvoices(given.at(1), given.at(2), given.at(3) == "kept", number(4)); }},
         {"subreports", [&] { exportSubreports(given.at(1), given.at(2), number(3)); }},
         {"parameter", [&] { exportMatches(given.at(1), given.at(2), number(3)); }},
+        {"sorted", [&] { exportSorted(given.at(1), given.at(2), given.at(3) == "engine"); }},
+        {"groups", [&] { exportGroups(given.at(1), given.at(2)); }},
     };
     return runProgram("host-workloads", [&] { commands.at(given.at(0))(); });
 }

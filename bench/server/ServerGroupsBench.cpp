@@ -14,12 +14,13 @@ static void runSql(const std::string& sql)
         std::abort();
 }
 
-static std::string makeTable(std::int64_t rows)
+static std::string makeTable(std::int64_t rows, std::int64_t groups)
 {
-    const std::string name = "sales" + std::to_string(rows);
+    const std::string name = "sales" + std::to_string(rows) + "_" + std::to_string(groups);
     runSql("create unlogged table if not exists " + name + " (region int, amount numeric(9, 2))");
-    runSql("insert into " + name + " select i % 500, i % 10000 / 100.0 from generate_series(1, " + std::to_string(rows)
-        + ") i where not exists (select from " + name + ")");
+    runSql("insert into " + name + " select i % " + std::to_string(groups)
+        + ", i % 10000 / 100.0 from generate_series(1, " + std::to_string(rows) + ") i where not exists (select from "
+        + name + ")");
     runSql("vacuum analyze " + name);
     return name;
 }
@@ -43,7 +44,7 @@ static Variant makeReport(const std::string& table)
 
 static void groupedReport(benchmark::State& state)
 {
-    const Variant report = makeReport(makeTable(state.range(0)));
+    const Variant report = makeReport(makeTable(state.range(0), state.range(1)));
     resetPeakMemory();
     for (auto _ : state) {
         call(report, u"DiscardSavedData");
@@ -51,12 +52,21 @@ static void groupedReport(benchmark::State& state)
     }
     state.counters["peakMiB"] = getPeakMebibytes();
 }
-BENCHMARK(groupedReport)->Arg(20'000)->Arg(20'000'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(groupedReport)
+    ->Args({20'000, 500})
+    ->Args({20'000'000, 500})
+    ->Args({5'000'000, 50'000})
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);
 
 static void groupedByPsql(benchmark::State& state)
 {
-    const std::string table = makeTable(state.range(0));
+    const std::string table = makeTable(state.range(0), state.range(1));
     for (auto _ : state)
         runSql("select region, sum(amount) from " + table + " group by region order by region");
 }
-BENCHMARK(groupedByPsql)->Arg(20'000'000)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(groupedByPsql)
+    ->Args({20'000'000, 500})
+    ->Args({5'000'000, 50'000})
+    ->UseRealTime()
+    ->Unit(benchmark::kMillisecond);

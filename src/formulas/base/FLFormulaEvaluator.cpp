@@ -15,7 +15,7 @@
 class FLFormulaEvaluator::Stack {
 public:
     static constexpr std::size_t maxValues = 32320;
-    static constexpr std::size_t step = 1010;
+    static constexpr std::size_t step = 101;
 
     // One slot lies below the first value. Reporting an error may use one slot beyond the size.
     Stack()

@@ -11,12 +11,15 @@
 #include "print/datasource/DSRowSource.h"
 #include "print/datasource/DSSourceQuery.h"
 #include "print/datasource/manager/DataSourceManager.h"
+#include "print/parameters/DSDataSourceParameters.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
 #include "print/status/DSStatusSink.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/document/DSPerformanceStatistics.h"
+#include "reportdef/fieldmgr/formulas/RDEvaluation.h"
+#include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 
 DSReadingPass::DSReadingPass(DSDataSource& source)
     : m_source(source)
@@ -255,8 +258,11 @@ KTCode DSReadingPass::createTotaller(DSTotaller::Input input)
 
 KTCode DSReadingPass::totalRecord()
 {
-    TRY_AS(codes::totalRecordFailed, m_data.totaller->addRecord(*m_record));
+    if (m_data.totaller)
+        TRY_AS(codes::totalRecordFailed, m_data.totaller->addRecord(*m_record));
     ++m_data.recordsTotalled;
+    if (m_data.totaller && m_data.totaller->prefersSortedRecords() && m_examiner->getAlerts().empty())
+        m_data.totaller.reset(); // totalInViewOrder makes another one
     for (RDReportAlert* alert : m_examiner->getAlerts())
         TRY(evaluateAlert(*alert, m_source.getContexts().getReadingContext()));
     return success;

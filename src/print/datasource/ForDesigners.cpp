@@ -1,5 +1,6 @@
 // What waits for a designer of reports: nothing else calls these functions.
 
+#include "ktlib/base/KTError.h"
 #include "messages/datasource.h"
 #include "print/datasource/DSDataSource.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"

@@ -16,6 +16,7 @@ public:
     }
 
     std::uint64_t getFileLength() const { return m_fileLength; }
+    std::size_t getMemoryBudget() const { return m_memoryBudget; }
 
 private:
     friend class SRTempStream;
@@ -24,7 +25,7 @@ private:
     void freeChunk(std::uint64_t position);
     KTCode read(std::uint64_t position, std::span<std::byte>) const;
 
-    // Readers that jump, as those of sorted rows do, are worth more memory: each jump would cost a call of the system.
+    // Readers that jump are worth more memory: each jump would cost a call of the system.
     bool hasMemoryForJumps() const { return m_memoryUsed + chunkSize <= 16 * m_memoryBudget; }
     bool hasMemory() const { return m_memoryUsed + chunkSize <= m_memoryBudget; }
 

@@ -7,6 +7,7 @@
 #include "print/records/SRRecordType.h"
 #include "print/saveddata/SRBatchReader.h"
 #include "print/saveddata/SRBatchWriter.h"
+#include "print/saveddata/SRSortedRows.h"
 
 SRBatchManager::SRBatchManager(SRPart part, const std::shared_ptr<SRTempStorage>& storage)
     : m_part(part)
@@ -95,29 +96,42 @@ KTResult<SRLongValueReference> SRBatchManager::writeLongValue(std::size_t column
 
 // --- Reading
 
-KTResult<const std::byte*> SRBatchManager::findRow(SRRow row)
+KTResult<std::span<const std::byte>> SRBatchManager::findRow(SRRow row)
 {
     if (row.index >= getRecordCount())
         return KTRStoreError(codes::recordIndexOutOfRange);
     if (m_packer.getColumns().empty())
-        return static_cast<const std::byte*>(nullptr);
+        return std::span<const std::byte>();
     auto [batch, index] = m_division.locate(row);
     const Rows& rows = m_batches[batch];
     if (rows.ends.empty()) [[unlikely]]
         TRY(noteDamage(expandRows(batch)));
     const std::uint32_t start = index > 0 ? rows.ends[index - 1] : 0;
-    return TRY(m_rows.view(rows.start + start, rows.ends[index] - start)).data();
+    return m_rows.view(rows.start + start, rows.ends[index] - start);
 }
 
 KTCode SRBatchManager::readRecord(SRRow row, SRRecord& record)
 {
-    m_packer.unpack(TRY(findRow(row)), record, *this);
+    const std::byte* bytes = m_sortedRows ? TRY(m_sortedRows->find(record.getViewPosition(), row)) : nullptr;
+    m_packer.unpack(bytes ? bytes : TRY(findRow(row)).data(), record, *this);
+    return success;
+}
+
+KTCode SRBatchManager::prepareOrder(std::span<const SRRow> order)
+{
+    m_sortedRows.reset();
+    if (m_rows.getLength() > m_storage->getMemoryBudget() && !m_packer.getColumns().empty()) {
+        auto sortedRows = std::make_unique<SRSortedRows>(m_storage, order, m_rows.getLength());
+        for (SRRow row; row.index < order.size(); ++row.index)
+            TRY(sortedRows->add(row, TRY(findRow(row))));
+        m_sortedRows = std::move(sortedRows);
+    }
     return success;
 }
 
 KTCode SRBatchManager::readCells(SRRow row, std::span<SRCell> cells)
 {
-    m_packer.unpack(TRY(findRow(row)), cells);
+    m_packer.unpack(TRY(findRow(row)).data(), cells);
     return success;
 }
 

@@ -10,6 +10,7 @@ class ByteWriter;
 } // namespace plat
 class DSStatusSink;
 class SRBatchReader;
+class SRSortedRows;
 
 // Keeps one stored part of all saved records, as batches of packed rows. It is filled either by adding rows or by
 // loading. In memory it needs four bytes for each row; the rest is in the temporary storage or in the report file.
@@ -28,6 +29,8 @@ public:
 
     KTCode addRecord(SRRecord&); // after a failure all further calls fail
     KTCode readRecord(SRRow, SRRecord&); // the record's part must be clear
+    // Makes it quick to read many rows in that order, at these positions in the data view.
+    KTCode prepareOrder(std::span<const SRRow>);
     KTCode readCells(SRRow, std::span<SRCell>); // one for each column; they are valid until the next row is read
     KTCode readLongValue(const SRLongValueReference&, RDValueBytes&) override;
 
@@ -62,7 +65,7 @@ private:
     KTCode appendRecord(SRRecord&);
     KTCode appendRow(Rows&, std::span<const std::byte>);
     KTCode appendPackedRow(std::span<const std::byte>);
-    KTResult<const std::byte*> findRow(SRRow);
+    KTResult<std::span<const std::byte>> findRow(SRRow);
     KTCode expandRows(std::uint32_t batch);
     KTCode noteDamage(KTCode);
     bool isStoredAs(const SRStoredPart&, const SRBatchDivision&) const;
@@ -72,6 +75,7 @@ private:
     SRRowPacker m_packer;
     SROptionalStream m_rows;
     SROptionalStream m_longValues;
+    std::unique_ptr<SRSortedRows> m_sortedRows; // for the last order, if there are many
     SRBatchDivision m_division;
     std::vector<Rows> m_batches;
     // Where the blocks of long values lie in their stream, once they are expanded. Rows that were added have one block.

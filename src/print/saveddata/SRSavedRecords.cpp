@@ -124,7 +124,12 @@ KTResult<std::vector<SRRow>> SRSavedRecords::sort(
         if ((++index % SRBatchDivision::recordsPerBatch == 0 || index == count) && goOn && !goOn(index))
             return std::vector<SRRow>();
     }
-    return inContext(codes::sortingSavedRecords, sorter.finish());
+    std::vector<SRRow> order = TRY(inContext(codes::sortingSavedRecords, sorter.finish()));
+    for (SRBatchManager* part : {m_database.get(), m_formulas.get()}) {
+        if (part && part->prepareOrder(order).failed())
+            KTRIgnoreError(); // the rows can be read all the same
+    }
+    return order;
 }
 
 // --- Bursting indexes

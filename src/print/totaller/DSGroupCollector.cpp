@@ -4,6 +4,8 @@
 #include "print/totaller/DSSubtotaller.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 
+#include <ranges>
+
 namespace {
 
 // What is done with a record at one level, however the groups are kept.
@@ -163,7 +165,16 @@ public:
         , m_input(input)
         , m_target(target)
         , m_root(m_levels.front().info)
+        , m_canBeginAgain(!info.reordersGroups()
+              && std::ranges::all_of(
+                  m_levels | std::views::drop(1), [this](const Level& level) { return isSearched(level); }))
     {
+    }
+
+    bool prefersSortedRecords() const override
+    {
+        constexpr std::size_t mostGroups = 10'000; // they take 4 MB
+        return m_canBeginAgain && m_groups.size() > mostGroups;
     }
 
     KTCode addRecord(SRRecord& record) override
@@ -256,6 +267,7 @@ private:
     DSTotaller::Input m_input;
     DSSpilledTotaller& m_target;
     DSSubtotaller m_root;
+    bool m_canBeginAgain;
     std::unordered_map<Place, DSSubtotaller*, PlaceHash> m_groups; // of the levels that are searched
 };
 

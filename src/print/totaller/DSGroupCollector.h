@@ -11,5 +11,6 @@ public:
     virtual ~DSGroupCollector() = default;
 
     virtual KTCode addRecord(SRRecord&) = 0;
+    virtual bool prefersSortedRecords() const { return false; } // see DSTotaller
     virtual KTCode finish() = 0;
 };

@@ -40,6 +40,8 @@ KTCode DSTotaller::addRecord(SRRecord& record)
     return m_collector ? m_collector->addRecord(record) : KTRStoreError(codes::notSupported);
 }
 
+bool DSTotaller::prefersSortedRecords() const { return m_collector && m_collector->prefersSortedRecords(); }
+
 KTCode DSTotaller::finishTotalling()
 {
     if (!m_collector)

@@ -39,6 +39,9 @@ public:
     KTCode addRecord(SRRecord&);
     KTCode finishTotalling();
     bool isFinished() const { return !m_collector; }
+    // Returns whether unsorted records have brought so many groups that it takes less memory and time to begin again
+    // once the records are sorted.
+    bool prefersSortedRecords() const;
 
     // --- Records
     std::uint32_t getRecordCount() const; // those that can be asked for; top N may have discarded some

@@ -60,6 +60,22 @@ TEST(Reading, givesTheSameRecordsWhoeverSorts)
     }
 }
 
+TEST(Reading, givesTheSameTotalsOfManyGroupsWhoeverSorts)
+{
+    std::string records[2];
+    for (const bool sortsLocally : {false, true}) {
+        NumbersRun run(12'000);
+        run.report.definition.options.useIndexForSpeed = !sortsLocally;
+        run.report.addGroup(run.report.databaseField(u"numbers.rest"), 0, vxDescendingOrder);
+        run.report.addGroup(run.n, 0, vxDescendingOrder);
+        run.show(u"Sum({numbers.n}, {numbers.rest}) + Sum({numbers.n}, {numbers.n})");
+        records[sortsLocally] = run.list();
+        EXPECT_EQ(run.check().getReader().getData().origin.isPreSorted, !sortsLocally);
+    }
+    EXPECT_TRUE(records[0].starts_with("11997 10298568|11990 ")) << records[0].substr(0, 100);
+    EXPECT_TRUE(records[0] == records[1]);
+}
+
 TEST(Reading, keepsLongTextsAndNullsAsDefaults)
 {
     DataFile data("create table t (line varchar(1000), n integer); "

@@ -150,6 +150,15 @@ TEST_F(SavedRecords, sortStably)
         return x[0] != y[0] ? x[0] > y[0] : twice(x[1]) < twice(y[1]);
     });
     EXPECT_EQ(*records->sort(keys, source), expected);
+    // Pages mostly read one position after the other. With a filter, rows have other positions.
+    KTRef<SRRecord> record = SRRecord::create(source);
+    for (std::uint32_t i = 0; i < 2 * rows.size(); ++i) {
+        const auto position = static_cast<std::uint32_t>((i % 5 == 0 ? i * 7919 : i) % rows.size());
+        record->moveTo(i < rows.size() ? position : position / 2);
+        ASSERT_OK(records->readRecord(expected[position], *record));
+        ASSERT_EQ(readCell(*record, name), rows[expected[position].index][1]);
+        ASSERT_EQ(readCell(*record, memo), rows[expected[position].index][2]);
+    }
     EXPECT_TRUE(records->sort(keys, source, [](std::uint32_t done) { return done < 2000; })->empty());
 }
 

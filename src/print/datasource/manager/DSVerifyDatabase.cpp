@@ -5,8 +5,10 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/database.h"
+#include "messages/datasource.h"
 #include "messages/ktlib.h"
 #include "messages/olap.h"
+#include "messages/pages.h"
 #include "print/datasource/manager/DSDataSourceRef.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
@@ -16,6 +18,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/olapgrid/RDOlapGridObject.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 namespace {
 
