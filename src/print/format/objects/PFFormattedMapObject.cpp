@@ -2,6 +2,7 @@
 
 #include "maps/DSMapJobServer.h"
 #include "print/analysis/DSMapInstance.h"
+#include "reportdef/map/RDMapStyle.h"
 
 namespace {
 
