@@ -6,6 +6,7 @@
 #include "UserLocale.h"
 #include "history/Design.h"
 
+#include <chrono>
 #include <regex>
 #include <sys/syscall.h>
 

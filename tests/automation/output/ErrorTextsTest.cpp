@@ -1,5 +1,6 @@
 // What a beginner does wrong: each text names the thing.
 #include "automation/Model.h"
+#include "platform/com/SafeArray.h"
 
 using testing::AllOf;
 using testing::HasSubstr;

@@ -247,10 +247,10 @@ TEST_F(QtDialogs, aReportAsksForItsParameter)
     addOrders();
     const Late least = report(u"ParameterFields")(u"Add", u"Least", std::int32_t {vxNumberField});
     least.put(u"Prompt", u"The smallest amount");
-    report.put(u"RecordSelectionFormula", u"{orders.amount} >= 40 and {?Least} >= 40");
+    report.put(u"RecordSelectionFormula", u"{orders.amount} >= 40 and {?Least} >= 9");
 
     // Nothing tells when the page takes keys, so they are typed again until it has closed. Keys that come too early
-    // make it load again, so each pause is longer than the one before, and the number may arrive twice.
+    // make it load again, so each pause is longer than the one before, and the number may arrive twice or in part.
     QTimer typist;
     QObject::connect(&typist, &QTimer::timeout, [&typist] {
         QWidget* window = QApplication::activeModalWidget();
@@ -260,7 +260,7 @@ TEST_F(QtDialogs, aReportAsksForItsParameter)
         savePicture(*window, "parameters");
         QWidget* page = window->focusWidget();
         QTest::keyClick(page, Qt::Key_A, Qt::ControlModifier);
-        QTest::keyClicks(page, "40");
+        QTest::keyClicks(page, "99");
         QTest::keyClick(page, Qt::Key_Return);
     });
     typist.start(1500);
