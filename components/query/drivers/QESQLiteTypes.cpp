@@ -43,7 +43,7 @@ static constexpr struct {
 QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declaration)
 {
     QEColumnInfo column {.name = name};
-    if (declaration.empty())
+    if (declaration.empty() || declaration == "NUM") // CREATE TABLE AS declares most types so
         return column;
     std::string words(declaration);
     std::ranges::transform(words, words.begin(), [](char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; });

@@ -579,6 +579,16 @@ TEST(SQLiteDriver, findsAndReplacesAsSQLite)
     sqlite3_close(plain);
 }
 
+TEST(SQLiteDriver, tellsTheTypesOfCopiedColumnsByTheirValues)
+{
+    DataFile file("CREATE TABLE a (price NUMERIC(10, 2), day DATE); INSERT INTO a VALUES (1.5, '2024-02-29');"
+                  "CREATE TABLE copy AS SELECT * FROM a");
+    auto columns = openFile(file)->getColumns({.name = u"copy"}).take();
+    ASSERT_EQ(columns.size(), 2u);
+    EXPECT_EQ(columns[0].type, QEType::number);
+    EXPECT_EQ(columns[1].type, QEType::string);
+}
+
 TEST(SQLiteDriver, touchesNothing)
 {
     DataFile file("CREATE TABLE t (a INTEGER)");
