@@ -206,13 +206,15 @@ Ref<ITextObject> Designer::addText(std::u16string_view text, Column column)
     std::vector<std::pair<std::size_t, std::u16string>> fields;
     for (std::size_t start; (start = words.rfind(u'{')) != words.npos;) {
         const std::size_t length = words.find(u'}', start) + 1 - start;
-        const std::u16string field = words.substr(start, length);
+        std::u16string field = words.substr(start, length);
+        if (field.find_first_of(u".@?#%") == field.npos)
+            field = field.substr(1, length - 2); // a value of the engine, such as PrintDate, has no braces
         // The start of a line has the same position as the end of the line before, so a blank goes between.
         const std::size_t blanks = start > 0 && words[start - 1] == u'\n' ? 1 : 0;
         words.replace(start, length, blanks, u' ');
         for (auto& later : fields)
             later.first -= length - blanks;
-        fields.emplace_back(start + blanks, field);
+        fields.emplace_back(start + blanks, std::move(field));
     }
     for (auto& [index, field] : fields) // line breaks have no position
         index -= static_cast<std::size_t>(

@@ -60,7 +60,7 @@ public:
     Ref<IFieldObject> addSum(std::u16string_view field, Column); // over the section's group, or the whole report
     Ref<IFieldObject> addSpecialField(VXSpecialVarType, Column);
     void addHiddenField(std::u16string_view field); // for a formula that only sets variables
-    Ref<ITextObject> addText(std::u16string_view text, Column); // it may contain fields: "Dear {people.name},"
+    Ref<ITextObject> addText(std::u16string_view text, Column); // with fields: "{people.name}, {PrintDate}"
     void addPicture(const std::string& file, Column, std::int32_t height);
     Ref<ISubreportObject> addSubreport(std::u16string_view name, Column); // an empty one, without a border
     void addLine(std::int32_t top, std::int32_t left, std::int32_t right, std::int32_t thickness, std::uint32_t colour);
