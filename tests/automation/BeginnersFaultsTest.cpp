@@ -113,6 +113,16 @@ protected:
                 return call(addSubreport()(u"Links"), u"Add", {u"{orders.naem}", u"{customers.id}"});
             },
             "orders.naem"},
+        {"a total of the details",
+            [&] {
+                return call(details(), u"AddSummaryFieldObject", {u"{orders.amount}", +vxSTSum, 0, 0});
+            },
+            "Invalid section.\nTotals, charts and cross-tabs belong in a header or footer"},
+        {"a cross-tab in the page header",
+            [&] {
+                return call(section(u"PH"), u"AddCrossTabObject", {0, 0});
+            },
+            "belong in a header or footer of the report"},
         {"a condition for no property",
             [&] {
                 return put(field, u"ConditionFormula", {u"Colour", u"1"});

@@ -121,7 +121,7 @@ Added RDSectionProxy::addSummaryFieldObject(
     const Variant& field, VXSummaryType type, Twips left, Twips top, const Variant& second)
 {
     if (!getObject().acceptsSummaries())
-        return KTRStoreErrorAt(KTString::fromMessage(codes::onlyInReportOrGroup), codes::invalidSection);
+        return refuse(codes::invalidSection, codes::onlyInReportOrGroup);
     RDAreaPair& group = getObject().getAreaPair();
     RDSummaryFieldDefinition& summary =
         *TRY(findOrCreateSummary(getReportDocument(), {group, group.getGroupLevel(), field, type, second}));
@@ -270,7 +270,7 @@ Added RDSectionProxy::addBoxObject(Twips left, Twips top, Twips right, Twips bot
 Added RDSectionProxy::addCrossTabObject(Twips left, Twips top)
 {
     if (getObject().getKind() != RDAreaPairKind::report && getObject().getKind() != RDAreaPairKind::group)
-        return KTRStoreErrorAt(KTString::fromMessage(codes::onlyInReportOrGroup), codes::invalidSection);
+        return refuse(codes::invalidSection, codes::onlyInReportOrGroup);
     KTResult<std::unique_ptr<RDCrossTabObject>> crossTab = RDCrossTabObject::create(getObject());
     if (crossTab.failed())
         return refusals::outOfMemory;

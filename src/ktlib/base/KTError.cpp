@@ -1,5 +1,6 @@
 #include "ktlib/base/KTError.h"
 
+#include "messages/automation.h"
 #include "messages/database.h"
 #include "messages/definition.h"
 #include "messages/document.h"
@@ -104,7 +105,7 @@ static bool isCompletedByCause(KTCode code)
     return code == codes::savedDataIncomplete || code == codes::retrieveDataFailed || code == codes::resultFieldsMissing
         || code == codes::errorCallingCustomFunction || code == codes::sqlExpressionInvalid
         || code == codes::olapCubeUnavailable || code == codes::olapConnectionFailed
-        || code == codes::olapMetaDataFailed || code == codes::olapCellDataFailed;
+        || code == codes::olapMetaDataFailed || code == codes::olapCellDataFailed || code == codes::invalidSection;
 }
 
 void KTErrorChain::findErrorCode(KTCode& code, KTString& text) const
