@@ -31,8 +31,8 @@ a result is the last argument, and `{}` leaves an optional argument out. A text 
 - An object whose part of the report was deleted, or whose report was closed, returns `E_POINTER`.
 - A member that is refused because the report is busy returns `E_ACCESSDENIED`. Reading is allowed unless it says so.
 - A message of the engine arrives as `0x80040200` plus its number, with its text in the error information.
-- An entry that says "Shows only in" names the documents in which the property shows, and "Shows in no document" is
-  said of what serves hosts, viewers, people or a design. Without either, it shows in all that look like the pages.
+- Where nothing else is said, a property shows in PDF, HTML, both forms of RTF and .xls. RTF alone is the exact form.
+  "Shows in no document" is said of what serves hosts, viewers, people or a design.
 - Defaults are those of new objects. A property that differs from object to object has none here.
 """
 CONDITIONS_LINK = "[Condition formulas](#condition-formulas)"
@@ -61,6 +61,8 @@ TYPE_NAMES = {
     "IDispatch": "object",
     "IUnknown": "object",
 }
+LIKE_PAGES = ("PDF", "HTML", "RTF", "editable-RTF", ".xls")
+PLACES = ("Left", "Top", "Right", "Bottom", "Width", "Height")
 ACCESS = {"get": "get", "put": "put", "putref": "set", "call": "call"}
 
 
@@ -78,16 +80,18 @@ def argument_text(tables, parameter):
     return f"\\[{text}\\]" if parameter.optional else text
 
 
-def documents_text(documents):
+def documents_text(member, documents):
     """Says in which documents a property shows, if it doesn't in all that look like the pages."""
     if documents is None or documents == ["elsewhere"]:
         return ""
     if not documents:
         return "Shows in no document."
-    if {"PDF", "HTML", "RTF", ".xls"} <= set(documents):
-        return "" if "editable-RTF" in documents else "Doesn't show in editable RTF."
-    *others, last = [document.replace("-", " ") for document in documents]
-    return f"Shows only in {', '.join(others)} and {last}." if others else f"Shows only in {last}."
+    missing = [document for document in LIKE_PAGES if document not in documents]
+    if member in PLACES and ".xls" in missing:
+        missing.remove(".xls")  # the table was made with steps that are smaller than a cell
+    if len(missing) > 2:
+        return f"Shows only in {' and '.join(documents)}."
+    return f"Doesn't show in {' or '.join(missing)}.".replace("-", " ") if missing else ""
 
 
 def member_row(tables, slots, default, documents):
@@ -97,7 +101,7 @@ def member_row(tables, slots, default, documents):
     parameters = first.parameters[:-1] if is_put else first.parameters
     result = first.parameters[-1].type if is_put else first.result
     notes = [line for slot in slots for line in slot.comment] + [GUARDS[slot.guard][1] for slot in slots]
-    notes.insert(len(first.comment), documents_text(documents))
+    notes.insert(len(first.comment), documents_text(first.name, documents))
     if any(slot.kind == "get" and GUARDS[slot.guard][1] for slot in slots):
         notes.append("So is reading.")
     cells = [

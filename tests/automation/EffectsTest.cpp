@@ -395,7 +395,10 @@ TEST_F(Effects, documentsAreThoseOfTheReference)
         if (!context.empty() && !apply(find(objectPath), context))
             return;
         const std::map<std::int32_t, std::string> before = exportAll();
-        for (const Variant& sample : samplesOf(property.member->parameters[0].type)) {
+        std::vector<Variant> samples = samplesOf(property.member->parameters[0].type);
+        if (property.member->name == u"RightIndent")
+            samples.push_back(6000); // a smaller one moves no word to the next line
+        for (const Variant& sample : samples) {
             openAnew();
             const Late object = find(objectPath);
             apply(object, context);
