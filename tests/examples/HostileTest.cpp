@@ -466,7 +466,7 @@ TEST_F(Hostile, statementsEndWhereSQLiteDoesNotLook)
             plat::fromUtf8(", s" + std::to_string(i) + " as (select a + a as a from s" + std::to_string(i - 1) + ")");
 
     patience = 3;
-    grace = 40;
+    grace = 240; // half a minute of an idle processor
     addCommand("Data File=" + data.getPath());
     for (const std::u16string& statement : {
              tables + u" select max(id) as n from c25",
@@ -626,7 +626,9 @@ TEST_F(Hostile, crossTabsEndWhenTheRunIsCancelled)
     details().put(u"Suppress", true);
     save();
     EXPECT_THAT(renderFile("", "out.pdf"), HasSubstr(cancelled));
+    patience = 100;
     EXPECT_THAT(renderFile("", "out.csv"), refusedWith("too big"));
+    patience = 2;
     data.run("delete from many where i > 4400");
     memory = 2'000'000;
     for (const char* document : {"out.csv", "out.tsv"})

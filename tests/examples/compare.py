@@ -10,11 +10,16 @@ import sys
 from read import READERS, read_plain_xml
 
 
-def find_words(text):
+GERMAN_NUMBER = r"[£$€]?-?(\d{1,3}(\.\d{3})+(,\d+)?|\d+,\d+)%?"
+
+
+def find_words(text, is_german):
     """Numbers become equal whatever their format. Words of other scripts, which have marks of direction, are left out."""
     words = set()
     for word in re.split(r"[\s\u00a0|·]+", text):
         word = word.strip("\"'(),;:")
+        if is_german and re.fullmatch(GERMAN_NUMBER, word):
+            word = word.translate(str.maketrans(",.", ".,"))
         if number := re.fullmatch(r"[£$€]?(-?[\d,]*\.?\d+)%?", word):
             words.add(str(round(float(number[1].replace(",", "")), 2)))
         elif re.fullmatch(r"[A-Za-z].*[a-z]", word):
@@ -30,7 +35,7 @@ def main(render, folder):
         for kind, read in readers.items():
             path = f"{report}.{kind}"
             subprocess.run([render, report, path], check=True)
-            words[kind] = find_words(read(path))
+            words[kind] = find_words(read(path), folder.endswith("/de"))
             os.remove(path)
         expected = words["pdf"] & words["xml"]  # charts and page footers are in the pages only
         assert len(expected) > 50, report
