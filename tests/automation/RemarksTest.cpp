@@ -1,5 +1,6 @@
 // Tries what the reference says about single members.
 #include "automation/Model.h"
+#include "platform/com/SafeArray.h"
 
 namespace {
 
