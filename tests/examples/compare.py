@@ -13,7 +13,7 @@ from read import READERS, read_plain_xml
 GERMAN_NUMBER = r"[£$€]?-?(\d{1,3}(\.\d{3})+(,\d+)?|\d+,\d+)%?"
 
 
-def find_words(text, is_german):
+def find_words(text, is_german=False):
     """Numbers become equal whatever their format. Words of other scripts, which have marks of direction, are left out."""
     words = set()
     for word in re.split(r"[\s\u00a0|·]+", text):
