@@ -202,6 +202,29 @@ TEST_F(Past, aFormulaGetsTheTotalThatItsTextNames)
     EXPECT_THAT(print(), testing::HasSubstr("150.00"));
 }
 
+TEST_F(Past, aFormulaMeansTheOutermostOfTheGroupsByItsField)
+{
+    auto column = [&](int number) { return report(u"Database")(u"Tables")[1](u"Fields")[number]; };
+    for (const int number : {2, 3})
+        report(u"AddGroup", 0, column(number), vxGCAnyValue, vxAscendingOrder);
+    report(u"FormulaFields")(u"Add", u"OfGroup", u"Sum({orders.amount}, {orders.customer})");
+    details()(u"AddFieldObject", u"{@OfGroup}", 0, 0);
+    const std::string ofInner = print();
+
+    report(u"AddGroup", 0, column(2), vxGCAnyValue, vxAscendingOrder);
+    const std::string ofOuter = print();
+    EXPECT_NE(ofOuter, ofInner);
+    reopen();
+    EXPECT_EQ(print(), ofOuter);
+
+    report(u"DeleteGroup", 1);
+    EXPECT_EQ(print(), ofInner);
+    report(u"Areas")[u"GH1"].put(u"GroupConditionField", column(2));
+    const std::string ofChanged = print();
+    reopen();
+    EXPECT_EQ(print(), ofChanged);
+}
+
 TEST_F(Past, aGroupKeepsItsConditionsWhenTheFileIsOpened)
 {
     const Late columns = report(u"Database")(u"Tables")[1](u"Fields");

@@ -125,6 +125,7 @@ private:
         KTDate date = noDate;
         KTTime time = noTime;
         bool isCaseSensitive = false;
+        std::vector<std::pair<const RDFieldDefinition*, std::uint32_t>> groups; // with their conditions
     };
     struct Indexed { // one of the two
         DSDataSourceBase* source = nullptr;

@@ -13,7 +13,9 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -109,20 +111,33 @@ static KTCode findFault(RDFormulaFieldDefinitionBase& formula)
     return faulty.back()->check();
 }
 
+static std::vector<std::pair<const RDFieldDefinition*, std::uint32_t>> getGroupConditions(
+    const RDReportDefinition& report)
+{
+    std::vector<std::pair<const RDFieldDefinition*, std::uint32_t>> conditions;
+    for (std::size_t i = 0; const RDGroupOptions* group = report.getGroupOptions(i); ++i)
+        conditions.emplace_back(group->getConditionField(), group->getCondition());
+    return conditions;
+}
+
 KTCode DataSourceManager::checkFormulas()
 {
     RDReportDefinition& report = m_document.getDefinition();
-    const FormulaSurroundings present {m_document.getPrintDate(), m_document.getPrintTime(), report.isCaseSensitive()};
+    FormulaSurroundings present {
+        m_document.getPrintDate(), m_document.getPrintTime(), report.isCaseSensitive(), getGroupConditions(report)};
     bool isMomentChanged = present.date != m_compiledFor.date || present.time != m_compiledFor.time;
     bool isCaseChanged = present.isCaseSensitive != m_compiledFor.isCaseSensitive;
+    const bool areGroupsChanged = present.groups != m_compiledFor.groups;
 
-    // The current date, the levels of groups and comparisons of constant texts are folded into the code.
+    // The current date, the levels of groups and comparisons of constant texts are folded into the code. Of several
+    // groups by the same field, a formula means the outermost.
     KTCode code;
     KTString place;
     auto check = [&](RDFieldDefinition& field) {
         auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
         if (!formula.isCompiled() || (isMomentChanged && formula.has(FLDependency::currentDate))
-            || (isCaseChanged && formula.comparesStringValues()) || formula.has(FLDependency::groupLevels))
+            || (isCaseChanged && formula.comparesStringValues()) || formula.has(FLDependency::groupLevels)
+            || (areGroupsChanged && std::ranges::any_of(formula.getReferencedFields(), isGroupValue)))
             code = formula.check();
         if (code.succeeded())
             return true;
@@ -137,7 +152,7 @@ KTCode DataSourceManager::checkFormulas()
         && fields.forEachField(RDFieldKind::formula, RDFieldManager::Which::used, check);
     if (!isDone)
         return KTRStoreErrorAt(place, codes::changeCheckFailed, code);
-    m_compiledFor = present;
+    m_compiledFor = std::move(present);
     return success;
 }
 

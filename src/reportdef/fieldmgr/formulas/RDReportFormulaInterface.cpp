@@ -107,9 +107,9 @@ FLAlert* RDReportFormulaInterface::findAlert(std::u16string_view name)
     return found == alerts.end() ? nullptr : *found;
 }
 
-static bool isGroupValue(const RDFieldDefinition& field)
+bool isGroupValue(const RDFieldDefinition* field)
 {
-    return isA<RDSummaryFieldDefinition>(field) || isA<RDGroupNameFieldDefinition>(field);
+    return isA<RDSummaryFieldDefinition>(*field) || isA<RDGroupNameFieldDefinition>(*field);
 }
 
 // 0 for the whole report, 1 for the outermost group.
@@ -126,7 +126,7 @@ bool RDReportFormulaInterface::isConstantOver(const RDFieldDefinition& other, co
 {
     if (field.isConstant() || other.isConstant() || isA<RDCustomFunctionFieldDefinition>(other))
         return true;
-    if (!isGroupValue(other) || !field.isRecurring())
+    if (!isGroupValue(&other) || !field.isRecurring())
         return false;
     for (int level = findGroupLevel(other); level > 0; --level) {
         const RDGroupOptions* group = m_report.getGroupOptions(static_cast<std::size_t>(level - 1));
@@ -181,8 +181,8 @@ bool RDReportFormulaInterface::fitsTo(RDFieldDefinition& field, const std::vecto
                 return Fit::no;
             return isConstant && !ofGroups.empty() ? Fit::yes : Fit::asItsFields;
         }
-        const bool fits = isGroupValue(part) && doAllFit(others, [&](const RDFieldDefinition& other) {
-            if (isGroupValue(other) || isConstantOver(part, other))
+        const bool fits = isGroupValue(&part) && doAllFit(others, [&](const RDFieldDefinition& other) {
+            if (isGroupValue(&other) || isConstantOver(part, other))
                 return Fit::yes;
             return isA<RDFormulaFieldDefinition>(other) && other.isRecurring() ? Fit::asItsFields : Fit::no;
         });

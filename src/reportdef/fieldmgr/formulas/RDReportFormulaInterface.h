@@ -3,6 +3,8 @@
 #include "formulas/report/FLReportInterface.h"
 #include "reportdef/Forward.h"
 
+bool isGroupValue(const RDFieldDefinition*); // whether it is the total or the name of a group
+
 // How the formulas of a report reach its fields, groups and alerts.
 class RDReportFormulaInterface : public FLReportInterface {
 public:
