@@ -239,6 +239,7 @@ Twips getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips 
         double lineCount = 0;
         double lineHeight = 0;
         double length = 0;
+        bool breaksElsewhere = false; // than on the page, since a line is wider than the cell
         for (const pages::Line& line : paragraph.lines) {
             if (lineCount > 0 && line.top >= frame)
                 break; // its frame cuts it
@@ -247,17 +248,19 @@ Twips getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips 
             ++lineCount;
             const pages::Extent text = getTextExtent(object, paragraph, line);
             length += wraps ? text.right - text.left : 0;
+            breaksElsewhere = breaksElsewhere || (wraps && text.right - text.left > room);
             mostLines += std::ceil(static_cast<double>(line.getText().getCharCount()) * size / room);
         }
-        if (length > room * lineCount) // lines break at other places than on the page
-            lineCount = std::ceil(length / (room * usedPartOfLine));
+        if (breaksElsewhere)
+            lineCount = std::max(lineCount, std::ceil(length / (room * usedPartOfLine)));
         height += lineHeight * lineCount;
         highestLine = std::max(highestLine, lineHeight);
     }
     // The lines of a plain value aren't known, but its frame has grown to hold them.
     if (wraps && !object.text.isLaidOut) {
+        constexpr double tolerance = 0.1; // since the height of a line is an estimate
         const double lineOnPage = getHeight(object.text.paragraphs[0]);
-        height = std::max(height, highestLine * std::min(std::floor(frame / lineOnPage), mostLines));
+        height = std::max(height, highestLine * std::min(std::floor(frame / lineOnPage + tolerance), mostLines));
     }
     const Twips aboveAndBelow = wraps ? 40 : 30;
     return height < 1 ? 0 : pages::limit(static_cast<std::int64_t>(std::min(height, 1e9))) + aboveAndBelow;

@@ -2,7 +2,9 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/pages.h"
+#include "print/format/PFFormattedPage.h"
 #include "print/format/PFPageStartInfo.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
 #include "reportdef/format/RDAdornmentTypeInstance.h"
 
 using Outcome = PFSectionFormatter::Outcome;
@@ -216,6 +218,16 @@ void PFSectionFormatter::finishObjects()
     }
 }
 
+// A wide grid in a subreport goes on on further horizontal pages, even if the subreport's own frame sticks out.
+static Twips getRightOfGrids(const PFFormattedReportObject& object)
+{
+    if (object.getInfo().kind != PFReportObjectInfo::Kind::inPlaceSubreport)
+        return 0;
+    const PFFormattedPage* page = static_cast<const PFFormattedInPlaceSubReportObject&>(object).getEmbeddedPage();
+    const Twips width = page ? page->getWidthOfGrids() : 0;
+    return width > 0 ? object.left + object.getInfo().insets.left + width : 0;
+}
+
 void PFSectionFormatter::computeExtent(Twips availableHeight)
 {
     // The part ends with the last row of a grid that continues, not at the end of the page.
@@ -225,8 +237,8 @@ void PFSectionFormatter::computeExtent(Twips availableHeight)
         m_section.height = 0;
     for (const PFObjectPtr& object : m_section.getObjects()) {
         const TwipRect outer = object->getBorderRect();
-        if (m_info.canWiden(object->getInfo()))
-            m_section.width = std::max(m_section.width, outer.right);
+        const Twips right = m_info.canWiden(object->getInfo()) ? outer.right : getRightOfGrids(*object);
+        m_section.width = std::max(m_section.width, right);
         m_section.height = std::max(m_section.height, outer.bottom);
     }
     m_section.height = std::min(m_section.height, availableHeight);

@@ -2,6 +2,7 @@
 
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/drawing/KTRotation.h"
+#include "platform/drawing/ScriptText.h"
 #include "values/PFFormattedValue.h"
 
 // A field whose text may be rotated. In its coordinates all lines run from left to right. Without a port nothing is
@@ -105,6 +106,8 @@ private:
         default:
             return;
         }
+        if (all > m_right - m_left && plat::isRightToLeft(m_value.mainText))
+            start = m_right - all; // it is cut at its end, not at its beginning
         if (m_value.fixedLeading.layout.empty())
             m_used.left = start;
         if (m_value.fixedTrailing.layout.empty())

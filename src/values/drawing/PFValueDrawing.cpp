@@ -1,6 +1,7 @@
 // Fitting values into their fields, and drawing them there.
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/drawing/KTRotation.h"
+#include "platform/drawing/ScriptText.h"
 #include "platform/files/Text.h"
 #include "values/PFFormattedValue.h"
 #include "values/drawing/PFPartsDrawing.h"
@@ -38,7 +39,7 @@ void PFValueParts::draw(
     const TurnedField field(&port, rect, rotation);
     const bool isPlain = fixedLeading.layout.empty() && floatingLeading.layout.empty()
         && floatingTrailing.layout.empty() && fixedTrailing.layout.empty();
-    if (isPlain && allowsClipping && alignment == vxLeftAlign) // needs no measuring
+    if (isPlain && allowsClipping && alignment == vxLeftAlign && !plat::isRightToLeft(mainText)) // needs no measuring
         field.drawFrom(field.getRect().left, mainText);
     else
         PartsDrawing(*this, font, field).draw();

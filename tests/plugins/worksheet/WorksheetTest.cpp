@@ -141,6 +141,16 @@ TEST_F(Worksheet, eachLineOfATextHasRoom)
     terms.put(u"Width", 2000);
     terms.put(u"CanGrow", true);
     EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(sheet.cell_value(0, 0))")), 3 * 230);
+    report(u"FormulaFields")[1].put(u"Text", u"'海直商事の製品、価格は百円。海直商事の製品、価格は百円。'");
+    terms(u"Font").put(u"Size", 9);
+    EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(sheet.cell_value(0, 0))")), 3 * 260);
+
+    // The first lines fill the frame, but a cell needs some of its width for itself.
+    section(u"RH")(u"DeleteObject", terms);
+    const Late digits = placeText(u"RH", u"000000 000000 000000 000000 000000");
+    digits.put(u"Width", 1440);
+    digits.put(u"CanGrow", true);
+    EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(sheet.cell_value(0, 0))")), 4 * 230);
 }
 
 TEST_F(Worksheet, textsKeepTheirIndentation)

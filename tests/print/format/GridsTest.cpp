@@ -258,6 +258,9 @@ TEST_F(GridPages, aWideCrossTabInASubreportGoesOnToTheRight)
     addCrossTab(inner, run.use(inner.reportHeader()), {u"t.city"}, {u"t.kind"}, {u"t.n"});
     RDReportObject& frame = run.report.addSubreport(run.use(run.report.reportFooter()), document, {500, 0, 5000, 300});
     run.set(frame, &RDReportObjectFormatInstance::canGrow);
+    EXPECT_EQ(run.pages().at(0)->getHorizontalPageCount(), 3u);
+    frame.setRect({500, 0, 12500, 300}); // which sticks out by itself
+    run.startAnew();
 
     const std::vector<PFPagePtr> pages = run.pages();
     ASSERT_EQ(pages.size(), 1u);
@@ -273,6 +276,15 @@ TEST_F(GridPages, aWideCrossTabInASubreportGoesOnToTheRight)
         EXPECT_LE(piece.getRect().right, subreport.width);
     }
     (void)run.draw(1);
+}
+
+TEST_F(GridPages, theEdgeOfAPageCutsNoFirstColumn)
+{
+    crossTab.setRect(crossTab.getRect().offsetBy(9000, 0));
+    const std::vector<PFPagePtr> pages = run.pages();
+    const Twips width = pages.at(0)->bodySize.width;
+    for (const PFGridPiece& piece : findGrids(*pages[0]).at(0)->getPieces())
+        EXPECT_EQ(piece.getRect().left / width, piece.getRect().right / width);
 }
 
 TEST_F(GridPages, aKeptCrossTabMovesToTheNextPageAsAWhole)

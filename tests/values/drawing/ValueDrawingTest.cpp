@@ -206,6 +206,16 @@ TEST_F(DrawnValue, numbersWithoutRoomAreNotCut)
     EXPECT_EQ(draw(4), "-@-1 1234@0");
 }
 
+TEST_F(DrawnValue, textsFromRightToLeftAreCutAtTheirEnd)
+{
+    value.mainText = u"\u05D0\u05D1\u05D2 \u05D3\u05D4\u05D5";
+    value.layout.alignment = vxRightAlign;
+    const std::string shown = draw(3);
+    value.layout.alignment = vxLeftAlign;
+    EXPECT_EQ(draw(3), shown);
+    EXPECT_NE(draw(30), shown); // where it has room, it keeps its side
+}
+
 TEST_F(DrawnValue, linesByAlignment)
 {
     TwipSize size {9 * character, line};

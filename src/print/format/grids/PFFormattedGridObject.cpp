@@ -138,7 +138,14 @@ KTResult<std::vector<PFFormattedGridObject::Part>> PFFormattedGridObject::divide
     std::vector<Part> parts;
     RDGridLength x = RDGridLength {request.sectionLeft} + left;
     RDGridLength pageEnd = pageWidth;
-    for (std::span<const PFGridSlot> rest = m_sizes->getColumns(); !rest.empty(); pageEnd += pageWidth) {
+    std::span<const PFGridSlot> rest = m_sizes->getColumns();
+    const RDGridLength firstLength = rest.empty() ? 0 : rest.front().length;
+    const RDGridLength least = rowLabelExtent + firstLength + std::max(lines.between, lines.end) + border;
+    if (info.object.style.keepColumnsTogether && x + least >= pageEnd && pieceIndent + least < pageWidth) {
+        x = pageEnd + pieceIndent; // where its first column is whole
+        pageEnd += pageWidth;
+    }
+    for (; !rest.empty(); pageEnd += pageWidth) {
         const Twips start = toTwips(x - request.sectionLeft);
         const bool showsLabels = parts.empty() || info.object.style.repeatRowLabels;
         x += showsLabels ? rowLabelExtent : 0;
