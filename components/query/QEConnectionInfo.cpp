@@ -145,8 +145,7 @@ static void describe(const QEDialect& dialect, QEPropertyBag& capabilities)
 
 bool QEConnectionInfo::isServedBy(const QESession& session, bool withUser) const
 {
-    return !session.hasGone() && &session.getDriver() == m_root->findDriver(m_driverName)
-        && getLogon().matches(session.getLogon(), withUser);
+    return &session.getDriver() == m_root->findDriver(m_driverName) && getLogon().matches(session.getLogon(), withUser);
 }
 
 // Each query asks this, and properties hardly ever change.
@@ -170,19 +169,27 @@ QECode QEConnectionInfo::logOn(bool withUser)
     m_matchesUser = withUser;
     if (isServed() && (!withUser || isServedBy(*m_session, true)) && m_session->isAlive())
         return {};
-    releaseSession();
+    if (m_session && !isServedBy(*m_session, withUser))
+        releaseSession();
 
     const QEDriver* driver = m_root->findDriver(m_driverName);
     if (!driver)
         return QEFail(qe::sourceNotReached, KTString(u"There is no driver ") + m_driverName + u".");
-    QESession* other = m_root->findMatching(*this, withUser)->getSession();
+    QERef<QESession> other = m_root->findMatching(*this, withUser)->getSession();
     // A session holds a copy of a data object's rows, and the host may have refilled the object since.
-    if (other && !other->getLogon().dataObject && other->isAlive(QESession::Doubt::yes)) {
+    if (other && other->getLogon().dataObject)
+        other = nullptr;
+    if (other && other->isAlive(QESession::Doubt::yes)) {
         m_session = other;
     } else {
-        QELogon logon = getLogon();
+        // One that the server has ended is opened again for all who share it, of whom only one may have the password.
+        QELogon logon = other ? other->getLogon() : getLogon();
         std::unique_ptr<QEDatabase> database = TRY(driver->open(logon));
         m_session = plat::makeObject<QESession>(*driver, std::move(logon), std::move(database));
+        for (QEConnectionInfo* each : m_root->m_connections) {
+            if (other && each->m_session == other)
+                each->m_session = m_session;
+        }
     }
     m_driverName = driver->getName();
     describe(m_session->getDatabase().getDialect(), *m_capabilities);
@@ -192,7 +199,8 @@ QECode QEConnectionInfo::logOn(bool withUser)
 bool QEConnectionInfo::hasLostSession() const
 {
     plat::Ref<plat::IErrorInfo> failure = plat::getErrorInfo();
-    const bool hasLost = m_session && !m_session->isAlive(QESession::Doubt::yes);
+    // One that was lost before is still there if no new one could be opened, which would fail again.
+    const bool hasLost = m_session && !m_session->hasGone() && !m_session->isAlive(QESession::Doubt::yes);
     plat::setErrorInfo(std::move(failure));
     return hasLost;
 }

@@ -1,6 +1,7 @@
 #include "query/QEField.h"
 
 #include "query/QEConnectionInfo.h"
+#include "query/run/QERun.h"
 #include "query/sql/QEStatementText.h"
 
 std::uint32_t QETableField::addRef() { return m_table.addRef(); }
@@ -51,21 +52,18 @@ void QESQLExpression::addTable(QERef<QETable> table)
         m_tables.push_back(std::move(table));
 }
 
-QECode QESQLExpression::check()
+QECode QESQLExpression::check(QECancellation* cancellation)
 {
-    return QEAsk(*m_connection, nullptr, [this] { return askForType(); });
+    return QEAsk(*m_connection, cancellation, [&] { return askForType(cancellation); });
 }
 
-QECode QESQLExpression::askForType()
+QECode QESQLExpression::askForType(QECancellation* cancellation)
 {
     TRY(m_connection->logOn());
     const QERef<QESession> session = m_connection->getSession();
-    const std::scoped_lock lock(session->getMutex());
-    QEDatabase& database = session->getDatabase();
-    QEStatementText text = TRY(QEWriteExpressionCheck(*this, database.getDialect()));
-    std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
-    TRY(statement->execute(text.values)); // Some databases know the type only then.
-    const std::span<const QEColumnInfo> columns = statement->getColumns();
+    QEStatementText text = TRY(QEWriteExpressionCheck(*this, session->getDatabase().getDialect()));
+    QERun run({.steps = {{.session = session, .text = std::move(text)}}}, cancellation);
+    const std::vector<QEColumnInfo> columns = TRY(run.describe()); // Some databases know the type only then.
     if (columns.size() != 1)
         return QEFail(qe::databaseError, u"The expression gives no value.");
     setMadeText(columns.front().isMadeText);

@@ -109,10 +109,10 @@ public:
     void addTable(QERef<QETable>); // once each
 
     // Has the database check the text. An unknown type and length are taken from the result.
-    QECode check();
+    QECode check(QECancellation* = nullptr);
 
 private:
-    QECode askForType();
+    QECode askForType(QECancellation*);
 
     QERef<QEConnectionInfo> m_connection;
     KTString m_text;

@@ -27,11 +27,16 @@ QERef<QEConnectionInfo> QERoot::findMatching(QEConnectionInfo& info, bool withUs
 {
     if (info.isLoggedOn())
         return &info;
+    QEConnectionInfo* found = &info;
     for (QEConnectionInfo* other : m_connections) {
-        if (other->getSession() && info.isServedBy(*other->getSession(), withUser))
-            return other;
+        const QESession* session = other->getSession();
+        if (!session || !info.isServedBy(*session, withUser))
+            continue;
+        found = other;
+        if (!session->hasGone())
+            break;
     }
-    return &info;
+    return found;
 }
 
 void QERoot::closeSession(const QESession& session)

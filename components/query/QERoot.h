@@ -15,7 +15,8 @@ public:
     void setLanguage(KTString language) { m_language = std::move(language); }
 
     QERef<QEConnectionInfo> makeConnectionInfo();
-    // Returns a logged-on connection info that matches the given one (see QELogon::matches), or else the given one.
+    // Returns a logged-on connection info that matches the given one (see QELogon::matches), else one whose session the
+    // server has ended, else the given one.
     QERef<QEConnectionInfo> findMatching(QEConnectionInfo&, bool withUser) const;
     void closeSession(const QESession&); // and makes its connections forget their passwords
     const QEDriver* findDriver(std::u16string_view name) const; // null for one that isn't there

@@ -6,6 +6,8 @@
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
@@ -29,10 +31,12 @@ KTResult<QERef<QESQLExpression>> DBDatabaseDefinition::makeSQLExpression(
 KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(
     const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields)
 {
+    if (!m_owner.getReportDocument().isRunning()) // otherwise the job has done so
+        clearCancel();
     TRY(logon.openConnections());
     const DBConnectionUseGuard guard(*this);
     const QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));
-    TRY(mapped(expression->check()));
+    TRY(mapped(expression->check(m_cancellation.get())));
     return describeValue(*expression, *this);
 }
 

@@ -130,12 +130,16 @@ KTCode logOnServerWithHandle(const KTString& driverName, std::uint32_t handle)
 static QERef<QESession> findSessionOfUser(const QEConnectionInfo& wanted)
 {
     const KTString user = wanted.getLogon().user;
+    QERef<QESession> found;
     for (const QERef<QEConnectionInfo>& kept : DBThreadState::getCurrent().getKept()) {
         const QERef<QESession> session = kept->getSession();
-        if (session && wanted.isServedBy(*session, false) && (user.isEmpty() || user == session->getLogon().user))
-            return session;
+        if (!session || !wanted.isServedBy(*session, false) || (!user.isEmpty() && user != session->getLogon().user))
+            continue;
+        found = session;
+        if (!session->hasGone())
+            break;
     }
-    return nullptr;
+    return found;
 }
 
 KTCode logOffServer(const DBServerLogon& logon)

@@ -5,6 +5,7 @@
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLNode.h"
 #include "formulas/base/FLTypes.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/base/KTText.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
@@ -513,8 +514,8 @@ std::vector<FLErrorContextItem> FLFormulaEvaluator::describeState()
     const FLCompiledFormula* compiled = m_run->formula ? m_run->formula->getCompiled() : nullptr;
     FLFormulaValue* top = m_top;
     const Run run = *m_run;
-    m_isReporting = true;
     if (compiled) {
+        const KTValueScope reporting(m_isReporting, true);
         for (const FLFieldUse& field : compiled->fields) {
             if (field->getFieldKind() == FLFieldKind::customFunction)
                 continue;
@@ -524,7 +525,6 @@ std::vector<FLErrorContextItem> FLFormulaEvaluator::describeState()
             m_top = top;
         }
     }
-    m_isReporting = false;
     *m_run = run;
 
     for (std::size_t i = 0; i < m_run->variables.size(); ++i) {

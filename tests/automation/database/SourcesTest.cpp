@@ -39,6 +39,16 @@ protected:
         show({u"{customers.name}", u"{orders.amount}", u"{orders.day}"});
         report(u"RecordSortFields")(u"Add", tables()[2](u"Fields")[4], vxDescendingOrder);
     }
+    // Has the server end all other connections.
+    static void endSessions(const KTString& connection)
+    {
+        runOn(connection,
+            {connection == getServerShop()
+                    ? "select pg_terminate_backend(pid) from pg_stat_activity"
+                      " where pid <> pg_backend_pid() and backend_type = 'client backend'"
+                    : "begin not atomic for own in (select id from information_schema.processlist"
+                      " where id <> connection_id() and user = 'tester') do kill own.id; end for; end"});
+    }
     // Returns the words of the exported pages.
     std::string print() const
     {
@@ -93,15 +103,7 @@ TEST_F(Sources, aConnectionThatTheServerHasClosedIsOpenedAgain)
         tables()(u"Add", u"customers", Variant(), connection.view(), Variant(), u"odbc");
         show({u"{customers.name}"});
         EXPECT_EQ(print(), "Ada Bob Cy");
-        if (connection == getServerShop()) {
-            runOn(connection,
-                {"select pg_terminate_backend(pid) from pg_stat_activity"
-                 " where pid <> pg_backend_pid() and backend_type = 'client backend'"});
-        } else {
-            runOn(connection,
-                {"begin not atomic for own in (select id from information_schema.processlist"
-                 " where id <> connection_id() and user = 'tester') do kill own.id; end for; end"});
-        }
+        endSessions(connection);
         report(u"DiscardSavedData");
         EXPECT_EQ(print(), "Ada Bob Cy");
     }
@@ -118,6 +120,10 @@ TEST_F(Sources, aHostsLogonServesTables)
     show({u"{customers.name}"});
     EXPECT_EQ(print(), "Ada Bob Cy");
 
+    endSessions(getServerShop()); // The report has no password to open it again.
+    report(u"DiscardSavedData");
+    EXPECT_EQ(print(), "Ada Bob Cy");
+
     reopen();
     report(u"DiscardSavedData");
     application(u"SetMatchLogOnInfo", true); // It isn't the report's own.
@@ -125,6 +131,7 @@ TEST_F(Sources, aHostsLogonServesTables)
     database()(u"LogOffServer", u"odbc", u"127.0.0.1", u"postgres", u"somebody");
     application(u"SetMatchLogOnInfo", false);
     EXPECT_EQ(print(), "Ada Bob Cy");
+    endSessions(getServerShop());
     database()(u"LogOffServer", u"odbc", u"127.0.0.1");
     EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
     tables()[1](u"SetLogOnInfo", u"", u"", u"", u"secret");
@@ -429,6 +436,23 @@ TEST_F(Sources, aCommandThatTakesForEverCanBeCancelledWhileItIsAdded)
     database()(u"AddADOCommand", shopFile.getConnectionText().view(), u"select max(amount) as most from orders");
     show({u"{ado.most}"});
     EXPECT_EQ(print(), "20.00");
+}
+
+TEST_F(Sources, anExpressionThatTakesForEverCanBeCancelledWhileItIsChecked)
+{
+    tables()(u"Add", text(shopFile.getPath()), u"orders");
+    report(u"SQLExpressionFields")(
+        u"Add", u"Most", u"(with recursive n(i) as (select 1 union all select i + 1 from n) select max(i) from n)");
+    const Ref<IReport> direct = report.as<IReport>();
+    const std::jthread other([&](const std::stop_token& stop) {
+        while (!stop.stop_requested()) {
+            std::this_thread::sleep_for(std::chrono::milliseconds {50});
+            EXPECT_EQ(direct->CancelPrinting(), S_OK);
+        }
+    });
+    show({u"{%Most}"});
+    report(u"ReadRecords");
+    EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
 }
 
 TEST_F(Sources, aDriverThatCannotReadTheTablesIsNotKept)

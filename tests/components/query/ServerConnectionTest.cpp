@@ -158,9 +158,9 @@ TEST_F(ServerConnection, comesBackAfterTheServerHasGone)
         ->execute({});
 
     EXPECT_TRUE(connection->getTables().succeeded());
-    EXPECT_EQ(other->getState(), QEConnectionState::closed);
-    EXPECT_TRUE(other->getTables().succeeded());
+    EXPECT_EQ(other->getState(), QEConnectionState::open);
     EXPECT_EQ(other->getSession(), connection->getSession());
+    EXPECT_TRUE(other->getTables().succeeded());
 }
 
 // Each question is the first one after the server has ended the session.
