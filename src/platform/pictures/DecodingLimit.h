@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/com/Exceptions.h"
+
 namespace plat {
 
 // While it exists, the pictures that this thread decodes may have that many pixels in all, and none once the work that
@@ -27,6 +29,12 @@ public:
     // For decoders, which ask now and then.
     static bool isCancelled() { return current && current->m_isCancelled(); }
     static bool isReached() { return current && current->m_left < 0; }
+    // For texts and metafiles, which can be as long as the database likes.
+    static void throwIfCancelled()
+    {
+        if (isCancelled())
+            throw OleException(E_ABORT);
+    }
 
 private:
     static inline thread_local DecodingLimit* current = nullptr;

@@ -1,4 +1,5 @@
 #include "platform/files/Bytes.h"
+#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/MetafileRecords.h"
 #include "platform/pictures/MetafileValues.h"
@@ -73,6 +74,7 @@ void EnhancedPlayer::play(std::span<const std::byte> metafile)
         m_record = metafile.subspan(start, size);
         m_reader = ByteReader(m_record);
         m_reader.skip(recordHeaderSize);
+        DecodingLimit::throwIfCancelled();
         playRecord(type);
         records.seek(start + size);
     }

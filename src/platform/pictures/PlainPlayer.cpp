@@ -1,4 +1,5 @@
 #include "platform/files/Bytes.h"
+#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/MetafileRecords.h"
 #include "platform/pictures/MetafileValues.h"
 #include "platform/pictures/PackedBitmap.h"
@@ -501,6 +502,7 @@ void playPlain(Surface& surface, std::span<const std::byte> metafile, const Meta
         std::optional<PlainRecordBytes> record = nextRecord(reader);
         if (!record || record->type == PlainRecord::end)
             return;
+        DecodingLimit::throwIfCancelled();
         player.play(*record);
     }
 }

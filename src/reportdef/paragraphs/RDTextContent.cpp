@@ -28,8 +28,10 @@ void RDTextContent::takeParagraphs(RDTextContent& other)
     if (&other == this)
         return;
     m_paragraphs.clear();
-    while (std::unique_ptr<RDParagraph> paragraph = other.removeParagraph(0))
+    for (std::unique_ptr<RDParagraph>& paragraph : std::exchange(other.m_paragraphs, {})) {
+        paragraph->removeDependent(other);
         insertParagraph(std::move(paragraph));
+    }
 }
 
 // --- Text

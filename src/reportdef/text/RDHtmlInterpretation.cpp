@@ -2,12 +2,14 @@
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
 #include "platform/files/Text.h"
+#include "platform/pictures/DecodingLimit.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDHtmlColours.h"
 #include "reportdef/text/RDTextInterpretation.h"
 #include "reportdef/text/RDTextMeasures.h"
 
+#include <pthread.h>
 #include <strings.h>
 #include <tidy/tidy.h>
 #include <tidy/tidybuffio.h>
@@ -294,9 +296,72 @@ HtmlDocument::~HtmlDocument()
     tidyRelease(m_document);
 }
 
+namespace {
+
+// Gives the text to the parser, which calls itself for each nested element. So the text ends early when half of the
+// stack that was left is used, and also when the job is cancelled.
+class HtmlSource {
+public:
+    explicit HtmlSource(std::u16string_view html);
+
+    bool isRefused() const { return m_isRefused; }
+    bool isAtEnd() const { return m_position >= m_text.size(); }
+    int next();
+    void goBack() { --m_position; }
+
+private:
+    std::string m_text;
+    std::size_t m_position = 0;
+    bool m_isRefused = false;
+    std::uintptr_t m_deepest = 0; // address on the stack
+};
+
+} // namespace
+
+static std::uintptr_t getStackPosition() { return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)); }
+
+static std::uintptr_t findStackEnd()
+{
+    pthread_attr_t attributes;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0)
+        return 0;
+    void* end = nullptr;
+    std::size_t size = 0;
+    pthread_attr_getstack(&attributes, &end, &size);
+    pthread_attr_destroy(&attributes);
+    return reinterpret_cast<std::uintptr_t>(end);
+}
+
+HtmlSource::HtmlSource(std::u16string_view html)
+    : m_text(plat::toUtf8(html.substr(0, html.find(u'\0'))))
+{
+    static thread_local const std::uintptr_t stackEnd = findStackEnd();
+    const std::uintptr_t start = getStackPosition();
+    if (start > stackEnd) // A host may have a stack of its own elsewhere.
+        m_deepest = stackEnd + (start - stackEnd) / 2;
+}
+
+int HtmlSource::next()
+{
+    constexpr std::size_t bytesBetweenChecks = 1000;
+    if (getStackPosition() < m_deepest
+        || (m_position % bytesBetweenChecks == 0 && plat::DecodingLimit::isCancelled())) {
+        m_isRefused = true;
+        m_text.resize(m_position);
+    }
+    return isAtEnd() ? static_cast<int>(EndOfStream) : static_cast<unsigned char>(m_text[m_position++]);
+}
+
 TidyNode HtmlDocument::parse(std::u16string_view html)
 {
-    return tidyParseString(m_document, plat::toUtf8(html).c_str()) < 0 ? nullptr : tidyGetBody(m_document);
+    HtmlSource source(html);
+    TidyInputSource input {.sourceData = &source,
+        .getByte = [](void* data) { return static_cast<HtmlSource*>(data)->next(); },
+        .ungetByte = [](void* data, byte) { static_cast<HtmlSource*>(data)->goBack(); },
+        .eof = [](void* data) { return static_cast<HtmlSource*>(data)->isAtEnd() ? yes : no; }};
+    const int result = tidyParseSource(m_document, &input);
+    plat::DecodingLimit::throwIfCancelled();
+    return result < 0 || source.isRefused() ? nullptr : tidyGetBody(m_document);
 }
 
 KTString HtmlDocument::getText(TidyNode node)
@@ -339,6 +404,7 @@ KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
 {
     open(body, {baseFont.size, baseFont});
     while (!m_open.empty()) {
+        plat::DecodingLimit::throwIfCancelled();
         OpenElement& parent = m_open.back();
         const TidyNode node = parent.nextChild;
         if (!node) {

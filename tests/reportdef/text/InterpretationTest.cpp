@@ -66,6 +66,9 @@ TEST(Html, takesDeepNesting)
     while (html.size() < 65000)
         html += u"<q>";
     EXPECT_EQ(fromHtml(html + u"a"), "a");
+    while (html.size() < 10'000'000)
+        html += html;
+    EXPECT_EQ(fromHtml(html), "failed") << "as the stack has an end";
 }
 
 TEST(Rtf, becomesParagraphsAndRuns)
