@@ -22,7 +22,9 @@ template <typename T>
 T* PromptManager::find(std::u16string_view uri)
 {
     // Formulas look a parameter up for every record, and the URI nearly always matches exactly.
-    auto found = std::ranges::find_if(objects<T>(), [&](const T& object) { return object.uri.view() == uri; });
+    auto found = std::ranges::find_if(objects<T>(), [&](const T& object) {
+        return std::ranges::equal(object.uri.view(), uri); // unlike ==, this compares many characters at a time
+    });
     if (found == objects<T>().end())
         found = std::ranges::find_if(objects<T>(), [&](const T& object) { return isSame(object.uri, uri); });
     return found == objects<T>().end() ? nullptr : &*found;

@@ -272,17 +272,26 @@ static KTString quote(std::u16string_view name)
 
 QEResult<std::vector<QEColumnInfo>> QESQLiteDatabase::getColumns(const QETableInfo& table)
 {
-    // The pragma itself takes half the time of a query on its function.
-    enum : std::size_t { nameColumn = 1, typeColumn = 2, hiddenColumn = 6 };
-    auto rows = TRY(list(KTString(u"PRAGMA table_xinfo(") + quote(table.name) + u")"));
+    // Each run asks this for each table. The pragma itself takes half the time of a query on its function.
+    enum : int { nameColumn = 1, typeColumn = 2, hiddenColumn = 6 };
     std::vector<QEColumnInfo> columns;
     bool knowsAll = true;
-    for (const auto& row : rows) {
-        if (row[hiddenColumn] == u"1")
-            continue;
-        columns.push_back(QESQLiteColumn(row[nameColumn], row[typeColumn].toUtf8()));
-        knowsAll = knowsAll && columns.back().type != QEType::unknown;
-    }
+    auto readDeclarations = [&]() -> QECode {
+        const OwnStatements own(*this);
+        const auto rows = TRY(compile(KTString(u"PRAGMA table_xinfo(") + quote(table.name) + u")"));
+        while (TRY(step(rows.get()))) {
+            if (sqlite3_column_int(rows.get(), hiddenColumn) == 1)
+                continue;
+            const auto textOf = [&](int column) {
+                const unsigned char* text = sqlite3_column_text(rows.get(), column);
+                return std::string_view(text ? reinterpret_cast<const char*>(text) : "");
+            };
+            columns.push_back(QESQLiteColumn(KTString::fromUtf8(textOf(nameColumn)), textOf(typeColumn)));
+            knowsAll = knowsAll && columns.back().type != QEType::unknown;
+        }
+        return {};
+    };
+    TRY(readDeclarations());
     if (knowsAll)
         return columns;
     // The first row tells the others, as in a view's own expressions.

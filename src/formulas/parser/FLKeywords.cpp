@@ -123,6 +123,10 @@ std::size_t measureName(std::u16string_view text)
 {
     std::size_t length = 0;
     while (length < text.size()) {
+        if (const char16_t unit = text[length] | (u'a' ^ u'A'); unit >= u'a' && unit <= u'z') {
+            ++length;
+            continue;
+        }
         const char32_t character = CSGetNthCodePoint(text.substr(length), 0);
         if (character != U'_' && !KTIsAlpha(character) && !(length > 0 && isWithinWord(character)))
             break;

@@ -6,6 +6,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
+#include "platform/system/RecentResults.h"
 
 static_assert(std::endian::native == std::endian::little && sizeof(TwipRect) == 16); // values are stored as they lie
 
@@ -419,6 +420,31 @@ bool KTRecordArchive::isCompressed()
     return m_file->seek(start).succeeded() && isPiece;
 }
 
+// Servers open the same reports again and again, and each has a handful of such streams.
+static KTResult<std::unique_ptr<KTMemFile>> decompress(KTFileBase& file, std::uint64_t start, std::uint64_t end)
+{
+    constexpr std::uint64_t longestKept = 1 << 16; // longer ones hold records rather than a design
+    static plat::RecentResults<std::vector<std::byte>> recent;
+
+    std::vector<std::byte> packed;
+    if (end - start <= longestKept) {
+        packed.resize(end - start);
+        TRY(file.seek(start));
+        TRY(file.read(packed.data(), packed.size()));
+        if (const auto known = recent.find(packed))
+            return std::make_unique<KTMemFile>(*known);
+    }
+
+    auto plain = std::make_unique<KTMemFile>();
+    std::uint64_t length = 0;
+    TRY(KTZCompressor().decompress(file, start, end - start, *plain, length));
+    if (!packed.empty()) {
+        const std::span<const std::byte> content = plain->getContent();
+        recent.add(packed, {}, std::make_shared<const std::vector<std::byte>>(content.begin(), content.end()), length);
+    }
+    return plain;
+}
+
 KTCode KTRecordArchive::loadStreamHeader()
 {
     Header header;
@@ -427,10 +453,7 @@ KTCode KTRecordArchive::loadStreamHeader()
         return KTRStoreError(codes::invalidFileHandle);
     TRY(m_file->read(m_vector.data(), m_vector.size()));
 
-    const std::uint64_t start = m_file->getPosition();
-    std::uint64_t length = 0;
-    m_decompressed = std::make_unique<KTMemFile>();
-    TRY(KTZCompressor().decompress(m_target, start, m_streamEnd - start, *m_decompressed, length));
+    m_decompressed = TRY(decompress(m_target, m_file->getPosition(), m_streamEnd));
     TRY(m_decompressed->seek(0));
     m_file.emplace(*m_decompressed);
     beginReading();

@@ -16,8 +16,16 @@ std::string KTString::toUtf8() const { return plat::toUtf8(m_text); }
 
 bool KTString::equalsNoCase(std::u16string_view other) const
 {
-    if (m_text.empty() || other.empty()) // a view of nothing has no place in memory, which ICU refuses
-        return m_text.empty() && other.empty();
+    // Nearly all names are ASCII, and differ early. Beyond it, one character may equal two.
+    auto toLower = [](char16_t unit) { return unit >= u'A' && unit <= u'Z' ? unit + (u'a' - u'A') : unit; };
+    const std::size_t shorter = std::min(m_text.size(), other.size());
+    std::size_t same = 0;
+    for (; same < shorter && m_text[same] <= 0x7F && other[same] <= 0x7F; ++same) {
+        if (toLower(m_text[same]) != toLower(other[same]))
+            return false;
+    }
+    if (same == shorter)
+        return m_text.size() == other.size();
     UErrorCode status = U_ZERO_ERROR;
     return u_strCaseCompare(m_text.data(), getCharCount(), other.data(), static_cast<std::int32_t>(other.size()),
                U_FOLD_CASE_DEFAULT, &status)
@@ -123,9 +131,29 @@ static void mapCase(std::u16string& text, decltype(u_strToLower)* map)
     text = std::move(mapped);
 }
 
-void KTString::makeLower() { mapCase(m_text, u_strToLower); }
+// Returns false when the text isn't plain ASCII, as nearly all names are.
+static bool mapAsciiCase(std::u16string& text, char16_t first, char16_t last)
+{
+    if (std::ranges::any_of(text, [](char16_t unit) { return unit > 0x7F; }))
+        return false;
+    for (char16_t& unit : text) {
+        if (unit >= first && unit <= last)
+            unit ^= u'a' ^ u'A';
+    }
+    return true;
+}
 
-void KTString::makeUpper() { mapCase(m_text, u_strToUpper); }
+void KTString::makeLower()
+{
+    if (!mapAsciiCase(m_text, u'A', u'Z'))
+        mapCase(m_text, u_strToLower);
+}
+
+void KTString::makeUpper()
+{
+    if (!mapAsciiCase(m_text, u'a', u'z'))
+        mapCase(m_text, u_strToUpper);
+}
 
 static std::u16string decimal(std::int64_t value, bool pad, int width)
 {

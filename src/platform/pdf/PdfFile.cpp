@@ -35,11 +35,6 @@ PdfText& PdfText::addHex(std::u16string_view text)
     return *this << ">";
 }
 
-void PdfFile::FreeCompressor::operator()(libdeflate_compressor* compressor) const
-{
-    libdeflate_free_compressor(compressor);
-}
-
 PdfFile::PdfFile(PdfWriter::Sink sink)
     : m_sink(std::move(sink))
 {
@@ -87,7 +82,13 @@ std::string_view PdfFile::compress(std::string_view bytes, Compression compressi
 {
     constexpr int fastLevel = 1;
     constexpr int smallLevel = 6;
-    Compressor& compressor = compression == Compression::fast ? m_fast : m_small;
+    struct Free {
+        void operator()(libdeflate_compressor* compressor) const { libdeflate_free_compressor(compressor); }
+    };
+    // Kept by the thread, since they are large and a document may be short.
+    thread_local std::unique_ptr<libdeflate_compressor, Free> fast;
+    thread_local std::unique_ptr<libdeflate_compressor, Free> small;
+    auto& compressor = compression == Compression::fast ? fast : small;
     if (!compressor)
         compressor.reset(libdeflate_alloc_compressor(compression == Compression::fast ? fastLevel : smallLevel));
     if (!compressor)

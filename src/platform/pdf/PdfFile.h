@@ -4,8 +4,6 @@
 
 #include <charconv>
 
-struct libdeflate_compressor;
-
 namespace plat {
 
 // The number of an object in the file. It is written as a reference: "12 0 R".
@@ -75,11 +73,6 @@ public:
     bool hasFailed() const { return m_failed; }
 
 private:
-    struct FreeCompressor {
-        void operator()(libdeflate_compressor*) const;
-    };
-    using Compressor = std::unique_ptr<libdeflate_compressor, FreeCompressor>;
-
     void beginObject(PdfObject);
     void endObject();
     std::uint64_t getPosition() const { return m_flushed + m_buffer.view().size(); }
@@ -89,8 +82,6 @@ private:
     PdfText m_buffer;
     std::uint64_t m_flushed = 0;
     std::vector<std::uint64_t> m_positions; // of the objects, from number 1
-    Compressor m_fast;
-    Compressor m_small;
     std::vector<char> m_compressed;
     bool m_failed = false;
 };

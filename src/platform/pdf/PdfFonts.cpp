@@ -68,7 +68,9 @@ PdfObject writeGlyphTable(PdfFile& file, const PdfFace& face, const FontSubset& 
         table[2 * code] = static_cast<char>(*glyph >> 8);
         table[2 * code + 1] = static_cast<char>(*glyph++);
     }
-    return file.addStream("", table, PdfFile::Compression::fast);
+    constexpr std::size_t worthCompressing = 512; // in bytes; each stream has a fixed cost
+    return file.addStream(
+        "", table, table.size() < worthCompressing ? PdfFile::Compression::none : PdfFile::Compression::fast);
 }
 
 // CFF fonts have no such table, so their encoding maps codes to CIDs.

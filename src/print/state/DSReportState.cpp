@@ -297,7 +297,7 @@ static std::vector<RDFieldDefinition*> collectComparedFields(const DSReportDefin
             if (!text)
                 continue;
             for (const auto* element : text->getContent().getElements()) {
-                const auto* embedded = dynamic_cast<const RDFieldElement*>(element);
+                const auto* embedded = castTo<RDFieldElement>(element);
                 if (embedded && suppressesDuplicates(&embedded->fieldFormat))
                     add(embedded->getField());
             }

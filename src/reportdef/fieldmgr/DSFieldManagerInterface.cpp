@@ -132,10 +132,12 @@ void DSFieldManagerInterface::orderLikeManager()
 {
     for (std::size_t i = 0; i < fieldKindCount; ++i) {
         auto kind = static_cast<RDFieldKind>(i);
-        std::unordered_set<RDFieldDefinition*> own(getFields(kind).begin(), getFields(kind).end());
+        std::vector<RDFieldDefinition*> own(getFields(kind).begin(), getFields(kind).end());
+        std::ranges::sort(own);
         std::vector<RDFieldDefinition*> ordered;
-        std::ranges::copy_if(
-            m_manager.getFields(kind), std::back_inserter(ordered), [&](auto* field) { return own.contains(field); });
+        ordered.reserve(own.size());
+        std::ranges::copy_if(m_manager.getFields(kind), std::back_inserter(ordered),
+            [&](auto* field) { return std::ranges::binary_search(own, field); });
         setList(kind, std::move(ordered));
     }
 }

@@ -133,4 +133,13 @@ KTCode passFieldRef(KTRecordArchive& archive)
                    : KTRStoreError(codes::notSupported);
 }
 
+bool areEmptyFieldRefs(std::span<const std::byte> stored)
+{
+    for (; stored.size() >= leastFieldRefSize; stored = stored.subspan(leastFieldRefSize)) {
+        if (std::memcmp(stored.data(), "\0\0\0\0\0\0\0\0\xFF\xFF", leastFieldRefSize) != 0)
+            return false;
+    }
+    return stored.empty();
+}
+
 void dumpFieldRef(KTString& out, const RDFieldDefinition* field) { out += field ? field->getFormulaForm() : u"none"; }

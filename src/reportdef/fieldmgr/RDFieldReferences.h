@@ -15,6 +15,7 @@ KTCode storeFieldRef(KTRecordArchive&, const RDFieldDefinition*);
 KTCode loadFieldRef(KTRecordArchive&, RDFieldSlot&, KTClassTest isExpected);
 KTCode passFieldRef(KTRecordArchive&); // skips a reference, which must still be valid
 inline constexpr std::size_t leastFieldRefSize = 10; // an empty name, kind and place
+bool areEmptyFieldRefs(std::span<const std::byte> stored); // whether these are references to no field
 void dumpFieldRef(KTString& out, const RDFieldDefinition*);
 
 template <typename Handle>

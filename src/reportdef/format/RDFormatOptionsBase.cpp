@@ -1,6 +1,7 @@
 #include "reportdef/format/RDFormatOptionsBase.h"
 
 #include "ktlib/archive/RecordType.h"
+#include "ktlib/files/KTMemFile.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 
 RDFormatOptionsBase::RDFormatOptionsBase(
@@ -93,13 +94,30 @@ KTCode RDFormatOptionsBase::load(KTRecordArchive& archive)
     std::uint32_t length = 0;
     TRY(archive.loadNextRecordHeader(m_record.type, version, RecordType::endOfDocument, length));
     TRY(loadRecord(archive, m_record.values(), changePlainValues()));
-    for (const RDFormattingKind kind : m_record.references) {
-        if (archive.getNBytesLeftInRecord() == 0)
-            break; // an older file
-        RDFieldUse<RDFormulaFieldDefinition> formula;
-        TRY(loadFieldRef(archive, formula, &isA<RDFormulaFieldDefinition>));
-        if (formula.get() || !m_formulas.isEmpty()) // most have none
-            setLoadedFormula(kind, formula.get());
+    auto loadFormulas = [this](KTRecordArchive& source) -> KTCode {
+        for (const RDFormattingKind kind : m_record.references) {
+            if (source.getNBytesLeftInRecord() == 0)
+                break; // an older file
+            RDFieldUse<RDFormulaFieldDefinition> formula;
+            TRY(loadFieldRef(source, formula, &isA<RDFormulaFieldDefinition>));
+            if (formula.get() || !m_formulas.isEmpty())
+                setLoadedFormula(kind, formula.get());
+        }
+        return success;
+    };
+    // An object has some eighty properties, and hardly any has a formula.
+    std::array<std::byte, 32 * leastFieldRefSize> buffer;
+    const std::size_t size = m_record.references.size() * leastFieldRefSize;
+    if (archive.getNBytesLeftInRecord() != size || size > buffer.size() || !m_formulas.isEmpty()) {
+        TRY(loadFormulas(archive));
+    } else {
+        const std::span references = std::span(buffer).first(size);
+        TRY(archive.loadBlock(references.data(), size));
+        if (!areEmptyFieldRefs(references)) {
+            KTMemFile copy(std::vector(references.begin(), references.end()));
+            KTRecordArchive source(copy, archive.getVersion(), archive.getSavedDataFormat(), archive.getDocument());
+            TRY(loadFormulas(source));
+        }
     }
     return archive.skipRestOfRecord();
 }

@@ -110,25 +110,52 @@ TEST_F(FontFormat, comesBackFromItsRecords)
     });
 }
 
-TEST_F(FontFormat, filesBeforeFontFormulasEndAfterTheColour)
+// Stores the format with these references to its formulas, and loads it again.
+static RDFontColour reload(
+    TestReport& report, const RDFontColour& format, const std::function<void(KTRecordArchive&)>& storeReferences)
 {
-    setFormula(RDFormattingKind::fontColour, u"255");
     TestArchive archive(report);
     KTRecordArchive& writer = archive.toWrite();
-    ASSERT_TRUE(writer.startRecord(RecordType {257}, 0x0700, 1).succeeded());
-    ASSERT_TRUE(storeRecord(writer, RDFontAttributes::layout(), format.getPlainValues()).succeeded());
-    ASSERT_TRUE(storeFieldRef(writer, format.getConditionFormula(RDFormattingKind::fontColour)).succeeded());
-    ASSERT_TRUE(writer.endRecord().succeeded());
-    ASSERT_TRUE(report.fonts.storeFont(writer, format.getFont()).succeeded());
-    ASSERT_TRUE(writer.startRecord(RecordType {258}, 0x0700, 0).succeeded());
-    ASSERT_TRUE(writer.endRecord().succeeded());
+    EXPECT_TRUE(writer.startRecord(RecordType {257}, 0x0700, 1).succeeded());
+    EXPECT_TRUE(storeRecord(writer, RDFontAttributes::layout(), format.getPlainValues()).succeeded());
+    storeReferences(writer);
+    EXPECT_TRUE(writer.endRecord().succeeded());
+    EXPECT_TRUE(report.fonts.storeFont(writer, format.getFont()).succeeded());
+    EXPECT_TRUE(writer.startRecord(RecordType {258}, 0x0700, 0).succeeded());
+    EXPECT_TRUE(writer.endRecord().succeeded());
 
     RDFontColour loaded;
-    ASSERT_TRUE(loaded.load(archive.toRead()).succeeded());
+    EXPECT_TRUE(loaded.load(archive.toRead()).succeeded());
     EXPECT_EQ(describe(loaded.get()), describe(format.get()));
-    EXPECT_EQ(loaded.getConditionFormula(RDFormattingKind::fontColour),
-        format.getConditionFormula(RDFormattingKind::fontColour));
-    EXPECT_EQ(loaded.getConditionFormula(RDFormattingKind::fontSize), nullptr);
+    return loaded;
+}
+
+TEST_F(FontFormat, filesBeforeFontFormulasEndAfterTheColour)
+{
+    using enum RDFormattingKind;
+    setFormula(fontColour, u"255");
+    const RDFontColour loaded = reload(report, format, [&](KTRecordArchive& writer) {
+        EXPECT_TRUE(storeFieldRef(writer, format.getConditionFormula(fontColour)).succeeded());
+    });
+    EXPECT_EQ(loaded.getConditionFormula(fontColour), format.getConditionFormula(fontColour));
+    EXPECT_EQ(loaded.getConditionFormula(fontSize), nullptr);
+}
+
+TEST_F(FontFormat, formulasAreFoundByTheirPlacesAlone)
+{
+    using enum RDFormattingKind;
+    setFormula(fontSize, u"12");
+    const RDFontColour loaded = reload(report, format, [&](KTRecordArchive& writer) {
+        for (const auto kind : {fontColour, fontSize, fontStrikeOut, fontUnderline, fontStyle, fontName}) {
+            const RDFormulaFieldDefinition* formula = format.getConditionFormula(kind);
+            EXPECT_TRUE(writer.store(u"").succeeded());
+            EXPECT_TRUE(writer.storeEnum(formula ? formula->getFieldKindCode() : RDFieldKind()).succeeded());
+            EXPECT_TRUE(
+                writer.store(formula ? *report.fields().getFieldIndex(*formula) : RDFieldManager::noIndex).succeeded());
+        }
+    });
+    EXPECT_EQ(loaded.getConditionFormula(fontSize), format.getConditionFormula(fontSize));
+    EXPECT_EQ(loaded.getConditionFormula(fontColour), nullptr);
 }
 
 // --- Highlighting

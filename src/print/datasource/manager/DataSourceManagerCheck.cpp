@@ -262,20 +262,21 @@ KTCode DataSourceManager::checkForChanges(
         DSDataSourceBase* present = TRY(watch.reobtainDataSource());
         return present->m_dataSet->checkForChanges(present);
     };
-    // Opening a report never logs on, so the check of an old report waits for its first run.
-    KTCode code = checkOnOpen(m_document.getDefinition());
-    if (code.succeeded())
-        code = check();
-    if (code.succeeded() && watch.get() && wantsVerification(*watch.get())) {
-        code = verifyDatabase(m_document.getDefinition(), {.parameters = parameters, .isPrinting = true}).code();
-        m_isDatabaseVerified = code.succeeded();
-        if (code.succeeded())
-            code = check();
-    }
-    if (code.succeeded() && watch.get()) {
-        KTResult<bool> isOverridden = overrideGroupBy(*watch.get());
-        code = isOverridden.succeeded() && *isOverridden ? check() : isOverridden.code();
-    }
+    auto checkAll = [&]() -> KTCode {
+        // Opening a report never logs on, so the check of an old report waits for its first run.
+        TRY(checkOnOpen(m_document.getDefinition()));
+        // Before the database is verified, a new data source is only asked for faults of formulas.
+        bool isVerified = !wantsVerification(*TRY(watch.reobtainDataSource()));
+        TRY(isVerified ? check() : prepareDocuments());
+        isVerified = isVerified && !(watch.get() && wantsVerification(*watch.get()));
+        if (!isVerified) {
+            TRY(verifyDatabase(m_document.getDefinition(), {.parameters = parameters, .isPrinting = true}).code());
+            m_isDatabaseVerified = true;
+            TRY(check());
+        }
+        return watch.get() && TRY(overrideGroupBy(*watch.get())) ? check() : success;
+    };
+    const KTCode code = checkAll();
     source = watch.get();
     return code;
 }
