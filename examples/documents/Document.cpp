@@ -41,7 +41,7 @@ void Document::start(std::u16string_view title, VXPaperOrientation orientation)
     engine.check(getReport().put_ReportAuthor(say(u"firm")));
     engine.check(getReport().put_PaperOrientation(orientation));
     if (orientation == vxLandscape)
-        m_width = 742;
+        m_width = 741;
 }
 
 void Document::addTables(std::initializer_list<std::u16string_view> tables)

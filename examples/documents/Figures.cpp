@@ -141,6 +141,7 @@ void designDashboard(Document& document)
     const auto ranges =
         document.addChart(vxDetailGraph, u"{sales.amount}", u"{products.category}", document.at(0, 230), points(180));
     document.engine.check(ranges->put_GraphType(vxRegularPieGraph));
+    document.engine.check(ranges->put_LegendPosition(vxPlaceBottom)); // where long names have room
     title(ranges, u"byrange");
     const auto customers = document.addChart(vxGroupGraph, u"Sum ({sales.amount}, {customers.name})",
         u"{customers.name}", document.at(240, 255), points(180));

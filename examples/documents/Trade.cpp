@@ -72,7 +72,7 @@ void designInvoice(Document& document)
     const Column description = document.at(34, 180);
     const Column quantity = document.at(216, 44, right);
     const Column unit = document.at(266, 44);
-    const Column price = document.at(310, 64, right);
+    const Column price = document.at(316, 58, right);
     const Column vat = document.at(376, 36, right);
     const Column amount = document.at(414, 78, right);
     document.addHeadings(u"GH1",
@@ -127,7 +127,7 @@ void designInvoice(Document& document)
     document.addFooter();
 }
 
-// A table with a border around each cell, serial numbers of several lines, and boxes to sign in.
+// A table with lines between its cells, serial numbers of several lines, and boxes to sign in.
 void designDeliveryNote(Document& document)
 {
     document.start(u"delivery");
@@ -144,32 +144,41 @@ void designDeliveryNote(Document& document)
         document.style.top += points(15);
     }
 
-    const Column article = document.at(1, 56);
-    const Column description = document.at(58, 178);
-    const Column serials = document.at(237, 88);
-    const Column quantity = document.at(326, 48, right);
-    const Column weight = document.at(375, 68, right);
-    const Column isChecked = document.at(444, 50, vxHorCenterAlign);
+    const Column article = document.at(4, 52);
+    const Column description = document.at(62, 172);
+    const Column serials = document.at(241, 82);
+    const Column quantity = document.at(328, 42, right);
+    const Column weight = document.at(377, 62, right);
+    const Column isChecked = document.at(445, 48, vxHorCenterAlign);
     document.addHeadings(u"GH1",
         {{u"article", article}, {u"description", description}, {u"serials", serials}, {u"quantity", quantity},
             {u"weight", weight}, {u"checked", isChecked}});
 
-    document.startSection(u"D", points(16), {.size = 9.5, .top = points(1)});
-    document.addBorder(*document.addField(u"{products.article}", article));
-    document.addBorder(*document.addField(u"{products.name}", description));
-    const Ref<IFieldObject> numbers = document.addField(u"{@Serials}", serials);
-    document.addBorder(*numbers);
-    document.engine.check(numbers->put_CanGrow(true));
-    document.addBorder(*document.addNumber(u"{deliveries.quantity}", quantity));
-    document.addBorder(*document.addNumber(u"{@Weight}", weight, 2));
-    document.addBorder(*document.addText(u"☐", isChecked));
+    const Ref<ISection> row = document.startSection(u"D", points(17), {.size = 9.5, .top = points(3)});
+    document.engine.check(document.getArea(u"D")->put_KeepTogether(true));
+    document.addField(u"{products.article}", article);
+    document.addField(u"{products.name}", description);
+    document.engine.check(document.addField(u"{@Serials}", serials)->put_CanGrow(true));
+    document.addNumber(u"{deliveries.quantity}", quantity);
+    document.addNumber(u"{@Weight}", weight, 2);
+    document.addText(u"☐", isChecked);
+    for (const double edge : {0.5, 58.0, 237.0, 325.0, 374.0, 443.0, 494.5}) {
+        const std::int32_t left = document.at(edge, 0).left;
+        Ref<ILineObject> line;
+        document.engine.check(row->AddLineObject(left, 0, left, points(17), {}, line));
+        document.engine.check(line->put_LineThickness(points(0.5)));
+        document.engine.check(line->put_LineColor(grey));
+        document.engine.check(line->put_ExtendToBottomOfSection(true));
+    }
+    document.appendSection(u"D", points(0.5));
+    document.addLine(0, 0, pageWidth, points(0.5), grey);
 
     document.startSection(u"GF1", points(26), {.size = 9.5, .bold = true, .top = points(8)});
-    document.addText(document.say(u"parcels"), document.at(58, 267));
+    document.addText(document.say(u"parcels"), document.at(62, 261));
     document.addNumber(u"Sum({@Weight}, {deliveries.number})", weight, 2);
     document.appendSection(u"GF1", points(90), {.size = 8.5, .top = points(16)});
-    document.addBorder(*document.addText(document.say(u"received"), document.at(1, 240)));
-    document.addBorder(*document.addText(document.say(u"carrier"), document.at(254, 240)));
+    document.addBorder(*document.addText(document.say(u"received"), document.at(2, 238)));
+    document.addBorder(*document.addText(document.say(u"carrier"), document.at(255, 238)));
     document.startPagesAnewAfter(u"GF1");
     document.addFooter();
 }

@@ -5,6 +5,7 @@ namespace xls {
 enum class RecordType : std::uint16_t {
     formula = 0x0006,
     end = 0x000A,
+    columnBreaks = 0x001A,
     pageBreaks = 0x001B,
     dateSystem = 0x0022,
     leftMargin = 0x0026,

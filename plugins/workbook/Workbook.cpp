@@ -87,19 +87,33 @@ std::uint16_t findPaper(const Setup& setup)
     return 0;
 }
 
-// A sheet is printed one page wide.
-Bytes writePageSetup(const Setup& setup)
+// Returns the percentage at which all that lies between two column breaks fits on the paper. Some programs make columns
+// 6 % wider.
+std::uint16_t findScale(const Setup& setup, const std::set<std::size_t>& columnBreaks)
+{
+    constexpr std::int64_t smallest = 10, fullScale = 100, withSpareRoom = 93;
+    std::int64_t widest = 1;
+    for (std::int64_t column = 0, width = 0; column < std::ssize(setup.columnWidths); ++column) {
+        width = (columnBreaks.contains(column) ? 0 : width) + setup.columnWidths[column];
+        widest = std::max(widest, width);
+    }
+    const std::int64_t room = setup.paperWidth - setup.margins[0] - setup.margins[1];
+    return static_cast<std::uint16_t>(std::clamp(room * withSpareRoom / widest, smallest, fullScale));
+}
+
+// A sheet without column breaks is printed one page wide. Programs ignore the breaks of one that is fitted to pages.
+Bytes writePageSetup(const Setup& setup, const std::set<std::size_t>& breaks)
 {
     using enum RecordType;
     constexpr double twipsPerInch = 1440;
-    constexpr std::uint16_t portrait = 0x02, fullScale = 100, dotsPerInch = 600;
+    constexpr std::uint16_t rightwardsFirst = 0x01, portrait = 0x02, dotsPerInch = 600;
     Bytes out;
     auto margin = setup.margins.begin();
     for (const RecordType type : {leftMargin, rightMargin, topMargin, bottomMargin})
         out.record(type, Bytes().real(*margin++ / twipsPerInch));
     Bytes body;
-    body.u16(findPaper(setup)).u16(fullScale).u16(1).u16(1).u16(0);
-    body.u16(setup.paperWidth > setup.paperHeight ? 0 : portrait).u16(dotsPerInch).u16(dotsPerInch);
+    body.u16(findPaper(setup)).u16(findScale(setup, breaks)).u16(1).u16(1).u16(0);
+    body.u16(rightwardsFirst | (setup.paperWidth > setup.paperHeight ? 0 : portrait)).u16(dotsPerInch).u16(dotsPerInch);
     return out.record(pageSetup, body.real(0).real(0).u16(1));
 }
 
@@ -148,6 +162,7 @@ void Workbook::add(const Block& block)
     }
     if (block.beginsPage && first > 0 && !block.rows.empty() && sheet.pageBreaks.size() < maxListLength)
         sheet.pageBreaks.push_back(first);
+    sheet.columnBreaks.insert(block.columnBreaks.begin(), block.columnBreaks.end());
     if (m_cells.size() >= bufferSize)
         flushCells();
 }
@@ -250,10 +265,10 @@ Bytes Workbook::writeSheetList(std::span<const std::uint64_t> positions) const
 
 Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
 {
-    constexpr std::uint16_t fitsToPages = 0x05C1;
+    constexpr std::uint16_t usualOptions = 0x04C1, fitsToPages = 0x0100;
     constexpr std::int64_t digitWidth = 105, unitsPerDigit = 256, widest = 255 * unitsPerDigit; // of the default font
     Bytes out = beginSubstream(Substream::sheet);
-    out.record(RecordType::sheetOptions, Bytes().u16(fitsToPages));
+    out.record(RecordType::sheetOptions, Bytes().u16(usualOptions | (sheet.columnBreaks.empty() ? fitsToPages : 0)));
     if (!sheet.pageBreaks.empty()) {
         Bytes breaks;
         breaks.u16(sheet.pageBreaks.size());
@@ -261,7 +276,14 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
             breaks.u16(row).u16(0).u16(maxColumns - 1);
         out.record(RecordType::pageBreaks, breaks);
     }
-    out.raw(writePageSetup(setup).data);
+    if (!sheet.columnBreaks.empty()) {
+        Bytes breaks;
+        breaks.u16(sheet.columnBreaks.size());
+        for (const std::size_t column : sheet.columnBreaks)
+            breaks.u16(column).u16(0).u16(maxRows - 1);
+        out.record(RecordType::columnBreaks, breaks);
+    }
+    out.raw(writePageSetup(setup, sheet.columnBreaks).data);
     for (std::size_t column = 0; column < std::min(setup.columnWidths.size(), maxColumns); ++column) {
         const std::int64_t width = std::min(setup.columnWidths[column] * unitsPerDigit / digitWidth, widest);
         out.record(RecordType::column, Bytes().u16(column).u16(column).u16(width).u16(defaultStyleNumber).zeros(4));

@@ -5,6 +5,7 @@
 #include "plugins/workbook/Styles.h"
 
 #include <list>
+#include <set>
 
 // Writes .xls files in the form of 1997. It knows nothing of reports. Lengths are twips, rows and columns count from 0,
 // and failures are thrown as PluginError.
@@ -62,6 +63,7 @@ struct Block {
     std::vector<Row> rows;
     std::vector<Range> mergedRanges;
     std::vector<PlacedPicture> pictures;
+    std::vector<std::size_t> columnBreaks; // columns that begin a further page at the right
     bool beginsPage = false;
 };
 
@@ -97,6 +99,7 @@ private:
         // As the file has them; there may be several in each row.
         std::vector<std::array<std::uint16_t, 4>> mergedRanges;
         std::vector<std::size_t> pageBreaks;
+        std::set<std::size_t> columnBreaks;
         std::vector<PlacedPicture> pictures;
     };
 

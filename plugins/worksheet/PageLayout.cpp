@@ -101,13 +101,18 @@ void PageCells::collect(const pages::Section& section, const pages::Section* mai
     std::vector<const pages::Content*> subreports;
     std::size_t columnAfterGrid = 0;
     for (const pages::Object& object : section.objects) {
-        if (object.grid)
-            columnAfterGrid = collectGrid(object,
-                isFurtherPiece(section, object) ? columnAfterGrid : m_columns.findNearestEdge(object.rect.left));
-        else if (object.picture || object.text.paragraphs.empty())
+        if (object.grid) {
+            std::size_t firstColumn = m_columns.findNearestEdge(object.rect.left);
+            if (isFurtherPiece(section, object)) {
+                firstColumn = std::min(std::max(firstColumn, columnAfterGrid), xls::maxColumns - 1);
+                block.columnBreaks.push_back(firstColumn);
+            }
+            columnAfterGrid = collectGrid(object, firstColumn);
+        } else if (object.picture || object.text.paragraphs.empty()) {
             m_boxes.push_back({object.rect, object.border});
-        else
+        } else {
             m_items.push_back({&object, mainSection, getPlace(object)});
+        }
         if (object.picture)
             m_pictures.push_back(&object);
         if (object.subreport)
@@ -365,6 +370,8 @@ private:
     void arrange(const pages::Page& page, Sections sections) override
     {
         PageCells cells(m_columns, m_cells, page, sections);
+        if (!m_options.pageBreaks)
+            cells.block.columnBreaks.clear();
         add(std::move(cells.block), cells.sources);
     }
 };

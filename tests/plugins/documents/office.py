@@ -75,8 +75,7 @@ def compare(pdf, kind, shown):
     expected, found = read_pages(pdf), read_pages(shown)
     if pdf.stem == "dashboard":
         expected[0] -= read_pages(pdf, *CHARTS)[0]  # they are pictures
-    # A worksheet joins the pages that lie side by side.
-    if len(found) != len(expected) and not (kind == "xls" and pdf.stem == "timetable"):
+    if len(found) != len(expected):
         print(f"{shown.stem}: {len(found)} pages for {len(expected)}")
     expected, found = sum(expected, collections.Counter()), sum(found, collections.Counter())
     if lost := expected - found:

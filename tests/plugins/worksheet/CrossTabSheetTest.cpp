@@ -45,6 +45,16 @@ TEST_F(CrossTabSheet, looksLikeItsPage)
         read(vxEFTExcel97, "row(1), (1, 4, 0, 1) in sheet.merged_cells"), R"(("'a'|'#1'|0|1234.5|1234.5", True))");
 }
 
+// A wide one goes on behind a column break.
+TEST_F(CrossTabSheet, printsOnAsManySheetsOfPaperAsItsReport)
+{
+    report.put(u"RightMargin", 6000);
+    const std::string breaks = "[column for column, _, _ in sheet.vertical_page_breaks]";
+    EXPECT_EQ(read(vxEFTExcel97, breaks + " == [find('Total')[1]]"), "True");
+    options.put(u"ExcelPageBreaks", false);
+    EXPECT_EQ(read(vxEFTExcel97, breaks), "[]");
+}
+
 TEST_F(CrossTabSheet, eachSummaryHasARowOrAColumn)
 {
     crossTab(u"RowGroups")(u"Delete", 2);
