@@ -39,12 +39,12 @@ void Designer::addServerTable(const std::string& odbcConnection, const std::stri
         "read the table " + plat::toUtf8(table) + " of the server");
 }
 
-void Designer::link(std::u16string_view fromColumn, std::u16string_view toColumn)
+void Designer::link(std::u16string_view fromColumn, std::u16string_view toColumn, VXLinkJoinType type)
 {
     auto links = m_engine.get(*m_engine.get(*m_report, &IReport::get_Database), &IDatabase::get_Links);
     Ref<ITableLink> link;
-    m_engine.check(links->Add(findTableOf(fromColumn).get(), findTableOf(toColumn).get(), fromColumn, toColumn,
-                       vxJTEqual, vxLTLookupParallel, false, 0, link),
+    m_engine.check(links->Add(findTableOf(fromColumn).get(), findTableOf(toColumn).get(), fromColumn, toColumn, type,
+                       vxLTLookupParallel, false, 0, link),
         "link " + plat::toUtf8(fromColumn) + " to " + plat::toUtf8(toColumn));
 }
 
@@ -209,9 +209,9 @@ Ref<ITextObject> Designer::addText(std::u16string_view text, Column column)
         std::u16string field = words.substr(start, length);
         if (field.find_first_of(u".@?#%") == field.npos)
             field = field.substr(1, length - 2); // a value of the engine, such as PrintDate, has no braces
-        // The start of a line has the same position as the end of the line before, so a blank goes between.
+        // The start of a line has the same position as the end of the line before. A blank without width divides them.
         const std::size_t blanks = start > 0 && words[start - 1] == u'\n' ? 1 : 0;
-        words.replace(start, length, blanks, u' ');
+        words.replace(start, length, blanks, u'\u200B');
         for (auto& later : fields)
             later.first -= length - blanks;
         fields.emplace_back(start + blanks, std::move(field));

@@ -39,7 +39,8 @@ public:
     void setPage(VXPaperSize, std::int32_t margin);
     void addTable(const std::string& databaseFile, std::u16string_view table); // of an SQLite database
     void addServerTable(const std::string& odbcConnection, const std::string& password, std::u16string_view table);
-    void link(std::u16string_view fromColumn, std::u16string_view toColumn); // joins their tables
+    // Joins their tables. With vxJTLeftOuter, records of the first table stay without a partner in the second.
+    void link(std::u16string_view fromColumn, std::u16string_view toColumn, VXLinkJoinType = vxJTEqual);
     void addFormula(std::u16string_view name, std::u16string_view text);
     void addParameter(
         std::u16string_view name, VXFieldValueType, std::u16string_view prompt, const plat::Variant& usual);

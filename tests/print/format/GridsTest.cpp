@@ -176,6 +176,27 @@ TEST_F(GridPages, namesThatFormulasChangeAreWhole)
     }
 }
 
+// Columns that nobody has sized grow for their numbers, and give up spare room if the page then has room for all.
+TEST_F(GridPages, numbersAreWhole)
+{
+    const Twips column = crossTab.getDefinition().getBodyCell()->size.width;
+    setPage({toTwips(crossTab.getLabelExtent(rows)) + 3 * column, 12000});
+    for (const bool isSized : {true, false}) {
+        crossTab.fitsNames = !isSized;
+        run.info = nullptr;
+        EXPECT_EQ(findGrids(*run.page(1)).at(0)->getPieces().size(), isSized ? 2u : 1u);
+    }
+
+    DataFile large("create table t (city varchar(9), kind varchar(9), n int);"
+                   "insert into t values ('Bonn','x',-2000000000), ('Bonn','x',-2000000000)");
+    TestPages report(large, {12000, 12000});
+    addCrossTab(report.report, report.use(report.report.reportHeader()), {u"t.city"}, {u"t.kind"}, {u"t.n"}).fitsNames =
+        true;
+    const PFPagePtr page = report.page(1);
+    for (const PFGridPiece::CellObject& cell : findGrids(*page).at(0)->getPieces()[0].getCellObjects())
+        EXPECT_TRUE(isWhole(*cell.object)) << cell.object->getDisplayText().toUtf8();
+}
+
 TEST_F(GridPages, eachPageRepeatsTheColumnHeadingsAndTheOuterGroup)
 {
     setPage({12000, toTwips(crossTab.getLabelExtent(columns)) + 4 * getRowHeight() + 20});

@@ -38,7 +38,7 @@ KTCode PFFormattedGridObject::format(PFObjectRequest& request)
     isDeferred = request.mayDefer && !previous;
     if (isDeferred)
         return success;
-    m_sizes = previous ? previous->grid : TRY(fetchSizes(request.context));
+    m_sizes = previous ? previous->grid : TRY(fetchSizes(request));
     m_firstRow = previous ? previous->firstRow : 0;
     if (!m_sizes)
         return success;
@@ -50,12 +50,21 @@ KTCode PFFormattedGridObject::format(PFObjectRequest& request)
     return success;
 }
 
-KTResult<std::shared_ptr<const PFGridSizes>> PFFormattedGridObject::fetchSizes(DSDataContext& context) const
+static RDGridLength getPrintableWidth(const RDReportObject& object)
 {
-    auto view = TRY(PFGridView::fetch(getGridInfo().object, context));
+    const RDReportDefinition& main = RDReportDocument::of(*object.getDocument()).getMainReport().getDefinition();
+    const PageMargins margins = main.page.getMargins();
+    return RDGridLength {main.page.getSize().width} - margins.left - margins.right;
+}
+
+KTResult<std::shared_ptr<const PFGridSizes>> PFFormattedGridObject::fetchSizes(const PFObjectRequest& request) const
+{
+    auto view = TRY(PFGridView::fetch(getGridInfo().object, request.context));
     if (!view)
         return nullptr;
-    return PFGridSizes::create(getGridInfo(), std::move(view), context);
+    const RDGridLength pageWidth =
+        getPrintableWidth(getGridInfo().object) - request.sectionLeft - left - getLook().borderExtents.right;
+    return PFGridSizes::create(getGridInfo(), std::move(view), request.context, pageWidth);
 }
 
 std::span<const DSGridHeaderNode* const> PFFormattedGridObject::getShown(RDGridAxis axis) const
@@ -110,13 +119,6 @@ std::vector<PFGridSlot> PFFormattedGridObject::takeFittingRows(
     if (fitsOne && taken.empty() && beginsPage(request))
         taken.push_back({rest.front(), toTwips(space)});
     return taken;
-}
-
-static RDGridLength getPrintableWidth(const RDReportObject& object)
-{
-    const RDReportDefinition& main = RDReportDocument::of(*object.getDocument()).getMainReport().getDefinition();
-    const PageMargins margins = main.page.getMargins();
-    return RDGridLength {main.page.getSize().width} - margins.left - margins.right;
 }
 
 // Here x counts from the left edge of the first horizontal page. A part takes at least one column, even if that reaches

@@ -42,7 +42,8 @@ private:
         std::int32_t end;
     };
 
-    KTResult<std::shared_ptr<const PFGridSizes>> fetchSizes(DSDataContext&) const; // null if there are no values
+    KTResult<std::shared_ptr<const PFGridSizes>> fetchSizes(
+        const PFObjectRequest&) const; // null if there are no values
     virtual KTCode layOutForPage(PFObjectRequest&);
     KTResult<std::vector<Part>> divideColumns(const PFObjectRequest&) const;
     std::vector<PFGridSlot> takeFittingRows(const PFObjectRequest&, Twips growthOfColumnLabels) const;

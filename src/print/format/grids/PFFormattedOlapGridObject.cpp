@@ -147,7 +147,7 @@ KTCode PFFormattedOlapGridObject::format(PFObjectRequest& request)
     const PFFormattedReportObjectState* previous = request.previous.findState(m_info.reportObject);
     if (!isVisible() || (previous && !previous->hasMoreContent))
         return success;
-    m_sizes = previous ? previous->grid : TRY(fetchSizes(request.context));
+    m_sizes = previous ? previous->grid : TRY(fetchSizes(request));
     m_firstRow = previous ? previous->firstRow : 0;
     m_firstLine = previous ? static_cast<std::size_t>(previous->firstLine) : 0;
     return layOutForPage(request);

@@ -5,7 +5,7 @@
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/grids/PFGridView.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
-#include "reportdef/grid/RDGridObject.h"
+#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/text/RDScriptTextLayout.h"
 
 using Kind = PFReportObjectInfo::Kind;
@@ -120,6 +120,23 @@ std::vector<PFGridSlot> makeSlots(const PFGridInfo& info, const PFGridView& view
     return slots;
 }
 
+// Returns the width that the object lacks to show the number whole; it is negative if there is room to spare.
+Twips getMissingWidth(const PFReportObjectInfo& info, RDValueType type, const void* number)
+{
+    constexpr Twips reserve = 30; // as for names
+    const PFObjectLook& look = info.designedLook;
+    if (!look.fontColour->font || look.format->textRotation != 0 || info.hasConditionFormulas)
+        return 0;
+    PFFormattedValue value(PFValueLayout {.alignment = vxRightAlign});
+    if (value.format(type, number, *look.fieldFormat).failed())
+        return 0;
+    const PFValueParts parts = value.getParts();
+    Twips needed = reserve + info.insets.left + info.insets.right + look.fontColour->font->getWidth(parts.mainText);
+    for (const auto& side : {parts.fixedLeading, parts.floatingLeading, parts.floatingTrailing, parts.fixedTrailing})
+        needed += look.fontColour->font->getWidth(side.layout);
+    return needed - info.rect.width();
+}
+
 bool needsSameRoom(const PFObjectLook& a, const PFObjectLook& b)
 {
     auto room = [](const PFObjectLook& look) {
@@ -145,35 +162,121 @@ bool coversStrips(const PFGridHeading& heading) { return heading.firstStrip != h
 } // namespace
 
 KTResult<std::shared_ptr<const PFGridSizes>> PFGridSizes::create(
-    const PFGridInfo& info, std::shared_ptr<const PFGridView> view, DSDataContext& context)
+    const PFGridInfo& info, std::shared_ptr<const PFGridView> view, DSDataContext& context, RDGridLength pageWidth)
 {
     const std::shared_ptr<PFGridSizes> sizes(new PFGridSizes(std::move(view)));
-    TRY(sizes->measureNames(info, context));
+    TRY(sizes->measure(info, context, pageWidth));
     return std::shared_ptr<const PFGridSizes>(sizes);
 }
 
-KTCode PFGridSizes::measureNames(const PFGridInfo& info, DSDataContext& context)
+KTCode PFGridSizes::measure(const PFGridInfo& info, DSDataContext& context, RDGridLength pageWidth)
 {
     m_columns = makeSlots(info, *m_view, RDGridAxis::columns);
     const std::vector<PFGridSlot> rows = makeSlots(info, *m_view, RDGridAxis::rows);
     if (rows.empty() || m_columns.empty())
         return success;
-    const PFGridPiece whole(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown);
     for (const RDGridAxis axis : bothAxes)
         m_names[axis].resize(m_view->getGrid().getNNodes(axis));
     if (info.hasConditionFormulas)
-        TRY(evaluateLooks(whole, context));
+        TRY(evaluateLooks(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown), context));
+    std::vector<PFGridSlot> narrow;
+    if (info.object.fitsNames && isA<RDCrossTabObject>(info.object))
+        narrow = fitNumbers(info);
+    fitNames(info, rows);
+    if (!narrow.empty() && getWidth(info) >= pageWidth) {
+        const bool hadLongNames = m_hasLongNames;
+        std::swap(m_columns, narrow);
+        if (getWidth(info) < pageWidth)
+            fitNames(info, rows);
+        if (getWidth(info) >= pageWidth) {
+            m_columns = std::move(narrow);
+            m_hasLongNames = hadLongNames;
+        }
+    }
+    if (m_hasLongNames)
+        findTallNames(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown, {m_rowLabelGrowth, {}}));
+    return success;
+}
+
+RDGridLength PFGridSizes::getWidth(const PFGridInfo& info) const
+{
+    const PFGridInfo::Lines& lines = info.axes.columns.lines;
+    RDGridLength width = RDGridLength {info.axes.rows.labelExtent} + m_rowLabelGrowth.getTotal()
+        + std::max(lines.between, lines.end) - lines.between;
+    for (const PFGridSlot& column : m_columns)
+        width += RDGridLength {column.length} + lines.between;
+    return width;
+}
+
+// Widens the columns whose numbers need it. Returns them with no more room than their numbers need.
+std::vector<PFGridSlot> PFGridSizes::fitNumbers(const PFGridInfo& info)
+{
+    // Of all numbers that a column shows in one format, only the least and the greatest are measured.
+    struct Extremes {
+        const void* least = nullptr;
+        const void* greatest = nullptr;
+    };
+    const DSValueGrid& grid = m_view->getGrid();
+    const std::span<const RDValueType> types = grid.getValueTypes();
+    const std::size_t levelCount = info.axes.rows.levels.size();
+    std::vector<Extremes> extremes(grid.getNColumns() * levelCount * types.size());
+    auto getExtremes = [&](std::size_t column, std::size_t rowLevel) {
+        return std::span(extremes).subspan((column * levelCount + rowLevel) * types.size(), types.size());
+    };
+    std::vector<const DSGridHeaderNode*> shown(grid.getNColumns());
+    for (const PFGridSlot& column : m_columns)
+        shown[column.node->index] = column.node;
+    for (const DSGridHeaderNode* row : m_view->getShown(RDGridAxis::rows)) {
+        for (const std::uint16_t column : grid.getFilledColumns(*row)) {
+            if (!shown[column])
+                continue;
+            const DSGridCell cell = grid.getCell(*row, *shown[column]);
+            for (std::size_t k = 0; k < types.size(); ++k) {
+                const void* value = isNumericType(types[k]) ? cell.getValue(k) : nullptr;
+                if (!value)
+                    continue;
+                Extremes& known = getExtremes(column, row->level)[k];
+                const double number = valueToDouble(types[k], value);
+                if (!known.least || number < valueToDouble(types[k], known.least))
+                    known.least = value;
+                if (!known.greatest || number > valueToDouble(types[k], known.greatest))
+                    known.greatest = value;
+            }
+        }
+    }
+
+    std::vector<PFGridSlot> narrow = m_columns;
+    for (std::size_t i = 0; i < m_columns.size(); ++i) {
+        const DSGridHeaderNode& column = *m_columns[i].node;
+        std::optional<Twips> growth;
+        for (std::size_t level = 0; level < levelCount; ++level) {
+            const auto objects = info.getCell(level, column.level);
+            for (std::size_t k = 0; k < std::min(objects.size(), types.size()); ++k) {
+                const auto& [least, greatest] = getExtremes(column.index, level)[k];
+                Twips missing = isNumericType(types[k]) ? -objects[k].info.rect.width() : 0;
+                for (const void* value : {least, greatest})
+                    missing = value ? std::max(missing, getMissingWidth(objects[k].info, types[k], value)) : missing;
+                growth = std::max(growth.value_or(missing), missing);
+            }
+        }
+        if (info.areSummariesSideBySide)
+            growth = growth.value_or(0) * static_cast<Twips>(types.size());
+        narrow[i].length += growth.value_or(0);
+        m_columns[i].length = std::max(m_columns[i].length, narrow[i].length);
+    }
+    return narrow;
+}
+
+void PFGridSizes::fitNames(const PFGridInfo& info, std::span<const PFGridSlot> rows)
+{
+    const PFGridPiece whole(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown);
     NameMeter meter(*this, &m_names);
     m_hasLongNames = std::ranges::any_of(bothAxes, [&](RDGridAxis axis) {
         return !std::ranges::all_of(whole.getHeadings(axis),
             [&](const PFGridHeading& heading) { return meter.isAlwaysOneLine(whole, heading); });
     });
-    if (!m_hasLongNames)
-        return success;
-    if (info.object.fitsNames)
-        fitWidths(info, whole);
-    findTallNames(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown, {m_rowLabelGrowth, {}}));
-    return success;
+    if (m_hasLongNames && info.object.fitsNames)
+        fitWidths(whole);
 }
 
 // The formulas run again for the pages, so what they do to variables now is undone.
@@ -210,7 +313,7 @@ KTString PFGridSizes::getName(const DSGridHeaderNode& node) const
                                                                      : m_view->getGrid().getHeadingText(node);
 }
 
-void PFGridSizes::fitWidths(const PFGridInfo& info, const PFGridPiece& whole)
+void PFGridSizes::fitWidths(const PFGridPiece& whole)
 {
     NameMeter meter(*this);
     visitStretchedLast(whole.getHeadings(RDGridAxis::rows), coversLanes, [&](const PFGridHeading& heading) {
@@ -220,8 +323,9 @@ void PFGridSizes::fitWidths(const PFGridInfo& info, const PFGridPiece& whole)
         const auto columns =
             std::span(m_columns).subspan(heading.firstStrip, heading.lastStrip - heading.firstStrip + 1);
         Twips missing = meter.getMissingWidth(whole, heading);
-        for (const PFGridSlot& column : columns)
-            missing -= column.length - info.axes.columns.levels[column.node->level].length;
+        for (std::size_t i = 0; i < columns.size(); ++i)
+            missing -=
+                columns[i].length - whole.getStrips(RDGridAxis::columns)[heading.firstStrip + i].along.getLength();
         const auto count = static_cast<Twips>(columns.size());
         for (PFGridSlot& column : columns)
             column.length += std::max((missing + count - 1) / count, 0);

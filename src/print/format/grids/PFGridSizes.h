@@ -5,10 +5,11 @@
 #include <unordered_map>
 
 // How large the rows, the columns and the label areas of a computed grid must be to show all names whole. The sizes of
-// the design are the least ones. If nobody chose them, a label area or a column is as wide as its longest word. Further
-// words take more lines, for which rows and the labels of the columns grow.
+// the design are the least ones. If nobody chose them, a label area or a column is as wide as its longest word or
+// number. Further words take more lines, for which rows and the labels of the columns grow. A cross-tab that is too
+// wide for its page gives up the room that its numbers don't need, if it then fits.
 //
-// The first page measures the names. Page starts carry this object, so that all pages of a grid agree.
+// The first page measures the names and the numbers. Page starts carry this object, so that all pages of a grid agree.
 class PFGridSizes {
 public:
     // The columns of one horizontal page.
@@ -20,7 +21,7 @@ public:
     };
 
     static KTResult<std::shared_ptr<const PFGridSizes>> create(
-        const PFGridInfo&, std::shared_ptr<const PFGridView>, DSDataContext&);
+        const PFGridInfo&, std::shared_ptr<const PFGridView>, DSDataContext&, RDGridLength pageWidth);
 
     const PFGridView& getView() const { return *m_view; }
     KTString getName(const DSGridHeaderNode&) const; // as its heading shows it
@@ -41,9 +42,12 @@ private:
         : m_view(std::move(view))
     {
     }
-    KTCode measureNames(const PFGridInfo&, DSDataContext&);
+    KTCode measure(const PFGridInfo&, DSDataContext&, RDGridLength pageWidth);
+    std::vector<PFGridSlot> fitNumbers(const PFGridInfo&);
+    void fitNames(const PFGridInfo&, std::span<const PFGridSlot> rows);
+    RDGridLength getWidth(const PFGridInfo&) const;
     KTCode evaluateLooks(const PFGridPiece& whole, DSDataContext&);
-    void fitWidths(const PFGridInfo&, const PFGridPiece& whole);
+    void fitWidths(const PFGridPiece& whole);
     Twips getNeededLength(const PFGridHeading&) const; // 0 for a name of one line
     void findTallNames(const PFGridPiece& whole);
 
