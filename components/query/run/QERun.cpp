@@ -97,8 +97,13 @@ QECode QERun::prepare(const QERunStep& step)
         return {};
     }));
     const std::span<const QEColumnInfo> columns = m_statement->getColumns();
-    for (std::size_t i = 0; step.session && i < std::min(columns.size(), step.fields.size()); ++i) {
-        if (QEFieldAs<QETableField>(step.fields[i].get()) && !canHold(*step.fields[i], columns[i]))
+    if (!step.session || columns.empty())
+        return {};
+    TRY(findPlaces(step));
+    for (std::size_t i = 0; i < step.fields.size(); ++i) {
+        const std::size_t place = step.commandColumns.empty() ? i : m_places[i];
+        if (place < columns.size() && QEFieldAs<QETableField>(step.fields[i].get())
+            && !canHold(*step.fields[i], columns[place]))
             return QEFail(qe::columnMissing,
                 step.fields[i]->getLongName() + u" has another type or length than before. Verify the database.");
     }

@@ -98,7 +98,8 @@ QECode Planner::addCommand(const QETable& command)
     TRY(QEWriteCommand(out, command, &m_query.getParameterValues()));
     QERunStep& step = addStep(TRY(out.take()));
     const std::span<QETableField* const> columns = command.getFields();
-    for (const auto& field : m_query.getResultFields()) {
+    step.fields = m_query.getResultFields();
+    for (const auto& field : step.fields) {
         auto place = std::ranges::find_if(columns, [&](const auto& column) { return QEIsSameField(*column, *field); });
         step.types.push_back(field->getType());
         step.commandColumns.emplace_back(field->getSourceName(), static_cast<std::size_t>(place - columns.begin()));

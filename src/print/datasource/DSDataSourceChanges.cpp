@@ -71,6 +71,15 @@ void DSDataSource::reportWasChanged()
     m_isHalted = true;
 }
 
+// The descriptions begin with the number of the locale.
+static bool differInLocaleOnly(const KTString& one, const KTString& other)
+{
+    auto getRest = [](const KTString& text) {
+        return text.view().substr(std::min(text.view().find_first_not_of(u"0123456789"), text.view().size()));
+    };
+    return getRest(one) == getRest(other);
+}
+
 // Formulas and selections have other values on another day, in another locale and under another title.
 void DSDataSource::followSurroundings()
 {
@@ -80,8 +89,13 @@ void DSDataSource::followSurroundings()
         const auto of = static_cast<DSSurroundings::Of>(i);
         const KTString present = m_constants.describeSurroundings(of);
         const KTString former = std::exchange(m_data.origin.surroundings[i], present);
+        if (former == present)
+            continue;
+        const bool isSameSelection = of == DSSurroundings::selections && m_data.origin.selection
+            && differInLocaleOnly(former, present)
+            && m_data.origin.selection->isSameInThisLocale(m_definition->getDefinition());
         // Older files don't tell. Their locale was most likely this one.
-        if (former.isEmpty() ? m_state->getSurroundings(of).hasMoreThanLocale() : former != present)
+        if (!isSameSelection && (!former.isEmpty() || m_state->getSurroundings(of).hasMoreThanLocale()))
             m_openChanges.set(changes[i]);
     }
 }

@@ -313,6 +313,8 @@ struct StoredRecord {
     KTString selectionValues; // of the special fields that the selections refer to, as a digest
     std::array<KTString, DSSurroundings::count>
         surroundings; // older records lack them, so all values are computed again
+    plat::LocaleId selectionLocale = 0;
+    KTString selectionConstants;
 
     SRTextForm getTextForm() const { return base.isUnicode ? SRTextForm::wide : SRTextForm::narrow; }
     KTCode storeSurroundings(KTRecordArchive& archive) const
@@ -386,6 +388,8 @@ struct StoredRecord {
             stored<&R::selectionTime>("selectionTime"),
             stored<&R::selectionValues>("selectionValues"),
             byHand<&R::storeSurroundings, &R::loadSurroundings>("surroundings"),
+            stored<&R::selectionLocale>("selectionLocale"),
+            stored<&R::selectionConstants>("selectionConstants"),
         };
         return makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
     }
@@ -475,6 +479,8 @@ void DSDataSourceArchive::describe()
         m_record.selectionDate = applied->date;
         m_record.selectionTime = applied->time;
         m_record.selectionValues = applied->specialValues;
+        m_record.selectionLocale = applied->locale;
+        m_record.selectionConstants = applied->constants;
     }
 }
 
@@ -629,7 +635,8 @@ void DSDataSourceArchive::takeSelection()
 {
     PFAppliedSelection selection {{m_record.selection, m_record.selectionSyntax},
         {m_record.viewSelection, m_record.viewSyntax}, m_record.selectionCase, m_record.formulasBehind,
-        m_record.selectionDate, m_record.selectionTime, m_record.selectionValues};
+        m_record.selectionDate, m_record.selectionTime, m_record.selectionValues, m_record.selectionLocale,
+        m_record.selectionConstants};
     if (!m_record.knowsSelection)
         selection = PFAppliedSelection::of(m_source.getDefinitionInterface().getDefinition());
     m_data.origin.selection = m_source.getDataSourceManager().share(std::move(selection));

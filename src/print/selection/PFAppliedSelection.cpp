@@ -1,5 +1,7 @@
 #include "print/selection/PFAppliedSelection.h"
 
+#include "formulas/base/FLFormula.h"
+#include "formulas/base/FLFunctionId.h"
 #include "ktlib/base/KTError.h"
 #include "main/MD5.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -7,6 +9,8 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+
+static KTString digestOf(const KTString& text) { return md5Text(std::as_bytes(std::span(text.view()))); }
 
 namespace {
 
@@ -49,6 +53,18 @@ bool implies(const Node& narrow, const Node& wide)
         || (wide.kind == Node::Kind::any && std::ranges::any_of(wide.children, isImplied));
 }
 
+// Whether a step may give another value for the same record in another locale.
+static bool followsLocale(const FLInstruction& step)
+{
+    using enum FLFunctionId;
+    if (step.opcode != FLOpcode::CallFunction)
+        return step.opcode == FLOpcode::ConcatText;
+    const auto id = static_cast<FLFunctionId>(step.number);
+    auto isBetween = [=](FLFunctionId first, FLFunctionId last) { return first <= id && id <= last; };
+    return !(isBetween(Remainder, DistinctCount) || isBetween(DateSerial, TimeSerial) || isBetween(Hour, Second)
+        || isBetween(Year, Day) || isBetween(Length, ProperCase) || isBetween(ReplicateString, AscW));
+}
+
 // The formulas that selections refer to.
 class FormulasBehind {
 public:
@@ -56,6 +72,7 @@ public:
     {
         RDFieldVisit visit;
         selection.visitFields(visit);
+        addConstantsOf(selection);
         for (const RDFieldDefinition* field : visit.fields) {
             const auto* formula = castTo<RDFormulaFieldDefinition>(field);
             if (!formula || formula == &selection)
@@ -63,15 +80,35 @@ public:
             m_texts +=
                 formula->getFormulaForm() + (formula->convertsNulls() ? u"=" : u"?") + formula->getText() + u"\n";
             m_seeClock |= formula->has(FLDependency::currentDate);
+            addConstantsOf(*formula);
         }
     }
 
     bool seeClock() const { return m_seeClock; }
 
-    KTString makeDigest() const { return md5Text(std::as_bytes(std::span(m_texts.view()))); }
+    KTString makeDigest() const { return digestOf(m_texts); }
+    // Is the same in two locales in which the selections accept the same records.
+    KTString makeDigestOfConstants() const
+    {
+        return digestOf(m_followLocale ? m_constants + KTString::fromInteger(GetLocaleID()) : m_constants);
+    }
 
 private:
+    // Dates and numbers in texts have become constants.
+    void addConstantsOf(const RDFormulaFieldDefinition& formula)
+    {
+        if (!formula.hasCode())
+            return;
+        for (const FLInstruction& step : formula.getCompiled()->code.instructions) {
+            if (const auto* constant = std::get_if<FLFormulaValue>(&step.operand))
+                m_constants += constant->toLiteral() + u"\n";
+            m_followLocale |= followsLocale(step);
+        }
+    }
+
     KTString m_texts;
+    KTString m_constants;
+    bool m_followLocale = false;
     bool m_seeClock = false;
 };
 
@@ -124,11 +161,18 @@ PFAppliedSelection PFAppliedSelection::of(const RDReportDefinition& report)
     applied.ofReport = copy(report.getRecordSelectionFormula());
     applied.ofView = copy(report.getExtraSelectionFormula());
     applied.formulasBehind = formulas.makeDigest();
+    applied.locale = GetLocaleID();
+    applied.constants = formulas.makeDigestOfConstants();
     if (seesClock || formulas.seeClock()) {
         applied.date = report.getReportDocument().getPrintDate();
         applied.time = report.getReportDocument().getPrintTime();
     }
     return applied;
+}
+
+bool PFAppliedSelection::isSameInThisLocale(const RDReportDefinition& report) const
+{
+    return locale != 0 && of(report).constants == constants;
 }
 
 bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOptions& options) const
@@ -154,7 +198,8 @@ bool PFAppliedSelection::covers(RDReportDefinition& report, const PFSelectionOpt
         fields.removeField(formula);
     }
     SetKTErrorChain(errors);
-    const bool haveOtherValues = formulas.seeClock() && formerMoment->isOther();
+    const bool haveOtherValues = (formulas.seeClock() && formerMoment->isOther())
+        || (locale != 0 && locale != GetLocaleID() && formulas.makeDigestOfConstants() != constants);
     formerMoment.reset();
     if (haveOtherValues || formulas.makeDigest() != formulasBehind)
         return false; // What they selected can't be told any more.

@@ -201,7 +201,7 @@ TEST_F(ServerConnection, aServerThatStopsAQuerySaysWhy)
 {
     run(u"set statement_timeout = 100");
     auto command = connection->makeCommandTable(u"c", u"select 1 n from pg_sleep(3)");
-    command->addField(u"n", QEType::int32);
+    command->addField(u"n", QEType::number);
     auto query = plat::makeObject<QEQuery>();
     query->addResultField(command->getFields().front());
     EXPECT_EQ(query->execute().code(), qe::stopped);
@@ -226,18 +226,22 @@ TEST_F(ServerConnection, aChangedColumnIsntReadAsTheOldOne)
         run(u"create table prices (v integer, t varchar(4))");
         run(u"insert into prices values (1, 'Oslo')");
         const QERef<QETable> table = connection->findTable(u"prices").take();
-        for (const char16_t* column : {u"v", u"t"}) {
+        const QERef<QETable> command = connection->makeCommandTable(u"prices", u"select t, v from prices");
+        EXPECT_TRUE(command->verify().succeeded());
+        QETableField* const fields[] = {
+            table->findField(u"v"), table->findField(u"t"), command->findField(u"v"), command->findField(u"t")};
+        for (QETableField* field : fields) {
             auto query = plat::makeObject<QEQuery>();
-            query->addResultField(table->findField(column));
+            query->addResultField(field);
             for (int run = 0; run < 2; ++run)
                 EXPECT_TRUE(query->execute().succeeded());
         }
         SCOPED_TRACE(isMariaDb ? "MariaDB" : "PostgreSQL");
         run(changes[isMariaDb]);
         run(u"update prices set v = 7.75, t = 'Oslo and its surroundings'");
-        for (const char16_t* column : {u"v", u"t"}) {
+        for (QETableField* field : fields) {
             auto query = plat::makeObject<QEQuery>();
-            query->addResultField(table->findField(column));
+            query->addResultField(field);
             EXPECT_EQ(query->execute().code(), qe::columnMissing);
             EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("prices."));
         }

@@ -1,5 +1,6 @@
 // What a report prints must not depend on when, where and under which name its records were read.
 
+#include "UserLocale.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "print/datasource/Sales.h"
@@ -64,6 +65,38 @@ TEST_F(Surroundings, aSelectionFollowsTheDay)
         setDate(opened, 4, 28);
         opened.report.document.getSummInfo()->SetTitle(u"3");
         EXPECT_EQ(opened.list(), inApril) << "opened: " << KTString(selection).toUtf8();
+    }
+}
+
+TEST_F(Surroundings, aSavedSelectionFollowsTheLocale)
+{
+    struct {
+        const char16_t* selection;
+        const char* american;
+        const char* british;
+        bool readsAgain;
+    } const cases[] = {
+        {u"{t.day} < CDate('3/4/2024')", "1", "1|2|3", true},
+        {u"{t.day} < {@limit}", "1", "1|2|3", true}, // which is the same date
+        {u"{t.day} < Date(2024, 4, 3) and {t.id} > 1.5 and {t.name} <> '3/4/2024'", "2|3", "2|3", false},
+        {u"{t.id} * 2 > 3 and Length({t.name}) = 1", "2|3|4", "2|3|4", false},
+    };
+    for (const auto& [selection, american, british, readsAgain] : cases) {
+        std::optional<UserLocale> locale(std::in_place, "en_US.UTF-8");
+        TestRun run(data, u"t");
+        run.show(run.report.databaseField(u"t.id"));
+        run.report.formula(u"limit", u"CDate('3/4/2024')");
+        run.report.document.setSaveDataWithReport(true);
+        require(run.report.select(selection));
+        EXPECT_EQ(run.list(), american) << KTString(selection).toUtf8();
+        require(run.report.document.saveAs(path("american.rpt")));
+        run.takeQueries();
+
+        locale.reset();
+        locale.emplace("en_GB.UTF-8");
+        TestRun opened(path("american.rpt"));
+        EXPECT_EQ(opened.list(), british) << KTString(selection).toUtf8();
+        EXPECT_EQ(!opened.takeQueries().empty(), readsAgain) << KTString(selection).toUtf8();
     }
 }
 
