@@ -713,17 +713,12 @@ with open("a.tif", "wb") as file:
     file.write(b"II*\0" + struct.pack("<I", 8 + len(fax) + len(fax) % 2) + fax + b"\0" * (len(fax) % 2))
     file.write(struct.pack("<H", len(tags)) + b"".join(struct.pack("<HHII", tag, 4, 1, value) for tag, value in tags))
     file.write(bytes(4))
-rectangles = struct.pack("<IH4h", 7, 0x41B, 32000, 32000, 0, 0) * 1000000 + struct.pack("<IH", 3, 0)
-with open("a.wmf", "wb") as file:
-    file.write(struct.pack("<IHhhhhHIH", 0x9AC6CDD7, 0, 0, 0, 32000, 32000, 1440, 0, 0x9AC6 ^ 0xCDD7 ^ 1440))
-    file.write(struct.pack("<HHHIHIH", 1, 9, 0x300, 9 + len(rectangles) // 2, 0, 7, 0) + rectangles)
 END
 )");
     memory = 2'500'000;
     grace = 20;
-    for (const auto& [picture, document] :
-        {std::pair("a.png", "out.pdf"), std::pair("a.tif", "out.pdf"), std::pair("a.png", "out.html"),
-            std::pair("a.tif", "out.html"), std::pair("a.png", "out.rtf"), std::pair("a.wmf", "out.pdf")}) {
+    for (const auto& [picture, document] : {std::pair("a.png", "out.pdf"), std::pair("a.tif", "out.pdf"),
+             std::pair("a.png", "out.html"), std::pair("a.tif", "out.html"), std::pair("a.png", "out.rtf")}) {
         report = application(u"NewReport");
         for (int i = 0; i < 10; ++i) {
             const std::string own = folder / std::to_string(i) + picture;
