@@ -29,10 +29,20 @@ public:
     // For decoders, which ask now and then.
     static bool isCancelled() { return current && current->m_isCancelled(); }
     static bool isReached() { return current && current->m_left < 0; }
-    // For texts and metafiles, which can be as long as the database likes.
-    static void throwIfCancelled()
+    // For texts and metafiles, which can be as long as the database likes. It leaves a second after the cancel for the
+    // page that the work has reached.
+    static bool isOverdue()
     {
-        if (isCancelled())
+        using Clock = std::chrono::steady_clock;
+        if (!isCancelled())
+            return false;
+        if (!current->m_deadline)
+            current->m_deadline = Clock::now() + std::chrono::seconds {1};
+        return Clock::now() > *current->m_deadline;
+    }
+    static void throwIfOverdue()
+    {
+        if (isOverdue())
             throw OleException(E_ABORT);
     }
 
@@ -41,6 +51,7 @@ private:
 
     std::int64_t m_left;
     const std::function<bool()> m_isCancelled;
+    std::optional<std::chrono::steady_clock::time_point> m_deadline; // from the cancel on
     DecodingLimit* const m_outer;
 };
 

@@ -74,7 +74,7 @@ void EnhancedPlayer::play(std::span<const std::byte> metafile)
         m_record = metafile.subspan(start, size);
         m_reader = ByteReader(m_record);
         m_reader.skip(recordHeaderSize);
-        DecodingLimit::throwIfCancelled();
+        DecodingLimit::throwIfOverdue();
         playRecord(type);
         records.seek(start + size);
     }

@@ -502,7 +502,7 @@ void playPlain(Surface& surface, std::span<const std::byte> metafile, const Meta
         std::optional<PlainRecordBytes> record = nextRecord(reader);
         if (!record || record->type == PlainRecord::end)
             return;
-        DecodingLimit::throwIfCancelled();
+        DecodingLimit::throwIfOverdue();
         player.play(*record);
     }
 }

@@ -344,8 +344,7 @@ HtmlSource::HtmlSource(std::u16string_view html)
 int HtmlSource::next()
 {
     constexpr std::size_t bytesBetweenChecks = 1000;
-    if (getStackPosition() < m_deepest
-        || (m_position % bytesBetweenChecks == 0 && plat::DecodingLimit::isCancelled())) {
+    if (getStackPosition() < m_deepest || (m_position % bytesBetweenChecks == 0 && plat::DecodingLimit::isOverdue())) {
         m_isRefused = true;
         m_text.resize(m_position);
     }
@@ -360,7 +359,7 @@ TidyNode HtmlDocument::parse(std::u16string_view html)
         .ungetByte = [](void* data, byte) { static_cast<HtmlSource*>(data)->goBack(); },
         .eof = [](void* data) { return static_cast<HtmlSource*>(data)->isAtEnd() ? yes : no; }};
     const int result = tidyParseSource(m_document, &input);
-    plat::DecodingLimit::throwIfCancelled();
+    plat::DecodingLimit::throwIfOverdue();
     return result < 0 || source.isRefused() ? nullptr : tidyGetBody(m_document);
 }
 
@@ -404,7 +403,7 @@ KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
 {
     open(body, {baseFont.size, baseFont});
     while (!m_open.empty()) {
-        plat::DecodingLimit::throwIfCancelled();
+        plat::DecodingLimit::throwIfOverdue();
         OpenElement& parent = m_open.back();
         const TidyNode node = parent.nextChild;
         if (!node) {

@@ -35,7 +35,7 @@ void RDLineBreaker::breakIntoLines()
 
 void RDLineBreaker::buildLine(Twips startX)
 {
-    plat::DecodingLimit::throwIfCancelled();
+    plat::DecodingLimit::throwIfOverdue();
     m_line = {.paragraph = m_paragraphIndex,
         .firstRun = countOf(m_layout.m_lineRuns),
         .firstSegment = countOf(m_layout.m_segments),

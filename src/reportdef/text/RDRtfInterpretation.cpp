@@ -48,7 +48,7 @@ RDFontColour toFontColour(FontManager& fonts, const KTCharFormat& format)
 static bool hasFieldMarker(const KTRichEditCtrl& text, std::span<const KTRichEditCtrl::Run> runs)
 {
     for (std::size_t i = 1; i < runs.size(); ++i) {
-        plat::DecodingLimit::throwIfCancelled();
+        plat::DecodingLimit::throwIfOverdue();
         const std::u16string_view rest = text.getText({runs[i].range.end, runs.back().range.end});
         if (runs[i].format.hidden && text.getText(runs[i - 1].range).ends_with(u'{') && rest.find(u'}') != rest.npos)
             return true;
@@ -70,7 +70,7 @@ KTCode interpretRtfText(FontManager& fonts, RDTextContent& content, std::u16stri
 
         result.insertParagraph(std::make_unique<RDParagraph>()).format = toParagraphFormat(source.format);
         for (const KTRichEditCtrl::Run& run : runs) {
-            plat::DecodingLimit::throwIfCancelled();
+            plat::DecodingLimit::throwIfOverdue();
             // A paragraph of ours has no breaks inside it, so each one begins a new paragraph.
             std::u16string piece(text.getText(run.range));
             std::ranges::replace_if(

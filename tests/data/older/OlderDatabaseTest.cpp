@@ -353,7 +353,7 @@ TEST(OlderQuery, runsItsOwnSQL)
     query.trailer.text(0x5036, "select name, city from customers where city = '{?town}'").text(0x5041, "Who");
     query.trailer.words(0x601E, 3, 0);
     for (const char* name : {"", "name", "city"})
-        query.trailer.words(0x601F, 11, 0, 0, 30, 0, 0).text(0x6020, name);
+        query.trailer.words(0x601F, 11, 0, 0, 41, 0, 0).text(0x6020, name);
     query.addPrompt("Town", "Oslo");
     EXPECT_EQ(runQuery(query, {u"Query.Who", u"Query.city"}), "Bob Oslo");
 }

@@ -48,9 +48,9 @@ TEST_F(CrossTabSheet, looksLikeItsPage)
 // A wide one goes on behind a column break.
 TEST_F(CrossTabSheet, printsOnAsManySheetsOfPaperAsItsReport)
 {
-    report.put(u"RightMargin", 6000);
+    report.put(u"RightMargin", 7000);
     const std::string breaks = "[column for column, _, _ in sheet.vertical_page_breaks]";
-    EXPECT_EQ(read(vxEFTExcel97, breaks + " == [find('Total')[1]]"), "True");
+    EXPECT_EQ(read(vxEFTExcel97, breaks + " == [find('dear')[1]]"), "True");
     options.put(u"ExcelPageBreaks", false);
     EXPECT_EQ(read(vxEFTExcel97, breaks), "[]");
 }
