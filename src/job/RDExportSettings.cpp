@@ -113,13 +113,16 @@ void RDExportSettings::renewPages(JobKind kind)
 {
     if (kind == JobKind::laterRows)
         return;
-    // The requests of a viewer go on with the pages of each other for as long as the same handlers listen.
+    // The requests of a viewer go on with the pages of each other for a day, as long as the same handlers listen.
     const bool hasSameListeners = kind == JobKind::pageRequest && m_lastJobKind == kind
         && plat::ConnectionPoint::getChangeCount() == m_listenerChanges;
     m_listenerChanges = plat::ConnectionPoint::getChangeCount();
     const bool hadListeners = std::exchange(m_hadListeners, hasListeners(m_document));
-    const bool isOtherTime =
-        kind != JobKind::pageRequest && !m_document.isPrintDateTimeFixed() && showsPrintTime(m_document);
+    KTDate today = noDate;
+    KTTime now = noTime;
+    GetToday(today, now);
+    const bool isOtherTime = (kind != JobKind::pageRequest || m_document.getPrintDate() != today)
+        && !m_document.isPrintDateTimeFixed() && showsPrintTime(m_document);
     if (((hadListeners || m_hadListeners) && !hasSameListeners) || isOtherTime)
         m_document.discardPFInfos(KTDoc::Children::included);
     else if (kind != JobKind::pageRequest)

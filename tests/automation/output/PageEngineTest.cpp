@@ -46,6 +46,21 @@ TEST_F(PageEngine, formatsNothingForWhatItKnows)
     EXPECT_EQ(formatted, std::vector {2});
 }
 
+TEST_F(PageEngine, laterDaysHaveTheirOwnDate)
+{
+    details()(u"AddSpecialVarFieldObject", vxSVTPrintDate, 3000, 0);
+    const Late whole = view();
+    std::set<std::string> shown;
+    for (const char* zone : {"East-14", "West+12"}) { // where it is never the same day
+        setenv("TZ", zone, 1);
+        tzset();
+        shown.insert(listTexts(render(whole, 3)));
+    }
+    unsetenv("TZ");
+    tzset();
+    EXPECT_EQ(shown.size(), 2U);
+}
+
 TEST_F(PageEngine, refusesARequestDuringAnother)
 {
     const Late pages = view()(u"Pages");
