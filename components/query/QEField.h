@@ -89,6 +89,7 @@ public:
     QESummary(QEAggregate, QERef<QEField> summarized);
 
     QEAggregate getAggregate() const { return m_aggregate; }
+    bool isExtreme() const { return m_aggregate == QEAggregate::maximum || m_aggregate == QEAggregate::minimum; }
     QEField& getSummarized() const { return *m_summarized; }
 
 private:

@@ -310,8 +310,18 @@ void Comparison::changeColumns()
     const std::string path = m_folder / "plain.rpt";
     const std::string column = m_draw.pick({"pieces", "city", "day"});
     m_changing.fill();
-    Late design = make(m_design, m_changing);
-    design(u"Sections")[u"D"](u"AddFieldObject", text("{orders." + column + "}"), 0, 750);
+    const std::u16string field = KTString::fromUtf8("{orders." + column + "}").string();
+    const bool isSummarized = m_draw.chance(20); // by the database
+    const std::u16string group = u"{orders.customer}";
+    Late design = make(isSummarized ? Design {{.kind = Part::Kind::group, .number = 1, .field = group},
+                           {.kind = Part::Kind::total, .field = field, .group = group, .choice = vxSTMaximum}}
+                                    : m_design,
+        m_changing);
+    if (isSummarized)
+        design(u"Areas")[u"D"].put(u"Suppress", true);
+    else
+        design(u"Sections")[u"D"](u"AddFieldObject", field, 0, 750);
+    design.put(u"PerformGroupingOnServer", isSummarized);
     design.put(u"VerifyOnEveryPrint", m_draw.chance(70));
     design(u"SaveAs", text(path), +vxDefaultFileFormat);
     Late kept = open(path);
@@ -435,7 +445,8 @@ TEST_P(Ways, leadToTheSamePage)
         std::erase_if(design, [&](const Part& part) { return findOpenFault(way, describe(part)) != nullptr; });
         if (findDifference(design).empty())
             continue;
-        for (std::size_t place = 0; place < design.size();) { // Leaves out what isn't needed for the difference.
+        // Leaves out what isn't needed for the difference, but for the last part, which decides the order.
+        for (std::size_t place = 0; place + 1 < design.size();) {
             Design fewer = design;
             fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(place));
             if (findDifference(fewer).empty())

@@ -16,9 +16,9 @@ def is_too_long(word):
 
 
 def has(found, word):
-    """Pages round halves up."""
+    """Pages round halves up, and show 15 digits."""
     return word in found or word[-1].isdigit() and any(
-        other[-1].isdigit() and abs(float(other) - float(word)) < 0.011 for other in found)
+        other[-1].isdigit() and abs(float(other) - float(word)) < max(0.011, abs(float(word)) * 1e-15) for other in found)
 
 
 def main(folder):

@@ -61,6 +61,7 @@ public:
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override;
     QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running) override;
 
+    KTString getSchemaVersion(); // another one after each change of a table; empty if it can't be read
     QECode execute(const char* sql); // without values and rows
     void interrupt() { sqlite3_interrupt(m_handle.get()); } // all running statements
     bool executeQuietly(const char* sql); // the same, but keeps what is known of an earlier failure
@@ -125,10 +126,12 @@ private:
     struct Readers;
 
     std::vector<QEColumnInfo> describe() const;
+    KTString getSchemaVersion() const;
 
     QESQLiteDatabase& m_database;
     QESQLiteHandle<sqlite3_stmt> m_handle;
     std::vector<QEColumnInfo> m_declared; // The type of expressions is unknown.
+    KTString m_schemaVersion; // for which it was prepared; only with expressions
     std::vector<QEColumnInfo> m_columns;
     std::vector<QECell> m_cells; // of the current row
     std::vector<Reader> m_readers;

@@ -251,6 +251,12 @@ QEResult<std::vector<std::vector<KTString>>> QESQLiteDatabase::list(std::u16stri
     return rows;
 }
 
+KTString QESQLiteDatabase::getSchemaVersion()
+{
+    auto rows = list(u"PRAGMA schema_version");
+    return rows.succeeded() && !rows->empty() ? rows->front().front() : KTString();
+}
+
 QEResult<std::vector<QETableInfo>> QESQLiteDatabase::findTables(const KTString& name)
 {
     auto rows = TRY(list(u"SELECT name, type FROM pragma_table_list WHERE schema = 'main' AND type <> 'shadow'"

@@ -126,6 +126,14 @@ QESQLiteStatement::QESQLiteStatement(QESQLiteDatabase& database, QESQLiteHandle<
     , m_declared(describe())
     , m_columns(m_declared)
 {
+    m_schemaVersion = getSchemaVersion();
+}
+
+// An expression on a column doesn't tell when the column has changed.
+KTString QESQLiteStatement::getSchemaVersion() const
+{
+    const bool hasExpression = std::ranges::find(m_declared, QEType::unknown, &QEColumnInfo::type) != m_declared.end();
+    return hasExpression ? m_database.getSchemaVersion() : KTString();
 }
 
 std::vector<QEColumnInfo> QESQLiteStatement::describe() const
@@ -189,7 +197,8 @@ QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std:
 
     m_hasRow = TRY(m_database.step(statement, this));
     // SQLite has prepared it anew when the database has changed, and maybe the columns with it.
-    if (sqlite3_stmt_status(statement, SQLITE_STMTSTATUS_REPREPARE, true) > 0 && describe() != m_declared)
+    if (sqlite3_stmt_status(statement, SQLITE_STMTSTATUS_REPREPARE, true) > 0
+        && (describe() != m_declared || getSchemaVersion() != m_schemaVersion))
         return QEFail(qe::columnMissing, u"The columns have changed since the statement was prepared.");
 
     m_cells.assign(m_columns.size(), {});

@@ -100,12 +100,36 @@ QECode QERun::prepare(const QERunStep& step)
     if (!step.session || columns.empty())
         return {};
     TRY(findPlaces(step));
+    return checkColumns(step);
+}
+
+QECode QERun::checkColumns(const QERunStep& step)
+{
+    const std::span<const QEColumnInfo> columns = m_statement->getColumns();
+    const QETable* table = nullptr; // of the latest column whose declaration was needed
+    std::vector<QEColumnInfo> declared;
     for (std::size_t i = 0; i < step.fields.size(); ++i) {
+        const auto* summary = QEFieldAs<QESummary>(step.fields[i].get());
+        const auto* field = QEFieldAs<QETableField>(summary ? &summary->getSummarized() : step.fields[i].get());
         const std::size_t place = step.commandColumns.empty() ? i : m_places[i];
-        if (place < columns.size() && QEFieldAs<QETableField>(step.fields[i].get())
-            && !canHold(*step.fields[i], columns[place]))
+        if (!field || place >= columns.size())
+            continue;
+        const QEColumnInfo* column = &columns[place];
+        if (column->type == QEType::unknown && column->name != field->getSourceName()
+            && field->getTable().getKind() != QETableKind::command) { // SQLite has no types for what it computes.
+            if (table != &field->getTable()) {
+                table = &field->getTable();
+                declared = TRY(step.session->getDatabase().getColumns(table->getPlace()));
+            }
+            auto found = std::ranges::find_if(
+                declared, [&](const QEColumnInfo& each) { return each.name.equalsNoCase(field->getSourceName()); });
+            column = found == declared.end() ? nullptr : &*found;
+        } else if (summary && !summary->isExtreme()) {
+            continue;
+        }
+        if (column && !canHold(*field, *column))
             return QEFail(qe::columnMissing,
-                step.fields[i]->getLongName() + u" has another type or length than before. Verify the database.");
+                field->getLongName() + u" has another type or length than before. Verify the database.");
     }
     return {};
 }

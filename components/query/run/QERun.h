@@ -31,6 +31,7 @@ private:
     QECode ask(const QERunStep&, Question);
     QECode run(const QERunStep&);
     QECode prepare(const QERunStep&);
+    QECode checkColumns(const QERunStep&); // whether the report's fields can still hold their values
     QECode execute(const QERunStep&);
     QECode findPlaces(const QERunStep&);
     QECode fill(const QERunStep&);

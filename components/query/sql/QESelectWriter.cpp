@@ -104,9 +104,7 @@ bool QESelectWriter::canCombineRows() const
             const auto* summary = QEFieldAs<QESummary>(field.get());
             if (!summary)
                 return canCompare(*field, Rule::equality);
-            const bool isExtreme =
-                summary->getAggregate() == QEAggregate::maximum || summary->getAggregate() == QEAggregate::minimum;
-            return canCompare(summary->getSummarized(), isExtreme ? Rule::order : Rule::equality);
+            return canCompare(summary->getSummarized(), summary->isExtreme() ? Rule::order : Rule::equality);
         });
     };
     return !combinesRows() || (canCompareAll(m_query.getResultFields()) && canCompareAll(m_query.getGroupFields()));

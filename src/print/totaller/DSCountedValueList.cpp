@@ -117,7 +117,8 @@ std::u16string_view widenText(std::string_view narrow, std::u16string& text)
     return text;
 }
 
-// Texts in a hash table. Of texts that differ only in a case that doesn't count, the first is kept.
+// Texts in a hash table. Of texts that differ only in a case that doesn't count, the least is kept, whatever the order
+// of the records is.
 class TextList final : public DSCountedValueList {
 public:
     explicit TextList(const DSSummaryInfo& info)
@@ -200,7 +201,12 @@ private:
                 && (view(known) == text || (m_letterCase == KTCase::ignore && compare(view(known), text) == 0));
         });
         if (index != freeSlot) {
-            m_texts[index].count += count;
+            Text& known = m_texts[index];
+            known.count += count;
+            if (text < view(known)) {
+                known.start = m_characters.size();
+                m_characters.append(text).push_back('\0');
+            }
             return;
         }
         index = static_cast<std::uint32_t>(m_texts.size());

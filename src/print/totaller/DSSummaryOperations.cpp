@@ -82,33 +82,48 @@ Result getAverage(const double* state)
 }
 
 // --- Spread. The state is a running mean and the sum of the squared deviations from it, because sums of squares cancel
-// out when the values are large and close together.
+// out when the values are large and close together. The mean counts from the first value, which keeps its digits.
 
-enum { meanX = 1, squaresX, meanY, squaresY, products };
+enum { meanX = 1, squaresX, originX, meanY, squaresY, originY, products };
 
 void addDeviation(double* state, double x, double)
 {
-    const double before = x - state[meanX];
+    if (state[count] == 0)
+        state[originX] = x;
+    const double distance = x - state[originX];
+    const double before = distance - state[meanX];
     state[meanX] += before / ++state[count];
-    state[squaresX] += before * (x - state[meanX]);
+    state[squaresX] += before * (distance - state[meanX]);
 }
 
 void addDeviations(double* state, double x, double y)
 {
-    const double beforeX = x - state[meanX];
-    const double beforeY = y - state[meanY];
+    if (state[count] == 0) {
+        state[originX] = x;
+        state[originY] = y;
+    }
+    const double distance = y - state[originY];
+    const double beforeX = x - state[originX] - state[meanX];
+    const double beforeY = distance - state[meanY];
     addDeviation(state, x, 0);
     state[meanY] += beforeY / state[count];
-    state[squaresY] += beforeY * (y - state[meanY]);
-    state[products] += beforeX * (y - state[meanY]);
+    state[squaresY] += beforeY * (distance - state[meanY]);
+    state[products] += beforeX * (distance - state[meanY]);
+}
+
+double getDistance(const double* state, const double* other, int mean, int origin)
+{
+    return other[origin] - state[origin] + (other[mean] - state[mean]);
 }
 
 void mergeDeviation(double* state, const double* other)
 {
     if (other[count] == 0)
         return;
+    if (state[count] == 0)
+        state[originX] = other[originX];
     const double share = other[count] / (state[count] + other[count]);
-    const double distance = other[meanX] - state[meanX];
+    const double distance = getDistance(state, other, meanX, originX);
     state[squaresX] += other[squaresX] + distance * distance * state[count] * share;
     state[meanX] += distance * share;
     state[count] += other[count];
@@ -118,10 +133,14 @@ void mergeDeviations(double* state, const double* other)
 {
     if (other[count] == 0)
         return;
+    if (state[count] == 0) {
+        state[originX] = other[originX];
+        state[originY] = other[originY];
+    }
     const double share = other[count] / (state[count] + other[count]);
-    const double distance = other[meanY] - state[meanY];
+    const double distance = getDistance(state, other, meanY, originY);
     state[squaresY] += other[squaresY] + distance * distance * state[count] * share;
-    state[products] += other[products] + (other[meanX] - state[meanX]) * distance * state[count] * share;
+    state[products] += other[products] + getDistance(state, other, meanX, originX) * distance * state[count] * share;
     state[meanY] += distance * share;
     mergeDeviation(state, other);
 }
@@ -190,16 +209,16 @@ struct Row {
 constexpr Row rows[] = {
     {Operation::sum, {3, addValue, addTotals, getTotal}},
     {Operation::average, {3, addValue, addTotals, getAverage}},
-    {Operation::sampleVariance, {3, addDeviation, mergeDeviation, getVariance<Of::sample>}},
-    {Operation::sampleStandardDeviation, {3, addDeviation, mergeDeviation, getStandardDeviation<Of::sample>}},
+    {Operation::sampleVariance, {4, addDeviation, mergeDeviation, getVariance<Of::sample>}},
+    {Operation::sampleStandardDeviation, {4, addDeviation, mergeDeviation, getStandardDeviation<Of::sample>}},
     {Operation::maximum, {2, takeExtreme<std::greater<>>, mergeExtremes<std::greater<>>, getExtreme}},
     {Operation::minimum, {2, takeExtreme<std::less<>>, mergeExtremes<std::less<>>, getExtreme}},
     {Operation::count, {1, addOne, addCounts, getCount}},
-    {Operation::populationVariance, {3, addDeviation, mergeDeviation, getVariance<Of::population>}},
-    {Operation::populationStandardDeviation, {3, addDeviation, mergeDeviation, getStandardDeviation<Of::population>}},
+    {Operation::populationVariance, {4, addDeviation, mergeDeviation, getVariance<Of::population>}},
+    {Operation::populationStandardDeviation, {4, addDeviation, mergeDeviation, getStandardDeviation<Of::population>}},
     {Operation::distinctCount, {.pick = pickDistinctCount}},
-    {Operation::correlation, {6, addDeviations, mergeDeviations, getCorrelation, true}},
-    {Operation::covariance, {6, addDeviations, mergeDeviations, getCovariance, true}},
+    {Operation::correlation, {8, addDeviations, mergeDeviations, getCorrelation, true}},
+    {Operation::covariance, {8, addDeviations, mergeDeviations, getCovariance, true}},
     {Operation::weightedAverage, {3, addWeighted, addTotals, getAverage, true}},
     {Operation::median, {.pick = pickMedian}},
     {Operation::percentile, {.pick = pickPercentile}},

@@ -103,7 +103,8 @@ void DSSummaryValueArray::takeExtremeText(const DSSummaryInfo& info, std::u16str
 {
     std::u16string& extreme = m_texts[info.slot];
     const int better = info.operation == RDSummaryOperation::maximum ? 1 : -1;
-    if (m_numbers[info.firstNumber]++ == 0 || compareTexts(text, extreme, info.letterCase) == better)
+    const int order = m_numbers[info.firstNumber]++ == 0 ? better : compareTexts(text, extreme, info.letterCase);
+    if (order == better || (order == 0 && text < extreme)) // whatever their case, the order of the records has no say
         extreme = text;
 }
 
