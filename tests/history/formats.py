@@ -16,9 +16,11 @@ def is_too_long(word):
 
 
 def has(found, word):
-    """Pages round halves up, and show 15 digits."""
-    return word in found or word[-1].isdigit() and any(
-        other[-1].isdigit() and abs(float(other) - float(word)) < max(0.011, abs(float(word)) * 1e-15) for other in found)
+    """Pages round halves up, and show 15 digits. Where a frame cuts a word, another format may leave out a letter more."""
+    if not word[-1].isdigit():
+        return word in found or word[:-1] in found
+    tolerance = max(0.011, abs(float(word)) * 1e-15)
+    return any(other[-1].isdigit() and abs(float(other) - float(word)) < tolerance for other in found)
 
 
 def main(folder):
