@@ -443,21 +443,24 @@ TEST_P(Ways, leadToTheSamePage)
         Draw draw(seed);
         Design design = drawDesign(draw);
         std::erase_if(design, [&](const Part& part) { return findOpenFault(way, describe(part)) != nullptr; });
-        if (findDifference(design).empty())
+        std::string difference = findDifference(design);
+        if (difference.empty())
             continue;
         // Leaves out what isn't needed for the difference, but for the last part, which decides the order.
         for (std::size_t place = 0; place + 1 < design.size();) {
             Design fewer = design;
             fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(place));
-            if (findDifference(fewer).empty())
+            if (std::string found = findDifference(fewer); found.empty()) {
                 ++place;
-            else
+            } else {
                 design = std::move(fewer);
+                difference = std::move(found);
+            }
         }
         std::string parts;
         for (const Part& part : design)
             parts += "  " + describe(part) + "\n";
-        ADD_FAILURE() << "design " << seed << "\n" << parts << findDifference(design);
+        ADD_FAILURE() << "design " << seed << "\n" << parts << difference;
     }
     EXPECT_GT(shown, count / 4);
     std::cout << shown << " of " << count << " designs were shown\n";
