@@ -374,11 +374,12 @@ void Comparison::exportFormats()
     compare("rows", listIds(all), ids);
 }
 
-// The database forms the groups.
+// The database forms the groups. It has no use for the order of the records, and so none for formulas that decide it.
 void Comparison::groupOnServer()
 {
+    const Design design = without({Part::Kind::sorting});
     auto hideDetails = [&](bool onServer) {
-        const Late report = make(m_design);
+        const Late report = make(design);
         report(u"Areas")[u"D"].put(u"Suppress", true);
         report.put(u"CaseInsensitiveSQLData", false);
         report.put(u"PerformGroupingOnServer", true); // which ends ConvertNullFieldToDefault

@@ -48,8 +48,15 @@ private:
     DatabaseServer(const std::string& tool, std::string driverAndHost, std::string database)
         : m_driverAndHost(std::move(driverAndHost))
         , m_database(std::move(database))
-        , m_port(findFreePort())
     {
+        // Another program may take the port meanwhile.
+        for (int attempts = 3; attempts > 0 && !m_isRunning; --attempts)
+            start(tool);
+    }
+
+    void start(const std::string& tool)
+    {
+        m_port = findFreePort();
         int ends[2];
         if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
             return;
@@ -86,6 +93,6 @@ private:
 
     std::string m_driverAndHost;
     std::string m_database;
-    int m_port;
+    int m_port = 0;
     bool m_isRunning = false;
 };
