@@ -66,13 +66,6 @@ void mergeExtremes(double* state, const double* other)
         takeExtreme<IsBetter>(state, other[extreme], 0);
 }
 
-// The weights take the place of the count.
-void addWeighted(double* state, double x, double weight)
-{
-    state[count] += weight;
-    addPart(state, x * weight);
-}
-
 Result getCount(const double* state) { return state[count] * scale; }
 Result getExtreme(const double* state) { return state[count] > 0 ? Result(state[extreme]) : std::nullopt; }
 Result getTotal(const double* state) { return state[count] > 0 ? Result(state[total] + state[rest]) : std::nullopt; }
@@ -143,6 +136,34 @@ void mergeDeviations(double* state, const double* other)
     state[products] += other[products] + getDistance(state, other, meanX, originX) * distance * state[count] * share;
     state[meanY] += distance * share;
     mergeDeviation(state, other);
+}
+
+// --- Weighted averages. The weights take the place of the count, and the total is that of the distances from the first
+// value.
+
+enum { origin = rest };
+
+bool isEmpty(const double* state) { return state[count] == 0 && state[total] == 0; }
+
+void addWeighted(double* state, double x, double weight)
+{
+    if (isEmpty(state))
+        state[origin] = x;
+    state[count] += weight;
+    state[total] += (x - state[origin]) * weight;
+}
+
+void mergeWeighted(double* state, const double* other)
+{
+    if (isEmpty(state))
+        state[origin] = other[origin];
+    state[count] += other[count];
+    state[total] += other[total] + (other[origin] - state[origin]) * other[count];
+}
+
+Result getWeightedAverage(const double* state)
+{
+    return state[count] != 0 ? Result(state[origin] + state[total] / state[count]) : std::nullopt;
 }
 
 enum class Of { population, sample };
@@ -219,7 +240,7 @@ constexpr Row rows[] = {
     {Operation::distinctCount, {.pick = pickDistinctCount}},
     {Operation::correlation, {8, addDeviations, mergeDeviations, getCorrelation, true}},
     {Operation::covariance, {8, addDeviations, mergeDeviations, getCovariance, true}},
-    {Operation::weightedAverage, {3, addWeighted, addTotals, getAverage, true}},
+    {Operation::weightedAverage, {3, addWeighted, mergeWeighted, getWeightedAverage, true}},
     {Operation::median, {.pick = pickMedian}},
     {Operation::percentile, {.pick = pickPercentile}},
     {Operation::nthLargest, {.pick = pickNthLargest}},
