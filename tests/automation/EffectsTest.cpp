@@ -166,7 +166,6 @@ protected:
             {"IGraphObject", "CloseAtPageBreak KeepTogether"},
             {"IFieldObject", "CloseAtPageBreak DateEraType"},
             {"IFieldElement", "SuppressIfDuplicated UseOneSymbolPerPage MaxNumberOfLines DateEraType AmString"},
-            {"ICrossTabObject", "KeepTogether"},
             {"IArea", "EnableHierarchicalGroupSorting GroupIndent"},
             // The types of a link differ only for fields.
             {"IVXOleObject", "HyperlinkType"},
