@@ -82,8 +82,12 @@ public:
 private:
     Late make(const Design& design) const { return make(design, m_database); }
     Late make(const Design&, const ShopDatabase&) const;
-    int addParts(const Late& report, const Design& design) const { return addParts(report, design, m_database); }
-    static int addParts(const Late& report, const Design&, const ShopDatabase&); // returns how many were refused
+    std::set<int> addParts(const Late& report, const Design& design) const
+    {
+        return addParts(report, design, m_database);
+    }
+    // Returns the numbers of those that were refused.
+    static std::set<int> addParts(const Late& report, const Design&, const ShopDatabase&);
     Late open(const std::string& path) const;
     std::string show(const Late& report, std::int32_t format = vxEFTPortableDocFormat) const;
     void compare(const char* what, const std::string& shown, const std::string& expected);
@@ -107,14 +111,14 @@ Late Comparison::make(const Design& design, const ShopDatabase& database) const
     return report;
 }
 
-int Comparison::addParts(const Late& report, const Design& design, const ShopDatabase& database)
+std::set<int> Comparison::addParts(const Late& report, const Design& design, const ShopDatabase& database)
 {
-    int refused = 0;
+    std::set<int> refused;
     for (const Part& part : design) {
         try {
             addPart(report, part, database);
         } catch (const std::runtime_error&) {
-            ++refused;
+            refused.insert(part.number);
         }
     }
     return refused;
