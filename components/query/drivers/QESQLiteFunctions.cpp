@@ -77,6 +77,7 @@ std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
     static constexpr double earliestSecond = -210866760000;
     static constexpr double latestSecond = 253402300800;
     static constexpr KTDate firstOf1970 = oleOrigin + 25569;
+    static constexpr KTDate firstOfYear1 = firstOf1970 - 719162;
 
     double days = 0; // since the beginning of day number 0
     if (number >= 0 && number < lastJulianDay)
@@ -93,10 +94,12 @@ std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
     moment.time = static_cast<KTTime>(milliseconds / 1000);
     moment.nanoseconds = static_cast<std::uint32_t>(std::fmod(milliseconds, 1000)) * 1'000'000;
     DateTime_normalize(moment.date, moment.time);
-    if (type == QEType::date)
-        return QEMoment {.date = moment.date};
     if (type == QEType::time)
         moment.date = noDate;
+    else if (moment.date < firstOfYear1)
+        return {};
+    if (type == QEType::date)
+        return QEMoment {.date = moment.date};
     return moment;
 }
 

@@ -687,6 +687,7 @@ TEST(SQLiteDriver, comparesAsTheEngine)
         {"SELECT count(*) FROM t WHERE kt_date(d) = '2024-01-05'", "3"},
         {"SELECT m FROM t", "2024-01-05 10:00:00, 2024-01-05 10:00:00, 2024-01-05 10:00:00, null, 2024-01-05 10:00:00"},
         {"SELECT DISTINCT kt_datetime(m) FROM t", "2024-01-05 10:00:00, null"},
+        {"SELECT kt_date(46027), kt_date(1721425.4), kt_date(1721425.5)", "null|null|0001-01-01"},
         {"SELECT kt_time(m) FROM t", "10:00:00, 10:00:00, 10:00:00, 10:00:00, 10:00:00"},
         {"SELECT s FROM t WHERE kt_like(s, 'a*')", "a , a"},
         {"SELECT s FROM t WHERE kt_like_nocase(s, '?') AND kt_like_nocase(s, 'B')", "b, B"},
