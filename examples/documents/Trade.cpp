@@ -37,6 +37,8 @@ void addDeliveries(Document& document)
     document.addGroup(u"{deliveries.number}");
     document.sortBy(u"{deliveries.position}");
     document.suppress({u"RH", u"PH", u"RF"});
+    document.addFormula(u"Number", u"ToText({deliveries.number}, '0')");
+    document.addFormula(u"Customer", u"ToText({customers.id} + 10400, '0')");
 }
 
 void addMoneyOf(Document& document, std::u16string_view field, Column column)
@@ -53,8 +55,6 @@ void designInvoice(Document& document)
 {
     document.start(u"invoice");
     addDeliveries(document);
-    document.addFormula(u"Number", u"ToText({deliveries.number}, '0')");
-    document.addFormula(u"Customer", u"ToText({customers.id} + 10400, '0')");
     document.addFormula(u"Due", u"{deliveries.issued_on} + 30");
     document.addFormula(u"Rate", u"ToText({deliveries.vat_rate} * 100, 0) + '%'");
     document.addFormula(u"Amount", u"{deliveries.quantity} * {deliveries.price}");
@@ -132,8 +132,6 @@ void designDeliveryNote(Document& document)
 {
     document.start(u"delivery");
     addDeliveries(document);
-    document.addFormula(u"Number", u"ToText({deliveries.number}, '0')");
-    document.addFormula(u"Customer", u"ToText({customers.id} + 10400, '0')");
     document.addFormula(u"Weight", u"Round({deliveries.quantity} * {products.weight}, 2)");
     document.addFormula(u"Serials", u"if IsNull({deliveries.serials}) then ' ' else {deliveries.serials}");
     document.addFormula(u"Parcels", u"ToText(RoundUp(Sum({@Weight}, {deliveries.number}) / 25), 0)");

@@ -101,6 +101,19 @@ std::uint16_t findScale(const Setup& setup, const std::set<std::size_t>& columnB
     return static_cast<std::uint16_t>(std::clamp(room * withSpareRoom / widest, smallest, fullScale));
 }
 
+// Each break runs through the whole sheet, which is `length` long.
+Bytes writeBreaks(RecordType type, const auto& places, std::size_t length)
+{
+    Bytes out;
+    if (places.empty())
+        return out;
+    Bytes breaks;
+    breaks.u16(places.size());
+    for (const std::size_t place : places)
+        breaks.u16(place).u16(0).u16(length - 1);
+    return out.record(type, breaks);
+}
+
 // A sheet without column breaks is printed one page wide. Programs ignore the breaks of one that is fitted to pages.
 Bytes writePageSetup(const Setup& setup, const std::set<std::size_t>& breaks)
 {
@@ -269,20 +282,8 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
     constexpr std::int64_t digitWidth = 105, unitsPerDigit = 256, widest = 255 * unitsPerDigit; // of the default font
     Bytes out = beginSubstream(Substream::sheet);
     out.record(RecordType::sheetOptions, Bytes().u16(usualOptions | (sheet.columnBreaks.empty() ? fitsToPages : 0)));
-    if (!sheet.pageBreaks.empty()) {
-        Bytes breaks;
-        breaks.u16(sheet.pageBreaks.size());
-        for (const std::size_t row : sheet.pageBreaks)
-            breaks.u16(row).u16(0).u16(maxColumns - 1);
-        out.record(RecordType::pageBreaks, breaks);
-    }
-    if (!sheet.columnBreaks.empty()) {
-        Bytes breaks;
-        breaks.u16(sheet.columnBreaks.size());
-        for (const std::size_t column : sheet.columnBreaks)
-            breaks.u16(column).u16(0).u16(maxRows - 1);
-        out.record(RecordType::columnBreaks, breaks);
-    }
+    out.raw(writeBreaks(RecordType::pageBreaks, sheet.pageBreaks, maxColumns).data);
+    out.raw(writeBreaks(RecordType::columnBreaks, sheet.columnBreaks, maxRows).data);
     out.raw(writePageSetup(setup, sheet.columnBreaks).data);
     for (std::size_t column = 0; column < std::min(setup.columnWidths.size(), maxColumns); ++column) {
         const std::int64_t width = std::min(setup.columnWidths[column] * unitsPerDigit / digitWidth, widest);
