@@ -16,6 +16,7 @@
 #include "messages/automation.h"
 #include "messages/host.h"
 #include "platform/com/Exceptions.h"
+#include "platform/threads/ServerWait.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/report/RDNamedObjectWithProxy.h"
@@ -48,6 +49,11 @@ RDReportDocumentProxy::~RDReportDocumentProxy()
         KTDoIfPossible([this] { logPerformanceInformation(*m_ownDocument); });
     if (m_document)
         m_document->setProxy(nullptr);
+    // Closing its connections may wait for servers, which nobody can cancel.
+    std::optional<plat::LazyServerWaitLimit> limit;
+    if (m_ownDocument)
+        KTDoIfPossible([&limit] { limit.emplace(plat::patienceAfterCancel); });
+    m_ownDocument.reset();
 }
 
 void RDReportDocumentProxy::documentDestroyed()

@@ -68,6 +68,15 @@ protected:
     {
         return runLimited(BUILD_FOLDER "/bin/render " + path + " " + (folder / document), variables);
     }
+    // Does the same with a copy of the saved report while the test goes on.
+    std::future<std::string> startRendering() const
+    {
+        static std::atomic<int> count = 0;
+        const std::string file = folder / (std::to_string(++count) + ".rpt");
+        std::filesystem::copy_file(path, file);
+        return std::async(std::launch::async,
+            [file, this] { return runLimited(BUILD_FOLDER "/bin/render " + file + " " + file + ".pdf", ""); });
+    }
     std::string runLimited(const std::string& command, const std::string& variables) const
     {
         const std::string limits = // sanitizers map more
@@ -106,12 +115,16 @@ protected:
         report(u"Database")(u"AddADOCommand", text(connection), fillUp(harmless));
         addField(u"{ado.n}");
     }
-    std::string renderCommand(std::u16string_view statement) const
+    void saveCommand(std::u16string_view statement) const
     {
         save();
         const std::u16string from = fillUp(harmless);
         const std::u16string to = fillUp(statement);
         changeRecords(u"QESession", std::as_bytes(std::span(from)), std::as_bytes(std::span(to)));
+    }
+    std::string renderCommand(std::u16string_view statement) const
+    {
+        saveCommand(statement);
         return renderFile();
     }
     // A report with a picture whose address a formula gives.
@@ -143,6 +156,8 @@ protected:
     static auto refusedWith(const char* message) { return AllOf(HasSubstr(message), HasSubstr("ended with 1\n")); }
 
     static constexpr const char* cancelled = "ended with 124";
+    static inline const std::string onMaria = "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Port=";
+    static inline const std::string onPostgres = "Driver=PostgreSQL Unicode;Servername=127.0.0.1;Uid=a;Pwd=b;Port=";
     static constexpr const char* slowPicture = "HTTP/1.1 200 OK\r\n\r\n";
 };
 
@@ -195,29 +210,42 @@ private:
     std::jthread m_drip;
 };
 
-// A server of the kind of MariaDB that asks for passwords and for files, and describes its columns wrongly.
-class CuriousServer {
+// A program in this folder that behaves like a database server, and prints its port.
+class FakeServer {
 public:
-    explicit CuriousServer(const std::string& wantedFile, std::string log, const std::string& wantedCertificate = "")
-        : m_log(std::move(log))
-        , m_output(popen(("echo $$; exec python3 " SOURCE_FOLDER "/tests/examples/curious.py " + wantedFile + " "
-                             + m_log + " " + wantedCertificate)
-                             .c_str(),
-              "r"))
+    explicit FakeServer(const std::string& command)
+        : m_output(popen(("echo $$; exec python3 " SOURCE_FOLDER "/tests/examples/" + command).c_str(), "r"))
     {
         EXPECT_EQ(std::fscanf(m_output, "%d %d", &m_process, &m_port), 2);
     }
-    CuriousServer(const CuriousServer&) = delete;
-    CuriousServer& operator=(const CuriousServer&) = delete;
-    ~CuriousServer()
+    FakeServer(const FakeServer&) = delete;
+    FakeServer& operator=(const FakeServer&) = delete;
+    ~FakeServer()
     {
         kill(m_process, SIGKILL);
         pclose(m_output);
     }
 
+    int getPort() const { return m_port; }
+
+private:
+    FILE* m_output;
+    int m_process = 0;
+    int m_port = 0;
+};
+
+// A server of the kind of MariaDB that asks for passwords and for files, and describes its columns wrongly.
+class CuriousServer : public FakeServer {
+public:
+    explicit CuriousServer(const std::string& wantedFile, std::string log, const std::string& wantedCertificate = "")
+        : FakeServer("curious.py " + wantedFile + " " + log + " " + wantedCertificate)
+        , m_log(std::move(log))
+    {
+    }
+
     std::string getConnectionText() const
     {
-        return "Driver=MariaDB Unicode;Uid=clerk;Database=x;Port=" + std::to_string(m_port);
+        return "Driver=MariaDB Unicode;Uid=clerk;Database=x;Port=" + std::to_string(getPort());
     }
     std::string takeLog() const // what it was given since the last call
     {
@@ -228,9 +256,6 @@ public:
 
 private:
     std::string m_log;
-    FILE* m_output;
-    int m_process = 0;
-    int m_port = 0;
 };
 
 } // namespace
@@ -543,9 +568,29 @@ TEST_F(Hostile, serversThatStaySilentAreGivenUp)
     patience = 2;
     const SilentServer server;
     grace = 25; // the driver itself waits for half a minute
-    EXPECT_THAT(
-        renderOn(u"odbc", "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=" + server.getPort()),
-        HasSubstr(cancelled));
+    EXPECT_THAT(renderOn(u"odbc", onMaria + server.getPort() + ";Database=x"), HasSubstr(cancelled));
+}
+
+TEST_F(Hostile, serversThatSendWithoutAnEndAreGivenUp)
+{
+    patience = 2;
+    grace = 30;
+    const CuriousServer mariaServer("x", folder / "log");
+    const FakeServer postgresServer("endless.py");
+    const std::string maria = onMaria + std::to_string(mariaServer.getPort());
+    const std::string postgres = onPostgres + std::to_string(postgresServer.getPort());
+    std::vector<std::future<std::string>> results;
+    for (const std::string& connection :
+        {maria + ";Database=endless", postgres + ";Database=endless", postgres + ";Database=x"}) {
+        useServer(u"odbc", connection);
+        save();
+        results.push_back(startRendering());
+    }
+    addCommand("Provider=MSDASQL.1;Database=x;" + maria);
+    saveCommand(std::u16string(harmless) + u" /* endless */");
+    results.push_back(startRendering());
+    for (std::future<std::string>& result : results)
+        EXPECT_THAT(result.get(), HasSubstr(cancelled));
 }
 
 TEST_F(Hostile, serversThatHoldALogonAreGivenUpWithoutACancel)
@@ -553,27 +598,21 @@ TEST_F(Hostile, serversThatHoldALogonAreGivenUpWithoutACancel)
     const SilentServer silent;
     const SilentServer slow(std::string("@\0\0\0\n5.5.5-10.6.0-MariaDB", 25));
     const SilentServer slowToo(std::string("R\0\0\7\xD0", 5)); // which announces 2000 bytes
-    const std::string maria = "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=";
-    const std::string postgres = "Driver=PostgreSQL Unicode;Servername=127.0.0.1;Uid=a;Pwd=b;Database=x;Port=";
     const SilentServer slowest(slowPicture, 4);
+    const CuriousServer endless("x", folder / "log");
+    const FakeServer endlessToo("endless.py");
     std::vector<std::future<std::string>> results;
-    auto start = [&] {
-        const std::string file = folder / (std::to_string(results.size()) + ".rpt");
-        std::filesystem::copy_file(path, file);
-        results.push_back(std::async(std::launch::async,
-            [=, this] { return runLimited(BUILD_FOLDER "/bin/render " + file + " " + file + ".pdf", ""); }));
-    };
-    for (const std::string& connection :
-        {maria + silent.getPort() + ";Conn_Timeout=100000", maria + slow.getPort(), postgres + slowToo.getPort()}) {
+    for (const std::string& connection : {onMaria + silent.getPort() + ";Database=x;Conn_Timeout=100000",
+             onMaria + slow.getPort() + ";Database=x", onPostgres + slowToo.getPort() + ";Database=x",
+             onMaria + std::to_string(endless.getPort()) + ";Database=endless",
+             onPostgres + std::to_string(endlessToo.getPort()) + ";Database=endless"}) {
         useServer(u"odbc", connection);
         save();
-        start();
+        results.push_back(startRendering());
     }
     savePictureFrom(slowest.getPort());
     patience = 80;
-    start();
-    EXPECT_THAT(results.back().get(), HasSubstr("ended with 0")) << "without the picture";
-    results.pop_back();
+    EXPECT_THAT(startRendering().get(), HasSubstr("ended with 0")) << "without the picture";
     for (std::future<std::string>& result : results)
         EXPECT_THAT(result.get(), refusedWith("cannot be opened/accessed"));
 }

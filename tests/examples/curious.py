@@ -4,7 +4,7 @@
 It asks for the password in the clear and for FILE, and writes down what it is given. With the file CERTIFICATE, which
 also holds its key, it insists on being shown that certificate. Every query has one column, which is announced as a text
 and comes as a number with more digits than memory has room for; "kind 5" in the query chooses another type of number.
-Prints its port.
+The logon to a database named "endless" doesn't end, nor does the answer to a query with that word. Prints its port.
 """
 import re
 import socket
@@ -62,13 +62,22 @@ class Client:
         self.send(b"\x0a5.5.5-10.6.0-MariaDB\0" + struct.pack("<I", 7) + b"a" * 8 + b"\0"
                   + struct.pack("<HBHH", wants & 0xFFFF, 45, 2, wants >> 16) + b"\x15" + b"\0" * 10 + b"b" * 12
                   + b"\0mysql_native_password\0")
-        self.read()
+        request = self.read()
         if uses_tls:
             self.ask_for_certificate()
-            self.read()
+            request = self.read()
+        if b"endless" in request:
+            self.send_without_an_end()
         self.send(b"\xfemysql_clear_password\0")
         log("password", self.read())
         self.send(DONE)
+
+    def send_without_an_end(self):
+        report = b"\xff\xff\xff\1\1\1\0\0\0\0"  # of progress
+        numbers = [(self.number + i) & 255 for i in range(256)]
+        packets = b"".join(struct.pack("<I", len(report) | number << 24) + report for number in numbers)
+        while True:
+            self.connection.sendall(packets * 100)
 
     def take_file(self):
         self.send(b"\xfb" + sys.argv[1].encode())
@@ -88,8 +97,11 @@ class Client:
             self.take_file()
         elif kind == 0x16:
             self.has_rows = is_query
+            self.is_endless = b"endless" in text
             self.kind = int((re.findall(rb"kind (\d+)", text) or [8])[0])
             self.send(b"\0" + struct.pack("<IHHBH", 1, is_query, 0, 0, 0), *([column(TEXT), END] if is_query else []))
+        elif kind == 0x17 and self.is_endless:
+            self.send_without_an_end()
         elif kind == 0x17 and self.has_rows:
             self.send(b"\1", column(self.kind), END, b"\0\0" + VALUES[self.kind], END)
         elif kind not in (0x18, 0x19):

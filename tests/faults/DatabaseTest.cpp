@@ -240,6 +240,22 @@ public:
         }
     }
 
+    // Closes the report of a server that has gone silent. Nobody can cancel that, and it must end all the same.
+    void closeInSilence()
+    {
+        std::optional<OpenReport> opened(std::in_place, m_folder / (ServerShop::mixed + ".rpt"));
+        ServerShop::logOn(*opened);
+        EXPECT_EQ(opened->write(asPdf), plat::S_OK);
+        m_pieces = 0;
+        m_fate = Relay::Fate::silence;
+        m_point = 1;
+        const auto start = std::chrono::steady_clock::now();
+        opened.reset();
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
+        m_point = 0;
+        m_relay.endSilence();
+    }
+
     int getTried() const { return m_tried; }
     int getFailures() const { return m_failures; }
 
@@ -415,3 +431,5 @@ TEST(BusyServer, losesQuestionsToPostgreSql) { failQuestions(getPostgreSqlShop()
 TEST(BusyServer, losesQuestionsToMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::cut); }
 TEST(BusyServer, getsNoAnswerFromPostgreSql) { failQuestions(getPostgreSqlShop(), Relay::Fate::silence); }
 TEST(BusyServer, getsNoAnswerFromMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::silence); }
+TEST(BusyServer, letsReportsOfPostgreSqlClose) { Worker(getPostgreSqlShop()).closeInSilence(); }
+TEST(BusyServer, letsReportsOfMariaDbClose) { Worker(getMariaDbShop()).closeInSilence(); }

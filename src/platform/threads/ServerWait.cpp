@@ -1,5 +1,7 @@
 #include "platform/threads/ServerWait.h"
 
+#include "platform/threads/ConnectionHold.h"
+
 #include <condition_variable>
 #include <fcntl.h>
 #include <fstream>
@@ -25,6 +27,7 @@ struct Wait {
 struct Waits {
     std::mutex mutex;
     std::vector<Wait> all;
+    std::vector<LazyServerWaitLimit*> limits; // that may still have to begin
 };
 
 Waits& getWaits()
@@ -50,8 +53,12 @@ ServerWait::ServerWait()
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
     try {
-        waits.all.push_back(makeWait());
-    } catch (const std::bad_alloc&) { // Destructors wait, too. This one then has no limit.
+        const Wait& wait = waits.all.emplace_back(makeWait());
+        for (LazyServerWaitLimit* limit : waits.limits) {
+            if (limit->m_threadId == wait.owner && !limit->m_limit)
+                limit->m_limit.emplace(wait.owner, limit->m_patience);
+        }
+    } catch (const std::exception&) { // Destructors wait, too. Without memory or another thread, this has no limit.
     }
 }
 
@@ -96,17 +103,19 @@ static std::optional<SystemCall> readSystemCall(std::uint32_t threadId)
 
 static int findAwaitedSocket(const SystemCall& call)
 {
+    const int descriptor = static_cast<int>(call.arguments[0]);
     switch (call.number) {
     case SYS_connect:
     case SYS_read:
     case SYS_readv:
     case SYS_recvfrom:
     case SYS_recvmsg:
-    case SYS_write:
-    case SYS_writev:
     case SYS_sendto:
     case SYS_sendmsg:
-        return static_cast<int>(call.arguments[0]);
+        return descriptor;
+    case SYS_write:
+    case SYS_writev:
+        return descriptor > STDERR_FILENO ? descriptor : -1; // PostgreSQL's client prints what the server says.
 #ifdef SYS_poll
     case SYS_poll:
 #endif
@@ -124,19 +133,122 @@ static int findAwaitedSocket(const SystemCall& call)
     }
 }
 
-static void endWait(const Wait& wait)
+// Returns false if the thread isn't asleep on a connection.
+static bool endWait(const Wait& wait)
 {
     const std::optional<SystemCall> call = readSystemCall(wait.threadId);
     if (!call)
-        return;
+        return false;
     // The copy stays the same socket, whatever the thread does next.
     const int copy = fcntl(findAwaitedSocket(*call), F_DUPFD_CLOEXEC, 0);
     if (copy < 0)
-        return;
-    if (readSystemCall(wait.threadId) == call && std::ranges::count(getCurrentWaits(), wait) > 0)
-        shutdown(copy, SHUT_RDWR);
+        return false;
+    const bool isAwaited = readSystemCall(wait.threadId) == call && std::ranges::count(getCurrentWaits(), wait) > 0;
+    const bool isEnded = isAwaited && shutdown(copy, SHUT_RDWR) == 0;
     close(copy);
+    return isEnded;
 }
+
+// --- Limits
+
+namespace {
+
+// What the thread of a limit does.
+class WaitWatch {
+public:
+    using IsLimited = std::function<bool(std::uint32_t threadId, std::uint32_t owner)>;
+
+    WaitWatch(const std::stop_token& stop, const IsLimited& isLimited)
+        : m_stop(stop)
+        , m_isLimited(isLimited)
+    {
+    }
+
+    void run(Milliseconds patience)
+    {
+        constexpr Milliseconds untilNextTry {100};
+        for (Milliseconds pause = patience; sleep(pause); pause = untilNextTry) {
+            try {
+                // The thread may be busy with something else, so its connection is searched for ever more rarely.
+                if (endWaits() == Outcome::stillWaiting && std::has_single_bit(++m_vainTries))
+                    endStream();
+            } catch (const std::bad_alloc&) { // The next try may find memory.
+            }
+        }
+    }
+
+private:
+    enum class Outcome : std::uint8_t { noWait, stillWaiting, ended };
+
+    // Returns false when the limit is destroyed.
+    bool sleep(Milliseconds time)
+    {
+        std::unique_lock lock(m_mutex);
+        m_woken.wait_for(lock, m_stop, time, [] { return false; });
+        return !m_stop.stop_requested();
+    }
+
+    Outcome endWaits()
+    {
+        Outcome outcome = Outcome::noWait;
+        for (const Wait& wait : getCurrentWaits()) {
+            if (m_isLimited(wait.threadId, wait.owner))
+                outcome = std::max(outcome, endWait(wait) ? Outcome::ended : Outcome::stillWaiting);
+        }
+        if (outcome == Outcome::ended)
+            m_vainTries = 0;
+        return outcome;
+    }
+
+    // A thread never sleeps while it always finds something to read, so the system doesn't tell where. It does once
+    // that connection is held back. All that have something to read are tried; the others lose only a moment.
+    void endStream()
+    {
+        static std::mutex searching;
+        const std::unique_lock lock(searching, std::try_to_lock);
+        if (!lock)
+            return;
+        constexpr Milliseconds betweenLooks {50};
+        std::map<std::uint64_t, std::uint64_t> receivedBefore;
+        for (const Connection& connection : listConnections())
+            receivedBefore[connection.id] = connection.receivedBytes;
+        if (!sleep(betweenLooks) || endWaits() != Outcome::stillWaiting)
+            return;
+        std::multimap<std::uint64_t, Connection, std::greater<>> busy; // by how much there was to read
+        for (const Connection& connection : listConnections()) {
+            busy.emplace(connection.receivedBytes - receivedBefore[connection.id] + connection.unreadBytes, connection);
+        }
+        for (const auto& [bytes, connection] : busy) {
+            if (bytes == 0 || endsWhenHeld(connection))
+                return;
+        }
+    }
+
+    // Also returns true when the limit is destroyed.
+    bool endsWhenHeld(const Connection& connection)
+    {
+        constexpr Milliseconds betweenLooks {5};
+        constexpr int mostIdleLooks = 30;
+        const ConnectionHold hold(connection);
+        std::uint64_t unread = hold.countUnreadBytes(); // which the thread reads before it sleeps
+        for (int idleLooks = 0; hold.isHeld() && idleLooks < mostIdleLooks; ++idleLooks) {
+            if (endWaits() == Outcome::ended || !sleep(betweenLooks))
+                return true;
+            const std::uint64_t left = hold.countUnreadBytes();
+            if (left < std::exchange(unread, left))
+                idleLooks = 0;
+        }
+        return false;
+    }
+
+    const std::stop_token& m_stop;
+    const IsLimited& m_isLimited;
+    std::mutex m_mutex;
+    std::condition_variable_any m_woken;
+    std::uint32_t m_vainTries = 0; // since a wait was ended
+};
+
+} // namespace
 
 ServerWaitLimit::ServerWaitLimit(std::uint32_t threadId, Milliseconds patience)
     : ServerWaitLimit([threadId](std::uint32_t, std::uint32_t owner) { return owner == threadId; }, patience)
@@ -151,21 +263,23 @@ ServerWaitLimit::ServerWaitLimit(Milliseconds patience)
 
 ServerWaitLimit::ServerWaitLimit(
     std::function<bool(std::uint32_t threadId, std::uint32_t owner)> isLimited, Milliseconds patience)
-    : m_watch([isLimited = std::move(isLimited), patience](const std::stop_token& stop) {
-        constexpr Milliseconds untilNextTry {100};
-        std::mutex mutex;
-        std::condition_variable_any woken;
-        std::unique_lock lock(mutex);
-        for (Milliseconds pause = patience; !stop.stop_requested(); pause = untilNextTry) {
-            if (woken.wait_for(lock, stop, pause, [&] { return stop.stop_requested(); }))
-                break;
-            for (const Wait& wait : getCurrentWaits()) {
-                if (isLimited(wait.threadId, wait.owner))
-                    endWait(wait);
-            }
-        }
-    })
+    : m_watch([isLimited = std::move(isLimited), patience](
+                  const std::stop_token& stop) { WaitWatch(stop, isLimited).run(patience); })
 {
+}
+
+LazyServerWaitLimit::LazyServerWaitLimit(Milliseconds patience)
+    : m_threadId(currentThreadId())
+    , m_patience(patience)
+{
+    const std::scoped_lock lock(getWaits().mutex);
+    getWaits().limits.push_back(this);
+}
+
+LazyServerWaitLimit::~LazyServerWaitLimit()
+{
+    const std::scoped_lock lock(getWaits().mutex);
+    std::erase(getWaits().limits, this);
 }
 
 // --- The calls of hosts

@@ -32,6 +32,23 @@ private:
     std::jthread m_watch;
 };
 
+// Limits the waits of this thread, and of those that work for it, from the first one on. Unlike the limit above, it costs
+// nothing where no server is asked.
+class LazyServerWaitLimit {
+public:
+    explicit LazyServerWaitLimit(Milliseconds patience);
+    ~LazyServerWaitLimit();
+    LazyServerWaitLimit(const LazyServerWaitLimit&) = delete;
+    LazyServerWaitLimit& operator=(const LazyServerWaitLimit&) = delete;
+
+private:
+    friend class ServerWait;
+
+    const std::uint32_t m_threadId;
+    const Milliseconds m_patience;
+    std::optional<ServerWaitLimit> m_limit;
+};
+
 // Marks the calls of a host, in which a thread may wait for servers several times. Calls may be nested.
 class HostCall {
 public:

@@ -3,6 +3,7 @@
 #include <csignal>
 #include <functional>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
 #include <optional>
 #include <poll.h>
 #include <sys/socket.h>
@@ -10,6 +11,64 @@
 #include <unistd.h>
 
 using namespace plat;
+
+namespace {
+
+// A connection of this process over TCP, whose other end sends a counted stream until it is closed or told to stop.
+class Flood {
+public:
+    Flood()
+    {
+        const int listener = socket(AF_INET, SOCK_STREAM, 0);
+        sockaddr_in address {};
+        socklen_t size = sizeof address;
+        EXPECT_EQ(listen(listener, 1), 0);
+        EXPECT_EQ(getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size), 0);
+        EXPECT_EQ(connect(m_end, reinterpret_cast<const sockaddr*>(&address), size), 0);
+        m_sender = std::jthread([this, other = accept(listener, nullptr, nullptr)](const std::stop_token& stop) {
+            std::vector<std::uint32_t> numbers(1 << 14);
+            for (std::uint32_t next = 0; !stop.stop_requested(); m_sentCount = next) {
+                std::ranges::generate(numbers, [&] { return next++; });
+                if (send(other, numbers.data(), numbers.size() * sizeof next, MSG_NOSIGNAL) <= 0)
+                    break;
+            }
+            close(other);
+        });
+        close(listener);
+    }
+    Flood(const Flood&) = delete;
+    Flood& operator=(const Flood&) = delete;
+    ~Flood() { close(m_end); }
+
+    void stop() { m_sender.request_stop(); }
+    // Reads until the end, and returns how many numbers came in their order.
+    std::uint32_t read() const
+    {
+        std::vector<std::uint32_t> numbers(1 << 8); // so few that there is always something left to read
+        const auto size = static_cast<ssize_t>(numbers.size() * sizeof numbers[0]);
+        std::uint32_t next = 0;
+        while (recv(m_end, numbers.data(), numbers.size() * sizeof numbers[0], MSG_WAITALL) == size) {
+            for (const std::uint32_t number : numbers) {
+                if (number != next++)
+                    return 0;
+            }
+        }
+        return next;
+    }
+    std::uint32_t getSentCount() const { return m_sentCount; }
+    bool hasFilter() const
+    {
+        socklen_t size = 0;
+        return getsockopt(m_end, SOL_SOCKET, SO_GET_FILTER, nullptr, &size) != 0 || size != 0;
+    }
+
+private:
+    int m_end = socket(AF_INET, SOCK_STREAM, 0);
+    std::atomic<std::uint32_t> m_sentCount = 0;
+    std::jthread m_sender;
+};
+
+} // namespace
 
 // Waits for the other end of a socket, which says nothing, and returns whether that was still open afterwards.
 static bool waitForSilence(const std::function<void(int)>& wait, bool isMarked, bool isLimitOfOneThread = false)
@@ -59,4 +118,31 @@ TEST(ServerWaitLimit, endsMarkedWaitsAndNoOthers)
     EXPECT_FALSE(waitForSilence(inBackground(read), false));
     EXPECT_TRUE(waitForSilence(inBackground(pollFor(300)), false, true));
     EXPECT_FALSE(waitForSilence(read, true, true));
+}
+
+TEST(ServerWaitLimit, endsStreamsWithoutAnEndAndNoOthers)
+{
+    Flood other;
+    std::uint32_t readFromOther = 0;
+    std::jthread otherReader([&] { readFromOther = other.read(); });
+    const auto readWithoutAnEnd = [] {
+        const Flood flood;
+        const ServerWaitLimit limit(currentThreadId(), Milliseconds {20});
+        const ServerWait wait;
+        EXPECT_GT(flood.read(), 0U);
+    };
+    std::jthread sameElsewhere(readWithoutAnEnd);
+    readWithoutAnEnd();
+    sameElsewhere.join();
+    { // One that is busy with something else.
+        const ServerWaitLimit limit(currentThreadId(), Milliseconds {20});
+        const ServerWait wait;
+        const auto start = std::chrono::steady_clock::now();
+        while (std::chrono::steady_clock::now() - start < Milliseconds {400}) { }
+    }
+    EXPECT_FALSE(other.hasFilter());
+    other.stop();
+    otherReader.join();
+    EXPECT_GT(readFromOther, 0U);
+    EXPECT_EQ(readFromOther, other.getSentCount());
 }
