@@ -7,7 +7,16 @@
 std::uint32_t QETableField::addRef() { return m_table.addRef(); }
 std::uint32_t QETableField::release() { return m_table.release(); }
 
-KTString QETableField::getLongName() const { return m_table.getName() + u"." + getName(); }
+// Reports and queries find columns by it.
+KTString QETableField::getLongName() const
+{
+    const std::u16string_view table = m_table.getName();
+    const std::u16string_view column = getName();
+    std::u16string name;
+    name.reserve(table.size() + 1 + column.size());
+    name.append(table).append(1, u'.').append(column);
+    return name;
+}
 
 QESummary::QESummary(QEAggregate aggregate, QERef<QEField> summarized)
     : m_aggregate(aggregate)

@@ -32,21 +32,25 @@ void FLFormulaInterface::setPrintDateTime(std::uint32_t date, std::uint32_t time
 {
     m_printDate = date;
     m_printTime = time;
-    getPrintDate();
-    getPrintTime();
 }
 
 std::int32_t FLFormulaInterface::getPrintDate()
 {
-    if (m_printDate == notFetched)
-        m_printDate = static_cast<std::uint32_t>(GetTodayDate());
+    if (m_printDate == notFetched || m_printTime == notFetched) {
+        KTDate today = noDate;
+        KTTime now = noTime;
+        GetToday(today, now);
+        if (m_printDate == notFetched)
+            m_printDate = static_cast<std::uint32_t>(today);
+        if (m_printTime == notFetched)
+            m_printTime = static_cast<std::uint32_t>(now);
+    }
     return static_cast<std::int32_t>(m_printDate);
 }
 
 std::int32_t FLFormulaInterface::getPrintTime()
 {
-    if (m_printTime == notFetched)
-        m_printTime = static_cast<std::uint32_t>(GetThisTime());
+    getPrintDate(); // both come from the same reading of the clock
     return static_cast<std::int32_t>(m_printTime);
 }
 

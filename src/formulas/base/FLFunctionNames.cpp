@@ -504,12 +504,12 @@ std::span<const FLFunctionName> getBasicExtraNames() { return basicNames; }
 
 std::optional<FLFunctionId> lookUpFunctionName(std::u16string_view name, FLSyntax syntax)
 {
-    using Words = std::unordered_map<std::u16string, FLFunctionId>;
+    using Words = FLNameMap<FLFunctionId>;
     auto makeWords = [](std::span<const FLFunctionName> extraNames) {
         Words words;
         for (const std::span<const FLFunctionName> names : {getFunctionNames(), extraNames}) {
             for (const FLFunctionName& row : names)
-                words.emplace(makeNameKey(row.name), row.id);
+                words.emplace(row.name, row.id);
         }
         return words;
     };
@@ -517,7 +517,7 @@ std::optional<FLFunctionId> lookUpFunctionName(std::u16string_view name, FLSynta
     static const Words basicWords = makeWords(basicNames);
 
     const Words& words = syntax == FLSyntax::basic ? basicWords : vortaneWords;
-    auto found = words.find(makeNameKey(name));
+    auto found = words.find(name);
     return found == words.end() ? std::nullopt : std::optional(found->second);
 }
 
@@ -527,10 +527,30 @@ std::u16string_view functionNameOf(FLFunctionId id)
     return row == std::end(functionNames) ? std::u16string_view() : row->name;
 }
 
+// Nearly all names are ASCII.
+static char16_t foldCase(char16_t unit)
+{
+    if (unit < 0x80)
+        return unit >= u'A' && unit <= u'Z' ? unit + (u'a' - u'A') : unit;
+    return static_cast<char16_t>(KTFoldCase(unit));
+}
+
 std::u16string makeNameKey(std::u16string_view name)
 {
     std::u16string key(name);
-    for (char16_t& unit : key)
-        unit = static_cast<char16_t>(KTFoldCase(unit));
+    std::ranges::transform(key, key.begin(), foldCase);
     return key;
+}
+
+std::size_t FLNameHash::operator()(std::u16string_view name) const noexcept
+{
+    std::size_t hash = name.size();
+    for (const char16_t unit : name)
+        hash = hash * 31 + foldCase(unit);
+    return hash;
+}
+
+bool FLNameEquality::operator()(std::u16string_view a, std::u16string_view b) const noexcept
+{
+    return std::ranges::equal(a, b, {}, foldCase, foldCase);
 }

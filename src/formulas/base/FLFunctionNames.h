@@ -20,3 +20,15 @@ std::u16string_view functionNameOf(FLFunctionId);
 
 // Words that differ only in letter case have the same key.
 std::u16string makeNameKey(std::u16string_view name);
+
+// A map by name that ignores letter case, and finds a name without making a key for it.
+struct FLNameHash {
+    using is_transparent = void;
+    std::size_t operator()(std::u16string_view name) const noexcept;
+};
+struct FLNameEquality {
+    using is_transparent = void;
+    bool operator()(std::u16string_view, std::u16string_view) const noexcept;
+};
+template <typename T>
+using FLNameMap = std::unordered_map<std::u16string, T, FLNameHash, FLNameEquality>;

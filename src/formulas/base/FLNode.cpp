@@ -74,6 +74,23 @@ FLNode& FLNode::operator=(FLNode&& other) noexcept
     return *this;
 }
 
+bool visitNodes(const FLNode* root, const std::function<bool(const FLNode&)>& visit)
+{
+    std::vector<const FLNode*> later; // second children, the next one last
+    for (const FLNode* node = root; node;) {
+        if (!visit(*node))
+            return false;
+        if (node->first && node->second)
+            later.push_back(node->second.get());
+        node = node->first ? node->first.get() : node->second.get();
+        if (!node && !later.empty()) {
+            node = later.back();
+            later.pop_back();
+        }
+    }
+    return true;
+}
+
 // --- Making nodes
 
 FLNodePtr copyTree(const FLNode& root)
@@ -214,6 +231,7 @@ FLNode* listItem(FLNode* list, std::uint32_t n)
 std::vector<FLNodePtr*> listSlots(FLNodePtr& list)
 {
     std::vector<FLNodePtr*> slots;
+    slots.reserve(listLength(list.get()));
     FLNodePtr* rest = &list;
     for (; isCell(rest->get()); rest = &(*rest)->second)
         slots.push_back(&(*rest)->first);

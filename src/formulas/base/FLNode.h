@@ -180,6 +180,10 @@ inline constexpr std::uint32_t maxTreeHeight = 1000;
 // a node other children must call it, from the lowest such node upwards.
 [[nodiscard]] bool updateHeight(FLNode&);
 
+// Calls the function for each node until it returns false: a node before its children, in the order of the text.
+// Returns false if it was ended early.
+bool visitNodes(const FLNode* root, const std::function<bool(const FLNode&)>&);
+
 // --- Making nodes
 
 FLNodePtr copyTree(const FLNode&);

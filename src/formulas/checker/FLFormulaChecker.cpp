@@ -119,17 +119,11 @@ bool FLFormulaChecker::parse()
 // In the order of the text, but the last one first.
 void FLFormulaChecker::findReferencedFormulas(const FLNode* tree)
 {
-    std::vector<const FLNode*> open {tree};
-    while (!open.empty()) {
-        const FLNode* node = open.back();
-        open.pop_back();
-        if (!node)
-            continue;
-        if (FLFormula* formula = node->field ? node->field->getFormula() : nullptr)
+    visitNodes(tree, [this](const FLNode& node) {
+        if (FLFormula* formula = node.field ? node.field->getFormula() : nullptr)
             m_referencedFormulas.push_back(formula);
-        open.push_back(node->second.get());
-        open.push_back(node->first.get());
-    }
+        return true;
+    });
     std::ranges::reverse(m_referencedFormulas);
 }
 

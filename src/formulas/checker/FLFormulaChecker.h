@@ -1,6 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLFormulaInterface.h"
+#include "formulas/base/FLFunctionNames.h"
 #include "formulas/base/FLNode.h"
 
 #include <unordered_set>
@@ -170,8 +171,8 @@ private:
 
     // Collects what the checked tree depends on, and checks that all of it is known when the formula is evaluated.
     bool findDependencies();
-    bool findDependencies(FLNode&); // of the node alone
-    bool addVariable(FLNode&);
+    bool findDependencies(const FLNode&); // of the node alone
+    bool addVariable(const FLNode&);
     bool addFieldReference(const FLNode&);
     void addField(FLField&);
     bool addSpecialVariable(FLField&);
@@ -191,7 +192,7 @@ private:
     std::unordered_set<const FLFormula*> m_visitedFormulas; // known not to refer to waiting ones
     std::vector<FLFormulaVariable*> m_heldVariables; // kept alive even while they are unused
     std::optional<std::pair<std::uint32_t, std::uint32_t>> m_recordTimeCall; // text of a call that can't be printed
-    std::unordered_map<std::u16string, FLType> m_variableTypes; // of those declared without one; by makeNameKey
+    FLNameMap<FLType> m_variableTypes; // of those declared without one
     KTString m_resultVariable; // the variable that holds the result in the Basic syntax, else empty
     FLEvaluationTime m_time = FLEvaluationTime::notStated;
     FLCompiledFormula m_result; // what was found out so far; also the scopes of variables that are written

@@ -83,21 +83,10 @@ bool FLFormulaChecker::refersToWaitingFormula(const FLFormula& formula)
 
 bool FLFormulaChecker::findDependencies()
 {
-    std::vector<FLNode*> open {m_root.get()};
-    while (!open.empty()) {
-        FLNode* node = open.back();
-        open.pop_back();
-        if (!node)
-            continue;
-        if (!findDependencies(*node))
-            return false;
-        open.push_back(node->second.get());
-        open.push_back(node->first.get());
-    }
-    return true;
+    return visitNodes(m_root.get(), [this](const FLNode& node) { return findDependencies(node); });
 }
 
-bool FLFormulaChecker::findDependencies(FLNode& node)
+bool FLFormulaChecker::findDependencies(const FLNode& node)
 {
     switch (node.kind) {
     case FLNodeKind::functionName:
@@ -141,7 +130,7 @@ bool FLFormulaChecker::requirePrintTime(const FLNode& call)
     return require(FLDependency::printTime) || reportError(codes::functionEvaluatedLater, &call);
 }
 
-bool FLFormulaChecker::addVariable(FLNode& node)
+bool FLFormulaChecker::addVariable(const FLNode& node)
 {
     if (node.scope == FLScope::shared && !require(FLDependency::printTime))
         return reportError(codes::sharedOnlyWhilePrinting, &node);

@@ -1,7 +1,6 @@
 // Variables, arrays and statements.
 #include "formulas/checker/FLFormulaChecker.h"
 
-#include "formulas/base/FLFunctionNames.h"
 #include "formulas/checker/FLRequirement.h"
 
 // --- Variables
@@ -11,7 +10,7 @@ bool FLFormulaChecker::checkVariable(FLNode& variable)
     m_result.usesNonLocalVariables |= variable.scope != FLScope::local;
     m_result.usesSharedVariables |= variable.scope == FLScope::shared;
     if (isUnassigned(variable.type) && !m_variableTypes.empty()) {
-        auto found = m_variableTypes.find(makeNameKey(variable.low.text));
+        auto found = m_variableTypes.find(variable.low.text);
         if (found != m_variableTypes.end())
             variable.type = found->second;
     }
@@ -23,7 +22,7 @@ void FLFormulaChecker::giveType(FLNode& variable, const FLNode& value)
     if (!isUnassigned(variable.type) || isUnassigned(value.type))
         return;
     variable.type = variable.type == FLType::unassigned ? value.type : arrayTypeOf(value.type);
-    m_variableTypes[makeNameKey(variable.low.text)] = variable.type;
+    m_variableTypes.insert_or_assign(variable.low.text.string(), variable.type);
 }
 
 bool FLFormulaChecker::checkAssign(FLNode& node)

@@ -55,6 +55,17 @@ bool FLFormulaChecker::checkExpression(FLNodePtr& slot)
     if (!slot)
         return true;
 
+    // With the children that aren't checked yet.
+    auto check = [this](FLNodePtr& link, bool withFirst, bool withSecond) {
+        if (link->kind != FLNodeKind::functionCall) { // which checks its arguments itself
+            if ((withFirst && !checkExpression(link->first)) || (withSecond && !checkExpression(link->second)))
+                return false;
+        }
+        return checkNode(link) && (updateHeights(*link) || reportError(codes::formulaTooLong, link.get()));
+    };
+    if (!nextInChain(*slot))
+        return check(slot, true, true);
+
     // Down the chain of statements, list items or operators in a loop, and back up to give each its type.
     std::vector<FLNodePtr*> chain {&slot};
     while (const FLNode* next = nextInChain(**chain.back())) {
@@ -66,16 +77,8 @@ bool FLFormulaChecker::checkExpression(FLNodePtr& slot)
     for (std::size_t i = chain.size(); i-- > 0;) {
         FLNodePtr& link = *chain[i];
         const bool isLast = i + 1 == chain.size();
-        if (link->kind != FLNodeKind::functionCall) { // which checks its arguments itself
-            if (isLast && !checkExpression(link->first))
-                return false;
-            if ((isLast || chain[i + 1] == &link->first) && !checkExpression(link->second))
-                return false;
-        }
-        if (!checkNode(link))
+        if (!check(link, isLast, isLast || chain[i + 1] == &link->first))
             return false;
-        if (!updateHeights(*link))
-            return reportError(codes::formulaTooLong, link.get());
     }
     return true;
 }

@@ -11,6 +11,7 @@ KTCode FLFormulaEncoder::encode(const FLFormula& formula, FLNode* tree, FLCode& 
     code = {};
     if (!tree)
         return success;
+    code.instructions.reserve(8); // most formulas are short
     m_code = &code.instructions;
     m_formula = &formula;
     m_error = {};

@@ -18,6 +18,7 @@ public:
     explicit ConstantFinder(const FLFormulaSimplifier& simplifier)
         : m_simplifier(simplifier)
     {
+        m_firstParts.reserve(usualHeight);
     }
 
     std::vector<FLNodePtr*> parts;

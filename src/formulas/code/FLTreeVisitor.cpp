@@ -2,39 +2,28 @@
 
 bool FLTreeVisitor::visit(FLNodePtr& root)
 {
-    enum class Next : std::uint8_t { first, second, leave };
     struct Open {
         FLNodePtr* slot;
-        Next next;
+        bool isInSecondChild = false;
     };
     std::vector<Open> open;
-    auto descend = [&](FLNodePtr& slot) {
-        if (slot) {
-            enter(*slot);
-            open.push_back({&slot, Next::first});
+    open.reserve(usualHeight);
+    for (FLNodePtr* slot = &root;;) {
+        for (; *slot; slot = &(*slot)->first) {
+            enter(**slot);
+            open.push_back({slot});
         }
-    };
-    descend(root);
-    while (!open.empty()) {
-        auto& [slot, next] = open.back();
-        FLNode& node = **slot;
-        switch (next) {
-        case Next::first:
-            next = Next::second;
-            descend(node.first);
-            break;
-        case Next::second:
-            next = Next::leave;
-            enterSecondChild(node);
-            descend(node.second);
-            break;
-        case Next::leave:
-            FLNodePtr& left = *slot;
+        while (!open.empty() && open.back().isInSecondChild) {
+            FLNodePtr& left = *open.back().slot;
             open.pop_back();
             if (!leave(left))
                 return false;
-            break;
         }
+        if (open.empty())
+            return true;
+        open.back().isInSecondChild = true;
+        FLNode& parent = **open.back().slot;
+        enterSecondChild(parent);
+        slot = &parent.second;
     }
-    return true;
 }

@@ -9,6 +9,8 @@ public:
     bool visit(FLNodePtr& root);
 
 protected:
+    static constexpr std::size_t usualHeight = 16; // of the trees of most formulas
+
     ~FLTreeVisitor() = default;
 
     virtual void enter(FLNode&) { }

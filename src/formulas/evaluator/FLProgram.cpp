@@ -28,6 +28,8 @@ public:
 
     bool decode()
     {
+        program->instructions.reserve(m_code.size() + 1);
+        m_positions.reserve(m_code.size() + 1);
         for (const FLInstruction& source : m_code) {
             if (rowOf(source.opcode).operands == FLOperands::target)
                 m_targets.insert(source.number);

@@ -3,13 +3,14 @@
 #include "formulas/base/FLFunctionNames.h"
 #include "formulas/base/FLUserFunctionManager.h"
 #include "ktlib/base/KTText.h"
+#include "platform/files/Text.h"
 
 #include <unicode/uchar.h>
 
 namespace {
 
 struct Word {
-    std::u16string_view key; // as makeNameKey gives it
+    std::u16string_view name;
     FLTokenKind kind;
 };
 
@@ -92,23 +93,29 @@ constexpr Word basicWords[] = {
 
 std::optional<FLTokenKind> lookUpKeyword(std::u16string_view word, FLSyntax syntax)
 {
-    const std::u16string key = makeNameKey(word);
-    std::span<const Word> ownWords = vortaneWords;
-    if (syntax == FLSyntax::basic)
-        ownWords = basicWords;
-    for (const std::span<const Word> words : {std::span<const Word>(sharedWords), ownWords}) {
-        if (auto found = std::ranges::find(words, key, &Word::key); found != words.end())
-            return found->kind;
-    }
-    return {};
+    using Words = FLNameMap<FLTokenKind>;
+    auto makeWords = [](std::span<const Word> ownWords) {
+        Words words;
+        for (const std::span<const Word> part : {std::span<const Word>(sharedWords), ownWords}) {
+            for (const Word& row : part)
+                words.emplace(row.name, row.kind);
+        }
+        return words;
+    };
+    static const Words wordsOfVortane = makeWords(vortaneWords);
+    static const Words wordsOfBasic = makeWords(basicWords);
+
+    const Words& words = syntax == FLSyntax::basic ? wordsOfBasic : wordsOfVortane;
+    auto found = words.find(word);
+    return found == words.end() ? std::nullopt : std::optional(found->second);
 }
 
 std::optional<bool> lookUpBoolean(std::u16string_view word)
 {
-    const std::u16string key = makeNameKey(word);
-    if (key == u"true" || key == u"yes")
+    constexpr FLNameEquality isSame;
+    if (isSame(word, u"true") || isSame(word, u"yes"))
         return true;
-    if (key == u"false" || key == u"no")
+    if (isSame(word, u"false") || isSame(word, u"no"))
         return false;
     return {};
 }
@@ -123,12 +130,16 @@ std::size_t measureName(std::u16string_view text)
 {
     std::size_t length = 0;
     while (length < text.size()) {
-        if (const char16_t unit = text[length] | (u'a' ^ u'A'); unit >= u'a' && unit <= u'z') {
+        if (const char16_t unit = text[length]; unit < 0x80) {
+            const char16_t small = unit | (u'a' ^ u'A');
+            const bool isLetter = small >= u'a' && small <= u'z';
+            if (!isLetter && unit != u'_' && !(length > 0 && plat::isAsciiDigit(unit)))
+                break;
             ++length;
             continue;
         }
         const char32_t character = CSGetNthCodePoint(text.substr(length), 0);
-        if (character != U'_' && !KTIsAlpha(character) && !(length > 0 && isWithinWord(character)))
+        if (!KTIsAlpha(character) && !(length > 0 && isWithinWord(character)))
             break;
         length += character > 0xFFFF ? 2 : 1;
     }

@@ -1,7 +1,6 @@
 #include "formulas/parser/FLScanner.h"
 
 #include "formulas/base/FLFormulaErrorInfo.h"
-#include "formulas/base/FLFunctionNames.h"
 #include "formulas/base/FLUserFunctionManager.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
@@ -128,8 +127,8 @@ FLTokenKind FLScanner::scan()
         return scanField();
     if (unit == u'#')
         return scanDateTime();
-    if (measureName(m_text.substr(m_position)) > 0)
-        return scanName();
+    if (const std::size_t length = measureName(m_text.substr(m_position)); length > 0)
+        return scanName(length);
     return scanSymbol();
 }
 
@@ -220,8 +219,10 @@ FLTokenKind FLScanner::scanNumber()
 
 std::optional<KTString> FLScanner::scanEnclosed(char16_t close, const Enclosed& rules)
 {
-    std::u16string text;
-    ++m_position;
+    const std::uint32_t start = ++m_position;
+    while (current() != close && !isLineEnd(current()) && m_position - start < rules.maxLength)
+        ++m_position;
+    std::u16string text(m_text.substr(start, m_position - start)); // mostly all of it
     for (;;) {
         const char16_t unit = current();
         if (isLineEnd(unit)) {
@@ -288,9 +289,9 @@ FLTokenKind FLScanner::scanDateTime()
     return FLTokenKind::dateTime;
 }
 
-FLTokenKind FLScanner::scanName()
+FLTokenKind FLScanner::scanName(std::size_t length)
 {
-    const std::u16string_view name = m_text.substr(m_position, measureName(m_text.substr(m_position)));
+    const std::u16string_view name = m_text.substr(m_position, length);
     if (name.size() > maxNameLength) {
         m_position += maxNameLength + 1;
         return fail(codes::nameTooLong);
@@ -303,7 +304,7 @@ FLTokenKind FLScanner::scanName()
         m_token.leaf = newBooleanLiteral(*value, m_token.textStart, m_position);
         return FLTokenKind::boolean;
     }
-    if (auto found = m_variables.find(makeNameKey(name)); found != m_variables.end()) {
+    if (auto found = m_variables.find(name); found != m_variables.end()) {
         m_token.leaf = newVariable(name, found->second.type, found->second.scope, m_token.textStart, m_position);
         return FLTokenKind::variable;
     }
@@ -332,7 +333,10 @@ FLTokenKind FLScanner::scanName()
     return FLTokenKind::unknownName;
 }
 
-void FLScanner::declare(std::u16string_view name, Variable variable) { m_variables[makeNameKey(name)] = variable; }
+void FLScanner::declare(std::u16string_view name, Variable variable)
+{
+    m_variables.insert_or_assign(std::u16string(name), variable);
+}
 
 // --- Errors
 

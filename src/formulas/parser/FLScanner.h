@@ -1,6 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLFormulaInterface.h"
+#include "formulas/base/FLFunctionNames.h"
 #include "formulas/base/FLNode.h"
 #include "formulas/parser/FLKeywords.h"
 
@@ -54,7 +55,7 @@ private:
     FLTokenKind scanString(char16_t quote);
     FLTokenKind scanField();
     FLTokenKind scanDateTime();
-    FLTokenKind scanName();
+    FLTokenKind scanName(std::size_t length);
     // Describes a text that runs up to a closing character. A doubled closing character is taken literally.
     struct Enclosed {
         KTCode tooLong;
@@ -68,5 +69,5 @@ private:
     std::uint32_t m_position = 0;
     std::uint32_t m_tokenCount = 0;
     KTCode m_error;
-    std::unordered_map<std::u16string, Variable> m_variables;
+    FLNameMap<Variable> m_variables;
 };

@@ -11,51 +11,63 @@ struct KTSenders::Registrations {
         KTObjectWithDependencies* sender;
         KTObjectWithDependencies::Place place;
     };
-    // Most objects have a few senders, but the main report's data has one for each subreport that was read.
+    // Most objects have one sender, or a few, but the main report's data has one for each subreport that was read.
     static constexpr std::size_t longestWithoutIndex = 32;
-    std::vector<Registration> all;
-    std::unordered_map<const KTObjectWithDependencies*, std::size_t> index; // of a long list
+    std::size_t count = 0;
+    Registration first;
+    std::vector<Registration> others;
+    using Index = std::unordered_map<const KTObjectWithDependencies*, std::size_t>;
+    std::unique_ptr<Index> index; // of a long list
 
+    Registration& at(std::size_t place) { return place == 0 ? first : others[place - 1]; }
     Registration* find(const KTObjectWithDependencies* sender)
     {
-        if (!index.empty()) {
-            auto found = index.find(sender);
-            return found == index.end() ? nullptr : &all[found->second];
+        if (index) {
+            auto found = index->find(sender);
+            return found == index->end() ? nullptr : &at(found->second);
         }
-        auto found = std::ranges::find(all, sender, &Registration::sender);
-        return found == all.end() ? nullptr : &*found;
+        if (count > 0 && first.sender == sender)
+            return &first;
+        auto found = std::ranges::find(others, sender, &Registration::sender);
+        return found == others.end() ? nullptr : &*found;
     }
     void add(Registration added) // changes nothing when it throws
     {
-        if (all.size() == all.capacity())
-            all.reserve(2 * all.size() + 1);
-        if (index.empty() && all.size() == longestWithoutIndex) {
-            std::unordered_map<const KTObjectWithDependencies*, std::size_t> filled;
-            for (const Registration& one : all)
-                filled.emplace(one.sender, filled.size());
-            index.swap(filled);
+        if (count > 0 && others.size() == others.capacity())
+            others.reserve(2 * others.size() + 1);
+        if (!index && count == longestWithoutIndex) {
+            auto filled = std::make_unique<Index>();
+            for (std::size_t place = 0; place < count; ++place)
+                filled->emplace(at(place).sender, place);
+            index = std::move(filled);
         }
-        if (!index.empty())
-            index.emplace(added.sender, all.size());
-        all.push_back(added);
+        if (index)
+            index->emplace(added.sender, count);
+        if (count++ == 0)
+            first = added;
+        else
+            others.push_back(added);
     }
     void remove(Registration& removed)
     {
-        const auto place = static_cast<std::size_t>(&removed - all.data());
-        index.erase(removed.sender);
-        if (place + 1 < all.size()) {
-            removed = all.back();
-            if (!index.empty())
-                index.find(removed.sender)->second = place;
+        const auto place = static_cast<std::size_t>(&removed == &first ? 0 : &removed - others.data() + 1);
+        if (index)
+            index->erase(removed.sender);
+        Registration& last = at(--count);
+        if (&removed != &last) {
+            removed = last;
+            if (index)
+                index->find(removed.sender)->second = place;
         }
-        all.pop_back();
+        if (count > 0)
+            others.pop_back();
     }
 };
 
 void KTSenders::LeaveAll::operator()(Registrations* registrations) const
 {
-    for (const auto& [sender, place] : registrations->all)
-        sender->drop(place);
+    for (std::size_t place = 0; place < registrations->count; ++place)
+        registrations->at(place).sender->drop(registrations->at(place).place);
     delete registrations;
 }
 

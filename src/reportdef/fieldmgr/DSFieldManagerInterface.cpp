@@ -132,6 +132,8 @@ void DSFieldManagerInterface::orderLikeManager()
 {
     for (std::size_t i = 0; i < fieldKindCount; ++i) {
         auto kind = static_cast<RDFieldKind>(i);
+        if (getFields(kind).empty())
+            continue;
         std::vector<RDFieldDefinition*> own(getFields(kind).begin(), getFields(kind).end());
         std::ranges::sort(own);
         std::vector<RDFieldDefinition*> ordered;

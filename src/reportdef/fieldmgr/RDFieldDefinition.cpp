@@ -190,6 +190,18 @@ void RDFieldDefinition::remove(std::unique_ptr<RDFieldDefinition> field)
 
 bool RDFieldVisit::enter(RDFieldDefinition& field)
 {
+    // Most walks meet few fields, which are found quickest in the list of them.
+    constexpr std::size_t mostListed = 16;
+    if (m_visited.empty() && !onlyPrintTimeFormulas) {
+        if (std::ranges::find(fields, &field) != fields.end())
+            return false;
+        if (fields.size() < mostListed) {
+            fields.reserve(mostListed);
+            fields.push_back(&field);
+            return true;
+        }
+        m_visited.insert(fields.begin(), fields.end());
+    }
     if (!m_visited.insert(&field).second)
         return false;
     if (!onlyPrintTimeFormulas || (isA<RDFormulaFieldDefinition>(field) && field.isPrintTime()))

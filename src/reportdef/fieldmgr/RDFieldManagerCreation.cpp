@@ -11,18 +11,17 @@
 
 KTResult<RDFieldDefinition*> RDFieldManager::findFieldByName(const KTString& name)
 {
-    const KTString rest = name.mid(1);
     switch (name.isEmpty() ? u'\0' : name[0]) {
     case u'@':
-        return findFormulaFieldByName(rest);
+        return findByName(RDFieldKind::formula, name);
     case u'!':
-        return findCustomFunctionField(rest);
+        return findByName(RDFieldKind::customFunction, name.view().substr(1));
     case u'?':
-        return findPromptingVarFieldByName(rest);
+        return findPromptingVarFieldByName(name.mid(1));
     case u'#':
-        return findRunningTotalFieldByName(rest);
+        return findRunningTotalFieldByName(name.mid(1));
     case u'%':
-        return findSQLExpressionFieldByName(rest);
+        return findByName(RDFieldKind::sqlExpression, name);
     default:
         return TRY(getOrCreateDatabaseFieldByName(name));
     }

@@ -79,12 +79,18 @@ static bool hasOwnName(const RDFieldDefinition& field)
 // A database field is also found by the names that it has stored, which its column may have lost.
 static void addStoredName(auto& names, RDFieldDefinition& field)
 {
-    if (const auto* column = castTo<RDDatabaseFieldDefinition>(&field))
-        names.try_emplace(makeNameKey(column->getTableName() + u"." + column->getName()), &field);
+    if (const auto* column = castTo<RDDatabaseFieldDefinition>(&field)) {
+        KTString name = column->getTableName();
+        name += u'.';
+        name += column->getName();
+        names.try_emplace(makeNameKey(name), &field);
+    }
 }
 
 RDFieldDefinition* RDFieldManagerInterface::findByName(RDFieldKind kind, std::u16string_view name) const
 {
+    if (getFields(kind).empty())
+        return nullptr;
     Names& names = getNames(kind);
     if (names.empty()) {
         for (RDFieldDefinition* field : getFields(kind)) {

@@ -7,6 +7,7 @@
 #include "ktlib/calendar/KTCalendar.h"
 
 #include <cstring>
+#include <thread>
 
 namespace {
 
@@ -352,6 +353,39 @@ TEST(Evaluation, formulasEvaluateOthersWhileTheyRun)
         table.addFormula("F" + std::to_string(i), "{@F" + std::to_string(i - 1) + "} + 1");
     EXPECT_EQ(table.evaluate("{@F100}"), "104");
     EXPECT_EQ(table.evaluate("{@F3000}").substr(0, 31), "error: The formula is too compl");
+}
+
+// Neither what one text was compiled to nor the values of a run pass from one report to another.
+TEST(Evaluation, reportsWithTheSameTextAndOtherFieldsRunSideBySide)
+{
+    static constexpr struct {
+        const char* type;
+        const char* value;
+        const char* sum;
+    } fields[] = {
+        {"number", "4", "8"},
+        {"string", "\"a longer text\"", "\"a longer texta longer text\""},
+        {"currency", "2.5", "5"},
+        {"date", "#2024-03-15#", "error: A number is required here. <{X}>"},
+    };
+    std::string manyValues = "[{X}";
+    for (int i = 0; i < 300; ++i)
+        manyValues += ", {X}";
+    manyValues += "][301]";
+
+    std::vector<std::jthread> threads;
+    for (int thread = 0; thread < 8; ++thread) {
+        threads.emplace_back([&] {
+            for (int round = 0; round < 20; ++round) {
+                for (const auto& [type, value, sum] : fields) {
+                    FLTableInterface table;
+                    table.addField("X", type, "null", value, "null");
+                    EXPECT_EQ(table.evaluate("{X} + {X}"), sum);
+                    EXPECT_EQ(table.evaluate(manyValues), value);
+                }
+            }
+        });
+    }
 }
 
 TEST(Evaluation, globalVariablesLiveAsLongAsTheirSet)

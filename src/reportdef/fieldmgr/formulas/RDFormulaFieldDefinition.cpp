@@ -461,6 +461,7 @@ bool RDFormulaFieldDefinitionBase::livesByUsers() const { return rowOf(m_purpose
 std::vector<RDFieldDefinition*> RDFormulaFieldDefinitionBase::getReferencedFields() const
 {
     std::vector<RDFieldDefinition*> fields;
+    fields.reserve(m_found.fields.size());
     for (const FLFieldUse& field : m_found.fields)
         fields.push_back(static_cast<RDFieldDefinition*>(field.get()));
     return fields;
@@ -590,31 +591,25 @@ bool RDFormulaFieldDefinitionBase::isSingleUseField() const
 // A chain of formulas may be longer than the stack allows calls.
 void RDFormulaFieldDefinitionBase::visitFields(RDFieldVisit& visit)
 {
-    struct Open {
-        std::vector<RDFieldDefinition*> fields;
-        std::size_t next = 0;
+    std::vector<RDFieldDefinition*> open; // the next one last
+    auto addLater = [&open](FLField* field) {
+        if (field)
+            open.push_back(static_cast<RDFieldDefinition*>(field));
     };
-    std::vector<Open> open;
     auto enter = [&](RDFormulaFieldDefinitionBase& formula) {
         if ((formula.isFormattingFormula() && !visit.withFormattingFormulas) || !visit.enter(formula))
             return;
-        std::vector<RDFieldDefinition*> fields = formula.getReferencedFields();
-        for (const KTRef<FLAlert>& alert : formula.m_found.alerts) {
-            for (FLField* ofAlert : {alert->getConditionFormula(), alert->getMessageFormula()}) {
-                if (ofAlert)
-                    fields.push_back(static_cast<RDFieldDefinition*>(ofAlert));
-            }
+        for (const KTRef<FLAlert>& alert : std::views::reverse(formula.m_found.alerts)) {
+            addLater(alert->getMessageFormula());
+            addLater(alert->getConditionFormula());
         }
-        if (!fields.empty())
-            open.push_back({std::move(fields)});
+        for (const FLFieldUse& field : std::views::reverse(formula.m_found.fields))
+            addLater(field.get());
     };
     enter(*this);
     while (!open.empty()) {
-        if (open.back().next == open.back().fields.size()) {
-            open.pop_back();
-            continue;
-        }
-        RDFieldDefinition* field = open.back().fields[open.back().next++];
+        RDFieldDefinition* field = open.back();
+        open.pop_back();
         if (auto* formula = castTo<RDFormulaFieldDefinition>(field))
             enter(*formula);
         else if (auto* function = castTo<RDCustomFunctionFieldDefinition>(field))
