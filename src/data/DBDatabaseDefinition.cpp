@@ -5,6 +5,7 @@
 #include "data/tables/DBSmartLink.h"
 #include "data/tables/DBStructureChange.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/files/KTPaths.h"
 #include "messages/database.h"
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
@@ -43,7 +44,7 @@ Ref<KTProxy> DBDatabaseDefinition::createProxy() { return makeProxy(*this); }
 
 void DBDatabaseDefinition::setReportFolder(const KTString& reportPath)
 {
-    const plat::PathParts parts = plat::splitPath(reportPath);
+    const plat::PathParts parts = plat::splitPath(reportPath.isEmpty() ? reportPath : GetUNCPathName(reportPath));
     m_reportFolder = parts.drive + parts.folder;
 }
 

@@ -9,7 +9,8 @@
 DBConnectionInfo DBDatabaseDefinition::makeConnectionInfo() const
 {
     QERef<QEConnectionInfo> connection = m_root->makeConnectionInfo();
-    connection->setReportFolder(getReportFolder());
+    if (!getReportFolder().isEmpty())
+        connection->setReportFolder(getReportFolder());
     return DBConnectionInfo(std::move(connection));
 }
 

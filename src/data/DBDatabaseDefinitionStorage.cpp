@@ -10,8 +10,10 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTOleStreamFile.h"
+#include "ktlib/files/KTPaths.h"
 #include "messages/database.h"
 #include "platform/files/Access.h"
+#include "platform/files/File.h"
 #include "platform/files/Path.h"
 #include "platform/locale/CodePages.h"
 #include "query/stored/QESessionFile.h"
@@ -130,39 +132,71 @@ KTCode DBDatabaseDefinition::saveDatabaseInfo(KTRecordArchive& archive, plat::IS
     return KTRStoreError(codes::databaseSaveFailed, code);
 }
 
-// Returns an empty text for a server.
-static KTString getDataFile(const DBConnectionInfo& connection)
+// Returns a part of a logon with which a report in that folder means the same file.
+static KTString nameFile(const QEConnectionInfo& connection, const QEProperty& part, const KTString& folder)
 {
-    const QEDriver* driver = connection.getConnection().getRoot().findDriver(connection.getDllName());
-    if (!driver || !driver->usesFiles())
-        return {};
-    const QELogon logon = QELogon::read(connection.getLogonProperties());
-    return logon.database.isEmpty() ? logon.server : logon.database;
+    const KTString value = part.getText();
+    const QEDriver* driver = connection.getRoot().findDriver(connection.getDriverName());
+    if (driver && driver->usesFiles()) {
+        const QELogon given = QELogon::read(connection.getLogonProperties());
+        const bool isDataFile = value == (given.database.isEmpty() ? given.server : given.database);
+        return isDataFile ? keepPath(value, connection.getLogon().database, folder) : value;
+    }
+    // The drivers of servers look for these in the working folder.
+    constexpr std::u16string_view files[] = {u"FILEDSN", u"SSLCA", u"SSLCAPath", u"SSLCRL", u"SSLCRLPath"};
+    const bool isFile = std::ranges::any_of(files, [&](auto name) { return part.getName().equalsNoCase(name); })
+        && (plat::fileExists(value) || plat::folderExists(value));
+    return isFile ? keepPath(value, value, {}) : value;
 }
 
-// The path of a data file starts from the report's folder. Where it would mean another file from the new folder, the
-// whole path is stored.
+using PropertyValues = std::vector<std::pair<QERef<QEProperty>, plat::Variant>>;
+
+static void exchangeValues(PropertyValues& values)
+{
+    for (auto& [property, value] : values) {
+        plat::Variant present = property->getValue();
+        property->setValue(std::exchange(value, std::move(present)));
+    }
+}
+
+static PropertyValues renameFiles(
+    const QEConnectionInfo& connection, const QEPropertyBag& parts, const KTString& folder)
+{
+    PropertyValues renamed;
+    for (const QERef<QEProperty>& part : parts.getProperties()) {
+        if (const KTString name = nameFile(connection, *part, folder); name != part->getText())
+            renamed.emplace_back(part, name.view());
+    }
+    return renamed;
+}
+
+// Returns the logon properties that need another value when the report is stored in that folder.
+static PropertyValues renameFiles(const QEConnectionInfo& connection, const KTString& folder)
+{
+    const QEPropertyBag& properties = connection.getLogonProperties();
+    PropertyValues renamed = renameFiles(connection, properties, folder);
+    if (QEProperty* kept = properties.find(u"PreQEConnectionString")) {
+        auto parts = plat::makeObject<QEPropertyBag>();
+        QEReadConnectionText(kept->getText(), *parts);
+        if (PropertyValues inText = renameFiles(connection, *parts, folder); !inText.empty()) {
+            exchangeValues(inText);
+            renamed.emplace_back(kept, QEWriteConnectionText(*parts).view());
+        }
+    }
+    return renamed;
+}
+
 KTCode DBDatabaseDefinition::storeSession(plat::IStorage& storage)
 {
     using namespace plat::access;
-    const plat::PathParts former = plat::splitPath(m_owner.getReportDocument().getMainReport().getPathName());
-    std::vector<std::pair<QERef<QEProperty>, plat::Variant>> relativePaths;
-    const KTAtEnd restore([&] {
-        for (auto& [property, path] : relativePaths)
-            property->setValue(std::move(path));
+    PropertyValues renamed;
+    for (const DBConnectionInfo& connection : logon.collectConnections())
+        std::ranges::move(renameFiles(connection.getConnection(), getReportFolder()), std::back_inserter(renamed));
+    exchangeValues(renamed);
+    const KTAtEnd end([&] {
+        if (!m_owner.getReportDocument().remember) // The open report stays where it is.
+            exchangeValues(renamed);
     });
-    for (const DBConnectionInfo& connection : logon.collectConnections()) {
-        const KTString path = getDataFile(connection);
-        const KTString meant = plat::networkPath(plat::makeAbsolutePath(path, former.drive + former.folder));
-        if (path.isEmpty() || meant == plat::networkPath(plat::makeAbsolutePath(path, getReportFolder())))
-            continue;
-        for (const QERef<QEProperty>& property : connection.getLogonProperties().getProperties()) {
-            if (property->getText() == path) {
-                relativePaths.emplace_back(property, property->getValue());
-                property->setValue(meant.view());
-            }
-        }
-    }
     KTOleStreamFile stream;
     KTCode code = stream.createStream(storage, sessionStream, create | exclusive | readWrite);
     if (code.succeeded())
@@ -238,6 +272,13 @@ static void logOnDictionaries(const DBDatabaseDefinition& database)
     }
 }
 
+static KTString getFolderOfFile(const RDReportDocument& document)
+{
+    const KTString& ownPath = document.getPathName(); // of a main report, also of one that is to become a subreport
+    const plat::PathParts parts = plat::splitPath(ownPath.isEmpty() ? document.getMainReport().getPathName() : ownPath);
+    return parts.drive + parts.folder;
+}
+
 KTCode DBDatabaseDefinition::load(KTRecordArchive& archive, plat::IStorage& storage)
 {
     if (m_loadSession)
@@ -248,6 +289,10 @@ KTCode DBDatabaseDefinition::load(KTRecordArchive& archive, plat::IStorage& stor
     if (code.succeeded() && !m_isConverted)
         code = refreshQueryConnections();
     if (code.succeeded()) {
+        if (const KTString folder = getFolderOfFile(m_owner.getReportDocument()); !folder.isEmpty()) {
+            for (const DBConnectionInfo& connection : logon.collectConnections())
+                connection.getConnection().setReportFolder(folder);
+        }
         logOnDictionaries(*this);
         return success;
     }

@@ -5,6 +5,7 @@
 #include "data/connections/DBLogOn.h"
 #include "data/connections/DBThreadState.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/files/KTPaths.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "query/base/QESQLScanner.h"
@@ -124,7 +125,7 @@ KTCode DBConnectionInfo::setUpQueryConnection(const QEQueryDefinition& definitio
     m_connection->setQueryDefinition(TRY(mapped(definition.toText())));
     setDllName(db::queryDriver);
     if (!path.isEmpty())
-        setAttributeValue(db::queryFile, path);
+        setAttributeValue(db::queryFile, keepPath(path, path, {}));
     setAttributeValue(db::useSavedProperties, true);
     return success;
 }

@@ -12,3 +12,11 @@ void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& 
 }
 
 KTString GetUNCPathName(const KTString& path) { return plat::networkPath(path); }
+
+KTString keepPath(const KTString& given, const KTString& meant, const KTString& folder)
+{
+    if (given.isEmpty() || plat::isAbsolutePath(given))
+        return given;
+    const KTString whole = GetUNCPathName(meant);
+    return !folder.isEmpty() && whole == GetUNCPathName(plat::makeAbsolutePath(given, folder)) ? given : whole;
+}

@@ -7,3 +7,7 @@
 void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& name, KTString& extension);
 
 KTString GetUNCPathName(const KTString& path); // absolute
+
+// A report in `folder` is to name the file `meant`. Returns `given`, the name that it had for it, if that will do, else
+// the whole path. The folder is empty if nobody knows where the report will be.
+KTString keepPath(const KTString& given, const KTString& meant, const KTString& folder);

@@ -161,6 +161,73 @@ TEST_F(Database, staysTheFileThatARelativePathMeant)
     std::filesystem::current_path(outside);
 }
 
+// Each of two folders has a file of the same name, and only the first one has rows.
+TEST_F(Database, staysThatFileInWhateverFolderAReportIsSavedAndRun)
+{
+    const std::filesystem::path outside = std::filesystem::current_path();
+    const DataFile other("create table orders (id integer, customer integer, amount double)");
+    for (const auto& [name, file] : {std::pair("first", data.getPath()), {"second", other.getPath()}}) {
+        std::filesystem::create_directory(folder / name);
+        std::filesystem::copy_file(file, folder / name + "/shop.db");
+    }
+    const struct {
+        const char* name;
+        std::function<void()> add;
+        const char16_t* field = u"{orders.amount}";
+    } ways[] = {
+        {"path", [] {}},
+        {"kept text", [&] { tables()[1].put(u"ConnectBufferString", u"PreQEConnectionString={Data File=shop.db}"); }},
+        {"database", [&] { tables()[1].put(u"ConnectBufferString", u"Database=shop.db"); }},
+        {"logon", [&] { tables()[1](u"SetLogOnInfo", u"", u"shop.db"); }},
+        {"location", [&] { tables()[1].put(u"Location", u"../first/shop.db"); }},
+        {"command", [&] { database()(u"AddADOCommand", u"Data File=shop.db", u"select * from orders"); },
+            u"{ado.amount}"},
+    };
+    const std::string right = "10.00 20.00 40.00 80.00";
+    for (const auto& [name, add, field] : ways) {
+        for (const bool isOpened : {false, true}) {
+            SCOPED_TRACE(std::string(name) + (isOpened ? ", opened" : ", new"));
+            std::filesystem::current_path(folder / "first");
+            report = application(u"NewReport");
+            tables()(u"Add", u"shop.db", u"orders");
+            add();
+            if (tables()(u"Count").number() > 1)
+                tables()(u"Delete", 1);
+            addField(field);
+            report(u"SaveAs", u"own.rpt", +vxDefaultFileFormat);
+            if (isOpened)
+                report = application(u"OpenReport", u"own.rpt");
+
+            std::filesystem::current_path(folder / "second");
+            EXPECT_EQ(print(), right);
+            report(u"DiscardSavedData");
+            report(u"SaveAs", u"copy.rpt", +vxDefaultFileFormat);
+            std::filesystem::current_path(outside);
+            EXPECT_EQ(print(application(u"OpenReport", text(folder / "second/copy.rpt"))), right);
+
+            report =
+                isOpened ? application(u"OpenReport", text(folder / "second/copy.rpt")) : application(u"NewReport");
+            report(u"Sections")[u"RF"](u"ImportSubreport", text(folder / "first/own.rpt"), 0, 0);
+            details().put(u"Suppress", true);
+            EXPECT_EQ(print(), right);
+        }
+    }
+}
+
+// The drivers of servers would look for them in the working folder of the next process.
+TEST_F(Database, storesWholePathsOfFilesThatLeadToAServer)
+{
+    const std::filesystem::path outside = std::filesystem::current_path();
+    addTable(u"orders");
+    tables()[1].put(u"DllName", u"vxdb_odbc.dll");
+    tables()[1].put(u"ConnectBufferString", u"FILEDSN=shop.dsn;SSLCA=none.pem");
+    std::filesystem::current_path(folder.getPath());
+    std::ofstream("shop.dsn") << "[ODBC]\n";
+    reopen();
+    std::filesystem::current_path(outside);
+    EXPECT_EQ(tables()[1](u"ConnectBufferString").string(), "FILEDSN=" + folder / "shop.dsn" + ";SSLCA=none.pem;");
+}
+
 TEST_F(Database, neitherShowsNorSavesAPassword)
 {
     const Late table = addTable(u"orders");

@@ -5,6 +5,7 @@
 #include "platform/files/Settings.h"
 #include "print/olap/OlapReport.h"
 #include "reportdef/map/RDMapObject.h"
+#include "reportdef/olap/RDOLAPCubeManager.h"
 
 namespace {
 
@@ -93,6 +94,29 @@ TEST_F(OlapGrids, theRecordChoosesThePageMember)
     reopen();
     cube.reset();
     EXPECT_EQ(texts(), expected);
+}
+
+TEST_F(OlapGrids, theCubeIsTheSameWhenItsReportIsSavedElsewhere)
+{
+    addGrid(makeView({u"Place"}, {u"Time"}));
+    const std::string expected = dumpGrid();
+    report(u"DiscardSavedData");
+    reopen();
+    std::filesystem::copy(cube->data.getPath(), folder / "sales.db");
+    std::filesystem::copy(cube->getDescriptionPath(), folder / "sales.cube");
+    cube.reset();
+    const KTString relative = u"olap:sqlite:;DATASOURCE=\"sales.db\";CUBE=\"sales.cube\"";
+    const RDOLAPCubeManager::Cube info = builder().definition.getCubeManager().getCube(0);
+    info->setConnectionText(relative);
+
+    std::filesystem::create_directory(folder / "below");
+    for (const char* name : {"beside.rpt", "below/report.rpt"}) {
+        report(u"SaveAs", text(folder / name), +vxDefaultFileFormat);
+        EXPECT_EQ(info->getConnectionText(), relative);
+        const Late former = std::exchange(report, application(u"OpenReport", text(folder / name)));
+        EXPECT_EQ(dumpGrid(), expected);
+        report = former;
+    }
 }
 
 TEST_F(OlapGrids, savedResultsOfOlderVersionsLoad)

@@ -3,6 +3,7 @@
 #include "formulas/base/FLFormulaVariable.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTSummInfo.h"
+#include "ktlib/files/KTPaths.h"
 #include "ktlib/locale/KTLocale.h"
 #include "ktlib/module/KTAlert.h"
 #include "main/OptionGroups.h"
@@ -359,7 +360,7 @@ void RDReportDocument::SetTitle(const KTString& title)
 
 void RDReportDocument::SetPathName(const KTString& path, bool addToRecent)
 {
-    KTDoc::SetPathName(path, addToRecent);
+    KTDoc::SetPathName(keepPath(path, path, {}), addToRecent); // The working folder may change.
     tellReportFolder(path);
 }
 

@@ -8,6 +8,7 @@
 #include "reportdef/containers/definition/RDViewerSelection.h"
 #include "reportdef/containers/document/RDKeptRecords.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/olap/RDCubeFiles.h"
 
 // --- Completing the saved data
 
@@ -87,9 +88,13 @@ KTCode RDReportDocument::saveToFile(const KTString& path)
     TRY(completeSavedData());
 
     bool isOwnFile = false;
+    RDCubeFiles cubes(*this, path);
+    cubes.exchangeNames();
     const KTAtEnd end([&] {
-        if (!isOwnFile)
-            tellReportFolder(getPathName());
+        if (isOwnFile)
+            return;
+        cubes.exchangeNames();
+        tellReportFolder(getPathName());
     });
     tellReportFolder(path); // locations are stored relative to the new file
     TRY(onSaveDocument(path));

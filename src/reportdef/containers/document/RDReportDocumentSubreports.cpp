@@ -9,6 +9,7 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/olap/RDCubeFiles.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
@@ -86,8 +87,9 @@ KTCode RDReportDocument::becomeSubreport()
         object->setId(RDNamedObjectWithProxy::noId);
 
     const KTString& mainPath = getMainReport().getPathName();
+    RDCubeFiles(*this, mainPath).exchangeNames(); // The database does the same when it is stored.
     if (mainPath.isEmpty())
-        KTDoc::SetPathName({}); // the database keeps the folder of the source
+        KTDoc::SetPathName({});
     else
         SetPathName(mainPath);
 
