@@ -186,7 +186,7 @@ public:
     DSDetailValueGridTotaller(const RDDetailValueGridDefinition&, std::shared_ptr<const DSTotallerInfo>);
 
     KTCode addDetailRecord(const RecordWalker&);
-    KTCode finishAndFill(DSValueGridWriter&);
+    KTCode finishAndFill(DSValueGridWriter&, KTCase);
 
 private:
     class Group;
@@ -418,11 +418,11 @@ private:
     std::size_t m_level;
 };
 
-KTCode DSDetailValueGridTotaller::finishAndFill(DSValueGridWriter& writer)
+KTCode DSDetailValueGridTotaller::finishAndFill(DSValueGridWriter& writer, KTCase letterCase)
 {
     sortByValue(m_root, 1);
     sortAndCut(m_root, 1, *m_info);
-    return fillFromGroups(writer, m_definition, Group(*this, m_root, nullptr));
+    return fillFromGroups(writer, m_definition, Group(*this, m_root, nullptr), letterCase);
 }
 
 } // namespace
@@ -436,5 +436,5 @@ KTCode fillFromRecords(DSValueGridWriter& writer, const RDDetailValueGridDefinit
     const KTCase letterCase = context.getDataSource()->getDefinitionInterface().getDefinition().getStringCompare();
     DSDetailValueGridTotaller totaller(definition, TRY(describeTotals(definition, letterCase)));
     TRY(records.walk([&] { return totaller.addDetailRecord(records); }));
-    return totaller.finishAndFill(writer);
+    return totaller.finishAndFill(writer, letterCase);
 }

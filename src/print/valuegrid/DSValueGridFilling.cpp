@@ -6,7 +6,12 @@
 #include "print/datasource/DSDataSourceBase.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/olap/DSOlapGridManager.h"
+#include "print/records/DSRecordLayout.h"
 #include "print/valuegrid/DSValueGridWriter.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/format/HighlightingItem.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
@@ -104,8 +109,67 @@ static KTCode writeTotals(DSValueGridWriter& writer, const RDStandardValueGridDe
     return success;
 }
 
-KTCode fillFromGroups(
-    DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition, const DSChartedGroup& whole)
+namespace {
+
+// Orders the series of all groups as each group orders its own.
+class SeriesOrder {
+public:
+    SeriesOrder(const RDGroupOptions& options, KTCase letterCase)
+        : m_options(options)
+        , m_ranges(options.getSortDirection() == vxSpecifiedOrder ? options.getValueRanges() : nullptr)
+        , m_letterCase(letterCase)
+    {
+    }
+
+    bool operator()(const DSGridHeading& a, const DSGridHeading& b) const
+    {
+        if (const std::size_t placeOfA = getPlace(a), placeOfB = getPlace(b); placeOfA != placeOfB)
+            return placeOfA < placeOfB;
+        const int order = compareValues(toPointer(a.value), toPointer(b.value), getValueType(a), m_letterCase);
+        return m_options.getSortDirection() == vxDescendingOrder ? order > 0 : order < 0;
+    }
+
+private:
+    // The groups with names come first, then "Others", and then those of single values.
+    std::size_t getPlace(const DSGridHeading& heading) const
+    {
+        if (!m_ranges)
+            return 0;
+        if (!heading.value.empty())
+            return m_ranges->ranges.size() + 1;
+        auto named = std::ranges::find(m_ranges->ranges, heading.name, &RDValueRange::name);
+        return static_cast<std::size_t>(named - m_ranges->ranges.begin());
+    }
+
+    const RDGroupOptions& m_options;
+    const RDValueRangeList* m_ranges;
+    KTCase m_letterCase;
+};
+
+} // namespace
+
+// The first groups may lack some of the series. Those that are sorted by totals have another order in each group.
+static KTCode addSeriesInOrder(DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition,
+    const DSChartedGroup& whole, KTCase letterCase)
+{
+    const RDGroupOptions& options = *definition.getGroupOptions(1);
+    const auto* details = castTo<RDDetailValueGridDefinition>(&definition);
+    if (keepsArrivalOrder(options) || options.usesGroupSorting() || (details && !details->conditionSorting[1].empty()))
+        return success;
+    std::set<DSGridHeading, SeriesOrder> series(SeriesOrder(options, letterCase));
+    TRY(whole.forEachChild([&](const DSChartedGroup& outer) {
+        return outer.forEachChild([&](const DSChartedGroup& inner) {
+            series.insert(TRY(inner.getHeading(options.getConditionField())));
+            return success;
+        });
+    }));
+    for (const DSGridHeading& heading : series)
+        writer.findOrAddSeries(heading);
+    return success;
+}
+
+KTCode fillFromGroups(DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition,
+    const DSChartedGroup& whole, KTCase letterCase)
 {
     std::size_t conditionCount = definition.getConditionCount();
     const bool keepsGrandTotal = definition.showsTotals;
@@ -119,6 +183,8 @@ KTCode fillFromGroups(
         TRY(writeTotals(writer, definition, whole, writer.addGroup({}), std::nullopt));
     if (conditionCount == 0)
         return success;
+    if (conditionCount > 1)
+        TRY(addSeriesInOrder(writer, definition, whole, letterCase));
 
     return whole.forEachChild([&](const DSChartedGroup& outer) {
         Index group = writer.addGroup(TRY(outer.getHeading(definition.getConditionField(0))));
@@ -193,7 +259,8 @@ static KTCode fill(DSGridValueBase& grid, DSDataContext& context)
         return success;
     if (const auto* detail = castTo<RDDetailValueGridDefinition>(definition))
         return fillFromRecords(writer, *detail, context, *group);
-    return fillFromGroups(writer, static_cast<RDStandardValueGridDefinition&>(*definition), ReportGroup(*group));
+    return fillFromGroups(writer, static_cast<RDStandardValueGridDefinition&>(*definition), ReportGroup(*group),
+        context.getDataSource()->getDefinitionInterface().getDefinition().getStringCompare());
 }
 
 KTCode fillValueGrid(DSGridValueBase& grid, DSDataContext& context)

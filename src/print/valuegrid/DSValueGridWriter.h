@@ -51,6 +51,6 @@ protected:
 };
 
 // The subgroups become the groups of the grid. Its series are their subgroups, or else the value fields.
-KTCode fillFromGroups(DSValueGridWriter&, const RDStandardValueGridDefinition&, const DSChartedGroup&);
+KTCode fillFromGroups(DSValueGridWriter&, const RDStandardValueGridDefinition&, const DSChartedGroup&, KTCase);
 KTCode fillFromRecords(DSValueGridWriter&, const RDDetailValueGridDefinition&, DSDataContext&, const DSGroupNodeRef&);
 KTCode fillValueGridFromCrossTab(DSValueGridWriter&, const RDCrossTabValueGridDefinition&, DSDataContext&);

@@ -38,17 +38,26 @@ private:
     TwipRect m_rect;
 };
 
-// Draws the signs, the currency symbol and the digits of a value, each in its place.
+// Draws the signs, the currency symbol and the digits of a value, each in its place. A value with an Arabic symbol runs
+// from right to left, as it does in a text.
 class PartsDrawing {
 public:
     PartsDrawing(const PFValueParts& value, const LogicalFont& font, const TurnedField& field)
         : m_value(value)
+        , m_isRightToLeft(
+              std::ranges::any_of(std::array {value.fixedLeading.layout, value.floatingLeading.layout, value.mainText,
+                                      value.floatingTrailing.layout, value.fixedTrailing.layout},
+                  plat::isRightToLeft))
         , m_font(font)
         , m_field(field)
         , m_left(field.getRect().left)
         , m_right(field.getRect().right)
         , m_used(field.getRect())
     {
+        if (m_isRightToLeft) {
+            std::swap(m_value.fixedLeading, m_value.fixedTrailing);
+            std::swap(m_value.fixedLeadingIsInsideSign, m_value.fixedTrailingIsInsideSign);
+        }
     }
 
     TwipRect draw()
@@ -106,7 +115,7 @@ private:
         default:
             return;
         }
-        if (all > m_right - m_left && plat::isRightToLeft(m_value.mainText))
+        if (all > m_right - m_left && m_isRightToLeft)
             start = m_right - all; // it is cut at its end, not at its beginning
         if (m_value.fixedLeading.layout.empty())
             m_used.left = start;
@@ -114,9 +123,20 @@ private:
             m_used.right = start + all;
         if (isFilled)
             return fill();
+        if (m_isRightToLeft)
+            return drawLine(start + trailing - getWidth(m_value.floatingTrailing.shown));
         m_field.drawFrom(start, m_value.floatingLeading.shown);
         m_field.drawFrom(start + leading, m_value.mainText);
         m_field.drawFrom(start + leading + main, m_value.floatingTrailing.shown);
+    }
+
+    void drawLine(Twips start)
+    {
+        std::u16string line(m_value.floatingLeading.shown);
+        line.append(m_value.mainText).append(m_value.floatingTrailing.shown);
+        if (!plat::isRightToLeft(line))
+            line.insert(0, 1, u'\u200F'); // its symbol stands at the edge
+        m_field.drawFrom(start, line);
     }
 
     // Fills the field with # instead of a number that would lose digits.
@@ -135,7 +155,8 @@ private:
             m_field.draw(m_left, rect.top, signs, plat::TextAlign::left, clip);
     }
 
-    const PFValueParts& m_value;
+    PFValueParts m_value;
+    bool m_isRightToLeft;
     const LogicalFont& m_font;
     const TurnedField& m_field;
     Twips m_left; // the space between the fixed parts

@@ -39,6 +39,14 @@ TEST_F(ChartTest, showsTheNextGroupsOrRefusesThem)
     EXPECT_EQ(dumpCharts(), "East=30/20 North=60/60 West=90/50");
 }
 
+TEST_F(ChartTest, ordersItsSeries)
+{
+    const Late chart = addChart(u"RF", vxDetailGraph, {u"{sales.region}", u"{sales.town}"}, {u"{sales.amount}"});
+    EXPECT_EQ(dumpCharts(), "East=10/20// North=//60/ West=40///50");
+    EXPECT_EQ(chart.invoke(u"ConditionFieldSortOrder", CallKind::put, {2, +vxDescendingOrder}).result, plat::S_OK);
+    EXPECT_EQ(dumpCharts(), "East=//20/10 North=/60// West=50///40");
+}
+
 TEST_F(ChartTest, aPercentageOutlivesTheConditionThatItIsOf)
 {
     sales.run("update sales set amount = 30 where town = 'Elm'; update sales set amount = 10 where town = 'Ash';"

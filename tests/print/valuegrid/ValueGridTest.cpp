@@ -131,7 +131,7 @@ TEST_F(Filling, takesTheTotalsOfTheGroupsBelow)
 
     values.addCondition(items.getOptions());
     values.setValueField(0, run.report.summary(field(u"amount"), &items));
-    EXPECT_EQ(fill(), "[jam,tea,rye] East=4/18/ North=// West=/1/8");
+    EXPECT_EQ(fill(), "[jam,rye,tea] East=4//18 North=// West=/8/1");
 
     auto& inner =
         place(run.report.footer(regions), std::make_unique<RDGroupValueGridDefinition>(run.report.definition));
@@ -184,6 +184,20 @@ TEST_F(Filling, followsNamedGroupsAndPeriods)
     ASSERT_EQ(grid.getNColumns(), 3);
     EXPECT_EQ(grid.getValue(0, 1), 10);
     EXPECT_EQ(readValue<KTDate>(std::span(grid.getColumnValue(1)->bytes)), YearMonthDayToDate(2024, 2, 1));
+}
+
+TEST_F(Filling, ordersSeriesThatTheFirstGroupsLack)
+{
+    RDGroupOptions byRegion(&field(u"region"), 0, vxDescendingOrder);
+    RDGroupOptions byItem(&field(u"item"), 0, vxDescendingOrder);
+    auto& values = placeDetail(run.report.reportHeader(), {&byRegion, &byItem});
+    values.addSummary({.field = &field(u"amount")});
+    EXPECT_EQ(fill(), "[tea,rye,jam] West=1/8/ North=// East=18//4");
+
+    byItem.setSortDirection(vxSpecifiedOrder);
+    byItem.setValueRanges({{{u"Spread", u"{t.item} = \"jam\""}, {u"Bread", u"{t.item} = \"rye\""}}});
+    values.setCondition(1, byItem);
+    EXPECT_EQ(fill(), "[Spread,Bread,Others] West=/8/1 North=// East=4//18");
 }
 
 TEST_F(Filling, showsEachRecordOfItsOwnGroup)

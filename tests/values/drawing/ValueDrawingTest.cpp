@@ -216,6 +216,22 @@ TEST_F(DrawnValue, textsFromRightToLeftAreCutAtTheirEnd)
     EXPECT_NE(draw(30), shown); // where it has room, it keeps its side
 }
 
+// As in a text, and so as HTML has it.
+TEST_F(DrawnValue, numbersWithAnArabicSymbolRunFromRightToLeft)
+{
+    value.floatingLeading = {u"-", u"-"};
+    value.mainText = u"123";
+    value.floatingTrailing = {u" \u05D0", u" \u05D0"};
+    value.layout.alignment = vxRightAlign;
+    EXPECT_EQ(draw(10), "\u05D0 123-@4");
+    value.floatingLeading.shown.clear(); // the digits stay in their column
+    EXPECT_EQ(draw(10), "\u05D0 123@4");
+    value.floatingLeading.shown = u"-";
+    value.fixedTrailing = std::exchange(value.floatingTrailing, {});
+    EXPECT_EQ(draw(10), " \u05D0@0 123- @6"); // the last blank is a mark without width
+    EXPECT_EQ(used.left, 1000);
+}
+
 TEST_F(DrawnValue, linesByAlignment)
 {
     TwipSize size {9 * character, line};
