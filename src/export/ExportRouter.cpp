@@ -55,6 +55,7 @@ KTCode ExportRouter::initFormat()
     m_description->interfaceVersion = library.getFormatVersion(index);
     m_description->sortsObjects = m_selection.format.entry->sortsObjects != 0;
     m_description->hasXmlTags = getPluginKey(library.getModuleName()) == u"eqfxml";
+    m_description->takesAreas = !library.has(qpf::drawPage);
     if (m_description->hasXmlTags)
         getDocument().prepareXmlTagsForExport();
     QPFReportRecord& report = *TRY(m_description->makeReportRecord(*getDataSource()));
@@ -221,6 +222,7 @@ KTCode ExportRouter::runExport()
     const bool readsAgain = DataSourceManager::of(document).isRefreshRequested(DataSourceManager::Subreports::included);
     if (readsAgain)
         document.notify(RDChange::regeneration);
+    mayHaveChanges |= readsAgain;
     const KTCode code = exportDocument();
     if (readsAgain)
         document.notify(RDChange::regeneration);
@@ -230,7 +232,7 @@ KTCode ExportRouter::runExport()
 KTCode ExportRouter::exportDocument()
 {
     const QPFFormatType type = findFormatType();
-    if (type != QPFFormatType::definition) {
+    if (type != QPFFormatType::definition && mayHaveChanges) {
         DSDataSourceBase* source = getDataSource();
         TRY(source->getDataSourceManager().checkForChanges(source, &getReportParameters()));
         m_source.set(source);

@@ -25,6 +25,8 @@ public:
     ~ExportRouter() override;
 
     KTCode runExport(); // call it once; it fails with userCancelled when it is cancelled
+    // Whether the report may have changed since its data source was obtained, as by a handler of the host's.
+    bool mayHaveChanges = true;
 
     // Lets the functions see the options that the two jobs have settled on.
     using ReadOptions = std::function<void(const QPOptions*)>;

@@ -84,5 +84,6 @@ KTCode RDExportSettings::runExport(RDExportOptionsRecord& options, const PFPageV
     const Run run = TRY(obtainViewSource(view));
     const DSDataSourceRefHold hold(*m_binding);
     auto router = TRY(ExportRouter::prepareExport(*run.source, *run.parameters, selection, m_dialogParent));
+    router->mayHaveChanges = m_hadListeners;
     return runRoute(*router, [&] { return router->runExport(); });
 }

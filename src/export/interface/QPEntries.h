@@ -41,6 +41,7 @@ QPStatus QPFPageNeededW(QPFJob*, std::uint32_t page, std::uint16_t* isNeeded);
 // A page format has one of these three. The first two hand over a page that plugins/pagereader reads.
 QPStatus QPFProcessPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const char16_t* path);
 QPStatus QPFProcessMemPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const void* bytes, std::uint32_t size);
+// The third is given pages to draw, and a report record without areas.
 QPStatus QPFDrawPageW(QPFJob*, std::uint32_t page, std::uint16_t isLast, const QPFPagePainter*);
 // Is called instead of QPFProcessMemPageW, with most of the page as values of the engine's own types. So it is only for
 // plug-ins that are built together with the engine. The plug-in may change the sections, but keeps nothing of them.

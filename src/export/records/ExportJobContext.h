@@ -17,6 +17,7 @@ public:
     std::uint16_t interfaceVersion = qpVersion::areaRecords;
     bool sortsObjects = false;
     bool hasXmlTags = false;
+    bool takesAreas = true; // a format whose pages are drawn doesn't look at the report's objects
 
     KTResult<QPFReportRecord*> makeReportRecord(const DSDataSourceBase&);
     const QPFTextRecord* makeTextRecord(const RDTextContent&, RDTextObject*);

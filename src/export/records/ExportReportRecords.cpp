@@ -59,7 +59,8 @@ QPFReportRecord& ExportJobContext::makeReportRecord(const View& view, const KTSt
     record.recordSelection = getFieldRecord(&definition.getRecordSelectionFormula());
     record.groupSelection = getFieldRecord(&definition.getGroupSelectionFormula());
     describeSorting(record, definition);
-    describeAreas(record, view);
+    if (takesAreas)
+        describeAreas(record, view);
 
     record.usesUniqueTagNames = definition.settings.usesUniqueTagNames;
     record.xmlSetting = definition.settings.xmlExportSetting;

@@ -9,7 +9,22 @@ namespace compound {
 struct WritingPlan;
 }
 
-// The bytes of a stream in a file, which lie there in one or more pieces and never change.
+// The file of a storage, whose content never changes. A short one is read at once, since its streams are read in many
+// small parts.
+class StoredFile {
+public:
+    explicit StoredFile(std::shared_ptr<const File> file);
+
+    std::uint64_t getLength() const { return m_length; }
+    HResult readAt(std::uint64_t position, void* buffer, std::size_t count, std::size_t& done) const;
+
+private:
+    std::shared_ptr<const File> m_file;
+    std::uint64_t m_length;
+    std::vector<std::byte> m_content; // empty unless the file is short
+};
+
+// The bytes of a stream in a file, which lie there in one or more pieces.
 class FileBytes final : public StreamBytes {
 public:
     struct Piece {
@@ -17,7 +32,7 @@ public:
         std::uint64_t position; // in the file
     };
 
-    FileBytes(std::shared_ptr<const File> file, std::uint64_t length, std::vector<Piece> pieces)
+    FileBytes(std::shared_ptr<const StoredFile> file, std::uint64_t length, std::vector<Piece> pieces)
         : m_file(std::move(file))
         , m_length(length)
         , m_pieces(std::move(pieces))
@@ -28,7 +43,7 @@ public:
     HResult readAt(std::uint64_t position, void* buffer, std::size_t count) const override;
 
 private:
-    std::shared_ptr<const File> m_file;
+    std::shared_ptr<const StoredFile> m_file;
     std::uint64_t m_length;
     std::vector<Piece> m_pieces; // none when the file is damaged there
 };

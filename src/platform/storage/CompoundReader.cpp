@@ -4,6 +4,29 @@
 
 namespace plat {
 
+StoredFile::StoredFile(std::shared_ptr<const File> file)
+    : m_file(std::move(file))
+    , m_length(m_file->getLength())
+{
+    constexpr std::size_t longest = 65536;
+    if (m_length > longest)
+        return;
+    m_content.resize(m_length);
+    std::size_t done = 0;
+    if (m_file->readAt(0, m_content.data(), m_content.size(), done).failed() || done < m_length)
+        m_content.clear(); // whoever needs the bytes will get the error
+}
+
+HResult StoredFile::readAt(std::uint64_t position, void* buffer, std::size_t count, std::size_t& done) const
+{
+    if (m_content.empty())
+        return resultOf(m_file->readAt(position, buffer, count, done));
+    done = std::min<std::uint64_t>(count, m_length - std::min(position, m_length));
+    if (done > 0)
+        std::memcpy(buffer, m_content.data() + position, done);
+    return S_OK;
+}
+
 HResult FileBytes::readAt(std::uint64_t position, void* buffer, std::size_t count) const
 {
     auto piece = std::upper_bound(m_pieces.begin(), m_pieces.end(), position,
@@ -17,8 +40,7 @@ HResult FileBytes::readAt(std::uint64_t position, void* buffer, std::size_t coun
         const std::size_t part = std::min<std::uint64_t>(count, end - position);
         const Piece& current = *std::prev(piece);
         std::size_t done = 0;
-        const HResult result =
-            resultOf(m_file->readAt(current.position + position - current.start, target, part, done));
+        const HResult result = m_file->readAt(current.position + position - current.start, target, part, done);
         if (failed(result))
             return result;
         if (done < part)
@@ -62,7 +84,7 @@ struct SectorTable {
 class CompoundReader {
 public:
     explicit CompoundReader(const std::shared_ptr<const File>& file)
-        : m_file(file)
+        : m_file(std::make_shared<const StoredFile>(file))
     {
     }
 
@@ -82,7 +104,7 @@ private:
     std::shared_ptr<FileBytes> locateSmall(std::uint32_t sector, std::uint64_t length);
     std::shared_ptr<FileBytes> streamOf(const Entry& entry);
 
-    const std::shared_ptr<const File>& m_file;
+    std::shared_ptr<const StoredFile> m_file;
     Header m_header {};
     std::uint32_t m_sectorSize = 0;
     std::uint32_t m_sectorCount = 0; // in the file; the last one may be cut
@@ -145,7 +167,7 @@ HResult CompoundReader::readTable()
     std::vector<std::uint32_t> part(perSector);
     for (std::uint32_t next = m_header.firstHeaderTableSector; sectors.size() < needed; next = part.back()) {
         std::size_t done = 0;
-        const HResult result = resultOf(m_file->readAt(positionOf(next), part.data(), m_sectorSize, done));
+        const HResult result = m_file->readAt(positionOf(next), part.data(), m_sectorSize, done);
         if (failed(result) || done < m_sectorSize)
             return STG_E_DOCFILECORRUPT;
         sectors.insert(sectors.end(), part.begin(), part.end() - 1);
@@ -249,7 +271,7 @@ HResult CompoundReader::readFolder(std::uint32_t firstElement, int depth, Folder
 HResult CompoundReader::read(Folder& root)
 {
     std::size_t done = 0;
-    HResult result = resultOf(m_file->readAt(0, &m_header, sizeof m_header, done));
+    HResult result = m_file->readAt(0, &m_header, sizeof m_header, done);
     if (failed(result))
         return result;
     if (done < sizeof m_header || m_header.signature != signature || m_header.byteOrder != byteOrderMark

@@ -345,10 +345,11 @@ HResult CompoundWriter::write(const Sink& sink)
 
 void CompoundWriter::moveStreamsTo(const std::shared_ptr<const File>& file)
 {
+    const auto stored = std::make_shared<const StoredFile>(file);
     for (compound::WritingPlan::Stream& stream : m_plan->streams) {
         const std::uint64_t length = stream.bytes->getLength();
         stream.data->moveBytes(stream.bytes,
-            std::make_shared<FileBytes>(file, length, std::vector<FileBytes::Piece> {{0, stream.position}}));
+            std::make_shared<FileBytes>(stored, length, std::vector<FileBytes::Piece> {{0, stream.position}}));
     }
 }
 
