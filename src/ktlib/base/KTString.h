@@ -115,7 +115,11 @@ private:
     std::u16string m_text;
 };
 
-inline KTString operator+(KTString a, std::u16string_view b) { return a += b; }
+inline KTString operator+(KTString a, std::u16string_view b)
+{
+    a += b;
+    return a;
+}
 
 template <>
 struct std::hash<KTString> {
