@@ -292,15 +292,16 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
     return out.record(RecordType::dimensions, Bytes().u32(0).u32(sheet.rowCount).u16(0).u16(sheet.columnCount).u16(0));
 }
 
-// Returns the place that lies so far behind the start of the first column.
-static Position locateAcross(const Setup& setup, std::size_t firstColumn, std::int32_t distance)
+// Returns the place that lies so far behind another.
+static Position locateAcross(const Setup& setup, Position start, double distance)
 {
     constexpr std::int32_t usualWidth = 960;
-    for (std::size_t column = firstColumn;; ++column) {
+    for (std::size_t column = start.index;; ++column) {
         const std::int32_t width =
             std::max(column < setup.columnWidths.size() ? setup.columnWidths[column] : usualWidth, 1);
+        distance += std::exchange(start.fraction, 0) * width;
         if (distance <= width || column + 1 >= maxColumns)
-            return {column, static_cast<double>(distance) / width};
+            return {column, distance / width};
         distance -= width;
     }
 }
@@ -311,7 +312,7 @@ Bytes Workbook::writeSheetTail(const Sheet& sheet, const Setup& setup)
     std::vector<PlacedPicture> placed = sheet.pictures;
     for (PlacedPicture& picture : placed) {
         if (picture.width > 0)
-            picture.right = locateAcross(setup, picture.left.index, picture.width);
+            picture.right = locateAcross(setup, picture.left, picture.width);
     }
     Bytes out = pictures.writeDrawing(placed);
     const int view = usualView | (setup.showsGridlines ? gridlines : 0) | (&sheet == &m_sheets[0] ? selected : 0);

@@ -1,5 +1,6 @@
 #include "plugins/worksheet/CellMaker.h"
 
+#include "platform/drawing/ScriptText.h"
 #include "plugins/documents/PageParts.h"
 #include "plugins/worksheet/NumberFormats.h"
 
@@ -8,6 +9,9 @@ namespace worksheet {
 namespace {
 
 using Overflow = xls::Style::Overflow;
+
+constexpr Twips besideText = 80; // what a cell needs of its width for itself
+constexpr Twips reserve = 32; // a part of a text's width, for programs that measure a little wider
 
 const pages::NumberFormat& getNumberFormat(const pages::Field& field)
 {
@@ -156,6 +160,13 @@ void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
     if (isNew) {
         entry->second = m_book.styles.addFont({std::u16string(font.face.view()), font.size, font.isBold, font.isItalic,
             font.isUnderlined, font.isStruckOut, font.colour});
+        constexpr std::int32_t usualWeight = 400, boldWeight = 700;
+        if (std::shared_ptr<const plat::Font>& measure = m_measures[entry->second]; !measure) {
+            measure = plat::findFont({.height = -font.size,
+                .weight = font.isBold ? boldWeight : usualWeight,
+                .italic = font.isItalic,
+                .face = std::u16string(font.face.view())});
+        }
     }
     cell.style.font = entry->second;
     cell.style.alignment = toAlignment(paragraphs[0].getShownAlignment());
@@ -165,6 +176,110 @@ void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
     const Twips room = isTurned(object) ? object.contentRect.width() : object.contentRect.height();
     if (std::holds_alternative<std::u16string>(cell.value) && room >= 2 * font.size)
         cell.style.overflow = Overflow::wraps;
+}
+
+Twips CellMaker::measure(const xls::Cell& cell, std::u16string_view text) const
+{
+    const auto found = m_measures.find(cell.style.font);
+    return found == m_measures.end() ? 0 : found->second->getWidth(text);
+}
+
+void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth) const
+{
+    using xls::Style;
+    constexpr Twips usualPadding = 60; // that cells have anyway
+    const bool isAtRight = cell.style.alignment == Style::Alignment::right;
+    // Figures are aligned closely enough by their cells.
+    if (cell.style.alignment != Style::Alignment::left && !(isAtRight && object.shift < 0))
+        return;
+    const pages::Extent text = getTextExtent(object);
+    const Twips width = object.text.isLaidOut ? text.right - text.left : measure(cell, getShownText(object));
+    const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
+    const Twips room = std::min(distance + usualPadding, cellWidth - width);
+    cell.style.indentation =
+        static_cast<std::uint8_t>(std::clamp(room / Style::indentationStep, 0, Style::mostIndentation));
+}
+
+CellMaker::Lines CellMaker::breakIntoLines(const xls::Cell& cell, std::u16string_view text, Twips width) const
+{
+    const std::vector<plat::CharacterBreak> characters = plat::findBreaks(text);
+    width = std::max(width, 1);
+    Lines lines;
+    Twips x = 0;
+    for (std::size_t start = 0, next = 1; next <= text.size(); ++next) {
+        if (next < text.size() && !characters[next].softBreak && !characters[next].whiteSpace)
+            continue;
+        const Twips word = measure(cell, text.substr(start, next - start));
+        lines.longestWord = std::max(lines.longestWord, word);
+        x += word;
+        if (x > width && !characters[start].whiteSpace) {
+            const std::int32_t fullLines = (word - 1) / width; // of a word that is too long for one
+            lines.count += (x > word ? 1 : 0) + fullLines;
+            x = word - fullLines * width;
+        }
+        start = next;
+    }
+    return lines;
+}
+
+Twips CellMaker::getCellWidth(const xls::Cell& cell, Twips textWidth)
+{
+    return textWidth + textWidth / reserve + besideText + cell.style.indentation * xls::Style::indentationStep;
+}
+
+Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& object) const
+{
+    if (isTurned(object) || !options.keepsFormats)
+        return 0;
+    const std::u16string text = getShownText(object);
+    const Twips frame = object.contentRect.width(); // the page cuts or breaks what is wider
+    const bool wraps = cell.style.overflow == Overflow::wraps;
+    const Twips widest = std::min(wraps ? breakIntoLines(cell, text, frame).longestWord : measure(cell, text), frame);
+    return getCellWidth(cell, widest);
+}
+
+Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips cellWidth) const
+{
+    constexpr double usualLine = 1.15, lineOfHighLetters = 1.5; // in parts of the font's size
+    if (isTurned(object) || object.text.paragraphs.empty())
+        return 0;
+    const bool wraps = cell.style.overflow == Overflow::wraps;
+    const bool showsLetters = !std::holds_alternative<double>(cell.value);
+    Twips room = cellWidth - besideText - cell.style.indentation * xls::Style::indentationStep;
+    room -= room / reserve;
+    const Twips frame = object.contentRect.height();
+    double height = 0;
+    double highestLine = 0;
+    std::int32_t linesOnPage = 0; // of a plain value
+    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
+        const double usualHeight = showsLetters && hasHighLetters(paragraph) ? lineOfHighLetters
+            : wraps                                                          ? usualLine
+                                                                             : 0;
+        std::int32_t lineCount = 0;
+        double lineHeight = 0;
+        std::u16string text;
+        for (const pages::Line& line : paragraph.lines) {
+            if (lineCount > 0 && line.top >= frame)
+                break; // its frame cuts it
+            lineHeight = std::max({lineHeight, 1. * getHeight(line), usualHeight * getLargestFont(line).size});
+            ++lineCount;
+            text += line.getText().view();
+        }
+        if (wraps)
+            lineCount = std::max(lineCount, breakIntoLines(cell, text, room).count);
+        if (wraps && !object.text.isLaidOut)
+            linesOnPage += breakIntoLines(cell, text, object.contentRect.width()).count;
+        height += lineHeight * lineCount;
+        highestLine = std::max(highestLine, lineHeight);
+    }
+    if (wraps && !object.text.isLaidOut) {
+        constexpr double tolerance = 0.1; // since the height of a line is an estimate
+        const double linesInFrame = std::floor(frame / (1. * getHeight(object.text.paragraphs[0])) + tolerance);
+        if (linesOnPage > linesInFrame) // its frame cuts it
+            height = std::min(height, highestLine * std::max(linesInFrame, 1.));
+    }
+    const Twips aboveAndBelow = wraps ? 40 : 30;
+    return height < 1 ? 0 : pages::limit(static_cast<std::int64_t>(std::min(height, 1e9))) + aboveAndBelow;
 }
 
 std::optional<std::size_t> CellMaker::addPicture(const pages::Object& object)
@@ -203,67 +318,16 @@ xls::Edge toEdge(VXLineStyle style, const pages::Border& border)
     return {};
 }
 
-void indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth)
+void shrinkIfHemmedIn(
+    xls::Style& style, const std::vector<bool>& isTaken, std::size_t firstColumn, std::size_t lastColumn)
 {
-    using xls::Style;
-    constexpr Twips usualPadding = 60; // that cells have anyway
-    const bool isAtRight = cell.style.alignment == Style::Alignment::right;
-    // Figures are aligned closely enough by their cells.
-    if (cell.style.alignment != Style::Alignment::left && !(isAtRight && object.shift < 0))
-        return;
-    const pages::Extent text = getTextExtent(object);
-    const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
-    const Twips room = std::min(distance + usualPadding, cellWidth - (text.right - text.left));
-    cell.style.indentation =
-        static_cast<std::uint8_t>(std::clamp(room / Style::indentationStep, 0, Style::mostIndentation));
-}
-
-Twips getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips cellWidth)
-{
-    constexpr Twips beside = 80;
-    constexpr double usualLine = 1.15, lineOfHighLetters = 1.5; // in parts of the font's size
-    constexpr double usedPartOfLine = 0.8; // where words are too long for its end
-    if (isTurned(object) || object.text.paragraphs.empty())
-        return 0;
-    const bool wraps = cell.style.overflow == Overflow::wraps;
-    const bool showsLetters = !std::holds_alternative<double>(cell.value);
-    const Twips room = std::max(cellWidth - beside - cell.style.indentation * xls::Style::indentationStep, 1);
-    const Twips frame = object.contentRect.height();
-    double height = 0;
-    double highestLine = 0;
-    double mostLines = 0;
-    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
-        const double usualHeight = showsLetters && hasHighLetters(paragraph) ? lineOfHighLetters
-            : wraps                                                          ? usualLine
-                                                                             : 0;
-        double lineCount = 0;
-        double lineHeight = 0;
-        double length = 0;
-        bool breaksElsewhere = false; // than on the page, since a line is wider than the cell
-        for (const pages::Line& line : paragraph.lines) {
-            if (lineCount > 0 && line.top >= frame)
-                break; // its frame cuts it
-            const Twips size = getLargestFont(line).size;
-            lineHeight = std::max({lineHeight, 1. * getHeight(line), usualHeight * size});
-            ++lineCount;
-            const pages::Extent text = getTextExtent(object, paragraph, line);
-            length += wraps ? text.right - text.left : 0;
-            breaksElsewhere = breaksElsewhere || (wraps && text.right - text.left > room);
-            mostLines += std::ceil(static_cast<double>(line.getText().getCharCount()) * size / room);
-        }
-        if (breaksElsewhere)
-            lineCount = std::max(lineCount, std::ceil(length / (room * usedPartOfLine)));
-        height += lineHeight * lineCount;
-        highestLine = std::max(highestLine, lineHeight);
-    }
-    // The lines of a plain value aren't known, but its frame has grown to hold them.
-    if (wraps && !object.text.isLaidOut) {
-        constexpr double tolerance = 0.1; // since the height of a line is an estimate
-        const double lineOnPage = getHeight(object.text.paragraphs[0]);
-        height = std::max(height, highestLine * std::min(std::floor(frame / lineOnPage + tolerance), mostLines));
-    }
-    const Twips aboveAndBelow = wraps ? 40 : 30;
-    return height < 1 ? 0 : pages::limit(static_cast<std::int64_t>(std::min(height, 1e9))) + aboveAndBelow;
+    using enum xls::Style::Alignment;
+    const bool isFollowed = lastColumn + 1 < isTaken.size() && isTaken[lastColumn + 1];
+    const bool isPreceded = firstColumn > 0 && isTaken[firstColumn - 1];
+    const bool isCut = (isFollowed && style.alignment != right)
+        || (isPreceded && (style.alignment == right || style.alignment == centre));
+    if (style.overflow == Overflow::spills && isCut)
+        style.overflow = Overflow::shrinks;
 }
 
 void paint(std::span<xls::Row> rows, const xls::Range& range, const pages::Border& border)

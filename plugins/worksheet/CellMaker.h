@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/drawing/Font.h"
 #include "plugins/pagereader/Page.h"
 #include "plugins/workbook/Workbook.h"
 
@@ -18,6 +19,14 @@ public:
     const Options options;
 
     xls::Cell makeCell(const pages::Object&); // without its border and background
+    // Indents a left-aligned text that begins behind the cell's place on the page, as far as there is room.
+    void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth) const;
+    static Twips getCellWidth(const xls::Cell&, Twips textWidth); // with all that a cell needs beside its text
+    // Returns the width at which a worksheet program breaks no word that the page shows whole, and has room for a text
+    // of one line. It is 0 without formats.
+    Twips getNeededWidth(const xls::Cell&, const pages::Object&) const;
+    // Returns the height at which it shows all lines that the page shows.
+    Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth) const;
     std::optional<std::size_t> addPicture(const pages::Object&); // nothing when it has no usable picture
     void beginPage(); // forgets what it knows by the addresses of the last page
 
@@ -27,18 +36,23 @@ private:
     bool putMoment(xls::Cell&, std::optional<pages::Date>, std::optional<pages::Time>, const pages::Field&);
     void putLook(xls::Cell&, const pages::Object&);
     std::uint16_t findFormat(const pages::Field&);
+    struct Lines {
+        std::int32_t count = 1;
+        Twips longestWord = 0;
+    };
+    // Breaks a paragraph as a worksheet program does.
+    Lines breakIntoLines(const xls::Cell&, std::u16string_view paragraph, Twips width) const;
+    Twips measure(const xls::Cell&, std::u16string_view) const;
 
     xls::Workbook& m_book;
     std::map<const pages::Font*, std::uint16_t> m_fonts;
+    std::map<std::uint16_t, std::shared_ptr<const plat::Font>> m_measures; // of the workbook's fonts, in twips
     std::map<std::pair<const pages::FieldFormat*, pages::ValueType>, std::uint16_t> m_formats;
     std::map<const plat::Picture*, std::optional<std::size_t>> m_pictures;
 };
 
-// Indents a left-aligned text that begins behind the cell's place on the page, as far as there is room.
-void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth);
-// Returns the height at which a worksheet program shows all lines that the page shows.
-Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth);
-
+// Has a text shrink to its cells when it would be cut, since others lie at the side to which it goes on.
+void shrinkIfHemmedIn(xls::Style&, const std::vector<bool>& isTaken, std::size_t firstColumn, std::size_t lastColumn);
 // Gives the cells of a range a background, and lines along its edges. The rows must have these cells.
 void paint(std::span<xls::Row>, const xls::Range&, const pages::Border&);
 xls::Edge toEdge(VXLineStyle, const pages::Border&);

@@ -111,10 +111,12 @@ void Layout::add(xls::Block block, std::span<const CellSource> sources)
     m_book.add(block);
 }
 
-void Layout::widenColumn(std::size_t column, Twips width)
+void Layout::widenColumns(std::size_t first, std::size_t last, Twips width)
 {
-    m_leastWidths.resize(std::max(m_leastWidths.size(), column + 1));
-    m_leastWidths[column] = std::clamp(width, m_leastWidths[column], widestColumn);
+    for (std::size_t column = first; column < last; ++column)
+        width -= getColumnWidth(column);
+    m_leastWidths.resize(std::max(m_leastWidths.size(), last + 1));
+    m_leastWidths[last] = std::clamp(width, m_leastWidths[last], widestColumn);
 }
 
 Twips Layout::getColumnWidth(std::size_t column) const

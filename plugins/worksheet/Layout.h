@@ -24,7 +24,8 @@ protected:
     virtual void arrange(const pages::Page&, Sections) = 0;
     virtual void beginSheet() { } // adds what each sheet begins with
     void add(xls::Block, std::span<const CellSource>);
-    void widenColumn(std::size_t column, Twips width); // to at least this, when the book is saved
+    // When the book is saved, the columns have at least this width together. The last one gets what they lack.
+    void widenColumns(std::size_t first, std::size_t last, Twips width);
     Twips getColumnWidth(std::size_t column) const; // as it is known by now
 
     // Returns the objects that decide the columns: those of the chosen area. If it has none, those of the others may.

@@ -15,8 +15,15 @@ class PageCells {
 public:
     PageCells(const Axis& columns, CellMaker&, const pages::Page&, Sections);
 
+    struct NeededWidth {
+        std::size_t firstColumn;
+        std::size_t lastColumn;
+        Twips width; // of them together
+    };
+
     xls::Block block;
     std::vector<CellSource> sources;
+    std::vector<NeededWidth> neededWidths;
 
 private:
     struct Item {
@@ -36,7 +43,6 @@ private:
     void drawLine(const pages::Box&);
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
-    bool isHemmedIn(const xls::Range&, xls::Style::Alignment) const;
     void fill(const Item&);
     void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
@@ -281,16 +287,6 @@ void PageCells::claimOtherCells(Item& item)
     }
 }
 
-// Whether a text that is longer than its cells would be cut, since others lie at the side to which it goes on.
-bool PageCells::isHemmedIn(const xls::Range& range, xls::Style::Alignment alignment) const
-{
-    using enum xls::Style::Alignment;
-    const std::vector<bool>& isTaken = m_isTaken[range.firstRow];
-    const bool isFollowed = range.lastColumn + 1 < isTaken.size() && isTaken[range.lastColumn + 1];
-    const bool isPreceded = range.firstColumn > 0 && isTaken[range.firstColumn - 1];
-    return (isFollowed && alignment != right) || (isPreceded && (alignment == right || alignment == centre));
-}
-
 void PageCells::fill(const Item& item)
 {
     const xls::Range& range = item.range;
@@ -310,11 +306,20 @@ void PageCells::fill(const Item& item)
         block.mergedRanges.push_back(range);
 
     const Twips left = m_columns.getStart(range.firstColumn);
-    const Twips width = m_columns.getStart(range.lastColumn + 1) - left;
-    indent(cell, *item.object, left - item.columnShift, width);
-    if (cell.style.overflow == xls::Style::Overflow::spills && isHemmedIn(range, cell.style.alignment))
-        cell.style.overflow = xls::Style::Overflow::shrinks;
-    Twips missing = getNeededHeight(cell, *item.object, width);
+    Twips width = m_columns.getStart(range.lastColumn + 1) - left;
+    m_cells.indent(cell, *item.object, left - item.columnShift, width);
+    shrinkIfHemmedIn(cell.style, m_isTaken[range.firstRow], range.firstColumn, range.lastColumn);
+    if (cell.style.overflow != xls::Style::Overflow::spills)
+        width = std::max(width, m_cells.getNeededWidth(cell, *item.object));
+    Twips missing = m_cells.getNeededHeight(cell, *item.object, width);
+    // A text that would take more lines than in its frame gets the width of that.
+    if (const Twips frame = CellMaker::getCellWidth(cell, item.object->contentRect.width()); width < frame) {
+        if (const Twips height = m_cells.getNeededHeight(cell, *item.object, frame); height < missing) {
+            width = frame;
+            missing = height;
+        }
+    }
+    neededWidths.push_back({range.firstColumn, range.lastColumn, width});
     for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
         missing -= block.rows[row].height;
     Twips& lastHeight = block.rows[range.lastRow].height;
@@ -322,16 +327,23 @@ void PageCells::fill(const Item& item)
     sources.push_back({range.firstRow, range.firstColumn, item.object, item.section});
 }
 
+// Texts may have raised the rows, but a picture keeps its size.
 void PageCells::addPicture(const pages::Object& object)
 {
     const TwipRect& rect = object.contentRect;
+    const std::optional picture = m_cells.addPicture(object);
+    if (!picture)
+        return;
     auto across = [&](Twips x) { return m_columns.locate(std::min(x, m_columns.getStart(xls::maxColumns) - 1)); };
-    auto down = [&](Twips y) { return m_rows.locate(std::min(y, m_rows.getStart(block.rows.size()) - 1)); };
-    if (const std::optional picture = m_cells.addPicture(object)) {
-        block.pictures.push_back(
-            {*picture, across(rect.left), down(rect.top), across(rect.right), down(rect.bottom - 1)});
-        widen(block.pictures.back().top.index, block.pictures.back().right.index);
-    }
+    xls::Position top = m_rows.locate(std::min(rect.top, m_rows.getStart(block.rows.size()) - 1));
+    double rest = top.fraction * m_rows.getSize(top.index); // of the distance from the start of the row
+    top.fraction = rest / block.rows[top.index].height;
+    std::size_t row = top.index;
+    for (rest += rect.height(); rest > block.rows[row].height && row + 1 < block.rows.size(); ++row)
+        rest -= block.rows[row].height;
+    const xls::Position bottom {row, std::min(rest / block.rows[row].height, 1.)};
+    block.pictures.push_back({*picture, across(rect.left), top, across(rect.right), bottom, rect.width()});
+    widen(row, block.pictures.back().right.index);
 }
 
 // These lie where a section was left out, or in the empty part of the page.
@@ -373,6 +385,8 @@ private:
         if (!m_options.pageBreaks)
             cells.block.columnBreaks.clear();
         add(std::move(cells.block), cells.sources);
+        for (const auto& [first, last, width] : cells.neededWidths)
+            widenColumns(first, last, width);
     }
 };
 

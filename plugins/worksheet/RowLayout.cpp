@@ -71,7 +71,7 @@ void RowLayout::beginSheet()
     if (!m_wanted.hasHeadings || m_columnObjects.empty())
         return;
     xls::Row row;
-    const xls::Style bold {.font = m_book.styles.addFont({.isBold = true})};
+    const xls::Style bold {.font = m_book.styles.addFont({.isBold = true}), .overflow = xls::Style::Overflow::shrinks};
     for (const QPFObjectRecord* object : m_columnObjects) {
         const bool isField = object->kind == QPFObjectKind::field;
         row.cells.push_back({isField ? getColumnName(*object->field->field) : object->name, bold});
@@ -172,7 +172,8 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
     cells.resize(std::max(cells.size(), column + 1));
     if (place.object) {
         cells[column] = m_cells.makeCell(*place.object);
-        widenColumn(column, place.object->rect.width());
+        const Twips needed = m_cells.getNeededWidth(cells[column], *place.object);
+        widenColumns(column, column, std::max(place.object->rect.width(), needed));
         raiseRow(block.rows[row], column, *place.object);
     }
     if (!m_wanted.keepsFormats)
@@ -187,7 +188,7 @@ void RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object&
 {
     if (!m_wanted.keepsFormats)
         return;
-    if (const Twips needed = getNeededHeight(row.cells[column], object, getColumnWidth(column));
+    if (const Twips needed = m_cells.getNeededHeight(row.cells[column], object, getColumnWidth(column));
         needed > usualRowHeight)
         row.height = std::clamp(needed, row.height, xls::maxRowHeight);
 }
@@ -232,17 +233,33 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
             const xls::OpenText open = m_book.addOpenText(*text);
             cells[column].value = m_openTexts[{std::u16string(object->name.view()), mainSection != nullptr}] = open;
         }
-        // In a narrower column, values shrink beyond reading. Texts count only where they make the column.
+        // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
         const bool isValue =
             object->field && (m_columnObjects.empty() || object->field->type < pages::ValueType::string);
-        if (isValue || m_columnsByName.contains(object->name.view()))
-            widenColumn(column, object->rect.width());
+        const bool decides = isValue || m_columnsByName.contains(object->name.view());
+        if (decides || cells[column].style.overflow == xls::Style::Overflow::wraps) {
+            widenColumns(column, column,
+                std::max(m_cells.getNeededWidth(cells[column], *object), decides ? object->rect.width() : 0));
+        }
         if (column < m_columnObjects.size() && m_columnObjects[column]->name == object->name.view())
-            indent(cells[column], *object, section.rect.left + m_columnObjects[column]->left, getColumnWidth(column));
+            m_cells.indent(
+                cells[column], *object, section.rect.left + m_columnObjects[column]->left, getColumnWidth(column));
         raiseRow(block.rows[0], column, *object);
         addPicture(block, *object, column, object == objects.back());
     }
+    for (xls::PlacedPicture& picture : block.pictures)
+        picture.bottom.fraction /= block.rows[0].height;
     if (m_wanted.keepsFormats) {
+        std::vector<bool> isTaken(cells.size());
+        for (const CellSource& source : sources)
+            isTaken[source.column] = true;
+        for (const CellSource& source : sources) {
+            const std::size_t column = source.column;
+            xls::Cell& cell = cells[column];
+            shrinkIfHemmedIn(cell.style, isTaken, column, column);
+            if (column >= m_columnObjects.size() && cell.style.overflow == xls::Style::Overflow::shrinks)
+                widenColumns(column, column, m_cells.getNeededWidth(cell, *source.object));
+        }
         paint(block.rows, {.lastColumn = cells.size() - 1}, {.background = section.background});
         for (const CellSource& source : sources)
             paint(block.rows, {0, 0, source.column, source.column}, source.object->border);
@@ -287,13 +304,10 @@ void RowLayout::addPicture(xls::Block& block, const pages::Object& object, std::
     const double widest = isLastInRow ? width : getColumnWidth(column);
     const double scale = std::min({1.0, widest / width, xls::maxRowHeight / height});
     Twips& rowHeight = block.rows[0].height;
-    const Twips oldHeight = rowHeight;
     rowHeight = std::max({rowHeight, usualRowHeight, static_cast<Twips>(height * scale)});
-    for (xls::PlacedPicture& earlier : block.pictures)
-        earlier.bottom.fraction *= static_cast<double>(oldHeight) / rowHeight;
     block.pictures.push_back({.picture = *picture,
         .left = {column},
-        .bottom = {0, height * scale / rowHeight},
+        .bottom = {0, height * scale}, // in twips until the row has its height
         .width = static_cast<Twips>(width * scale)});
 }
 

@@ -1,5 +1,6 @@
 #include "lumo/CMApplication.h"
 #include "lumo/RDReportDocumentProxy.h"
+#include "platform/drawing/Font.h"
 #include "plugins/documents/SampleReport.h"
 #include "plugins/records/ItemsReport.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -145,12 +146,55 @@ TEST_F(Worksheet, eachLineOfATextHasRoom)
     terms(u"Font").put(u"Size", 9);
     EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(sheet.cell_value(0, 0))")), 3 * 260);
 
+    // Two words fill a line on the page. A cell with room for only one would need more lines.
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    report(u"FormulaFields")[1].put(u"Text", u"'0000 0000 0000 0000 0000 0000'");
+    terms.put(u"Width", 1000);
+    EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(sheet.cell_value(0, 0))")), 3 * 200);
+    EXPECT_GE(std::stoi(read(vxEFTExcel97, "width(sheet.cell_value(0, 0))")), 1000);
+
     // The first lines fill the frame, but a cell needs some of its width for itself.
+    options.put(u"ExcelUseConstantColumnWidth", false);
     section(u"RH")(u"DeleteObject", terms);
     const Late digits = placeText(u"RH", u"000000 000000 000000 000000 000000");
     digits.put(u"Width", 1440);
     digits.put(u"CanGrow", true);
-    EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(sheet.cell_value(0, 0))")), 4 * 230);
+    EXPECT_GE(std::stoi(read(vxEFTExcel97, "height(sheet.cell_value(0, 0))")), 3 * 230);
+    EXPECT_GE(std::stoi(read(vxEFTExcel97, "width(sheet.cell_value(0, 0))")), 1440 + 60);
+}
+
+// Frames that touch each other and are as wide as their texts lie across the columns of the sheet.
+TEST_F(Worksheet, whatFitsItsFrameFitsItsCell)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    constexpr Twips left = 1081, oneLine = 240, severalLines = 700, padding = 60;
+    const struct {
+        const char16_t* text;
+        Twips height;
+    } cases[] = {
+        {u"Überseegebiete", severalLines},
+        {u"Überseegebiete", oneLine},
+        {u"1.234.567,89 EUR", oneLine},
+        {u"จันทบุรี", severalLines},
+        {u"الإسكندرية", severalLines},
+    };
+    for (const auto& [content, height] : cases) {
+        const Twips frame = plat::findFont({.height = -200, .face = u"Arial"})->getWidth(content);
+        const Late middle = placeText(u"RH", content, left);
+        middle(u"Font").put(u"Name", u"Arial");
+        middle(u"Font").put(u"Size", 10);
+        middle.put(u"Width", frame);
+        middle.put(u"Height", height);
+        const Late next = placeText(u"RH", u"next", left + frame);
+        const std::string cell = "('" + KTString(content).toUtf8() + "')";
+        EXPECT_GE(std::stoi(read(vxEFTExcel97, "width" + cell)), frame + padding) << cell;
+        // Here a heading of one line doesn't widen its column.
+        const std::string fits = "width" + cell + " >= " + std::to_string(frame + padding) + " or bool(style" + cell
+            + ".alignment.shrink_to_fit)";
+        EXPECT_EQ(read(vxEFTExcel80Tabular, fits), "True") << cell;
+        section(u"RH")(u"DeleteObject", middle);
+        section(u"RH")(u"DeleteObject", next);
+    }
 }
 
 TEST_F(Worksheet, textsKeepTheirIndentation)

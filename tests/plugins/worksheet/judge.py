@@ -48,6 +48,13 @@ def height(value):
     return sum(sheet.rowinfo_map[r].height for r in range(row, last))
 
 
+def width(value):
+    """Of its cell in twips, with those that are merged with it."""
+    row, column = find(value)
+    last = next((c2 for r1, _, c1, c2 in sheet.merged_cells if (r1, c1) == (row, column)), column + 1)
+    return sum(sheet.colinfo_map[c].width * 105 // 256 for c in range(column, last))
+
+
 def widths():
     """In tenths of an inch."""
     return [round(column.width * 105 / 256 / 144) for _, column in sorted(sheet.colinfo_map.items())]
