@@ -44,7 +44,7 @@ Ref<KTProxy> DBDatabaseDefinition::createProxy() { return makeProxy(*this); }
 
 void DBDatabaseDefinition::setReportFolder(const KTString& reportPath)
 {
-    const plat::PathParts parts = plat::splitPath(reportPath.isEmpty() ? reportPath : GetUNCPathName(reportPath));
+    const plat::PathParts parts = plat::splitPath(keepPath(reportPath, reportPath, {}));
     m_reportFolder = parts.drive + parts.folder;
 }
 

@@ -33,7 +33,7 @@ static KTString renameFiles(const KTString& connectionText, const KTString& from
 RDCubeFiles::RDCubeFiles(RDReportDocument& report, const KTString& newPath)
 {
     const KTString from = getCubeFolder(report.getPathName());
-    const KTString to = newPath.isEmpty() ? newPath : getCubeFolder(GetUNCPathName(newPath));
+    const KTString to = getCubeFolder(keepPath(newPath, newPath, {}));
     for (const RDReportDocument* document : report.getAllDocuments()) {
         for (const RDOLAPCubeManager::Cube& cube : document->getDefinition().getCubeManager().getCubes()) {
             const KTString former = cube->getConnectionText();
