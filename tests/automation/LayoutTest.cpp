@@ -226,15 +226,6 @@ TEST_F(Layout, groupsAreSortedAndCutByASummary)
     EXPECT_EQ(area(u"D").tryCall(u"GroupNumber"), resultOf(codes::notGroupArea));
 }
 
-TEST_F(Layout, theFirstGroupsAreThoseOfTheTotalThatSortsThem)
-{
-    const Late least = section(u"GF")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTMinimum, 0, 0);
-    const Late sum = report(u"SummaryFields")(u"Add", 1, u"{orders.amount}", +vxSTSum); // which nothing shows
-    report(u"GroupSortFields")(u"Add", sum, +vxDescendingOrder);
-    area(u"GH").put(u"TopOrBottomNGroupSortOrder", +vxTopNGroups);
-    EXPECT_EQ(listValues(section(u"GF"), least), "10 ");
-}
-
 TEST_F(Layout, aGroupDropsAConditionThatItsNewFieldLacks)
 {
     const Late group = area(u"GH");

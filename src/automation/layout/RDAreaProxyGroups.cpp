@@ -130,29 +130,23 @@ static bool sortsGroup(const RDSortField& sortField, const RDGroupAreaPair& grou
     return summary && summary->getGroup() == &group;
 }
 
-static RDSortField* findSortField(const RDReportSorting& sorting, const RDGroupAreaPair& group)
-{
-    const std::span<RDSortField* const> fields = sorting.getGroupFields();
-    auto found = std::ranges::find_if(fields, [&](RDSortField* field) { return sortsGroup(*field, group); });
-    return found == fields.end() ? nullptr : *found;
-}
-
 KTResult<RDAreaProxy::Sorting> RDAreaProxy::getSorting() const
 {
     const RDGroupAreaPair& group = *TRY(getGroup());
     const RDGroupOptions& options = group.getOptions();
     Sorting sorting {.discardsOthers = options.discardsOthers()};
-    const RDSortField* sortField = findSortField(getDefinition().sorting, group);
-    if (!sortField)
+    const std::span<RDSortField* const> sortFields = getDefinition().sorting.getGroupFields();
+    auto found = std::ranges::find_if(sortFields, [&](RDSortField* field) { return sortsGroup(*field, group); });
+    if (found == sortFields.end())
         return sorting;
 
     sorting.count = options.getStoredTopN();
     if (sorting.count != 0)
-        sorting.order = sortField->direction == vxDescendingOrder ? vxTopNGroups : vxBottomNGroups;
+        sorting.order = (*found)->direction == vxDescendingOrder ? vxTopNGroups : vxBottomNGroups;
     else
         sorting.order = options.getStoredTopPercent() == 0 ? vxAllGroupsSorted : vxUnknownGroupsSortOrder;
     if (sorting.order != vxAllGroupsSorted)
-        sorting.summary = sortField->getField();
+        sorting.summary = (*found)->getField();
     return sorting;
 }
 
@@ -173,9 +167,6 @@ KTCode RDAreaProxy::setSorting(Sorting sorting)
         break;
     case vxTopNGroups:
     case vxBottomNGroups:
-        // A host may have sorted all groups by a total before, also by one that isn't shown.
-        if (const RDSortField* present = findSortField(getDefinition().sorting, group); !sorting.summary && present)
-            sorting.summary = present->getField();
         if (std::vector<RDSummaryFieldDefinition*> shown = group.getShownSummaryFields(); !sorting.summary) {
             if (shown.empty())
                 return KTRStoreError(codes::invalidSummaryField);
