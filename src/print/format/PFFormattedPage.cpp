@@ -59,12 +59,11 @@ void PFFormattedPage::finish(const DSReportDefinitionInterface& definition)
 }
 
 // Sections outside columns reach to the right edge of the last horizontal page, or of a subreport's frame, which only
-// grids widen. What sticks out by a point or less was meant to fit, and makes no page.
+// grids widen.
 void PFFormattedPage::widenSections()
 {
-    constexpr Twips rounding = 20;
     const Twips contentWidth = isEmbedded ? std::max(bodySize.width, getWidthOfGrids()) : getContentWidth();
-    const Twips pageCount = isEmbedded ? 1 : std::max((contentWidth - rounding - 1) / bodySize.width + 1, 1);
+    const Twips pageCount = isEmbedded ? 1 : std::max((contentWidth - 1) / bodySize.width + 1, 1);
     m_horizontalPageCount = static_cast<std::uint32_t>(pageCount);
     for (const auto& section : m_sections) {
         if (section->isEmptyMarker() || section->getInfo().usesColumnLayout)

@@ -100,17 +100,6 @@ TEST_F(Pictures, fromFilesAreSavedWithTheData)
     EXPECT_EQ(firstColours(second), expected);
 }
 
-TEST_F(Pictures, makeAPageToTheRightUnlessTheyWereRounded)
-{
-    for (const auto& [right, pageCount] : {std::pair {3000, 1U}, {3002, 1U}, {3100, 2U}, {6002, 2U}}) {
-        TestPages run(data, {3000, 1200});
-        RDSection& details = run.use(run.report.details());
-        run.report.definition.insertObject(
-            std::make_unique<RDBlobFieldObject>(details, run.field(u"name")), details, {0, 0, right, 300});
-        EXPECT_EQ(run.page(1)->getHorizontalPageCount(), pageCount) << right;
-    }
-}
-
 TEST_F(Pictures, thatAreDamagedInTheReportFileAreMissing)
 {
     {
