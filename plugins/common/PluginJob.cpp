@@ -1,7 +1,9 @@
 #include "plugins/common/PluginJob.h"
 
+#include "export/interface/QPEntries.h"
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
+#include "platform/threads/ServerWaitMarks.h"
 
 #include <cerrno>
 
@@ -58,4 +60,10 @@ QPStatus PluginJob::encode(const void** encoded, std::uint16_t* length)
         *encoded = m_encodedOptions.data();
         *length = static_cast<std::uint16_t>(m_encodedOptions.size());
     });
+}
+
+QPStatus QPMarkServerWaits(void (*begin)(), void (*end)())
+{
+    plat::alsoUseServerWaitMarks({begin, end});
+    return QPStatus::ok;
 }

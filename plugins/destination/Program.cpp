@@ -1,14 +1,16 @@
 #include "plugins/destination/Program.h"
 
 #include "platform/files/Text.h"
+#include "platform/threads/ServerWait.h"
 #include "plugins/common/PluginJob.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <future>
 #include <thread>
 
 static std::optional<pid_t> start(std::vector<std::string>& arguments, std::optional<int> input)
@@ -41,6 +43,24 @@ static bool waitFor(pid_t process)
     return WIFEXITED(status) && WEXITSTATUS(status) == 0;
 }
 
+// Returns false if it still runs after `patience`. Without one, a cancel ends the wait, and the process.
+static bool hasEnded(pid_t process, std::optional<std::chrono::milliseconds> patience)
+{
+    const auto program = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
+    if (program < 0) // The host ignores the end of its children, and this one is gone.
+        return true;
+    std::optional<plat::ServerWait> wait;
+    if (!patience)
+        wait.emplace();
+    pollfd entry {.fd = program, .events = POLLIN, .revents = 0};
+    int count = 0;
+    do
+        count = poll(&entry, 1, patience ? static_cast<int>(patience->count()) : -1);
+    while (count < 0 && errno == EINTR);
+    close(program);
+    return count != 0;
+}
+
 void runProgram(
     std::vector<std::string> arguments, std::optional<int> input, std::optional<std::chrono::milliseconds> patience)
 {
@@ -48,12 +68,8 @@ void runProgram(
     const std::optional<pid_t> process = start(arguments, input);
     if (!process)
         throw PluginError {u"The program " + name + u" could not be started."};
-
-    std::packaged_task<bool(pid_t)> waiter(waitFor);
-    std::future<bool> hasSucceeded = waiter.get_future();
-    std::thread(std::move(waiter), *process).detach();
-    if (patience && hasSucceeded.wait_for(*patience) == std::future_status::timeout)
-        return;
-    if (!hasSucceeded.get())
+    if (!hasEnded(*process, patience))
+        std::thread(waitFor, *process).detach();
+    else if (!waitFor(*process))
         throw PluginError {u"The program " + name + u" reported a failure."};
 }

@@ -1,6 +1,7 @@
 #include "plugins/odbc/OdbcTable.h"
 
 #include "platform/files/Text.h"
+#include "platform/threads/ServerWait.h"
 #include "plugins/common/PluginJob.h"
 
 #include <charconv>
@@ -38,6 +39,7 @@ OdbcTable::OdbcTable()
 
 OdbcTable::~OdbcTable()
 {
+    const plat::ServerWait wait;
     m_insert.reset();
     if (!m_isConnected)
         return;
@@ -142,8 +144,12 @@ static bool setRowCount(SQLHANDLE statement, SQLULEN count)
 
 void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>& columns)
 {
-    m_connection->check(SQLConnectW(*m_connection, toOdbc(options.dataSource), SQL_NTS, toOdbc(options.user), SQL_NTS,
-        toOdbc(options.password), SQL_NTS));
+    const plat::ServerWait wait;
+    {
+        const plat::ServerWaitLimit limit {std::chrono::seconds(30)};
+        m_connection->check(SQLConnectW(*m_connection, toOdbc(options.dataSource), SQL_NTS, toOdbc(options.user),
+            SQL_NTS, toOdbc(options.password), SQL_NTS));
+    }
     m_isConnected = true;
     SQLSetConnectAttrW(*m_connection, SQL_ATTR_AUTOCOMMIT, reinterpret_cast<SQLPOINTER>(SQL_AUTOCOMMIT_OFF), 0);
 
@@ -243,6 +249,7 @@ void OdbcTable::sendRows()
 {
     if (m_waitingRows == 0)
         return;
+    const plat::ServerWait wait;
     if (m_rowsAtOnce > 1)
         setRowCount(*m_insert, m_waitingRows);
     for (SQLUSMALLINT number = 1; Parameter & parameter : m_parameters) {
@@ -267,6 +274,7 @@ void OdbcTable::sendRows()
 void OdbcTable::commit()
 {
     sendRows();
+    const plat::ServerWait wait;
     m_connection->check(SQLEndTran(SQL_HANDLE_DBC, *m_connection, SQL_COMMIT));
     m_uncommittedName.clear();
 }

@@ -256,6 +256,44 @@ public:
         m_relay.endSilence();
     }
 
+    // Exports records into new tables of the server, whose answers end at a point of some of the exports.
+    void tryTables(int usualPoints, int remainder, int workerCount)
+    {
+        const IgnoreLeaks ignoreLeaks; // MariaDB's driver loses a few bytes whenever it is told the number of rows.
+        const std::string source = "port" + std::to_string(m_relay.getPort());
+        std::string settings = m_shop.getConnection(m_relay);
+        std::ranges::replace(settings, ';', '\n');
+        std::ofstream(std::getenv("ODBCINI"), std::ios::app) << "[" + source + "]\n" + settings + "\n";
+
+        const OpenReport opened(m_folder / "statement.rpt");
+        ServerShop::logOn(opened);
+        opened.report(u"ReadRecords");
+        const Late options = opened.report(u"ExportOptions");
+        options.put(u"FormatType", std::int32_t {vxEFTODBC});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"ODBCDataSourceName", text(source));
+        options.put(u"ODBCDataSourceUserID", u"tester");
+        options.put(u"ODBCDataSourcePassword", u"secret");
+        int tableCount = 0;
+        auto exportTable = [&] {
+            options.put(u"ODBCExportTableName", text(source + "_" + std::to_string(++tableCount)));
+            opened.report.as<IReport>()->Export(false);
+            return opened.getProgress();
+        };
+        m_pieces = 0;
+        EXPECT_EQ(exportTable(), vxPrintingCompleted) << plat::toUtf8(plat::takeErrorDescription().view());
+        int number = 0;
+        for (const int point : choosePoints(m_pieces, usualPoints)) {
+            if (number++ % workerCount != remainder)
+                continue;
+            SCOPED_TRACE(point);
+            strike(opened, Relay::Fate::silence, point, [&] { m_failures += exportTable() != vxPrintingCompleted; });
+            EXPECT_NE(opened.getProgress(), vxPrintingFailed);
+            EXPECT_EQ(exportTable(), vxPrintingCompleted) << "when the server is back";
+            ++m_tried;
+        }
+    }
+
     int getTried() const { return m_tried; }
     int getFailures() const { return m_failures; }
 
@@ -413,6 +451,15 @@ void failQuestions(const ServerShop& shop, Relay::Fate fate)
     });
 }
 
+void exportToSilence(const ServerShop& shop)
+{
+    const ScratchFolder folder;
+    setenv("ODBCINI", (folder / "odbc.ini").c_str(), 1);
+    failInThreads(
+        shop, [](Worker& worker, int remainder, int workerCount) { worker.tryTables(8, remainder, workerCount); });
+    unsetenv("ODBCINI");
+}
+
 } // namespace
 
 TEST_P(DyingFile, underPages) { loseDatabase(path, asPdf, 3, logOn); }
@@ -431,5 +478,7 @@ TEST(BusyServer, losesQuestionsToPostgreSql) { failQuestions(getPostgreSqlShop()
 TEST(BusyServer, losesQuestionsToMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::cut); }
 TEST(BusyServer, getsNoAnswerFromPostgreSql) { failQuestions(getPostgreSqlShop(), Relay::Fate::silence); }
 TEST(BusyServer, getsNoAnswerFromMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::silence); }
+TEST(BusyServer, takesNoTableOnPostgreSql) { exportToSilence(getPostgreSqlShop()); }
+TEST(BusyServer, takesNoTableOnMariaDb) { exportToSilence(getMariaDbShop()); }
 TEST(BusyServer, letsReportsOfPostgreSqlClose) { Worker(getPostgreSqlShop()).closeInSilence(); }
 TEST(BusyServer, letsReportsOfMariaDbClose) { Worker(getMariaDbShop()).closeInSilence(); }

@@ -11,6 +11,9 @@ extern "C" {
 
 // A library that has this entry may be called on any thread, and run several jobs at the same time.
 void QPIsThreadSafe();
+// Optional. The plug-in calls the two functions around whatever waits for a server, on the thread on which it was
+// called. The engine ends such a wait ten seconds after a cancel, by shutting the connection.
+QPStatus QPMarkServerWaits(void (*begin)(), void (*end)());
 // Optional. Describes a format or a destination to the user; null for an unknown index. The result stays valid.
 const struct QPOptionForm* QPGetOptionForm(std::uint32_t index);
 

@@ -182,7 +182,7 @@ private:
     {
         static constexpr const QPEntryName* entries[] = {&initialize, &terminate, &getVersion, &getDestinations,
             &initJob, &termJob, &encodeOptions, &decodeOptions, &freeOptions, &deliver, &errorText, &widen,
-            &widenIndexed, &narrow, &narrowIndexed, &qpGetOptionForm};
+            &widenIndexed, &narrow, &narrowIndexed, &qpGetOptionForm, &qpMarkServerWaits};
         static constexpr std::uint16_t versions[] = {0x100, 0x500};
         if (!findEntries(entries) || !(has(widen) || has(widenIndexed)) || !(has(narrow) || has(narrowIndexed)))
             return KTRStoreError(codes::pluginStartFailed, {}, getModuleName());

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
+#include "platform/threads/ServerWaitMarks.h"
 
 bool ExportPluginLibrary::findEntries(Entries entries)
 {
@@ -26,6 +27,8 @@ KTCode ExportPluginLibrary::start(const Start& how)
         call(how.terminate);
         return KTRStoreError(codes::pluginVersionRefused, {}, getModuleName());
     }
+    const plat::ServerWaitMarks marks = plat::getServerWaitMarks();
+    call(qpMarkServerWaits, marks.begin, marks.end);
     m_terminate = &how.terminate;
     return success;
 }
@@ -61,7 +64,7 @@ KTCode ExportFormatLibrary::initializeDLL()
         &getExportFormats, &initExportFormat, &termExportFormat, &encodeFormatOptions, &decodeFormatOptions,
         &freeFormatOptions, &startJob, &endJob, &processRecord, &processRecordEx, &getJobConfiguration, &getPageN,
         &getNPageRanges, &getNthPageRange, &pageNeeded, &processPage, &processMemPage, &processPageSections,
-        &qpf::getErrorText, &drawPage, &qpGetOptionForm};
+        &qpf::getErrorText, &drawPage, &qpGetOptionForm, &qpMarkServerWaits};
     static constexpr std::uint16_t versions[] = {0x100, 0x452, 0x500, 0x800, 0x801, 0x806};
     if (!findEntries(entries))
         return KTRStoreError(codes::formatEntryMissing, {}, getModuleName());

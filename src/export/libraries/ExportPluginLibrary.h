@@ -73,9 +73,11 @@ private:
     const QPEntry<QPStatus()>* m_terminate = nullptr;
 };
 
-// Formats and destinations have the same entry.
+// Formats and destinations have the same entries.
 inline constexpr QPEntry<decltype(QPGetOptionForm)> qpGetOptionForm {
     "QPGetOptionForm", 28, QPEntryName::Need::optional};
+inline constexpr QPEntry<decltype(QPMarkServerWaits)> qpMarkServerWaits {
+    "QPMarkServerWaits", 30, QPEntryName::Need::optional};
 
 namespace qpf {
 inline constexpr auto optional = QPEntryName::Need::optional;

@@ -59,7 +59,7 @@ PrintQueues& loadSystemQueues()
 
 } // namespace
 
-PrintQueues& getPrintQueues()
+static PrintQueues& findQueues()
 {
     if (replacement)
         return *replacement;
@@ -70,6 +70,8 @@ PrintQueues& getPrintQueues()
     isLoaded = true;
     return system;
 }
+
+PrintQueuesCall getPrintQueues() { return PrintQueuesCall(findQueues()); }
 
 void setPrintQueues(std::unique_ptr<PrintQueues> queues) { replacement = std::move(queues); }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/drawing/Geometry.h"
+#include "platform/threads/ServerWait.h"
 
 // The interface to the system's print service. Tests replace it with their own.
 namespace plat {
@@ -51,7 +52,21 @@ public:
     virtual bool print(std::u16string_view queue, const PrintJob&, const File& document) = 0;
 };
 
-PrintQueues& getPrintQueues();
+// Gives access for one call, in which the service may stay silent.
+class PrintQueuesCall {
+public:
+    explicit PrintQueuesCall(PrintQueues& queues)
+        : m_queues(queues)
+    {
+    }
+    PrintQueues* operator->() const { return &m_queues; }
+
+private:
+    PrintQueues& m_queues;
+    const ServerWait m_wait;
+};
+
+PrintQueuesCall getPrintQueues();
 void setPrintQueues(std::unique_ptr<PrintQueues>); // null restores the system's service
 
 } // namespace plat

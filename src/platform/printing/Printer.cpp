@@ -13,7 +13,7 @@ static PrinterNames namesOf(const PrintQueue& queue)
 
 static std::optional<PrintQueue> findQueue(std::u16string_view device)
 {
-    std::vector<PrintQueue> queues = getPrintQueues().getQueues();
+    std::vector<PrintQueue> queues = getPrintQueues()->getQueues();
     auto found =
         std::ranges::find_if(queues, [&](const PrintQueue& queue) { return equalsIgnoreCase(queue.name, device); });
     if (device.empty() || found == queues.end())
@@ -24,7 +24,7 @@ static std::optional<PrintQueue> findQueue(std::u16string_view device)
 std::vector<PrinterNames> getPrinters()
 {
     std::vector<PrinterNames> printers;
-    for (const PrintQueue& queue : getPrintQueues().getQueues())
+    for (const PrintQueue& queue : getPrintQueues()->getQueues())
         printers.push_back(namesOf(queue));
     return printers;
 }
@@ -49,7 +49,7 @@ DeviceMode getDefaultMode(std::u16string_view device)
 {
     std::optional<Size> sheet;
     if (!device.empty())
-        sheet = getPrintQueues().getDefaultSheet(device);
+        sheet = getPrintQueues()->getDefaultSheet(device);
     if (!sheet) {
         const bool isMetric = getLocaleItem(userDefaultLocale, LocaleItem::measure) != u"1";
         sheet = findPaperSize(isMetric ? a4Paper : letterPaper);
@@ -70,7 +70,7 @@ DeviceMode getDefaultMode(std::u16string_view device)
 
 std::optional<SheetMargins> getPrinterMargins(std::u16string_view device, const DeviceMode& mode)
 {
-    std::optional<SheetMargins> margins = getPrintQueues().getMargins(device, mode.getSheetSize());
+    std::optional<SheetMargins> margins = getPrintQueues()->getMargins(device, mode.getSheetSize());
     // A landscape page is turned a quarter to the left on its sheet.
     if (margins && mode.isLandscape())
         return SheetMargins {margins->bottom, margins->left, margins->top, margins->right};

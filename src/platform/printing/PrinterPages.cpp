@@ -128,7 +128,7 @@ bool PrinterPages::endDocument(Ending ending)
     if (ending == Ending::finish && m_writer->finish({.title = m_name})) {
         succeeded = m_replacement
             ? !m_replacement->commit(FileReplacement::Content::canBeMadeAgain).failed()
-            : getPrintQueues().print(m_device, {m_name, m_mode.getSheetSize(), findSource(), getOptions()}, m_scratch);
+            : getPrintQueues()->print(m_device, {m_name, m_mode.getSheetSize(), findSource(), getOptions()}, m_scratch);
     }
     drop();
     return succeeded;
@@ -163,7 +163,7 @@ std::string PrinterPages::findSource() const
     const PaperSource* source = std::ranges::find(paperSources, m_mode.source, &PaperSource::number);
     if (source != std::end(paperSources)) {
         for (const char* name : source->names) {
-            if (name && getPrintQueues().hasSource(m_device, name))
+            if (name && getPrintQueues()->hasSource(m_device, name))
                 return name;
         }
     }

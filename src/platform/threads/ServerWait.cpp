@@ -1,8 +1,10 @@
 #include "platform/threads/ServerWait.h"
 
 #include "platform/threads/ConnectionHold.h"
+#include "platform/threads/ServerWaitMarks.h"
 
 #include <condition_variable>
+#include <csignal>
 #include <fcntl.h>
 #include <fstream>
 #include <iterator>
@@ -28,6 +30,7 @@ struct Waits {
     std::mutex mutex;
     std::vector<Wait> all;
     std::vector<LazyServerWaitLimit*> limits; // that may still have to begin
+    ServerWaitMarks outer {}; // null in the engine itself
 };
 
 Waits& getWaits()
@@ -48,26 +51,39 @@ Wait makeWait()
 
 void ServerWait::workFor(std::uint32_t threadId) { worksFor = threadId; }
 
-ServerWait::ServerWait()
+static void beginWait()
 {
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
+    if (waits.outer.begin)
+        waits.outer.begin();
     try {
         const Wait& wait = waits.all.emplace_back(makeWait());
-        for (LazyServerWaitLimit* limit : waits.limits) {
-            if (limit->m_threadId == wait.owner && !limit->m_limit)
-                limit->m_limit.emplace(wait.owner, limit->m_patience);
-        }
+        for (LazyServerWaitLimit* limit : waits.limits)
+            limit->noteWait(wait.owner);
     } catch (const std::exception&) { // Destructors wait, too. Without memory or another thread, this has no limit.
     }
 }
 
-ServerWait::~ServerWait()
+static void endWait()
 {
     Waits& waits = getWaits();
     const std::scoped_lock lock(waits.mutex);
+    if (waits.outer.end)
+        waits.outer.end();
     if (auto found = std::ranges::find(waits.all, makeWait()); found != waits.all.end())
         waits.all.erase(found);
+}
+
+ServerWait::ServerWait() { beginWait(); }
+ServerWait::~ServerWait() { endWait(); }
+
+ServerWaitMarks getServerWaitMarks() { return {beginWait, endWait}; }
+
+void alsoUseServerWaitMarks(ServerWaitMarks marks)
+{
+    const std::scoped_lock lock(getWaits().mutex);
+    getWaits().outer = marks;
 }
 
 static std::vector<Wait> getCurrentWaits()
@@ -101,7 +117,8 @@ static std::optional<SystemCall> readSystemCall(std::uint32_t threadId)
     return file ? std::optional(call) : std::nullopt;
 }
 
-static int findAwaitedSocket(const SystemCall& call)
+// Returns a socket, or the pidfd of a program.
+static int findAwaited(const SystemCall& call)
 {
     const int descriptor = static_cast<int>(call.arguments[0]);
     switch (call.number) {
@@ -133,18 +150,19 @@ static int findAwaitedSocket(const SystemCall& call)
     }
 }
 
-// Returns false if the thread isn't asleep on a connection.
-static bool endWait(const Wait& wait)
+// Returns false if the thread isn't asleep on a connection or for the end of a program.
+static bool interrupt(const Wait& wait)
 {
     const std::optional<SystemCall> call = readSystemCall(wait.threadId);
     if (!call)
         return false;
-    // The copy stays the same socket, whatever the thread does next.
-    const int copy = fcntl(findAwaitedSocket(*call), F_DUPFD_CLOEXEC, 0);
+    // The copy stays the same, whatever the thread does next.
+    const int copy = fcntl(findAwaited(*call), F_DUPFD_CLOEXEC, 0);
     if (copy < 0)
         return false;
     const bool isAwaited = readSystemCall(wait.threadId) == call && std::ranges::count(getCurrentWaits(), wait) > 0;
-    const bool isEnded = isAwaited && shutdown(copy, SHUT_RDWR) == 0;
+    const bool isEnded =
+        isAwaited && (shutdown(copy, SHUT_RDWR) == 0 || syscall(SYS_pidfd_send_signal, copy, SIGTERM, nullptr, 0) == 0);
     close(copy);
     return isEnded;
 }
@@ -193,7 +211,7 @@ private:
         Outcome outcome = Outcome::noWait;
         for (const Wait& wait : getCurrentWaits()) {
             if (m_isLimited(wait.threadId, wait.owner))
-                outcome = std::max(outcome, endWait(wait) ? Outcome::ended : Outcome::stillWaiting);
+                outcome = std::max(outcome, interrupt(wait) ? Outcome::ended : Outcome::stillWaiting);
         }
         if (outcome == Outcome::ended)
             m_vainTries = 0;
@@ -274,6 +292,12 @@ LazyServerWaitLimit::LazyServerWaitLimit(Milliseconds patience)
 {
     const std::scoped_lock lock(getWaits().mutex);
     getWaits().limits.push_back(this);
+}
+
+void LazyServerWaitLimit::noteWait(std::uint32_t owner)
+{
+    if (owner == m_threadId && !m_limit)
+        m_limit.emplace(owner, m_patience);
 }
 
 LazyServerWaitLimit::~LazyServerWaitLimit()

@@ -41,9 +41,9 @@ public:
     LazyServerWaitLimit(const LazyServerWaitLimit&) = delete;
     LazyServerWaitLimit& operator=(const LazyServerWaitLimit&) = delete;
 
-private:
-    friend class ServerWait;
+    void noteWait(std::uint32_t owner); // begins the limit if that wait is the first one
 
+private:
     const std::uint32_t m_threadId;
     const Milliseconds m_patience;
     std::optional<ServerWaitLimit> m_limit;

@@ -6,6 +6,10 @@
 #include "platform/printing/Printer.h"
 
 #include <filesystem>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
 
 namespace plat {
 namespace {
@@ -113,6 +117,23 @@ TEST(Printer, printsToAFileWithoutAnyService)
 
     pages = createPages(u"", {});
     EXPECT_FALSE(pages->startDocument(u"Report", u"/no/such/folder/out.pdf"));
+}
+
+TEST(Printer, aSilentServiceIsGivenUpAfterACancel)
+{
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address {};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(listen(listener, 9), 0);
+    ASSERT_EQ(getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size), 0);
+    setenv("CUPS_SERVER", ("127.0.0.1:" + std::to_string(ntohs(address.sin_port))).c_str(), 1);
+    std::thread([] { // CUPS remembers the server for each thread.
+        const ServerWaitLimit limit(Milliseconds {20});
+        EXPECT_TRUE(getPrinters().empty());
+        EXPECT_FALSE(getPrinterMargins(u"Office", {}));
+    })
+        .join();
+    close(listener);
 }
 
 } // namespace

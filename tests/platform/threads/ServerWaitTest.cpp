@@ -6,7 +6,10 @@
 #include <netinet/in.h>
 #include <optional>
 #include <poll.h>
+#include <spawn.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -118,6 +121,24 @@ TEST(ServerWaitLimit, endsMarkedWaitsAndNoOthers)
     EXPECT_FALSE(waitForSilence(inBackground(read), false));
     EXPECT_TRUE(waitForSilence(inBackground(pollFor(300)), false, true));
     EXPECT_FALSE(waitForSilence(read, true, true));
+}
+
+TEST(ServerWaitLimit, endsAProgram)
+{
+    char name[] = "sleep", time[] = "60";
+    char* arguments[] = {name, time, nullptr};
+    pid_t process = 0;
+    ASSERT_EQ(posix_spawnp(&process, name, nullptr, nullptr, arguments, environ), 0);
+    pollfd end {.fd = static_cast<int>(syscall(SYS_pidfd_open, process, 0)), .events = POLLIN, .revents = 0};
+    {
+        const ServerWaitLimit limit(Milliseconds {20});
+        const ServerWait wait;
+        EXPECT_EQ(poll(&end, 1, -1), 1);
+    }
+    close(end.fd);
+    int status = 0;
+    EXPECT_EQ(waitpid(process, &status, 0), process);
+    EXPECT_TRUE(WIFSIGNALED(status));
 }
 
 TEST(ServerWaitLimit, endsStreamsWithoutAnEndAndNoOthers)

@@ -67,6 +67,28 @@ TEST_F(Destinations, mailCarriesEveryFileOfAnHtmlDocument)
         testing::AllOf(HasSubstr("filename=items.html"), HasSubstr("filename=items.page3.html")));
 }
 
+// It may wait for a mail server that stays silent.
+TEST_F(Destinations, aCancelEndsTheMailProgram)
+{
+    std::ofstream(folder / "sendmail") << "#!/bin/sh\necho > " << folder / "started"
+                                       << "\nexec sleep 60\n";
+    choose(vxEDTEMailMAPI);
+    options.put(u"MailToList", u"a@x.org");
+    options.put(u"FormatType", std::int32_t {vxEFTText});
+    const Ref<IReport> typed = report.as<IReport>();
+    std::chrono::steady_clock::time_point cancelled;
+    std::jthread watch([&] {
+        while (!std::filesystem::exists(folder / "started"))
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        cancelled = std::chrono::steady_clock::now();
+        EXPECT_EQ(typed->CancelPrinting(), plat::S_OK);
+    });
+    EXPECT_EQ(typed->Export(false), plat::S_OK);
+    watch.join();
+    EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(15));
+    EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
+}
+
 TEST_F(Destinations, theOpenerGetsAFileThatStays)
 {
     const std::string expected = exportAs(vxEFTText);
