@@ -7,6 +7,7 @@
 #include "history/Design.h"
 
 #include <chrono>
+#include <ranges>
 #include <regex>
 #include <sys/syscall.h>
 
@@ -196,10 +197,12 @@ void Comparison::changeStructure()
     const auto last =
         std::ranges::find_if(first, parts.end(), [](const Part& part) { return part.kind != Part::Kind::group; });
     const auto count = static_cast<int>(last - first);
-    const int moved = m_draw.below(count);
-    const int other = m_draw.below(count);
-    if (count > 0)
-        std::swap(first[moved], first[other]);
+    std::vector<std::array<int, 2>> swaps(count > 0 ? static_cast<std::size_t>(m_draw.below(4)) : 0);
+    for (auto& [group, other] : swaps) {
+        group = m_draw.below(count);
+        other = m_draw.below(count);
+        std::swap(first[group], first[other]);
+    }
 
     const Late plain = m_application(u"NewReport");
     m_database.addTables(plain);
@@ -223,8 +226,8 @@ void Comparison::changeStructure()
         show(changed);
     if (extra < 3)
         changed(u"DeleteGroup", findGroup(changed, u"{orders.id}"));
-    if (moved != other)
-        changed(u"SwapGroups", moved + 1, other + 1);
+    for (const auto& [group, other] : swaps | std::views::reverse)
+        changed(u"SwapGroups", group + 1, other + 1);
     if (m_draw.chance(40))
         tables[1].put(u"Name", u"sales");
     compare("changed", show(changed), show(plain));

@@ -2,6 +2,8 @@
 
 #include "query/QESession.h"
 
+#include <thread>
+
 static thread_local QEQueryBurst* outermostBurst = nullptr;
 
 QEQueryBurst::QEQueryBurst()
@@ -16,8 +18,15 @@ QEQueryBurst::~QEQueryBurst()
         return;
     outermostBurst = nullptr;
     for (const QERef<QESession>& session : m_sessions) {
-        // If another thread is using the session, its query holds the lock anyway, and the session's watch ends it.
-        if (const std::unique_lock lock(session->getMutex(), std::try_to_lock); lock)
+        // The session's watch may hold the mutex for a moment. If the query of another thread does, that locks the file
+        // anyway, and the watch ends it.
+        constexpr int mostTries = 50;
+        std::unique_lock lock(session->getMutex(), std::try_to_lock);
+        for (int tries = 0; !lock && tries < mostTries; ++tries) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            (void)lock.try_lock();
+        }
+        if (lock)
             session->endReading();
     }
 }

@@ -109,8 +109,7 @@ KTCode CMObjectSummaryFieldDefinitions::addToChart(RDFieldDefinition& field)
         if (!isA<RDSummaryFieldDefinition>(field))
             return KTRStoreError(codes::invalidFieldName);
         groups->addValueField(field);
-        if (groups->getConditionCount() > 0)
-            groups->rebuildValueFields();
+        groups->rebuildValueFields();
     } else {
         return KTRStoreError(codes::invalidGraphType);
     }
@@ -301,8 +300,7 @@ KTCode CMFieldDefinitions::remove(const Variant& which)
         if (index + 1 < groups->getConditionCount())
             return KTRStoreError(codes::notNextGroup, {}, groups->getConditionField(index + 1)->getFormulaForm());
         groups->removeCondition(index);
-        if (index > 0)
-            groups->rebuildValueFields();
+        groups->rebuildValueFields();
     } else if (!grid) {
         findValueGrid<RDStandardValueGridDefinition>()->removeCondition(index);
     } else if (!grid->isSecondConditionInUse()) {

@@ -85,7 +85,9 @@ KTString TitleMaker::makeTitle() const
     if (showsRecords())
         return KTString::fromMessage(
             codes::chartTitleBy, {getPlainValueName(), KTString::fromMessage(codes::chartTitleRecords)});
-    return KTString::fromMessage(codes::chartTitleBy, {getValueName(0), getConditionNames()});
+    const KTString conditions = getConditionNames();
+    return conditions.isEmpty() ? getValueName(0)
+                                : KTString::fromMessage(codes::chartTitleBy, {getValueName(0), conditions});
 }
 
 KTString TitleMaker::makeFootnote() const

@@ -172,7 +172,9 @@ KTCode fillFromGroups(DSValueGridWriter& writer, const RDStandardValueGridDefini
     const DSChartedGroup& whole, KTCase letterCase)
 {
     std::size_t conditionCount = definition.getConditionCount();
-    const bool keepsGrandTotal = definition.showsTotals;
+    // A chart of groups that has none below its place shows the totals of that.
+    const bool isWithoutGroups = conditionCount == 0 && definition.getKind() == RDValueGridKind::group;
+    const bool keepsGrandTotal = definition.showsTotals || isWithoutGroups;
     if (conditionCount == 0 && !keepsGrandTotal)
         return success;
     for (std::uint16_t i = 0; conditionCount < 2 && i < definition.getNValueFields(); ++i) {

@@ -29,6 +29,7 @@ TEST_F(ChartTest, showsTheNextGroupsOrRefusesThem)
             testing::HasSubstr("{sales.town} isn't the next"));
     };
     refuses(u"Add", u"{sales.town}");
+    EXPECT_EQ(dumpCharts(), "=180");
     chart(u"ConditionFields")(u"Add", u"{sales.region}");
     EXPECT_EQ(dumpCharts(), "East=30 North=60 West=90");
     chart(u"ConditionFields")(u"Add", u"{sales.town}");
@@ -101,6 +102,75 @@ TEST_F(ChartTest, followsChangesOfTheReport)
     report(u"AddGroup", std::int16_t {0}, report(u"Database")(u"Tables")[1](u"Fields")[1], +vxGCAnyValue,
         +vxAscendingOrder);
     EXPECT_EQ(dumpCharts(), "East=10 North=60 West=90");
+}
+
+TEST_F(ChartTest, followsTheGroupsWhereverTheyGo)
+{
+    // Groups are told by their columns. The footers of the regions, the towns and the report have a chart of the groups
+    // inside them, as far as there are any.
+    enum Column { region = 1, town = 2, units = 4 };
+    auto addGroup = [&](std::size_t place, int column) {
+        report(u"AddGroup", static_cast<int>(place), report(u"Database")(u"Tables")[1](u"Fields")[column],
+            +vxGCAnyValue, +vxAscendingOrder);
+    };
+    auto addChartIn = [&](const std::string& footer, std::size_t level, std::size_t innermost) {
+        const Late chart = addChart(KTString::fromUtf8(footer).string(), vxGroupGraph, {}, {u"Sum ({sales.amount})"});
+        for (; level < innermost && std::cmp_less(level, report(u"NumberOfGroup").number()); ++level)
+            chart(u"ConditionFields")(
+                u"Add", report(u"Areas")[text("GH" + std::to_string(level + 1))](u"GroupConditionField"));
+    };
+    auto make = [&](const std::vector<int>& groups, const std::set<int>& withChart) {
+        report = application(u"NewReport");
+        report(u"Database")(u"Tables")(u"Add", text(sales.getPath()), u"sales");
+        for (std::size_t place = 0; place < groups.size(); ++place)
+            addGroup(place, groups[place]);
+        addChartIn("RF", 0, 2);
+        for (std::size_t level = 1; level <= groups.size(); ++level) {
+            if (withChart.contains(groups[level - 1]))
+                addChartIn("GF" + std::to_string(level), level, level + (groups[level - 1] == region ? 2 : 1));
+        }
+    };
+    auto show = [&] {
+        std::string shown = dumpCharts();
+        const Late sections = report(u"Sections");
+        for (int index = 1; index <= sections(u"Count").number(); ++index) {
+            if (sections[index](u"ReportObjects")(u"Count").number() > 0)
+                shown += "\n" + sections[index](u"ReportObjects")[1](u"Title").string();
+        }
+        return shown;
+    };
+
+    // s12 swaps two groups, d3 deletes one, a24 adds one behind the second by column 4, p prints, r saves and opens.
+    for (const char* const history : {"s12 s12", "s13 p s13", "s23 s13 r s12", "s12 r s23 p s13 s12", "s12", "s13 r",
+             "d3 a24", "d3 p a04 s12 s23", "d3 r d2 p a12 r a24", "a04 d4 p d1 a24", "d2 d2", "d1 d1 p a01"}) {
+        std::vector<int> groups {region, town, units};
+        std::set<int> withChart {region, town};
+        make(groups, withChart);
+        std::istringstream steps(history);
+        for (std::string step; steps >> step;) {
+            const int first = step.size() > 1 ? step[1] - '0' : 0;
+            const int second = step.size() > 2 ? step[2] - '0' : 0;
+            const auto place = groups.begin() + first;
+            if (step[0] == 's') {
+                report(u"SwapGroups", first, second);
+                std::iter_swap(place - 1, groups.begin() + second - 1);
+            } else if (step[0] == 'd') {
+                report(u"DeleteGroup", first);
+                withChart.erase(place[-1]);
+                groups.erase(place - 1);
+            } else if (step[0] == 'a') {
+                addGroup(static_cast<std::size_t>(first), second);
+                groups.insert(place, second);
+            } else if (step[0] == 'r') {
+                reopen();
+            } else {
+                countPages();
+            }
+        }
+        const std::string shown = show();
+        make(groups, withChart);
+        EXPECT_EQ(shown, show()) << history;
+    }
 }
 
 TEST_F(ChartTest, isDrawnFromSavedDataWithoutTheDatabase)

@@ -79,12 +79,20 @@ TEST_F(AnalysisObject, followsTheGroupsBelowIt)
         EXPECT_EQ(copy.getAreaPair(), nullptr);
     }
 
+    // Inside the cities there is no group, so its values are totals of the city, and percentages of its month.
+    EXPECT_TRUE(chart.setSection(&tall(report.header(cities))).succeeded());
+    EXPECT_EQ(grid->getConditionCount(), 0u);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(0))->getGroup(), &cities);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 1);
+    saveAndCompare(*chart.getDefinition());
+
+    // In its first place it shows again what was chosen.
     EXPECT_TRUE(chart.setSection(&header).succeeded());
     EXPECT_EQ(grid->getConditionField(0), &date);
-    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getGroup(), &months);
-    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 0);
+    EXPECT_EQ(grid->getConditionField(1), &city);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getGroup(), &cities);
+    EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 1);
 
-    // Inside a smaller group the percentage is again the one that was chosen.
     EXPECT_TRUE(chart.setSection(&monthHeader).succeeded());
     EXPECT_EQ(castTo<RDSummaryFieldDefinition>(grid->getValueField(1))->getPercentageLevel(), 1);
 

@@ -72,12 +72,12 @@ static PFFormattedChartObject::Group findLabelledGroup(const DSGroupNodeRef& par
 PFFormattedChartObject::Group PFFormattedChartObject::findGroup(
     const DSGroupNodeRef& shown, TwipPoint point, const TwipRect& rect) const
 {
+    const std::size_t levels = getAnalysisObject().getValueGridDefinition()->getConditionCount();
     const std::optional<DSChartCell> cell = bindChart()->hitTestDataPoint(point, rect);
-    if (!cell)
+    if (!cell || levels == 0)
         return std::nullopt;
     const std::optional group = TRY(findLabelledGroup(shown, cell->column, getGrid().getColumnLabel(cell->column)));
-    const bool seriesAreGroups = getAnalysisObject().getValueGridDefinition()->getConditionCount() > 1;
-    if (!group || !seriesAreGroups || cell->row < 0)
+    if (!group || levels == 1 || cell->row < 0)
         return group;
     return findLabelledGroup(*group, cell->row, getGrid().getRowLabel(cell->row));
 }

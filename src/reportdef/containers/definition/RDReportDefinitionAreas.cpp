@@ -5,6 +5,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/RDDrawingObject.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 // The area pairs and their sections.
 
@@ -122,6 +123,10 @@ void RDReportDefinition::renumberGroups()
     }
     for (RDGroupAreaPair* group : renumbered)
         group->changed(KTChange::groupsRenumbered);
+    for (const RDAnalysisObject* object : getObjects<RDAnalysisObject>()) {
+        if (auto* values = castTo<RDGroupValueGridDefinition>(object->getValueGridDefinition()))
+            values->dependeeChanged(*this, KTChange::groupsRenumbered); // also when only the groups below it are others
+    }
     alerts.groupsRenumbered();
 }
 

@@ -1,6 +1,7 @@
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 #include "ktlib/archive/RecordType.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
@@ -142,6 +143,7 @@ void RDGroupValueGridDefinition::removeCondition(std::size_t index)
         return;
     m_trackedPairs.erase(m_trackedPairs.begin() + static_cast<std::ptrdiff_t>(index));
     m_conditions.erase(m_conditions.begin() + static_cast<std::ptrdiff_t>(index));
+    m_pendingConditionCount = 0;
 }
 
 void RDGroupValueGridDefinition::removeAllConditions()
@@ -154,20 +156,24 @@ void RDGroupValueGridDefinition::setAreaPair(RDAreaPair* pair)
 {
     const std::uint16_t oldLevel = m_groupLevel;
     RDStandardValueGridDefinition::setAreaPair(pair);
+    const bool hasAllGroups = m_report.getDetailAreaPair(); // which is loaded after them
     if (!pair) {
         removeAllConditions();
         removeAllValueFields();
-    } else if (m_groupLevel != oldLevel) {
+        m_pendingConditionCount = 0;
+    } else if (m_groupLevel != oldLevel && hasAllGroups) {
         rebuildConditions();
         rebuildValueFields();
     }
 }
 
-// As many as before, as far as there are groups.
+// As many as were chosen, as far as there are groups. The others come back with their groups.
 void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
 {
+    const std::uint32_t chosen = getStoredConditionCount();
     std::vector<RDAreaPair*> groups = getGroupsBelow(leaving);
-    groups.resize(std::min(groups.size(), m_conditions.size()));
+    groups.resize(std::min<std::size_t>(groups.size(), chosen));
+    m_pendingConditionCount = chosen - static_cast<std::uint32_t>(groups.size());
     removeAllConditions();
     for (RDAreaPair* group : groups) {
         addCondition(*group->getGroupOptions());
@@ -177,17 +183,16 @@ void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
 
 void RDGroupValueGridDefinition::rebuildValueFields()
 {
-    if (m_pendingConditionCount > 0)
-        return;
     const std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // released once the new ones exist
-    RDAreaPair* group = m_trackedPairs.empty() ? nullptr : m_trackedPairs.back()->get();
+    RDAreaPair* const place =
+        m_groupLevel > 0 ? m_report.getGroupAreaPair(m_groupLevel - 1U) : m_report.getReportAreaPair();
+    RDAreaPair* const group = m_trackedPairs.empty() ? place : m_trackedPairs.back()->get();
     for (const RDFieldUse<>& field : old) {
         auto* summary = castTo<RDSummaryFieldDefinition>(field.get());
         if (!group || !summary || !summary->getSummarizedField())
             continue;
         RDSummarySettings settings = summary->getSettings();
-        if (std::exchange(settings.group, group) != group)
-            settings.hierarchicalType = 0;
+        settings.group = group;
         RDSummaryFieldDefinition& total = m_report.getFieldManager().getOrCreateSummaryField(settings);
         total.recomputeValueType(); // of a summary that was there before
         addValueField(total);
@@ -197,14 +202,16 @@ void RDGroupValueGridDefinition::rebuildValueFields()
 void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     const bool isLeaving = change.code == KTChange::goingAway;
-    if (!isLeaving && change.code != KTChange::groupsRenumbered && change.code != KTChange::groupOptionsReplaced)
+    // A single group may announce its number before the level of this chart is known.
+    const bool isRenumbered = change.code == KTChange::groupsRenumbered && &sender == &m_report;
+    if (!isLeaving && !isRenumbered && change.code != KTChange::groupOptionsReplaced)
         return;
     if (m_report.isClosing()) {
         removeAllValueFields();
         removeAllConditions();
         return;
     }
-    if (m_pendingConditionCount > 0) { // there are no groups yet for which a value could be made anew
+    if (m_conditions.empty() && !isRenumbered) { // its values are totals of its own place, or being loaded
         if (isLeaving)
             removeLeavingField(sender);
         return;
@@ -215,18 +222,14 @@ void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChang
 
 std::uint32_t RDGroupValueGridDefinition::getStoredConditionCount() const
 {
-    return m_pendingConditionCount > 0 ? m_pendingConditionCount : static_cast<std::uint32_t>(m_conditions.size());
+    return static_cast<std::uint32_t>(m_conditions.size()) + m_pendingConditionCount;
 }
 
 KTCode RDGroupValueGridDefinition::resolveAfterLoad()
 {
-    std::vector<RDAreaPair*> groups = getGroupsBelow(nullptr);
-    groups.resize(std::min<std::size_t>(groups.size(), m_pendingConditionCount));
-    m_pendingConditionCount = 0;
-    for (RDAreaPair* group : groups) {
-        if (const RDGroupOptions* options = group->getGroupOptions())
-            addCondition(*options);
-    }
+    rebuildConditions();
+    if (m_conditions.empty())
+        rebuildValueFields();
     return success;
 }
 
