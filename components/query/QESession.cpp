@@ -68,7 +68,7 @@ static constexpr std::chrono::milliseconds longestReading {50};
 void QESession::keepReading()
 {
     const auto now = std::chrono::steady_clock::now();
-    if (m_isReading && now - m_readingSince < longestReading)
+    if (m_isReading && m_isWatched && now - m_readingSince < longestReading)
         return;
     endReading();
     if (!m_database->beginReading())
@@ -83,6 +83,12 @@ void QESession::keepReading()
     } catch (const std::exception&) { // There is no memory or thread left.
         endReading();
     }
+}
+
+void QESession::holdReading()
+{
+    if (!m_isReading)
+        m_isReading = m_database->beginReading();
 }
 
 void QESession::endReading()

@@ -40,6 +40,8 @@ public:
     // can't write to it meanwhile. The next call locks it again. Both are called with the mutex held.
     void keepReading();
     void endReading();
+    // The same without the 50 ms, for a caller that soon calls endReading().
+    void holdReading();
 
 private:
     void watchReading(const std::stop_token&);

@@ -4,6 +4,7 @@
 #include "query/QEConnectionInfo.h"
 #include "query/QESession.h"
 #include "query/base/QESQLScanner.h"
+#include "query/run/QEQueryBurst.h"
 #include "query/run/QERun.h"
 #include "query/sql/QEStatementText.h"
 
@@ -287,10 +288,12 @@ QEResult<QETableChanges> QETable::verify(const QEParameterValues* values, Indexe
 QECode QETable::compare(
     const QEParameterValues* values, Indexes indexes, QECancellation* cancellation, QETableChanges& changes)
 {
+    QELookUps::leaveAllBut(m_connection->getSession());
     TRY(m_connection->logOn());
     TRY(locate());
     const QERef<QESession> session = m_connection->getSession();
     const std::scoped_lock lock(session->getMutex());
+    QELookUps::enter(*session);
 
     std::optional<std::vector<QEColumnInfo>> columns = TRY(readColumns(*session, values, changes, cancellation));
     if (!columns) {

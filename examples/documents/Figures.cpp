@@ -33,11 +33,11 @@ void designIncomeStatement(Document& document)
     document.style = {.size = 9.5, .colour = grey, .top = points(84)};
     document.addText(document.say(u"year"), document.wholeWidth());
 
-    const Column item = document.at(4, 216);
-    const Column note = document.at(170, 120);
-    const Column thisYear = document.at(278, 84, right);
-    const Column lastYear = document.at(364, 76, right);
-    const Column change = document.at(440, 54, right);
+    const Column item = document.at(4, 182);
+    const Column note = document.at(188, 96);
+    const Column thisYear = document.at(286, 72, right);
+    const Column lastYear = document.at(360, 72, right);
+    const Column change = document.at(436, 58, right);
     document.startSection(u"GH1", points(24), {.size = 13, .bold = true, .colour = navy, .top = points(4)});
     document.addField(u"{statement.division}", document.wholeWidth());
     document.addHeadings(u"GH1", {{u"income", item}, {u"note", note}, {u"change", change}});

@@ -201,9 +201,9 @@ void designPriceList(Document& document)
 
     const Column picture = document.at(4, 48);
     const Column article = document.at(58, 52);
-    const Column description = document.at(112, 158);
-    const Column unit = document.at(274, 44);
-    const Column price = document.at(316, 60, right);
+    const Column description = document.at(112, 148);
+    const Column unit = document.at(264, 46);
+    const Column price = document.at(318, 58, right);
     const Column fromTen = document.at(378, 56, right);
     const Column abroad = document.at(436, 56, right);
     document.suppress({u"PH", u"GF1", u"RF"});

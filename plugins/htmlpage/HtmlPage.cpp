@@ -10,7 +10,8 @@
 
 namespace html {
 
-// The order of drawing is: backgrounds of sections, lines and boxes, objects.
+// The order of drawing is: backgrounds of sections, lines and boxes, objects. Marks above Thai letters reach out of the
+// frame of their text, which cuts what is too long for it.
 static constexpr std::string_view pageStyleSheet = R"(body{margin:0;background:#e4e6e9}
 .report-page{position:relative;z-index:0;margin:12px auto;overflow:hidden;background:#fff;box-shadow:0 1px 4px #0006;
 print-color-adjust:exact;-webkit-print-color-adjust:exact}
@@ -18,7 +19,7 @@ print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .report-page p{white-space:pre}
 .report-drawing{z-index:1}
 .report-border{z-index:2}
-.report-object{z-index:2;overflow:hidden;text-decoration:none}
+.report-object{z-index:2;clip-path:inset(-8px 0 0);text-decoration:none}
 .report-group{inset:0;color:inherit;text-decoration:none}
 :is(a.report-object,.report-group):hover{background:#8883}
 .report-navigator{display:flex;flex-wrap:wrap;gap:4px 16px;align-items:center;justify-content:center;padding:8px;

@@ -81,8 +81,36 @@ bool OdbcTable::isLikeMySQL() const
     return std::u16string_view(name).starts_with(u"MariaDB") || std::u16string_view(name).starts_with(u"MySQL");
 }
 
-// Returns an empty text when the database has no such type.
-std::u16string OdbcTable::findTypeName(SQLSMALLINT type, std::size_t length) const
+// MariaDB's driver asks the server for its types, and crashes when the connection ends meanwhile.
+static std::u16string findMySQLType(SQLSMALLINT type)
+{
+    switch (type) {
+    case SQL_INTEGER:
+        return u"int";
+    case SQL_BIGINT:
+        return u"bigint";
+    case SQL_DOUBLE:
+        return u"double";
+    case SQL_NUMERIC:
+        return u"numeric";
+    case SQL_BIT:
+        return u"bit";
+    case SQL_TYPE_DATE:
+        return u"date";
+    case SQL_TYPE_TIME:
+        return u"time";
+    case SQL_TYPE_TIMESTAMP:
+        return u"datetime";
+    case SQL_WVARCHAR:
+        return u"varchar";
+    case SQL_WLONGVARCHAR:
+        return u"longtext";
+    default:
+        return {};
+    }
+}
+
+std::u16string OdbcTable::askForType(SQLSMALLINT type) const
 {
     const Handle statement(SQL_HANDLE_STMT, &*m_connection);
     if (!SQL_SUCCEEDED(SQLGetTypeInfoW(statement, type)) || !SQL_SUCCEEDED(SQLFetch(statement)))
@@ -92,7 +120,16 @@ std::u16string OdbcTable::findTypeName(SQLSMALLINT type, std::size_t length) con
     SQLLEN indicator = 0;
     statement.check(SQLGetData(statement, nameColumn, SQL_C_WCHAR, name, sizeof name, &indicator));
     SQLFreeStmt(statement, SQL_CLOSE);
-    if (std::u16string_view(name) == u"timestamptz") // PostgreSQL would read the values in the session's time zone
+    return name;
+}
+
+// Returns an empty text when the database has no such type.
+std::u16string OdbcTable::findTypeName(SQLSMALLINT type, std::size_t length) const
+{
+    const std::u16string name = isLikeMySQL() ? findMySQLType(type) : askForType(type);
+    if (name.empty())
+        return {};
+    if (name == u"timestamptz") // PostgreSQL would read the values in the session's time zone
         return u"timestamp";
     if (type == SQL_VARCHAR || type == SQL_WVARCHAR)
         return name + plat::fromUtf8("(" + std::to_string(length) + ")");

@@ -6,6 +6,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/database.h"
+#include "query/run/QEQueryBurst.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
@@ -101,6 +102,7 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
     DBStructureChange change;
     change.keepsColumnsInUse = options.isPrinting;
     std::size_t index = 0;
+    std::optional<QELookUps> lookUps(std::in_place);
     for (const auto& table : m_tables) {
         if (table->findParentTable(DBDatabaseTable::Relation::any))
             continue;
@@ -113,6 +115,7 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
             return code;
         }
     }
+    lookUps.reset();
     if (!options.checkOnly)
         TRY(change.commit());
     if (!options.isQuiet)

@@ -41,3 +41,41 @@ void QEQueryBurst::add(QESession& session)
     else
         session.keepReading();
 }
+
+// --- Look-ups
+
+static thread_local QELookUps* currentLookUps = nullptr;
+
+QELookUps::QELookUps()
+    : m_outer(std::exchange(currentLookUps, this))
+{
+}
+
+QELookUps::~QELookUps()
+{
+    currentLookUps = m_outer;
+    leave();
+}
+
+void QELookUps::leave()
+{
+    if (const QERef<QESession> session = std::exchange(m_session, {})) {
+        const std::scoped_lock lock(session->getMutex());
+        session->endReading();
+    }
+}
+
+void QELookUps::leaveAllBut(const QESession* session)
+{
+    if (currentLookUps && currentLookUps->m_session.get() != session)
+        currentLookUps->leave();
+}
+
+void QELookUps::enter(QESession& session)
+{
+    if (!currentLookUps || currentLookUps->m_session.get() == &session)
+        return;
+    currentLookUps->leave();
+    session.holdReading();
+    currentLookUps->m_session = QERef<QESession>(&session);
+}

@@ -19,3 +19,23 @@ public:
 private:
     std::vector<QERef<QESession>> m_sessions;
 };
+
+// Stands around look-ups that follow each other at once, such as those of a report's tables. A data file stays locked
+// for reading between them, but not while another session is asked, which may be that of a slow server.
+class QELookUps {
+public:
+    QELookUps();
+    ~QELookUps();
+    QELookUps(const QELookUps&) = delete;
+    QELookUps& operator=(const QELookUps&) = delete;
+
+    // Both do nothing without look-ups on this thread.
+    static void leaveAllBut(const QESession*); // is called before that one is asked for anything
+    static void enter(QESession&); // is called with its mutex held
+
+private:
+    void leave();
+
+    QELookUps* const m_outer;
+    QERef<QESession> m_session; // that is read
+};

@@ -6,6 +6,7 @@
 #include "formulas/base/FLNode.h"
 #include "formulas/base/FLTypes.h"
 #include "ktlib/base/KTScope.h"
+#include "ktlib/base/KTSpareBlocks.h"
 #include "ktlib/base/KTText.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
@@ -20,15 +21,12 @@ public:
 
     // One slot lies below the first value. Reporting an error may use one slot beyond the size.
     Stack()
-        : m_slots(std::allocator<FLFormulaValue>().allocate(capacity))
+        : m_memory(Memory::take())
+        , m_slots(reinterpret_cast<FLFormulaValue*>(m_memory.get()))
     {
         extend(false);
     }
-    ~Stack()
-    {
-        std::destroy_n(m_slots, m_ready);
-        std::allocator<FLFormulaValue>().deallocate(m_slots, capacity);
-    }
+    ~Stack() { std::destroy_n(m_slots, m_ready); }
     Stack(const Stack&) = delete;
     Stack& operator=(const Stack&) = delete;
 
@@ -48,8 +46,10 @@ public:
 
 private:
     static constexpr std::size_t capacity = maxValues + step + 1;
+    using Memory = KTSpareBlocks<capacity * sizeof(FLFormulaValue), 2>;
 
-    FLFormulaValue* m_slots;
+    const Memory::Owner m_memory;
+    FLFormulaValue* const m_slots;
     std::size_t m_ready = 0;
 };
 

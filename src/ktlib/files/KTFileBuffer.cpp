@@ -7,7 +7,7 @@
 KTFileBuffer::KTFileBuffer(KTFileBase& file, std::size_t size)
     : m_file(file)
     , m_size(std::clamp<std::size_t>(size, 1, maxSize))
-    , m_window(std::make_unique_for_overwrite<std::byte[]>(m_size))
+    , m_window(Windows::take())
     , m_start(file.getPosition())
     , m_changedFrom(m_size)
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/base/KTSpareBlocks.h"
 #include "ktlib/files/KTFileBase.h"
 
 // Reads and writes another stream through a window of up to 64 KB, starting at the stream's position. It
@@ -59,12 +60,14 @@ public:
     }
 
 private:
+    using Windows = KTSpareBlocks<maxSize, 4>;
+
     KTCode moveWindow(std::uint64_t start);
     KTCode writeChanges();
 
     KTFileBase& m_file;
     std::size_t m_size;
-    std::unique_ptr<std::byte[]> m_window;
+    Windows::Owner m_window;
     std::uint64_t m_start; // where the window lies in the stream
     std::size_t m_next = 0; // the position in the window
     std::size_t m_filled = 0; // bytes of the window that are known

@@ -218,6 +218,7 @@ private:
     std::mutex m_lock; // guards the rest
     FileIdentity m_identity;
     std::shared_ptr<const SettingsFile> m_content = std::make_shared<SettingsFile>();
+    std::uint64_t m_lastLook = 0;
 };
 
 struct Location {
@@ -243,9 +244,18 @@ FileError StoredSettings::read(SettingsFile& file) const
     return {};
 }
 
+static std::atomic<std::uint64_t> steps = 0; // counts the calls of hosts and the looks at files
+static thread_local std::uint64_t callStart = 0; // of the present call, if any
+
+void beginSettingsCall() { callStart = ++steps; }
+void endSettingsCall() { callStart = 0; }
+
 std::shared_ptr<const SettingsFile> StoredSettings::get()
 {
     const std::scoped_lock lock(m_lock);
+    if (callStart > 0 && m_lastLook > callStart)
+        return m_content;
+    m_lastLook = ++steps;
     // The identity is taken first: a change while the file is read shows up at the next call.
     if (const FileIdentity identity = FileIdentity::of(m_nativePath); identity != m_identity) {
         // One that can't be read at this moment is tried again at the next call.

@@ -1,5 +1,6 @@
 #include "platform/threads/ServerWait.h"
 
+#include "platform/files/Settings.h"
 #include "platform/threads/ConnectionHold.h"
 #include "platform/threads/ServerWaitMarks.h"
 
@@ -345,11 +346,18 @@ thread_local CallingThread callingThread;
 
 } // namespace
 
-void HostCall::begin() { ++callingThread.callCount; }
+void HostCall::begin()
+{
+    if (callingThread.callCount++ == 0)
+        beginSettingsCall();
+}
 
 void HostCall::end()
 {
-    if (--callingThread.callCount > 0 || !callingThread.isLimited)
+    if (--callingThread.callCount > 0)
+        return;
+    endSettingsCall();
+    if (!callingThread.isLimited)
         return;
     const std::scoped_lock lock(getCallingThreads().mutex);
     callingThread.limit.reset();

@@ -57,6 +57,8 @@ public:
         if (m_isRightToLeft) {
             std::swap(m_value.fixedLeading, m_value.fixedTrailing);
             std::swap(m_value.fixedLeadingIsInsideSign, m_value.fixedTrailingIsInsideSign);
+            markAsRightToLeft(m_value.fixedLeading.shown, m_markedLeading);
+            markAsRightToLeft(m_value.fixedTrailing.shown, m_markedTrailing);
         }
     }
 
@@ -68,6 +70,14 @@ public:
     }
 
 private:
+    // Otherwise a blank beside a symbol that is drawn by itself would be on its other side.
+    static void markAsRightToLeft(std::u16string_view& text, std::u16string& marked)
+    {
+        constexpr char16_t mark = u'\u200F';
+        if (!text.empty())
+            text = marked.append(1, mark).append(text).append(1, mark);
+    }
+
     Twips getWidth(std::u16string_view text) const { return text.empty() ? 0 : m_font.getWidth(text); }
 
     // Returns false when they leave no space for the number.
@@ -156,6 +166,8 @@ private:
     }
 
     PFValueParts m_value;
+    std::u16string m_markedLeading; // of a value that runs from right to left
+    std::u16string m_markedTrailing;
     bool m_isRightToLeft;
     const LogicalFont& m_font;
     const TurnedField& m_field;

@@ -228,7 +228,7 @@ TEST_F(DrawnValue, numbersWithAnArabicSymbolRunFromRightToLeft)
     EXPECT_EQ(draw(10), "\u05D0 123@4");
     value.floatingLeading.shown = u"-";
     value.fixedTrailing = std::exchange(value.floatingTrailing, {});
-    EXPECT_EQ(draw(10), " \u05D0@0 123- @6"); // the last blank is a mark without width
+    EXPECT_EQ(draw(10), " \u05D0  @0 123- @6"); // the outer blanks are marks without width
     EXPECT_EQ(used.left, 1000);
 }
 
