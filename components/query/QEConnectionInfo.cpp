@@ -20,7 +20,7 @@ static QERef<QEPropertyBag> makeCapabilities()
 
 QEConnectionInfo::QEConnectionInfo(QERoot& root)
     : m_root(&root)
-    , m_reportFolder(plat::networkPath(u".")) // of this moment, unless a report's folder takes its place
+    , m_reportFolder(plat::networkPath(u".")) // the working folder, until setReportFolder() is called
     , m_logonProperties(plat::makeObject<QEPropertyBag>())
     , m_capabilities(makeCapabilities())
 {

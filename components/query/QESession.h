@@ -40,7 +40,7 @@ public:
     // can't write to it meanwhile. The next call locks it again. Both are called with the mutex held.
     void keepReading();
     void endReading();
-    // The same without the 50 ms, for a caller that soon calls endReading().
+    // Locks the file like keepReading(), but without a time limit. The caller must call endReading() soon.
     void holdReading();
 
 private:

@@ -10,7 +10,7 @@ namespace {
 
 using Overflow = xls::Style::Overflow;
 
-constexpr Twips besideText = 80; // what a cell needs of its width for itself
+constexpr Twips besideText = 80; // the inner margins of a cell
 constexpr Twips reserve = 32; // a part of a text's width, for programs that measure a little wider
 
 const pages::NumberFormat& getNumberFormat(const pages::Field& field)

@@ -21,7 +21,7 @@ public:
     xls::Cell makeCell(const pages::Object&); // without its border and background
     // Indents a left-aligned text that begins behind the cell's place on the page, as far as there is room.
     void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth) const;
-    static Twips getCellWidth(const xls::Cell&, Twips textWidth); // with all that a cell needs beside its text
+    static Twips getCellWidth(const xls::Cell&, Twips textWidth); // with margins and indentation
     // Returns the width at which a worksheet program breaks no word that the page shows whole, and has room for a text
     // of one line. It is 0 without formats.
     Twips getNeededWidth(const xls::Cell&, const pages::Object&) const;
@@ -51,7 +51,7 @@ private:
     std::map<const plat::Picture*, std::optional<std::size_t>> m_pictures;
 };
 
-// Has a text shrink to its cells when it would be cut, since others lie at the side to which it goes on.
+// Makes a text shrink to fit its cells if a neighbouring cell would cut it off.
 void shrinkIfHemmedIn(xls::Style&, const std::vector<bool>& isTaken, std::size_t firstColumn, std::size_t lastColumn);
 // Gives the cells of a range a background, and lines along its edges. The rows must have these cells.
 void paint(std::span<xls::Row>, const xls::Range&, const pages::Border&);

@@ -312,7 +312,7 @@ void PageCells::fill(const Item& item)
     if (cell.style.overflow != xls::Style::Overflow::spills)
         width = std::max(width, m_cells.getNeededWidth(cell, *item.object));
     Twips missing = m_cells.getNeededHeight(cell, *item.object, width);
-    // A text that would take more lines than in its frame gets the width of that.
+    // If a text needs more lines here than on the page, its columns become as wide as its frame.
     if (const Twips frame = CellMaker::getCellWidth(cell, item.object->contentRect.width()); width < frame) {
         if (const Twips height = m_cells.getNeededHeight(cell, *item.object, frame); height < missing) {
             width = frame;

@@ -132,7 +132,7 @@ KTCode DBDatabaseDefinition::saveDatabaseInfo(KTRecordArchive& archive, plat::IS
     return KTRStoreError(codes::databaseSaveFailed, code);
 }
 
-// Returns a part of a logon with which a report in that folder means the same file.
+// Returns the value of a logon property, with its path changed if a report in `folder` would find another file.
 static KTString nameFile(const QEConnectionInfo& connection, const QEProperty& part, const KTString& folder)
 {
     const KTString value = part.getText();

@@ -25,7 +25,7 @@ public:
     ~ExportRouter() override;
 
     KTCode runExport(); // call it once; it fails with userCancelled when it is cancelled
-    // Whether the report may have changed since its data source was obtained, as by a handler of the host's.
+    // Whether the report may have changed since its data source was obtained, for example by an event handler.
     bool mayHaveChanges = true;
 
     // Lets the functions see the options that the two jobs have settled on.

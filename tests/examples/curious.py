@@ -7,11 +7,12 @@ and comes as a number with more digits than memory has room for; "kind 5" in the
 The logon to a database named "endless" doesn't end, nor does the answer to a query with that word. Prints its port.
 """
 import re
-import socket
 import ssl
 import struct
 import sys
-import threading
+
+sys.dont_write_bytecode = True
+from fake_server import listen, take
 
 DONE = b"\0\0\0\2\0\0\0"
 END = b"\xfe\0\0\2\0"
@@ -30,18 +31,10 @@ class Client:
         self.connection = connection
         self.number = 0
 
-    def take(self, size):
-        content = b""
-        while len(content) < size:
-            if not (part := self.connection.recv(size - len(content))):
-                raise EOFError
-            content += part
-        return content
-
     def read(self):
-        head = self.take(4)
+        head = take(self.connection, 4)
         self.number = head[3] + 1
-        return self.take(int.from_bytes(head[:3], "little"))
+        return take(self.connection, int.from_bytes(head[:3], "little"))
 
     def ask_for_certificate(self):
         context = ssl.create_default_context(ssl.Purpose.CLIENT_AUTH, cafile=sys.argv[3])
@@ -115,15 +108,9 @@ def log(what, content):
 
 def serve(connection):
     client = Client(connection)
-    try:
-        client.log_on()
-        while True:
-            client.answer()
-    except (EOFError, OSError):
-        connection.close()
+    client.log_on()
+    while True:
+        client.answer()
 
 
-listener = socket.create_server(("127.0.0.1", 0))
-print(listener.getsockname()[1], flush=True)
-while True:
-    threading.Thread(target=serve, args=(listener.accept()[0],), daemon=True).start()
+listen(serve)

@@ -4,9 +4,11 @@
 It does so during the logon to a database named "endless", and otherwise in the answer to a query that names the table
 "orders". Prints its port.
 """
-import socket
 import struct
-import threading
+import sys
+
+sys.dont_write_bytecode = True
+from fake_server import listen, take
 
 NEGOTIATIONS = (80877103, 80877104)  # of encryption
 CANCEL = 80877102
@@ -18,15 +20,6 @@ def message(kind, content):
 
 READY = message(b"Z", b"I")
 ENDLESS = message(b"S", b"application_name\0x\0") * 10000
-
-
-def take(connection, size):
-    content = b""
-    while len(content) < size:
-        if not (part := connection.recv(size - len(content))):
-            raise EOFError
-        content += part
-    return content
 
 
 def take_sized(connection):
@@ -43,30 +36,24 @@ def answer(statement):
 
 
 def serve(connection):
-    try:
-        while (start := take_sized(connection))[:4] in [struct.pack(">I", code) for code in NEGOTIATIONS]:
-            connection.sendall(b"N")
-        if start[:4] == struct.pack(">I", CANCEL):
+    while (start := take_sized(connection))[:4] in [struct.pack(">I", code) for code in NEGOTIATIONS]:
+        connection.sendall(b"N")
+    if start[:4] == struct.pack(">I", CANCEL):
+        raise EOFError
+    connection.sendall(message(b"R", bytes(4)))
+    is_endless = b"\0database\0endless\0" in start
+    if not is_endless:
+        connection.sendall(message(b"S", b"server_version\x0015.0\0") + message(b"K", bytes(8)) + READY)
+    while not is_endless:
+        kind = take(connection, 1)
+        query = take_sized(connection).strip(b"\0")
+        if kind == b"X":
             raise EOFError
-        connection.sendall(message(b"R", bytes(4)))
-        is_endless = b"\0database\0endless\0" in start
+        is_endless = kind != b"Q" or b"orders" in query
         if not is_endless:
-            connection.sendall(message(b"S", b"server_version\x0015.0\0") + message(b"K", bytes(8)) + READY)
-        while not is_endless:
-            kind = take(connection, 1)
-            query = take_sized(connection).strip(b"\0")
-            if kind == b"X":
-                raise EOFError
-            is_endless = kind != b"Q" or b"orders" in query
-            if not is_endless:
-                connection.sendall(b"".join(answer(part) for part in query.split(b";") if part.strip()) + READY)
-        while True:
-            connection.sendall(ENDLESS)
-    except (EOFError, OSError):
-        connection.close()
+            connection.sendall(b"".join(answer(part) for part in query.split(b";") if part.strip()) + READY)
+    while True:
+        connection.sendall(ENDLESS)
 
 
-listener = socket.create_server(("127.0.0.1", 0))
-print(listener.getsockname()[1], flush=True)
-while True:
-    threading.Thread(target=serve, args=(listener.accept()[0],), daemon=True).start()
+listen(serve)

@@ -240,7 +240,7 @@ public:
         }
     }
 
-    // Closes the report of a server that has gone silent. Nobody can cancel that, and it must end all the same.
+    // Releases a report whose server no longer answers. This can't be cancelled, and must end nevertheless.
     void closeInSilence()
     {
         std::optional<OpenReport> opened(std::in_place, m_folder / (ServerShop::mixed + ".rpt"));
@@ -256,7 +256,9 @@ public:
         m_relay.endSilence();
     }
 
-    // Exports records into new tables of the server, whose answers end at a point of some of the exports.
+    // Exports records to the server several times, each time into a new table. In some of these exports the server
+    // stops answering, at a different point in each. Such an export must end soon after a cancel, and the next one must
+    // succeed.
     void tryTables(int usualPoints, int remainder, int workerCount)
     {
         const IgnoreLeaks ignoreLeaks; // MariaDB's driver loses a few bytes whenever it is told the number of rows.

@@ -18,8 +18,8 @@ QEQueryBurst::~QEQueryBurst()
         return;
     outermostBurst = nullptr;
     for (const QERef<QESession>& session : m_sessions) {
-        // The session's watch may hold the mutex for a moment. If the query of another thread does, that locks the file
-        // anyway, and the watch ends it.
+        // The thread that watches the session may hold the mutex for a moment. If another thread's query holds it, the
+        // file is locked anyway, and the watching thread unlocks it later.
         constexpr int mostTries = 50;
         std::unique_lock lock(session->getMutex(), std::try_to_lock);
         for (int tries = 0; !lock && tries < mostTries; ++tries) {

@@ -29,13 +29,13 @@ public:
     QELookUps(const QELookUps&) = delete;
     QELookUps& operator=(const QELookUps&) = delete;
 
-    // Both do nothing without look-ups on this thread.
-    static void leaveAllBut(const QESession*); // is called before that one is asked for anything
-    static void enter(QESession&); // is called with its mutex held
+    // These do nothing unless an object of this class exists on the calling thread.
+    static void leaveAllBut(const QESession*); // unlocks the file of another session; call it before using this one
+    static void enter(QESession&); // keeps the session's file locked; call it with the session's mutex locked
 
 private:
     void leave();
 
     QELookUps* const m_outer;
-    QERef<QESession> m_session; // that is read
+    QERef<QESession> m_session; // whose file is locked
 };

@@ -222,7 +222,7 @@ std::optional<KTString> FLScanner::scanEnclosed(char16_t close, const Enclosed& 
     const std::uint32_t start = ++m_position;
     while (current() != close && !isLineEnd(current()) && m_position - start < rules.maxLength)
         ++m_position;
-    std::u16string text(m_text.substr(start, m_position - start)); // mostly all of it
+    std::u16string text(m_text.substr(start, m_position - start)); // usually the whole text
     for (;;) {
         const char16_t unit = current();
         if (isLineEnd(unit)) {

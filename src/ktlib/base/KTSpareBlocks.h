@@ -34,6 +34,7 @@ private:
         std::array<std::byte*, mostFree> blocks {};
         std::size_t count = 0;
     };
-    static inline thread_local constinit bool isOver = false; // The thread ends, but may still use blocks.
+    // The spare blocks are freed, but the ending thread may still use others.
+    static inline thread_local constinit bool isOver = false;
     static inline thread_local Spare spare;
 };

@@ -8,6 +8,6 @@ void FNSplit(const KTString& path, KTString& drive, KTString& folder, KTString& 
 
 KTString GetUNCPathName(const KTString& path); // absolute
 
-// A report in `folder` is to name the file `meant`. Returns `given`, the name that it had for it, if that will do, else
-// the whole path. The folder is empty if nobody knows where the report will be.
+// Returns the path by which a report in `folder` refers to the file `meant`: `given` if it leads there, else the
+// absolute path. `folder` is empty if it isn't known yet.
 KTString keepPath(const KTString& given, const KTString& meant, const KTString& folder);

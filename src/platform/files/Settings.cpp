@@ -244,8 +244,8 @@ FileError StoredSettings::read(SettingsFile& file) const
     return {};
 }
 
-static std::atomic<std::uint64_t> steps = 0; // counts the calls of hosts and the looks at files
-static thread_local std::uint64_t callStart = 0; // of the present call, if any
+static std::atomic<std::uint64_t> steps = 0; // counts host calls and checks of the files, to tell their order
+static thread_local std::uint64_t callStart = 0; // the counter when the current host call began; 0 outside a call
 
 void beginSettingsCall() { callStart = ++steps; }
 void endSettingsCall() { callStart = 0; }

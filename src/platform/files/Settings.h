@@ -50,7 +50,7 @@ FileError putProfileInt(std::u16string_view section, std::u16string_view name, s
 
 std::optional<std::int32_t> settingToInt(std::u16string_view text);
 
-// Between these two, this thread looks only once whether another program has changed the files.
+// Between these two calls, this thread checks only once whether another program has changed the files.
 void beginSettingsCall();
 void endSettingsCall();
 

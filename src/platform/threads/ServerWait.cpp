@@ -219,8 +219,8 @@ private:
         return outcome;
     }
 
-    // A thread never sleeps while it always finds something to read, so the system doesn't tell where. It does once
-    // that connection is held back. All that have something to read are tried; the others lose only a moment.
+    // A thread that always finds data never waits in a system call, which would tell its connection. So each busy
+    // connection is held back for a moment, until the thread waits for one. The others only lose that moment.
     void endStream()
     {
         static std::mutex searching;

@@ -32,8 +32,8 @@ private:
     std::jthread m_watch;
 };
 
-// Limits the waits of this thread, and of those that work for it, from the first one on. Unlike the limit above, it
-// costs nothing where no server is asked.
+// Sets the limit above when the first wait of this thread, or of a thread that works for it, begins. So it starts no
+// thread unless a server is asked.
 class LazyServerWaitLimit {
 public:
     explicit LazyServerWaitLimit(Milliseconds patience);

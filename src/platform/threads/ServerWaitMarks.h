@@ -2,8 +2,8 @@
 
 namespace plat {
 
-// The calls with which a ServerWait begins and ends. A plug-in has a copy of that class with a list of its own, so the
-// engine gives it these, and then the engine's limits hold for the plug-in's waits, too.
+// Functions that register the start and the end of a wait. A plug-in is linked with its own copy of this library, which
+// has a separate list of waits. The engine passes it these functions, so that the engine's limits apply there, too.
 struct ServerWaitMarks {
     void (*begin)();
     void (*end)();

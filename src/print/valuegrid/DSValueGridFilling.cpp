@@ -172,7 +172,7 @@ KTCode fillFromGroups(DSValueGridWriter& writer, const RDStandardValueGridDefini
     const DSChartedGroup& whole, KTCase letterCase)
 {
     std::size_t conditionCount = definition.getConditionCount();
-    // A chart of groups that has none below its place shows the totals of that.
+    // If there are no groups inside the chart's own one, it shows the totals of its own.
     const bool isWithoutGroups = conditionCount == 0 && definition.getKind() == RDValueGridKind::group;
     const bool keepsGrandTotal = definition.showsTotals || isWithoutGroups;
     if (conditionCount == 0 && !keepsGrandTotal)

@@ -8,7 +8,7 @@ class RDReportDocument;
 class RDCubeFiles {
 public:
     RDCubeFiles(RDReportDocument&, const KTString& newPath); // empty if it isn't known
-    void exchangeNames(); // takes the new names, and at the second call the former ones
+    void exchangeNames(); // the first call sets the new names, the second restores the former ones
 
 private:
     std::vector<std::pair<RDOLAPCubeManager::Cube, KTString>> m_texts;

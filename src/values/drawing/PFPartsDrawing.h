@@ -70,7 +70,7 @@ public:
     }
 
 private:
-    // Otherwise a blank beside a symbol that is drawn by itself would be on its other side.
+    // The symbol is drawn separately. Without the marks, a blank at its edge would appear on the wrong side.
     static void markAsRightToLeft(std::u16string_view& text, std::u16string& marked)
     {
         constexpr char16_t mark = u'\u200F';

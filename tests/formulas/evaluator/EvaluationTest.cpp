@@ -355,7 +355,7 @@ TEST(Evaluation, formulasEvaluateOthersWhileTheyRun)
     EXPECT_EQ(table.evaluate("{@F3000}").substr(0, 31), "error: The formula is too compl");
 }
 
-// Neither what one text was compiled to nor the values of a run pass from one report to another.
+// Reports with the same formula text, but fields of other types, don't influence each other.
 TEST(Evaluation, reportsWithTheSameTextAndOtherFieldsRunSideBySide)
 {
     static constexpr struct {

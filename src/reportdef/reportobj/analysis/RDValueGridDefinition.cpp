@@ -167,7 +167,7 @@ void RDGroupValueGridDefinition::setAreaPair(RDAreaPair* pair)
     }
 }
 
-// As many as were chosen, as far as there are groups. The others come back with their groups.
+// Shows as many levels of groups as were chosen, or as many as exist. The rest is shown again once such groups exist.
 void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
 {
     const std::uint32_t chosen = getStoredConditionCount();
@@ -202,7 +202,7 @@ void RDGroupValueGridDefinition::rebuildValueFields()
 void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     const bool isLeaving = change.code == KTChange::goingAway;
-    // A single group may announce its number before the level of this chart is known.
+    // A group may send this notification before the level of this chart is known.
     const bool isRenumbered = change.code == KTChange::groupsRenumbered && &sender == &m_report;
     if (!isLeaving && !isRenumbered && change.code != KTChange::groupOptionsReplaced)
         return;
@@ -211,7 +211,7 @@ void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChang
         removeAllConditions();
         return;
     }
-    if (m_conditions.empty() && !isRenumbered) { // its values are totals of its own place, or being loaded
+    if (m_conditions.empty() && !isRenumbered) { // its values are totals of its own group, or still being loaded
         if (isLeaving)
             removeLeavingField(sender);
         return;

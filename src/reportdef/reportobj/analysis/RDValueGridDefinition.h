@@ -109,7 +109,7 @@ public:
     void addCondition(const RDGroupOptions&) override;
     void removeCondition(std::size_t index) override;
     void removeAllConditions() override;
-    void rebuildValueFields(); // as totals of the last condition's group, or of the chart's place without one
+    void rebuildValueFields(); // as totals of the last condition's group or, without one, the chart's own
     std::vector<RDAreaPair*> getGroupsBelow(const KTObject* leaving = nullptr) const; // below the object's area
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
@@ -126,7 +126,7 @@ private:
     void setStoredConditionCount(std::uint32_t count) { m_pendingConditionCount = count; }
 
     std::vector<TrackedPair> m_trackedPairs; // one for each condition, null if it belongs to no group
-    std::uint32_t m_pendingConditionCount = 0; // of those chosen: there is no group for them, yet or any more
+    std::uint32_t m_pendingConditionCount = 0; // chosen levels for which no group exists at present
 };
 
 // Values of the records themselves. The summaries belong to it.
