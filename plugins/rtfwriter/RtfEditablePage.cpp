@@ -64,7 +64,18 @@ void collectObjects(const pages::Section& section, pages::Colour shading, Items&
 
 constexpr Twips overlapOfNeighbours = 90; // at most
 
-// Items belong together when the later one starts well before the others end. Lines between them are dropped.
+// A text without a visible frame
+bool isPlainText(const Item& item) { return item.object && !item.object->text.paragraphs.empty() && !item.needsCell(); }
+
+bool underlines(const Item& line, const Item& text)
+{
+    constexpr Twips tolerance = 30;
+    return isPlainText(text) && line.rect.left >= text.rect.left && line.rect.right <= text.rect.right + tolerance
+        && line.rect.top >= text.rect.top + getHeight(text.object->text) - tolerance;
+}
+
+// Items belong together when the later one starts well before the others end. A line between them is dropped, unless
+// it underlines one of them.
 std::vector<Items> cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
 {
     std::ranges::stable_sort(items, {}, [&](const Item& item) { return item.rect.*start; });
@@ -74,7 +85,7 @@ std::vector<Items> cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipR
         if (bands.empty() || !bands.back()[0].object || item.rect.*start >= reach - overlapOfNeighbours) {
             bands.emplace_back();
             reach = item.rect.*end;
-        } else if (!item.object) {
+        } else if (!item.object && std::ranges::none_of(bands.back(), std::bind_front(underlines, std::cref(item)))) {
             continue;
         }
         reach = std::max(reach, item.rect.*end);
@@ -82,9 +93,6 @@ std::vector<Items> cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipR
     }
     return bands;
 }
-
-// A text without a visible frame
-bool isPlainText(const Item& item) { return item.object && !item.object->text.paragraphs.empty() && !item.needsCell(); }
 
 // A frame may reach over the next lines although its text doesn't. Then it ends where they begin.
 std::vector<Items> cutIntoRows(Items items)
@@ -172,6 +180,7 @@ private:
     Twips m_top; // how far the text has come
     std::string m_text;
     bool m_isParagraphOpen = false; // the last one of a cell ends differently
+    bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
 };
 
 // The only row of a coloured section is as high as that, unless it has frames.
@@ -187,8 +196,8 @@ void Flow::addRows(Items items, const pages::Section* coloured)
             continue;
         }
         // A table can't stand beside anything, so grids follow the rest of their row.
-        if (auto grids = std::ranges::stable_partition(row, [](const Item& item) { return !item.object->grid; });
-            !grids.empty()) {
+        auto isNoGrid = [](const Item& item) { return !item.object || !item.object->grid; };
+        if (auto grids = std::ranges::stable_partition(row, isNoGrid); !grids.empty()) {
             addRows({row.begin(), grids.begin()});
             for (const Item& item : grids)
                 addGrid(*item.object->grid);
@@ -207,7 +216,7 @@ void Flow::addRows(Items items, const pages::Section* coloured)
             addTabbedLine(columns);
         } else {
             for (const Item& item : row)
-                addObject(item);
+                (this->*(item.object ? &Flow::addObject : &Flow::addLine))(item);
         }
     }
 }
@@ -215,6 +224,7 @@ void Flow::addRows(Items items, const pages::Section* coloured)
 void Flow::startParagraph(const Item& item, Twips height)
 {
     m_text += std::exchange(m_isParagraphOpen, true) ? "\\par\n\\pard\\plain" : "\\pard\\plain";
+    m_isLineAbove = false;
     if (m_place == Place::cell)
         m_text += "\\intbl";
     else if (item.shading != pages::noColour)
@@ -240,9 +250,13 @@ std::string Flow::writeBorder(const pages::Box& box, std::string_view side, VXLi
 void Flow::addLine(const Item& item)
 {
     constexpr Twips emptyLine = 20;
+    // Word processors draw one frame around neighbours with equal borders, so that the second line would be lost.
+    const bool isBelow = m_isParagraphOpen && m_isLineAbove;
     startParagraph(item, item.rect.height() + emptyLine);
+    m_isLineAbove = !isBelow;
     m_text += word("li", item.rect.left - m_area.left) + word("ri", std::max(m_area.right - item.rect.right, 0))
-        + writeBorder(item.box, "\\brdrt", item.box.border.top) + word("sl", -emptyLine) + "\\fs2 ";
+        + writeBorder(item.box, isBelow ? "\\brdrb" : "\\brdrt", item.box.border.top) + word("sl", -emptyLine)
+        + "\\fs2 ";
 }
 
 void Flow::addObject(const Item& item)

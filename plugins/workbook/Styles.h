@@ -39,6 +39,7 @@ struct Style {
     Rotation rotation = Rotation::none;
     Overflow overflow = Overflow::spills;
     bool isRightToLeft = false;
+    bool isAtBottom = false; // rather than at the top of its cell
     Colour background = noColour;
     Edge left;
     Edge right;

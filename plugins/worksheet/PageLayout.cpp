@@ -44,6 +44,7 @@ private:
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
     void fill(const Item&);
+    void lowerTexts();
     void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
 
@@ -87,6 +88,7 @@ PageCells::PageCells(const Axis& columns, CellMaker& cells, const pages::Page& p
         claimOtherCells(item);
         fill(item);
     }
+    lowerTexts();
     for (const pages::Object* picture : m_pictures)
         addPicture(*picture);
     dropUnusedRows(sections);
@@ -327,6 +329,24 @@ void PageCells::fill(const Item& item)
     sources.push_back({range.firstRow, range.firstColumn, item.object, item.section});
 }
 
+// The fonts of some scripts have so much room above their letters that figures beside them would stand higher. At the
+// bottom of a row with one line, they stand on one line.
+void PageCells::lowerTexts()
+{
+    std::set<std::size_t> rows;
+    for (const Item& item : m_items) {
+        const std::size_t row = item.range.firstRow;
+        for (const pages::Paragraph& paragraph : item.object->text.paragraphs) {
+            if (hasHighLetters(paragraph) && block.rows[row].height < 2 * getLargestFont(paragraph.lines[0]).size)
+                rows.insert(row);
+        }
+    }
+    for (const auto& [object, section, rect, shift, range] : m_items) {
+        if (range.firstRow == range.lastRow && rows.contains(range.firstRow))
+            block.rows[range.firstRow].cells[range.firstColumn].style.isAtBottom = true;
+    }
+}
+
 // Texts may have raised the rows, but a picture keeps its size.
 void PageCells::addPicture(const pages::Object& object)
 {
@@ -346,17 +366,25 @@ void PageCells::addPicture(const pages::Object& object)
     widen(row, block.pictures.back().right.index);
 }
 
-// These lie where a section was left out, or in the empty part of the page.
+// These lie where a section was left out, or in the empty part of the page. What stands at the bottom of the page keeps
+// some distance from the section above it.
 void PageCells::dropUnusedRows(Sections sections)
 {
+    constexpr Twips distance = 2 * usualRowHeight;
     std::vector<xls::Row> kept;
     std::vector<std::size_t> newNumbers;
+    Twips gap = 0; // on the page, above this row
     for (std::size_t row = 0; row < block.rows.size(); ++row) {
         const Twips middle = std::midpoint(m_rows.getStart(row), m_rows.getStart(row + 1));
-        auto covers = [&](const pages::Section* section) {
-            return section->rect.top <= middle && middle < section->rect.bottom;
+        auto covers = [&](const pages::Section& section) {
+            return section.rect.top <= middle && middle < section.rect.bottom;
         };
-        const bool isUsed = std::ranges::any_of(sections, covers) || std::ranges::count(m_isTaken[row], true) > 0;
+        auto section = std::ranges::find_if(sections, [&](const pages::Section* each) { return covers(*each); });
+        const bool isUsed = section != sections.end() || std::ranges::count(m_isTaken[row], true) > 0;
+        if (isUsed && !kept.empty() && gap >= distance && section != sections.end()
+            && (*section)->kind != pages::Section::Kind::pageFooter)
+            kept.push_back({.height = distance});
+        gap = isUsed || std::ranges::any_of(m_page.sections, covers) ? 0 : gap + block.rows[row].height;
         newNumbers.push_back(kept.size());
         if (isUsed)
             kept.push_back(std::move(block.rows[row]));

@@ -180,6 +180,18 @@ TEST_F(Rtf, aLineBelowATitleStaysOneLineWhenTheTitlesFrameIsHigh)
     EXPECT_THAT(readText(exportAs(vxEFTEditableRichText, "out.rtf")), HasSubstr("Title\nServices\tRent\n"));
 }
 
+TEST_F(Rtf, theEditableFormDrawsEachLine)
+{
+    addText(u"GF2", u"Sender", {0, 0, 3000, 160});
+    addText(u"GF2", u"Invoice", {5000, 0, 7000, 500})(u"Font").put(u"Size", 20);
+    section(u"GF2")(u"AddLineObject", 0, 250, 3000, 250); // beside the other text
+    for (const Twips top : {600, 700})
+        section(u"GF2")(u"AddLineObject", 0, top, 9000, top);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex("Sender[^\n]*\n[^\n]*brdrt.brdrs[^\n]*cell"),
+            ContainsRegex("brdrt.brdrs[^\n]*\n[^\n]*brdrb.brdrs"))); // neighbours with equal borders share a frame
+}
+
 TEST_F(Rtf, aTextThatRunsFromRightToLeftKeepsItsPlace)
 {
     report(u"FormulaFields")(u"Add", u"Greeting", u"'<p dir=rtl>שלום</p>'");

@@ -197,6 +197,21 @@ TEST_F(Worksheet, whatFitsItsFrameFitsItsCell)
     }
 }
 
+// A font with room for accents above its letters puts them lower than another one.
+TEST_F(Worksheet, figuresStandInOneLineWithTheNamesBesideThem)
+{
+    items.run("update items set name = '湯のみ' where id = 1");
+    EXPECT_EQ(read(vxEFTExcel97, "[style(price).alignment.vert_align for price in (1234.5, -0.125)]"), "[2, 0]");
+}
+
+TEST_F(Worksheet, whatStandsAtTheBottomOfThePageKeepsItsDistance)
+{
+    placeText(u"RF", u"Slip");
+    EXPECT_EQ(read(vxEFTExcel97), items3 + " / 'Slip'");
+    section(u"RF").put(u"PrintAtBottomOfPage", true);
+    EXPECT_EQ(read(vxEFTExcel97), items3 + " /  / 'Slip'");
+}
+
 TEST_F(Worksheet, textsKeepTheirIndentation)
 {
     items.run("update items set name = char(64 + id)");
