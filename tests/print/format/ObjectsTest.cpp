@@ -142,7 +142,20 @@ page 1
 )");
 }
 
-// Subreports are drawn, and so dumped, before the other objects of their section.
+TEST(Spans, joinTheirSectionsAlsoOnceGroupsAreSwapped)
+{
+    const DataFile data("create table t (g varchar(9), name varchar(9)); insert into t values ('a', 'a1')");
+    TestPages run(data, {5000, 4 * line});
+    std::array groups {&run.group(u"g"), &run.group(u"name")};
+    RDSection& lower = run.use(run.report.header(*groups[1]));
+    run.putBox(run.report.header(*groups[0]), {{100, 50}, &lower, {2000, 100}});
+    EXPECT_EQ(linesWith(run.dump(), {"Box"}), "\n  Box at 100,50 size 1900x290\n");
+    std::ranges::reverse(groups);
+    run.report.definition.reorderGroups(groups);
+    run.startAnew();
+    EXPECT_EQ(linesWith(run.dump(), {"Box"}), "\n  Box at 100,100 size 1900x190\n");
+}
+
 // Each record decides about its line, and each group about its box, also on the pages where it continues.
 TEST(Spans, obeyTheirConditions)
 {
@@ -194,6 +207,7 @@ public:
     Subreport inner = putSubreport(report.details(), *this, {1000, 0, 4000, line});
 };
 
+// Subreports are drawn, and so dumped, before the other objects of their section.
 TEST(Subreports, continueOverPagesWithTheirOwnNumbers)
 {
     WithItems run;

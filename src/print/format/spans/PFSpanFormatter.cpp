@@ -64,6 +64,11 @@ PFSpanningObject::PFSpanningObject(RDDrawingObject& object, std::size_t index)
     , isHorizontal(!isBox && static_cast<const RDLineObject&>(object).isHorizontal())
     , extendsToBottom(object.extendsToBottomOfSection)
 {
+    // Groups that were exchanged since the design may have brought the lower section above the upper one.
+    if (end.order < start.order) {
+        std::swap(start, end);
+        std::swap(start.point.x, end.point.x);
+    }
 }
 
 bool PFSpanningObject::startsIn(const PFFormattedSection& section) const
@@ -96,17 +101,23 @@ Twips PFSpanningObject::getBottomIn(const PFFormattedSection& section) const
         + (extendsToBottom ? section.height : std::min(end.point.y - section.heightPrintedBefore, section.height));
 }
 
+// For spans that begin elsewhere than in the object's own section, which evaluates the formulas for each instance.
+static void evaluateFormats(PFFormattedDrawingSpan& span, const PFFormattedSection& section)
+{
+    if (!span.drawing.hasConditionFormulas())
+        return;
+    // The record in which the object began may be on an earlier page, where errors were reported.
+    KTResult<KTRef<DSDataContext>> context = section.getDataContext();
+    if (context.failed() || span.drawing.evaluateFormats(**context).failed())
+        KTRIgnoreError();
+}
+
 PFFormattedDrawingSpan PFSpanningObject::makeSpanThrough(const PFFormattedSection& section, Twips xOffset) const
 {
     const Twips left = xOffset + start.point.x;
     PFFormattedDrawingSpan span {
         .drawing = drawing, .rect = {left, section.y, left + getWidth(), section.y}, .hasTop = false};
-    // The record in which the object began is on an earlier page, where errors were reported.
-    if (drawing.hasConditionFormulas()) {
-        KTResult<KTRef<DSDataContext>> context = section.getDataContext();
-        if (context.failed() || span.drawing.evaluateFormats(**context).failed())
-            KTRIgnoreError();
-    }
+    evaluateFormats(span, section);
     return span;
 }
 
@@ -121,6 +132,8 @@ PFFormattedDrawingSpan PFSpanningObject::makeSpanAtStart(const PFFormattedSectio
     const auto& drawings = section.drawings.empty() ? section.getInfo().drawings : section.drawings;
     if (auto own = std::ranges::find(drawings, drawing.object, &PFSectionInfo::Drawing::object); own != drawings.end())
         span.drawing = *own;
+    else
+        evaluateFormats(span, section);
     return span;
 }
 
