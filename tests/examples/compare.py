@@ -20,7 +20,7 @@ def find_words(text, is_german=False):
         word = word.strip("\"'(),;:")
         if is_german and re.fullmatch(GERMAN_NUMBER, word):
             word = word.translate(str.maketrans(",.", ".,"))
-        if number := re.fullmatch(r"[£$€]?(-?[\d,]*\.?\d+)%?", word):
+        if number := re.fullmatch(r"[£$€]?(-?[\d,]*\.?\d+(e-?\d+)?)%?", word):
             words.add(str(round(float(number[1].replace(",", "")), 2)))
         elif re.fullmatch(r"[A-Za-z].*[a-z]", word):
             words.add(word)

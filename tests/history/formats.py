@@ -6,9 +6,13 @@ import sys
 
 sys.path.insert(0, "../examples")
 from compare import find_words
-from read import READERS, read_plain_xml, read_text
+from read import READERS, read_plain_xml, read_text, run
 
-READERS |= {"xml": read_plain_xml, "view": lambda path: html.unescape(re.sub("<[^>]*>", " ", read_text(path)))}
+READERS |= {
+    "xml": read_plain_xml,
+    "view": lambda path: html.unescape(re.sub("<[^>]*>", " ", read_text(path))),
+    "pdf": lambda path: run("pdftotext", "-raw", path, "-"),  # the usual order mixes texts that lie over each other
+}
 
 
 def is_too_long(word):
