@@ -43,15 +43,14 @@ KTResult<Ref<RDReportDocumentProxy>> CMApplication::openReport(std::u16string_vi
     const std::int32_t method = TRY(readOptionalInteger(openMethod, 0));
     if (method != 0 && method != 1)
         return refusals::invalidArgument;
-    if (const KTCode code = checkReadable(fileName); code.failed())
-        return failToOpen(fileName, code);
-
     Ref<RDReportDocumentProxy> report = createReportObject(this);
     RDReportDocument& document = report->getReportDocument();
     CMMethodTrace trace(u"IApplication::OpenReport", fileName, &document);
     trace.errorCode = document.open(fileName, KTOpenMode::readOnly, static_cast<RDReportDocument::OpenMethod>(method));
-    if (trace.errorCode.failed())
-        return failToOpen(fileName, toOpenError(trace.errorCode));
+    if (trace.errorCode.failed()) {
+        const KTCode unreadable = checkReadable(fileName); // says more than that the file is no valid report
+        return failToOpen(fileName, unreadable.failed() ? unreadable : toOpenError(trace.errorCode));
+    }
     document.updateOleLinks();
     return report;
 }

@@ -45,15 +45,42 @@ private:
     KTSenders m_senders;
 };
 
+// Classes that were found not to be derived from T. A dynamic_cast that fails looks at all bases of the object, by
+// name, and most objects that are asked for their class fail.
+template <typename T>
+class KTOtherClasses {
+public:
+    static std::atomic<const std::type_info*>& getSlot(const std::type_info& type)
+    {
+        return m_slots[reinterpret_cast<std::uintptr_t>(&type) / alignof(std::type_info) % m_slots.size()];
+    }
+
+private:
+    static inline std::array<std::atomic<const std::type_info*>, 31> m_slots;
+};
+
 // Returns the object as T if it is one, else null.
 template <typename T, typename Object>
 auto castTo(Object* object)
 {
     using Result = std::conditional_t<std::is_const_v<Object>, const T, T>;
-    if constexpr (std::is_final_v<T>) // A dynamic_cast that fails looks at all bases of the object, by name.
+    if constexpr (std::is_convertible_v<Object*, Result*>) {
+        return static_cast<Result*>(object);
+    } else if constexpr (std::is_final_v<T>) {
         return object && typeid(*object) == typeid(T) ? static_cast<Result*>(object) : nullptr;
-    else
-        return dynamic_cast<Result*>(object);
+    } else {
+        Result* result = nullptr;
+        if (!object)
+            return result;
+        const std::type_info& type = typeid(*object);
+        std::atomic<const std::type_info*>& known = KTOtherClasses<T>::getSlot(type);
+        if (known.load(std::memory_order_relaxed) == &type)
+            return result;
+        result = dynamic_cast<Result*>(object);
+        if (!result)
+            known.store(&type, std::memory_order_relaxed);
+        return result;
+    }
 }
 
 // For functions that are told at run time which class is wanted.

@@ -4,7 +4,14 @@
 
 namespace plat {
 
-void PdfText::grow(std::size_t count) { m_characters.resize(2 * (m_size + count)); }
+void PdfText::grow(std::size_t count)
+{
+    const std::size_t capacity = 2 * (m_size + count);
+    auto characters = std::make_unique_for_overwrite<char[]>(capacity);
+    std::copy_n(m_characters.get(), m_size, characters.get());
+    m_characters = std::move(characters);
+    m_capacity = capacity;
+}
 
 PdfText& PdfText::operator<<(double number)
 {
@@ -93,10 +100,10 @@ std::string_view PdfFile::compress(std::string_view bytes, Compression compressi
         compressor.reset(libdeflate_alloc_compressor(compression == Compression::fast ? fastLevel : smallLevel));
     if (!compressor)
         throw std::bad_alloc();
-    m_compressed.resize(std::max(m_compressed.size(), libdeflate_zlib_compress_bound(compressor.get(), bytes.size())));
-    return {m_compressed.data(),
-        libdeflate_zlib_compress(
-            compressor.get(), bytes.data(), bytes.size(), m_compressed.data(), m_compressed.size())};
+    const std::size_t mostBytes = libdeflate_zlib_compress_bound(compressor.get(), bytes.size());
+    m_compressed.clear();
+    char* const compressed = m_compressed.extend(mostBytes);
+    return {compressed, libdeflate_zlib_compress(compressor.get(), bytes.data(), bytes.size(), compressed, mostBytes)};
 }
 
 PdfObject PdfFile::addStream(std::string_view entries, std::string_view bytes, Compression compression)

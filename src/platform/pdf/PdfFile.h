@@ -36,17 +36,18 @@ public:
     // Appends `count` characters that the caller must fill in.
     char* extend(std::size_t count)
     {
-        if (m_size + count > m_characters.size()) [[unlikely]]
+        if (m_size + count > m_capacity) [[unlikely]]
             grow(count);
-        return m_characters.data() + std::exchange(m_size, m_size + count);
+        return m_characters.get() + std::exchange(m_size, m_size + count);
     }
-    std::string_view view() const { return {m_characters.data(), m_size}; }
+    std::string_view view() const { return {m_characters.get(), m_size}; }
     void clear() { m_size = 0; }
 
 private:
     [[gnu::noinline]] void grow(std::size_t count); // kept apart, so that appending is small enough to be inlined
 
-    std::vector<char> m_characters = std::vector<char>(256);
+    std::size_t m_capacity = 256;
+    std::unique_ptr<char[]> m_characters = std::make_unique_for_overwrite<char[]>(m_capacity);
     std::size_t m_size = 0;
 };
 
@@ -82,7 +83,7 @@ private:
     PdfText m_buffer;
     std::uint64_t m_flushed = 0;
     std::vector<std::uint64_t> m_positions; // of the objects, from number 1
-    std::vector<char> m_compressed;
+    PdfText m_compressed;
     bool m_failed = false;
 };
 

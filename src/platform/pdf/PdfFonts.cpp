@@ -219,8 +219,8 @@ void PdfFonts::writeFace(const PdfFace& face)
     for (const PdfFont& font : m_fonts) {
         if (font.face != &face)
             continue;
-        PdfText dictionary = shared;
-        dictionary << "/W[";
+        PdfText dictionary;
+        dictionary << shared.view() << "/W[";
         auto glyph = subset->glyphs.begin();
         for (const auto& [key, code] : face.codes) {
             if (auto width = font.widths.find(widthKey(face, key.first, code)); width != font.widths.end())

@@ -91,9 +91,7 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
     if (!KTFile::Exists(path))
         return KTRStoreError(codes::fileNotFound);
     openMode = mode;
-    if (plat::isStorageFile(path) == S_FALSE)
-        return convertOldFile(path); // or it is no report at all
-
+    plat::HResult result = S_OK;
     plat::Ref<plat::IStorage> storage;
     if (mode == KTOpenMode::readWrite) {
         if (plat::failed(KTStgOpenStorage(path, transacted | denyWrite | readWrite, storage)))
@@ -101,10 +99,16 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
     } else if (method == OpenMethod::temporaryCopy) {
         storage = openTemporaryCopy(path);
     } else if (mode == KTOpenMode::readRefusingWriters) {
-        TRY(codeOfOpening(openRefusingWriters(path, storage)));
+        result = openRefusingWriters(path, storage);
     }
-    if (!storage)
-        TRY(codeOfOpening(KTStgOpenStorage(path, transacted | denyNone, storage)));
+    if (!storage && !plat::failed(result))
+        result = KTStgOpenStorage(path, transacted | denyNone, storage);
+    if (plat::failed(result)) {
+        if (plat::isStorageFile(path) != S_FALSE)
+            return codeOfOpening(result);
+        openMode = mode;
+        return convertOldFile(path); // or it is no report at all
+    }
     const KTCode code = readStorage(std::move(storage));
     return code == codes::reportIsOlderThanVersion5 ? convertOldFile(path) : code;
 }
