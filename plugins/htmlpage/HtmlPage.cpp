@@ -562,6 +562,8 @@ void PageWriter::addObject(const pages::Object& object, const TwipRect& parent, 
     addClasses(result, "report-object", object.cssClass);
     result += " style=\"";
     addPlace(result, object.contentRect, parent);
+    if (isTurned(object)) // The marks above its letters reach out at the left or right.
+        result += object.rotation == 90 ? ";clip-path:inset(0 0 0 -8px)" : ";clip-path:inset(0 -8px 0 0)";
     result += "\"";
     addToolTip(object);
     if (opensPoints)

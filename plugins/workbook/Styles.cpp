@@ -97,8 +97,7 @@ Bytes Styles::describe(const Font& font)
 
 Bytes Styles::describe(const Style& style, std::uint16_t kind)
 {
-    constexpr std::uint8_t wraps = 0x08, bottom = 0x20; // beside the alignment
-    constexpr std::uint8_t shrinks = 0x10, rightToLeft = 0x80, setsEverything = 0xFC;
+    constexpr std::uint8_t wraps = 0x08, shrinks = 0x10, rightToLeft = 0x80, setsEverything = 0xFC;
     constexpr std::uint32_t solidFill = 1 << 26;
     auto line = [](const Edge& edge) { return static_cast<std::uint32_t>(edge.line); };
     auto colour = [&](const Edge& edge) { return edge.line == Edge::Line::none ? 0 : addColour(edge.colour); };
@@ -106,8 +105,8 @@ Bytes Styles::describe(const Style& style, std::uint16_t kind)
 
     Bytes body;
     body.u16(style.font).u16(style.numberFormat).u16(kind);
-    body.u8(static_cast<std::uint8_t>(style.alignment) | (style.overflow == Style::Overflow::wraps ? wraps : 0)
-        | (style.isAtBottom ? bottom : 0));
+    body.u8(static_cast<std::uint8_t>(style.alignment) | static_cast<std::uint8_t>(style.vertical)
+        | (style.overflow == Style::Overflow::wraps ? wraps : 0));
     body.u8(static_cast<std::uint8_t>(style.rotation));
     body.u8(style.indentation | (style.overflow == Style::Overflow::shrinks ? shrinks : 0)
         | (style.isRightToLeft ? rightToLeft : 0));

@@ -30,16 +30,17 @@ struct Style {
     static constexpr std::int32_t mostIndentation = 15;
 
     enum class Alignment : std::uint8_t { byType = 0, left = 1, centre = 2, right = 3, justified = 5 };
+    enum class Vertical : std::uint8_t { top = 0x00, middle = 0x10, bottom = 0x20 };
     enum class Rotation : std::uint8_t { none = 0, upwards = 90, downwards = 180 };
     enum class Overflow : std::uint8_t { spills, wraps, shrinks };
 
     std::uint16_t font = 0; // from Styles::addFont
     std::uint16_t numberFormat = 0; // from Styles::addNumberFormat
     Alignment alignment = Alignment::byType;
+    Vertical vertical = Vertical::top;
     Rotation rotation = Rotation::none;
     Overflow overflow = Overflow::spills;
     bool isRightToLeft = false;
-    bool isAtBottom = false; // rather than at the top of its cell
     Colour background = noColour;
     Edge left;
     Edge right;

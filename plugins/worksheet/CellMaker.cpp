@@ -171,8 +171,16 @@ void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
     cell.style.font = entry->second;
     cell.style.alignment = toAlignment(paragraphs[0].getShownAlignment());
     cell.style.isRightToLeft = paragraphs[0].isRightToLeft;
-    if (isTurned(object))
-        cell.style.rotation = object.rotation == 90 ? xls::Style::Rotation::upwards : xls::Style::Rotation::downwards;
+    if (isTurned(object)) { // Its lines run up or down, and the first one lies at the left or right.
+        using enum xls::Style::Alignment;
+        using enum xls::Style::Vertical;
+        const bool runsUp = object.rotation == 90;
+        cell.style.rotation = runsUp ? xls::Style::Rotation::upwards : xls::Style::Rotation::downwards;
+        cell.style.vertical = cell.style.alignment == centre ? middle
+            : (cell.style.alignment == right) == runsUp      ? top
+                                                             : bottom;
+        cell.style.alignment = runsUp ? left : right;
+    }
     const Twips room = isTurned(object) ? object.contentRect.width() : object.contentRect.height();
     if (std::holds_alternative<std::u16string>(cell.value) && room >= 2 * font.size)
         cell.style.overflow = Overflow::wraps;
@@ -193,7 +201,9 @@ void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellL
     if (cell.style.alignment != Style::Alignment::left && !(isAtRight && object.shift < 0))
         return;
     const pages::Extent text = getTextExtent(object);
-    const Twips width = object.text.isLaidOut ? text.right - text.left : measure(cell, getShownText(object));
+    const Twips width = object.text.isLaidOut
+        ? text.right - text.left
+        : std::min(measure(cell, getShownText(object)), object.contentRect.width()); // where the page breaks or cuts it
     const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
     const Twips room = std::min(distance + usualPadding, cellWidth - width);
     cell.style.indentation =

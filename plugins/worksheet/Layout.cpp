@@ -1,5 +1,7 @@
 #include "plugins/worksheet/Layout.h"
 
+#include "plugins/documents/PageParts.h"
+
 namespace worksheet {
 
 namespace {
@@ -94,8 +96,28 @@ void Layout::addPage(const pages::Page& page, Sections sections)
     arrange(page, sections);
 }
 
+// The fonts of some scripts have so much room above their letters that figures beside them would stand higher. At the
+// bottom of a row with one line, they stand on one line.
+static void lowerTexts(xls::Block& block, std::span<const CellSource> sources)
+{
+    auto isOneLine = [&](const CellSource& source) {
+        return source.rowCount == 1 && source.object && !source.object->text.isEmpty()
+            && block.rows[source.row].height < 2 * getLargestFont(source.object->text.paragraphs[0].lines[0]).size;
+    };
+    std::set<std::size_t> rows;
+    for (const CellSource& source : sources) {
+        if (isOneLine(source) && std::ranges::any_of(source.object->text.paragraphs, pages::hasHighLetters))
+            rows.insert(source.row);
+    }
+    for (const CellSource& source : sources) {
+        if (rows.contains(source.row) && isOneLine(source))
+            block.rows[source.row].cells[source.column].style.vertical = xls::Style::Vertical::bottom;
+    }
+}
+
 void Layout::add(xls::Block block, std::span<const CellSource> sources)
 {
+    lowerTexts(block, sources);
     block.beginsPage = std::exchange(m_beginsPage, false);
     const bool beginsSheet = m_book.makeRoomFor(block) == 0;
     if (beginsSheet) {

@@ -44,7 +44,6 @@ private:
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
     void fill(const Item&);
-    void lowerTexts();
     void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
 
@@ -88,7 +87,6 @@ PageCells::PageCells(const Axis& columns, CellMaker& cells, const pages::Page& p
         claimOtherCells(item);
         fill(item);
     }
-    lowerTexts();
     for (const pages::Object* picture : m_pictures)
         addPicture(*picture);
     dropUnusedRows(sections);
@@ -326,25 +324,8 @@ void PageCells::fill(const Item& item)
         missing -= block.rows[row].height;
     Twips& lastHeight = block.rows[range.lastRow].height;
     lastHeight = std::min(lastHeight + std::max(missing, 0), xls::maxRowHeight);
-    sources.push_back({range.firstRow, range.firstColumn, item.object, item.section});
-}
-
-// The fonts of some scripts have so much room above their letters that figures beside them would stand higher. At the
-// bottom of a row with one line, they stand on one line.
-void PageCells::lowerTexts()
-{
-    std::set<std::size_t> rows;
-    for (const Item& item : m_items) {
-        const std::size_t row = item.range.firstRow;
-        for (const pages::Paragraph& paragraph : item.object->text.paragraphs) {
-            if (hasHighLetters(paragraph) && block.rows[row].height < 2 * getLargestFont(paragraph.lines[0]).size)
-                rows.insert(row);
-        }
-    }
-    for (const auto& [object, section, rect, shift, range] : m_items) {
-        if (range.firstRow == range.lastRow && rows.contains(range.firstRow))
-            block.rows[range.firstRow].cells[range.firstColumn].style.isAtBottom = true;
-    }
+    sources.push_back(
+        {range.firstRow, range.firstColumn, item.object, item.section, range.lastRow - range.firstRow + 1});
 }
 
 // Texts may have raised the rows, but a picture keeps its size.
@@ -367,7 +348,7 @@ void PageCells::addPicture(const pages::Object& object)
 }
 
 // These lie where a section was left out, or in the empty part of the page. What stands at the bottom of the page keeps
-// some distance from the section above it.
+// some distance from the section above it, through which a box around both goes on.
 void PageCells::dropUnusedRows(Sections sections)
 {
     constexpr Twips distance = 2 * usualRowHeight;
@@ -382,8 +363,10 @@ void PageCells::dropUnusedRows(Sections sections)
         auto section = std::ranges::find_if(sections, [&](const pages::Section* each) { return covers(*each); });
         const bool isUsed = section != sections.end() || std::ranges::count(m_isTaken[row], true) > 0;
         if (isUsed && !kept.empty() && gap >= distance && section != sections.end()
-            && (*section)->kind != pages::Section::Kind::pageFooter)
-            kept.push_back({.height = distance});
+            && (*section)->kind != pages::Section::Kind::pageFooter) {
+            kept.push_back(std::move(block.rows[row - 1]));
+            kept.back().height = distance;
+        }
         gap = isUsed || std::ranges::any_of(m_page.sections, covers) ? 0 : gap + block.rows[row].height;
         newNumbers.push_back(kept.size());
         if (isUsed)

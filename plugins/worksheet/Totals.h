@@ -12,6 +12,7 @@ struct CellSource {
     std::size_t column = 0;
     const pages::Object* object = nullptr;
     const pages::Section* section = nullptr; // null inside a subreport or a cross-tab
+    std::size_t rowCount = 1;
 };
 
 // Turns the summaries in footers into worksheet functions over the details above them. A summary stays a plain number

@@ -183,13 +183,37 @@ TEST_F(Rtf, aLineBelowATitleStaysOneLineWhenTheTitlesFrameIsHigh)
 TEST_F(Rtf, theEditableFormDrawsEachLine)
 {
     addText(u"GF2", u"Sender", {0, 0, 3000, 160});
-    addText(u"GF2", u"Invoice", {5000, 0, 7000, 500})(u"Font").put(u"Size", 20);
+    addText(u"GF2", u"Invoice", {5000, 0, 7000, 400})(u"Font").put(u"Size", 16);
     section(u"GF2")(u"AddLineObject", 0, 250, 3000, 250); // beside the other text
     for (const Twips top : {600, 700})
         section(u"GF2")(u"AddLineObject", 0, top, 9000, top);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         AllOf(ContainsRegex("Sender[^\n]*\n[^\n]*brdrt.brdrs[^\n]*cell"),
             ContainsRegex("brdrt.brdrs[^\n]*\n[^\n]*brdrb.brdrs"))); // neighbours with equal borders share a frame
+
+    // A line above a total goes through two cells, and one to sign on has no text above it.
+    section(u"GF2").put(u"Suppress", true);
+    addText(u"GF1", u"We thank you\nfor your order\nand remain\nyours", {0, 0, 3000, 1000});
+    addText(u"GF1", u"Sum", {4000, 300, 6000, 540});
+    addText(u"GF1", u"4,321.00", {7000, 300, 9000, 540});
+    section(u"GF1")(u"AddLineObject", 4000, 300, 9000, 300);
+    section(u"GF1")(u"AddLineObject", 7000, 800, 9000, 800);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex("brdrt.brdrs[^\n]*\n[^\n]*Sum"),
+            ContainsRegex("brdrt.brdrs[^\n]*\n[^\n]*4,321.00[^\n]*\n[^\n]*brdrt.brdrs[^\n]*cell\n")));
+}
+
+// Or the columns would leave the text no room.
+TEST_F(Rtf, aLineIsNoColumnOfItsOwn)
+{
+    const Late title = addText(u"GF2", u"Annual report", {0, 0, 9000, 240});
+    title.put(u"HorAlignment", std::int32_t {vxHorCenterAlign});
+    addText(u"GF2", u"Quay Street\nBristol\nEurope", {7000, 0, 9000, 700});
+    section(u"GF2")(u"AddLineObject", 0, 300, 6900, 300);
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    std::smatch cells;
+    ASSERT_TRUE(std::regex_search(rtf, cells, std::regex("cellx([0-9]+)[^\n]*cellx([0-9]+)\n[^\n]*Annual")));
+    EXPECT_GT(std::stoi(cells[1]), 6000);
 }
 
 TEST_F(Rtf, aTextThatRunsFromRightToLeftKeepsItsPlace)

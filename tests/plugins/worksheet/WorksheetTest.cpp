@@ -201,7 +201,8 @@ TEST_F(Worksheet, whatFitsItsFrameFitsItsCell)
 TEST_F(Worksheet, figuresStandInOneLineWithTheNamesBesideThem)
 {
     items.run("update items set name = '湯のみ' where id = 1");
-    EXPECT_EQ(read(vxEFTExcel97, "[style(price).alignment.vert_align for price in (1234.5, -0.125)]"), "[2, 0]");
+    for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular, vxEFTExcelDataOnly})
+        EXPECT_EQ(read(type, "[style(price).alignment.vert_align for price in (1234.5, -0.125)]"), "[2, 0]") << type;
 }
 
 TEST_F(Worksheet, whatStandsAtTheBottomOfThePageKeepsItsDistance)
@@ -210,6 +211,9 @@ TEST_F(Worksheet, whatStandsAtTheBottomOfThePageKeepsItsDistance)
     EXPECT_EQ(read(vxEFTExcel97), items3 + " / 'Slip'");
     section(u"RF").put(u"PrintAtBottomOfPage", true);
     EXPECT_EQ(read(vxEFTExcel97), items3 + " /  / 'Slip'");
+    section(u"RH")(u"AddBoxObject", 0, 0, 5000, 200, u"RF"); // around all of them
+    EXPECT_EQ(
+        read(vxEFTExcel97, "{book.xf_list[cell.xf_index].border.left_line_style for cell in sheet.col(0)}"), "{1}");
 }
 
 TEST_F(Worksheet, textsKeepTheirIndentation)
@@ -225,6 +229,16 @@ TEST_F(Worksheet, textsKeepTheirIndentation)
     day.put(u"Left", 6000);
     name.put(u"HorAlignment", std::int32_t {vxRightAlign});
     EXPECT_EQ(read(vxEFTExcel97, "[style(name).alignment.indent_level for name in 'ABC']"), "[0, 2, 4]");
+
+    // A text of several lines, whose place is exactly that of its cells
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    options.put(u"ExcelConstantColumnWidth", 200.0);
+    report(u"FormulaFields")(u"Add", u"Terms", u"'Steel, weatherproof; spare parts are kept for ten years.'");
+    const Late terms = section(u"RF")(u"AddFieldObject", u"{@Terms}", 0, 0);
+    terms.put(u"Width", 2000);
+    terms.put(u"CanGrow", true);
+    putFormula(terms, vxDeltaXConditionFormulaType, u"400");
+    EXPECT_EQ(read(vxEFTExcel97, "style(sheet.cell_value(3, 0)).alignment.indent_level"), "2");
 }
 
 TEST_F(Worksheet, summariesBecomeFunctionsWhereTheyGiveTheSameResult)
@@ -331,7 +345,10 @@ TEST_F(WorksheetOfPages, pagesTheirAreasAndTheirBreaksAreChosen)
     const std::string seen = "pictures(), rows().count('Foot'), len(sheet.horizontal_page_breaks), "
                              "[name for name in ('Ames', 'Bode', 'Cruz', 'Inner note') if name in rows()]";
     EXPECT_EQ(read(vxEFTExcel97, seen), "((1, 1), 1, 2, ['Ames', 'Bode', 'Cruz', 'Inner note'])");
-    EXPECT_EQ(read(vxEFTExcel97, "style('Upright').alignment.rotation, rows().endswith('\\'Foot\\'')"), "(90, True)");
+    EXPECT_EQ(read(vxEFTExcel97,
+                  "style('Upright').alignment.rotation, style('Upright').alignment.vert_align, "
+                  "rows().endswith('\\'Foot\\'')"),
+        "(90, 2, True)");
     EXPECT_EQ(read(vxEFTExcelDataOnly, seen), "((0, 0), 1, 2, ['Ames', 'Bode', 'Cruz', 'Inner note'])");
 
     options.put(u"ExcelExportPageAreaPair", std::int32_t {vxExportPageAreaPairForEachPage});
