@@ -167,10 +167,10 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     const KTAtEnd end([&] {
         KTDoIfPossible([this] { setCancelTarget(nullptr); });
         KTDoIfPossible([this] { setJobThread(0); });
-        m_document.getMainReport().isJobCancelled = false;
         manager.keepsPartialData = false;
         keptRecords.outlastFailedRun = outcome == vxPrintingFailed && manager.hasSavedData();
         setState(outcome);
+        m_document.getMainReport().isJobCancelled = false; // From now on no cancel finds this job.
     });
     setJobThread(plat::currentThreadId());
     setState(vxPrintingInProgress);

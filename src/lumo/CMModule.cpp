@@ -107,14 +107,18 @@ void CMModule::addClient(std::uint32_t threadId)
 
 void CMModule::removeClient(std::uint32_t threadId)
 {
-    const std::scoped_lock lock(m_lifecycleLock);
+    const bool isOwn = threadId == plat::currentThreadId(); // Another thread's state is released when that thread ends.
+    std::unique_lock lock(m_lifecycleLock);
+    if (isOwn && m_clientsByThread[threadId] == 1) {
+        lock.unlock(); // Closing connections may wait for servers, and other threads go on meanwhile.
+        releaseThreadDatabaseState();
+        lock.lock();
+    }
     if (--m_clientsByThread[threadId] > 0)
         return;
     m_clientsByThread.erase(threadId);
-    if (threadId == plat::currentThreadId()) { // Otherwise that thread's state is released when the thread ends.
-        releaseThreadDatabaseState();
+    if (isOwn)
         uninitThreadState();
-    }
     if (m_clientsByThread.empty())
         onLastClient();
 }

@@ -50,9 +50,7 @@ RDReportDocumentProxy::~RDReportDocumentProxy()
     if (m_document)
         m_document->setProxy(nullptr);
     // Closing its connections may wait for servers, which nobody can cancel.
-    std::optional<plat::LazyServerWaitLimit> limit;
-    if (m_ownDocument)
-        KTDoIfPossible([&limit] { limit.emplace(plat::patienceAfterCancel); });
+    const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel);
     m_ownDocument.reset();
 }
 

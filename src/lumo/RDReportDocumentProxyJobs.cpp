@@ -101,7 +101,7 @@ void Proxy::cancelPrinting()
         return;
     // The database may be busy with a table that is being added or verified.
     const plat::ServerWaitLimit ownLimit(plat::currentThreadId(), plat::patienceAfterCancel);
-    plat::HostCall::limitWaits(m_thread, plat::patienceAfterCancel);
+    plat::HostCall::limitWaits(m_thread, &m_document->getMainReport(), plat::patienceAfterCancel);
     getDatabase()->requestCancel();
 }
 

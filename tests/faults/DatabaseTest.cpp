@@ -240,20 +240,48 @@ public:
         }
     }
 
-    // Releases a report whose server no longer answers. This can't be cancelled, and must end nevertheless.
+    // Closes connections to a server that no longer answers. This can't be cancelled, and must end nevertheless. Other
+    // threads don't wait for it.
     void closeInSilence()
     {
-        std::optional<OpenReport> opened(std::in_place, m_folder / (ServerShop::mixed + ".rpt"));
-        ServerShop::logOn(*opened);
-        EXPECT_EQ(opened->write(asPdf), plat::S_OK);
-        m_pieces = 0;
-        m_fate = Relay::Fate::silence;
-        m_point = 1;
-        const auto start = std::chrono::steady_clock::now();
-        opened.reset();
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(15));
-        m_point = 0;
-        m_relay.endSilence();
+        std::optional<Late> application;
+        std::optional<OpenReport> opened;
+        const struct {
+            const char* name;
+            bool isHostLoggedOn;
+            std::function<void()> close;
+        } ways[] = {
+            {"release the report", false, [&] { opened.reset(); }},
+            {"log off", true, [&] { (*application)(u"LogOffServer", u"odbc", u""); }},
+            {"release the last Application", true, [&] { application.reset(); }},
+        };
+        for (const auto& [name, isHostLoggedOn, close] : ways) {
+            SCOPED_TRACE(name);
+            application.emplace(createObject<plat::IDispatch>(classes::Application));
+            if (isHostLoggedOn)
+                (*application)(u"LogOnServerEx", u"odbc", u"", u"", u"", u"", u"", text(m_shop.getConnection(m_relay)));
+            opened.emplace(m_folder / (ServerShop::mixed + ".rpt"));
+            ServerShop::logOn(*opened);
+            EXPECT_EQ(opened->write(asPdf), plat::S_OK);
+            if (isHostLoggedOn)
+                opened.reset();
+            m_pieces = 0;
+            m_fate = Relay::Fate::silence;
+            m_point = 1;
+            const auto start = std::chrono::steady_clock::now();
+            const auto getTime = [start] { return std::chrono::steady_clock::now() - start; };
+            {
+                const std::jthread other([&] {
+                    std::this_thread::sleep_for(std::chrono::seconds(1));
+                    const Late another(createObject<plat::IDispatch>(classes::Application));
+                    EXPECT_LT(getTime(), std::chrono::seconds(5));
+                });
+                close();
+                EXPECT_LT(getTime(), std::chrono::seconds(15));
+            }
+            m_point = 0;
+            m_relay.endSilence();
+        }
     }
 
     // Exports records to the server several times, each time into a new table. In some of these exports the server

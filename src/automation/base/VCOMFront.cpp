@@ -62,7 +62,7 @@ VCOMCallHold::VCOMCallHold(KTDualObject& object)
     const RDReportDocument* document = RDReportDocument::of(object.getDocument());
     if (RDDocumentProxy* proxy = document ? document->getMainReport().getProxy() : nullptr)
         m_report = proxy->getReportObject();
-    plat::HostCall::begin();
+    plat::HostCall::begin(document ? &document->getMainReport() : nullptr);
 }
 
 VCOMCallHold::~VCOMCallHold()

@@ -6,6 +6,7 @@
 #include "messages/database.h"
 #include "messages/ktlib.h"
 #include "platform/com/Tokens.h"
+#include "platform/threads/ServerWait.h"
 
 #include <ranges>
 
@@ -144,6 +145,7 @@ static QERef<QESession> findSessionOfUser(const QEConnectionInfo& wanted)
 
 KTCode logOffServer(const DBServerLogon& logon)
 {
+    const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Nobody can cancel what closing waits for.
     const DBConnectionInfo wanted = TRY(makeConnection(logon));
     adoptHandleOfHost(wanted);
     QERoot& root = getQueryEngineRoot();

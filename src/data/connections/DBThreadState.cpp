@@ -2,6 +2,7 @@
 
 #include "ktlib/locale/KTLocale.h"
 #include "ktlib/module/KTLocks.h"
+#include "platform/threads/ServerWait.h"
 
 QERef<QERoot> initializeQueryEngine()
 {
@@ -49,6 +50,7 @@ void DBThreadState::forget(const QESession& session)
 
 void DBThreadState::clear()
 {
+    const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Nobody can cancel what closing waits for.
     m_connections.clear();
     m_root = nullptr;
 }

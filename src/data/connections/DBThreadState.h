@@ -8,6 +8,11 @@
 // state; otherwise there is one for the process.
 class DBThreadState {
 public:
+    DBThreadState() = default;
+    DBThreadState(const DBThreadState&) = delete;
+    DBThreadState& operator=(const DBThreadState&) = delete;
+    ~DBThreadState() { clear(); }
+
     static DBThreadState& getCurrent();
     static DBThreadState& getProcessState();
 

@@ -151,14 +151,23 @@ static int findAwaited(const SystemCall& call)
     }
 }
 
+static bool isSocketOrProgram(int descriptor)
+{
+    int type = 0;
+    socklen_t size = sizeof type;
+    return getsockopt(descriptor, SOL_SOCKET, SO_TYPE, &type, &size) == 0
+        || syscall(SYS_pidfd_send_signal, descriptor, 0, nullptr, 0) == 0;
+}
+
 // Returns false if the thread isn't asleep on a connection or for the end of a program.
 static bool interrupt(const Wait& wait)
 {
     const std::optional<SystemCall> call = readSystemCall(wait.threadId);
-    if (!call)
+    const int awaited = call ? findAwaited(*call) : -1;
+    if (!isSocketOrProgram(awaited)) // Closing the copy of a file would release the locks that the process has on it.
         return false;
     // The copy stays the same, whatever the thread does next.
-    const int copy = fcntl(findAwaited(*call), F_DUPFD_CLOEXEC, 0);
+    const int copy = fcntl(awaited, F_DUPFD_CLOEXEC, 0);
     if (copy < 0)
         return false;
     const bool isAwaited = readSystemCall(wait.threadId) == call && std::ranges::count(getCurrentWaits(), wait) > 0;
@@ -247,10 +256,12 @@ private:
     bool endsWhenHeld(const Connection& connection)
     {
         constexpr Milliseconds betweenLooks {5};
+        constexpr int mostLooks = 200; // The reader of another connection may take minutes for what has arrived.
         constexpr int mostIdleLooks = 30;
         const ConnectionHold hold(connection);
         std::uint64_t unread = hold.countUnreadBytes(); // which the thread reads before it sleeps
-        for (int idleLooks = 0; hold.isHeld() && idleLooks < mostIdleLooks; ++idleLooks) {
+        int idleLooks = 0;
+        for (int looks = 0; hold.isHeld() && looks < mostLooks && idleLooks < mostIdleLooks; ++looks, ++idleLooks) {
             if (endWaits() == Outcome::ended || !sleep(betweenLooks))
                 return true;
             const std::uint64_t left = hold.countUnreadBytes();
@@ -282,9 +293,13 @@ ServerWaitLimit::ServerWaitLimit(Milliseconds patience)
 
 ServerWaitLimit::ServerWaitLimit(
     std::function<bool(std::uint32_t threadId, std::uint32_t owner)> isLimited, Milliseconds patience)
-    : m_watch([isLimited = std::move(isLimited), patience](
-                  const std::stop_token& stop) { WaitWatch(stop, isLimited).run(patience); })
 {
+    auto watch = [isLimited = std::move(isLimited), patience](
+                     const std::stop_token& stop) { WaitWatch(stop, isLimited).run(patience); };
+    try {
+        m_watch = std::jthread(std::move(watch));
+    } catch (const std::exception&) { // Without memory or another thread, nothing is limited, but a cancel goes on.
+    }
 }
 
 LazyServerWaitLimit::LazyServerWaitLimit(Milliseconds patience)
@@ -292,7 +307,10 @@ LazyServerWaitLimit::LazyServerWaitLimit(Milliseconds patience)
     , m_patience(patience)
 {
     const std::scoped_lock lock(getWaits().mutex);
-    getWaits().limits.push_back(this);
+    try {
+        getWaits().limits.push_back(this);
+    } catch (const std::bad_alloc&) {
+    }
 }
 
 void LazyServerWaitLimit::noteWait(std::uint32_t owner)
@@ -337,6 +355,7 @@ struct CallingThread {
     }
 
     const std::uint32_t id = currentThreadId();
+    std::atomic<const void*> report = nullptr; // of the outermost call
     std::atomic<int> callCount = 0; // of nested calls
     std::atomic<bool> isLimited = false;
     std::optional<ServerWaitLimit> limit; // used with the mutex held
@@ -346,10 +365,13 @@ thread_local CallingThread callingThread;
 
 } // namespace
 
-void HostCall::begin()
+void HostCall::begin(const void* report)
 {
-    if (callingThread.callCount++ == 0)
+    if (callingThread.callCount == 0) {
+        callingThread.report = report; // before the call counts
         beginSettingsCall();
+    }
+    ++callingThread.callCount;
 }
 
 void HostCall::end()
@@ -364,7 +386,7 @@ void HostCall::end()
     callingThread.isLimited = false;
 }
 
-void HostCall::limitWaits(std::uint32_t threadId, Milliseconds patience)
+void HostCall::limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience)
 {
     const std::scoped_lock lock(getCallingThreads().mutex);
     auto found = getCallingThreads().all.find(threadId);
@@ -372,7 +394,7 @@ void HostCall::limitWaits(std::uint32_t threadId, Milliseconds patience)
         return;
     CallingThread& thread = *found->second;
     thread.isLimited = true; // Either end() sees this, or the call is seen to have ended.
-    if (thread.callCount > 0)
+    if (thread.callCount > 0 && thread.report == report)
         thread.limit.emplace(threadId, patience);
     else
         thread.isLimited = false;

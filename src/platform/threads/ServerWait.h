@@ -36,7 +36,7 @@ private:
 // thread unless a server is asked.
 class LazyServerWaitLimit {
 public:
-    explicit LazyServerWaitLimit(Milliseconds patience);
+    explicit LazyServerWaitLimit(Milliseconds patience); // never throws: without memory, nothing is limited
     ~LazyServerWaitLimit();
     LazyServerWaitLimit(const LazyServerWaitLimit&) = delete;
     LazyServerWaitLimit& operator=(const LazyServerWaitLimit&) = delete;
@@ -52,10 +52,11 @@ private:
 // Marks the calls of a host, in which a thread may wait for servers several times. Calls may be nested.
 class HostCall {
 public:
-    static void begin();
+    static void begin(const void* report); // whose object is called, or null; it is only compared
     static void end();
-    // Limits all waits of the call that the thread is making, if any. It may be used from any thread.
-    static void limitWaits(std::uint32_t threadId, Milliseconds patience);
+    // Limits all waits of the call that the thread is making, if the outermost one is for that report. It may be used
+    // from any thread.
+    static void limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience);
 };
 
 // How long a server may stay silent after a cancel.

@@ -1,13 +1,16 @@
 #include "platform/threads/ServerWait.h"
 
 #include <csignal>
+#include <fcntl.h>
 #include <functional>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <optional>
 #include <poll.h>
 #include <spawn.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <thread>
@@ -59,6 +62,7 @@ public:
         return next;
     }
     std::uint32_t getSentCount() const { return m_sentCount; }
+    int getSocket() const { return m_end; }
     bool hasFilter() const
     {
         socklen_t size = 0;
@@ -123,6 +127,54 @@ TEST(ServerWaitLimit, endsMarkedWaitsAndNoOthers)
     EXPECT_FALSE(waitForSilence(read, true, true));
 }
 
+// A thread may work for several reports in turn.
+TEST(HostCall, waitsWithoutALimitWhenAnotherReportIsCancelled)
+{
+    const int reports[2] = {};
+    for (const int& cancelled : reports) {
+        const bool isOwn = &cancelled == &reports[0];
+        int ends[2];
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+        HostCall::begin(&reports[0]);
+        HostCall::limitWaits(currentThreadId(), &cancelled, Milliseconds {20});
+        {
+            const ServerWait wait;
+            pollfd entry {.fd = ends[0], .events = POLLIN, .revents = 0};
+            EXPECT_EQ(poll(&entry, 1, 300), isOwn ? 1 : 0);
+        }
+        HostCall::end();
+        close(ends[0]);
+        close(ends[1]);
+    }
+}
+
+// Closing any descriptor of a file releases the locks that the process has on it.
+TEST(ServerWaitLimit, leavesTheLocksOfFiles)
+{
+    const std::string path = testing::TempDir() + "locked" + std::to_string(getpid());
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    const int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
+    const int other = open(path.c_str(), O_RDWR | O_CLOEXEC);
+    struct flock lock { };
+    lock.l_type = F_WRLCK;
+    ASSERT_EQ(fcntl(file, F_SETLK, &lock), 0);
+    {
+        const ServerWaitLimit limit(Milliseconds {20});
+        const ServerWait wait;
+        const std::jthread writer([other] {
+            std::this_thread::sleep_for(Milliseconds {300});
+            EXPECT_EQ(write(other, "x", 1), 1);
+        });
+        char byte = 0;
+        EXPECT_EQ(read(file, &byte, 1), 1);
+    }
+    EXPECT_EQ(fcntl(other, F_OFD_GETLK, &lock), 0);
+    EXPECT_EQ(lock.l_type, F_WRLCK) << "the lock is gone";
+    close(file);
+    close(other);
+    unlink(path.c_str());
+}
+
 TEST(ServerWaitLimit, endsAProgram)
 {
     char name[] = "sleep", time[] = "60";
@@ -166,4 +218,21 @@ TEST(ServerWaitLimit, endsStreamsWithoutAnEndAndNoOthers)
     otherReader.join();
     EXPECT_GT(readFromOther, 0U);
     EXPECT_EQ(readFromOther, other.getSentCount());
+}
+
+// The reader of another connection may be so slow that it always has something left to read.
+TEST(ServerWaitLimit, holdsOtherConnectionsForAMoment)
+{
+    const Flood other;
+    const std::jthread slowReader([&other](const std::stop_token& stop) {
+        for (char part[64]; !stop.stop_requested(); std::this_thread::sleep_for(Milliseconds {5}))
+            EXPECT_GT(recv(other.getSocket(), part, sizeof part, 0), 0);
+    });
+    const ServerWaitLimit limit(Milliseconds {20});
+    const ServerWait wait; // This thread is busy with something else.
+    while (!other.hasFilter()) { }
+    while (other.hasFilter()) { }
+    int unread = 0;
+    EXPECT_EQ(ioctl(other.getSocket(), FIONREAD, &unread), 0);
+    EXPECT_GT(unread, 0);
 }
