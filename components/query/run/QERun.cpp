@@ -115,8 +115,11 @@ QECode QERun::checkColumns(const QERunStep& step)
         if (!field || place >= columns.size())
             continue;
         const QEColumnInfo* column = &columns[place];
-        if (column->type == QEType::unknown && column->name != field->getSourceName()
-            && field->getTable().getKind() != QETableKind::command) { // SQLite has no types for what it computes.
+        const bool isUntyped = column->type == QEType::unknown && column->name != field->getSourceName();
+        if (!isUntyped && ((summary && !summary->isExtreme()) || canHold(*field, *column)))
+            continue;
+        // SQLite has no types for what it computes, and its ODBC driver calls all that a text.
+        if ((isUntyped || summary) && field->getTable().getKind() != QETableKind::command) {
             if (table != &field->getTable()) {
                 table = &field->getTable();
                 declared = TRY(step.session->getDatabase().getColumns(table->getPlace()));
@@ -124,8 +127,6 @@ QECode QERun::checkColumns(const QERunStep& step)
             auto found = std::ranges::find_if(
                 declared, [&](const QEColumnInfo& each) { return each.name.equalsNoCase(field->getSourceName()); });
             column = found == declared.end() ? nullptr : &*found;
-        } else if (summary && !summary->isExtreme()) {
-            continue;
         }
         if (column && !canHold(*field, *column))
             return QEFail(qe::columnMissing,

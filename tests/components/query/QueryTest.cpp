@@ -141,6 +141,33 @@ static void ask(const std::string& connection, std::span<const QEDriver* const> 
 
 namespace {
 
+// Calls what it computes a text, like an ODBC driver of SQLite.
+class WeakStatement final : public QEStatement {
+public:
+    explicit WeakStatement(std::unique_ptr<QEStatement> statement)
+        : m_statement(std::move(statement))
+        , m_columns(m_statement->getColumns().begin(), m_statement->getColumns().end())
+    {
+        for (QEColumnInfo& column : m_columns) {
+            if (column.type == QEType::unknown)
+                column = {.name = column.name, .type = QEType::string, .length = 512};
+        }
+    }
+
+    std::span<const QEColumnInfo> getColumns() const override { return m_columns; }
+    QECode execute(std::span<const QEBoundValue> values, std::span<const QEType> types) override
+    {
+        return m_statement->execute(values, types);
+    }
+    QECode fetch(QEBlock& block) override { return m_statement->fetch(block); }
+    void close() override { m_statement->close(); }
+    void cancel() override { m_statement->cancel(); }
+
+private:
+    std::unique_ptr<QEStatement> m_statement;
+    std::vector<QEColumnInfo> m_columns;
+};
+
 class WeakDatabase final : public QEDatabase {
 public:
     explicit WeakDatabase(std::unique_ptr<QEDatabase> database)
@@ -167,7 +194,7 @@ public:
     }
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override
     {
-        return m_database->prepare(sql);
+        return std::make_unique<WeakStatement>(TRY(m_database->prepare(sql)));
     }
 
 private:
@@ -233,6 +260,13 @@ TEST(Query, takesValuesForWhatTheirColumnDeclares)
         {{"t", "--field", "maximum(n)", "--field", "count(n)"}, "5 1"},
     };
     ask(file.getPath(), QEGetDrivers(), asked);
+}
+
+TEST(Query, findsTheGreatestNumberWhereTheDriverCallsItAText)
+{
+    DataFile file("create table t (g integer, n integer); insert into t values (1, 5), (1, 7), (2, 3)");
+    const Question asked[] = {{{"t", "--field", "g", "--field", "maximum(n)"}, "1 7|2 3"}};
+    ask(file.getPath(), getWeakDrivers(), asked);
 }
 
 static void runOn(const DatabaseServer& server, std::span<const char* const> statements)
