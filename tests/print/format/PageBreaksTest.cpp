@@ -59,6 +59,12 @@ TEST(PageBreaks, followTheOptions)
                 r.set(r.footer, &Options::newPageAfter);
             },
             "A a1 a2 a3 | B b4 b5 b6 b7"},
+        {"new page before, also on a suppressed section", 20,
+            [](Grouped& r) {
+                r.hide(r.header);
+                r.set(r.header, &Options::newPageBefore);
+            },
+            "a1 a2 a3 /a | b4 b5 b6 b7 /b"},
         {"copies", 4, [](Grouped& r) { r.report.definition.getDetailAreaPair()->copiesToPrint = 2; },
             "A a1 a1 a2 | a2 a3 a3 /a | B b4 b4 b5 | b5 b6 b6 b7 | b7 /b"},
         {"kept area", 6,

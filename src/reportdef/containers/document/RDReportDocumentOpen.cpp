@@ -96,8 +96,8 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
     if (mode == KTOpenMode::readWrite) {
         if (plat::failed(KTStgOpenStorage(path, transacted | denyWrite | readWrite, storage)))
             openMode = KTOpenMode::readOnly;
-    } else if (method == OpenMethod::temporaryCopy) {
-        storage = openTemporaryCopy(path);
+    } else if (method == OpenMethod::temporaryCopy && plat::isStorageFile(path) == plat::S_OK) {
+        storage = openTemporaryCopy(path); // not of anything else, which may be of any size
     } else if (mode == KTOpenMode::readRefusingWriters) {
         result = openRefusingWriters(path, storage);
     }
