@@ -53,7 +53,7 @@ bool PFDateParts::appendMonth(KTString& text, VXMonthType type) const
         text += namesOf(locale).shortMonths[index];
         return true;
     case vxLongMonth:
-        text += namesOf(locale).months[index];
+        text += (isMonthBesideDay ? namesOf(locale).monthsBesideDay : namesOf(locale).months)[index];
         return true;
     case vxNoMonth:
         return true;

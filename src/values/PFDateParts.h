@@ -13,6 +13,7 @@ struct PFDateParts {
     int day = 0;
     int dayOfWeek = 0; // Monday is 0
     plat::LocaleId locale;
+    bool isMonthBesideDay = false; // which decides the case of its long name
 
     PFDateParts(KTDate, plat::LocaleId);
     bool appendYear(KTString&, VXYearType) const;

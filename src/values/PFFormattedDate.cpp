@@ -58,6 +58,7 @@ public:
         , m_hasEras(KTIsEraCalendar(static_cast<KTCalendarType>(calendar)))
         , m_parts(date, localeOf(calendar))
     {
+        m_parts.isMonthBesideDay = isShown(day);
     }
 
     bool appendParts();

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
 #include "messages/ktlib.h"
+#include "platform/locale/DateText.h"
 #include "values/RDNewObjectFormats.h"
 
 using plat::LocaleItem;
@@ -153,6 +154,12 @@ static RDDateNames readDateNames(plat::LocaleId locale)
     readNames(locale, LocaleItem::shortDayNames, names.shortDays);
     readNames(locale, LocaleItem::monthNames, names.months);
     readNames(locale, LocaleItem::shortMonthNames, names.shortMonths);
+    for (int month = 0; month < 12; ++month) {
+        const std::u16string& name = names.months[static_cast<std::size_t>(month)];
+        const bool isOwn = name != plat::getLocaleItem(locale, LocaleItem::monthNames + month, plat::Overrides::ignore);
+        names.monthsBesideDay[static_cast<std::size_t>(month)] =
+            isOwn ? name : plat::getMonthNameBesideDay(locale, month + 1);
+    }
     return names;
 }
 

@@ -11,6 +11,7 @@ struct RDDateNames {
     std::array<std::u16string, 7> days; // Monday first
     std::array<std::u16string, 7> shortDays;
     std::array<std::u16string, 12> months;
+    std::array<std::u16string, 12> monthsBesideDay; // which some languages put into another case
     std::array<std::u16string, 12> shortMonths;
 };
 

@@ -190,6 +190,23 @@ TEST(FormattedDate, hasThePartsOfItsFormat)
     }
 }
 
+TEST(FormattedDate, putsTheMonthIntoTheCaseThatItHasBesideADay)
+{
+    UserDefaults user("pl_PL.UTF-8");
+    RDDateFieldFormatInstance format {.dateOrder = vxDayMonthYear,
+        .yearType = vxLongYear,
+        .monthType = vxLongMonth,
+        .dayType = vxNumericDay,
+        .firstSeparator = u" ",
+        .secondSeparator = u" "};
+    PFFormattedValue value;
+    EXPECT_EQ(value.formatDate(YearMonthDayToDate(2005, 4, 3), format), success);
+    EXPECT_EQ(value.mainText, u"3 kwietnia 2005");
+    format.dayType = vxNoDay;
+    EXPECT_EQ(value.formatDate(YearMonthDayToDate(2005, 4, 3), format), success);
+    EXPECT_EQ(value.mainText, u"kwiecień 2005");
+}
+
 TEST(FormattedTime, followsItsClock)
 {
     const struct {

@@ -168,11 +168,22 @@ static void appendTimePart(KTString& text, KTTime time, const Token& token, cons
     }
 }
 
+static bool showsDay(std::u16string_view picture, FLPictureParts parts)
+{
+    while (!picture.empty()) {
+        const std::optional<Token> token = takeToken(picture, parts);
+        if (!token || (token->letter == u'd' && token->count <= 2))
+            return token.has_value();
+    }
+    return false;
+}
+
 bool formatDateTimePicture(KTString& text, std::u16string_view picture, FLPictureParts parts, KTDate date, KTTime time,
     const FLPictureDesignators& designators)
 {
     const bool isMissing = date == noDate && time == noTime;
-    const PFDateParts dateParts(date, RDDefaultFieldFormats::getInstance().getLocaleId());
+    PFDateParts dateParts(date, RDDefaultFieldFormats::getInstance().getLocaleId());
+    dateParts.isMonthBesideDay = showsDay(picture, parts);
     while (!picture.empty()) {
         std::optional<Token> token = takeToken(picture, parts);
         if (!token)

@@ -287,9 +287,7 @@ bool DateParser::takeMonthName()
         return false;
     const std::u16string_view start = m_rest;
     for (int month = 0; month < 12; ++month) {
-        // Beside a day some languages put the name into another case.
-        const std::u16string besideDay = formatDate(m_locale, {2000, month + 1, 1}, u"dMMMM").value_or(u"1");
-        if (!takeWord(besideDay.substr(1))
+        if (!takeWord(getMonthNameBesideDay(m_locale, month + 1))
             && !takeName(LocaleItem::monthNames + month, LocaleItem::shortMonthNames + month))
             continue;
         m_hasDayName = m_hasDayName || m_month != 0; // which the word before was, then

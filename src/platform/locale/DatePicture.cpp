@@ -278,6 +278,11 @@ std::optional<std::u16string> formatDate(LocaleId locale, Date date, std::u16str
     });
 }
 
+std::u16string getMonthNameBesideDay(LocaleId locale, int month)
+{
+    return formatDate(locale, {2000, month, 1}, u"dMMMM").value_or(u"1").substr(1);
+}
+
 std::optional<std::u16string> formatTime(LocaleId locale, TimeOfDay time, std::u16string_view picture)
 {
     if (time.hour < 0 || time.hour > 23 || time.minute < 0 || time.minute > 59 || time.second < 0 || time.second > 59)
