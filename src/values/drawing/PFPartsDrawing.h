@@ -44,10 +44,9 @@ class PartsDrawing {
 public:
     PartsDrawing(const PFValueParts& value, const LogicalFont& font, const TurnedField& field)
         : m_value(value)
-        , m_isRightToLeft(
-              std::ranges::any_of(std::array {value.fixedLeading.layout, value.floatingLeading.layout, value.mainText,
-                                      value.floatingTrailing.layout, value.fixedTrailing.layout},
-                  plat::isRightToLeft))
+        , m_isRightToLeft(isRightToLeft(value.mainText) || isRightToLeft(value.fixedLeading.layout)
+              || isRightToLeft(value.floatingLeading.layout) || isRightToLeft(value.floatingTrailing.layout)
+              || isRightToLeft(value.fixedTrailing.layout))
         , m_font(font)
         , m_field(field)
         , m_left(field.getRect().left)
@@ -70,6 +69,9 @@ public:
     }
 
 private:
+    // Most parts of most values are empty.
+    static bool isRightToLeft(std::u16string_view text) { return !text.empty() && plat::isRightToLeft(text); }
+
     // The symbol is drawn separately. Without the marks, a blank at its edge would appear on the wrong side.
     static void markAsRightToLeft(std::u16string_view& text, std::u16string& marked)
     {
