@@ -1,6 +1,7 @@
 #include "platform/files/Bytes.h"
 #include "platform/files/File.h"
 #include "platform/files/ScratchFolder.h"
+#include "platform/storage/CompoundFile.h"
 #include "platform/storage/PropertySet.h"
 #include "platform/storage/SampleStorage.h"
 
@@ -99,6 +100,28 @@ TEST(DamagedFiles, cutOnesAreToldWhenTheyAreRead)
     Ref<IStream> stream;
     ASSERT_EQ(openStorage(path, 0x10040, storage), S_OK);
     EXPECT_EQ(storage->openStream(u"Contents", access::exclusive, stream), STG_E_DOCFILECORRUPT);
+}
+
+TEST(DamagedFiles, aCopyIsNoLongerThanTheFileBecauseAStreamClaimsIt)
+{
+    constexpr std::size_t placeOfSize = 120; // in an entry of the directory, which begins with the name
+    ScratchFolder folder;
+    std::u16string path = folder / u"sample.rpt";
+    writeSample(path, {{"Contents", sampleBytes(50000)}});
+    std::string whole;
+    ASSERT_FALSE(readFile(path, whole).failed());
+    const std::size_t entry = whole.find(std::string("C\0o\0n\0t\0e\0", 10));
+    ASSERT_NE(entry, whole.npos);
+    whole.replace(entry + placeOfSize, 4, "\xFF\xFF\xFF\x7F");
+    Ref<IStorage> storage;
+    ASSERT_EQ(storageFromBytes(std::as_bytes(std::span(whole)), storage), S_OK);
+    std::size_t written = 0;
+    const HResult result = writeCompoundFile(*storage, [&](const void*, std::size_t count) {
+        written += count;
+        return S_OK;
+    });
+    EXPECT_EQ(result, STG_E_DOCFILECORRUPT);
+    EXPECT_LE(written, whole.size());
 }
 
 TEST(DamagedFiles, emptySummaryHasNoProperties)
