@@ -45,8 +45,8 @@ private:
     KTSenders m_senders;
 };
 
-// Classes that were found not to be derived from T. A dynamic_cast that fails looks at all bases of the object, by
-// name, and most objects that are asked for their class fail.
+// Remembers classes that aren't derived from T. To find that out, a dynamic_cast compares the names of all their bases,
+// and most casts of report objects fail.
 template <typename T>
 class KTOtherClasses {
 public:

@@ -69,7 +69,7 @@ public:
     }
 
 private:
-    // Most parts of most values are empty.
+    // Most values have only one part, so the others are passed over quickly.
     static bool isRightToLeft(std::u16string_view text) { return !text.empty() && plat::isRightToLeft(text); }
 
     // The symbol is drawn separately. Without the marks, a blank at its edge would appear on the wrong side.

@@ -97,7 +97,7 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
         if (plat::failed(KTStgOpenStorage(path, transacted | denyWrite | readWrite, storage)))
             openMode = KTOpenMode::readOnly;
     } else if (method == OpenMethod::temporaryCopy && plat::isStorageFile(path) == plat::S_OK) {
-        storage = openTemporaryCopy(path); // not of anything else, which may be of any size
+        storage = openTemporaryCopy(path); // Files of other kinds, which may be huge, are refused below.
     } else if (mode == KTOpenMode::readRefusingWriters) {
         result = openRefusingWriters(path, storage);
     }
