@@ -170,7 +170,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
         manager.keepsPartialData = false;
         keptRecords.outlastFailedRun = outcome == vxPrintingFailed && manager.hasSavedData();
         setState(outcome);
-        m_document.getMainReport().isJobCancelled = false; // From now on no cancel finds this job.
+        m_document.getMainReport().isJobCancelled = false; // A later cancel has no effect on this job.
     });
     setJobThread(plat::currentThreadId());
     setState(vxPrintingInProgress);

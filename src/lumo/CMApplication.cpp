@@ -48,7 +48,7 @@ KTResult<Ref<RDReportDocumentProxy>> CMApplication::openReport(std::u16string_vi
     CMMethodTrace trace(u"IApplication::OpenReport", fileName, &document);
     trace.errorCode = document.open(fileName, KTOpenMode::readOnly, static_cast<RDReportDocument::OpenMethod>(method));
     if (trace.errorCode.failed()) {
-        const KTCode unreadable = checkReadable(fileName); // says more than that the file is no valid report
+        const KTCode unreadable = checkReadable(fileName); // a more exact error, if there is one
         return failToOpen(fileName, unreadable.failed() ? unreadable : toOpenError(trace.errorCode));
     }
     document.updateOleLinks();

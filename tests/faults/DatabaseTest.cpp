@@ -240,8 +240,8 @@ public:
         }
     }
 
-    // Closes connections to a server that no longer answers. This can't be cancelled, and must end nevertheless. Other
-    // threads don't wait for it.
+    // The server stops answering, and then each of the functions below closes its connections. Each must return within
+    // its time limit, although no cancel is sent, and must not block other threads.
     void closeInSilence()
     {
         std::optional<Late> application;

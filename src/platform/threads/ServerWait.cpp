@@ -298,7 +298,7 @@ ServerWaitLimit::ServerWaitLimit(
                      const std::stop_token& stop) { WaitWatch(stop, isLimited).run(patience); };
     try {
         m_watch = std::jthread(std::move(watch));
-    } catch (const std::exception&) { // Without memory or another thread, nothing is limited, but a cancel goes on.
+    } catch (const std::exception&) { // If no thread can be started, the waits have no time limit.
     }
 }
 

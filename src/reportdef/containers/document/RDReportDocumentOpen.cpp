@@ -107,7 +107,7 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
         if (plat::isStorageFile(path) != S_FALSE)
             return codeOfOpening(result);
         openMode = mode;
-        return convertOldFile(path); // or it is no report at all
+        return convertOldFile(path); // returns an error if it isn't a report of an older version either
     }
     const KTCode code = readStorage(std::move(storage));
     return code == codes::reportIsOlderThanVersion5 ? convertOldFile(path) : code;
