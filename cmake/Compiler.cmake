@@ -7,6 +7,7 @@ add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Wimpl
 add_compile_options(-Wno-missing-field-initializers) # Named initialisers leave out what keeps its default.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU") # When optimising, gcc 12 gives these for sound uses of std::string.
     add_compile_options(-Wno-error=array-bounds -Wno-error=restrict -Wno-error=stringop-overflow -Wno-error=stringop-overread)
+    add_compile_options($<$<CONFIG:Release>:-Wno-error=maybe-uninitialized>)
 endif()
 if(CMAKE_UNITY_BUILD AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     add_compile_options(-Wno-subobject-linkage) # It takes a source that a unit includes for a header.
@@ -17,7 +18,7 @@ set(CMAKE_CXX_FLAGS_CHECKED "-O1 -g1")
 set(CMAKE_EXE_LINKER_FLAGS_CHECKED "")
 set(CMAKE_SHARED_LINKER_FLAGS_CHECKED "")
 set(CMAKE_MODULE_LINKER_FLAGS_CHECKED "")
-set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+set(CMAKE_CXX_FLAGS_RELEASE "-O3 -DNDEBUG")
 # The linker can then leave out what a plug-in doesn't use, which makes it load faster.
 string(APPEND CMAKE_CXX_FLAGS_RELEASE " -ffunction-sections -fdata-sections")
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU" AND CMAKE_SYSTEM_PROCESSOR STREQUAL "x86_64")
