@@ -387,6 +387,10 @@ void Comparison::exportFormats()
 void Comparison::groupOnServer()
 {
     Design design = without({Part::Kind::sorting});
+    // A sum of codes can have more digits than the engine's numbers keep, so the last ones differ from the database's.
+    std::erase_if(design, [](const Part& part) {
+        return part.kind == Part::Kind::total && part.field == u"{orders.code}" && part.choice == vxSTSum;
+    });
     design.push_back(m_design.back());
     auto hideDetails = [&](bool onServer) {
         const Late report = make(design);
