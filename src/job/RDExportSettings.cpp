@@ -121,12 +121,12 @@ void RDExportSettings::renewPages(JobKind kind)
     KTDate today = noDate;
     KTTime now = noTime;
     GetToday(today, now);
-    const bool isOtherTime = (kind != JobKind::pageRequest || m_document.getPrintDate() != today)
-        && !m_document.isPrintDateTimeFixed() && showsPrintTime(m_document);
-    if (((hadListeners || m_hadListeners) && !hasSameListeners) || isOtherTime)
+    const bool isOtherTime = kind != JobKind::pageRequest || m_document.getPrintDate() != today;
+    const bool showsOtherTime = isOtherTime && !m_document.isPrintDateTimeFixed() && showsPrintTime(m_document);
+    if (((hadListeners || m_hadListeners) && !hasSameListeners) || showsOtherTime)
         m_document.discardPFInfos(KTDoc::Children::included);
-    else if (kind != JobKind::pageRequest)
-        m_document.resetPrintDateTime();
+    else if (isOtherTime)
+        m_document.resetPrintDateTime(); // Selections may ask for it.
 }
 
 static KTCode catchExceptions(const std::function<KTCode()>& work)

@@ -1,6 +1,7 @@
 #include "query/drivers/QESQLite.h"
 
 #include "messages/query.h"
+#include "platform/files/Path.h"
 #include "query/base/QEPatience.h"
 #include "query/drivers/QELogonPage.h"
 
@@ -456,8 +457,8 @@ class SQLiteDriver final : public QEDriver {
 
     QEResult<std::unique_ptr<QEDatabase>> open(const QELogon& logon) const override
     {
-        const std::string path = logon.database.toUtf8();
-        if (path.empty() || access(path.c_str(), F_OK) != 0)
+        std::string path;
+        if (plat::nativePath(logon.database, plat::PathUse::read, path).failed() || access(path.c_str(), F_OK) != 0)
             return QEFail(qe::sourceNotReached, logon.database);
         auto database = TRY(openFile(path, SQLITE_OPEN_READONLY));
         TRY(database->execute("PRAGMA schema_version")); // reads the file for the first time

@@ -183,12 +183,14 @@ QECode QERun::run(const QERunStep& step)
         QEQueryBurst::add(*step.session);
         m_statement = step.session->takeStatement(step.text.sql);
     }
-    if (m_statement) {
-        QECode code = execute(step);
-        if (!(code == qe::databaseError || code == qe::columnMissing))
-            return code;
-        end(step, false); // Its tables may have changed since it was prepared.
-    }
+    const bool isKept = m_statement != nullptr;
+    if (!isKept)
+        TRY(prepare(step));
+    const bool isRepeatable = isKept || !m_statement->getColumns().empty(); // A procedure isn't called twice.
+    const QECode code = execute(step);
+    if (!(isRepeatable && code == qe::columnMissing) && !(isKept && code == qe::databaseError))
+        return code;
+    end(step, false); // Its tables have changed since it was prepared, or since SQLite last looked at its file.
     TRY(prepare(step));
     return execute(step);
 }

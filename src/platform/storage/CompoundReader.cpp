@@ -141,7 +141,8 @@ std::shared_ptr<FileBytes> CompoundReader::locate(std::uint32_t sector, std::uin
         addSector(pieces, start, positionOf(next));
         start += m_sectorSize;
     });
-    return std::make_shared<FileBytes>(m_file, length, sound ? std::move(pieces) : Pieces());
+    // A damaged stream may claim any length. With one byte, whoever reads or copies it gets the error at once.
+    return std::make_shared<FileBytes>(m_file, sound ? length : 1, sound ? std::move(pieces) : Pieces());
 }
 
 std::shared_ptr<FileBytes> CompoundReader::locateSmall(std::uint32_t sector, std::uint64_t length)

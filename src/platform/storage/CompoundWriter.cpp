@@ -326,13 +326,6 @@ CompoundWriter::~CompoundWriter() = default;
 
 HResult CompoundWriter::write(const Sink& sink)
 {
-    // A damaged stream may claim any length, and its sectors would be listed before its bytes are missed.
-    for (const compound::WritingPlan::Stream& stream : m_plan->streams) {
-        std::byte first {};
-        const HResult result = stream.isSmall() ? S_OK : stream.bytes->readAt(0, &first, sizeof first);
-        if (failed(result))
-            return result;
-    }
     compound::Output output(sink);
     m_plan->writeHeader(output);
     m_plan->writeTables(output);

@@ -62,7 +62,8 @@ static bool followsLocale(const FLInstruction& step)
     const auto id = static_cast<FLFunctionId>(step.number);
     auto isBetween = [=](FLFunctionId first, FLFunctionId last) { return first <= id && id <= last; };
     return !(isBetween(Remainder, DistinctCount) || isBetween(DateSerial, TimeSerial) || isBetween(Hour, Second)
-        || isBetween(Year, Day) || isBetween(Length, ProperCase) || isBetween(ReplicateString, AscW));
+        || isBetween(Year, Day) || isBetween(Length, ProperCase) || isBetween(ReplicateString, Val) || id == ChrW
+        || id == AscW); // Chr and Asc use the code page of the locale.
 }
 
 // The formulas that selections refer to.

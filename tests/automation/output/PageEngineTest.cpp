@@ -48,17 +48,24 @@ TEST_F(PageEngine, formatsNothingForWhatItKnows)
 
 TEST_F(PageEngine, laterDaysHaveTheirOwnDate)
 {
-    details()(u"AddSpecialVarFieldObject", vxSVTPrintDate, 3000, 0);
-    const Late whole = view();
-    std::set<std::string> shown;
-    for (const char* zone : {"East-14", "West+12"}) { // where it is never the same day
-        setenv("TZ", zone, 1);
+    auto countViews = [this] {
+        const Late whole = view();
+        std::set<std::string> shown;
+        for (const char* zone : {"East-14", "West+12"}) { // where it is never the same day
+            setenv("TZ", zone, 1);
+            tzset();
+            shown.insert(listTexts(render(whole, 1)));
+        }
+        unsetenv("TZ");
         tzset();
-        shown.insert(listTexts(render(whole, 3)));
-    }
-    unsetenv("TZ");
-    tzset();
-    EXPECT_EQ(shown.size(), 2U);
+        return shown.size();
+    };
+    report.put(
+        u"RecordSelectionFormula", u"{shops.name} = 's' + ToText(1 + Remainder(CurrentDate - Date(2000, 1, 1), 3), 0)");
+    EXPECT_EQ(countViews(), 2U) << "by the selection";
+    report.put(u"RecordSelectionFormula", u"");
+    details()(u"AddSpecialVarFieldObject", vxSVTPrintDate, 3000, 0);
+    EXPECT_EQ(countViews(), 2U);
 }
 
 TEST_F(PageEngine, refusesARequestDuringAnother)

@@ -511,6 +511,14 @@ TEST(ODBCDriver, aKnownSourceStaysWhereItIs)
     EXPECT_EQ(read(*open(QEGetODBCDriver(), text), "SELECT 1"), "1");
 }
 
+TEST(SQLiteDriver, findsAFileByAPathOfAnotherSystem)
+{
+    const DataFile file("CREATE TABLE t (n INTEGER); INSERT INTO t VALUES (7)");
+    std::string path = file.getPath();
+    path[path.rfind('/')] = '\\';
+    EXPECT_EQ(read(*open(QEGetSQLiteDriver(), "Data File=" + path), "SELECT n FROM t"), "7");
+}
+
 TEST(SQLiteDriver, readsAndDoesNothingElse)
 {
     DataFile file("CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (7)");

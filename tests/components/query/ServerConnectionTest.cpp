@@ -270,7 +270,8 @@ TEST_F(ServerConnection, aChangedFileIsntReadAsTheOldOne)
         return rowset.failed() ? KTString(plat::takeErrorDescription().view()).toUtf8()
                                : (*rowset)->getColumns().front()->getText().toUtf8();
     };
-    file.run("drop table prices; create table prices (t varchar(4), v integer); insert into prices values ('Rome', 2)");
+    file.run("drop table prices; create table prices (t varchar(3), v integer); insert into prices values ('Rome', 2)");
+    EXPECT_EQ(readAgain(*table, u"t"), "Rome") << "by a new statement";
     EXPECT_EQ(readAgain(*table, u"v"), "2");
     EXPECT_EQ(readAgain(*command, u"v"), "2") << "by its name";
     file.run("drop table prices; create table prices (t varchar(9), v varchar(9)); insert into prices values"

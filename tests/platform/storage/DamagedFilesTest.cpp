@@ -104,24 +104,32 @@ TEST(DamagedFiles, cutOnesAreToldWhenTheyAreRead)
 
 TEST(DamagedFiles, aCopyIsNoLongerThanTheFileBecauseAStreamClaimsIt)
 {
+    constexpr std::size_t placeOfVersion = 26; // in the header
     constexpr std::size_t placeOfSize = 120; // in an entry of the directory, which begins with the name
-    ScratchFolder folder;
-    std::u16string path = folder / u"sample.rpt";
-    writeSample(path, {{"Contents", sampleBytes(50000)}});
-    std::string whole;
-    ASSERT_FALSE(readFile(path, whole).failed());
-    const std::size_t entry = whole.find(std::string("C\0o\0n\0t\0e\0", 10));
-    ASSERT_NE(entry, whole.npos);
-    whole.replace(entry + placeOfSize, 4, "\xFF\xFF\xFF\x7F");
-    Ref<IStorage> storage;
-    ASSERT_EQ(storageFromBytes(std::as_bytes(std::span(whole)), storage), S_OK);
-    std::size_t written = 0;
-    const HResult result = writeCompoundFile(*storage, [&](const void*, std::size_t count) {
-        written += count;
-        return S_OK;
-    });
-    EXPECT_EQ(result, STG_E_DOCFILECORRUPT);
-    EXPECT_LE(written, whole.size());
+    constexpr std::uint64_t claimed = 0xFFF'FFC1'8000;
+    for (const int streamCount : {1, 1024}) { // The sectors that so many claim can't be numbered with 32 bits.
+        ScratchFolder folder;
+        std::u16string path = folder / u"sample.rpt";
+        SampleContent content;
+        for (int i = 0; i < streamCount; ++i)
+            content["Contents" + std::to_string(i)] = "x";
+        writeSample(path, content);
+        std::string whole;
+        ASSERT_FALSE(readFile(path, whole).failed());
+        whole[placeOfVersion] = 4; // whose streams may be longer than 4 GB
+        const std::string name("C\0o\0n\0t\0e\0", 10);
+        for (std::size_t entry = whole.find(name); entry != whole.npos; entry = whole.find(name, entry + 1))
+            std::memcpy(whole.data() + entry + placeOfSize, &claimed, sizeof claimed);
+        Ref<IStorage> storage;
+        ASSERT_EQ(storageFromBytes(std::as_bytes(std::span(whole)), storage), S_OK);
+        std::size_t written = 0;
+        const HResult result = writeCompoundFile(*storage, [&](const void*, std::size_t count) {
+            written += count;
+            return S_OK;
+        });
+        EXPECT_EQ(result, STG_E_DOCFILECORRUPT);
+        EXPECT_LE(written, whole.size());
+    }
 }
 
 TEST(DamagedFiles, emptySummaryHasNoProperties)

@@ -203,6 +203,32 @@ TEST_F(Rtf, theEditableFormDrawsEachLine)
             ContainsRegex("brdrt.brdrs[^\n]*\n[^\n]*4,321.00[^\n]*\n[^\n]*brdrt.brdrs[^\n]*cell\n")));
 }
 
+TEST_F(Rtf, aLineIsDrawnCloseToLargeLettersAndBesideAFrame)
+{
+    addText(u"GF2", u"Invoice", {0, 0, 9000, 900})(u"Font").put(u"Size", 36);
+    section(u"GF2")(u"AddLineObject", 0, 690, 9000, 690);
+    const Late frame = addText(u"GF1", u"Remarks", {0, 0, 3000, 1000});
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        frame.put(side, std::int32_t {vxLSSingleLine});
+    section(u"GF1")(u"AddLineObject", 5000, 800, 9000, 800);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex("Invoice[^\n]*\n[^\n]*brdrt.brdrs"),
+            ContainsRegex("Remarks[^\n]*cell\n[^\n]*fs2.cell\n[^\n]*brdrt.brdrs[^\n]*cell\n")));
+}
+
+TEST_F(Rtf, manyLinesThroughManyColumnsDontMultiply)
+{
+    section(u"RF").put(u"Suppress", false);
+    addText(u"RF", u"1\n2\n3\n4\n5\n6\n7\n8\n9", {9500, 0, 9900, 2000});
+    for (Twips left = 0; left < 8500; left += 85) // 100 overlapping texts
+        addText(u"RF", u"m", {left, 0, left + 170, 200});
+    for (Twips top = 300; top < 1700; top += 7) // 200 lines
+        section(u"RF")(u"AddLineObject", 0, top, 9000, top);
+    const std::size_t drawn = countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "\\sl-20\\fs2");
+    EXPECT_GT(drawn, 200U);
+    EXPECT_LT(drawn, 15'000U);
+}
+
 // Or the columns would leave the text no room.
 TEST_F(Rtf, aLineIsNoColumnOfItsOwn)
 {

@@ -80,6 +80,7 @@ TEST_F(Surroundings, aSavedSelectionFollowsTheLocale)
         {u"{t.day} < {@limit}", "1", "1|2|3", true}, // which is the same date
         {u"{t.day} < Date(2024, 4, 3) and {t.id} > 1.5 and {t.name} <> '3/4/2024'", "2|3", "2|3", false},
         {u"{t.id} * 2 > 3 and Length({t.name}) = 1", "2|3|4", "2|3|4", false},
+        {u"Asc({t.name}) > 49", "2|3|4", "2|3|4", true}, // by the code page
     };
     for (const auto& [selection, american, british, readsAgain] : cases) {
         std::optional<UserLocale> locale(std::in_place, "en_US.UTF-8");

@@ -142,7 +142,7 @@ page 1
 )");
 }
 
-TEST(Spans, joinTheirSectionsAlsoOnceGroupsAreSwapped)
+TEST(Spans, joinTheirSectionsAlsoOnceGroupsAreSwappedOrDeleted)
 {
     const DataFile data("create table t (g varchar(9), name varchar(9)); insert into t values ('a', 'a1')");
     TestPages run(data, {5000, 4 * line});
@@ -154,6 +154,11 @@ TEST(Spans, joinTheirSectionsAlsoOnceGroupsAreSwapped)
     run.report.definition.reorderGroups(groups);
     run.startAnew();
     EXPECT_EQ(linesWith(run.dump(), {"Box"}), "\n  Box at 100,100 size 1900x190\n");
+
+    run.putBox(run.report.header(*groups[1]), {{3000, 150}, &lower, {4000, 100}});
+    run.report.definition.deleteGroupAreaPair(*groups[0]);
+    run.startAnew();
+    EXPECT_EQ(linesWith(run.dump(), {"Box"}), "\n  Box at 100,50 size 1900x50\n  Box at 3000,100 size 1000x50\n");
 }
 
 // Each record decides about its line, and each group about its box, also on the pages where it continues.

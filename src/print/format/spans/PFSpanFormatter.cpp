@@ -69,6 +69,9 @@ PFSpanningObject::PFSpanningObject(RDDrawingObject& object, std::size_t index)
         std::swap(start, end);
         std::swap(start.point.x, end.point.x);
     }
+    // If the lower section was deleted, both ends lie in the upper one.
+    if (end.section == start.section && end.point.y < start.point.y)
+        std::swap(start.point.y, end.point.y);
 }
 
 bool PFSpanningObject::startsIn(const PFFormattedSection& section) const
