@@ -40,10 +40,11 @@ static QERef<QEConnectionInfo> makeConnection(const OlapConnectionText& text)
     return connection;
 }
 
-KTResult<std::unique_ptr<OlapDatabase>> OlapDatabase::open(
-    const OlapConnectionText& text, const KTString& folder, const OlapDescription& description)
+KTResult<std::unique_ptr<OlapDatabase>> OlapDatabase::open(const OlapConnectionText& text, const KTString& folder,
+    const OlapDescription& description, QERef<QECancellation> cancellation)
 {
     auto database = std::make_unique<OlapDatabase>();
+    database->m_cancellation = std::move(cancellation);
     database->m_connection = makeConnection(text);
     database->m_connection->setReportFolder(folder);
     TRY(database->check(description));
@@ -52,6 +53,8 @@ KTResult<std::unique_ptr<OlapDatabase>> OlapDatabase::open(
 
 KTCode OlapDatabase::check(const OlapDescription& description)
 {
+    const auto isCancelled = [this] { return m_cancellation && m_cancellation->isRequested(); };
+    const QEPatience patience(isCancelled); // The columns of a view may take for ever.
     if (m_connection->logOn().failed())
         return recordQueryFailure(codes::olapConnectionFailed);
     QEResult<QERef<QETable>> table = m_connection->findTable(description.table);
@@ -138,11 +141,11 @@ QECode OlapDatabase::runSelect(
 
     const QEStatementText text = TRY(sql.take());
     std::optional<QERun> run;
-    TRY(QEAsk(*m_connection, cancellation.get(), [&]() -> QECode {
+    TRY(QEAsk(*m_connection, m_cancellation.get(), [&]() -> QECode {
         TRY(m_connection->logOn());
         QERunPlan plan;
         plan.steps.push_back({.session = m_connection->getSession(), .text = text, .types = types});
-        return run.emplace(std::move(plan), cancellation).start();
+        return run.emplace(std::move(plan), m_cancellation).start();
     }));
     for (; run->getBlock().rowCount > 0; TRY(run->fetch())) {
         for (std::size_t row = 0; row < run->getBlock().rowCount; ++row)

@@ -11,9 +11,7 @@ class QESQLWriter;
 class OlapDatabase {
 public:
     static KTResult<std::unique_ptr<OlapDatabase>> open(
-        const OlapConnectionText&, const KTString& folder, const OlapDescription&);
-
-    QERef<QECancellation> cancellation; // stops its queries; may be null
+        const OlapConnectionText&, const KTString& folder, const OlapDescription&, QERef<QECancellation>);
 
     KTCode check(const OlapDescription&);
     KTResult<std::vector<OlapMember>> readMembers(const OlapDimensionInfo&);
@@ -31,4 +29,5 @@ private:
 
     QERef<QEConnectionInfo> m_connection;
     QERef<QETable> m_table;
+    QERef<QECancellation> m_cancellation; // may be null
 };

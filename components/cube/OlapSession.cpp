@@ -18,14 +18,16 @@ OlapSession::OlapSession(KTString connectionText, OlapDescription description, s
 
 OlapSession::~OlapSession() = default;
 
-KTResult<std::shared_ptr<OlapSession>> OlapSession::open(const KTString& connectionText, const KTString& folder)
+KTResult<std::shared_ptr<OlapSession>> OlapSession::open(
+    const KTString& connectionText, const KTString& folder, QERef<QECancellation> cancellation)
 {
     const OlapConnectionText text = OlapConnectionText::parse(connectionText);
     if (text.head.view() != OlapConnectionText::sqliteHead && text.head.view() != OlapConnectionText::odbcHead)
         return KTRStoreError(codes::olapConnectionFailed);
     OlapDescription description =
         TRY(OlapDescription::read(plat::makeAbsolutePath(text.get(OlapConnectionText::cubeKey), folder)));
-    std::unique_ptr<OlapDatabase> database = TRY(OlapDatabase::open(text, folder, description));
+    std::unique_ptr<OlapDatabase> database =
+        TRY(OlapDatabase::open(text, folder, description, std::move(cancellation)));
     return std::shared_ptr<OlapSession>(new OlapSession(connectionText, std::move(description), std::move(database)));
 }
 
@@ -79,11 +81,6 @@ KTResult<std::shared_ptr<const OlapAggregates>> OlapSession::getAggregates(
     if (isCurrent)
         m_aggregates[levels] = aggregates;
     return aggregates;
-}
-
-void OlapSession::setCancellation(QERef<QECancellation> cancellation)
-{
-    m_database->cancellation = std::move(cancellation);
 }
 
 KTCode OlapSession::check() { return m_database->check(m_description); }

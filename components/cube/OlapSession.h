@@ -11,8 +11,10 @@ class OlapDatabase;
 // one thread at a time.
 class OlapSession {
 public:
-    // Relative paths in the text start from the folder. Fails with olapConnectionFailed.
-    static KTResult<std::shared_ptr<OlapSession>> open(const KTString& connectionText, const KTString& folder = {});
+    // Relative paths in the text start from the folder. The cancellation stops all queries of the session. Fails with
+    // olapConnectionFailed.
+    static KTResult<std::shared_ptr<OlapSession>> open(
+        const KTString& connectionText, const KTString& folder = {}, QERef<QECancellation> = nullptr);
     ~OlapSession();
 
     const KTString& getConnectionText() const { return m_connectionText; }
@@ -21,7 +23,6 @@ public:
     const OlapDimensionInfo* findDimension(std::u16string_view) const;
     KTResult<std::shared_ptr<const OlapHierarchy>> getHierarchy(std::u16string_view dimension);
 
-    void setCancellation(QERef<QECancellation>); // stops its queries
     KTCode check(); // whether the database still has all that the description names
     void refresh(); // results and hierarchies that were handed out stay valid
 

@@ -53,7 +53,7 @@ QEResult<std::vector<KTString>> QEQuery::getSQL() const
 
 QECode QEQuery::check() const
 {
-    return QEAsk(*this, nullptr, [this]() -> QECode {
+    return QEAsk(*this, m_options.cancellation.get(), [this]() -> QECode {
         const QERunPlan plan = TRY(QEPlanRun(*this));
         for (const QERunStep& step : plan.steps) {
             if (!step.session)

@@ -5,12 +5,12 @@
 #include "plugins/common/PluginJob.h"
 
 #include <fcntl.h>
-#include <poll.h>
 #include <spawn.h>
-#include <sys/syscall.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <thread>
 
 static std::optional<pid_t> start(std::vector<std::string>& arguments, std::optional<int> input)
@@ -35,41 +35,78 @@ static std::optional<pid_t> start(std::vector<std::string>& arguments, std::opti
     return isStarted ? std::optional(process) : std::nullopt;
 }
 
-// Returns whether the process succeeded. A host that ignores the end of its children leaves no way to tell.
-static bool waitFor(pid_t process)
-{
-    int status = 0;
-    while (waitpid(process, &status, 0) < 0 && errno == EINTR) { }
-    return WIFEXITED(status) && WEXITSTATUS(status) == 0;
-}
+namespace {
 
-// Returns false if it still runs after `patience`. Without one, a cancel ends the wait, and the process.
-static bool hasEnded(pid_t process, std::optional<std::chrono::milliseconds> patience)
-{
-    const auto program = static_cast<int>(syscall(SYS_pidfd_open, process, 0));
-    if (program < 0) // The host ignores the end of its children, and this one is gone.
-        return true;
-    std::optional<plat::ServerWait> wait;
-    if (!patience)
-        wait.emplace();
-    pollfd entry {.fd = program, .events = POLLIN, .revents = 0};
-    int count = 0;
-    do
-        count = poll(&entry, 1, patience ? static_cast<int>(patience->count()) : -1);
-    while (count < 0 && errno == EINTR);
-    close(program);
-    return count != 0;
-}
+// A program, and the thread that waits for its end. The thread sends the result over a connection, which a cancel can
+// shut, unlike other ways to wait for a thread.
+class RunningProgram {
+public:
+    RunningProgram() { socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends); }
+    RunningProgram(const RunningProgram&) = delete;
+    RunningProgram& operator=(const RunningProgram&) = delete;
+    ~RunningProgram()
+    {
+        for (const int end : ends)
+            close(end);
+    }
+
+    // A host that ignores the end of its children leaves no way to tell whether the program succeeded.
+    void waitForEnd()
+    {
+        siginfo_t info;
+        while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) { }
+        int status = 0;
+        {
+            const std::scoped_lock lock(m_mutex);
+            waitpid(process, &status, 0);
+            m_hasEnded = true;
+        }
+        const bool hasSucceeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
+        send(ends[1], &hasSucceeded, sizeof hasSucceeded, MSG_NOSIGNAL);
+    }
+    void terminate()
+    {
+        const std::scoped_lock lock(m_mutex);
+        if (!m_hasEnded) // else its number may belong to another process
+            kill(process, SIGTERM);
+    }
+
+    int ends[2] = {-1, -1};
+    pid_t process = 0;
+
+private:
+    std::mutex m_mutex;
+    bool m_hasEnded = false;
+};
+
+} // namespace
 
 void runProgram(
-    std::vector<std::string> arguments, std::optional<int> input, std::optional<std::chrono::milliseconds> patience)
+    std::vector<std::string> arguments, std::optional<int> input, std::optional<std::chrono::seconds> patience)
 {
     const std::u16string name = plat::fromUtf8(arguments[0]);
-    const std::optional<pid_t> process = start(arguments, input);
+    const auto program = std::make_shared<RunningProgram>();
+    const int end = program->ends[0];
+    const std::optional<pid_t> process = end < 0 ? std::nullopt : start(arguments, input);
     if (!process)
         throw PluginError {u"The program " + name + u" could not be started."};
-    if (!hasEnded(*process, patience))
-        std::thread(waitFor, *process).detach();
-    else if (!waitFor(*process))
+    program->process = *process;
+    std::thread([program] { program->waitForEnd(); }).detach();
+
+    const plat::ServerWait wait;
+    const timeval timeout {.tv_sec = patience ? patience->count() : 0}; // 0: none
+    setsockopt(end, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
+    bool hasSucceeded = false;
+    ssize_t length = 0;
+    do
+        length = recv(end, &hasSucceeded, sizeof hasSucceeded, 0);
+    while (length < 0 && errno == EINTR);
+    if (length < 0) // It still runs.
+        return;
+    if (length == 0) {
+        program->terminate();
+        throw PluginError {u"The program " + name + u" was cancelled."};
+    }
+    if (!hasSucceeded)
         throw PluginError {u"The program " + name + u" reported a failure."};
 }

@@ -16,6 +16,7 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 
 #include <ranges>
+#include <thread>
 
 ExportRouter::ExportRouter(DSDataSourceBase& source, DSReportParameters& parameters, const ExportSelection& selection,
     plat::WindowNumber parent)
@@ -253,8 +254,11 @@ KTCode ExportRouter::writeDocument(QPFFormatType type)
     // Libraries that aren't thread-safe may share state among their jobs, so those jobs run one at a time.
     static std::recursive_mutex exportRunLock;
     std::unique_lock lock(exportRunLock, std::defer_lock);
-    if (!getFormatLibrary().isThreadSafe())
-        lock.lock();
+    while (!getFormatLibrary().isThreadSafe() && !lock.try_lock()) {
+        if (pollForCancel())
+            return codes::userCancelled;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
     TRY(TRY(ExportDriver::create(*this, type))->process());
     return plat::DecodingLimit::isReached() ? KTRStoreError(codes::tooManyPixels) : success;
 }

@@ -212,7 +212,7 @@ void RDExportSettings::cancel()
     const std::scoped_lock lock(m_cancelLock);
     m_isCancelled = m_document.getMainReport().isJobCancelled = true;
     // A server that has gone silent leaves the job waiting, and the request to cancel too.
-    const plat::ServerWaitLimit ownLimit(plat::currentThreadId(), plat::patienceAfterCancel);
+    const plat::ServerWaitLimit ownLimit(plat::patienceAfterCancel);
     if (m_jobThread != 0 && !m_jobLimit)
         m_jobLimit.emplace(m_jobThread, plat::patienceAfterCancel);
     if (m_cancelTarget)

@@ -60,8 +60,10 @@ KTCode RDExportSettings::getNextRows(
         kept = std::move(cursor);
         return success;
     });
-    if (code.succeeded() || code == codes::memoryFull)
+    // After a cancel, success would mean that there are no more rows.
+    if ((code.succeeded() && m_state != vxPrintingCancelled) || code == codes::memoryFull)
         return code;
-    KTRIgnoreError(); // Hosts expect the same result for every failure of the data.
+    if (code.failed())
+        KTRIgnoreError(); // Hosts expect the same result for every failure of the data.
     return KTCode(static_cast<std::uint32_t>(plat::E_FAIL));
 }

@@ -97,11 +97,12 @@ KTCode Proxy::exportReport(const Variant& prompt)
 
 void Proxy::cancelPrinting()
 {
-    if (runningJobs::cancel(*m_document))
+    const RDReportDocument& main = m_document->getMainReport();
+    if (runningJobs::cancel(*m_document) || runningJobs::cancel(main))
         return;
     // The database may be busy with a table that is being added or verified.
-    const plat::ServerWaitLimit ownLimit(plat::currentThreadId(), plat::patienceAfterCancel);
-    plat::HostCall::limitWaits(m_thread, &m_document->getMainReport(), plat::patienceAfterCancel);
+    const plat::ServerWaitLimit ownLimit(plat::patienceAfterCancel);
+    plat::HostCall::limitWaits(m_thread, &main, plat::patienceAfterCancel);
     getDatabase()->requestCancel();
 }
 

@@ -361,7 +361,7 @@ HResult ReportSource::refresh(Cookie cookie)
 HResult ReportSource::cancel(Cookie)
 {
     return run(plain, [&] {
-        getJob().cancel();
+        m_report.cancelPrinting();
         return success;
     });
 }

@@ -387,6 +387,17 @@ TEST(DataBrowser, canBeCancelled)
     EXPECT_EQ(browser.open(), codes::userCancelled);
 }
 
+TEST(DataBrowser, readsNothingForAJobThatWasCancelledBefore)
+{
+    DataFile file("create table t (n int)");
+    DataReport report;
+    report.add(file.getConnectionText(), {.location = u"t"});
+    report.ownDocument.isJobCancelled = true;
+    DBDataBrowser browser(report.database, {});
+    ASSERT_EQ(browser.addField(report.report.databaseField(u"t.n")), success);
+    EXPECT_EQ(browser.open(), codes::userCancelled);
+}
+
 TEST(DatabaseQuery, findsEverySpellingThroughAnIndex)
 {
     DataFile file("create table t (n int, name varchar(40)); create index byName on t (name); insert into t values "

@@ -7,8 +7,13 @@
 #include "messages/output.h"
 #include "platform/files/Text.h"
 #include "platform/system/Library.h"
+#include "platform/threads/ServerWait.h"
 #include "plugins/pagereader/PageReader.h"
 #include "print/TestRun.h"
+
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 namespace {
 
@@ -86,6 +91,22 @@ TEST_F(Router, callsPluginsInOrderInEveryForm)
             EXPECT_EQ(contentOf(path), "rrr");
         }
     }
+}
+
+TEST_F(Router, aCancelEndsTheWaitsOfAPluginOnAThreadOfItsOwn)
+{
+    threads = Threads::one;
+    probe.onRecord = [](const QPFEngineCallbacks&) {
+        int ends[2];
+        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+        pollfd entry {.fd = ends[0], .events = POLLIN, .revents = 0};
+        const plat::ServerWait wait;
+        EXPECT_EQ(poll(&entry, 1, 3000), 1);
+        close(ends[0]);
+        close(ends[1]);
+    };
+    const plat::ServerWaitLimit limit(plat::currentThreadId(), plat::Milliseconds {20});
+    require(runExport());
 }
 
 TEST_F(Router, endsStreamsAndJobsAsTheExportEnds)

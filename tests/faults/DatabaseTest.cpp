@@ -240,18 +240,29 @@ public:
         }
     }
 
-    // The server stops answering, and then each of the functions below closes its connections. Each must return within
-    // its time limit, although no cancel is sent, and must not block other threads.
+    // The server stops answering, and then each of the functions below closes or tests its connections. Each must
+    // return within its time limit, although no cancel is sent, and must not block other threads.
     void closeInSilence()
     {
         std::optional<Late> application;
         std::optional<OpenReport> opened;
+        auto logOnAsHost = [&] {
+            (*application)(u"LogOnServerEx", u"odbc", u"", u"", u"", u"", u"", text(m_shop.getConnection(m_relay)));
+        };
         const struct {
             const char* name;
             bool isHostLoggedOn;
             std::function<void()> close;
         } ways[] = {
             {"release the report", false, [&] { opened.reset(); }},
+            {"log on again", true,
+                [&] {
+                    const std::jthread server([&] {
+                        std::this_thread::sleep_for(std::chrono::seconds(11));
+                        m_relay.endSilence();
+                    });
+                    logOnAsHost();
+                }},
             {"log off", true, [&] { (*application)(u"LogOffServer", u"odbc", u""); }},
             {"release the last Application", true, [&] { application.reset(); }},
         };
@@ -259,7 +270,7 @@ public:
             SCOPED_TRACE(name);
             application.emplace(createObject<plat::IDispatch>(classes::Application));
             if (isHostLoggedOn)
-                (*application)(u"LogOnServerEx", u"odbc", u"", u"", u"", u"", u"", text(m_shop.getConnection(m_relay)));
+                logOnAsHost();
             opened.emplace(m_folder / (ServerShop::mixed + ".rpt"));
             ServerShop::logOn(*opened);
             EXPECT_EQ(opened->write(asPdf), plat::S_OK);

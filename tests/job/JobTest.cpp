@@ -31,6 +31,20 @@ protected:
         std::erase_if(digits, [](char c) { return c < '1' || c > '9'; });
         return digits;
     }
+    // Cancels the job as soon as it looks for events.
+    void cancelReading(const std::function<void()>& job) const
+    {
+        static Ref<IReport> toCancel;
+        toCancel = report.as<IReport>();
+        plat::setHostPump([]() noexcept {
+            if (toCancel)
+                std::exchange(toCancel, nullptr)->CancelPrinting();
+            return false;
+        });
+        job();
+        plat::setHostPump(nullptr);
+        ASSERT_FALSE(std::exchange(toCancel, nullptr));
+    }
     std::int32_t progress() const { return report(u"PrintingStatus")(u"Progress").number(); }
     std::string filesInFolder() const { return outputOf("ls -A " + folder.getPath()); }
 
@@ -124,6 +138,15 @@ TEST_F(Job, anotherThreadCancelsOnlyTheJobThatIsRunning)
     EXPECT_EQ(countPages(), 4);
 }
 
+TEST_F(Job, aSubreportCancelsTheJobOfItsReport)
+{
+    const Late subreport = report(u"Sections")[u"RF"](u"AddSubreportObject", u"sub", 0, 0)(u"OpenSubreport");
+    const ReportEvent onPage(
+        report, IReportEvent::AfterFormatPage, [&](std::vector<Variant>&) { subreport(u"CancelPrinting"); });
+    report(u"Export", false);
+    EXPECT_EQ(progress(), vxPrintingCancelled);
+}
+
 TEST_F(Job, aCancelReachesAFormulaThatWouldRunForHours)
 {
     report(u"FormulaFields")(u"Add", u"Busy",
@@ -147,17 +170,7 @@ TEST_F(Job, aViewKeepsTheRecordsOfItsCancelledReadingUntilTheNextJob)
 {
     const Variant wholeReport = plat::SafeArray(std::vector<std::int32_t>());
     auto pagesOfView = [&] { return report(u"PageEngine")(u"CreatePageGenerator", wholeReport)(u"Pages"); };
-    static Ref<IReport> toCancel;
-    toCancel = report.as<IReport>();
-    plat::setHostPump([]() noexcept {
-        if (toCancel)
-            std::exchange(toCancel, nullptr)->CancelPrinting();
-        return false;
-    });
-    pagesOfView().tryCall(u"Count");
-    plat::setHostPump(nullptr);
-    ASSERT_FALSE(std::exchange(toCancel, nullptr));
-
+    cancelReading([&] { pagesOfView().tryCall(u"Count"); });
     EXPECT_EQ(pagesOfView()(u"Count").number(), 1);
     report(u"Export", false);
     EXPECT_EQ(shown(), "1234");
@@ -226,6 +239,16 @@ TEST_F(Job, handsOutRowsUntilTheyEnd)
     count = 4;
     EXPECT_EQ(report.as<IReport>()->GetNextRows(0, count, rows), plat::E_FAIL);
     EXPECT_EQ(progress(), vxPrintingFailed);
+}
+
+TEST_F(Job, aCancelledRequestForRowsIsNoEndOfThem)
+{
+    std::int32_t count = 5;
+    Variant rows;
+    cancelReading([&] { EXPECT_EQ(report.as<IReport>()->GetNextRows(0, count, rows), plat::E_FAIL); });
+    count = 5;
+    EXPECT_EQ(report.as<IReport>()->GetNextRows(0, count, rows), plat::S_OK);
+    EXPECT_EQ(count, 4);
 }
 
 TEST_F(Job, handsOutTheRowsThatTheReportShows)

@@ -34,6 +34,8 @@ KTCode DBDataBrowser::open()
     if (m_places.empty())
         return KTRStoreError(codes::notSupported);
     DBDatabaseQuery query(m_database);
+    if (m_database.getOwner().isCancelled()) // The new query has cleared a request that came just before it.
+        return KTRStoreError(codes::userCancelled);
     TRY(query.open());
     for (const DBFieldPlace& place : m_places)
         TRY(query.addResultField(*place.field));

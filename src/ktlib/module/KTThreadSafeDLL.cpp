@@ -5,6 +5,7 @@
 #include "ktlib/module/KTModule.h"
 #include "messages/ktlib.h"
 #include "platform/com/Object.h"
+#include "platform/threads/ServerWait.h"
 
 namespace {
 
@@ -98,7 +99,8 @@ bool KTThreadSafeDLL::SendServerThreadMessage(KTServerThreadMessage& message)
         isKnown = onServerThreadMsg(message);
         errors = takeErrorsSince(known);
     };
-    thread->call([&] {
+    thread->call([&, caller = plat::currentThreadId()] {
+        plat::ServerWait::workFor(caller);
         if (KTModule* module = GetModule())
             module->runServerRequest(request);
         else

@@ -37,29 +37,35 @@ Printer::Printer(Kind kind, plat::PrinterNames names, Settings settings)
 {
 }
 
-std::shared_ptr<Printer> Printer::share(Kind kind, plat::PrinterNames names, const Settings& settings)
+std::shared_ptr<Printer> Printer::share(Kind kind, const plat::PrinterNames& names, const Settings& settings)
 {
     static std::mutex lock;
     static std::vector<std::weak_ptr<Printer>> printers;
-    const std::scoped_lock guard(lock);
-    std::erase_if(printers, [](const std::weak_ptr<Printer>& printer) { return printer.expired(); });
-    for (const std::weak_ptr<Printer>& held : printers) {
-        std::shared_ptr<Printer> printer = held.lock();
-        if (printer && printer->m_kind == kind && printer->m_names == names && printer->m_settings == settings)
-            return printer;
-    }
-    auto printer = std::make_shared<Printer>(kind, std::move(names), settings);
-    printers.push_back(printer);
-    return printer;
+    auto findOrKeep = [&](std::shared_ptr<Printer> candidate) {
+        const std::scoped_lock guard(lock);
+        std::erase_if(printers, [](const std::weak_ptr<Printer>& printer) { return printer.expired(); });
+        for (const std::weak_ptr<Printer>& held : printers) {
+            std::shared_ptr<Printer> printer = held.lock();
+            if (printer && printer->m_kind == kind && printer->m_names == names && printer->m_settings == settings)
+                return printer;
+        }
+        if (candidate)
+            printers.push_back(candidate);
+        return candidate;
+    };
+    if (std::shared_ptr<Printer> found = findOrKeep(nullptr))
+        return found;
+    // Other threads needn't wait while the print service is asked for it.
+    return findOrKeep(std::make_shared<Printer>(kind, names, settings));
 }
 
 std::shared_ptr<Printer> Printer::GetPrinter(
     const KTString& driver, const KTString& name, const KTString& port, const Settings& settings, std::uint32_t)
 {
-    plat::PrinterNames names {driver.string(), name.string(), port.string()};
+    const plat::PrinterNames names {driver.string(), name.string(), port.string()};
     if (!settings && plat::findPrinter(name))
-        return share(Kind::device, std::move(names), plat::getDefaultMode(name));
-    return share(Kind::device, std::move(names), settings);
+        return share(Kind::device, names, plat::getDefaultMode(name));
+    return share(Kind::device, names, settings);
 }
 
 std::shared_ptr<Printer> Printer::GetDefaultPrinter(const Settings& settings, std::uint32_t)

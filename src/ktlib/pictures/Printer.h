@@ -50,7 +50,7 @@ public:
     static KTResult<std::shared_ptr<Printer>> load(KTArchive&); // the older form
 
 private:
-    static std::shared_ptr<Printer> share(Kind, plat::PrinterNames, const Settings&);
+    static std::shared_ptr<Printer> share(Kind, const plat::PrinterNames&, const Settings&);
     plat::DeviceMode getMode() const { return m_settings.value_or(plat::DeviceMode()); }
     const std::optional<plat::SheetMargins>& findMargins() const; // queries the printer only once
 

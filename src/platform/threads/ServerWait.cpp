@@ -5,7 +5,6 @@
 #include "platform/threads/ServerWaitMarks.h"
 
 #include <condition_variable>
-#include <csignal>
 #include <fcntl.h>
 #include <fstream>
 #include <iterator>
@@ -118,7 +117,6 @@ static std::optional<SystemCall> readSystemCall(std::uint32_t threadId)
     return file ? std::optional(call) : std::nullopt;
 }
 
-// Returns a socket, or the pidfd of a program.
 static int findAwaited(const SystemCall& call)
 {
     const int descriptor = static_cast<int>(call.arguments[0]);
@@ -151,28 +149,26 @@ static int findAwaited(const SystemCall& call)
     }
 }
 
-static bool isSocketOrProgram(int descriptor)
+static bool isSocket(int descriptor)
 {
     int type = 0;
     socklen_t size = sizeof type;
-    return getsockopt(descriptor, SOL_SOCKET, SO_TYPE, &type, &size) == 0
-        || syscall(SYS_pidfd_send_signal, descriptor, 0, nullptr, 0) == 0;
+    return getsockopt(descriptor, SOL_SOCKET, SO_TYPE, &type, &size) == 0;
 }
 
-// Returns false if the thread isn't asleep on a connection or for the end of a program.
+// Returns false if the thread isn't asleep on a connection.
 static bool interrupt(const Wait& wait)
 {
     const std::optional<SystemCall> call = readSystemCall(wait.threadId);
     const int awaited = call ? findAwaited(*call) : -1;
-    if (!isSocketOrProgram(awaited)) // Closing the copy of a file would release the locks that the process has on it.
+    if (!isSocket(awaited)) // Closing the copy of a file would release the locks that the process has on it.
         return false;
-    // The copy stays the same, whatever the thread does next.
+    // The copy stays the same socket, whatever the thread does next.
     const int copy = fcntl(awaited, F_DUPFD_CLOEXEC, 0);
     if (copy < 0)
         return false;
     const bool isAwaited = readSystemCall(wait.threadId) == call && std::ranges::count(getCurrentWaits(), wait) > 0;
-    const bool isEnded =
-        isAwaited && (shutdown(copy, SHUT_RDWR) == 0 || syscall(SYS_pidfd_send_signal, copy, SIGTERM, nullptr, 0) == 0);
+    const bool isEnded = isAwaited && shutdown(copy, SHUT_RDWR) == 0;
     close(copy);
     return isEnded;
 }
@@ -355,10 +351,12 @@ struct CallingThread {
     }
 
     const std::uint32_t id = currentThreadId();
-    std::atomic<const void*> report = nullptr; // of the outermost call
-    std::atomic<int> callCount = 0; // of nested calls
+    std::array<std::atomic<const void*>, 8> reports {}; // of nested calls, the outermost first; deeper ones don't count
+    std::atomic<std::size_t> callCount = 0;
     std::atomic<bool> isLimited = false;
-    std::optional<ServerWaitLimit> limit; // used with the mutex held
+    // --- Used with the mutex held
+    std::optional<ServerWaitLimit> limit;
+    std::size_t limitedCall = 0; // with which the limit ends
 };
 
 thread_local CallingThread callingThread;
@@ -367,21 +365,24 @@ thread_local CallingThread callingThread;
 
 void HostCall::begin(const void* report)
 {
-    if (callingThread.callCount == 0) {
-        callingThread.report = report; // before the call counts
+    const std::size_t outerCalls = callingThread.callCount;
+    if (outerCalls < callingThread.reports.size())
+        callingThread.reports[outerCalls] = report; // before the call counts
+    if (outerCalls == 0)
         beginSettingsCall();
-    }
     ++callingThread.callCount;
 }
 
 void HostCall::end()
 {
-    if (--callingThread.callCount > 0)
-        return;
-    endSettingsCall();
+    const std::size_t outerCalls = --callingThread.callCount;
+    if (outerCalls == 0)
+        endSettingsCall();
     if (!callingThread.isLimited)
         return;
     const std::scoped_lock lock(getCallingThreads().mutex);
+    if (outerCalls > callingThread.limitedCall)
+        return;
     callingThread.limit.reset();
     callingThread.isLimited = false;
 }
@@ -390,14 +391,20 @@ void HostCall::limitWaits(std::uint32_t threadId, const void* report, Millisecon
 {
     const std::scoped_lock lock(getCallingThreads().mutex);
     auto found = getCallingThreads().all.find(threadId);
-    if (found == getCallingThreads().all.end() || found->second->limit)
+    if (found == getCallingThreads().all.end())
         return;
     CallingThread& thread = *found->second;
     thread.isLimited = true; // Either end() sees this, or the call is seen to have ended.
-    if (thread.callCount > 0 && thread.report == report)
-        thread.limit.emplace(threadId, patience);
-    else
-        thread.isLimited = false;
+    const std::size_t callCount = std::min<std::size_t>(thread.callCount, thread.reports.size());
+    std::size_t call = 0;
+    while (call < callCount && thread.reports[call] != report)
+        ++call;
+    if (call < callCount) {
+        thread.limitedCall = thread.limit ? std::min(thread.limitedCall, call) : call;
+        if (!thread.limit)
+            thread.limit.emplace(threadId, patience);
+    }
+    thread.isLimited = thread.limit.has_value();
 }
 
 } // namespace plat

@@ -54,7 +54,7 @@ class HostCall {
 public:
     static void begin(const void* report); // whose object is called, or null; it is only compared
     static void end();
-    // Limits all waits of the call that the thread is making, if the outermost one is for that report. It may be used
+    // If the thread is making a call for that report, this limits all its waits until that call ends. It may be used
     // from any thread.
     static void limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience);
 };

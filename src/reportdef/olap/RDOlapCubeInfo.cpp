@@ -171,10 +171,12 @@ struct WaitCursor {
 
 } // namespace
 
-static KTResult<std::shared_ptr<OlapSession>> openSession(const KTString& text, const KTString& folder)
+static KTResult<std::shared_ptr<OlapSession>> openSession(
+    const KTString& text, const KTString& folder, const RDReportDefinition* owner)
 {
     const WaitCursor cursor;
-    return OlapSession::open(text, folder);
+    const RDDatabase* database = owner ? owner->getDatabase() : nullptr;
+    return OlapSession::open(text, folder, database ? database->getQueryCancellation() : nullptr);
 }
 
 KTResult<std::shared_ptr<OlapSession>> RDOlapCubeInfo::connect()
@@ -182,13 +184,13 @@ KTResult<std::shared_ptr<OlapSession>> RDOlapCubeInfo::connect()
     const KTString text = getTextWithPassword();
     m_openFailure = {};
     if (alwaysAttemptOlapLogon()) {
-        if (auto session = openSession(text, getFolder()); session.succeeded())
+        if (auto session = openSession(text, getFolder(), m_owner); session.succeeded())
             return session;
         m_openFailure = GetKTErrorChain();
         KTRIgnoreError();
     }
     const std::optional<KTString> edited = TRY(promptForConnection(text));
-    return edited ? TRY(openSession(*edited, getFolder())) : nullptr;
+    return edited ? TRY(openSession(*edited, getFolder(), m_owner)) : nullptr;
 }
 
 KTResult<std::shared_ptr<OlapSession>> RDOlapCubeInfo::openCube()
@@ -198,8 +200,6 @@ KTResult<std::shared_ptr<OlapSession>> RDOlapCubeInfo::openCube()
     m_session = TRY(connect());
     if (!m_session)
         return nullptr;
-    if (const RDDatabase* database = m_owner ? m_owner->getDatabase() : nullptr)
-        m_session->setCancellation(database->getQueryCancellation());
     setConnectionText(m_session->getConnectionText());
     if (m_savedState) {
         TRY(m_session->setState(*m_savedState));
@@ -214,7 +214,7 @@ KTCode RDOlapCubeInfo::verifyConnection() const
         return m_session->check();
     if (password.isEmpty() && !alwaysAttemptOlapLogon())
         return KTRStoreError(codes::olapConnectionFailed);
-    return OlapSession::open(getTextWithPassword(), getFolder()).code();
+    return openSession(getTextWithPassword(), getFolder(), m_owner).code();
 }
 
 // --- Records

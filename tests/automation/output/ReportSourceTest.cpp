@@ -92,6 +92,15 @@ TEST_F(ReportSource, aCancelledWayToALaterPageEndsAtThePageThatWasReached)
     EXPECT_EQ(getPage(3).number, 3U);
 }
 
+TEST_F(ReportSource, aCancelWithoutAJobHasNoEffect)
+{
+    EXPECT_EQ(source->cancel(cookie), S_OK);
+    report(u"FormulaFields")(
+        u"Add", u"Name", u"BeforeReadingRecords; numberVar n; while n < 1000 do n := n + 1; ToText(n)");
+    report.put(u"RecordSelectionFormula", u"{shops.name} = {@Name}");
+    EXPECT_EQ(report.tryCall(u"SQLQueryString"), S_OK);
+}
+
 TEST_F(ReportSource, aCancelledCountGivesThePageThatWasReached)
 {
     auto count = [&] {

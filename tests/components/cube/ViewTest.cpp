@@ -7,6 +7,7 @@
 #include "messages/olap.h"
 
 #include <sstream>
+#include <thread>
 
 namespace {
 
@@ -55,13 +56,25 @@ protected:
 TEST(Session, itsQueriesCanBeCancelled)
 {
     TestCube cube;
-    const std::shared_ptr<OlapSession> session = cube.open();
     auto cancellation = plat::makeObject<QECancellation>();
-    session->setCancellation(cancellation);
+    const std::shared_ptr<OlapSession> session = OlapSession::open(cube.getConnectionText(), {}, cancellation).take();
     cancellation->request();
     EXPECT_TRUE(session->getHierarchy(u"Time").failed());
     cancellation->clear();
     EXPECT_TRUE(session->getHierarchy(u"Time").succeeded());
+}
+
+TEST(Session, canBeCancelledWhileItOpens)
+{
+    TestCube cube(R"(CREATE VIEW Sales AS WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM c)
+                     SELECT max(x) amount FROM c;)",
+        R"(<Cube table="Sales"><Measure name="Amount" column="amount" function="sum"/></Cube>)");
+    auto cancellation = plat::makeObject<QECancellation>();
+    const std::jthread canceller([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        cancellation->request();
+    });
+    EXPECT_TRUE(OlapSession::open(cube.getConnectionText(), {}, cancellation).failed());
 }
 
 TEST_F(CubeView, showsWhatItIsSetTo)

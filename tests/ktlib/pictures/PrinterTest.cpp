@@ -1,11 +1,15 @@
 #include "ktlib/pictures/Printer.h"
 #include "ktlib/files/KTMemFile.h"
 #include "platform/printing/TestQueues.h"
+#include "platform/threads/Event.h"
+
+#include <thread>
 
 namespace {
 
 class KTPrinterTest : public testing::Test {
-    plat::TestQueues m_queues;
+protected:
+    plat::TestQueues queues;
 };
 
 TEST_F(KTPrinterTest, isSharedByEqualSettings)
@@ -34,6 +38,19 @@ TEST_F(KTPrinterTest, hasAPlaceholderForLayoutWithoutAPrinter)
     PageMargins margins;
     EXPECT_TRUE(none->getMargins(margins));
     EXPECT_EQ(margins, (PageMargins {0, 0, 0, 0}));
+}
+
+TEST_F(KTPrinterTest, othersNeedNotWaitForASilentService)
+{
+    plat::Event isAsked, isOtherReady;
+    queues.onQuestion = [&] {
+        isAsked.set();
+        EXPECT_TRUE(isOtherReady.wait(std::chrono::seconds(5)));
+    };
+    const std::jthread asking([] { Printer::GetPrinter(u"cups", u"Office", u"", plat::DeviceMode()); });
+    isAsked.wait();
+    Printer::GetNoPrinter(plat::DeviceMode());
+    isOtherReady.set();
 }
 
 std::vector<std::byte> store(const Printer& printer)

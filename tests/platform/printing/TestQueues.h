@@ -17,19 +17,21 @@ public:
         std::string document;
     };
     std::vector<Sent> sent;
+    std::function<void()> onQuestion = [] {}; // for the queues
 
-    TestQueues() { setPrintQueues(std::make_unique<Service>(sent)); }
+    TestQueues() { setPrintQueues(std::make_unique<Service>(*this)); }
     ~TestQueues() { setPrintQueues(nullptr); }
 
 private:
     class Service final : public PrintQueues {
     public:
-        explicit Service(std::vector<Sent>& sent)
-            : m_sent(sent)
+        explicit Service(TestQueues& owner)
+            : m_owner(owner)
         {
         }
         std::vector<PrintQueue> getQueues() override
         {
+            m_owner.onQuestion();
             return {{u"Office", u"ipp://localhost/printers/Office", true, 99},
                 {u"Labels", u"ipp://localhost/printers/Labels", false, 1}};
         }
@@ -50,12 +52,12 @@ private:
             std::size_t done = 0;
             if (document.readAt(0, bytes.data(), bytes.size(), done).failed())
                 return false;
-            m_sent.push_back({std::u16string(queue), job, bytes});
+            m_owner.sent.push_back({std::u16string(queue), job, bytes});
             return true;
         }
 
     private:
-        std::vector<Sent>& m_sent;
+        TestQueues& m_owner;
     };
 };
 

@@ -7,12 +7,9 @@
 #include <netinet/in.h>
 #include <optional>
 #include <poll.h>
-#include <spawn.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
-#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
@@ -127,24 +124,33 @@ TEST(ServerWaitLimit, endsMarkedWaitsAndNoOthers)
     EXPECT_FALSE(waitForSilence(read, true, true));
 }
 
-// A thread may work for several reports in turn.
-TEST(HostCall, waitsWithoutALimitWhenAnotherReportIsCancelled)
+// A thread may work for several reports in turn, or for one within a call for another.
+TEST(HostCall, limitsOnlyWaitsForTheCancelledReport)
 {
-    const int reports[2] = {};
-    for (const int& cancelled : reports) {
-        const bool isOwn = &cancelled == &reports[0];
+    const int reports[3] = {};
+    const auto isWaitEnded = [] {
         int ends[2];
-        ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
-        HostCall::begin(&reports[0]);
-        HostCall::limitWaits(currentThreadId(), &cancelled, Milliseconds {20});
-        {
-            const ServerWait wait;
-            pollfd entry {.fd = ends[0], .events = POLLIN, .revents = 0};
-            EXPECT_EQ(poll(&entry, 1, 300), isOwn ? 1 : 0);
-        }
-        HostCall::end();
+        EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
+        pollfd entry {.fd = ends[0], .events = POLLIN, .revents = 0};
+        const ServerWait wait;
+        const bool isEnded = poll(&entry, 1, 300) == 1;
         close(ends[0]);
         close(ends[1]);
+        return isEnded;
+    };
+    const struct {
+        int cancelled;
+        bool endsInner;
+        bool endsOuter;
+    } cases[] = {{0, true, true}, {1, true, false}, {2, false, false}};
+    for (const auto& [cancelled, endsInner, endsOuter] : cases) {
+        HostCall::begin(&reports[0]);
+        HostCall::begin(&reports[1]);
+        HostCall::limitWaits(currentThreadId(), &reports[cancelled], Milliseconds {20});
+        EXPECT_EQ(isWaitEnded(), endsInner) << cancelled;
+        HostCall::end();
+        EXPECT_EQ(isWaitEnded(), endsOuter) << cancelled;
+        HostCall::end();
     }
 }
 
@@ -173,24 +179,6 @@ TEST(ServerWaitLimit, leavesTheLocksOfFiles)
     close(file);
     close(other);
     unlink(path.c_str());
-}
-
-TEST(ServerWaitLimit, endsAProgram)
-{
-    char name[] = "sleep", time[] = "60";
-    char* arguments[] = {name, time, nullptr};
-    pid_t process = 0;
-    ASSERT_EQ(posix_spawnp(&process, name, nullptr, nullptr, arguments, environ), 0);
-    pollfd end {.fd = static_cast<int>(syscall(SYS_pidfd_open, process, 0)), .events = POLLIN, .revents = 0};
-    {
-        const ServerWaitLimit limit(Milliseconds {20});
-        const ServerWait wait;
-        EXPECT_EQ(poll(&end, 1, -1), 1);
-    }
-    close(end.fd);
-    int status = 0;
-    EXPECT_EQ(waitpid(process, &status, 0), process);
-    EXPECT_TRUE(WIFSIGNALED(status));
 }
 
 TEST(ServerWaitLimit, endsStreamsWithoutAnEndAndNoOthers)

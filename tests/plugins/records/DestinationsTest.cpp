@@ -67,11 +67,11 @@ TEST_F(Destinations, mailCarriesEveryFileOfAnHtmlDocument)
         testing::AllOf(HasSubstr("filename=items.html"), HasSubstr("filename=items.page3.html")));
 }
 
-// It may wait for a mail server that stays silent.
-TEST_F(Destinations, aCancelEndsTheMailProgram)
+// It may wait for a mail server that stays silent, and need not end when it is told to.
+TEST_F(Destinations, aCancelEndsTheWaitForTheMailProgram)
 {
-    std::ofstream(folder / "sendmail") << "#!/bin/sh\necho > " << folder / "started"
-                                       << "\nexec sleep 60\n";
+    std::ofstream(folder / "sendmail") << "#!/bin/sh\ntrap '' TERM\necho > " << folder / "started"
+                                       << "\nexec sleep 30 > /dev/null 2>&1\n";
     choose(vxEDTEMailMAPI);
     options.put(u"MailToList", u"a@x.org");
     options.put(u"FormatType", std::int32_t {vxEFTText});

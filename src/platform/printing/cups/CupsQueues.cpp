@@ -21,8 +21,13 @@ constexpr std::int32_t toTwips(int metric) { return mulDiv(metric, 1440, 2540); 
 Connection connect()
 {
     constexpr int patience = 1000; // milliseconds
-    return Connection(
+    constexpr double patienceWithAnswers = 10; // seconds
+    Connection connection(
         httpConnect2(cupsServer(), ippPort(), nullptr, AF_UNSPEC, cupsEncryption(), 1, patience, nullptr));
+    if (connection)
+        httpSetTimeout(
+            connection.get(), patienceWithAnswers, [](http_t*, void*) { return 0; }, nullptr);
+    return connection;
 }
 
 // All that is needed to talk about one queue.
@@ -67,6 +72,8 @@ std::vector<PrintQueue> CupsQueues::getQueues()
     ippAddStrings(request, IPP_TAG_OPERATION, IPP_CONST_TAG(IPP_TAG_KEYWORD), "requested-attributes",
         static_cast<int>(std::size(wanted)), nullptr, wanted);
     const Answer answer(cupsDoRequest(connection.get(), request, "/"));
+    if (!answer)
+        return queues;
     const char* defaultName = cupsGetDefault2(connection.get());
 
     // Each printer has a group of attributes; the groups are separated by an attribute without a name.
