@@ -247,7 +247,8 @@ static std::shared_ptr<const MapLayer> loadLayer(const std::filesystem::director
     auto [known, isNew] = knownFiles.try_emplace(entry.path().string());
     if (isNew || known->second.stamp != stamp) {
         std::string text;
-        (void)plat::readFile(KTString::fromUtf8(known->first), text); // an empty text gives no layer
+        if (plat::readFile(KTString::fromUtf8(known->first), text).failed())
+            return known->second.layer; // It is tried again the next time.
         known->second = {stamp, MapLayer::fromGeoJson(KTString::fromUtf8(entry.path().filename().string()), text)};
     }
     return known->second.layer;

@@ -75,8 +75,10 @@ static KTString keyOf(KTString name)
 QETableField* QETable::findField(std::u16string_view name) const
 {
     if (m_fieldsByName.empty()) {
+        decltype(m_fieldsByName) names; // which is left out if there is no memory for all of them
         for (QETableField* field : m_fieldList)
-            m_fieldsByName.emplace(keyOf(field->getName()), field);
+            names.emplace(keyOf(field->getName()), field);
+        m_fieldsByName = std::move(names);
     }
     auto found = m_fieldsByName.find(keyOf(name));
     return found == m_fieldsByName.end() ? nullptr : found->second;
@@ -251,6 +253,7 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
 {
     QEDatabase& database = session.getDatabase();
     QEStatementText text = TRY(QEWriteCommand(*this, values, database.getDialect()));
+    TRY(database.noticeChanges());
     std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
     auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };
     // The first row reveals missing types. A lone statement without columns isn't run: it would only change data.

@@ -91,7 +91,11 @@ void runProgram(
     if (!process)
         throw PluginError {u"The program " + name + u" could not be started."};
     program->process = *process;
-    std::thread([program] { program->waitForEnd(); }).detach();
+    try {
+        std::thread([program] { program->waitForEnd(); }).detach();
+    } catch (const std::system_error&) { // The system has no thread left. What was sent must not count as a failure.
+        program->waitForEnd();
+    }
 
     const plat::ServerWait wait;
     const timeval timeout {.tv_sec = patience ? patience->count() : 0}; // 0: none

@@ -55,6 +55,13 @@ const KTString& DBDatabaseDefinition::getReportFolder() const
     return main ? static_cast<const DBDatabaseDefinition*>(main)->m_reportFolder : m_reportFolder;
 }
 
+QECancellation& DBDatabaseDefinition::getCancellation() const
+{
+    const bool isInJob = m_owner.getReportDocument().isRunning();
+    const RDDatabase* main = isInJob ? nullptr : m_owner.getMainReport().getDatabase();
+    return main ? *main->getQueryCancellation() : *m_cancellation;
+}
+
 VXConvertDateTimeType DBDatabaseDefinition::getDateTimeConversion() const
 {
     return m_owner.options.convertDateTimeType;

@@ -165,7 +165,7 @@ public:
     // made. It may be called from any thread.
     void requestCancel() { m_cancellation->request(); }
     void clearCancel() { m_cancellation->clear(); }
-    QECancellation& getCancellation() const { return *m_cancellation; }
+    QECancellation& getCancellation() const; // Outside a job, a subreport has that of its main report.
     QECancellation* getQueryCancellation() const override { return m_cancellation.get(); }
 
     // --- Parameters of commands and stored procedures

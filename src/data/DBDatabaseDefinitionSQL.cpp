@@ -32,11 +32,11 @@ KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(
     const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields)
 {
     if (!m_owner.getReportDocument().isRunning()) // otherwise the job has done so
-        clearCancel();
+        getCancellation().clear();
     TRY(logon.openConnections());
     const DBConnectionUseGuard guard(*this);
     const QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));
-    TRY(mapped(expression->check(m_cancellation.get())));
+    TRY(mapped(expression->check(&getCancellation())));
     return describeValue(*expression, *this);
 }
 

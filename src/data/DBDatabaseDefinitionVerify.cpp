@@ -91,8 +91,6 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
     if (log.isLoggingEnabled())
         log.InitDiagnosticLogger(u"Verifying database connections");
     result.reportChanged = false;
-    if (!options.isPrinting) // otherwise the job has done so
-        clearCancel();
     if (KTCode code = logon.openConnections(); code.failed()) {
         result.differences = code == codes::logonFailed ? vxTDServerNotOpened : vxTDServerNotFound;
         return code;

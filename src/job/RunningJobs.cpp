@@ -1,6 +1,8 @@
 #include "job/RunningJobs.h"
 
 #include "job/RDExportSettings.h"
+#include "ktlib/base/KTScope.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 #include <condition_variable>
 
@@ -10,6 +12,7 @@ namespace {
 
 struct Job {
     RDExportSettings* settings;
+    const RDReportDocument* mainReport;
     int cancelCount = 0; // calls of cancel() that are using it
 };
 
@@ -22,7 +25,7 @@ static std::map<const RDReportDocument*, Job> jobs;
 void add(const RDReportDocument& document, RDExportSettings& job)
 {
     const std::scoped_lock locked(lock);
-    jobs[&document] = {&job};
+    jobs[&document] = {&job, &document.getMainReport()};
 }
 
 void remove(const RDReportDocument& document)
@@ -41,19 +44,27 @@ bool isEmpty()
     return jobs.empty();
 }
 
-bool cancel(const RDReportDocument& document)
+bool cancel(const RDReportDocument& mainReport)
 {
     std::unique_lock locked(lock);
-    auto found = jobs.find(&document);
-    if (found == jobs.end())
-        return false;
-    ++found->second.cancelCount; // The job can't end meanwhile.
+    std::vector<Job*> found;
+    found.reserve(jobs.size());
+    for (auto& [document, job] : jobs) {
+        if (job.mainReport != &mainReport)
+            continue;
+        ++job.cancelCount; // The job can't end meanwhile.
+        found.push_back(&job);
+    }
     locked.unlock();
-    found->second.settings->cancel();
-    locked.lock();
-    --found->second.cancelCount;
-    cancelReturned.notify_all();
-    return true;
+    const KTAtEnd end([&] { // also when there is no memory to cancel with
+        const std::scoped_lock again(lock);
+        for (Job* job : found)
+            --job->cancelCount;
+        cancelReturned.notify_all();
+    });
+    for (const Job* job : found)
+        job->settings->cancel();
+    return !found.empty();
 }
 
 } // namespace runningJobs

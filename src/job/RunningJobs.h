@@ -11,6 +11,7 @@ namespace runningJobs {
 void add(const RDReportDocument&, RDExportSettings&);
 void remove(const RDReportDocument&);
 bool isEmpty();
-bool cancel(const RDReportDocument&); // returns false when no job of it is running
+// Cancels the jobs of a main report and its subreports. Returns false when none is running.
+bool cancel(const RDReportDocument& mainReport);
 
 } // namespace runningJobs

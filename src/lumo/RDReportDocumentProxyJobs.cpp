@@ -98,12 +98,12 @@ KTCode Proxy::exportReport(const Variant& prompt)
 void Proxy::cancelPrinting()
 {
     const RDReportDocument& main = m_document->getMainReport();
-    if (runningJobs::cancel(*m_document) || runningJobs::cancel(main))
+    if (runningJobs::cancel(main))
         return;
     // The database may be busy with a table that is being added or verified.
     const plat::ServerWaitLimit ownLimit(plat::patienceAfterCancel);
     plat::HostCall::limitWaits(m_thread, &main, plat::patienceAfterCancel);
-    getDatabase()->requestCancel();
+    DBDatabaseDefinition::of(main.getDefinition()).requestCancel();
 }
 
 KTResult<bool> Proxy::getNeedUpdatePages() const

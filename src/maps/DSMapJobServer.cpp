@@ -2,6 +2,7 @@
 
 #include "ktlib/module/KTLocks.h"
 #include "messages/ktlib.h"
+#include "platform/drawing/ScriptText.h"
 #include "platform/threads/ServerThread.h"
 
 std::recursive_mutex& getMapLock()
@@ -35,10 +36,14 @@ DSMapJobServer::~DSMapJobServer() = default;
 
 void DSMapJobServer::run(const std::function<void(DSMapControl&)>& request)
 {
-    if (m_worker)
-        m_worker->call([&] { request(*m_control); });
-    else
+    if (m_worker) {
+        m_worker->call([&, isJapanese = plat::drawsJapaneseForms()] {
+            plat::drawJapaneseForms(isJapanese); // each thread has its own
+            request(*m_control);
+        });
+    } else {
         request(*m_control);
+    }
 }
 
 KTCode DSMapJobServer::setMapInstance(DSMapState* instance, DSMapBinding binding)

@@ -8,6 +8,11 @@ using Prepare = std::function<void(const OpenReport&)>;
 
 void leaveAsItIs(const OpenReport&) { }
 void readRecords(const OpenReport& opened) { opened.report(u"ReadRecords"); }
+void selectOtherRecords(const OpenReport& opened)
+{
+    readRecords(opened);
+    opened.report.put(u"RecordSelectionFormula", u"{notes.id} < 100");
+}
 
 // Puts an earlier file in the place of each one that will be written, and returns them.
 Files writeEarlier(const OpenReport& opened, const Files& coming)
@@ -226,6 +231,9 @@ TEST_F(Spilling, withoutMemory)
         refuseMemory(getExample("labels"), asCsv);
     refuseMemory(path, asCsv);
 }
+
+// The next run must still notice what has changed since the records were read.
+TEST_F(Spilling, withoutMemoryAfterAnEdit) { refuseMemory(path, asCsv, selectOtherRecords); }
 
 TEST_P(Killed, savingWithoutData) { killWhileWriting(path, asSaved); }
 TEST_P(Killed, savingWithData) { killWhileWriting(path, asSaved, readRecords); }

@@ -138,13 +138,19 @@ TEST_F(Job, anotherThreadCancelsOnlyTheJobThatIsRunning)
     EXPECT_EQ(countPages(), 4);
 }
 
-TEST_F(Job, aSubreportCancelsTheJobOfItsReport)
+TEST_F(Job, aReportAndItsSubreportsCancelTheJobsOfEachOther)
 {
     const Late subreport = report(u"Sections")[u"RF"](u"AddSubreportObject", u"sub", 0, 0)(u"OpenSubreport");
-    const ReportEvent onPage(
-        report, IReportEvent::AfterFormatPage, [&](std::vector<Variant>&) { subreport(u"CancelPrinting"); });
-    report(u"Export", false);
-    EXPECT_EQ(progress(), vxPrintingCancelled);
+    {
+        const ReportEvent onPage(
+            report, IReportEvent::AfterFormatPage, [&](std::vector<Variant>&) { subreport(u"CancelPrinting"); });
+        report(u"Export", false);
+        EXPECT_EQ(progress(), vxPrintingCancelled);
+    }
+    subreport(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    subreport(u"Sections")[u"D"](u"AddFieldObject", u"{orders.id}", 0, 0);
+    cancelReading([&] { subreport(u"ReadRecords"); });
+    EXPECT_EQ(subreport(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
 }
 
 TEST_F(Job, aCancelReachesAFormulaThatWouldRunForHours)

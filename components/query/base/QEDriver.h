@@ -105,6 +105,8 @@ public:
     virtual QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) = 0;
     virtual QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo& procedure) = 0;
 
+    // Lets prepare() see what other programs have changed in the tables. SQLite looks for that only during a query.
+    virtual QECode noticeChanges() { return {}; }
     // Markers are "?" in the order of the values.
     virtual QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) = 0;
 };

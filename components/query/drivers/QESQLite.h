@@ -58,6 +58,7 @@ public:
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
     QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override;
     QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;
+    QECode noticeChanges() override;
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override;
     QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running) override;
 

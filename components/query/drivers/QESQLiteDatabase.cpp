@@ -230,6 +230,8 @@ QEResult<QESQLiteHandle<sqlite3_stmt>> QESQLiteDatabase::compile(std::u16string_
     return first;
 }
 
+QECode QESQLiteDatabase::noticeChanges() { return list(u"SELECT 1 FROM sqlite_master LIMIT 1").code(); }
+
 QEResult<std::unique_ptr<QEStatement>> QESQLiteDatabase::prepare(std::u16string_view sql)
 {
     return std::make_unique<QESQLiteStatement>(*this, TRY(compile(sql)));

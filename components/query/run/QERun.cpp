@@ -90,22 +90,19 @@ QECode QERun::prepare(const QERunStep& step)
 {
     auto sessionLock = lock(step);
     QEDatabase& database = step.session ? step.session->getDatabase() : *m_plan.scratch;
-    const auto hasToEnd = [this] { return isCancelled(); };
-    const QEPatience patience(hasToEnd);
     TRY(ask(step, [&]() -> QECode {
         m_statement = TRY(database.prepare(step.text.sql));
         return {};
     }));
-    const std::span<const QEColumnInfo> columns = m_statement->getColumns();
-    if (!step.session || columns.empty())
-        return {};
-    TRY(findPlaces(step));
     return checkColumns(step);
 }
 
 QECode QERun::checkColumns(const QERunStep& step)
 {
     const std::span<const QEColumnInfo> columns = m_statement->getColumns();
+    if (!step.session || columns.empty())
+        return {};
+    TRY(findPlaces(step));
     const QETable* table = nullptr; // of the latest column whose declaration was needed
     std::vector<QEColumnInfo> declared;
     for (std::size_t i = 0; i < step.fields.size(); ++i) {
@@ -178,10 +175,15 @@ QECode QERun::execute(const QERunStep& step)
 
 QECode QERun::run(const QERunStep& step)
 {
+    const auto hasToEnd = [this] { return isCancelled(); };
+    const QEPatience patience(hasToEnd);
     if (step.session) {
         auto sessionLock = lock(step);
         QEQueryBurst::add(*step.session);
         m_statement = step.session->takeStatement(step.text.sql);
+        // Another report may have left it, which knows the columns as they are now.
+        if (m_statement && checkColumns(step).failed())
+            end(step, false);
     }
     const bool isKept = m_statement != nullptr;
     if (!isKept)

@@ -122,7 +122,7 @@ QECode QERunRowset::start()
 void QERunRowset::startInBackground()
 {
     m_isBehind = true;
-    auto run = [this, caller = plat::currentThreadId()] {
+    auto run = [this, caller = plat::ServerWait::getOwner()] {
         plat::ServerWait::workFor(caller);
         try {
             m_answer = m_run.start();

@@ -21,7 +21,7 @@
 DBDatabaseQuery::DBDatabaseQuery(DBDatabaseDefinition& definition)
     : m_definition(definition)
 {
-    definition.clearCancel();
+    definition.getCancellation().clear();
 }
 
 KTCode DBDatabaseQuery::open()

@@ -99,7 +99,9 @@ bool KTThreadSafeDLL::SendServerThreadMessage(KTServerThreadMessage& message)
         isKnown = onServerThreadMsg(message);
         errors = takeErrorsSince(known);
     };
-    thread->call([&, caller = plat::currentThreadId()] {
+    thread->call([&, caller = plat::ServerWait::getOwner()] {
+        // It may come while the thread waits within the request of another caller.
+        const KTAtEnd end([outer = plat::ServerWait::getOwner()] { plat::ServerWait::workFor(outer); });
         plat::ServerWait::workFor(caller);
         if (KTModule* module = GetModule())
             module->runServerRequest(request);

@@ -159,7 +159,7 @@ hb_font_t* InstalledFace::getShapingFont() const
     std::call_once(m_opened, [this] {
         errno = 0;
         hb_blob_t* file = hb_blob_create_from_file_or_fail(m_file.c_str());
-        if (!file && errno == ENOMEM)
+        if (!file && (errno == ENOMEM || errno == EMFILE || errno == ENFILE))
             throw std::bad_alloc(); // then the next call tries again
         if (!file)
             return;

@@ -296,9 +296,9 @@ void Typeface::takeJapaneseForms(std::span<std::uint16_t> glyphs)
     for (std::uint16_t& number : glyphs) {
         if (!isOfFallback(number))
             continue;
-        auto [entry, isNew] = m_japaneseForms.try_emplace(number, number);
-        if (isNew)
-            entry->second = findJapaneseForm(number);
+        auto entry = m_japaneseForms.find(number);
+        if (entry == m_japaneseForms.end())
+            entry = m_japaneseForms.emplace(number, findJapaneseForm(number)).first;
         number = entry->second;
     }
 }
@@ -321,9 +321,9 @@ const InstalledFace* Typeface::findFaceFor(char32_t character)
 {
     if (!m_face || m_face->has(character))
         return m_face;
-    auto [entry, isNew] = m_standIns.try_emplace(character, nullptr);
-    if (isNew)
-        entry->second = FontDirectory::get().findFor(character, m_style);
+    auto entry = m_standIns.find(character);
+    if (entry == m_standIns.end())
+        entry = m_standIns.emplace(character, FontDirectory::get().findFor(character, m_style)).first;
     return entry->second;
 }
 
@@ -457,6 +457,8 @@ void Typeface::shapeStretch(
     if (getScriptProperties(key.script).complex)
         features = features.subspan(3);
     hb_shape(font, buffer.get(), features.data(), static_cast<unsigned>(features.size()));
+    if (!hb_buffer_allocation_successful(buffer.get()))
+        throw std::bad_alloc(); // What is found here is kept for all reports.
     if (key.rightToLeft)
         hb_buffer_reverse(buffer.get());
 

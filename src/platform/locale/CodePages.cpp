@@ -138,6 +138,7 @@ static std::unique_ptr<PageTable> makeTable(CodePage page)
     for (const char* family : {"windows-", "cp", "ibm-"}) {
         UErrorCode status = U_ZERO_ERROR;
         converter.reset(ucnv_open((family + std::to_string(page)).c_str(), &status));
+        requireMemory(status);
         if (converter)
             break;
     }

@@ -71,6 +71,7 @@ static CalendarNames makeNames(LocaleId id, Calendar calendar)
     icu::Locale locale = findIcuLocale(id).value_or(icu::Locale::getUS());
     locale.setKeywordValue("calendar", icuName(calendar), status);
     const icu::SimpleDateFormat format(icu::UnicodeString(), locale, status); // symbols made alone would be Gregorian
+    requireMemory(status);
     CalendarNames names;
     if (U_FAILURE(status))
         return names;

@@ -266,6 +266,7 @@ static void addNumberItems(const icu::Locale& locale, LocaleItems& items)
     UErrorCode status = U_ZERO_ERROR;
     const std::unique_ptr<icu::NumberFormat> number(icu::NumberFormat::createInstance(locale, UNUM_DECIMAL, status));
     const std::unique_ptr<icu::NumberFormat> currency(icu::NumberFormat::createInstance(locale, UNUM_CURRENCY, status));
+    requireMemory(status);
     auto* numbers = dynamic_cast<icu::DecimalFormat*>(number.get());
     auto* amounts = dynamic_cast<icu::DecimalFormat*>(currency.get());
     if (!numbers || !amounts)
@@ -329,6 +330,7 @@ static void addDateItems(const icu::Locale& locale, LocaleItems& items)
     setPicture(LocaleItem::timePicture, Format::createTimeInstance(Format::kMedium, locale));
 
     Names names(locale, status);
+    requireMemory(status);
     std::int32_t count = 0;
     const icu::UnicodeString* halves = names.getAmPmStrings(count);
     set(LocaleItem::am, withOrdinaryBlanks(halves[0]));
@@ -349,6 +351,7 @@ static void addCalendarItems(const icu::Locale& locale, LocaleItems& items)
 {
     UErrorCode status = U_ZERO_ERROR;
     std::unique_ptr<icu::Calendar> calendar(icu::Calendar::createInstance(locale, status));
+    requireMemory(status);
     if (!calendar)
         return;
     items[indexOf(LocaleItem::calendar)] = calendarNumber(calendar->getType());

@@ -18,6 +18,6 @@ std::optional<Bitmap> decodeGif(std::span<const std::byte>, Decode); // the firs
 // inverted, and know no orientation.
 bool isPlainJpeg(std::span<const std::byte>);
 
-std::vector<std::byte> encodePng(const Bitmap&); // empty when it can't be written
+std::vector<std::byte> encodePng(const Bitmap&); // empty for an empty one
 
 } // namespace plat

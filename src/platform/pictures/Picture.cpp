@@ -13,6 +13,7 @@ namespace plat {
 
 static constexpr double metricPerInch = 2540;
 static constexpr double twipsPerInch = 1440;
+static constexpr std::int64_t mostLogoPixels = 128 << 10;
 
 struct Picture::Content {
     PictureFormat format = PictureFormat::none;
@@ -162,7 +163,6 @@ std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
 {
     static RecentResults<Picture> logos;
     constexpr std::size_t longestFile = 64 << 10;
-    constexpr std::int64_t mostPixels = 128 << 10;
     if (bytes.size() > longestFile)
         return loadAnew(bytes);
     if (auto known = logos.find(bytes))
@@ -170,7 +170,7 @@ std::shared_ptr<const Picture> Picture::load(std::span<const std::byte> bytes)
     std::shared_ptr<const Picture> loaded = loadAnew(bytes);
     if (loaded && !loaded->getMetafile()) {
         const std::int64_t pixels = std::int64_t {loaded->m_content->size.width} * loaded->m_content->size.height;
-        if (pixels <= mostPixels)
+        if (pixels <= mostLogoPixels)
             logos.add(bytes, {}, loaded, static_cast<std::size_t>(pixels) * sizeof(std::uint32_t));
     }
     return loaded;
@@ -272,13 +272,16 @@ std::shared_ptr<const Bitmap> Picture::getBitmap() const
     std::shared_ptr<const Bitmap> bitmap = KeptPixels::get().find(*m_content);
     if (!bitmap) {
         const Size size = getSizeInPixels();
-        if (!DecodingLimit::take(std::int64_t {size.width} * size.height))
+        const std::int64_t pixels = std::int64_t {size.width} * size.height;
+        if (!DecodingLimit::take(pixels))
             return nullptr;
         auto decoded = std::make_shared<Bitmap>(m_content->metafile
                 ? drawAsBitmap(*m_content->metafile)
                 : decode(m_content->format, *m_content->bytes, Decode::pixels).value_or(Bitmap()));
-        if (decoded->isEmpty() && DecodingLimit::isCancelled())
-            return nullptr; // which says nothing about the picture
+        // A cancel says nothing about the picture, nor does a lack of memory, which decoders don't tell from damage. A
+        // logo may stay for all later reports, and is quickly tried again.
+        if (decoded->isEmpty() && (DecodingLimit::isCancelled() || pixels <= mostLogoPixels))
+            return nullptr;
         if (decoded->jpeg)
             decoded->jpeg = m_content->bytes; // the same, held once
         Bitmap& known = m_content->known;

@@ -175,6 +175,8 @@ std::optional<IndexedPixels> indexPixels(std::span<const std::uint32_t> pixels)
 std::vector<std::byte> encodePng(const Bitmap& bitmap)
 {
     constexpr std::uint32_t opaque = 0xFF000000;
+    if (bitmap.isEmpty())
+        return {};
     std::vector<std::uint32_t> pixels = bitmap.pixels;
     if (!bitmap.hasOpacity) {
         for (std::uint32_t& pixel : pixels)
@@ -194,10 +196,9 @@ std::vector<std::byte> encodePng(const Bitmap& bitmap)
     }
     png_alloc_size_t size = PNG_IMAGE_PNG_SIZE_MAX(image);
     std::vector<std::byte> bytes(size);
-    if (bitmap.isEmpty()
-        || !png_image_write_to_memory(
+    if (!png_image_write_to_memory(
             &image, bytes.data(), &size, 0, content, 0, indexed ? indexed->colours.data() : nullptr))
-        return {};
+        throw std::bad_alloc(); // which is all that can go wrong; callers keep the result for later documents
     bytes.resize(size);
     return bytes;
 }

@@ -78,10 +78,18 @@ struct TiffSource {
 
 } // namespace
 
+// One that can't be loaded is tried again the next time, since memory or files may have run out.
 static const TiffLibrary* loadTiff()
 {
-    auto tiff = std::make_unique<TiffLibrary>();
-    return tiff->load() ? tiff.release() : nullptr; // never unloaded
+    static std::mutex lock;
+    static const TiffLibrary* loaded; // never unloaded
+    const std::scoped_lock guard(lock);
+    if (!loaded) {
+        auto tiff = std::make_unique<TiffLibrary>();
+        if (tiff->load())
+            loaded = tiff.release();
+    }
+    return loaded;
 }
 
 static TiffFile openTiff(const TiffLibrary& tiff, TiffSource& source)
@@ -145,7 +153,7 @@ static void transpose(Bitmap& bitmap, std::uint16_t orientation)
 
 std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
 {
-    static const TiffLibrary* const library = loadTiff();
+    const TiffLibrary* const library = loadTiff();
     if (!library)
         return std::nullopt;
     const TiffLibrary& tiff = *library;

@@ -29,7 +29,8 @@ public:
         std::size_t resultSize)
     {
         constexpr std::size_t mostBytes = 16 << 20;
-        const std::size_t size = source.size() + resultSize;
+        constexpr std::size_t ofObjects = 1 << 10; // about what even a picture of one pixel takes
+        const std::size_t size = source.size() + resultSize + ofObjects;
         if (source.empty() || size > mostBytes / 4)
             return;
         const std::lock_guard lock(m_mutex);

@@ -41,15 +41,12 @@ Waits& getWaits()
 
 thread_local std::uint32_t worksFor = 0;
 
-Wait makeWait()
-{
-    const std::uint32_t own = currentThreadId();
-    return {own, worksFor != 0 ? worksFor : own};
-}
+Wait makeWait() { return {currentThreadId(), ServerWait::getOwner()}; }
 
 } // namespace
 
 void ServerWait::workFor(std::uint32_t threadId) { worksFor = threadId; }
+std::uint32_t ServerWait::getOwner() { return worksFor != 0 ? worksFor : currentThreadId(); }
 
 static void beginWait()
 {
@@ -299,7 +296,7 @@ ServerWaitLimit::ServerWaitLimit(
 }
 
 LazyServerWaitLimit::LazyServerWaitLimit(Milliseconds patience)
-    : m_threadId(currentThreadId())
+    : m_threadId(ServerWait::getOwner())
     , m_patience(patience)
 {
     const std::scoped_lock lock(getWaits().mutex);

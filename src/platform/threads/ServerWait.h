@@ -11,6 +11,7 @@ class ServerWait {
 public:
     // From now on the waits of this thread count as waits of that other thread, for which it works.
     static void workFor(std::uint32_t threadId);
+    static std::uint32_t getOwner(); // the thread whose waits those of this thread count as
 
     ServerWait();
     ~ServerWait();

@@ -89,6 +89,7 @@ KTCode DSDataSet::checkForChanges(DSDataSourceBase* current)
         if (firstError.succeeded())
             firstError = code;
     }
+    m_state->noteReported();
     if (wasChecked && changes[DSChange::recordSelection]) // other records may trigger the alerts now
         m_manager.getDocument().getMainReport().notify(RDChange::alerts);
     return firstError;

@@ -87,8 +87,8 @@ void DSDataSource::followSurroundings()
     static constexpr DSChange changes[] = {constantFormulas, recurringFormulas, recordSelection};
     for (std::size_t i = 0; i < DSSurroundings::count && m_data.valid.records; ++i) {
         const auto of = static_cast<DSSurroundings::Of>(i);
-        const KTString present = m_constants.describeSurroundings(of);
-        const KTString former = std::exchange(m_data.origin.surroundings[i], present);
+        KTString present = m_constants.describeSurroundings(of);
+        KTString& former = m_data.origin.surroundings[i];
         if (former == present)
             continue;
         const bool isSameSelection = of == DSSurroundings::selections && m_data.origin.selection
@@ -97,6 +97,7 @@ void DSDataSource::followSurroundings()
         // Older files don't tell. Their locale was most likely this one.
         if (!isSameSelection && (!former.isEmpty() || m_state->getSurroundings(of).hasMoreThanLocale()))
             m_openChanges.set(changes[i]);
+        former = std::move(present);
     }
 }
 

@@ -11,6 +11,7 @@
 #include "print/datasource/DSRowSource.h"
 #include "print/datasource/DSSourceQuery.h"
 #include "print/datasource/manager/DataSourceManager.h"
+#include "print/graphics/PFObjectInstanceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
@@ -101,6 +102,16 @@ KTCode DSReadingPass::loadSavedData(DSStatusSink* sink)
 
 // --- Reading from the database
 
+// Pictures from files and addresses belong to the records that they were fetched for. A report may stay open for
+// months, show others in each run, and be saved in between.
+static void dropFetchedPictures(DataSourceManager& main)
+{
+    for (const DataSourceManager* manager : main.getAllManagers()) {
+        if (PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(manager->getDocument()))
+            pictures->flushCache();
+    }
+}
+
 KTCode DSReadingPass::beginReading(DSStatusSink* sink)
 {
     DiagnosticLogger log(u"Begin reading from database");
@@ -153,6 +164,8 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
     m_data.valid.sort = plan.isSorted || m_source.getRecordForm().keys.isEmpty();
     m_source.decideTwoPasses();
     m_data.records = std::make_shared<SRSavedRecords>(manager.getTempStorage());
+    if (!manager.isSubreport() && !m_source.isDrillDown())
+        dropFetchedPictures(manager);
     return createTotaller(m_data.valid.sort ? DSTotaller::Input::sorted : DSTotaller::Input::unsorted);
 }
 

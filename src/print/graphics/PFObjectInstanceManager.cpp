@@ -112,9 +112,10 @@ KTResult<std::shared_ptr<const plat::Picture>> PFObjectInstanceManager::fetchGra
     std::shared_ptr<const plat::Picture> picture = bytes.size() <= UINT32_MAX ? plat::Picture::load(bytes) : nullptr;
     if (!picture)
         return picture;
-    instance = {static_cast<std::uint32_t>(bytes.size()), m_backing.getLength()};
+    const std::uint64_t offset = m_backing.getLength();
     if (const KTCode code = m_backing.append(bytes); code.failed())
         return KTRStoreError(codes::graphicSpillFailed, code);
+    instance = {static_cast<std::uint32_t>(bytes.size()), offset};
     return picture;
 }
 

@@ -10,9 +10,9 @@ namespace plat {
 class Picture;
 }
 
-// The pictures that a report fetches from paths and URLs while it is formatted. Each location is fetched once. The ten
-// pictures that were used last stay in memory, and the bytes of all are kept in a temporary stream. A report that is
-// saved with its data also saves them, so that it shows them again without fetching.
+// The pictures that a report fetches from paths and URLs while it is formatted. Each location is fetched once for the
+// records that a reading gives. The ten pictures that were used last stay in memory, and the bytes of all are kept in a
+// temporary stream. A report that is saved with its data also saves them, so that it shows them again without fetching.
 class PFObjectInstanceManager {
 public:
     static PFObjectInstanceManager& of(RDReportDocument&); // creates it on first use

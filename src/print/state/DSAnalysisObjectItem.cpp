@@ -109,10 +109,11 @@ bool DSReportComparison::hasOtherValues(const DSAnalysisObjectItem& item) const
 // Value grids are computed when they are first shown, so a change costs only the grids of that object.
 void DSReportComparison::checkAnalysisObjects()
 {
-    const std::vector<DSAnalysisObjectItem> oldItems = std::exchange(m_snapshot.analysisObjects, {});
+    const std::vector<DSAnalysisObjectItem>& oldItems = m_snapshot.analysisObjects;
+    std::vector<DSAnalysisObjectItem> items;
     for (RDAnalysisObject* object : collectAnalysisObjects(m_run)) {
         object->definitionChanged(); // it isn't told when one of its fields is renamed, or its group is deleted
-        const DSAnalysisObjectItem& item = m_snapshot.analysisObjects.emplace_back(DSAnalysisObjectItem::of(*object));
+        const DSAnalysisObjectItem& item = items.emplace_back(DSAnalysisObjectItem::of(*object));
         const auto old = std::ranges::find(oldItems, object, &DSAnalysisObjectItem::object);
         if (old != oldItems.end() && *old == item && !hasOtherValues(item))
             continue;
@@ -123,6 +124,7 @@ void DSReportComparison::checkAnalysisObjects()
         m_changes.setIf(DSChange::firstPassAnalysisObject,
             item.structure.kind == RDValueGridKind::detail && object->getDefinition()->canComputeWhileReading());
     }
+    m_snapshot.analysisObjects = std::move(items);
 }
 
 // --- Storing

@@ -47,6 +47,7 @@ public:
     void setIf(DSChange change, bool condition) { set(change, condition || (*this)[change]); }
 
     void add(const DSReportChanges& other) { m_flags |= other.m_flags; }
+    void addAll() { m_flags.set(); }
 
     bool anyChange() const;
     bool totalsAffected() const;

@@ -70,22 +70,23 @@ static std::optional<FieldDifference> updateItems(std::vector<DSFieldItem>& item
     if (std::ranges::equal(items, fields, matches))
         return {};
 
-    std::vector<DSFieldItem> oldItems = std::exchange(items, {});
     std::unordered_map<const RDFieldDefinition*, const DSFieldItem*> itemOfField;
-    for (const DSFieldItem& item : oldItems)
+    for (const DSFieldItem& item : items)
         itemOfField[item.field.get()] = &item;
     FieldDifference difference;
-    items.reserve(fields.size());
+    std::vector<DSFieldItem> present;
+    present.reserve(fields.size());
     for (const DSTimedField field : fields) {
-        items.emplace_back(*field.field, field.time);
+        present.emplace_back(*field.field, field.time);
         auto found = itemOfField.find(field.field);
         if (found != itemOfField.end() && matches(*found->second, field))
             itemOfField.erase(found);
         else
             difference.added.push_back(field);
     }
-    std::ranges::copy_if(oldItems, std::back_inserter(difference.removed),
+    std::ranges::copy_if(items, std::back_inserter(difference.removed),
         [&](const DSFieldItem& item) { return itemOfField.contains(item.field.get()); });
+    items = std::move(present);
     return difference;
 }
 

@@ -11,6 +11,11 @@ public:
 
     DSReportChanges run();
     bool hasOtherFields() const { return m_hasOtherFields; } // the lists of columns or formulas differ in any way
+    // Whether an exception that has left run() takes changes with it that the snapshot already has.
+    bool hasFoundChanges() const
+    {
+        return m_hasOtherFields || m_isCaseChanged || m_areNullsChanged || m_areTimesChanged || m_changes.anyChange();
+    }
 
 private:
     void checkColumns();

@@ -80,8 +80,14 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
         m_definition->addMissingSummaries(firstTotalledLevel);
 
     DSReportComparison comparison(*m_snapshot, *m_definition);
-    DSReportChanges changes = comparison.run();
-    changes.add(std::exchange(m_unreportedChanges, {}));
+    try {
+        m_unreportedChanges.add(comparison.run());
+    } catch (...) {
+        if (comparison.hasFoundChanges())
+            m_unreportedChanges.addAll();
+        throw;
+    }
+    DSReportChanges changes = m_unreportedChanges;
     const bool wasLoaded = std::exchange(m_isFreshlyLoaded, false);
     m_loadedLayout = {};
     if (wasLoaded)
@@ -96,16 +102,16 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
 
     if (!m_layout || wasLoaded || comparison.hasOtherFields()
         || changes.hasAny(summaryFields, grouping, groupNameFormula)) {
-        if (const KTCode code = rebuildLayout(); code.failed()) {
-            m_unreportedChanges = changes;
+        if (const KTCode code = rebuildLayout(); code.failed())
             return KTRStoreError(codes::changeCheckFailed, code);
-        }
         changes.setIf(printTimeFormulas, !changes.anyChange()); // records must drop their computed values
+        m_unreportedChanges = changes;
     }
     buildKeyLayout();
     std::vector<SectionFormulas> sectionFormulas = collectSectionFormulas();
     changes.set(printTimeFormulaOrder, !changes[printTimeFormulas] && sectionFormulas != m_sectionFormulas);
     m_sectionFormulas = std::move(sectionFormulas);
+    m_unreportedChanges = changes;
     deriveSettings();
     logCheck(changes, *this);
     return changes;

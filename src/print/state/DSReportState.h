@@ -60,7 +60,8 @@ public:
     bool hasSeveralRanges = false; // the report is read by several queries
 
     // --- The change check
-    KTResult<DSReportChanges> checkForChanges();
+    KTResult<DSReportChanges> checkForChanges(); // reports a change each time until noteReported() is called
+    void noteReported() { m_unreportedChanges = {}; }
     bool selectionFieldsAvailable() const; // the selection can be applied to the rows that this data set reads
     bool isValid() const { return m_layout != nullptr; } // it has been checked or loaded
 
@@ -134,7 +135,7 @@ private:
 
     KTRef<DSReportDefinitionInterface> m_definition;
     std::unique_ptr<DSReportSnapshot> m_snapshot;
-    DSReportChanges m_unreportedChanges; // of a check that failed after it had updated the snapshot
+    DSReportChanges m_unreportedChanges; // that the snapshot has, but not all data sources
     DSQueryPlan m_lastPlan;
     SRStoredLayout m_loadedLayout;
     bool m_isFreshlyLoaded = false; // formulas may have had no code yet

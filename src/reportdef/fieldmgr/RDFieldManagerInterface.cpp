@@ -93,12 +93,14 @@ RDFieldDefinition* RDFieldManagerInterface::findByName(RDFieldKind kind, std::u1
         return nullptr;
     Names& names = getNames(kind);
     if (names.empty()) {
+        Names all; // There may not be enough memory for them.
         for (RDFieldDefinition* field : getFields(kind)) {
             if (hasOwnName(*field))
-                names.try_emplace(getNameKey(*field), field); // the first of equal names counts
+                all.try_emplace(getNameKey(*field), field); // the first of equal names counts
         }
         for (RDFieldDefinition* field : getFields(kind))
-            addStoredName(names, *field);
+            addStoredName(all, *field);
+        names = std::move(all);
     }
     auto found = names.find(makeNameKey(name));
     return found == names.end() ? nullptr : found->second;

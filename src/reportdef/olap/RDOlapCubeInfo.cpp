@@ -184,7 +184,8 @@ KTResult<std::shared_ptr<OlapSession>> RDOlapCubeInfo::connect()
     const KTString text = getTextWithPassword();
     m_openFailure = {};
     if (alwaysAttemptOlapLogon()) {
-        if (auto session = openSession(text, getFolder(), m_owner); session.succeeded())
+        auto session = openSession(text, getFolder(), m_owner);
+        if (session.succeeded() || (m_owner && m_owner->isCancelled())) // then the user needn't be asked
             return session;
         m_openFailure = GetKTErrorChain();
         KTRIgnoreError();

@@ -438,6 +438,22 @@ TEST_F(Sources, aCommandThatTakesForEverCanBeCancelledWhileItIsAdded)
     EXPECT_EQ(print(), "20.00");
 }
 
+TEST_F(Sources, oneCancelEndsTheVerificationOfAReportAndItsSubreports)
+{
+    shopFile.run("create view busy as select 1 as n");
+    const Late subreport = details()(u"AddSubreportObject", u"Busy", 3200, 0)(u"OpenSubreport");
+    for (const Late& owner : {report, subreport})
+        owner(u"Database")(u"Tables")(u"Add", text(shopFile.getPath()), u"busy");
+    shopFile.run("drop view busy; create view busy as with recursive c(i) as (select 1 union all select i + 1 from c)"
+                 " select max(i) as n from c");
+    const Ref<IReport> direct = report.as<IReport>();
+    const std::jthread other([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds {200});
+        EXPECT_EQ(direct->CancelPrinting(), S_OK);
+    });
+    EXPECT_EQ(database().tryCall(u"Verify"), S_OK);
+}
+
 TEST_F(Sources, anExpressionThatTakesForEverCanBeCancelledWhileItIsChecked)
 {
     tables()(u"Add", text(shopFile.getPath()), u"orders");

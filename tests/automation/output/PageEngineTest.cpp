@@ -68,6 +68,19 @@ TEST_F(PageEngine, laterDaysHaveTheirOwnDate)
     EXPECT_EQ(countViews(), 2U);
 }
 
+TEST_F(PageEngine, formulasHaveTheDateOfTheRunAndNotOfTheirEdit)
+{
+    const plat::VariantDate in2009 {40000}, in2023 {45000};
+    const Late formula = report(u"FormulaFields")(u"Add", u"Year", u"ToText (Year (CurrentDate), 0, '')");
+    details()(u"AddFieldObject", u"{@Year}", 3000, 0);
+    report.put(u"PrintDate", in2009);
+    EXPECT_THAT(listTexts(render(view(), 1)), testing::HasSubstr("2009"));
+    report.put(u"PrintDate", in2023);
+    formula.put(u"Text", u"'in ' + ToText (Year (CurrentDate), 0, '')");
+    report.put(u"PrintDate", in2009);
+    EXPECT_THAT(listTexts(render(view(), 1)), testing::HasSubstr("in 2009"));
+}
+
 TEST_F(PageEngine, refusesARequestDuringAnother)
 {
     const Late pages = view()(u"Pages");

@@ -270,6 +270,10 @@ TEST_F(ServerConnection, aChangedFileIsntReadAsTheOldOne)
         return rowset.failed() ? KTString(plat::takeErrorDescription().view()).toUtf8()
                                : (*rowset)->getColumns().front()->getText().toUtf8();
     };
+    file.run("alter table prices add column w integer");
+    const QERef<QETable> wider = connection->makeCommandTable(u"d", u"select * from prices");
+    EXPECT_TRUE(wider->verify().succeeded());
+    EXPECT_TRUE(wider->findField(u"w"));
     file.run("drop table prices; create table prices (t varchar(3), v integer); insert into prices values ('Rome', 2)");
     EXPECT_EQ(readAgain(*table, u"t"), "Rome") << "by a new statement";
     EXPECT_EQ(readAgain(*table, u"v"), "2");
@@ -277,6 +281,9 @@ TEST_F(ServerConnection, aChangedFileIsntReadAsTheOldOne)
     file.run("drop table prices; create table prices (t varchar(9), v varchar(9)); insert into prices values"
              " ('Rome', 'two')");
     EXPECT_THAT(readAgain(*table, u"v"), testing::HasSubstr("prices.v"));
+    const QERef<QETable> verified = connection->findTable(u"prices").take(); // that of another report
+    EXPECT_EQ(readAgain(*verified, u"v"), "two");
+    EXPECT_THAT(readAgain(*table, u"v"), testing::HasSubstr("prices.v")) << "by the statement of the other report";
 }
 
 // The engine reads no dates outside the years 1 to 9999, and the database has to count them as null, too.

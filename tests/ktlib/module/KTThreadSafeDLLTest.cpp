@@ -3,6 +3,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "platform/threads/ServerWait.h"
 #include "platform/threads/WorkerThread.h"
 
 namespace {
@@ -136,4 +137,27 @@ TEST(KTThreadSafeDLL, livesOnAThreadOfItsOwn)
         EXPECT_FALSE(module.inThreadSafeMode());
     }
     EXPECT_GE(module.requests, 10);
+}
+
+// Or the cancel of one caller would end the waits of the other, and not its own.
+TEST(KTThreadSafeDLL, waitsForTheCallerWhoseRequestItRuns)
+{
+    KTModule module;
+    module.InitInstance();
+    module.setThreadSafeMode(true);
+    {
+        SampleLibrary library;
+        EXPECT_EQ(library.loadDLL(), success);
+        library.callback = [&library, caller = plat::currentThreadId()] {
+            EXPECT_EQ(plat::ServerWait::getOwner(), caller);
+            const std::jthread other([&library] {
+                const std::uintptr_t arguments[] = {40, 2};
+                library.send(add, arguments);
+            });
+            while (!plat::pumpOne()) { }
+            EXPECT_EQ(plat::ServerWait::getOwner(), caller) << "after another one's request";
+        };
+        library.send(callBack);
+    }
+    module.releaseSharedState();
 }

@@ -100,6 +100,18 @@ TEST_F(Pictures, fromFilesAreSavedWithTheData)
     EXPECT_EQ(firstColours(second), expected);
 }
 
+TEST_F(Pictures, fromFilesAreFetchedAgainForOtherRecords)
+{
+    TestPages run(data, {3000, 1200});
+    putPictureByLocation(run);
+    require(run.report.select(u"{t.name} = 'a1'"));
+    EXPECT_EQ(firstColours(run).front(), red);
+    TestPages::writeFile(folder + "a1.bmp", makePicture(green));
+    require(run.report.select(u"{t.name} <= 'a3'")); // which the first reading has left out
+    run.startAnew();
+    EXPECT_EQ(firstColours(run).front(), green);
+}
+
 TEST_F(Pictures, thatAreDamagedInTheReportFileAreMissing)
 {
     {

@@ -53,7 +53,9 @@ struct CheckedSales : Sales {
     {
         view->collectUsedFields(0, report.definition.getNGroups() + 1,
             DSReportDefinitionInterface::RunMode::readsRecords, DSReportDefinitionInterface::PageArea::included);
-        return require(with.checkForChanges());
+        const DSReportChanges changes = require(with.checkForChanges());
+        with.noteReported();
+        return changes;
     }
 
     RDFormulaFieldDefinition& rate = report.formula(u"rate", u"2");

@@ -118,6 +118,17 @@ TEST(CubeInfo, asksOnlyWhenTheCubeDoesNotOpen)
     EXPECT_EQ(user.helpContext, 2010000008U);
 }
 
+TEST(CubeInfo, asksNobodyOnceTheJobIsCancelled)
+{
+    CubeUser user;
+    TestReport report;
+    auto cube = report.definition.getCubeManager().addOrFindCube(
+        RDOlapCubeInfo::describe(u"olap:sqlite:;DATASOURCE=gone.db;CUBE=gone.cube"));
+    report.document.isJobCancelled = true;
+    EXPECT_TRUE(cube->openCube().failed());
+    EXPECT_EQ(user.questions, 0);
+}
+
 TEST(CubeInfo, triesNoLogonWhenTheSettingSaysSo)
 {
     ScratchSettings settings("[DatabaseOptions]\nAlwaysAttemptOlapLogon=NO\n");

@@ -138,7 +138,7 @@ static bool sharesRefusedConnection(const RDReportDefinition& subreport, const R
         });
 }
 
-KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOptions& options)
+static KTResult<bool> verifyWithSubreports(RDReportDefinition& definition, const DSVerifyOptions& options)
 {
     Verification verification(definition, options);
     TRY(verification.run());
@@ -149,7 +149,7 @@ KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOpti
     for (RDReportDefinition* subreport : definition.getSubreportDefinitions()) {
         if (wasCancelled && sharesRefusedConnection(*subreport, definition))
             continue;
-        const KTCode code = verifyDatabase(*subreport, quiet).code();
+        const KTCode code = verifyWithSubreports(*subreport, quiet).code();
         if (code.succeeded())
             continue;
         RDReportDocument& document = subreport->getReportDocument();
@@ -160,6 +160,13 @@ KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOpti
         definition.reportError(code);
     }
     return wasCancelled;
+}
+
+KTResult<bool> verifyDatabase(RDReportDefinition& definition, const DSVerifyOptions& options)
+{
+    if (!options.isPrinting) // otherwise the job has done so
+        DBDatabaseDefinition::of(definition).getCancellation().clear();
+    return verifyWithSubreports(definition, options);
 }
 
 KTCode verifyOlapGrids(RDReportDefinition& definition)

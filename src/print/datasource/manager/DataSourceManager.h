@@ -120,13 +120,6 @@ private:
     friend class DSDataSourceBase;
     friend class DSDataSource;
 
-    // What the formulas were last compiled for.
-    struct FormulaSurroundings {
-        KTDate date = noDate;
-        KTTime time = noTime;
-        bool isCaseSensitive = false;
-        std::vector<std::pair<const RDFieldDefinition*, std::uint32_t>> groups; // with their conditions
-    };
     struct Indexed { // one of the two
         DSDataSourceBase* source = nullptr;
         std::unique_ptr<DSPackedDataSource> packed;
@@ -177,7 +170,8 @@ private:
     KTResult<bool> overrideGroupBy(DSDataSourceBase&);
     void applyLevelRanges(std::vector<DSLevelRange>);
 
-    FormulaSurroundings m_compiledFor;
+    // The groups, with their conditions, that the formulas were last checked for.
+    std::vector<std::pair<const RDFieldDefinition*, std::uint32_t>> m_checkedGroups;
     RDReportDocument& m_document;
     DataSourceManager& m_mainManager;
     DSReportStreamPool m_streamPool;

@@ -123,11 +123,8 @@ static std::vector<std::pair<const RDFieldDefinition*, std::uint32_t>> getGroupC
 KTCode DataSourceManager::checkFormulas()
 {
     RDReportDefinition& report = m_document.getDefinition();
-    FormulaSurroundings present {
-        m_document.getPrintDate(), m_document.getPrintTime(), report.isCaseSensitive(), getGroupConditions(report)};
-    bool isMomentChanged = present.date != m_compiledFor.date || present.time != m_compiledFor.time;
-    bool isCaseChanged = present.isCaseSensitive != m_compiledFor.isCaseSensitive;
-    const bool areGroupsChanged = present.groups != m_compiledFor.groups;
+    auto groups = getGroupConditions(report);
+    const bool areGroupsChanged = groups != m_checkedGroups;
 
     // The current date, the levels of groups and comparisons of constant texts are folded into the code. Of several
     // groups by the same field, a formula means the outermost.
@@ -135,8 +132,7 @@ KTCode DataSourceManager::checkFormulas()
     KTString place;
     auto check = [&](RDFieldDefinition& field) {
         auto& formula = static_cast<RDFormulaFieldDefinitionBase&>(field);
-        if (!formula.isCompiled() || (isMomentChanged && formula.has(FLDependency::currentDate))
-            || (isCaseChanged && formula.comparesStringValues()) || formula.has(FLDependency::groupLevels)
+        if (!formula.isCompiled() || formula.isCompiledForOtherRun() || formula.has(FLDependency::groupLevels)
             || (areGroupsChanged && std::ranges::any_of(formula.getReferencedFields(), isGroupValue)))
             code = formula.check();
         if (code.succeeded())
@@ -152,7 +148,7 @@ KTCode DataSourceManager::checkFormulas()
         && fields.forEachField(RDFieldKind::formula, RDFieldManager::Which::used, check);
     if (!isDone)
         return KTRStoreErrorAt(place, codes::changeCheckFailed, code);
-    m_compiledFor = std::move(present);
+    m_checkedGroups = std::move(groups);
     return success;
 }
 

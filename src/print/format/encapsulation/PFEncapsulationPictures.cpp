@@ -1,10 +1,12 @@
 // The pictures of a page, as packed bitmaps and enhanced metafiles.
 #include "print/format/encapsulation/PFEncapsulationPictures.h"
 
+#include "ktlib/drawing/FontManager.h"
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "main/OptionGroups.h"
 #include "messages/output.h"
+#include "platform/drawing/ScriptText.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
 #include "platform/pictures/DecodingLimit.h"
@@ -216,6 +218,7 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
 
 KTResult<std::vector<std::byte>> drawAnalysisObject(RDReportObject& designed, DSDataContext& context)
 {
+    plat::drawJapaneseForms(designed.getReport()->getFontManager().isJapanese());
     std::pmr::monotonic_buffer_resource memory;
     const PFReportObjectInfo info(designed);
     const PFObjectPtr formatted = TRY(PFFormattedReportObject::create(info, nullptr, memory));

@@ -252,10 +252,12 @@ std::int32_t PFFormattedGridObject::findText(
     std::u16string_view text, std::int32_t start, KTCase letterCase, bool wholeWord) const
 {
     if (m_searched.empty()) {
+        std::vector<SearchedObject> all;
         for (const PFFormattedReportObject* object : collectObjects()) {
-            const std::int32_t first = m_searched.empty() ? 0 : m_searched.back().end;
-            m_searched.push_back({object, first, first + object->getDisplayText().getCharCount()});
+            const std::int32_t first = all.empty() ? 0 : all.back().end;
+            all.push_back({object, first, first + object->getDisplayText().getCharCount()});
         }
+        m_searched = std::move(all);
     }
     auto next = std::ranges::upper_bound(m_searched, start, {}, &SearchedObject::end);
     for (; next != m_searched.end(); ++next) {

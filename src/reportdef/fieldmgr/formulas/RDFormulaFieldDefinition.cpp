@@ -319,6 +319,7 @@ KTCode RDFormulaFieldDefinitionBase::compile()
     FLReportInterface& formulaInterface = *getFormulaInterface();
     const RDPrintMoment moment = getReport()->getMainReport().getPrintMoment();
     formulaInterface.setPrintDateTime(moment.date, moment.time);
+    m_compiledFor = {moment.date, moment.time, getReport()->isCaseSensitive()};
     alertFields.clear();
 
     FLFormulaCompiler& compiler = formulaInterface.getCompiler();
@@ -333,6 +334,16 @@ KTCode RDFormulaFieldDefinitionBase::compile()
         break;
     }
     return compiler.compileSelection(*this);
+}
+
+bool RDFormulaFieldDefinitionBase::isCompiledForOtherRun() const
+{
+    const auto isForOtherMoment = [this] {
+        const RDPrintMoment moment = getReport()->getMainReport().getPrintMoment();
+        return moment.date != m_compiledFor.date || moment.time != m_compiledFor.time;
+    };
+    return (has(FLDependency::currentDate) && isForOtherMoment())
+        || (comparesStringValues() && getReport()->isCaseSensitive() != m_compiledFor.isCaseSensitive);
 }
 
 const FLCompiledFormula* RDFormulaFieldDefinitionBase::getKnown() const

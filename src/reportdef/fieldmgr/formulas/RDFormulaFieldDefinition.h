@@ -42,6 +42,9 @@ public:
     static void checkRunningTotalRings(RDFieldManager*);
     bool isCompiled() const { return m_isCompiled; } // a new formula counts as compiled, and has no code
     bool hasCode() const { return !m_found.code.isEmpty(); }
+    // Whether the code was made for another moment of printing or letter case than those of the report now, which are
+    // folded into it.
+    bool isCompiledForOtherRun() const;
     // True when the value depends on fields alone: no variables, no user functions, nothing that changes by itself.
     bool hasNoSpecialDependencies() const;
     bool has(FLDependency dependency) const { return m_found.has(dependency); }
@@ -175,6 +178,12 @@ private:
     bool m_hasWaitingUsers = false; // formulas that lost their code with the old text
     bool m_hasFailedByRing = false;
     bool m_mustBeChecked = false; // though it has code
+    struct Surroundings {
+        std::uint32_t date = 0;
+        std::uint32_t time = 0;
+        bool isCaseSensitive = false;
+    };
+    Surroundings m_compiledFor;
     // The manager's count of changes when it was compiled. Until the next change, others know it without its code.
     std::uint64_t m_knownSince = 0; // 0: what it depends on isn't counted
     bool m_hasNewParameters = false; // while they make it compile again

@@ -93,13 +93,13 @@ const FLFieldValues& DSPromptingVarValue::getFieldValues() const
 {
     if (!m_field || m_fieldValues.values.size() == m_values.size())
         return m_fieldValues;
-    m_fieldValues.flags = m_bounds;
+    FLFieldValues made {.flags = m_bounds};
     for (std::size_t i = 0; i < m_values.size(); ++i) {
         // Formulas read both ends of a range, so an open end repeats the other one.
         const RDValueBytes& value = m_isRangeMode && m_values[i].empty() ? m_values[i ^ 1] : m_values[i];
-        m_fieldValues.values.emplace_back(new DSCachedDataValue(*m_field, value));
+        made.values.emplace_back(new DSCachedDataValue(*m_field, value));
     }
-    return m_fieldValues;
+    return m_fieldValues = std::move(made);
 }
 
 // --- Changing
