@@ -98,9 +98,9 @@ static constexpr const char* stateElement = "CubeConnection";
 KTString OlapSession::getState() const
 {
     OlapXml xml;
-    pugi::xml_node root = xml.createRoot(stateElement);
+    const pugi::xml_node root = xml.createRoot(stateElement);
     for (const auto& [name, value] : properties) {
-        const pugi::xml_node node = root.append_child("Property");
+        const pugi::xml_node node = OlapXml::add(root, "Property");
         OlapXml::setText(node, "Name", name);
         OlapXml::setText(node, "Value", value);
     }

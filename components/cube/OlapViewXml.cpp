@@ -21,21 +21,21 @@ static constexpr std::pair<const char*, std::vector<KTString> OlapDimension::*> 
 static void writeMemberNames(pugi::xml_node parent, const char* element, const std::vector<KTString>& members)
 {
     for (const KTString& member : members)
-        OlapXml::setText(parent.append_child(element), "Member", member);
+        OlapXml::setText(OlapXml::add(parent, element), "Member", member);
 }
 
 template <typename Enum>
 static void writeEnum(pugi::xml_node node, const char* attribute, Enum value)
 {
-    node.append_attribute(attribute) = static_cast<int>(value);
+    OlapXml::set(node, attribute, static_cast<int>(value));
 }
 
 static void writeDimension(pugi::xml_node node, const OlapDimension& dimension)
 {
     OlapXml::setText(node, "Name", dimension.name);
     if (dimension.shownLevels) {
-        node.append_attribute("FirstLevel") = dimension.shownLevels->smallest;
-        node.append_attribute("LastLevel") = dimension.shownLevels->largest;
+        OlapXml::set(node, "FirstLevel", dimension.shownLevels->smallest);
+        OlapXml::set(node, "LastLevel", dimension.shownLevels->largest);
     }
     if (!dimension.current.isEmpty())
         OlapXml::setText(node, "Current", dimension.current);
@@ -47,30 +47,30 @@ static void writeDimension(pugi::xml_node node, const OlapDimension& dimension)
 
 static void writeAxis(pugi::xml_node parent, const OlapAxis& axis, OlapAxisNumber number)
 {
-    parent.append_attribute("SuppressEmpty") = axis.suppressesEmpty;
+    OlapXml::set(parent, "SuppressEmpty", axis.suppressesEmpty);
     for (const OlapDimension& dimension : axis.dimensions)
-        writeDimension(parent.append_child("Dimension"), dimension);
+        writeDimension(OlapXml::add(parent, "Dimension"), dimension);
     for (const OlapFilter& filter : axis.filters) {
-        pugi::xml_node node = parent.append_child("Filter");
+        const pugi::xml_node node = OlapXml::add(parent, "Filter");
         writeEnum(node, "Kind", filter.kind);
         // As a text, since the library would write the number by the C locale of the host.
         char digits[32];
         *std::to_chars(digits, std::end(digits) - 1, filter.value).ptr = 0;
-        node.append_attribute("Value") = digits;
+        OlapXml::set(node, "Value", digits);
         writeMemberNames(node, "Target", filter.target);
     }
     for (const OlapTupleVisibility& tuple : axis.visibility) {
         if (KTResult<KTString> expression = buildTupleVisibilityExpression(tuple, number); expression.succeeded())
-            OlapXml::setText(parent.append_child("Visibility"), "Expression", *expression);
+            OlapXml::setText(OlapXml::add(parent, "Visibility"), "Expression", *expression);
     }
     for (const OlapSortEntry& sort : axis.sorts) {
-        pugi::xml_node node = parent.append_child("Sort");
+        const pugi::xml_node node = OlapXml::add(parent, "Sort");
         writeEnum(node, "Kind", sort.kind);
-        node.append_attribute("Suspended") = sort.isSuspended;
+        OlapXml::set(node, "Suspended", sort.isSuspended);
         writeMemberNames(node, "Target", sort.target);
     }
     for (const OlapSubtotal& subtotal : axis.subtotals) {
-        const pugi::xml_node node = parent.append_child("Subtotal");
+        const pugi::xml_node node = OlapXml::add(parent, "Subtotal");
         OlapXml::setText(node, "Name", subtotal.name);
         writeEnum(node, "Kind", subtotal.kind);
         writeEnum(node, "Placement", subtotal.placement);
@@ -82,16 +82,16 @@ KTString OlapView::toXml() const
     if (isForeign())
         return m_foreignText;
     OlapXml xml;
-    pugi::xml_node root = xml.createRoot(viewElement);
-    root.append_attribute("Version") = viewVersion;
-    root.append_attribute("Filters") = appliesFilters;
-    root.append_attribute("Sorts") = appliesSorts;
+    const pugi::xml_node root = xml.createRoot(viewElement);
+    OlapXml::set(root, "Version", viewVersion);
+    OlapXml::set(root, "Filters", appliesFilters);
+    OlapXml::set(root, "Sorts", appliesSorts);
     for (std::size_t i = 0; i < m_axes.size(); ++i)
-        writeAxis(root.append_child(axisElements[i]), m_axes[i], static_cast<OlapAxisNumber>(i + 1));
+        writeAxis(OlapXml::add(root, axisElements[i]), m_axes[i], static_cast<OlapAxisNumber>(i + 1));
     for (const OlapViewProperty& property : properties) {
-        pugi::xml_node node = root.append_child("Property");
+        const pugi::xml_node node = OlapXml::add(root, "Property");
         OlapXml::setText(node, "Name", property.name);
-        node.append_attribute("Type") = property.type;
+        OlapXml::set(node, "Type", property.type);
     }
     return xml.toText();
 }

@@ -18,10 +18,12 @@ bool OlapXml::load(std::u16string_view text)
 {
     if (text.size() > maxLength)
         return false;
+    const pugi::xml_parse_result result =
+        m_document.load_buffer(text.data(), text.size() * sizeof(char16_t), pugi::parse_default, pugi::encoding_utf16);
+    if (result.status == pugi::status_out_of_memory)
+        throw std::bad_alloc();
     DepthCheck check;
-    return m_document.load_buffer(
-               text.data(), text.size() * sizeof(char16_t), pugi::parse_default, pugi::encoding_utf16)
-        && m_document.traverse(check);
+    return result && m_document.traverse(check);
 }
 
 KTString OlapXml::toText() const
@@ -38,5 +40,5 @@ KTString OlapXml::getText(pugi::xml_node node, const char* attribute)
 
 void OlapXml::setText(pugi::xml_node node, const char* attribute, const KTString& text)
 {
-    node.append_attribute(attribute) = text.toUtf8().c_str();
+    set(node, attribute, text.toUtf8().c_str());
 }

@@ -32,17 +32,21 @@ QPStatus PluginJob::guard(PluginJob* job, const std::function<void()>& work) noe
 {
     std::u16string& text = job ? job->m_errorText : errorTextWithoutJob;
     try {
-        work();
-        return QPStatus::ok;
-    } catch (PluginError& error) {
-        text = std::move(error.text);
-        return error.status;
-    } catch (const std::bad_alloc&) {
+        try {
+            work();
+            return QPStatus::ok;
+        } catch (PluginError& error) {
+            text = std::move(error.text);
+            return error.status;
+        } catch (const std::bad_alloc&) {
+            throw;
+        } catch (const std::exception& exception) {
+            text = plat::fromUtf8(exception.what());
+            return QPStatus::failed;
+        }
+    } catch (const std::bad_alloc&) { // or there is none for the text
         text.clear();
         return QPStatus::outOfMemory;
-    } catch (const std::exception& exception) {
-        text = plat::fromUtf8(exception.what());
-        return QPStatus::failed;
     }
 }
 

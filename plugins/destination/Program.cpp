@@ -93,7 +93,7 @@ void runProgram(
     program->process = *process;
     try {
         std::thread([program] { program->waitForEnd(); }).detach();
-    } catch (const std::system_error&) { // The system has no thread left. What was sent must not count as a failure.
+    } catch (const std::exception&) { // No thread or memory is left. What was sent must not count as a failure.
         program->waitForEnd();
     }
 

@@ -143,8 +143,12 @@ void RDExportSettings::setJobThread(std::uint32_t id)
     const std::scoped_lock lock(m_cancelLock);
     m_jobThread = id;
     m_jobLimit.reset();
-    for (RDReportDocument* document : m_document.getAllDocuments())
-        DBDatabaseDefinition::of(document->getDefinition()).clearCancel();
+    auto clearCancel = [](RDReportDocument& document) {
+        DBDatabaseDefinition::of(document.getDefinition()).clearCancel();
+    };
+    clearCancel(m_document);
+    for (std::size_t i = 0; i < m_document.getNChildren(); ++i) // without a list, for which there may be no memory
+        clearCancel(*RDReportDocument::of(m_document.getNthChild(i)));
 }
 
 KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)

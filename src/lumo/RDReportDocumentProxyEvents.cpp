@@ -1,5 +1,6 @@
 #include "automation/database/CMFieldMappingData.h"
 #include "interfaces/IReportEvent.h"
+#include "ktlib/base/KTScope.h"
 #include "lumo/RDChangeData.h"
 #include "lumo/RDReportDocumentProxy.h"
 #include "reportdef/containers/RDChangeInProgress.h"
@@ -24,6 +25,10 @@ void Proxy::documentChanged(RDReportDocument& sender, RDChange::Code code, const
 void Proxy::forwardChangeToHost(RDReportDocument& sender, RDChange::Code code, const RDChange& change)
 {
     RDReportDocument& main = sender.getMainReport();
+    const KTAtEnd end([&] { // also when there is no memory to tell the host
+        if (RDChange::getEffects(code).outdatesPages && main.isIdle())
+            main.discardPFInfos(KTDoc::Children::included);
+    });
     if (m_changeSinks.hasSinks()) {
         const KTNotification<RDChangeData> data(sender, code, change);
         const Ref<IUnknown> subject = data->hasSubject() ? data->getIdentity() : nullptr;
@@ -33,8 +38,6 @@ void Proxy::forwardChangeToHost(RDReportDocument& sender, RDChange::Code code, c
                 break;
         }
     }
-    if (RDChange::getEffects(code).outdatesPages && main.isIdle())
-        main.discardPFInfos(KTDoc::Children::included);
 }
 
 void Proxy::sectionAdded(RDSection&) { updateDynamicType(); }

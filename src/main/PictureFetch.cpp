@@ -108,10 +108,11 @@ static KTCode curlCodeToEngineError(CURLcode code)
     case CURLE_BAD_CONTENT_ENCODING:
         return KTRStoreError(codes::curlNetworkError);
     case CURLE_WRITE_ERROR:
-    case CURLE_OUT_OF_MEMORY:
     case CURLE_ABORTED_BY_CALLBACK:
     case CURLE_FILESIZE_EXCEEDED:
         return KTRStoreError(codes::memoryFull);
+    case CURLE_OUT_OF_MEMORY:
+        throw std::bad_alloc();
     default:
         return KTRStoreError(codes::curlInternalError);
     }
@@ -156,17 +157,27 @@ static KTResult<const CurlLibrary*> initCurlOnce()
     return started;
 }
 
+namespace {
+
+struct Received {
+    Bytes bytes;
+    bool lacksMemory = false;
+};
+
+} // namespace
+
 // Returning less than was given makes libcurl stop with a write error.
 static std::size_t appendReceived(char* data, std::size_t size, std::size_t count, void* buffer) noexcept
 {
-    Bytes& bytes = *static_cast<Bytes*>(buffer);
+    auto& [bytes, lacksMemory] = *static_cast<Received*>(buffer);
     const auto received = std::as_bytes(std::span(data, size * count));
-    if (bytes.size() + received.size() > getSizeLimit())
-        return 0;
     try {
+        if (bytes.size() + received.size() > getSizeLimit())
+            return 0;
         bytes.insert(bytes.end(), received.begin(), received.end());
         return received.size();
     } catch (const std::bad_alloc&) {
+        lacksMemory = true;
         return 0;
     }
 }
@@ -179,7 +190,7 @@ static int askWhetherCancelled(void* isCancelled, curl_off_t, curl_off_t, curl_o
 static KTResult<Bytes> fetchURL(const KTString& url, const std::function<bool()>& isCancelled)
 {
     const CurlLibrary& curl = *TRY(initCurlOnce());
-    Bytes bytes;
+    Received received;
     const std::unique_ptr<CURL, decltype(curl.cleanUp)> request(curl.init(), curl.cleanUp);
     if (!request)
         return curlCodeToEngineError(CURLE_FAILED_INIT);
@@ -191,7 +202,7 @@ static KTResult<Bytes> fetchURL(const KTString& url, const std::function<bool()>
     constexpr long on = 1, mostRedirects = 10;
     TRY(set(CURLOPT_URL, normaliseURL(url).c_str()));
     TRY(set(CURLOPT_WRITEFUNCTION, appendReceived));
-    TRY(set(CURLOPT_WRITEDATA, &bytes));
+    TRY(set(CURLOPT_WRITEDATA, &received));
     TRY(set(CURLOPT_USERAGENT, "libcurl-agent/1.0"));
     TRY(set(CURLOPT_NOSIGNAL, on));
     TRY(set(CURLOPT_FAILONERROR, on));
@@ -211,8 +222,11 @@ static KTResult<Bytes> fetchURL(const KTString& url, const std::function<bool()>
         TRY(set(CURLOPT_XFERINFOFUNCTION, askWhetherCancelled));
         TRY(set(CURLOPT_XFERINFODATA, &isCancelled));
     }
-    TRY(curlCodeToEngineError(curl.perform(request.get())));
-    return bytes;
+    const CURLcode result = curl.perform(request.get());
+    if (received.lacksMemory)
+        throw std::bad_alloc();
+    TRY(curlCodeToEngineError(result));
+    return std::move(received.bytes);
 }
 
 KTResult<Bytes> fetchPicture(const KTString& location, KTDoc* document, const std::function<bool()>& isCancelled)

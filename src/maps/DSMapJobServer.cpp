@@ -1,5 +1,6 @@
 #include "maps/DSMapJobServer.h"
 
+#include "ktlib/base/KTScope.h"
 #include "ktlib/module/KTLocks.h"
 #include "messages/ktlib.h"
 #include "platform/drawing/ScriptText.h"
@@ -19,14 +20,10 @@ std::shared_ptr<DSMapJobServer> DSMapJobServer::getMapJobServer()
     if (server)
         return server;
     server.reset(new DSMapJobServer);
-    std::optional<DSMapControl>& control = server->m_control;
     if (needsLocks()) {
-        server->m_worker =
-            plat::ServerThread::start([&control] { control.emplace(); }, [&control] { control.reset(); });
-        if (!server->m_worker)
-            return nullptr;
-    } else {
-        control.emplace();
+        server->m_worker = plat::ServerThread::start([] {}, [&control = server->m_control] { control.reset(); });
+        if (!server->m_worker) // The system has no memory or thread left.
+            throw std::bad_alloc();
     }
     current = server;
     return server;
@@ -36,13 +33,18 @@ DSMapJobServer::~DSMapJobServer() = default;
 
 void DSMapJobServer::run(const std::function<void(DSMapControl&)>& request)
 {
+    auto serve = [&] {
+        if (!m_control)
+            m_control.emplace();
+        request(*m_control);
+    };
     if (m_worker) {
         m_worker->call([&, isJapanese = plat::drawsJapaneseForms()] {
             plat::drawJapaneseForms(isJapanese); // each thread has its own
-            request(*m_control);
+            serve();
         });
     } else {
-        request(*m_control);
+        serve();
     }
 }
 
@@ -51,8 +53,26 @@ KTCode DSMapJobServer::setMapInstance(DSMapState* instance, DSMapBinding binding
     if (instance)
         instance->m_server = shared_from_this();
     KTCode code = codes::notSupported;
-    run([&](DSMapControl& control) { code = control.setMapInstance(instance, binding); });
+    const bool startsAnew = std::exchange(m_startsAnew, true); // in case this throws, and leaves it with half a map
+    run([&](DSMapControl& control) {
+        if (startsAnew)
+            (void)control.setMapInstance(nullptr, binding);
+        code = control.setMapInstance(instance, binding);
+    });
+    m_startsAnew = false;
     return code;
+}
+
+void DSMapJobServer::forgetMapInstance(const DSMapState& instance)
+{
+    const bool startsAnew = std::exchange(m_startsAnew, true);
+    KTDoIfPossible([&] {
+        run([&](DSMapControl& control) {
+            if (control.getMapInstance() == &instance)
+                (void)control.setMapInstance(nullptr, DSMapBinding::full);
+        });
+        m_startsAnew = startsAnew;
+    });
 }
 
 DSMapState* DSMapJobServer::getMapInstance()

@@ -15,10 +15,11 @@ std::recursive_mutex& getMapLock();
 // The operations are those of DSMapControl. The server lasts as long as an instance that it has served.
 class DSMapJobServer final : public std::enable_shared_from_this<DSMapJobServer> {
 public:
-    static std::shared_ptr<DSMapJobServer> getMapJobServer(); // null when its worker can't be started
+    static std::shared_ptr<DSMapJobServer> getMapJobServer();
     ~DSMapJobServer();
 
     KTCode setMapInstance(DSMapState*, DSMapBinding = DSMapBinding::full);
+    void forgetMapInstance(const DSMapState&); // for its destructor
     DSMapState* getMapInstance();
     void restoreView() { run(&DSMapControl::restoreView); }
 
@@ -41,6 +42,7 @@ private:
     // A request that finds the worker gone isn't run, and its results keep their initial values.
     void run(const std::function<void(DSMapControl&)>& request);
 
-    std::optional<DSMapControl> m_control; // created, used and destroyed by the worker, if there is one
+    std::optional<DSMapControl> m_control; // created on first use. Only the worker uses it, if there is one
     std::unique_ptr<plat::ServerThread> m_worker;
+    bool m_startsAnew = false; // whether the control may have an instance that is gone or that it has only begun with
 };

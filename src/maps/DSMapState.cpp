@@ -9,8 +9,7 @@ DSMapState::~DSMapState()
     if (!m_server)
         return;
     const std::lock_guard guard(getMapLock());
-    if (m_server->getMapInstance() == this)
-        (void)m_server->setMapInstance(nullptr);
+    m_server->forgetMapInstance(*this);
 }
 
 RDMapStyle* DSMapState::getStyle() const

@@ -172,6 +172,22 @@ protected:
     }
 };
 
+// SQLite sorts these texts, and calls the engine to compare them.
+class Comparing : public HostTest {
+protected:
+    Comparing()
+    {
+        data.run(R"(
+            create table notes (id integer, note varchar(250));
+            with recursive ids(id) as (select 1 union all select id + 1 from ids where id < 300)
+            insert into notes select id, printf('%.140cé%d', 'a', id * 7 % 300) from ids)");
+        const Late columns = addTable(u"notes")(u"Fields");
+        report(u"RecordSortFields")(u"Add", columns[2], vxAscendingOrder);
+        addField(u"{notes.id}");
+        report(u"SaveAs", text(path), vxDefaultFileFormat);
+    }
+};
+
 } // namespace
 
 TEST_P(FullDisk, savingWithoutData) { EXPECT_GT(fillDisk(path, asSaved, 2), 0); }
@@ -234,6 +250,8 @@ TEST_F(Spilling, withoutMemory)
 
 // The next run must still notice what has changed since the records were read.
 TEST_F(Spilling, withoutMemoryAfterAnEdit) { refuseMemory(path, asCsv, selectOtherRecords); }
+
+TEST_F(Comparing, withoutMemory) { refuseMemory(path, asCsv); }
 
 TEST_P(Killed, savingWithoutData) { killWhileWriting(path, asSaved); }
 TEST_P(Killed, savingWithData) { killWhileWriting(path, asSaved, readRecords); }

@@ -27,18 +27,21 @@ bool QEPatience::hasEnded(const QEPatience* innermost)
 
 std::jthread QEPatience::watch(std::function<void()> stop)
 {
-    auto wait = [stop = std::move(stop), innermost = innermostPatience](const std::stop_token& end) {
+    if (!innermostPatience)
+        return {};
+    // Made here, since a thread that lacks memory ends the process.
+    auto wakeUp = std::make_shared<std::condition_variable_any>();
+    auto wait = [stop = std::move(stop), innermost = innermostPatience, wakeUp](const std::stop_token& end) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
-        std::condition_variable_any wakeUp;
         while (!end.stop_requested()) {
             if (hasEnded(innermost))
                 stop();
-            wakeUp.wait_for(lock, end, std::chrono::milliseconds(1), [] { return false; });
+            wakeUp->wait_for(lock, end, std::chrono::milliseconds(1), [] { return false; });
         }
     };
     try {
-        return innermostPatience ? std::jthread(std::move(wait)) : std::jthread();
+        return std::jthread(std::move(wait));
     } catch (const std::system_error&) { // The system has no thread left.
         return {};
     }

@@ -28,6 +28,9 @@ public:
     QESQLiteCall& operator=(const QESQLiteCall&) = delete;
 
     static bool isThisThreadCancelled();
+    // For a collation, which can't report a failure: it notes that it lacked memory, and then the call fails.
+    static void noteMissingMemory();
+    bool lacksMemory() const { return m_lacksMemory; }
 
 private:
     // Runs when the library is loaded. It has no effect if the host has already used SQLite; then a hostile statement
@@ -42,6 +45,7 @@ private:
     const QESQLiteStatement* m_statement;
     std::int64_t m_ownMemory;
     std::int64_t& m_memory; // in bytes; below 0 when it frees what others took
+    bool m_lacksMemory = false;
     QESQLiteCall* m_outer;
 };
 

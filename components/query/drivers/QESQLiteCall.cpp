@@ -19,6 +19,12 @@ bool QESQLiteCall::isCancelled() const { return m_statement ? m_statement->isCan
 
 bool QESQLiteCall::isThisThreadCancelled() { return innermostCall && innermostCall->isCancelled(); }
 
+void QESQLiteCall::noteMissingMemory()
+{
+    if (innermostCall)
+        innermostCall->m_lacksMemory = true;
+}
+
 // --- SQLite's allocator
 
 static sqlite3_mem_methods usualMemory;

@@ -97,11 +97,19 @@ static constexpr std::string_view readingPragmas =
     " table_info table_xinfo table_list index_list index_info index_xinfo foreign_key_list database_list "
     "collation_list function_list data_version page_size ";
 
+// Needs no memory, since SQLite calls this, and no exception may pass through it.
 static bool hasWord(std::string_view list, std::string_view name)
 {
-    std::string word = " " + std::string(name) + " ";
-    std::ranges::transform(word, word.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c; });
-    return name.find(' ') == name.npos && list.find(word) != list.npos;
+    auto isSame = [](char listed, char c) { return listed == (c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c); };
+    if (name.empty() || name.find(' ') != name.npos)
+        return false;
+    for (std::size_t start = 0; start < list.size();) { // at a blank, which also ends the list
+        const std::size_t end = std::min(list.find(' ', start + 1), list.size());
+        if (std::ranges::equal(list.substr(start + 1, end - start - 1), name, isSame))
+            return true;
+        start = end;
+    }
+    return false;
 }
 
 // A report's SQL may read this one database, and everything that isn't listed here is refused. Most pragmas, for
@@ -195,6 +203,8 @@ QEResult<bool> QESQLiteDatabase::step(sqlite3_stmt* statement, QESQLiteStatement
     allowValues(owner ? owner->getLongestValue() : longestValue);
     const QESQLiteCall call(owner);
     const int result = sqlite3_step(statement);
+    if (call.lacksMemory())
+        throw std::bad_alloc();
     if (result != SQLITE_ROW && result != SQLITE_DONE)
         return fail();
     return result == SQLITE_ROW;
@@ -243,13 +253,19 @@ QEResult<std::vector<std::vector<KTString>>> QESQLiteDatabase::list(std::u16stri
 {
     const OwnStatements own(*this);
     const QESQLiteHandle<sqlite3_stmt> statement = TRY(compile(sql));
-    if (sqlite3_bind_parameter_count(statement.get()) != 0)
-        sqlite3_bind_text16(statement.get(), 1, value.data(), static_cast<int>(value.size() * 2), SQLITE_STATIC);
+    if (sqlite3_bind_parameter_count(statement.get()) != 0
+        && sqlite3_bind_text16(statement.get(), 1, value.data(), static_cast<int>(value.size() * 2), SQLITE_STATIC)
+            != SQLITE_OK)
+        return fail();
     std::vector<std::vector<KTString>> rows;
     while (TRY(step(statement.get()))) {
         std::vector<KTString>& row = rows.emplace_back();
-        for (int i = 0; i < sqlite3_column_count(statement.get()); ++i)
-            row.emplace_back(static_cast<const char16_t*>(sqlite3_column_text16(statement.get(), i)));
+        for (int i = 0; i < sqlite3_column_count(statement.get()); ++i) {
+            const auto* text = static_cast<const char16_t*>(sqlite3_column_text16(statement.get(), i));
+            if (!text && sqlite3_column_type(statement.get(), i) != SQLITE_NULL)
+                throw std::bad_alloc();
+            row.emplace_back(text);
+        }
     }
     return rows;
 }

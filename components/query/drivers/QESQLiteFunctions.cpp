@@ -57,7 +57,7 @@ static std::string_view withoutEndBlanks(std::string_view text)
 // A sort mostly compares texts that are the same, or that ASCII characters tell apart. Only others are converted.
 template <KTCase letterCase>
 static int collate(void*, int sizeA, const void* bytesA, int sizeB, const void* bytesB)
-{
+try {
     std::string_view a(static_cast<const char*>(bytesA), static_cast<std::size_t>(sizeA));
     std::string_view b(static_cast<const char*>(bytesB), static_cast<std::size_t>(sizeB));
     if (a == b)
@@ -66,6 +66,9 @@ static int collate(void*, int sizeA, const void* bytesA, int sizeB, const void* 
     b = withoutEndBlanks(b);
     const std::optional<std::int16_t> order = ComparePlainUtf8(a, b, letterCase);
     return order ? *order : compareConverted(a, b, letterCase);
+} catch (const std::bad_alloc&) { // No exception may pass through SQLite.
+    QESQLiteCall::noteMissingMemory();
+    return 0;
 }
 
 // --- Dates and times
@@ -111,6 +114,8 @@ static void normalizeMoment(sqlite3_context* context, int, sqlite3_value** argum
     switch (sqlite3_value_type(value)) {
     case SQLITE_TEXT: {
         const auto* bytes = reinterpret_cast<const char*>(sqlite3_value_text(value));
+        if (!bytes)
+            throw std::bad_alloc();
         moment = QEReadMoment({bytes, static_cast<std::size_t>(sqlite3_value_bytes(value))}, type);
         break;
     }
@@ -145,6 +150,8 @@ static void normalizeNumber(sqlite3_context* context, int, sqlite3_value** argum
 static std::string_view bytesOf(sqlite3_value* value, bool isText = true)
 {
     const void* bytes = isText ? sqlite3_value_text(value) : sqlite3_value_blob(value);
+    if (isText && !bytes) // No caller gives a null.
+        throw std::bad_alloc();
     return {static_cast<const char*>(bytes), static_cast<std::size_t>(sqlite3_value_bytes(value))};
 }
 
@@ -286,6 +293,26 @@ static void finishSpread(sqlite3_context* context)
 
 // --- All of them
 
+namespace {
+
+struct Function {
+    const char* name;
+    int argumentCount;
+    void (*call)(sqlite3_context*, int, sqlite3_value**);
+};
+
+} // namespace
+
+// No exception may pass through SQLite.
+static void callFunction(sqlite3_context* context, int count, sqlite3_value** arguments)
+{
+    try {
+        static_cast<const Function*>(sqlite3_user_data(context))->call(context, count, arguments);
+    } catch (const std::bad_alloc&) {
+        sqlite3_result_error_nomem(context);
+    }
+}
+
 int QESQLiteAddFunctions(sqlite3* database)
 {
     static constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
@@ -296,11 +323,7 @@ int QESQLiteAddFunctions(sqlite3* database)
         {QESQLiteExactCollation, collate<KTCase::exact>},
         {QESQLiteCaselessCollation, collate<KTCase::ignore>},
     };
-    static constexpr struct {
-        const char* name;
-        int argumentCount;
-        void (*call)(sqlite3_context*, int, sqlite3_value**);
-    } functions[] = {
+    static constexpr Function functions[] = {
         {"kt_date", 1, normalizeMoment<QEType::date>},
         {"kt_time", 1, normalizeMoment<QEType::time>},
         {"kt_datetime", 1, normalizeMoment<QEType::dateTime>},
@@ -329,8 +352,9 @@ int QESQLiteAddFunctions(sqlite3* database)
     int result = SQLITE_OK;
     for (const auto& [name, compare] : collations)
         result |= sqlite3_create_collation_v2(database, name, SQLITE_UTF8, nullptr, compare, nullptr);
-    for (const auto& [name, count, call] : functions)
-        result |= sqlite3_create_function_v2(database, name, count, flags, nullptr, call, nullptr, nullptr, nullptr);
+    for (const Function& function : functions)
+        result |= sqlite3_create_function_v2(database, function.name, function.argumentCount, flags,
+            const_cast<Function*>(&function), callFunction, nullptr, nullptr, nullptr);
     for (const auto& [name, finish] : aggregates)
         result |= sqlite3_create_function_v2(database, name, 1, flags, nullptr, nullptr, addToSpread, finish, nullptr);
     return result;

@@ -2,9 +2,12 @@
 
 #include "query/drivers/QEValues.h"
 
+// The field isn't null.
 static std::string_view textIn(sqlite3_value* field)
 {
     const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(field));
+    if (!text)
+        throw std::bad_alloc();
     return {text, static_cast<std::size_t>(sqlite3_value_bytes(field))};
 }
 
@@ -142,8 +145,10 @@ std::vector<QEColumnInfo> QESQLiteStatement::describe() const
     const int count = sqlite3_column_count(m_handle.get());
     for (int i = 0; i < count; ++i) {
         const auto* name = static_cast<const char16_t*>(sqlite3_column_name16(m_handle.get(), i));
+        if (!name)
+            throw std::bad_alloc();
         const char* declaration = sqlite3_column_decltype(m_handle.get(), i);
-        columns.push_back(QESQLiteColumn(name ? name : u"", declaration ? declaration : ""));
+        columns.push_back(QESQLiteColumn(name, declaration ? declaration : ""));
     }
     return columns;
 }

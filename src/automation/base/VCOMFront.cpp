@@ -2,6 +2,7 @@
 
 #include "automation/base/VCOMRefusals.h"
 #include "ktlib/automation/KTComError.h"
+#include "ktlib/base/KTScope.h"
 #include "platform/threads/ServerWait.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDUpperLayers.h"
@@ -45,8 +46,10 @@ void tellArgumentFault(std::span<const plat::FunctionDescription> functions, std
     if (function == functions.end() || badArgument >= function->parameters.size())
         return;
     exception.code = plat::DISP_E_TYPEMISMATCH;
-    exception.description =
-        KTString::fromMessage(codes::argumentOfOtherType, {function->name, function->parameters[badArgument].name});
+    KTDoIfPossible([&] {
+        exception.description =
+            KTString::fromMessage(codes::argumentOfOtherType, {function->name, function->parameters[badArgument].name});
+    });
 }
 
 bool isChangeInProgress(const KTDualObject& object)

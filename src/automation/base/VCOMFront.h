@@ -110,7 +110,11 @@ public:
             if (names.size() == 1 && m_bodies.findNamedMember(names[0], ids[0]))
                 return S_OK;
         }
-        return plat::MemberIndex::of<Interface>().findIds(names, ids);
+        try {
+            return plat::MemberIndex::of<Interface>().findIds(names, ids);
+        } catch (const std::bad_alloc&) { // The first call makes the index.
+            return plat::E_OUTOFMEMORY;
+        }
     }
     HResult invoke(std::int32_t id, plat::CallKind kind, const plat::DispatchArguments& arguments, Variant* result,
         plat::ExceptionInfo* exception, std::uint32_t* badArgument) final

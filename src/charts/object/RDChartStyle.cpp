@@ -156,7 +156,6 @@ void RDChartStyle::copyHighlightingItems(const ChartHighlightingList* source)
     for (std::size_t i = 0; source && i < source->items.size(); ++i)
         copies.push_back(source->items[i]->clone());
     m_highlighting.items = std::move(copies);
-    m_highlighting.rebuildIndex();
     changeGraph([&](const DSChartBinding& graph) {
         if (getHighlightingItems() && options.seriesColours.empty())
             graph->readPaletteIntoStyle(options);
@@ -172,7 +171,6 @@ void RDChartStyle::resolveHighlightingFields(const RDValueGridDefinitionBase& va
         RDFieldDefinition* field = standard->getValueField(item->valueIndex);
         item->field.set(field ? field : standard->getValueField(0));
     }
-    m_highlighting.rebuildIndex();
 }
 
 void RDChartStyle::releaseSummariesOfChart()
@@ -182,7 +180,6 @@ void RDChartStyle::releaseSummariesOfChart()
         if (summary && summary->getLocation() == RDSummaryFieldDefinition::Location::valueGrid)
             item->field.set(nullptr);
     }
-    m_highlighting.rebuildIndex();
 }
 
 // An item on a summary moves to the chart's value that is the same summary, and is deleted if there is none.
@@ -228,7 +225,6 @@ void RDChartStyle::refreshHighlighting(const RDValueGridDefinitionBase& values)
         if (isOfDetails)
             fitItemsToSummaries(values);
         std::erase_if(m_highlighting.items, [](const auto& item) { return !item->field; });
-        m_highlighting.rebuildIndex();
     }
     for (const auto& item : m_highlighting.items)
         item->isActive = !showsTotalsOnly && isColouredBy(*standard, *item->field);

@@ -458,7 +458,6 @@ KTResult<std::shared_ptr<RDChartStyle>> RDChartStyle::loadNew(KTRecordArchive& a
     record.restorePrefixes();
 
     style->options = record;
-    style->m_highlighting.rebuildIndex();
     style->m_pendingChanges = DSChartInterface::legendChanged | DSChartInterface::dataChanged;
     if (record.hasGraph) {
         style->m_arrangement = Arrangement::asLoaded;

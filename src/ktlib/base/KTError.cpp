@@ -228,6 +228,8 @@ KTCode FileErrorFromHRESULT(plat::HResult result)
         return codes::fileHasChanged;
     if (result == plat::STG_E_MEDIUMFULL)
         return codes::diskFull;
+    if (result == plat::E_OUTOFMEMORY)
+        return codes::memoryFull;
     return codes::dosError;
 }
 
@@ -243,7 +245,7 @@ public:
 } // namespace
 
 KTCode KTRStoreException(std::source_location location)
-{
+try {
     try {
         throw;
     } catch (const std::bad_alloc&) {
@@ -251,9 +253,8 @@ KTCode KTRStoreException(std::source_location location)
     } catch (const plat::FileException& exception) {
         return KTRStoreError(FileErrorFromCause(exception.cause), {}, exception.fileName, location);
     } catch (const plat::OleException& exception) {
-        const KTCode code = exception.result == plat::E_OUTOFMEMORY ? codes::memoryFull
-            : exception.result == plat::E_ABORT                     ? codes::userCancelled
-                                                                    : FileErrorFromHRESULT(exception.result);
+        const KTCode code =
+            exception.result == plat::E_ABORT ? KTCode(codes::userCancelled) : FileErrorFromHRESULT(exception.result);
         return KTRStoreError(code, {}, {}, location);
     } catch (const std::exception& exception) {
         return KTRStoreError(std::make_shared<ForeignException>(
@@ -261,4 +262,6 @@ KTCode KTRStoreException(std::source_location location)
     } catch (...) {
         return KTRStoreError(codes::dosError, {}, {}, location);
     }
+} catch (const std::bad_alloc&) { // Another exception has a text, for which there was no memory.
+    return KTRStoreError(codes::memoryFull, {}, {}, location);
 }

@@ -4,6 +4,7 @@
 #include "platform/files/Folder.h"
 #include "platform/files/Text.h"
 #include "platform/locale/Cache.h"
+#include "platform/locale/IcuMemory.h"
 #include "platform/locale/Locale.h"
 
 #include <unicode/uloc.h>
@@ -16,6 +17,7 @@ std::span<const KTMessage> chooseTranslation(plat::LocaleId locale)
     std::array<char, ULOC_FULLNAME_CAPACITY> name {};
     UErrorCode error = U_ZERO_ERROR;
     uloc_addLikelySubtags(plat::toUtf8(plat::localeName(locale)).c_str(), name.data(), name.size() - 1, &error);
+    plat::requireIcuMemory(error);
     const auto translations = getTranslations();
     const auto found = std::ranges::find_if(translations, [&](const KTTranslation& translation) {
         return std::string_view(name.data()).starts_with(std::string(translation.language) + '_');

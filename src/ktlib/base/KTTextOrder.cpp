@@ -5,6 +5,7 @@
 // texts never do so among themselves, so they come first and need no more; the others follow by code unit.
 #include "ktlib/base/KTPlainOrder.h"
 #include "ktlib/base/KTText.h"
+#include "platform/locale/IcuMemory.h"
 
 #include <unicode/coll.h>
 #include <unicode/locid.h>
@@ -18,7 +19,8 @@ const icu::Collator& rootCollator()
     static const std::unique_ptr<icu::Collator> collator = [] {
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::Collator> made(icu::Collator::createInstance(icu::Locale::getRoot(), status));
-        assert(U_SUCCESS(status)); // the root rules are part of ICU itself
+        if (U_FAILURE(status)) // The root rules are part of ICU itself, so only memory can be missing.
+            throw std::bad_alloc();
         return made;
     }();
     return *collator;
@@ -34,6 +36,8 @@ void appendIcuKey(std::string& key, std::u16string_view text)
         auto* target = reinterpret_cast<std::uint8_t*>(key.data() + start);
         auto used = static_cast<std::size_t>(
             rootCollator().getSortKey(text.data(), length, target, static_cast<std::int32_t>(room)));
+        if (used == 0) // Even an empty text has a key.
+            throw std::bad_alloc();
         const bool fits = used <= room;
         room = used;
         if (fits)
@@ -155,6 +159,7 @@ std::int16_t compareByIcu(std::u16string_view a, std::u16string_view b)
     UErrorCode status = U_ZERO_ERROR;
     int order = rootCollator().compare(
         a.data(), static_cast<std::int32_t>(a.size()), b.data(), static_cast<std::int32_t>(b.size()), status);
+    plat::requireIcuMemory(status);
     if (order == 0)
         order = isPlain(b) - isPlain(a);
     if (order == 0)

@@ -147,10 +147,13 @@ KTCode KTDoc::serialize(KTArchive& archive, bool discardSavedData)
 const plat::Ref<plat::IStorage>& KTDoc::getStorage()
 {
     using namespace plat::access;
+    plat::HResult result = plat::S_OK;
     if (!m_storage && m_parent)
-        (void)m_parent->getStorage()->createStorage(getStorageName(), create | exclusive | readWrite, m_storage);
+        result = m_parent->getStorage()->createStorage(getStorageName(), create | exclusive | readWrite, m_storage);
     else if (!m_storage)
-        (void)plat::createStorage({}, deleteOnRelease | transacted | create | exclusive | readWrite, m_storage);
+        result = plat::createStorage({}, deleteOnRelease | transacted | create | exclusive | readWrite, m_storage);
+    if (result == plat::E_OUTOFMEMORY)
+        throw std::bad_alloc();
     return m_storage;
 }
 

@@ -8,8 +8,14 @@ KTCode codeOfStorage(plat::HResult result, std::source_location location)
 {
     if (!plat::failed(result))
         return success;
-    const KTCode code = result == plat::E_OUTOFMEMORY ? KTCode(codes::memoryFull) : FileErrorFromHRESULT(result);
-    return KTRStoreError(code, {}, {}, location);
+    return KTRStoreError(FileErrorFromHRESULT(result), {}, {}, location);
+}
+
+// Callers take a code for a stream that isn't there.
+static void requireMemory(plat::HResult result)
+{
+    if (result == plat::E_OUTOFMEMORY)
+        throw std::bad_alloc();
 }
 
 // What is written waits in a temporary file until the storage is committed.
@@ -25,13 +31,16 @@ KTCode KTOleStreamFile::openStream(plat::IStorage& storage, const KTString& name
 {
     m_name = name;
     const plat::HResult result = storage.openStream(name, mode, m_stream);
+    requireMemory(result);
     return result == plat::STG_E_FILENOTFOUND ? codes::fileNotFound : codeOfStorage(result);
 }
 
 KTCode KTOleStreamFile::createStream(plat::IStorage& storage, const KTString& name, std::uint32_t mode)
 {
     m_name = name;
-    return codeOfStorage(storage.createStream(name, mode, m_stream));
+    const plat::HResult result = storage.createStream(name, mode, m_stream);
+    requireMemory(result);
+    return codeOfStorage(result);
 }
 
 KTCode KTOleStreamFile::read(void* buffer, std::size_t count, std::size_t& done)

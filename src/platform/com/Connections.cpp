@@ -85,11 +85,16 @@ void ConnectionPoint::fire(std::int32_t member, std::span<const Variant> argumen
 {
     Walk walk(*this);
     while (const Ref<IUnknown> sink = walk.next()) {
+        HResult result = S_OK;
         try {
             // Dispatch events have no typed form, so the interface that a sink returned is an IDispatch.
-            (void)callMember(static_cast<IDispatch&>(*sink), member, CallKind::method, arguments);
+            result = callMember(static_cast<IDispatch&>(*sink), member, CallKind::method, arguments);
+        } catch (const std::bad_alloc&) {
+            result = E_OUTOFMEMORY;
         } catch (...) {
         }
+        if (result == E_OUTOFMEMORY) // The page would lack what the handler does.
+            throw std::bad_alloc();
     }
 }
 

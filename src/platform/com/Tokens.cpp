@@ -27,15 +27,14 @@ std::uint32_t of(void* pointer, Kind kind)
         return 0;
     Table& all = table();
     const std::lock_guard guard(all.lock);
-    auto [place, isNew] = all.numbers.try_emplace({pointer, kind});
-    if (isNew) {
-        do
-            ++all.last;
-        while (all.last == 0 || all.entries.contains(all.last));
-        place->second = all.last;
-        all.entries.emplace(all.last, place->first);
-    }
-    return place->second;
+    const Entry entry {pointer, kind};
+    if (const auto known = all.numbers.find(entry); known != all.numbers.end())
+        return known->second;
+    do
+        ++all.last;
+    while (all.last == 0 || all.entries.contains(all.last));
+    all.entries.emplace(all.last, entry); // comes first: a number that leads nowhere would be given out again
+    return all.numbers.emplace(entry, all.last).first->second;
 }
 
 void* find(std::uint32_t number, Kind kind)

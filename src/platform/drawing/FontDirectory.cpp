@@ -167,13 +167,16 @@ hb_font_t* InstalledFace::getShapingFont() const
         hb_blob_destroy(file);
         if (face == hb_face_get_empty())
             throw std::bad_alloc();
-        if (hb_face_get_glyph_count(face) > 0) {
-            m_shapingFont = hb_font_create(face);
-            hb_ot_font_set_funcs(m_shapingFont);
-            hb_font_set_scale(m_shapingFont, designUnits, designUnits);
-            hb_font_make_immutable(m_shapingFont);
-        }
+        hb_font_t* font = hb_face_get_glyph_count(face) > 0 ? hb_font_create(face) : nullptr;
         hb_face_destroy(face);
+        if (font == hb_font_get_empty())
+            throw std::bad_alloc();
+        if (font) {
+            hb_ot_font_set_funcs(font);
+            hb_font_set_scale(font, designUnits, designUnits);
+            hb_font_make_immutable(font);
+        }
+        m_shapingFont = font;
     });
     return m_shapingFont;
 }
@@ -182,8 +185,10 @@ cairo_font_face_t* InstalledFace::getDrawingFace(bool embolden, bool slant) cons
 {
     const std::scoped_lock lock(m_drawingLock);
     cairo_font_face_t*& result = m_drawingFaces[embolden][slant];
-    if (result)
+    // One for which cairo once lacked memory is of no use any more. It isn't freed, as another thread may have it.
+    if (result && cairo_font_face_status(result) == CAIRO_STATUS_SUCCESS)
         return result;
+    result = nullptr;
 
     std::unique_lock<std::mutex> libraryLock;
     FT_Library library = getFreeType(libraryLock);
@@ -193,7 +198,12 @@ cairo_font_face_t* InstalledFace::getDrawingFace(bool embolden, bool slant) cons
         throw std::bad_alloc();
     if (error != 0)
         return nullptr;
-    result = cairo_ft_font_face_create_for_ft_face(face, FT_LOAD_NO_HINTING);
+    cairo_font_face_t* made = cairo_ft_font_face_create_for_ft_face(face, FT_LOAD_NO_HINTING);
+    if (cairo_font_face_status(made) != CAIRO_STATUS_SUCCESS) {
+        FT_Done_Face(face);
+        throw std::bad_alloc();
+    }
+    result = made;
     if (embolden)
         cairo_ft_font_face_set_synthesize(result, CAIRO_FT_SYNTHESIZE_BOLD);
     if (slant)
@@ -215,43 +225,74 @@ char32_t InstalledFace::getCharacter(std::uint16_t glyph) const
                 && m_characterOfGlyph[found] == 0)
                 m_characterOfGlyph[found] = character;
         }
+        if (!hb_set_allocation_successful(characters.get()))
+            throw std::bad_alloc();
     });
     return glyph < m_characterOfGlyph.size() ? m_characterOfGlyph[glyph] : 0;
 }
 
-Path InstalledFace::getOutline(std::uint16_t glyph) const
-{
-    static hb_draw_funcs_t* const functions = [] {
-        hb_draw_funcs_t* made = hb_draw_funcs_create();
-        hb_draw_funcs_set_move_to_func(
-            made,
-            [](hb_draw_funcs_t*, void* path, hb_draw_state_t*, float x, float y, void*) {
-                static_cast<Path*>(path)->moveTo({x, y});
-            },
-            nullptr, nullptr);
-        hb_draw_funcs_set_line_to_func(
-            made,
-            [](hb_draw_funcs_t*, void* path, hb_draw_state_t*, float x, float y, void*) {
-                static_cast<Path*>(path)->lineTo({x, y});
-            },
-            nullptr, nullptr);
-        hb_draw_funcs_set_cubic_to_func(
-            made,
-            [](hb_draw_funcs_t*, void* path, hb_draw_state_t*, float x1, float y1, float x2, float y2, float x, float y,
-                void*) {
-                static_cast<Path*>(path)->curveTo({x1, y1}, {x2, y2}, {x, y});
-            },
-            nullptr, nullptr);
-        hb_draw_funcs_set_close_path_func(
-            made, [](hb_draw_funcs_t*, void* path, hb_draw_state_t*, void*) { static_cast<Path*>(path)->close(); },
-            nullptr, nullptr);
+namespace {
+
+// What HarfBuzz draws an outline into. No exception may pass through it.
+struct Outline {
+    using Functions = hb_draw_funcs_t;
+    using State = hb_draw_state_t;
+
+    static void extend(void* outline, auto add) noexcept
+    {
+        auto& extended = *static_cast<Outline*>(outline);
+        try {
+            add(extended.path);
+        } catch (const std::bad_alloc&) {
+            extended.lacksMemory = true;
+        }
+    }
+    static void moveTo(Functions*, void* outline, State*, float x, float y, void*)
+    {
+        extend(outline, [&](Path& path) { path.moveTo({x, y}); });
+    }
+    static void lineTo(Functions*, void* outline, State*, float x, float y, void*)
+    {
+        extend(outline, [&](Path& path) { path.lineTo({x, y}); });
+    }
+    static void curveTo(
+        Functions*, void* outline, State*, float x1, float y1, float x2, float y2, float x, float y, void*)
+    {
+        extend(outline, [&](Path& path) { path.curveTo({x1, y1}, {x2, y2}, {x, y}); });
+    }
+    static void close(Functions*, void* outline, State*, void*)
+    {
+        extend(outline, [](Path& path) { path.close(); });
+    }
+
+    static Functions* makeFunctions()
+    {
+        Functions* made = hb_draw_funcs_create();
+        if (hb_draw_funcs_is_immutable(made)) // the one that stands for none
+            throw std::bad_alloc();
+        hb_draw_funcs_set_move_to_func(made, moveTo, nullptr, nullptr);
+        hb_draw_funcs_set_line_to_func(made, lineTo, nullptr, nullptr);
+        hb_draw_funcs_set_cubic_to_func(made, curveTo, nullptr, nullptr);
+        hb_draw_funcs_set_close_path_func(made, close, nullptr, nullptr);
         hb_draw_funcs_make_immutable(made);
         return made;
-    }();
+    }
+
     Path path;
-    path.winding = true;
-    hb_font_get_glyph_shape(getShapingFont(), glyph, functions, &path);
-    return path;
+    bool lacksMemory = false;
+};
+
+} // namespace
+
+Path InstalledFace::getOutline(std::uint16_t glyph) const
+{
+    static hb_draw_funcs_t* const functions = Outline::makeFunctions();
+    Outline outline;
+    outline.path.winding = true;
+    hb_font_get_glyph_shape(getShapingFont(), glyph, functions, &outline);
+    if (outline.lacksMemory)
+        throw std::bad_alloc();
+    return std::move(outline.path);
 }
 
 PathPoint InstalledFace::getVerticalOrigin(std::uint16_t glyph) const
@@ -274,6 +315,8 @@ static FcConfig* loadFontConfiguration()
 {
     // FcInitLoadConfigAndFonts also reads the descriptions of all rules, which takes as long as the rules themselves.
     FcConfig* config = FcConfigCreate();
+    if (!config)
+        return nullptr;
     if (FcConfigParseAndLoad(config, nullptr, FcTrue) && FcConfigBuildFonts(config))
         return config;
     FcConfigDestroy(config);
@@ -282,16 +325,16 @@ static FcConfig* loadFontConfiguration()
 
 FontDirectory::FontDirectory()
 {
-    FcConfig* config = loadFontConfiguration();
-    if (!config)
-        return;
-    if (FcFontSet* fonts = FcConfigGetFonts(config, FcSetSystem)) {
+    const std::unique_ptr<FcConfig, decltype([](FcConfig* loaded) { FcConfigDestroy(loaded); })> config(
+        loadFontConfiguration());
+    if (!config) // This is read once, so without memory the next call tries again.
+        throw std::bad_alloc();
+    if (FcFontSet* fonts = FcConfigGetFonts(config.get(), FcSetSystem)) {
         for (FcPattern* pattern : std::span(fonts->fonts, static_cast<std::size_t>(fonts->nfont))) {
             if (isUsable(pattern))
                 m_faces.push_back(std::make_unique<InstalledFace>(pattern));
         }
     }
-    FcConfigDestroy(config);
 
     std::ranges::sort(m_faces, [](const auto& a, const auto& b) {
         if (a->getCharacterCount() != b->getCharacterCount())

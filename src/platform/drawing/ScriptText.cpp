@@ -2,6 +2,7 @@
 
 #include "platform/drawing/Typeface.h"
 #include "platform/files/Text.h"
+#include "platform/locale/IcuMemory.h"
 #include "platform/locale/Locale.h"
 
 #include <numeric>
@@ -69,6 +70,7 @@ std::span<const UBiDiLevel> findLevels(std::u16string_view text, std::uint8_t ba
     UErrorCode error = U_ZERO_ERROR;
     ubidi_setPara(bidi.get(), text.data(), static_cast<std::int32_t>(text.size()), baseLevel, nullptr, &error);
     const UBiDiLevel* found = ubidi_getLevels(bidi.get(), &error);
+    requireIcuMemory(error);
     if (U_SUCCESS(error))
         std::copy_n(found, text.size(), levels.begin());
     if (isLine && baseLevel != 0) {
@@ -104,6 +106,7 @@ void forEachBreak(UBreakIterator* breaks, std::u16string_view text, Mark mark)
 {
     UErrorCode error = U_ZERO_ERROR;
     ubrk_setText(breaks, text.data(), static_cast<std::int32_t>(text.size()), &error);
+    requireIcuMemory(error);
     if (U_FAILURE(error))
         return;
     for (std::int32_t at = ubrk_first(breaks); at != UBRK_DONE; at = ubrk_next(breaks)) {
@@ -149,6 +152,7 @@ const DigitSubstitution& getDigitSubstitution()
         UErrorCode error = U_ZERO_ERROR;
         const std::string locale = toUtf8(localeName(getUserLocale()));
         const NumberingSystem system(unumsys_open(locale.c_str(), &error));
+        requireIcuMemory(error);
         char16_t digits[20] = {};
         if (U_FAILURE(error) || unumsys_isAlgorithmic(system.get()) || unumsys_getRadix(system.get()) != 10
             || unumsys_getDescription(system.get(), digits, 20, &error) != 10 || digits[0] == u'0')
@@ -180,6 +184,7 @@ static std::string withLikelyScript(const std::string& tag)
     std::array<char, ULOC_FULLNAME_CAPACITY> full {};
     UErrorCode error = U_ZERO_ERROR;
     uloc_addLikelySubtags(tag.c_str(), full.data(), full.size() - 1, &error);
+    requireIcuMemory(error);
     return full.data();
 }
 

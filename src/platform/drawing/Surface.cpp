@@ -63,13 +63,14 @@ void Surface::save()
 {
     if (m_savedCount == m_saved.size())
         m_saved.emplace_back();
-    m_saved[m_savedCount++] = m_state;
+    m_saved[m_savedCount] = m_state;
+    ++m_savedCount;
 }
 
 void Surface::restore()
 {
     if (m_savedCount > 0)
-        m_state = m_saved[--m_savedCount];
+        std::swap(m_state, m_saved[--m_savedCount]); // needs no memory, as destructors call this
 }
 
 Path& Surface::startPath()

@@ -456,9 +456,10 @@ void Typeface::shapeStretch(
         features = features.first(3);
     if (getScriptProperties(key.script).complex)
         features = features.subspan(3);
-    hb_shape(font, buffer.get(), features.data(), static_cast<unsigned>(features.size()));
-    if (!hb_buffer_allocation_successful(buffer.get()))
-        throw std::bad_alloc(); // What is found here is kept for all reports.
+    const bool isShaped =
+        hb_shape_full(font, buffer.get(), features.data(), static_cast<unsigned>(features.size()), nullptr);
+    if (!isShaped || !hb_buffer_allocation_successful(buffer.get()))
+        throw std::bad_alloc(); // A word is kept for all reports, so it must not lack letters.
     if (key.rightToLeft)
         hb_buffer_reverse(buffer.get());
 

@@ -17,6 +17,7 @@ static CodePage pageOfLanguage(const icu::Locale& locale)
     UErrorCode status = U_ZERO_ERROR;
     icu::Locale likely = locale;
     likely.addLikelySubtags(status);
+    requireIcuMemory(status);
     constexpr std::pair<std::string_view, CodePage> pages[] = {
         // By script.
         {"Cyrl", 1251},
@@ -138,7 +139,7 @@ static std::unique_ptr<PageTable> makeTable(CodePage page)
     for (const char* family : {"windows-", "cp", "ibm-"}) {
         UErrorCode status = U_ZERO_ERROR;
         converter.reset(ucnv_open((family + std::to_string(page)).c_str(), &status));
-        requireMemory(status);
+        requireIcuMemory(status);
         if (converter)
             break;
     }

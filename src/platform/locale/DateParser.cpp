@@ -4,6 +4,7 @@
 #include "platform/files/Text.h"
 #include "platform/locale/Clock.h"
 #include "platform/locale/Days.h"
+#include "platform/locale/IcuMemory.h"
 
 #include <unicode/calendar.h>
 #include <unicode/uchar.h>
@@ -367,12 +368,14 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::Calendar> calendar(
             icu::Calendar::createInstance(*icu::TimeZone::getGMT(), icu::Locale("ar@calendar=islamic-civil"), status));
+        requireIcuMemory(status);
         if (!calendar)
             return false;
         calendar->clear();
         calendar->setLenient(false);
         calendar->set(year.value, month - 1, day);
         const double time = calendar->getTime(status);
+        requireIcuMemory(status);
         if (U_FAILURE(status))
             return false;
         date = toDate(std::chrono::sys_days(std::chrono::days(std::lround(time / U_MILLIS_PER_DAY))));

@@ -71,8 +71,8 @@ static CalendarNames makeNames(LocaleId id, Calendar calendar)
     icu::Locale locale = findIcuLocale(id).value_or(icu::Locale::getUS());
     locale.setKeywordValue("calendar", icuName(calendar), status);
     const icu::SimpleDateFormat format(icu::UnicodeString(), locale, status); // symbols made alone would be Gregorian
-    requireMemory(status);
     CalendarNames names;
+    requireIcuMemory(status);
     if (U_FAILURE(status))
         return names;
 
@@ -106,6 +106,7 @@ static bool fillFromIcu(LocaleId locale, Calendar calendar, std::chrono::sys_day
         kind.setKeywordValue("calendar", icuName(calendar), status);
         icu.reset(icu::Calendar::createInstance(*icu::TimeZone::getGMT(), kind, status));
     }
+    requireIcuMemory(status);
     if (!icu)
         return false;
     icu->setTime(static_cast<double>(date.time_since_epoch().count()) * U_MILLIS_PER_DAY, status);
@@ -114,6 +115,7 @@ static bool fillFromIcu(LocaleId locale, Calendar calendar, std::chrono::sys_day
     day.monthName = static_cast<std::size_t>(icu->get(UCAL_MONTH, status));
     day.month = static_cast<int>(day.monthName) + 1;
     const std::size_t era = static_cast<std::size_t>(icu->get(UCAL_ERA, status));
+    requireIcuMemory(status);
     if (U_FAILURE(status) || day.year < 1)
         return false;
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/locale/IcuMemory.h"
 #include "platform/locale/Locale.h"
 
 #include <unicode/locid.h>
@@ -15,13 +16,6 @@ std::optional<icu::Locale> findIcuLocale(LocaleId);
 inline std::u16string fromIcu(const icu::UnicodeString& text)
 {
     return std::u16string(text.getBuffer(), static_cast<std::size_t>(text.length()));
-}
-
-// For what is kept as long as the process: it must not lack for good what there was no memory for.
-inline void requireMemory(UErrorCode status)
-{
-    if (status == U_MEMORY_ALLOCATION_ERROR)
-        throw std::bad_alloc();
 }
 
 } // namespace plat

@@ -1,5 +1,7 @@
 #include "platform/locale/LanguageNumbers.h"
 
+#include "platform/locale/IcuMemory.h"
+
 #include <unicode/uloc.h>
 
 #include <strings.h>
@@ -41,6 +43,7 @@ std::string getLanguageTag(std::uint16_t number)
     char name[ULOC_FULLNAME_CAPACITY] = {};
     UErrorCode status = U_ZERO_ERROR;
     uloc_getLocaleForLCID(number, name, sizeof name, &status);
+    requireIcuMemory(status);
     if (U_FAILURE(status) || number == 0 || uloc_getLCID(name) != number) // ICU drops a country that it doesn't know.
         return {};
     std::string tag = name;
@@ -58,6 +61,7 @@ std::uint16_t findLanguageNumber(std::string_view tag)
     char name[ULOC_FULLNAME_CAPACITY] = {};
     UErrorCode status = U_ZERO_ERROR;
     uloc_getName(text.c_str(), name, sizeof name - 1, &status);
+    requireIcuMemory(status);
     auto number = static_cast<std::uint16_t>(U_SUCCESS(status) ? uloc_getLCID(name) : 0);
     return strcasecmp(getLanguageTag(number).c_str(), text.c_str()) == 0 ? number : 0;
 }

@@ -38,6 +38,7 @@ static icu::Locale withCountry(icu::Locale locale)
     UErrorCode status = U_ZERO_ERROR;
     icu::Locale likely = locale;
     likely.addLikelySubtags(status);
+    requireIcuMemory(status);
     return icu::Locale((std::string(locale.getBaseName()) + '_' + likely.getCountry()).c_str());
 }
 
@@ -60,6 +61,7 @@ std::optional<icu::Locale> findIcuLocale(LocaleId id)
 
     UErrorCode status = U_ZERO_ERROR;
     icu::Locale locale = withCountry(icu::Locale::forLanguageTag(tag.substr(0, tag.find("-tradnl")), status));
+    requireIcuMemory(status);
     if (!hasTexts(locale.getLanguage()))
         return icu::Locale("en", locale.getCountry());
     if (*locale.getScript() && !hasTexts(std::string(locale.getLanguage()) + '_' + locale.getScript()))
@@ -266,7 +268,7 @@ static void addNumberItems(const icu::Locale& locale, LocaleItems& items)
     UErrorCode status = U_ZERO_ERROR;
     const std::unique_ptr<icu::NumberFormat> number(icu::NumberFormat::createInstance(locale, UNUM_DECIMAL, status));
     const std::unique_ptr<icu::NumberFormat> currency(icu::NumberFormat::createInstance(locale, UNUM_CURRENCY, status));
-    requireMemory(status);
+    requireIcuMemory(status);
     auto* numbers = dynamic_cast<icu::DecimalFormat*>(number.get());
     auto* amounts = dynamic_cast<icu::DecimalFormat*>(currency.get());
     if (!numbers || !amounts)
@@ -320,6 +322,8 @@ static void addDateItems(const icu::Locale& locale, LocaleItems& items)
 
     auto setPicture = [&](LocaleItem item, Format* format) {
         const std::unique_ptr<Format> owner(format);
+        if (!format)
+            throw std::bad_alloc();
         icu::UnicodeString pattern;
         if (auto* simple = dynamic_cast<icu::SimpleDateFormat*>(format))
             simple->toPattern(pattern);
@@ -330,7 +334,7 @@ static void addDateItems(const icu::Locale& locale, LocaleItems& items)
     setPicture(LocaleItem::timePicture, Format::createTimeInstance(Format::kMedium, locale));
 
     Names names(locale, status);
-    requireMemory(status);
+    requireIcuMemory(status);
     std::int32_t count = 0;
     const icu::UnicodeString* halves = names.getAmPmStrings(count);
     set(LocaleItem::am, withOrdinaryBlanks(halves[0]));
@@ -351,7 +355,7 @@ static void addCalendarItems(const icu::Locale& locale, LocaleItems& items)
 {
     UErrorCode status = U_ZERO_ERROR;
     std::unique_ptr<icu::Calendar> calendar(icu::Calendar::createInstance(locale, status));
-    requireMemory(status);
+    requireIcuMemory(status);
     if (!calendar)
         return;
     items[indexOf(LocaleItem::calendar)] = calendarNumber(calendar->getType());
@@ -372,6 +376,7 @@ static LocaleItems makeItems(LocaleId id)
     UErrorCode status = U_ZERO_ERROR;
     locale->setKeywordValue("numbers", "latn", status);
     locale->setKeywordValue("calendar", "gregorian", status);
+    requireIcuMemory(status);
     addNumberItems(*locale, items);
     addDateItems(*locale, items);
 
@@ -449,6 +454,7 @@ static LocaleId findSpecificLocale(std::string_view name)
     for (icu::Locale locale : {asked, icu::Locale(asked.getLanguage())}) {
         UErrorCode status = U_ZERO_ERROR;
         locale.addLikelySubtags(status);
+        requireIcuMemory(status);
         const std::string country = std::string("-") + locale.getCountry();
         for (const std::string& tag :
             {locale.getLanguage() + country, std::string(locale.getLanguage()) + '-' + locale.getScript() + country}) {

@@ -139,10 +139,12 @@ std::optional<FontSubset> FontSubset::create(const InstalledFace& installed, std
 {
     const Owned<hb_subset_input_t, hb_subset_input_destroy> input(hb_subset_input_create_or_fail());
     if (!input)
-        return std::nullopt;
+        throw std::bad_alloc();
     hb_subset_input_set_flags(input.get(), HB_SUBSET_FLAGS_NO_HINTING | HB_SUBSET_FLAGS_NOTDEF_OUTLINE);
     for (const std::uint16_t glyph : glyphs)
         hb_set_add(hb_subset_input_glyph_set(input.get()), glyph);
+    if (!hb_set_allocation_successful(hb_subset_input_glyph_set(input.get())))
+        throw std::bad_alloc();
 
     hb_face_t* whole = hb_font_get_face(installed.getShapingFont());
     const Owned<hb_face_t, hb_face_destroy> drawn(hb_face_create_for_tables(referenceDrawingTable, whole, nullptr));
@@ -156,12 +158,12 @@ std::optional<FontSubset> FontSubset::create(const InstalledFace& installed, std
     const hb_map_t* newIndices = hb_subset_plan_old_to_new_glyph_mapping(plan.get());
     for (const std::uint16_t glyph : glyphs)
         subset.glyphs.push_back(hb_map_has(newIndices, glyph) ? hb_map_get(newIndices, glyph) : 0);
-    if (!isCompact(installed)) {
-        subset.bytes = takeBytes(hb_face_reference_blob(face.get()));
-        return subset;
-    }
-    subset.bytes = takeBytes(hb_face_reference_table(face.get(), compactTable));
-    if (!makeCidsGlyphIndices(subset.bytes, hb_map_get_population(newIndices)))
+    const bool hasCompactTable = isCompact(installed);
+    subset.bytes = takeBytes(
+        hasCompactTable ? hb_face_reference_table(face.get(), compactTable) : hb_face_reference_blob(face.get()));
+    if (subset.bytes.empty())
+        throw std::bad_alloc();
+    if (hasCompactTable && !makeCidsGlyphIndices(subset.bytes, hb_map_get_population(newIndices)))
         return std::nullopt;
     return subset;
 }

@@ -4,7 +4,7 @@
 
 // Decoders of the compressed formats. Each returns nothing for a damaged picture and contains the errors, long jumps
 // and messages of its library. With sizeOnly it leaves the pixels empty and reads only enough to check that the picture
-// is complete.
+// is complete. Without memory they throw, as such a picture isn't damaged.
 namespace plat {
 
 enum class Decode : bool { sizeOnly, pixels };
@@ -18,6 +18,6 @@ std::optional<Bitmap> decodeGif(std::span<const std::byte>, Decode); // the firs
 // inverted, and know no orientation.
 bool isPlainJpeg(std::span<const std::byte>);
 
-std::vector<std::byte> encodePng(const Bitmap&); // empty for an empty one
+std::vector<std::byte> encodePng(const Bitmap&); // empty when the bitmap is
 
 } // namespace plat

@@ -87,13 +87,24 @@ static bool readFrame(GifFileType* file, int transparent, Bitmap& result)
     return true;
 }
 
+// A picture for which there is no memory isn't damaged.
+static std::nullopt_t refuse(int error)
+{
+    if (error == D_GIF_ERR_NOT_ENOUGH_MEM)
+        throw std::bad_alloc();
+    return std::nullopt;
+}
+
 std::optional<Bitmap> decodeGif(std::span<const std::byte> bytes, Decode mode)
 {
     ByteReader reader(bytes);
-    std::unique_ptr<GifFileType, CloseGif> file(DGifOpen(&reader, readBytes, nullptr));
+    int error = D_GIF_SUCCEEDED;
+    std::unique_ptr<GifFileType, CloseGif> file(DGifOpen(&reader, readBytes, &error));
+    if (!file)
+        return refuse(error);
     int transparent = 0;
-    if (!file || !findFrame(file.get(), transparent))
-        return std::nullopt;
+    if (!findFrame(file.get(), transparent))
+        return refuse(file->Error);
 
     // A code of 12 bits represents at most 4096 pixels.
     constexpr std::size_t pixelsPerByte = 4096 * 8 / 12;
@@ -109,7 +120,7 @@ std::optional<Bitmap> decodeGif(std::span<const std::byte> bytes, Decode mode)
 
     result.pixels.resize(static_cast<std::size_t>(result.width) * static_cast<std::size_t>(result.height));
     if (!readFrame(file.get(), transparent, result))
-        return std::nullopt;
+        return refuse(file->Error);
     result.hasOpacity = std::ranges::find(result.pixels, 0U) != result.pixels.end(); // where nothing was put
     return result;
 }

@@ -6,6 +6,8 @@
 
 #include <jpeglib.h>
 
+#include <jerror.h>
+
 namespace plat {
 
 static constexpr double centimetresPerInch = 2.54;
@@ -125,7 +127,7 @@ static void turn(Bitmap& bitmap, Orientation orientation)
     }
 }
 
-static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode mode, Bitmap& result)
+static bool tryToDecode(JpegReader& reader, std::span<const std::byte> bytes, Decode mode, Bitmap& result)
 {
     if (setjmp(reader.errors.mark))
         return false;
@@ -160,6 +162,15 @@ static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode 
             row[x] = colourOfInks(reinterpret_cast<const std::uint8_t*>(row + x));
     }
     return true;
+}
+
+// Returns false for a damaged picture.
+static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode mode, Bitmap& result)
+{
+    const bool isDecoded = tryToDecode(reader, bytes, mode, result);
+    if (!isDecoded && reader.errors.msg_code == JERR_OUT_OF_MEMORY)
+        throw std::bad_alloc();
+    return isDecoded;
 }
 
 static bool isPlain(const JpegReader& reader)

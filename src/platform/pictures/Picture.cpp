@@ -56,9 +56,9 @@ public:
     {
         constexpr std::size_t mostPixels = 64 << 20;
         const std::scoped_lock lock(m_mutex);
-        m_count += bitmap->pixels.size();
+        content.place = m_recent.insert(m_recent.begin(), &content); // comes first, as it needs memory
         content.bitmap = std::move(bitmap);
-        content.place = m_recent.insert(m_recent.begin(), &content);
+        m_count += content.bitmap->pixels.size();
         while (m_count > mostPixels && m_recent.size() > 1)
             drop(*m_recent.back());
     }

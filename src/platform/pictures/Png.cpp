@@ -65,14 +65,27 @@ public:
     // The bitmap already has its size and its pixels.
     bool read(Bitmap& bitmap)
     {
-        if (!m_info)
-            return false;
+        const bool isRead = m_info && tryToRead(bitmap);
+        if (m_lacksMemory) // which says nothing about the picture
+            throw std::bad_alloc();
+        return isRead;
+    }
+
+private:
+    bool tryToRead(Bitmap& bitmap)
+    {
         if (setjmp(png_jmpbuf(m_png)))
             return false;
         return readRows(bitmap);
     }
 
-private:
+    static png_voidp allocate(png_structp png, png_alloc_size_t size)
+    {
+        void* const memory = std::malloc(size);
+        static_cast<PngReader*>(png_get_mem_ptr(png))->m_lacksMemory |= !memory;
+        return memory;
+    }
+    static void release(png_structp, png_voidp memory) { std::free(memory); }
     static void fail(png_structp png, png_const_charp) { png_longjmp(png, 1); }
     static void ignoreWarning(png_structp, png_const_charp) { }
     static void readBytes(png_structp png, png_bytep target, std::size_t count)
@@ -87,7 +100,9 @@ private:
     bool readRows(Bitmap&); // is left by a long jump on errors, so it holds nothing that has a destructor
 
     std::span<const std::byte> m_remaining;
-    png_structp m_png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, fail, ignoreWarning);
+    bool m_lacksMemory = false;
+    png_structp m_png =
+        png_create_read_struct_2(PNG_LIBPNG_VER_STRING, nullptr, fail, ignoreWarning, this, allocate, release);
     png_infop m_info = png_create_info_struct(m_png);
 };
 
@@ -174,6 +189,8 @@ std::optional<IndexedPixels> indexPixels(std::span<const std::uint32_t> pixels)
 
 std::vector<std::byte> encodePng(const Bitmap& bitmap)
 {
+    if (bitmap.isEmpty())
+        return {};
     constexpr std::uint32_t opaque = 0xFF000000;
     if (bitmap.isEmpty())
         return {};
@@ -198,7 +215,7 @@ std::vector<std::byte> encodePng(const Bitmap& bitmap)
     std::vector<std::byte> bytes(size);
     if (!png_image_write_to_memory(
             &image, bytes.data(), &size, 0, content, 0, indexed ? indexed->colours.data() : nullptr))
-        throw std::bad_alloc(); // which is all that can go wrong; callers keep the result for later documents
+        throw std::bad_alloc(); // Nothing else can be wrong.
     bytes.resize(size);
     return bytes;
 }

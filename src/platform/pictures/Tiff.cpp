@@ -78,16 +78,15 @@ struct TiffSource {
 
 } // namespace
 
-// One that can't be loaded is tried again the next time, since memory or files may have run out.
-static const TiffLibrary* loadTiff()
+// Returns null when it can't be loaded. That may be for lack of memory, so the next call tries again.
+static const TiffLibrary* findTiff()
 {
     static std::mutex lock;
-    static const TiffLibrary* loaded; // never unloaded
+    static const TiffLibrary* loaded = nullptr; // never unloaded
     const std::scoped_lock guard(lock);
     if (!loaded) {
         auto tiff = std::make_unique<TiffLibrary>();
-        if (tiff->load())
-            loaded = tiff.release();
+        loaded = tiff->load() ? tiff.release() : nullptr;
     }
     return loaded;
 }
@@ -98,7 +97,7 @@ static TiffFile openTiff(const TiffLibrary& tiff, TiffSource& source)
     constexpr tmsize_t largestBlock = 1 << 29;
     TIFFOpenOptions* options = tiff.newOptions();
     if (!options)
-        return {nullptr, tiff.close};
+        throw std::bad_alloc();
     tiff.setErrorHandler(options, dropMessage, nullptr);
     tiff.setWarningHandler(options, dropMessage, nullptr);
     tiff.setLargestBlock(options, largestBlock);
@@ -153,7 +152,7 @@ static void transpose(Bitmap& bitmap, std::uint16_t orientation)
 
 std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
 {
-    const TiffLibrary* const library = loadTiff();
+    const TiffLibrary* const library = findTiff();
     if (!library)
         return std::nullopt;
     const TiffLibrary& tiff = *library;

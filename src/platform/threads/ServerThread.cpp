@@ -28,8 +28,11 @@ ServerThread::~ServerThread()
 {
     assert(!m_thread || !isCurrent());
     m_quit.set();
-    if (m_thread)
-        waitDispatching(m_thread->ended()); // Its last call may be waiting for this thread.
+    try {
+        if (m_thread)
+            waitDispatching(m_thread->ended()); // Its last call may be waiting for this thread.
+    } catch (const std::bad_alloc&) { // This thread never had a queue, so nobody waits for it.
+    }
 }
 
 } // namespace plat

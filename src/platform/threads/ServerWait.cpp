@@ -179,9 +179,10 @@ class WaitWatch {
 public:
     using IsLimited = std::function<bool(std::uint32_t threadId, std::uint32_t owner)>;
 
-    WaitWatch(const std::stop_token& stop, const IsLimited& isLimited)
+    WaitWatch(const std::stop_token& stop, const IsLimited& isLimited, std::condition_variable_any& woken)
         : m_stop(stop)
         , m_isLimited(isLimited)
+        , m_woken(woken)
     {
     }
 
@@ -267,7 +268,7 @@ private:
     const std::stop_token& m_stop;
     const IsLimited& m_isLimited;
     std::mutex m_mutex;
-    std::condition_variable_any m_woken;
+    std::condition_variable_any& m_woken;
     std::uint32_t m_vainTries = 0; // since a wait was ended
 };
 
@@ -287,10 +288,11 @@ ServerWaitLimit::ServerWaitLimit(Milliseconds patience)
 ServerWaitLimit::ServerWaitLimit(
     std::function<bool(std::uint32_t threadId, std::uint32_t owner)> isLimited, Milliseconds patience)
 {
-    auto watch = [isLimited = std::move(isLimited), patience](
-                     const std::stop_token& stop) { WaitWatch(stop, isLimited).run(patience); };
     try {
-        m_watch = std::jthread(std::move(watch));
+        // Made here, since a thread that lacks memory ends the process.
+        auto woken = std::make_shared<std::condition_variable_any>();
+        m_watch = std::jthread([isLimited = std::move(isLimited), patience, woken](
+                                   const std::stop_token& stop) { WaitWatch(stop, isLimited, *woken).run(patience); });
     } catch (const std::exception&) { // If no thread can be started, the waits have no time limit.
     }
 }

@@ -249,12 +249,17 @@ void DSDataSourceBase::attachObject(DSDataSourceBase& source)
 
 void DSDataSourceBase::attach(DSDataSourceBase& source, std::uint16_t formattingRun)
 {
-    auto [entry, isNew] =
+    const auto [entry, isNew] =
         m_attachments.insert_or_assign(source.m_serialNumber, Attachment {&source, ++m_lastAttachment, formattingRun});
-    if (isNew) {
-        source.addUse();
+    if (!isNew)
+        return;
+    try {
         source.addDependent(*this);
+    } catch (const std::bad_alloc&) { // Nobody would tell us of its end.
+        m_attachments.erase(entry);
+        throw;
     }
+    source.addUse();
 }
 
 // The latest one is about to be read, and those before it may be needed again for the same section.

@@ -2,6 +2,7 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "data/reading/DBDatabaseQuery.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "messages/ktlib.h"
@@ -244,8 +245,10 @@ void DSReadingPass::closeRows()
 {
     if (!m_rows)
         return;
-    DiagnosticLogger log(u"End reading from database");
-    log.addInformation(u"Total records read", static_cast<std::int32_t>(m_data.recordsRead));
+    KTDoIfPossible([this] { // The destructor calls this.
+        DiagnosticLogger log(u"End reading from database");
+        log.addInformation(u"Total records read", static_cast<std::int32_t>(m_data.recordsRead));
+    });
     m_rows.reset();
 }
 

@@ -82,20 +82,22 @@ std::shared_ptr<const plat::Picture> PFObjectInstanceManager::getGraphic(const K
     }
     if (location.isEmpty())
         return nullptr;
-    auto [entry, isNew] = m_instances.try_emplace(location.string());
-    Instance& instance = entry->second;
+    const auto known = m_instances.find(location.string());
+    const bool isNew = known == m_instances.end();
+    Instance instance = isNew ? Instance() : known->second;
     if (!isNew && instance.byteCount == 0)
         return nullptr;
 
     auto load = [&]() -> KTResult<std::shared_ptr<const plat::Picture>> {
         return isNew ? fetchGraphic(location, instance) : plat::Picture::load(TRY(readBytes(instance)));
     };
-    auto picture = load();
+    auto picture = load(); // throws without memory, and then nothing is known of the picture
     if (picture.failed())
         KTRIgnoreError();
-    if (picture.failed() || !*picture) {
+    const bool isMissing = picture.failed() || !*picture;
+    m_instances.insert_or_assign(location.string(), isMissing ? Instance() : instance);
+    if (isMissing) {
         DiagnosticLogger(u"A picture is missing or has no known format").addInformation(u"Location", location);
-        instance = {};
         return nullptr;
     }
     if (m_recent.size() == mostInMemory)

@@ -16,10 +16,10 @@ static constexpr char16_t olapStreamName[] = u"OlapGridStream";
 
 DSOlapGridManager::Grids& DSOlapGridManager::getGridsOf(const RDOlapGridObject& object)
 {
-    const auto [entry, isNew] = m_grids.try_emplace(&object);
-    if (isNew)
-        const_cast<RDOlapGridObject&>(object).addDependent(*this);
-    return entry->second;
+    if (const auto kept = m_grids.find(&object); kept != m_grids.end())
+        return kept->second;
+    const_cast<RDOlapGridObject&>(object).addDependent(*this); // comes first, so that no entry outlives its object
+    return m_grids[&object];
 }
 
 // The stream has no texts of page members. The labels have stored the last ones, which fit if there is only one grid.
@@ -86,7 +86,8 @@ void DSOlapGridManager::discardGrids()
 
 void DSOlapGridManager::discardGridsOf(const KTObject& object)
 {
-    m_grids[&object].clear();
+    if (const auto kept = m_grids.find(&object); kept != m_grids.end()) // Destructors call this.
+        kept->second.clear();
     std::erase_if(m_instances, [&](const DSOlapGridInstance& instance) { return instance.object == &object; });
 }
 

@@ -206,6 +206,6 @@ KTResult<std::span<const std::byte>> SROptionalStream::view(std::uint64_t positi
 SRTempStream& SROptionalStream::get()
 {
     if (!m_stream)
-        m_stream = std::make_unique<SRTempStream>(m_storage, std::exchange(m_bytes, {}));
+        m_stream = std::make_unique<SRTempStream>(m_storage, std::move(m_bytes)); // which stay if this throws
     return *m_stream;
 }

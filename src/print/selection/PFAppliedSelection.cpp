@@ -3,6 +3,7 @@
 #include "formulas/base/FLFormula.h"
 #include "formulas/base/FLFunctionId.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "main/MD5.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -120,6 +121,7 @@ public:
         : m_document(document)
         , m_date(document.getPrintDate())
         , m_time(document.getPrintTime())
+        , m_timeZone(document.getTimeZoneText())
     {
         if (date != noDate)
             put(date, time);
@@ -131,13 +133,13 @@ public:
     bool isOther() const { return m_document.getPrintDate() != m_date || m_document.getPrintTime() != m_time; }
 
 private:
+    // The destructor calls this. Each setter first puts its value, and then may lack memory for the time zone's text.
     void put(KTDate date, KTTime time) const
     {
         const auto fixed = RDReportDocument::Fixed {m_document.isPrintDateTimeFixed()};
-        const KTString timeZone = m_document.getTimeZoneText();
-        m_document.setPrintDate(date, fixed);
-        m_document.setPrintTime(time, fixed);
-        m_document.setTimeZoneText(timeZone);
+        KTDoIfPossible([&] { m_document.setPrintDate(date, fixed); });
+        KTDoIfPossible([&] { m_document.setPrintTime(time, fixed); });
+        KTDoIfPossible([&] { m_document.setTimeZoneText(m_timeZone); });
         m_document.getFormulaInterface().setPrintDateTime(
             static_cast<std::uint32_t>(date), static_cast<std::uint32_t>(time)); // what is evaluated at once sees this
     }
@@ -145,6 +147,7 @@ private:
     RDReportDocument& m_document;
     const KTDate m_date;
     const KTTime m_time;
+    const KTString m_timeZone;
 };
 
 } // namespace

@@ -135,17 +135,9 @@ static const RDFieldDefinition* getKey(const RDFieldDefinition* field)
     return summary ? summary->getSummarizedField() : field;
 }
 
-void ChartHighlightingList::rebuildIndex()
-{
-    m_firstItems.clear();
-    for (std::size_t i = 0; i < items.size(); ++i) {
-        if (items[i]->field)
-            m_firstItems.try_emplace(getKey(items[i]->field.get()), static_cast<std::int32_t>(i));
-    }
-}
-
 std::int32_t ChartHighlightingList::findFirstItemIndex(const RDFieldDefinition* field) const
 {
-    auto found = m_firstItems.find(getKey(field));
-    return field && found != m_firstItems.end() ? found->second : -1;
+    const auto found = std::ranges::find_if(
+        items, [&](const auto& item) { return item->field && getKey(item->field.get()) == getKey(field); });
+    return !field || found == items.end() ? -1 : static_cast<std::int32_t>(found - items.begin());
 }

@@ -101,13 +101,8 @@ class ChartHighlightingList {
 public:
     std::vector<std::unique_ptr<ChartHighlightingItem>> items;
 
-    void rebuildIndex(); // call this after changing the items
-
     // --- For designers
     std::int32_t findFirstItemIndex(const RDFieldDefinition*) const; // -1: none
-
-private:
-    std::unordered_map<const RDFieldDefinition*, std::int32_t> m_firstItems;
 };
 
 // --- Pieces of generated formulas

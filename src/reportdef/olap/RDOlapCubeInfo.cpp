@@ -198,14 +198,14 @@ KTResult<std::shared_ptr<OlapSession>> RDOlapCubeInfo::openCube()
 {
     if (m_session)
         return m_session;
-    m_session = TRY(connect());
-    if (!m_session)
+    std::shared_ptr<OlapSession> session = TRY(connect());
+    if (!session)
         return nullptr;
-    setConnectionText(m_session->getConnectionText());
-    if (m_savedState) {
-        TRY(m_session->setState(*m_savedState));
-        m_savedState.reset();
-    }
+    setConnectionText(session->getConnectionText());
+    const KTCode code = m_savedState ? session->setState(*m_savedState) : success;
+    m_session = std::move(session); // not before, since without memory it would lack its state from now on
+    TRY(code);
+    m_savedState.reset();
     return m_session;
 }
 

@@ -15,6 +15,7 @@
 #include <tidy/tidybuffio.h>
 
 #include <charconv>
+#include <csetjmp>
 
 namespace {
 
@@ -234,17 +235,82 @@ static constexpr HtmlTag tags[] = {
 
 namespace {
 
+// The parser's memory. By itself it would end the process when it lacks any. Here a jump leaves it, so that everything
+// it has must be freed without it.
+class HtmlMemory : public TidyAllocator {
+public:
+    HtmlMemory()
+        : TidyAllocator {&functions}
+    {
+    }
+    HtmlMemory(const HtmlMemory&) = delete;
+    ~HtmlMemory()
+    {
+        while (m_first)
+            release(this, m_first + 1);
+    }
+
+    // Calls the parser. The call must make no object that has a destructor.
+    void run(const auto& call)
+    {
+        if (setjmp(m_mark))
+            throw std::bad_alloc();
+        call();
+    }
+
+private:
+    struct alignas(std::max_align_t) Block {
+        Block* previous;
+        Block* next;
+    };
+
+    Block* m_first = nullptr;
+    std::jmp_buf m_mark;
+
+    static void* resize(TidyAllocator* memory, void* bytes, std::size_t size)
+    {
+        auto& self = *static_cast<HtmlMemory*>(memory);
+        const bool isNew = !bytes;
+        void* const resized = std::realloc(isNew ? nullptr : static_cast<Block*>(bytes) - 1, sizeof(Block) + size);
+        if (!resized)
+            std::longjmp(self.m_mark, 1);
+        Block* const block = static_cast<Block*>(resized);
+        if (isNew)
+            *block = {.previous = nullptr, .next = self.m_first};
+        (block->previous ? block->previous->next : self.m_first) = block;
+        if (block->next)
+            block->next->previous = block;
+        return block + 1;
+    }
+    static void release(TidyAllocator* memory, void* bytes)
+    {
+        if (!bytes)
+            return;
+        Block* const block = static_cast<Block*>(bytes) - 1;
+        (block->previous ? block->previous->next : static_cast<HtmlMemory*>(memory)->m_first) = block->next;
+        if (block->next)
+            block->next->previous = block->previous;
+        std::free(block);
+    }
+
+    static constexpr TidyAllocatorVtbl functions {
+        .alloc = [](TidyAllocator* memory, std::size_t size) { return resize(memory, nullptr, size); },
+        .realloc = resize,
+        .free = release,
+        .panic = [](TidyAllocator* memory, ctmbstr) { std::longjmp(static_cast<HtmlMemory*>(memory)->m_mark, 1); }};
+};
+
 class HtmlDocument {
 public:
     HtmlDocument();
     HtmlDocument(const HtmlDocument&) = delete;
-    ~HtmlDocument();
 
     TidyNode parse(std::u16string_view html); // returns the body, or null
     KTString getText(TidyNode);
 
 private:
-    TidyDoc m_document = tidyCreate();
+    HtmlMemory m_memory;
+    TidyDoc m_document = nullptr;
     TidyBuffer m_buffer;
 };
 
@@ -281,19 +347,16 @@ private:
 
 HtmlDocument::HtmlDocument()
 {
-    tidyBufInit(&m_buffer);
-    tidySetReportFilter(m_document, [](TidyDoc, TidyReportLevel, uint, uint, ctmbstr) { return no; });
-    tidyOptSetBool(m_document, TidyQuiet, yes);
-    tidyOptSetBool(m_document, TidyShowWarnings, no);
-    tidyOptSetInt(m_document, TidyShowErrors, 0);
-    tidyOptSetValue(m_document, TidyUseCustomTags, "inline");
-    tidySetCharEncoding(m_document, "utf8");
-}
-
-HtmlDocument::~HtmlDocument()
-{
-    tidyBufFree(&m_buffer);
-    tidyRelease(m_document);
+    tidyBufInitWithAllocator(&m_buffer, &m_memory);
+    m_memory.run([this] {
+        m_document = tidyCreateWithAllocator(&m_memory);
+        tidySetReportFilter(m_document, [](TidyDoc, TidyReportLevel, uint, uint, ctmbstr) { return no; });
+        tidyOptSetBool(m_document, TidyQuiet, yes);
+        tidyOptSetBool(m_document, TidyShowWarnings, no);
+        tidyOptSetInt(m_document, TidyShowErrors, 0);
+        tidyOptSetValue(m_document, TidyUseCustomTags, "inline");
+        tidySetCharEncoding(m_document, "utf8");
+    });
 }
 
 namespace {
@@ -358,15 +421,20 @@ TidyNode HtmlDocument::parse(std::u16string_view html)
         .getByte = [](void* data) { return static_cast<HtmlSource*>(data)->next(); },
         .ungetByte = [](void* data, byte) { static_cast<HtmlSource*>(data)->goBack(); },
         .eof = [](void* data) { return static_cast<HtmlSource*>(data)->isAtEnd() ? yes : no; }};
-    const int result = tidyParseSource(m_document, &input);
+    int result = 0;
+    m_memory.run([&] { result = tidyParseSource(m_document, &input); });
     plat::DecodingLimit::throwIfOverdue();
     return result < 0 || source.isRefused() ? nullptr : tidyGetBody(m_document);
 }
 
 KTString HtmlDocument::getText(TidyNode node)
 {
-    tidyBufClear(&m_buffer);
-    if (!tidyNodeGetValue(m_document, node, &m_buffer))
+    bool isText = false;
+    m_memory.run([&] {
+        tidyBufClear(&m_buffer);
+        isText = tidyNodeGetValue(m_document, node, &m_buffer);
+    });
+    if (!isText)
         return {};
     return KTString::fromUtf8({reinterpret_cast<const char*>(m_buffer.bp), m_buffer.size});
 }

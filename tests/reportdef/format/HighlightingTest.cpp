@@ -336,7 +336,6 @@ TEST_F(ChartHighlighting, findsTheFirstItemOfAField)
         auto& item = list.items.emplace_back(std::make_unique<ChartHighlightingItem>());
         item->field.set(field);
     }
-    list.rebuildIndex();
     EXPECT_EQ(list.findFirstItemIndex(&cityField), 1);
     EXPECT_EQ(list.findFirstItemIndex(&amountField), 2); // a summary is found by what it sums up
     EXPECT_EQ(list.findFirstItemIndex(total.get()), 2);

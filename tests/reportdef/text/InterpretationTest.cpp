@@ -5,6 +5,10 @@
 
 #include <sstream>
 
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
 // Paragraphs are separated by "|". What differs from left-aligned black Arial of 10 points is written in brackets.
 static std::string describe(const RDTextContent& content)
 {
@@ -69,6 +73,32 @@ TEST(Html, takesDeepNesting)
     while (html.size() < 10'000'000)
         html += html;
     EXPECT_EQ(fromHtml(html), "failed") << "as the stack has an end";
+}
+
+// By itself, the parser would end the process.
+TEST(Html, failsWithoutMemory)
+{
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+    GTEST_SKIP() << "The sanitizers end the process, too.";
+#endif
+    std::u16string html;
+    for (int i = 0; i < 1'000'000; ++i)
+        html += u"<b>a</b> ";
+    const pid_t child = fork();
+    ASSERT_GE(child, 0);
+    if (child == 0) {
+        constexpr rlimit limit {200 << 20, 200 << 20};
+        setrlimit(RLIMIT_DATA, &limit);
+        try {
+            (void)fromHtml(html);
+        } catch (const std::bad_alloc&) {
+            _exit(EXIT_SUCCESS);
+        }
+        _exit(EXIT_FAILURE);
+    }
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
 }
 
 TEST(Rtf, becomesParagraphsAndRuns)

@@ -11,7 +11,7 @@ class BoundMapControl {
 public:
     explicit BoundMapControl(DSMapInstance& instance)
     {
-        if (m_server && m_server->setMapInstance(&instance).failed())
+        if (m_server->setMapInstance(&instance).failed())
             m_server = nullptr;
     }
 

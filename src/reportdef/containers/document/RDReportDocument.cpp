@@ -237,10 +237,9 @@ bool RDReportDocument::hasFormatListeners()
 
 void RDReportDocument::discardPFInfos(Children children)
 {
-    if (children == Children::included) {
-        for (RDReportDocument* subreport : getSubreports())
-            subreport->discardPFInfos(children);
-    }
+    // Without a list, for which there may be no memory; the pages would stay as they were before a change.
+    for (std::size_t i = 0; children == Children::included && i < getNChildren(); ++i)
+        of(getNthChild(i))->discardPFInfos(children);
     if (m_pageInfos)
         m_pageInfos->discard();
     resetPrintDateTime();

@@ -94,8 +94,11 @@ KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, Open
     plat::HResult result = S_OK;
     plat::Ref<plat::IStorage> storage;
     if (mode == KTOpenMode::readWrite) {
-        if (plat::failed(KTStgOpenStorage(path, transacted | denyWrite | readWrite, storage)))
+        result = KTStgOpenStorage(path, transacted | denyWrite | readWrite, storage);
+        if (plat::failed(result) && result != plat::E_OUTOFMEMORY) {
             openMode = KTOpenMode::readOnly;
+            result = S_OK;
+        }
     } else if (method == OpenMethod::temporaryCopy && plat::isStorageFile(path) == plat::S_OK) {
         storage = openTemporaryCopy(path); // Files of other kinds, which may be huge, are refused below.
     } else if (mode == KTOpenMode::readRefusingWriters) {

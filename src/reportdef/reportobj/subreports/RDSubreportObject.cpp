@@ -3,6 +3,7 @@
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTDoc.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
@@ -40,7 +41,7 @@ RDSubreportObject::~RDSubreportObject()
     report->removeSubreportObject(*this);
     KTDoc* subreport = getSubreportDocument();
     if (subreport && !report->isClosing()) // a document that closes keeps its subreports in the file
-        report->getDocument()->deleteChild(*subreport);
+        KTDoIfPossible([&] { report->getDocument()->deleteChild(*subreport); });
 }
 
 void RDSubreportObject::enterReport()
