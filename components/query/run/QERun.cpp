@@ -90,6 +90,8 @@ QECode QERun::prepare(const QERunStep& step)
 {
     auto sessionLock = lock(step);
     QEDatabase& database = step.session ? step.session->getDatabase() : *m_plan.scratch;
+    const auto hasToEnd = [this] { return isCancelled(); };
+    const QEPatience patience(hasToEnd);
     TRY(ask(step, [&]() -> QECode {
         m_statement = TRY(database.prepare(step.text.sql));
         return {};
@@ -119,6 +121,8 @@ QECode QERun::checkColumns(const QERunStep& step)
         if ((isUntyped || summary) && field->getTable().getKind() != QETableKind::command) {
             if (table != &field->getTable()) {
                 table = &field->getTable();
+                const auto hasToEnd = [this] { return isCancelled(); };
+                const QEPatience patience(hasToEnd);
                 declared = TRY(step.session->getDatabase().getColumns(table->getPlace()));
             }
             auto found = std::ranges::find_if(
@@ -175,8 +179,6 @@ QECode QERun::execute(const QERunStep& step)
 
 QECode QERun::run(const QERunStep& step)
 {
-    const auto hasToEnd = [this] { return isCancelled(); };
-    const QEPatience patience(hasToEnd);
     if (step.session) {
         auto sessionLock = lock(step);
         QEQueryBurst::add(*step.session);
