@@ -75,7 +75,7 @@ def measure_invoices(programs, scratch):
     command = programs / "host-workloads", "invoices", scratch / "invoice.rpt", scratch / "invoice.pdf"
     costs = compare({"kept": [*command, "kept", "1000"], "tenth": [*command, "kept", "100"],
                      "opened": [*command, "opened", "1000"],
-                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "1000"]}, rounds=3)
+                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "1000"]}, rounds=8)
     return {name: cost.seconds for name, cost in costs.items()}
 
 

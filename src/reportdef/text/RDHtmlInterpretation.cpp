@@ -273,7 +273,7 @@ private:
         const bool isNew = !bytes;
         void* const resized = std::realloc(isNew ? nullptr : static_cast<Block*>(bytes) - 1, sizeof(Block) + size);
         if (!resized)
-            std::longjmp(self.m_mark, 1);
+            leave(memory);
         Block* const block = static_cast<Block*>(resized);
         if (isNew)
             *block = {.previous = nullptr, .next = self.m_first};
@@ -293,11 +293,16 @@ private:
         std::free(block);
     }
 
+    [[noreturn]] static void leave(TidyAllocator* memory, ctmbstr = nullptr)
+    {
+        std::longjmp(static_cast<HtmlMemory*>(memory)->m_mark, 1);
+    }
+
     static constexpr TidyAllocatorVtbl functions {
         .alloc = [](TidyAllocator* memory, std::size_t size) { return resize(memory, nullptr, size); },
         .realloc = resize,
         .free = release,
-        .panic = [](TidyAllocator* memory, ctmbstr) { std::longjmp(static_cast<HtmlMemory*>(memory)->m_mark, 1); }};
+        .panic = leave};
 };
 
 class HtmlDocument {
