@@ -155,36 +155,45 @@ class FullDisk : public ExampleTest { };
 class NoMemory : public ExampleTest { };
 class Killed : public ExampleTest { };
 
-// A report whose records don't fit into the memory that a document has for them, and which sorts them itself.
-class Spilling : public HostTest {
+// A saved report on a table of notes.
+class NotesTest : public HostTest {
 protected:
-    Spilling()
+    // The text is an expression of SQLite.
+    NotesTest(int count, const std::string& text)
     {
-        data.run(R"(
-            create table notes (id integer, note varchar(250));
-            with recursive ids(id) as (select 1 union all select id + 1 from ids where id < 9000)
-            insert into notes select id, printf('%.240c%d', char(65 + id % 26), id) from ids)");
-        addTable(u"notes");
-        const Late key = report(u"FormulaFields")(u"Add", u"Key", u"Right({notes.note}, 2) + {notes.note}");
+        data.run(("create table notes (id integer, note varchar(250));"
+                  "with recursive ids(id) as (select 1 union all select id + 1 from ids where id < "
+            + std::to_string(count) + ") insert into notes select id, " + text + " from ids")
+                     .c_str());
+        m_columns = addTable(u"notes")(u"Fields");
+    }
+    void saveSortedBy(const Late& key)
+    {
         report(u"RecordSortFields")(u"Add", key, vxAscendingOrder);
         addField(u"{notes.id}");
         report(u"SaveAs", text(path), vxDefaultFileFormat);
     }
+
+    Late m_columns;
+};
+
+// The records don't fit into the memory that a document has for them, and the engine sorts them itself.
+class Spilling : public NotesTest {
+protected:
+    Spilling()
+        : NotesTest(9000, "printf('%.240c%d', char(65 + id % 26), id)")
+    {
+        saveSortedBy(report(u"FormulaFields")(u"Add", u"Key", u"Right({notes.note}, 2) + {notes.note}"));
+    }
 };
 
 // SQLite sorts these texts, and calls the engine to compare them.
-class Comparing : public HostTest {
+class Comparing : public NotesTest {
 protected:
     Comparing()
+        : NotesTest(300, "printf('%.140cé%d', 'a', id * 7 % 300)")
     {
-        data.run(R"(
-            create table notes (id integer, note varchar(250));
-            with recursive ids(id) as (select 1 union all select id + 1 from ids where id < 300)
-            insert into notes select id, printf('%.140cé%d', 'a', id * 7 % 300) from ids)");
-        const Late columns = addTable(u"notes")(u"Fields");
-        report(u"RecordSortFields")(u"Add", columns[2], vxAscendingOrder);
-        addField(u"{notes.id}");
-        report(u"SaveAs", text(path), vxDefaultFileFormat);
+        saveSortedBy(m_columns[2]);
     }
 };
 
