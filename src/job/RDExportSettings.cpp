@@ -88,12 +88,6 @@ void RDExportSettings::setState(VXPrintingProgress state)
     }
 }
 
-static bool hasListeners(RDReportDocument& main)
-{
-    const RDDocumentProxy* host = main.getProxy();
-    return (host && host->hasEventListeners()) || main.hasFormatListeners();
-}
-
 static bool showsPrintTime(RDReportDocument& main)
 {
     return std::ranges::any_of(main.getAllDocuments(), [](const RDReportDocument* document) {
@@ -117,7 +111,7 @@ void RDExportSettings::renewPages(JobKind kind)
     const bool hasSameListeners = kind == JobKind::pageRequest && m_lastJobKind == kind
         && plat::ConnectionPoint::getChangeCount() == m_listenerChanges;
     m_listenerChanges = plat::ConnectionPoint::getChangeCount();
-    const bool hadListeners = std::exchange(m_hadListeners, hasListeners(m_document));
+    const bool hadListeners = std::exchange(m_hadListeners, m_document.hasListeners());
     KTDate today = noDate;
     KTTime now = noTime;
     GetToday(today, now);

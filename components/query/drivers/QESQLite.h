@@ -67,6 +67,7 @@ public:
     QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running) override;
 
     KTString getSchemaVersion(); // another one after each change of a table; empty if it can't be read
+    QECode readSchema(); // which the first statement would do in a transaction of its own
     QECode execute(const char* sql); // without values and rows
     void interrupt() { sqlite3_interrupt(m_handle.get()); } // all running statements
     bool executeQuietly(const char* sql); // the same, but keeps what is known of an earlier failure

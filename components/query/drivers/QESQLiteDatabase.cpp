@@ -240,6 +240,14 @@ QEResult<QESQLiteHandle<sqlite3_stmt>> QESQLiteDatabase::compile(std::u16string_
     return first;
 }
 
+QECode QESQLiteDatabase::readSchema()
+{
+    const QESQLiteCall call;
+    const int result = sqlite3_table_column_metadata(
+        m_handle.get(), "main", "sqlite_master", nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    return result == SQLITE_OK ? QECode() : fail();
+}
+
 QECode QESQLiteDatabase::noticeChanges() { return list(u"SELECT 1 FROM sqlite_master LIMIT 1").code(); }
 
 QEResult<std::unique_ptr<QEStatement>> QESQLiteDatabase::prepare(std::u16string_view sql)
@@ -479,7 +487,7 @@ class SQLiteDriver final : public QEDriver {
         if (plat::nativePath(logon.database, plat::PathUse::read, path).failed() || access(path.c_str(), F_OK) != 0)
             return QEFail(qe::sourceNotReached, logon.database);
         auto database = TRY(openFile(path, SQLITE_OPEN_READONLY));
-        TRY(database->execute("PRAGMA schema_version")); // reads the file for the first time
+        TRY(database->readSchema()); // reads the file for the first time
         return std::unique_ptr<QEDatabase>(std::move(database));
     }
 };

@@ -88,6 +88,32 @@ bool PFPageFormatter::needsTotalPageCount() const
     return m_dataSource.getDefinitionInterface().needsTotalPageCount();
 }
 
+// How many subreports, charts and cubes were formatted, in the documents of a report.
+static std::vector<std::uint32_t*> findCounts(RDReportDocument& main)
+{
+    std::vector<std::uint32_t*> counts;
+    for (RDReportDocument* document : main.getAllDocuments()) {
+        for (const DSPhase phase : {DSPhase::subreport, DSPhase::chart, DSPhase::olapGrid})
+            counts.push_back(&DSPerformanceStatistics::of(*document)[phase].count);
+    }
+    return counts;
+}
+
+// Formats page 1 as if it were the only one. If it isn't, this has done no more than count it.
+KTCode PFPageFormatter::tryOnlyPage(const Start& start)
+{
+    const std::vector<std::uint32_t*> counts = findCounts(m_info.getDocument().getMainReport());
+    std::vector<std::uint32_t> before;
+    for (const std::uint32_t* count : counts)
+        before.push_back(*count);
+    TRY(formatPageFromState(start, Pass::onlyPage));
+    if (start->isFinal)
+        return success;
+    for (std::size_t i = 0; i < counts.size(); ++i)
+        *counts[i] = before[i];
+    return success;
+}
+
 KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
 {
     const DSPhase ofPage = start->pageNumber == 1 ? DSPhase::firstPage : DSPhase::laterPage;
@@ -100,6 +126,10 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
     setup.following = following->pageNumber > start->pageNumber ? following.get() : nullptr;
     setup.isCountOnly = pass == Pass::count;
     setup.isTotalPageCountKnown = m_info.isLastPageKnown();
+    if (pass == Pass::onlyPage) {
+        start->run->pageCount = start->numberInRun;
+        setup.isTotalPageCountKnown = true;
+    }
 
     const QEQueryBurst burst; // of the subreports
     PFPageBuilder builder(setup, *start);
@@ -112,6 +142,13 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
         start->isFinal = true;
     if (!built->page)
         return success;
+    if (pass == Pass::onlyPage && !built->page->isLastPage) {
+        // What formulas have computed from the wrong total must not reach the next page.
+        const PFPageStartInfo* next = built->next.get();
+        if (!next || next->variables || next->runningTotals || next->recordValues || !next->continuation.states.empty())
+            return formatPageFromState(start, Pass::count);
+        pass = Pass::count;
+    }
     if (!built->page->holdsDeferredObjects)
         recordPageEnd(*start, *built);
 
@@ -120,7 +157,7 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
         TRY(settlePageCount());
         return formatPageFromState(m_info.findPageStart(start->pageNumber), pass);
     }
-    if (pass == Pass::real) {
+    if (pass != Pass::count) {
         built->page->isTotalPageCountMissing = lacksTotal;
         m_info.addCachedPage(std::move(built->page));
     }
@@ -149,9 +186,27 @@ void PFPageFormatter::recordPageEnd(PFPageStartInfo& start, PFBuiltPage& built)
 
 // --- Counting
 
+static bool dependsOnPageCount(RDReportDocument& document)
+{
+    PFAreaInfoCache& infos = PFInfoList::of(document).getAreaInfoCache();
+    const RDReportDefinition& definition = document.getDefinition();
+    return std::ranges::any_of(definition.getSections(),
+               [&](RDSection* section) { return infos.getAreaInfo(section->getArea())->dependsOnPageCount; })
+        || std::ranges::any_of(definition.getSubreportDefinitions(),
+            [](RDReportDefinition* subreport) { return dependsOnPageCount(subreport->getReportDocument()); });
+}
+
+// Reports that are made in great numbers, such as invoices, mostly have one page. It is formatted only once, unless its
+// height depends on the total, or a host would notice.
+bool PFPageFormatter::mayBeOnlyPage(const PFPageStartInfo& start) const
+{
+    return start.pageNumber == 1 && !m_options.wantPlaceholders && !m_options.allowPlaceholders && needsTotalPageCount()
+        && !m_info.getDocument().getMainReport().hasListeners() && !dependsOnPageCount(m_info.getDocument());
+}
+
 KTCode PFPageFormatter::countNextPage(const Start& start)
 {
-    TRY(formatPageFromState(start, Pass::count));
+    TRY(mayBeOnlyPage(*start) ? tryOnlyPage(start) : formatPageFromState(start, Pass::count));
     if (pageCallback)
         pageCallback(start->pageNumber, start->isFinal);
     return success;
@@ -185,16 +240,6 @@ KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
     if (needsTotal)
         TRY_AS(codes::pageCountFailed, settlePageCount());
     return true;
-}
-
-static bool dependsOnPageCount(RDReportDocument& document)
-{
-    PFAreaInfoCache& infos = PFInfoList::of(document).getAreaInfoCache();
-    const RDReportDefinition& definition = document.getDefinition();
-    return std::ranges::any_of(definition.getSections(),
-               [&](RDSection* section) { return infos.getAreaInfo(section->getArea())->dependsOnPageCount; })
-        || std::ranges::any_of(definition.getSubreportDefinitions(),
-            [](RDReportDefinition* subreport) { return dependsOnPageCount(subreport->getReportDocument()); });
 }
 
 // "Page 9 of 10" may need a line more than the "Page 9" with which the page was counted first.

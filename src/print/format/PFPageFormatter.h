@@ -36,10 +36,16 @@ public:
     KTResult<bool> countPages() { return countPages({}); }
 
 private:
-    enum class Pass : bool { count, real };
+    enum class Pass : std::uint8_t {
+        count,
+        onlyPage, // for page 1, which is complete if it turns out to be the last page
+        real,
+    };
 
     KTCode formatPage(std::uint32_t& pageNumber);
     KTCode countNextPage(const PFPageStartInfoList::Start&);
+    bool mayBeOnlyPage(const PFPageStartInfo&) const;
+    KTCode tryOnlyPage(const PFPageStartInfoList::Start&);
     KTCode settlePageCount();
     KTCode formatPageFromState(const PFPageStartInfoList::Start&, Pass);
     KTResult<TwipSize> computePrintableArea() const;

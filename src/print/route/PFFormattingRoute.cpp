@@ -47,9 +47,9 @@ KTCode PFFormattingRoute::countPagesIfNeeded()
     PFInfo& info = *TRY(obtainInfo());
     if (!m_source->getDefinitionInterface().needsTotalPageCount())
         return success;
-    PFPageFormatter formatter(info);
+    PFPageFormatter formatter(info, pageOptions);
     formatter.statusSink = getStatusSink();
-    if (TRY(formatter.countPages()))
+    if (TRY(formatter.countPages()) && !info.findCachedPage(1))
         info.reset(1); // pages that were formatted earlier lack the count
     return success;
 }

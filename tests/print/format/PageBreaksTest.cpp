@@ -1,6 +1,7 @@
 // Where pages end, and what their headers and footers show.
 #include "messages/pages.h"
 #include "print/format/TestPages.h"
+#include "reportdef/containers/document/DSPerformanceStatistics.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
 #include <gtest/gtest.h>
@@ -336,6 +337,25 @@ TEST(PageRequests, countOnlyAsFarAsNeeded)
         "/b Page 6 of 6");
     EXPECT_EQ(number, 6u);
     EXPECT_EQ(run.info->getLastGenerationValue(), 7u);
+}
+
+TEST(PageRequests, formatTheOnlyPageOnce)
+{
+    const DataFile data(sevenRecords);
+    for (const int lines : {8, 5}) {
+        TestPages run(data, {5000, lines * line});
+        run.put(run.report.details(), run.field(u"name"));
+        run.put(run.report.pageFooter(), u"numberVar sum := sum + TotalPageCount; ToText(sum, 0)");
+        run.startAnew();
+        EXPECT_EQ(run.textsOf(*run.page(1)), lines == 8 ? "a1 a2 a3 b4 b5 b6 b7 1" : "a1 a2 a3 b4 2");
+        auto& statistics = DSPerformanceStatistics::of(run.report.document);
+        EXPECT_EQ(statistics[DSPhase::pageStart].count, lines == 8 ? 0u : 2u);
+        EXPECT_EQ(statistics[DSPhase::firstPage].count, lines == 8 ? 1u : 2u);
+        if (lines == 8)
+            continue;
+        // The first attempt, with a total of 1, leaves nothing behind.
+        EXPECT_EQ(run.textsOf(*run.page(2)), "b5 b6 b7 4");
+    }
 }
 
 TEST(PageRequests, showTheTotalThatTheyHaveOnceItIsShown)

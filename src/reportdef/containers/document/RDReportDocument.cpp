@@ -235,6 +235,12 @@ bool RDReportDocument::hasFormatListeners()
     });
 }
 
+bool RDReportDocument::hasListeners()
+{
+    const RDDocumentProxy* host = getProxy();
+    return (host && host->hasEventListeners()) || hasFormatListeners();
+}
+
 void RDReportDocument::discardPFInfos(Children children)
 {
     // Without a list, for which there may be no memory; the pages would stay as they were before a change.

@@ -105,6 +105,7 @@ public:
     bool isRunning() const { return m_isRunning; }
     bool isIdle() const { return !m_isRunning; }
     bool hasFormatListeners(); // a host's handlers may change the sections of this document or of its subreports
+    bool hasListeners(); // for any event of a run
     void beginRun(); // also of the subreports
     void endRun();
     void discardPFInfos(Children); // also unsets the print date and time, unless they are fixed
