@@ -78,13 +78,11 @@ bool RDExportSettings::isAnyRunning() { return !runningJobs::isEmpty(); }
 void RDExportSettings::setState(VXPrintingProgress state)
 {
     if (state == vxPrintingInProgress) {
-        runningJobs::add(m_document, *this);
         m_state = state;
         m_document.beginRun();
     } else {
         m_state = state;
         m_document.endRun();
-        runningJobs::remove(m_document);
     }
 }
 
@@ -145,6 +143,26 @@ void RDExportSettings::setJobThread(std::uint32_t id)
         clearCancel(*RDReportDocument::of(m_document.getNthChild(i)));
 }
 
+RDExportSettings::Cancellable::Cancellable(RDExportSettings& job)
+    : m_job(job.m_jobThread == 0 ? &job : nullptr)
+{
+    if (!m_job)
+        return;
+    m_job->m_isCancelled = m_job->m_document.getMainReport().isJobCancelled = false;
+    runningJobs::add(m_job->m_document, *m_job);
+    m_job->setJobThread(plat::currentThreadId());
+}
+
+RDExportSettings::Cancellable::~Cancellable()
+{
+    if (!m_job)
+        return;
+    KTDoIfPossible([this] { m_job->setCancelTarget(nullptr); });
+    KTDoIfPossible([this] { m_job->setJobThread(0); });
+    runningJobs::remove(m_job->m_document);
+    m_job->m_document.getMainReport().isJobCancelled = false; // A later cancel has no effect on this job.
+}
+
 KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& work)
 {
     TRY(refuseWhileRunning());
@@ -159,18 +177,14 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     renewPages(kind);
     manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     m_isPromptPending = true;
-    m_isCancelled = m_document.getMainReport().isJobCancelled = false;
     VXPrintingProgress outcome = vxPrintingFailed;
     auto& keptRecords = m_document.getMainReport().attachments.get<RDKeptRecords>();
+    const Cancellable cancellable(*this);
     const KTAtEnd end([&] {
-        KTDoIfPossible([this] { setCancelTarget(nullptr); });
-        KTDoIfPossible([this] { setJobThread(0); });
         manager.keepsPartialData = false;
         keptRecords.outlastFailedRun = outcome == vxPrintingFailed && manager.hasSavedData();
         setState(outcome);
-        m_document.getMainReport().isJobCancelled = false; // A later cancel has no effect on this job.
     });
-    setJobThread(plat::currentThreadId());
     setState(vxPrintingInProgress);
     const std::int64_t megapixels = GetAppDefaultInt(u"FormatOptions", u"MaxPictureMegapixels", 100'000);
     const plat::DecodingLimit pictures(megapixels * 1'000'000, [this] { return m_isCancelled.load(); });
@@ -316,12 +330,14 @@ KTResult<KTString> RDExportSettings::getSQLQueryString()
     if (DSDataSourceBase* source = m_route && m_binding ? m_binding->getDataSource() : nullptr)
         return getSQLQueryText(source->getReader());
     TRY(refuseWhileRunning());
+    const Cancellable cancellable(of(m_document.getMainReport()));
     RDViewerSelection::of(m_document).restoreDesign();
     return getSQLQueryText(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader());
 }
 
 KTCode RDExportSettings::setSQLQueryString(const KTString& text)
 {
+    const Cancellable cancellable(of(m_document.getMainReport()));
     const KTString current = TRY(getSQLQueryString());
     if (text.isEmpty() || text == current)
         return success;

@@ -50,6 +50,18 @@ public:
     bool isRunning() const { return m_state == vxPrintingInProgress; }
     void cancel();
     static bool isAnyRunning(); // a job of any report in the process
+    // While it exists, cancel() ends the queries and formulas of the report and its subreports. Each job has one; what
+    // reads without a job makes one for the main report. It has no effect within another.
+    class Cancellable {
+    public:
+        explicit Cancellable(RDExportSettings&);
+        ~Cancellable();
+        Cancellable(const Cancellable&) = delete;
+        Cancellable& operator=(const Cancellable&) = delete;
+
+    private:
+        RDExportSettings* const m_job; // null within another
+    };
 
     PFRecordCounts getRecordCounts(); // of the running job, else of the last one
 

@@ -4,6 +4,7 @@
 #include "interfaces/Classes.h"
 #include "interfaces/IReportFront.h"
 #include "interfaces/Types.h"
+#include "job/RDExportSettings.h"
 #include "lumo/CMApplication.h"
 #include "lumo/RDReportSource.h"
 #include "messages/ktlib.h"
@@ -100,6 +101,7 @@ static KTCode prepareSave(RDReportDocument& document)
         return KTRStoreError(codes::notSupported);
     if (!document.isIdle())
         return refusals::accessDenied;
+    const RDExportSettings::Cancellable cancellable(RDExportSettings::of(document));
     const KTCode code = document.completeSavedData();
     return code == codes::userCancelled ? toCode(plat::E_ABORT) : code;
 }

@@ -26,6 +26,7 @@ KTCode Proxy::saveAs(std::u16string_view path, VXReportFileFormat format)
         return toCode(E_POINTER);
     if (format != vxDefaultFileFormat && format != vx70FileFormat && format != vx80FileFormat)
         return refusals::invalidArgument;
+    const RDExportSettings::Cancellable cancellable(getExportSettings());
     return m_document->saveCopyAs(path);
 }
 
@@ -119,7 +120,11 @@ KTCode Proxy::readRecords() { return getExportSettings().readRecords(); }
 
 void Proxy::discardSavedData() { getExportSettings().discardSavedData(); }
 
-bool Proxy::getHasSavedData() const { return m_document->hasCurrentData(); }
+bool Proxy::getHasSavedData() const
+{
+    const RDExportSettings::Cancellable cancellable(RDExportSettings::of(m_document->getMainReport()));
+    return m_document->hasCurrentData();
+}
 
 static bool fitsIntoRow(RDValueType type)
 {

@@ -1,5 +1,6 @@
 // Writes the text with which an ODBC connection is opened. Its parts may come from a report file, so each is let
 // through only as far as it says which database to ask, and how. components/README.md tells what a report may reach.
+#include "platform/files/File.h"
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
 #include "platform/system/Log.h"
@@ -7,7 +8,7 @@
 
 #include <charconv>
 #include <filesystem>
-#include <fstream>
+#include <sstream>
 
 // --- What is installed
 
@@ -189,11 +190,11 @@ static QECode readFileSource(const KTString& path, QEODBCNames& options)
     constexpr std::uintmax_t largest = 1 << 20;
     std::error_code error;
     const std::string name = path.toUtf8();
-    std::ifstream file;
-    if (std::filesystem::is_regular_file(name, error) && std::filesystem::file_size(name, error) <= largest)
-        file.open(name);
-    if (!file.is_open())
+    std::string content;
+    if (!std::filesystem::is_regular_file(name, error) || std::filesystem::file_size(name, error) > largest
+        || plat::readFile(path, content).failed())
         return QEFail(qe::sourceNotReached, path);
+    std::istringstream file(content);
     for (std::string line; std::getline(file, line);) {
         const std::size_t sign = line.find('=');
         if (sign == line.npos || line.starts_with(';'))

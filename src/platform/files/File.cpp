@@ -12,6 +12,7 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <set>
 
 namespace fs = std::filesystem;
 
@@ -33,6 +34,52 @@ static FileError openExisting(const std::string& path, std::uint32_t mode, int& 
     return descriptor < 0 ? lastSystemError() : FileError();
 }
 
+namespace {
+
+// SQLite's locks belong to the process, and the system releases them when the process closes any descriptor of their
+// file. A report may name a database as a picture, also by a link. So it is refused, and its descriptor stays open.
+class DatabaseFiles {
+public:
+    static DatabaseFiles& get()
+    {
+        static DatabaseFiles& files = *new DatabaseFiles; // for threads that still run at the end of the process
+        return files;
+    }
+
+    bool isKnown(const char* path)
+    {
+        struct stat status { };
+        if (!m_hasAny || stat(path, &status) != 0)
+            return false;
+        const std::scoped_lock lock(m_lock);
+        return m_known.contains({status.st_dev, status.st_ino});
+    }
+
+    // Takes the descriptor over if this is a database, or the index of a write-ahead log.
+    bool keep(int& descriptor, const struct stat& status)
+    {
+        using namespace std::string_view_literals;
+        std::array<char, 16> start {};
+        if (pread(descriptor, start.data(), start.size(), 0) != std::ssize(start))
+            return false;
+        const std::string_view text(start.data(), start.size());
+        if (text != "SQLite format 3\0"sv && !text.starts_with("\x18\xE2\x2D\0\0\0\0\0"sv))
+            return false;
+        descriptor = -1;
+        const std::scoped_lock lock(m_lock);
+        m_known.emplace(status.st_dev, status.st_ino);
+        m_hasAny = true;
+        return true;
+    }
+
+private:
+    std::atomic<bool> m_hasAny = false;
+    std::mutex m_lock;
+    std::set<std::pair<dev_t, ino_t>> m_known;
+};
+
+} // namespace
+
 FileError File::open(std::u16string_view path, std::uint32_t mode)
 {
     File file;
@@ -40,11 +87,15 @@ FileError File::open(std::u16string_view path, std::uint32_t mode)
     const bool writes = (mode & (access::write | access::readWrite | access::create)) != 0;
     if (FileError error = nativePath(path, writes ? PathUse::write : PathUse::read, native); error.failed())
         return error;
+    if (DatabaseFiles::get().isKnown(native.c_str()))
+        return {FileCause::sharingViolation};
     if (FileError error = openExisting(native, mode, file.m_descriptor); error.failed())
         return error;
     struct stat status { };
     if (fstat(file.m_descriptor, &status) == 0 && S_ISDIR(status.st_mode))
         return {FileCause::accessDenied};
+    if (DatabaseFiles::get().keep(file.m_descriptor, status))
+        return {FileCause::sharingViolation};
     if (FileError error = takeShareLocks(file.m_descriptor, mode); error.failed())
         return error;
     // Only now is it sure that nobody objects.

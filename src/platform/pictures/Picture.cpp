@@ -278,8 +278,8 @@ std::shared_ptr<const Bitmap> Picture::getBitmap() const
         auto decoded = std::make_shared<Bitmap>(m_content->metafile
                 ? drawAsBitmap(*m_content->metafile)
                 : decode(m_content->format, *m_content->bytes, Decode::pixels).value_or(Bitmap()));
-        // A cancel says nothing about the picture, nor does a lack of memory, which decoders don't tell from damage. A
-        // logo may stay for all later reports, and is quickly tried again.
+        // A cancel says nothing about the picture, nor does a decoder that couldn't be loaded. A logo may stay for all
+        // later reports, and is quickly tried again.
         if (decoded->isEmpty() && (DecodingLimit::isCancelled() || pixels <= mostLogoPixels))
             return nullptr;
         if (decoded->jpeg)

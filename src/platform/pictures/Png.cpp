@@ -189,8 +189,6 @@ std::optional<IndexedPixels> indexPixels(std::span<const std::uint32_t> pixels)
 
 std::vector<std::byte> encodePng(const Bitmap& bitmap)
 {
-    if (bitmap.isEmpty())
-        return {};
     constexpr std::uint32_t opaque = 0xFF000000;
     if (bitmap.isEmpty())
         return {};

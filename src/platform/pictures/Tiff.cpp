@@ -2,6 +2,8 @@
 #include "platform/pictures/PictureLimits.h"
 #include "platform/system/Library.h"
 
+#include <cerrno>
+
 #include <tiffio.h>
 
 namespace plat {
@@ -150,6 +152,14 @@ static void transpose(Bitmap& bitmap, std::uint16_t orientation)
     }
 }
 
+// libtiff doesn't tell a lack of memory from damage, but leaves the system's error as it was.
+static std::nullopt_t refuseTiff()
+{
+    if (errno == ENOMEM)
+        throw std::bad_alloc();
+    return std::nullopt;
+}
+
 std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
 {
     const TiffLibrary* const library = findTiff();
@@ -157,16 +167,17 @@ std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
         return std::nullopt;
     const TiffLibrary& tiff = *library;
     TiffSource source {bytes};
+    errno = 0;
     const TiffFile file = openTiff(tiff, source);
     std::uint32_t width = 0;
     std::uint32_t height = 0;
     if (!file || !tiff.getField(file.get(), TIFFTAG_IMAGEWIDTH, &width)
         || !tiff.getField(file.get(), TIFFTAG_IMAGELENGTH, &height))
-        return std::nullopt;
+        return refuseTiff();
     // A blank row of a fax takes one bit.
     if (!canHoldPicture(bytes.size(), width, height, isFax(tiff, file.get()) ? 8 * std::size_t {width} : 8 * 1032)
         || !holdsAllParts(tiff, file.get(), bytes.size()))
-        return std::nullopt;
+        return refuseTiff();
 
     Bitmap result {.width = static_cast<std::int32_t>(width), .height = static_cast<std::int32_t>(height)};
     std::uint16_t unit = RESUNIT_INCH;
@@ -191,7 +202,7 @@ std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
     result.pixels.resize(static_cast<std::size_t>(width) * height);
     const int wanted = isTransposed(orientation) ? orientation : ORIENTATION_TOPLEFT;
     if (!tiff.readPixels(file.get(), width, height, result.pixels.data(), wanted, 1))
-        return std::nullopt;
+        return refuseTiff();
     if (isTransposed(orientation))
         transpose(result, orientation);
     for (std::uint32_t& pixel : result.pixels) {

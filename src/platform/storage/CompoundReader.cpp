@@ -137,7 +137,8 @@ std::shared_ptr<FileBytes> CompoundReader::locate(std::uint32_t sector, std::uin
 {
     Pieces pieces;
     std::uint64_t start = 0;
-    const bool sound = m_table.follow(sector, (length + m_sectorSize - 1) / m_sectorSize, [&](std::uint32_t next) {
+    const std::uint64_t count = length / m_sectorSize + (length % m_sectorSize != 0 ? 1 : 0); // for any length
+    const bool sound = m_table.follow(sector, count, [&](std::uint32_t next) {
         addSector(pieces, start, positionOf(next));
         start += m_sectorSize;
     });

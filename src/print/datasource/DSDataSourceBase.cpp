@@ -177,7 +177,15 @@ bool DSDataSourceBase::isCancelled() const
 {
     const DSDataSourceBase& reader = getReader();
     return reader.m_isCancelled.load(std::memory_order_relaxed)
-        || (m_isInSubreport && m_mainManager.m_areSubreportsCancelled.load(std::memory_order_relaxed));
+        || (m_isInSubreport && m_mainManager.m_areSubreportsCancelled.load(std::memory_order_relaxed))
+        || isSaveCancelled();
+}
+
+// A save may read several data sources, none of which is known to whoever cancels it.
+bool DSDataSourceBase::isSaveCancelled() const
+{
+    const RDReportDocument& main = m_mainManager.m_document;
+    return main.isJobCancelled.load(std::memory_order_relaxed) && main.isSavingData();
 }
 
 void DSDataSourceBase::setCancelled(bool isCancelled, Subreports subreports)
@@ -223,7 +231,7 @@ bool DSDataSourceBase::checkForInterruption(Poll poll)
 // Returns whether the cancel stays in force.
 bool DSDataSourceBase::handleCancel()
 {
-    if (hasRecords() || (m_isInSubreport && m_mainManager.m_areSubreportsCancelled))
+    if (hasRecords() || (m_isInSubreport && m_mainManager.m_areSubreportsCancelled) || isSaveCancelled())
         return true;
     if (needsTwoPasses()) {
         if (std::exchange(m_hasAskedAboutPartialData, true))

@@ -213,6 +213,7 @@ private:
         std::vector<Run> runs;
     };
 
+    bool isSaveCancelled() const;
     bool handleCancel();
     void attach(DSDataSourceBase&, std::uint16_t formattingRun);
     void detach(DSDataSourceBase&);

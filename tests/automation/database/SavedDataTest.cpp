@@ -1,9 +1,11 @@
 // What a report file holds of the data of its last run: all of it, or nothing.
 
 #include "lumo/Host.h"
+#include "messages/ktlib.h"
 #include "platform/storage/SampleStorage.h"
 
 #include <random>
+#include <thread>
 
 namespace {
 
@@ -71,6 +73,40 @@ TEST_F(DataInFile, isGoneWhenItWasDiscarded)
     EXPECT_EQ(saveAndListStreams(), withoutData);
     exportPage();
     EXPECT_THAT(saveAndListStreams(), Not(testing::Contains("\5SummaryInformation 0")));
+}
+
+TEST_F(DataInFile, isNotWaitedForAfterACancel)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    data.run("create view busy as select 1 as n");
+    const Late inner = details()(u"AddSubreportObject", u"Busy", 3200, 0)(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"busy");
+    const Late formula = inner(u"FormulaFields")(u"Add", u"Slow", u"{busy.n}");
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{@Slow}", 0, 0);
+    auto cancelSaving = [&](const char* view) {
+        data.run("drop view busy; create view busy as select 1 as n");
+        report(u"DiscardSavedData");
+        report(u"ReadRecords"); // those of the subreport are missing
+        data.run((std::string("drop view busy; create view busy as ") + view).c_str());
+        const Ref<IReport> direct = report.as<IReport>();
+        const std::jthread canceller([&](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                std::this_thread::sleep_for(std::chrono::milliseconds {100});
+                EXPECT_EQ(direct->CancelPrinting(), plat::S_OK);
+            }
+        });
+        return report.tryCall(u"SaveAs", text(path), vxDefaultFileFormat);
+    };
+    formula.put(u"Text",
+        u"option loop 2000000000; stringVar s := ReplicateString('a', 60000); numberVar n; while true do n := n + "
+        u"Length(Replace(s, 'a', 'b')); n + {busy.n}");
+    EXPECT_EQ(cancelSaving("select 1 as n"), resultOf(codes::userCancelled));
+    formula.put(u"Text", u"{busy.n}");
+    EXPECT_EQ(cancelSaving("with recursive c(i) as (select 1 union all select i + 1 from c) select max(i) as n from c"),
+        resultOf(codes::userCancelled));
+    data.run("drop view busy; create view busy as select 1 as n");
+    EXPECT_EQ(save(), "");
 }
 
 TEST_F(DataInFile, isCompletedBySaving)

@@ -5,6 +5,7 @@
 #include "platform/files/ScratchFolder.h"
 #include "platform/files/Text.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -148,4 +149,31 @@ TEST(File, temporaryFilesBelongToTheUserAlone)
     EXPECT_EQ(status.permissions, 0600);
     EXPECT_EQ(causeOfOpening(first.getPath(), access::read), FileCause::sharingViolation);
     EXPECT_TRUE(tempFolder().ends_with(u'/'));
+}
+
+// The system releases a process's locks on a file when it closes any descriptor of the file.
+TEST(File, leavesTheLocksOfDatabases)
+{
+    ScratchFolder folder;
+    const struct {
+        const char16_t* name;
+        std::string_view start;
+    } cases[] = {{u"a.db", {"SQLite format 3", 16}}, {u"a.db-shm", {"\x18\xE2\x2D\0\0\0\0\0", 8}}};
+    for (const auto& [name, start] : cases) {
+        const std::string path = toUtf8(folder / name);
+        ASSERT_FALSE(replaceFile(folder / name, std::string(start) + std::string(100, 'x')).failed());
+        ASSERT_EQ(symlink(path.c_str(), (path + "-symbolic").c_str()), 0);
+        ASSERT_EQ(link(path.c_str(), (path + "-hard").c_str()), 0);
+        const int database = open(path.c_str(), O_RDWR | O_CLOEXEC);
+        struct flock lock { };
+        lock.l_type = F_WRLCK;
+        ASSERT_EQ(fcntl(database, F_SETLK, &lock), 0);
+        for (const char* ending : {"-hard", "-symbolic", ""}) {
+            std::string content;
+            EXPECT_EQ(readFile(fromUtf8(path + ending), content).cause, FileCause::sharingViolation) << ending;
+        }
+        EXPECT_EQ(fcntl(database, F_OFD_GETLK, &lock), 0);
+        EXPECT_EQ(lock.l_type, F_WRLCK) << "the lock is gone";
+        close(database);
+    }
 }

@@ -10,7 +10,12 @@
 #include "platform/pictures/PictureFiles.h"
 #include "platform/pictures/StandardPicture.h"
 
+#include <fstream>
 #include <random>
+
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace plat {
 namespace {
@@ -101,15 +106,22 @@ TEST(Picture, readsSixteenBitPngs)
     }
 }
 
-// A grey picture whose stored rows are the bytes "abc" and "def".
-std::vector<std::byte> makeTiff(std::uint32_t orientation)
+// A grey picture whose stored rows are the bytes "abc" and "def", unless others are given as PackBits.
+std::vector<std::byte> makeTiff(std::uint32_t orientation, Size size = {3, 2}, const std::string& packed = "")
 {
-    enum : std::uint16_t { width = 256, height, bits, photometric = 262, start = 273, orientationTag, length = 279 };
+    enum : std::uint16_t { width = 256, height, bits, compression, photometric = 262, start = 273, orientationTag };
+    constexpr std::uint16_t length = 279;
+    constexpr std::uint32_t packBits = 32773;
     constexpr std::uint16_t longType = 4;
-    const std::pair<std::uint16_t, std::uint32_t> tags[] = {
-        {width, 3}, {height, 2}, {bits, 8}, {photometric, 1}, {start, 8}, {orientationTag, orientation}, {length, 6}};
+    const std::string content = packed.empty() ? "abcdef" : packed;
+    const auto contentSize = static_cast<std::uint32_t>(content.size());
+    const std::pair<std::uint16_t, std::uint32_t> tags[] = {{width, size.width}, {height, size.height}, {bits, 8},
+        {compression, packed.empty() ? 1 : packBits}, {photometric, 1}, {start, 8}, {orientationTag, orientation},
+        {length, contentSize}};
     ByteWriter file;
-    file.writeBytes(std::as_bytes(std::span("II*\0\x0E\0\0\0abcdef", 14)));
+    file.writeBytes(std::as_bytes(std::span("II*", 4)));
+    file.write(8 + contentSize);
+    file.writeBytes(std::as_bytes(std::span(content)));
     file.write(static_cast<std::uint16_t>(std::size(tags)));
     for (auto [tag, value] : tags) {
         file.write(tag);
@@ -137,6 +149,41 @@ TEST(Picture, turnsTiffsUpright)
         EXPECT_EQ(rows, shown[orientation - 1]);
         EXPECT_EQ(picture->getSizeInTwips(), (orientation < 5 ? Size {45, 30} : Size {30, 45}));
     }
+}
+
+// Otherwise the page would lack the picture, and nobody would know.
+TEST(Picture, isntDamagedWhenThereIsNoMemoryForIt)
+{
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+    GTEST_SKIP() << "The sanitizers end the process, too.";
+#endif
+    constexpr Size size {4096, 2048};
+    std::string packed;
+    for (int i = 0; i < size.width * size.height / 128; ++i)
+        packed += std::string("\x81\0", 2); // 128 zeros
+    const std::shared_ptr<const Picture> picture = Picture::load(makeTiff(1, size, packed));
+    ASSERT_TRUE(picture);
+    const pid_t child = fork();
+    ASSERT_GE(child, 0);
+    if (child == 0) {
+        rlim_t pages = 0;
+        std::ifstream statistics("/proc/self/statm");
+        for (int column = 0; column < 6; ++column) // the last one is what the limit is about
+            statistics >> pages;
+        constexpr rlim_t bitmap = 4 * size.width * size.height;
+        const rlim_t most = pages * static_cast<rlim_t>(getpagesize()) + bitmap + bitmap / 8; // too little for libtiff
+        const rlimit limit {most, most};
+        setrlimit(RLIMIT_DATA, &limit);
+        try {
+            (void)picture->getBitmap();
+        } catch (const std::bad_alloc&) {
+            _exit(EXIT_SUCCESS);
+        }
+        _exit(EXIT_FAILURE);
+    }
+    int status = -1;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
 }
 
 TEST(Picture, survivesDamage)

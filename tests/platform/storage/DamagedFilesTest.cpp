@@ -132,6 +132,37 @@ TEST(DamagedFiles, aCopyIsNoLongerThanTheFileBecauseAStreamClaimsIt)
     }
 }
 
+// Rounded up to whole sectors, such a length is more than 64 bits hold.
+TEST(DamagedFiles, aStreamCantClaimAlmostAllNumbers)
+{
+    constexpr std::size_t smallSector = 512;
+    constexpr std::size_t largeSector = 4096;
+    constexpr std::size_t placeOfVersion = 26;
+    constexpr std::size_t placeOfSectorShift = 30;
+    constexpr std::size_t placeOfSize = 120;
+    constexpr std::uint64_t claimed = -std::uint64_t {4000};
+    ScratchFolder folder;
+    const std::u16string path = folder / u"sample.rpt";
+    writeSample(path, {{"Contents", sampleBytes(5000)}, {"Other", sampleBytes(5000)}});
+    std::string small;
+    ASSERT_FALSE(readFile(path, small).failed());
+    small.replace(small.find(std::string("C\0o\0n\0t\0e\0", 10)) + placeOfSize, sizeof claimed,
+        reinterpret_cast<const char*>(&claimed), sizeof claimed);
+    std::string whole;
+    for (std::size_t sector = 0; sector < small.size(); sector += smallSector)
+        whole += small.substr(sector, smallSector) + std::string(largeSector - smallSector, '\0');
+    whole[placeOfVersion] = 4;
+    whole[placeOfSectorShift] = std::countr_zero(largeSector);
+    Ref<IStorage> storage;
+    ASSERT_EQ(storageFromBytes(std::as_bytes(std::span(whole)), storage), S_OK);
+    std::size_t written = 0;
+    const HResult result = writeCompoundFile(*storage, [&](const void*, std::size_t count) {
+        written += count;
+        return written > whole.size() ? STG_E_MEDIUMFULL : S_OK;
+    });
+    EXPECT_EQ(result, STG_E_DOCFILECORRUPT);
+}
+
 TEST(DamagedFiles, emptySummaryHasNoProperties)
 {
     Ref<IStorage> storage;

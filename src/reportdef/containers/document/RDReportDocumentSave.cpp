@@ -67,9 +67,12 @@ KTCode RDReportDocument::completeSavedData()
         (keptRecords && keptRecords->outlastFailedRun) || (isOutdated.succeeded() && hasSavedData());
     const KTResult<bool> isComplete =
         isOutdated.succeeded() ? ensureCompleteData(isPromised, *isOutdated) : KTResult<bool>(isOutdated.code());
-    if (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled))
+    const bool lacksData = isComplete.failed() || !*isComplete;
+    if (lacksData
+        && (m_definition->isCancelled()
+            || (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled))))
         return KTRStoreError(codes::userCancelled);
-    m_omitsData = isComplete.failed() || !*isComplete;
+    m_omitsData = lacksData;
     if (m_omitsData && isPromised)
         return KTRStoreError(codes::savedDataIncomplete, isComplete.code());
     if (isComplete.failed())
