@@ -151,6 +151,8 @@ RDExportSettings::Cancellable::Cancellable(RDExportSettings& job)
     m_job->m_isCancelled = m_job->m_document.getMainReport().isJobCancelled = false;
     runningJobs::add(m_job->m_document, *m_job);
     m_job->setJobThread(plat::currentThreadId());
+    if (plat::HostCall::isLimited()) // by a cancel that came earlier in this call of the host
+        m_job->cancel();
 }
 
 RDExportSettings::Cancellable::~Cancellable()

@@ -105,6 +105,7 @@ void Proxy::cancelPrinting()
     const plat::ServerWaitLimit ownLimit(plat::patienceAfterCancel);
     plat::HostCall::limitWaits(m_thread, &main, plat::patienceAfterCancel);
     DBDatabaseDefinition::of(main.getDefinition()).requestCancel();
+    (void)runningJobs::cancel(main); // The call may have begun a job meanwhile.
 }
 
 KTResult<bool> Proxy::getNeedUpdatePages() const

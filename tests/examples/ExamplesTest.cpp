@@ -101,7 +101,7 @@ TEST_F(Examples, badInputIsNamedAndChangesNothing)
         const char* message;
     } cases[] = {
         {"render missing.rpt out.pdf", "missing.rpt", "not found"},
-        {"render sales.db out.pdf", "sales.db", "Invalid TLV record."},
+        {"render sales.db out.pdf", "sales.db", "Access denied."},
         {"render sales.rpt out.pdf --selection '{sales.none} = 1'", "{sales.none}", "field name is not known"},
         {"render sales.rpt out.pdf --param Colour=red", "Colour", "no parameter"},
         {"render sales.rpt missing/out.pdf", "missing/out.pdf", "Failed to export the report."},

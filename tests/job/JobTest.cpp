@@ -1,4 +1,5 @@
 #include "lumo/Host.h"
+#include "main/ScratchSettings.h"
 #include "messages/output.h"
 #include "platform/com/SafeArray.h"
 #include "platform/system/UserInterface.h"
@@ -170,6 +171,72 @@ TEST_F(Job, aCancelReachesAFormulaThatWouldRunForHours)
     EXPECT_EQ(report.invoke(u"Export", CallKind::method, {false}).error, "");
     EXPECT_EQ(progress(), vxPrintingCancelled);
     isDone = true;
+}
+
+TEST_F(Job, aCancelAlsoEndsCallsThatReadWithoutAJob)
+{
+    constexpr std::u16string_view endless =
+        u"option loop 2000000000; BeforeReadingRecords; stringVar s := ReplicateString('a', 60000); numberVar n; "
+        u"while true do n := n + Length(Replace(s, 'a', 'b')); n";
+    data.run("create view busy as select 1 as n");
+    const Late subreport = details()(u"AddSubreportObject", u"sub", 0, 0)(u"OpenSubreport");
+    subreport(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"busy");
+    subreport(u"Sections")[u"D"](u"AddFieldObject", u"{busy.n}", 0, 0);
+    const Late formula = report(u"FormulaFields")(u"Add", u"Busy", u"1");
+    addField(u"{@Busy}");
+    auto save = [&] { EXPECT_NE(report.invoke(u"SaveAs", CallKind::method, {text(folder / "a.rpt"), 0}).error, ""); };
+    const struct {
+        const char* what;
+        std::function<void()> prepare;
+        std::function<void()> ask;
+    } ways[] = {
+        {"a subreport's query while saving",
+            [&] {
+                data.run("drop view busy; create view busy as with recursive c(i) as (select 1 union all select i + 1"
+                         " from c) select max(i) as n from c");
+            },
+            save},
+        {"a formula while saving", [&] { formula.put(u"Text", endless); }, save},
+        {"a formula for the query",
+            [&] {
+                formula.put(u"Text", endless);
+                report.put(u"RecordSelectionFormula", u"{orders.id} > {@Busy}");
+            },
+            [&] { report.tryCall(u"SQLQueryString"); }},
+    };
+    const Ref<IReport> direct = report.as<IReport>();
+    for (const auto& [what, prepare, ask] : ways) {
+        SCOPED_TRACE(what);
+        report(u"ReadRecords");
+        prepare();
+        {
+            const std::jthread canceller([&](const std::stop_token& stop) {
+                while (!stop.stop_requested()) {
+                    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                    EXPECT_EQ(direct->CancelPrinting(), plat::S_OK);
+                }
+            });
+            ask();
+        }
+        formula.put(u"Text", u"1");
+        data.run("drop view busy; create view busy as select 1 as n");
+    }
+    report(u"Export", false);
+    EXPECT_EQ(progress(), vxPrintingCompleted);
+}
+
+TEST_F(Job, aCancelWithoutAJobDoesNotEndTheNextCall)
+{
+    const ScratchSettings settings("[DatabaseOptions]\nVerifyStoredProceduresOnFirstRefresh=Yes\n");
+    report = application(u"NewReport");
+    const Late database = report(u"Database");
+    database(u"AddADOCommand", data.getConnectionText().view(), u"select name from customers");
+    addField(u"{ado.name}");
+    data.run("drop table customers; create table customers (name varchar(60));"
+             "insert into customers values ('A name that takes more than twenty characters')");
+    report(u"CancelPrinting");
+    report(u"SQLQueryString"); // compares the columns with those of the report
+    EXPECT_THAT(print(), HasSubstr("characters"));
 }
 
 TEST_F(Job, aViewKeepsTheRecordsOfItsCancelledReadingUntilTheNextJob)

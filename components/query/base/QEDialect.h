@@ -54,6 +54,10 @@ struct QEDialect {
     // without regard to letter case. Empty: it has none, and texts are sorted and grouped here.
     KTString exactCollation;
     KTString caselessCollation;
+    // Of texts that differ only in letter case, a minimum and a maximum are both the one with the smallest codes. These
+    // order them so.
+    KTString caselessMinimumCollation;
+    KTString caselessMaximumCollation;
     // Without such a collation: whether "=" distinguishes all texts that the engine does with KTCase::exact.
     bool comparesTextsExactly = false;
     // If it doesn't: a function whose results are equal only for texts with the same bytes. It may be empty.

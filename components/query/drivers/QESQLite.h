@@ -170,5 +170,7 @@ std::string QESQLiteDeclaration(const QEColumnInfo&); // the inverse of QESQLite
 // --- The engine's order of texts as collations, and functions that bring dates into one form.
 inline constexpr char QESQLiteExactCollation[] = "kt_text";
 inline constexpr char QESQLiteCaselessCollation[] = "kt_text_nocase";
+inline constexpr char QESQLiteMinimumCollation[] = "kt_text_minimum";
+inline constexpr char QESQLiteMaximumCollation[] = "kt_text_maximum";
 int QESQLiteAddFunctions(sqlite3*); // SQLite's result code
 std::optional<QEMoment> QESQLiteMoment(double number, QEType); // a Julian day or seconds since 1970

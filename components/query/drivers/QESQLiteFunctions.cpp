@@ -71,6 +71,17 @@ try {
     return 0;
 }
 
+// Texts that differ only in case have the same order in UTF-8 and UTF-16.
+template <int sign>
+static int collateExtremes(void* data, int sizeA, const void* bytesA, int sizeB, const void* bytesB)
+{
+    if (const int order = collate<KTCase::ignore>(data, sizeA, bytesA, sizeB, bytesB); order != 0)
+        return order;
+    const std::string_view a(static_cast<const char*>(bytesA), static_cast<std::size_t>(sizeA));
+    const std::string_view b(static_cast<const char*>(bytesB), static_cast<std::size_t>(sizeB));
+    return sign * withoutEndBlanks(a).compare(withoutEndBlanks(b));
+}
+
 // --- Dates and times
 
 std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
@@ -322,6 +333,8 @@ int QESQLiteAddFunctions(sqlite3* database)
     } collations[] = {
         {QESQLiteExactCollation, collate<KTCase::exact>},
         {QESQLiteCaselessCollation, collate<KTCase::ignore>},
+        {QESQLiteMinimumCollation, collateExtremes<1>},
+        {QESQLiteMaximumCollation, collateExtremes<-1>},
     };
     static constexpr Function functions[] = {
         {"kt_date", 1, normalizeMoment<QEType::date>},

@@ -173,7 +173,7 @@ void QESelectWriter::writeField(const QEField& field)
     }
 }
 
-void QESelectWriter::writeComparable(const QEField& field)
+void QESelectWriter::writeComparable(const QEField& field, const KTString& collation)
 {
     if (QEFieldAs<QESummary>(&field) || isMadeText(field))
         return writeField(field);
@@ -182,17 +182,17 @@ void QESelectWriter::writeComparable(const QEField& field)
         m_out << function << u"(";
         writeField(field);
         m_out << u")";
-    } else if (isText(field) && getCollation().isEmpty()) {
+    } else if (isText(field) && collation.isEmpty()) {
         m_out << u"RTRIM(";
         writeField(field);
         m_out << u")";
     } else if (isText(field) && findLoaded(field)) { // in the form of the scratch table's index
         writeField(field);
-        m_out << u" COLLATE " << getCollation();
+        m_out << u" COLLATE " << collation;
     } else if (isText(field)) { // Some columns for texts keep those that read as numbers as such.
         m_out << u"CAST(";
         writeField(field);
-        m_out << u" AS TEXT) COLLATE " << getCollation();
+        m_out << u" AS TEXT) COLLATE " << collation;
     } else {
         writeField(field);
     }
@@ -201,11 +201,13 @@ void QESelectWriter::writeComparable(const QEField& field)
 void QESelectWriter::writeSummary(const QESummary& summary)
 {
     const QEField& field = summary.getSummarized();
-    auto write = [&](std::u16string_view function) {
+    auto writeWith = [&](const KTString& collation, std::u16string_view function) {
         m_out << function;
-        mayBeUnreadable(field) ? writeReadable(field) : writeComparable(field);
+        mayBeUnreadable(field) ? writeReadable(field) : writeComparable(field, collation);
         m_out << u")";
     };
+    auto write = [&](std::u16string_view function) { writeWith(getCollation(), function); };
+    const bool isExact = m_query.getOptions().textCase == KTCase::exact;
     // Their texts are what the engine reads.
     auto writeNumber = [&](std::u16string_view function) {
         if (!m_dialect.hasShortSums || field.getType() != QEType::number)
@@ -224,9 +226,9 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     case QEAggregate::average:
         return writeNumber(u"AVG(1.0 * "); // Some databases give whole numbers for whole numbers.
     case QEAggregate::maximum:
-        return write(u"MAX(");
+        return writeWith(isExact ? getCollation() : m_dialect.caselessMaximumCollation, u"MAX(");
     case QEAggregate::minimum:
-        return write(u"MIN(");
+        return writeWith(isExact ? getCollation() : m_dialect.caselessMinimumCollation, u"MIN(");
     case QEAggregate::count:
         return write(u"COUNT(");
     case QEAggregate::distinctCount:

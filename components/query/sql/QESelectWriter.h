@@ -76,7 +76,8 @@ private:
     const KTString& getFunction(Match) const;
     bool isMadeText(const QEField& field) const { return field.isMadeText() && m_loaded.empty(); }
     bool canCompare(const QEField&, Rule) const;
-    void writeComparable(const QEField&); // in a form that compares by the engine's rules
+    void writeComparable(const QEField& field) { writeComparable(field, getCollation()); }
+    void writeComparable(const QEField&, const KTString& collation); // in a form that compares by the engine's rules
     void writeSummary(const QESummary&);
     void writeResult(const QEField&);
     // Whether the column may hold dates or times that the engine reads as null.

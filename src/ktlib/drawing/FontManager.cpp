@@ -73,14 +73,6 @@ LogicalFont* FontManager::findFont(plat::IFont& object)
     return findFont(description);
 }
 
-void FontManager::lookForKana(std::u16string_view text)
-{
-    auto isKana = [](char16_t unit) {
-        return (unit >= 0x3041 && unit <= 0x30FE) || (unit >= 0xFF66 && unit <= 0xFF9D);
-    };
-    m_isJapanese = m_isJapanese || std::ranges::any_of(text, isKana);
-}
-
 KTCode FontManager::storeFont(KTRecordArchive& archive, const LogicalFont* font)
 {
     const KTFontDesc none;

@@ -19,11 +19,6 @@ public:
         std::uint32_t style, std::int32_t weight);
     LogicalFont* findFont(plat::IFont&); // returns null when the object's properties can't be read
 
-    // Whether Chinese characters are drawn as Japan writes them. Kana in any text decides that for the whole report,
-    // since many names have none.
-    bool isJapanese() const { return m_isJapanese; }
-    void lookForKana(std::u16string_view text);
-
     // A font is a separate record between the caller's records. A null font can be stored too.
     KTCode storeFont(KTRecordArchive&, const LogicalFont*);
     KTCode loadFont(KTRecordArchive&, LogicalFont*& out);
@@ -37,7 +32,6 @@ private:
         }
     };
     std::unordered_map<KTFontDesc, std::unique_ptr<LogicalFont>, Hash> m_fonts;
-    bool m_isJapanese = false;
 };
 
 // Returns each installed face once.

@@ -88,14 +88,14 @@ FileError File::open(std::u16string_view path, std::uint32_t mode)
     if (FileError error = nativePath(path, writes ? PathUse::write : PathUse::read, native); error.failed())
         return error;
     if (DatabaseFiles::get().isKnown(native.c_str()))
-        return {FileCause::sharingViolation};
+        return {FileCause::accessDenied};
     if (FileError error = openExisting(native, mode, file.m_descriptor); error.failed())
         return error;
     struct stat status { };
     if (fstat(file.m_descriptor, &status) == 0 && S_ISDIR(status.st_mode))
         return {FileCause::accessDenied};
     if (DatabaseFiles::get().keep(file.m_descriptor, status))
-        return {FileCause::sharingViolation};
+        return {FileCause::accessDenied};
     if (FileError error = takeShareLocks(file.m_descriptor, mode); error.failed())
         return error;
     // Only now is it sure that nobody objects.

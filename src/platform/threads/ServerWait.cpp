@@ -386,6 +386,14 @@ void HostCall::end()
     callingThread.isLimited = false;
 }
 
+bool HostCall::isLimited()
+{
+    if (!callingThread.isLimited)
+        return false;
+    const std::scoped_lock lock(getCallingThreads().mutex); // It may be set only while the reports are compared.
+    return callingThread.limit.has_value();
+}
+
 void HostCall::limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience)
 {
     const std::scoped_lock lock(getCallingThreads().mutex);

@@ -58,6 +58,7 @@ public:
     // If the thread is making a call for that report, this limits all its waits until that call ends. It may be used
     // from any thread.
     static void limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience);
+    static bool isLimited(); // whether that holds for the present call of this thread, which should end soon
 };
 
 // How long a server may stay silent after a cancel.

@@ -2,7 +2,6 @@
 
 #include "print/datasource/DSDataSource.h"
 
-#include "ktlib/drawing/FontManager.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/datasource.h"
 #include "messages/ktlib.h"
@@ -15,7 +14,9 @@
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/reportobj/RDTextObject.h"
 
 DSDataSource::DSDataSource(
     DataSourceManager& manager, const DSDataSet& dataSet, const DSDataSourceParameters& parameters)
@@ -140,22 +141,7 @@ KTCode DSDataSource::readStoredParts(SRRecord& record)
     std::optional<SRRow> row = m_data.view.mapPosition(record.getViewPosition());
     if (!row || !m_data.records)
         return noteDamage(KTRStoreError(codes::getRecordFailed));
-    TRY(noteDamage(m_data.records->readRecord(*row, record)));
-    if (m_data.source == DSReadData::Source::file)
-        lookForKana(record);
-    return success;
-}
-
-void DSDataSource::lookForKana(SRRecord& record)
-{
-    FontManager& fonts = m_definition->getDefinition().getFontManager();
-    if (fonts.isJapanese())
-        return;
-    const std::byte* part = record.getPart(SRPart::database).data();
-    for (const DSFieldPlace& place : record.getLayout().getPlaces(SRPart::database)) {
-        if (place.type == RDValueType::string && isBitSet(part, place.number) && !record.findLongValue(place))
-            fonts.lookForKana(textOfValue(part + place.offset));
-    }
+    return noteDamage(m_data.records->readRecord(*row, record));
 }
 
 // Saved records that can't be read fail this run. The next one reads the database again, unless it was only that
@@ -200,6 +186,49 @@ KTResult<const void*> DSDataSource::evaluateFormula(
         return DSFormulaContexts::evaluateIn(*context, formula);
     const DSRecordVisit visit(m_contexts.getVisitingContext(), &record);
     return DSFormulaContexts::evaluateIn(m_contexts.getVisitingContext(), formula);
+}
+
+// --- Japanese texts
+
+static bool containsKana(std::u16string_view text)
+{
+    return std::ranges::any_of(
+        text, [](char16_t unit) { return (unit >= 0x3041 && unit <= 0x30FE) || (unit >= 0xFF66 && unit <= 0xFF9D); });
+}
+
+static bool containsKana(const RDReportDefinition& report)
+{
+    auto inText = [](const RDTextObject* text) { return containsKana(text->getText()); };
+    auto inFormula = [](const RDFormulaFieldDefinition* formula) { return containsKana(formula->getText()); };
+    auto inSubreport = [](const RDReportDefinition* subreport) { return containsKana(*subreport); };
+    return std::ranges::any_of(report.getObjects<RDTextObject>(), inText)
+        || std::ranges::any_of(report.getFieldManager().getFields<RDFormulaFieldDefinition>(), inFormula)
+        || std::ranges::any_of(report.getSubreportDefinitions(), inSubreport);
+}
+
+KTResult<bool> DSDataSource::isJapanese()
+{
+    return containsKana(m_definition->getDefinition().getMainReport()) ? KTResult<bool>(true) : hasKana();
+}
+
+KTResult<bool> DSDataSource::hasKana()
+{
+    if (getParent())
+        return getParent()->getReader().hasKana();
+    if (!isStopped())
+        TRY(doFirstPass(getStatusSink(), readAhead));
+    const KTRef<SRRecord> record = SRRecord::create(*this);
+    for (std::uint32_t number = 0; number < std::min(m_data.recordsTotalled, readAhead); ++number) {
+        record->moveTo(number);
+        TRY(readStoredParts(*record));
+        const std::byte* part = record->getPart(SRPart::database).data();
+        for (const DSFieldPlace& place : record->getLayout().getPlaces(SRPart::database)) {
+            if (place.type == RDValueType::string && isBitSet(part, place.number) && !record->findLongValue(place)
+                && containsKana(textOfValue(part + place.offset)))
+                return true;
+        }
+    }
+    return false;
 }
 
 // --- Reading ahead

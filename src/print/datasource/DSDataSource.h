@@ -50,6 +50,10 @@ public:
     KTCode readUntilGroupIsComplete(std::uint16_t level, std::uint32_t number, DSStatusSink*);
     bool isReadingRows() const; // a query is open
     KTCode continueFirstPass(std::uint32_t recordCount); // for designers: reads so many more, or all in two passes
+    // Whether Chinese characters are drawn as Japan writes them. Kana anywhere in the report's texts and formulas or in
+    // the first records decides that, since many names have none.
+    KTResult<bool> isJapanese();
+    KTResult<bool> hasKana(); // in the records that are read before any page, whichever page is asked for
 
     // --- Changes of the report (DSDataSourceChanges.cpp)
     KTCode handleReportChanges(DSReportState&, const DSReportChanges&) override;
@@ -61,8 +65,6 @@ public:
     // --- Packing (DSDataSourcePacking.cpp). Only what is finished can be packed. The data source is then destroyed.
     bool canPack() const;
     std::unique_ptr<DSPackedDataSource> pack(std::shared_ptr<const DSPackedForm>& latestForm); // null if it can't
-
-    void lookForKana(SRRecord&); // in its columns; see FontManager::isJapanese
 
     // --- SRRecordSource
     const std::shared_ptr<const DSRecordLayout>& getRecordLayout() override { return m_form.layout; }

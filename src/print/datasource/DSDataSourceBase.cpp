@@ -1,7 +1,6 @@
 #include "print/datasource/DSDataSourceBase.h"
 
 #include "data/DBDatabaseDefinition.h"
-#include "ktlib/drawing/FontManager.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/module/KTAlert.h"
 #include "main/OptionGroups.h"
@@ -18,7 +17,6 @@
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/document/RDReportDocument.h"
-#include "reportdef/reportobj/RDTextObject.h"
 
 void DSDataSourceUse::set(DSDataSourceBase* source)
 {
@@ -328,21 +326,7 @@ void DSDataSourceBase::releaseSubreportDataSources(Release which, const RDReport
         manager->removeUnusedDataSources();
 }
 
-static void lookForKana(const RDReportDefinition& report, FontManager& fonts)
-{
-    for (const RDTextObject* text : report.getObjects<RDTextObject>())
-        fonts.lookForKana(text->getText());
-    for (const RDReportDefinition* subreport : report.getSubreportDefinitions())
-        lookForKana(*subreport, fonts);
-}
-
-void DSDataSourceBase::newFormattingRun()
-{
-    m_formattingRun = getReportDocument().nextSequenceNumber();
-    RDReportDefinition& report = getReportDocument().getDefinition();
-    if (FontManager& fonts = report.getFontManager(); !report.isSubreport() && !fonts.isJapanese())
-        lookForKana(report, fonts);
-}
+void DSDataSourceBase::newFormattingRun() { m_formattingRun = getReportDocument().nextSequenceNumber(); }
 
 // --- Triggered alerts
 

@@ -205,9 +205,6 @@ KTCode DSReadingPass::regenerateSavedRecords(DSStatusSink* sink, std::uint32_t s
 // Memos and pictures are fetched only for rows that are kept, unless a formula needs them earlier.
 KTCode DSReadingPass::takeRow()
 {
-    constexpr std::uint32_t firstRows = 1000, laterShare = 16; // all are alike, so looking at some later ones is enough
-    if (m_data.recordsRead <= firstRows || m_data.recordsRead % laterShare == 0)
-        m_source.lookForKana(*m_record);
     const bool readsMemoFirst = m_source.getReportState()->readsMemoFirst();
     if (readsMemoFirst)
         m_rows->fetchLongValues();

@@ -4,8 +4,10 @@
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "main/OptionGroups.h"
+#include "platform/drawing/ScriptText.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Thumbnail.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -56,6 +58,14 @@ void PFFormattedPage::finish(const DSReportDefinitionInterface& definition)
             section->tellObjectsHorizontalPage(m_horizontalPageCount, bodySize.width);
     }
     layoutSpans(definition);
+    for (const auto& section : m_sections) {
+        for (const PFObjectPtr& object : section->getObjects()) {
+            if (object->getInfo().kind != PFReportObjectInfo::Kind::inPlaceSubreport)
+                continue;
+            const auto* page = static_cast<const PFFormattedInPlaceSubReportObject&>(*object).getEmbeddedPage();
+            isJapanese = isJapanese || (page && page->isJapanese);
+        }
+    }
 }
 
 // Sections outside columns reach to the right edge of the last horizontal page, or of a subreport's frame, which only
@@ -103,6 +113,8 @@ void PFFormattedPage::drawPageInRect(KTPort& port, const TwipRect& rect, TwipPoi
         return !section.isEmptyMarker()
             && (isPageFooter || (section.y + offset.y <= rect.bottom && section.getBottom() + offset.y >= rect.top));
     };
+    if (!isEmbedded)
+        plat::drawJapaneseForms(isJapanese);
     port.save();
     port.getSurface().setBackground(false, port.getSurface().getState().background);
     for (const auto& section : m_sections) {

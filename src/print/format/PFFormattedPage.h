@@ -32,6 +32,7 @@ public:
     bool isTotalPageCountMissing = false;
     bool holdsDeferredObjects = false; // it ends early, at an object that has not been formatted
     bool includesFieldValues = false;
+    bool isJapanese = false; // it or a subreport on it; see DSDataSource::isJapanese
 
     // --- Content
     std::span<const std::unique_ptr<PFFormattedSection>> getSections() const { return m_sections; } // with markers

@@ -1,10 +1,8 @@
 #include "print/format/PFFormattedSection.h"
 
 #include "ktlib/base/KTError.h"
-#include "ktlib/drawing/FontManager.h"
 #include "ktlib/drawing/KTPort.h"
 #include "messages/pages.h"
-#include "platform/drawing/ScriptText.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -60,7 +58,6 @@ void PFFormattedSection::fillBackground(KTPort& port, TwipPoint offset) const
 
 void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
 {
-    plat::drawJapaneseForms(getDefinition().getReport()->getFontManager().isJapanese());
     const TwipPoint origin {x + offset.x, y + offset.y};
     auto sticksOut = [&](const PFObjectPtr& object) {
         const TwipRect rect = object->getBorderRect();

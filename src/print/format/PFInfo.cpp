@@ -92,6 +92,7 @@ void PFInfo::dependeeChanged(KTObject& sender, const KTChange& change)
 void PFInfo::discardPagesFrom(std::uint32_t pageNumber)
 {
     isPageCountSettled = false;
+    isJapanese.reset();
     if (pageNumber > 2)
         return m_pageStarts.removeFromPage(pageNumber);
     m_firstPageFlag = true;
@@ -132,6 +133,7 @@ bool PFInfo::makePreviewPicture()
 void PFInfo::reset(std::uint32_t pageNumber)
 {
     m_pageCache.discardFrom(pageNumber);
+    isJapanese.reset();
     if (pageNumber == 1 && !m_document.isPrintDateTimeFixed()) {
         KTDate date;
         KTTime time;

@@ -51,6 +51,7 @@ public:
     std::uint32_t getLastGenerationValue() const { return m_pageStarts.getLastGenerationValue(); } // records printed
     void discardPagesFrom(std::uint32_t pageNumber); // drops their starts
     bool isPageCountSettled = false; // the pages end where they do when they show the total
+    std::optional<bool> isJapanese; // see DSDataSource::isJapanese; known when a page was formatted
 
     // --- Formatted pages. The lookups return null for a page that is not cached.
     PFPagePtr findCachedPage(std::uint32_t pageNumber) { return m_pageCache.getPage(pageNumber); }

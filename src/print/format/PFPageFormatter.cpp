@@ -4,7 +4,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
-#include "print/datasource/DSDataSourceBase.h"
+#include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
 #include "print/format/PFPageBuilder.h"
 #include "print/status/DSStatusSink.h"
@@ -159,6 +159,9 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
     }
     if (pass != Pass::count) {
         built->page->isTotalPageCountMissing = lacksTotal;
+        if (!m_info.isJapanese)
+            m_info.isJapanese = TRY(m_dataSource.getReader().isJapanese());
+        built->page->isJapanese |= *m_info.isJapanese;
         m_info.addCachedPage(std::move(built->page));
     }
     if (start->isFinal)

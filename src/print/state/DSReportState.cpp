@@ -109,7 +109,8 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
     }
     buildKeyLayout();
     std::vector<SectionFormulas> sectionFormulas = collectSectionFormulas();
-    changes.set(printTimeFormulaOrder, !changes[printTimeFormulas] && sectionFormulas != m_sectionFormulas);
+    const bool isOtherOrder = changes[printTimeFormulaOrder] || sectionFormulas != m_sectionFormulas;
+    changes.set(printTimeFormulaOrder, !changes[printTimeFormulas] && isOtherOrder);
     m_sectionFormulas = std::move(sectionFormulas);
     m_unreportedChanges = changes;
     deriveSettings();

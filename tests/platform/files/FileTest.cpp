@@ -170,7 +170,7 @@ TEST(File, leavesTheLocksOfDatabases)
         ASSERT_EQ(fcntl(database, F_SETLK, &lock), 0);
         for (const char* ending : {"-hard", "-symbolic", ""}) {
             std::string content;
-            EXPECT_EQ(readFile(fromUtf8(path + ending), content).cause, FileCause::sharingViolation) << ending;
+            EXPECT_EQ(readFile(fromUtf8(path + ending), content).cause, FileCause::accessDenied) << ending;
         }
         EXPECT_EQ(fcntl(database, F_OFD_GETLK, &lock), 0);
         EXPECT_EQ(lock.l_type, F_WRLCK) << "the lock is gone";

@@ -1,7 +1,6 @@
 // The pictures of a page, as packed bitmaps and enhanced metafiles.
 #include "print/format/encapsulation/PFEncapsulationPictures.h"
 
-#include "ktlib/drawing/FontManager.h"
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
 #include "main/OptionGroups.h"
@@ -13,6 +12,8 @@
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
+#include "print/datasource/DSDataSource.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/format/encapsulation/PFEncapsulationArchive.h"
 #include "print/format/objects/PFFormattedAnalysisObject.h"
 #include "print/format/objects/PFFormattedGraphicObject.h"
@@ -218,7 +219,7 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
 
 KTResult<std::vector<std::byte>> drawAnalysisObject(RDReportObject& designed, DSDataContext& context)
 {
-    plat::drawJapaneseForms(designed.getReport()->getFontManager().isJapanese());
+    plat::drawJapaneseForms(TRY(context.getDataSource()->getReader().isJapanese()));
     std::pmr::monotonic_buffer_resource memory;
     const PFReportObjectInfo info(designed);
     const PFObjectPtr formatted = TRY(PFFormattedReportObject::create(info, nullptr, memory));

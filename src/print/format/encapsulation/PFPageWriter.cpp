@@ -1,6 +1,5 @@
 #include "print/format/encapsulation/PFPageWriter.h"
 
-#include "ktlib/drawing/FontManager.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/output.h"
 #include "platform/drawing/ScriptText.h"
@@ -118,7 +117,7 @@ PageWriter::PageWriter(const PFFormattedPage& page, std::uint32_t horizontalPage
 
 KTResult<std::vector<std::byte>> PageWriter::write(const PFPageViewContext* view)
 {
-    plat::drawJapaneseForms(m_info.getDocument().getDefinition().getFontManager().isJapanese());
+    plat::drawJapaneseForms(m_page.isJapanese);
     const Part content = TRY(m_archive.writePart([&] {
         TRY(writeContent(m_page, m_reports.front(), 0));
         TRY(storePageMark(m_archive, PageRecordType::endOfPage));

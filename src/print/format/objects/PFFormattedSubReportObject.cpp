@@ -4,6 +4,7 @@
 #include "ktlib/drawing/KTPort.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
+#include "print/datasource/DSDataSource.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DSSubreportData.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -192,6 +193,8 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
         RDReportDocument::of(*m_subreport.getReport()->getDocument()), &request.context);
     PFBuiltPage built = TRY(PFPageBuilder(setup, *start).formatPage());
     m_page = std::move(built.page);
+    if (m_page && !request.isCountOnly)
+        m_page->isJapanese |= TRY(source->getReader().hasKana());
     if (!built.next)
         source->endReading();
     const bool hasSections = m_page && m_page->getContentHeight() > 0;
