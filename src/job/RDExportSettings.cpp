@@ -152,7 +152,7 @@ RDExportSettings::Cancellable::Cancellable(RDExportSettings& job)
     runningJobs::add(m_job->m_document, *m_job);
     m_job->setJobThread(plat::currentThreadId());
     if (plat::HostCall::isLimited()) // by a cancel that came earlier in this call of the host
-        m_job->cancel();
+        KTDoIfPossible([this] { m_job->cancel(); }); // An exception would leave the job registered.
 }
 
 RDExportSettings::Cancellable::~Cancellable()

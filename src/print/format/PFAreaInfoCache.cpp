@@ -350,7 +350,8 @@ static bool isPageCount(const RDFieldDefinition& field)
 
 static bool hasVariableHeight(const PFSectionInfo& section)
 {
-    return section.hasVariableObjects || !section.section.getDesignedOptions().getFormulas().isEmpty();
+    return section.hasVariableObjects || section.section.isSuppressIfBlank()
+        || !section.section.getDesignedOptions().getFormulas().isEmpty();
 }
 
 PFAreaInfo::PFAreaInfo(RDArea& definition)
@@ -369,6 +370,12 @@ PFAreaInfo::PFAreaInfo(RDArea& definition)
         usesRunningTotal = usesRunningTotal || isA<RDRunningTotalFieldDefinition>(*field);
         dependsOnPageCount = dependsOnPageCount || isPageCount(*field);
     }
+    computesWithPageCount = dependsOnPageCount && std::ranges::any_of(visit.fields, [](const RDFieldDefinition* field) {
+        const auto* formula = castTo<RDFormulaFieldDefinitionBase>(field);
+        return formula && std::ranges::any_of(formula->getReferencedFields(), [](const RDFieldDefinition* used) {
+            return isPageCount(*used);
+        });
+    });
     // A page footer has its height reserved.
     const bool isPageFooter = area.getKind() == RDAreaPairKind::page && !area.isHeader();
     dependsOnPageCount = dependsOnPageCount && !isPageFooter

@@ -133,6 +133,7 @@ struct PFAreaInfo {
     bool usesRecord = false; // it shows something other than constants and page numbers
     bool usesRunningTotal = false;
     bool dependsOnPageCount = false; // its height may differ once the total page count is known
+    bool computesWithPageCount = false; // a formula uses it
 };
 
 // Keeps the information about the areas of one report, until the design changes or a new run begins.

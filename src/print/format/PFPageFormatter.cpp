@@ -142,13 +142,8 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
         start->isFinal = true;
     if (!built->page)
         return success;
-    if (pass == Pass::onlyPage && !built->page->isLastPage) {
-        // What formulas have computed from the wrong total must not reach the next page.
-        const PFPageStartInfo* next = built->next.get();
-        if (!next || next->variables || next->runningTotals || next->recordValues || !next->continuation.states.empty())
-            return formatPageFromState(start, Pass::count);
+    if (pass == Pass::onlyPage && !built->page->isLastPage)
         pass = Pass::count;
-    }
     if (!built->page->holdsDeferredObjects)
         recordPageEnd(*start, *built);
 
@@ -189,22 +184,29 @@ void PFPageFormatter::recordPageEnd(PFPageStartInfo& start, PFBuiltPage& built)
 
 // --- Counting
 
-static bool dependsOnPageCount(RDReportDocument& document)
+// Whether this holds for any area of the report or its subreports.
+static bool hasArea(RDReportDocument& document, bool PFAreaInfo::*property)
 {
     PFAreaInfoCache& infos = PFInfoList::of(document).getAreaInfoCache();
     const RDReportDefinition& definition = document.getDefinition();
     return std::ranges::any_of(definition.getSections(),
-               [&](RDSection* section) { return infos.getAreaInfo(section->getArea())->dependsOnPageCount; })
+               [&](RDSection* section) { return (*infos.getAreaInfo(section->getArea())).*property; })
         || std::ranges::any_of(definition.getSubreportDefinitions(),
-            [](RDReportDefinition* subreport) { return dependsOnPageCount(subreport->getReportDocument()); });
+            [=](RDReportDefinition* subreport) { return hasArea(subreport->getReportDocument(), property); });
 }
 
-// Reports that are made in great numbers, such as invoices, mostly have one page. It is formatted only once, unless its
-// height depends on the total, or a host would notice.
+// Reports that are made in great numbers, such as invoices, mostly have one page. It is formatted only once, unless the
+// report does more with the total than to show it, or a host would notice.
 bool PFPageFormatter::mayBeOnlyPage(const PFPageStartInfo& start) const
 {
+    RDReportDocument& document = m_info.getDocument();
+    auto hasAlerts = [](const RDReportDefinition* subreport) { // which are known once all pages were counted
+        return std::ranges::any_of(subreport->alerts.get(), &FLAlert::isEnabled);
+    };
     return start.pageNumber == 1 && !m_options.wantPlaceholders && !m_options.allowPlaceholders && needsTotalPageCount()
-        && !m_info.getDocument().getMainReport().hasListeners() && !dependsOnPageCount(m_info.getDocument());
+        && !document.getMainReport().hasListeners() && !hasArea(document, &PFAreaInfo::dependsOnPageCount)
+        && !hasArea(document, &PFAreaInfo::computesWithPageCount)
+        && std::ranges::none_of(document.getDefinition().getSubreportDefinitions(), hasAlerts);
 }
 
 KTCode PFPageFormatter::countNextPage(const Start& start)
@@ -249,7 +251,7 @@ KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
 KTCode PFPageFormatter::settlePageCount()
 {
     constexpr int maxPasses = 3; // the total may go back and forth between two numbers
-    bool isSettled = !dependsOnPageCount(m_info.getDocument());
+    bool isSettled = !hasArea(m_info.getDocument(), &PFAreaInfo::dependsOnPageCount);
     for (int pass = 0; !isSettled && pass < maxPasses; ++pass) {
         const std::uint32_t former = m_info.getLastPageNumber();
         for (std::uint32_t page = 1; page <= m_info.getLastPageNumber(); ++page) {

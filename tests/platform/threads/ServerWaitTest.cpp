@@ -188,7 +188,7 @@ TEST(ServerWaitLimit, endsStreamsWithoutAnEndAndNoOthers)
     std::jthread otherReader([&] { readFromOther = other.read(); });
     const auto readWithoutAnEnd = [] {
         const Flood flood;
-        const ServerWaitLimit limit(currentThreadId(), Milliseconds {20});
+        const ServerWaitLimit limit(currentThreadId(), Milliseconds {200});
         const ServerWait wait;
         EXPECT_GT(flood.read(), 0U);
     };

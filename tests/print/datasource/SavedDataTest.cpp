@@ -1,4 +1,5 @@
 #include "ktlib/documents/KTOleStreamFile.h"
+#include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "print/Bytes.h"
 #include "print/FullDisk.h"
@@ -241,6 +242,16 @@ TEST_F(SavedData, isKeptWhenTheDiskHasNoRoomToExpandIt)
         EXPECT_THROW(opened.list(), std::runtime_error);
     }
     EXPECT_TRUE(opened.list() == expected);
+}
+
+// A walk past records that the group selection rejects ends at a cancel, as if they were the last ones.
+TEST_F(SavedData, isNotSavedWithoutItsSubreportsAfterACancel)
+{
+    LinkedSubreport inner(run, run.report.details(), run, u"sales", u"id", u"customer", run.column(u"customer"));
+    require(run.report.select(u"Sum({sales.amount}, {sales.region}) > 50", FLFormulaKind::groupSelection));
+    run.list();
+    run.report.document.isJobCancelled = true;
+    EXPECT_EQ(run.report.document.completeSavedData(), codes::userCancelled);
 }
 
 TEST_F(SavedData, includesSubreportsAndDrillDowns)

@@ -345,17 +345,40 @@ TEST(PageRequests, formatTheOnlyPageOnce)
     for (const int lines : {8, 5}) {
         TestPages run(data, {5000, lines * line});
         run.put(run.report.details(), run.field(u"name"));
-        run.put(run.report.pageFooter(), u"numberVar sum := sum + TotalPageCount; ToText(sum, 0)");
+        run.put(run.report.pageFooter(), run.special(Special::pageNofM));
         run.startAnew();
-        EXPECT_EQ(run.textsOf(*run.page(1)), lines == 8 ? "a1 a2 a3 b4 b5 b6 b7 1" : "a1 a2 a3 b4 2");
+        EXPECT_EQ(
+            run.textsOf(*run.page(1)), lines == 8 ? "a1 a2 a3 b4 b5 b6 b7 Page 1 of 1" : "a1 a2 a3 b4 Page 1 of 2");
         auto& statistics = DSPerformanceStatistics::of(run.report.document);
-        EXPECT_EQ(statistics[DSPhase::pageStart].count, lines == 8 ? 0u : 2u);
+        EXPECT_EQ(statistics[DSPhase::pageStart].count, lines == 8 ? 0u : 1u);
         EXPECT_EQ(statistics[DSPhase::firstPage].count, lines == 8 ? 1u : 2u);
-        if (lines == 8)
-            continue;
-        // The first attempt, with a total of 1, leaves nothing behind.
-        EXPECT_EQ(run.textsOf(*run.page(2)), "b5 b6 b7 4");
     }
+}
+
+// No formula may meet the total of 1 with which the only page is formatted.
+TEST(PageRequests, computeWithTheRightTotal)
+{
+    const DataFile data(sevenRecords);
+    const struct {
+        const char16_t* formula;
+        const char* texts;
+    } cases[] = {
+        {u"ToText((PageNumber - 1) / (TotalPageCount - 1), 0)", "a1 a2 a3 b4 0 | b5 b6 b7 1"},
+        {u"numberVar sum := sum + TotalPageCount; ToText(sum, 0)", "a1 a2 a3 b4 2 | b5 b6 b7 4"},
+        {u"Right(PageNofM, 1)", "a1 a2 a3 b4 2 | b5 b6 b7 2"},
+    };
+    for (const auto& [formula, texts] : cases) {
+        TestPages run(data, {5000, 5 * line});
+        run.put(run.report.details(), run.field(u"name"));
+        run.put(run.report.pageFooter(), formula);
+        EXPECT_EQ(run.texts(), texts);
+    }
+
+    TestPages run(data, {5000, 4 * line});
+    run.put(run.report.details(), run.field(u"name"));
+    run.put(run.report.pageHeader(), u"if TotalPageCount > 1 then ToText(TotalPageCount, 0) else ' '");
+    run.set(run.report.pageHeader(), &Options::suppressIfBlank);
+    EXPECT_EQ(run.texts(), "3 a1 a2 a3 | 3 b4 b5 b6 | 3 b7");
 }
 
 TEST(PageRequests, showTheTotalThatTheyHaveOnceItIsShown)

@@ -67,12 +67,11 @@ KTCode RDReportDocument::completeSavedData()
         (keptRecords && keptRecords->outlastFailedRun) || (isOutdated.succeeded() && hasSavedData());
     const KTResult<bool> isComplete =
         isOutdated.succeeded() ? ensureCompleteData(isPromised, *isOutdated) : KTResult<bool>(isOutdated.code());
-    const bool lacksData = isComplete.failed() || !*isComplete;
-    if (lacksData
-        && (m_definition->isCancelled()
-            || (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled))))
+    // Also if all seems to be there: after a cancel, a walk through the records may end before the last one.
+    if (m_definition->isCancelled()
+        || (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled)))
         return KTRStoreError(codes::userCancelled);
-    m_omitsData = lacksData;
+    m_omitsData = isComplete.failed() || !*isComplete;
     if (m_omitsData && isPromised)
         return KTRStoreError(codes::savedDataIncomplete, isComplete.code());
     if (isComplete.failed())
