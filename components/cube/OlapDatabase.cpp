@@ -59,6 +59,8 @@ KTCode OlapDatabase::check(const OlapDescription& description)
         return recordQueryFailure(codes::olapConnectionFailed);
     QEResult<QERef<QETable>> table = m_connection->findTable(description.table);
     if (table.failed()) {
+        if (table.code() != plat::DISP_E_BADINDEX)
+            return recordQueryFailure(codes::olapConnectionFailed);
         const KTCode cause = KTRStoreError(codes::olapBadDescription, {}, description.table);
         return KTRStoreError(codes::olapConnectionFailed, cause);
     }

@@ -180,20 +180,21 @@ QECode QEConnectionInfo::logOn(bool withUser)
     // A session holds a copy of a data object's rows, and the host may have refilled the object since.
     if (other && other->getLogon().dataObject)
         other = nullptr;
-    if (other && other->isAlive(QESession::Doubt::yes)) {
-        m_session = other;
-    } else {
+    QERef<QESession> session = other;
+    if (!other || !other->isAlive(QESession::Doubt::yes)) {
         // One that the server has ended is opened again for all who share it, of whom only one may have the password.
         QELogon logon = other ? other->getLogon() : getLogon();
         std::unique_ptr<QEDatabase> database = TRY(driver->open(logon));
-        m_session = plat::makeObject<QESession>(*driver, std::move(logon), std::move(database));
-        for (QEConnectionInfo* each : m_root->m_connections) {
-            if (other && each->m_session == other)
-                each->m_session = m_session;
-        }
+        session = plat::makeObject<QESession>(*driver, std::move(logon), std::move(database));
     }
+    // This comes first, since it may lack memory, and a connection with a session isn't described again.
     m_driverName = driver->getName();
-    describe(m_session->getDatabase().getDialect(), *m_capabilities);
+    describe(session->getDatabase().getDialect(), *m_capabilities);
+    for (QEConnectionInfo* each : m_root->m_connections) {
+        if (other && each->m_session == other)
+            each->m_session = session;
+    }
+    m_session = std::move(session);
     return {};
 }
 

@@ -52,8 +52,10 @@ QECode QETable::locate()
 {
     if (m_isLocated || m_place.kind == QETableKind::command)
         return {};
-    m_place = TRY(m_connection->findPlace(m_place)).value_or(m_place);
-    m_isLocated = true;
+    if (std::optional<QETableInfo> place = TRY(m_connection->findPlace(m_place))) {
+        m_place = *std::move(place);
+        m_isLocated = true; // One that isn't there now may be there next time.
+    }
     return {};
 }
 

@@ -13,7 +13,11 @@
 #include <csignal>
 #include <thread>
 
-static std::optional<pid_t> start(std::vector<std::string>& arguments, std::optional<int> input)
+struct FilesDeleter {
+    void operator()(posix_spawn_file_actions_t* files) const { posix_spawn_file_actions_destroy(files); }
+};
+
+static std::optional<pid_t> spawn(std::vector<std::string>& arguments, std::optional<int> input)
 {
     std::vector<char*> pointers;
     for (std::string& argument : arguments)
@@ -22,16 +26,15 @@ static std::optional<pid_t> start(std::vector<std::string>& arguments, std::opti
 
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
-    if (input)
-        posix_spawn_file_actions_adddup2(&files, *input, STDIN_FILENO);
-    else
-        posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-    posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+    const std::unique_ptr<posix_spawn_file_actions_t, FilesDeleter> owner(&files);
+    const int status = input ? posix_spawn_file_actions_adddup2(&files, *input, STDIN_FILENO)
+                             : posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    if (status != 0 || posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1) != 0)
+        throw std::bad_alloc(); // The program would read the input of this process.
     pid_t process = 0;
     const bool isStarted = std::ranges::any_of(std::array {"", "/usr/sbin/", "/sbin/"}, [&](const char* folder) {
         return posix_spawnp(&process, (folder + arguments[0]).c_str(), &files, nullptr, pointers.data(), environ) == 0;
     });
-    posix_spawn_file_actions_destroy(&files);
     return isStarted ? std::optional(process) : std::nullopt;
 }
 
@@ -50,33 +53,50 @@ public:
             close(end);
     }
 
-    // A host that ignores the end of its children leaves no way to tell whether the program succeeded.
-    void waitForEnd()
+    // The thread comes first: without one, what the program does would have to be waited for without a limit.
+    static bool start(
+        const std::shared_ptr<RunningProgram>& program, std::vector<std::string>& arguments, std::optional<int> input)
     {
-        siginfo_t info;
-        while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) { }
-        int status = 0;
-        {
-            const std::scoped_lock lock(m_mutex);
-            waitpid(process, &status, 0);
-            m_hasEnded = true;
+        const std::scoped_lock lock(program->m_mutex);
+        try {
+            std::thread([program] { program->waitForEnd(); }).detach();
+        } catch (const std::system_error&) {
+            return false;
         }
-        const bool hasSucceeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
-        send(ends[1], &hasSucceeded, sizeof hasSucceeded, MSG_NOSIGNAL);
+        program->m_process = spawn(arguments, input);
+        return program->m_process.has_value();
     }
     void terminate()
     {
         const std::scoped_lock lock(m_mutex);
-        if (!m_hasEnded) // else its number may belong to another process
-            kill(process, SIGTERM);
+        if (m_process) // else its number may belong to another process
+            kill(*m_process, SIGTERM);
     }
 
     int ends[2] = {-1, -1};
-    pid_t process = 0;
 
 private:
+    // A host that ignores the end of its children leaves no way to tell whether the program succeeded.
+    void waitForEnd()
+    {
+        std::unique_lock lock(m_mutex); // free when the program was started
+        if (!m_process)
+            return;
+        const pid_t process = *m_process;
+        lock.unlock();
+        siginfo_t info;
+        while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) { }
+        int status = 0;
+        lock.lock();
+        waitpid(process, &status, 0);
+        m_process.reset();
+        lock.unlock();
+        const bool hasSucceeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
+        send(ends[1], &hasSucceeded, sizeof hasSucceeded, MSG_NOSIGNAL);
+    }
+
     std::mutex m_mutex;
-    bool m_hasEnded = false;
+    std::optional<pid_t> m_process; // until it has ended
 };
 
 } // namespace
@@ -87,15 +107,8 @@ void runProgram(
     const std::u16string name = plat::fromUtf8(arguments[0]);
     const auto program = std::make_shared<RunningProgram>();
     const int end = program->ends[0];
-    const std::optional<pid_t> process = end < 0 ? std::nullopt : start(arguments, input);
-    if (!process)
+    if (end < 0 || !RunningProgram::start(program, arguments, input))
         throw PluginError {u"The program " + name + u" could not be started."};
-    program->process = *process;
-    try {
-        std::thread([program] { program->waitForEnd(); }).detach();
-    } catch (const std::exception&) { // No thread or memory is left. What was sent must not count as a failure.
-        program->waitForEnd();
-    }
 
     const plat::ServerWait wait;
     const timeval timeout {.tv_sec = patience ? patience->count() : 0}; // 0: none

@@ -3,6 +3,7 @@
 #include "data/connections/DBLogOn.h"
 #include "data/reading/DBDatabaseQuery.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
 
@@ -31,15 +32,19 @@ KTCode DBDatabaseDefinition::convertDatabaseDriver(const KTString& name, const s
     for (const auto& table : m_tables)
         places.emplace_back(&table->getEngineTable(), table->getEngineTable().getPlace());
 
-    for (const auto& [connection, formerDriver] : drivers)
-        setDriver(connection, probe.getDllName());
-    KTCode code = check ? check() : success;
-    if (code.failed()) {
+    bool isConverted = false;
+    const KTAtEnd end([&] {
+        if (isConverted)
+            return;
         for (const auto& [connection, formerDriver] : drivers)
             setDriver(connection, formerDriver);
         for (auto& [table, place] : places)
             table->setPlace(std::move(place));
-    }
+    });
+    for (const auto& [connection, formerDriver] : drivers)
+        setDriver(connection, probe.getDllName());
+    const KTCode code = check ? check() : success;
+    isConverted = !code.failed();
     return code;
 }
 

@@ -84,6 +84,16 @@ std::string_view ExportRouter::getFormatIdentifier() const
     return std::end(identifier)[-1] == '\0' ? identifier : "";
 }
 
+// A plug-in that lacks memory has no text for it.
+static KTCode recordPluginError(KTCode code, QPStatus status, const KTString& text)
+{
+    if (status == QPStatus::cancelled)
+        return codes::userCancelled;
+    if (status == QPStatus::outOfMemory)
+        return recordExportError(KTRStoreError(codes::memoryFull));
+    return KTRStoreError(code, {}, text);
+}
+
 KTCode ExportRouter::initDestination()
 {
     const auto& [library, entry] = m_selection.destination;
@@ -91,10 +101,8 @@ KTCode ExportRouter::initDestination()
         makeDestinationJobRecord(m_records, *m_report, m_selection.format.entry->index, m_formatJob, *m_announcedFiles);
     const QPStatus status = library->initExportDestination(m_parent, entry->index, m_selection.destinationOptions.get(),
         record, m_destinationJob, m_destinationInfo, m_records);
-    if (status == QPStatus::cancelled)
-        return codes::userCancelled;
     if (status != QPStatus::ok)
-        return KTRStoreError(codes::exportFailed, {}, library->getErrorText(nullptr));
+        return recordPluginError(codes::exportFailed, status, library->getErrorText(nullptr));
     m_hasDestinationJob = true;
     if (!m_destinationInfo)
         m_destinationInfo = &m_records.make<QPDDestinationJobInfo>();
@@ -114,7 +122,7 @@ KTCode ExportRouter::checkFormatStatus(QPStatus status, QPFJob* job)
         return codes::userCancelled;
     if (cause.failed())
         return recordExportError(cause);
-    return KTRStoreError(codes::exportFailed, {}, getFormatLibrary().getErrorText(job));
+    return recordPluginError(codes::exportFailed, status, getFormatLibrary().getErrorText(job));
 }
 
 KTResult<ExportRouter::EncodedOptions> ExportRouter::getEncodedOptions()
@@ -297,9 +305,7 @@ KTCode ExportRouter::deliver()
     record.paths = m_records.makeList(m_files, [](const auto& file) { return file->getPath(); });
     ExportDestinationLibrary& library = *m_selection.destination.library;
     const QPStatus status = library.exportToDestination(m_destinationJob, record);
-    if (status == QPStatus::cancelled)
-        return codes::userCancelled;
     if (status != QPStatus::ok)
-        return KTRStoreError(codes::exportDeliveryFailed, {}, library.getErrorText(m_destinationJob));
+        return recordPluginError(codes::exportDeliveryFailed, status, library.getErrorText(m_destinationJob));
     return success;
 }

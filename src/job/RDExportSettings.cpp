@@ -75,15 +75,15 @@ KTCode RDExportSettings::refuseWhileRunning() const
 
 bool RDExportSettings::isAnyRunning() { return !runningJobs::isEmpty(); }
 
+// While a subreport's job runs, the whole report is busy: a host's handler must not delete or change what the job uses.
 void RDExportSettings::setState(VXPrintingProgress state)
 {
-    if (state == vxPrintingInProgress) {
-        m_state = state;
-        m_document.beginRun();
-    } else {
-        m_state = state;
-        m_document.endRun();
-    }
+    RDReportDocument& main = m_document.getMainReport();
+    m_state = state;
+    if (state == vxPrintingInProgress)
+        main.beginRun();
+    else
+        main.endRun();
 }
 
 static bool showsPrintTime(RDReportDocument& main)
@@ -144,7 +144,7 @@ void RDExportSettings::setJobThread(std::uint32_t id)
 }
 
 RDExportSettings::Cancellable::Cancellable(RDExportSettings& job)
-    : m_job(job.m_jobThread == 0 ? &job : nullptr)
+    : m_job(job.m_jobThread == 0 && !job.m_document.isRunning() ? &job : nullptr)
 {
     if (!m_job)
         return;
@@ -177,7 +177,6 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     for (RDReportDocument* document : m_document.getAllDocuments())
         document->getDefinition().getFieldManager().checkUsedFormulas();
     renewPages(kind);
-    manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     m_isPromptPending = true;
     VXPrintingProgress outcome = vxPrintingFailed;
     auto& keptRecords = m_document.getMainReport().attachments.get<RDKeptRecords>();
@@ -187,6 +186,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
         keptRecords.outlastFailedRun = outcome == vxPrintingFailed && manager.hasSavedData();
         setState(outcome);
     });
+    manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
     setState(vxPrintingInProgress);
     const std::int64_t megapixels = GetAppDefaultInt(u"FormatOptions", u"MaxPictureMegapixels", 100'000);
     const plat::DecodingLimit pictures(megapixels * 1'000'000, [this] { return m_isCancelled.load(); });
@@ -344,13 +344,13 @@ KTCode RDExportSettings::setSQLQueryString(const KTString& text)
     if (text.isEmpty() || text == current)
         return success;
     DBDatabaseDefinition& database = DBDatabaseDefinition::of(m_document.getDefinition());
-    const DBSQLOverrides before = database.sqlOverrides;
-    database.compareSQLStatements(text, current);
-    auto check = [this]() -> KTCode {
+    DBSQLOverrides before = database.sqlOverrides;
+    const KTCode code = catchExceptions([&]() -> KTCode {
+        database.compareSQLStatements(text, current);
         return checkSQL(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader());
-    };
-    if (KTCode code = check(); code.failed()) {
-        database.sqlOverrides = before;
+    });
+    if (code.failed()) {
+        database.sqlOverrides = std::move(before);
         return code;
     }
     DataSourceManager::of(m_document).discardSavedData(Subreports::excluded);

@@ -15,6 +15,7 @@ KTCode RDExportSettings::promptForExportOptions()
         TRY(chooseExport(asked));
         const ExportSelection selection = TRY(buildExportChoice(asked));
         auto obtainQuietly = [this] {
+            const Cancellable cancellable(of(m_document.getMainReport()));
             const KTValueScope quiet(enableParameterPrompting, false);
             return obtainDataSource(FirstPass::asNeeded);
         };

@@ -2,6 +2,7 @@
 
 #include "job/RDExportSettings.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
@@ -134,14 +135,10 @@ KTResult<PFPagePlace> RDViewerRequests::searchForFormula(
         request, codes::formulaSearchNotFound, [&](PFViewerRoute& route) -> KTResult<std::optional<PFPagePlace>> {
             // The text is taken back, so that it is not saved and keeps no field in use.
             RDFormulaFieldDefinition& formula = route.getDocument().getDefinition().getRecordSearchFormula();
+            const KTAtEnd end([&] { formula.setFormulaText({}, FLSyntax::vortane); });
             formula.setFormulaText(text, FLSyntax::vortane);
-            auto find = [&]() -> KTResult<std::optional<PFPagePlace>> {
-                TRY(formula.check());
-                return formula.hasCode() ? route.findRecordByFormula(formula, from) : std::optional<PFPagePlace>();
-            };
-            auto found = find();
-            formula.setFormulaText({}, FLSyntax::vortane);
-            return found;
+            TRY(formula.check());
+            return formula.hasCode() ? route.findRecordByFormula(formula, from) : std::optional<PFPagePlace>();
         });
 }
 

@@ -22,12 +22,13 @@ static KTCode checkReadable(const KTString& path)
     return file.open(path, plat::access::read | plat::access::denyNone);
 }
 
-// Hosts are told of faults of the file system and of a setting that refuses the file. Any other fault means to them
-// that the file is no valid report.
+// Hosts are told of faults of the file system, of a lack of memory and of a setting that refuses the file. Any other
+// fault means to them that the file is no valid report.
 static KTCode toOpenError(KTCode code)
 {
     const bool isToldAsItIs = code.value() <= codes::endOfFile.value() || code == codes::fileExists
-        || code == codes::noMoreFiles || code == codes::invalidTaggedRecord || code == codes::expandsTooFar;
+        || code == codes::noMoreFiles || code == codes::memoryFull || code == codes::invalidTaggedRecord
+        || code == codes::expandsTooFar;
     return isToldAsItIs ? code : KTRStoreError(codes::invalidTaggedRecord, code);
 }
 

@@ -101,8 +101,8 @@ void CMModule::addClient(std::uint32_t threadId)
 {
     const std::scoped_lock lock(m_lifecycleLock);
     setThreadSafeMode(true);
-    if (++m_clientsByThread[threadId] == 1)
-        initThreadState();
+    initThreadState(); // A client that fails here isn't counted.
+    ++m_clientsByThread[threadId];
 }
 
 void CMModule::removeClient(std::uint32_t threadId)

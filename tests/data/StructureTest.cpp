@@ -167,6 +167,8 @@ TEST(Relocation, convertsTheDriver)
     ShopFile file;
     ShopReport report(file.getConnectionText());
     EXPECT_EQ(report.database.convertDatabaseDriver(u"nonesuch"), codes::dataObjectInaccessible);
+    auto lackMemory = []() -> KTCode { throw std::bad_alloc(); };
+    EXPECT_THROW((void)report.database.convertDatabaseDriver(u"odbc", lackMemory), std::bad_alloc);
     EXPECT_EQ(report.rows(), shopRows);
     ASSERT_EQ(report.database.convertDatabaseDriver(u"ODBC - Sales"), success);
     report.database.logon.getFirstTableConnectionInfo()->setConnectBuffer(getServerShop());

@@ -134,6 +134,8 @@ TEST_F(Router, endsStreamsAndJobsAsTheExportEnds)
     EXPECT_THAT(probe.streamed, testing::StartsWith("rrr"));
     probe.failingCall = "start";
     EXPECT_THAT(textOf(runExport()), HasSubstr("The format says no."));
+    probe.failure = QPStatus::outOfMemory;
+    EXPECT_THAT(textOf(runExport()), HasSubstr("Memory full."));
 }
 
 TEST_F(Router, removesItsTemporaryFileAndRefusesUnknownVersions)

@@ -229,20 +229,62 @@ TEST_P(NoMemory, closingAndOpening)
         opened.produce();
         const Ref<IApplication> application = opened.application.as<IApplication>();
         HResult result = plat::S_OK;
+        Ref<IReport> other;
         const bool isRefused = fault.during([&] {
             opened.report = {};
-            Ref<IReport> other;
             result = application->OpenReport(file, Variant::missing(), other);
         });
         EXPECT_TRUE(!failed(result) || isRefused);
-        opened.report = opened.application(u"OpenReport", text(path));
+        opened.report = failed(result) ? opened.application(u"OpenReport", text(path))
+                                       : Late(plat::query<plat::IDispatch>(other.get()));
         EXPECT_EQ(opened.produce(), right);
     };
     sweep({Seam::memory, Fault::Kind::once}, 2, attempt);
     sweep({Seam::memory, Fault::Kind::lasting}, 2, attempt);
 }
 
+// A subreport that is only half made must not be in the way of the next run.
+TEST_P(NoMemory, importingASubreport)
+{
+    const Files right = OpenReport(path).produce();
+    const KTString file = KTString::fromUtf8(path);
+    auto attempt = [&](const Fault& fault) {
+        const OpenReport opened(path);
+        const Ref<ISection> section = opened.report(u"Sections")[1].as<ISection>();
+        HResult result = plat::S_OK;
+        fault.during([&] {
+            Ref<ISubreportObject> added;
+            result = section->ImportSubreport(file, 0, 0, added);
+        });
+        if (failed(result)) {
+            EXPECT_EQ(opened.produce(), right);
+        }
+    };
+    sweep({Seam::memory, Fault::Kind::once}, 2, attempt);
+    sweep({Seam::memory, Fault::Kind::lasting}, 2, attempt);
+}
+
 FOR_EACH_EXAMPLE(NoMemory);
+
+// Also if memory ends when the new file has its name already, the report knows it as its own.
+TEST(OwnFile, isStillKnownAfterASaveWithoutMemory)
+{
+    if (isThorough()) // The places have failed before, in saves to other files.
+        return;
+    const ScratchFolder folder;
+    const std::string path = folder / "own.rpt";
+    std::filesystem::copy_file(getExample("labels"), path);
+    const OpenReport opened(path);
+    const std::function<HResult()> save = [report = opened.report.as<IReport>(), file = KTString::fromUtf8(path)] {
+        return report->SaveAs(file, vxDefaultFileFormat);
+    };
+    const int count = sweep({Seam::memory}, 0, [&](const Fault& fault) { fault.during(save); });
+    constexpr int requestsBehindTheNaming = 150;
+    for (int point = count; point > count - requestsBehindTheNaming; --point) {
+        Fault {Seam::memory, Fault::Kind::once, point}.during(save);
+        ASSERT_EQ(save(), plat::S_OK) << point;
+    }
+}
 
 TEST_F(Spilling, onAFullDiskWhileExporting)
 {

@@ -150,8 +150,31 @@ TEST_F(Job, aReportAndItsSubreportsCancelTheJobsOfEachOther)
     }
     subreport(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
     subreport(u"Sections")[u"D"](u"AddFieldObject", u"{orders.id}", 0, 0);
-    cancelReading([&] { subreport(u"ReadRecords"); });
+    auto read = [&] { subreport(u"ReadRecords"); };
+    read();
+    EXPECT_EQ(subreport(u"PrintingStatus")(u"Progress").number(), vxPrintingCompleted);
+    subreport(u"DiscardSavedData");
+    cancelReading(read);
     EXPECT_EQ(subreport(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
+}
+
+TEST_F(Job, aHandlerOfASubreportsJobCanNotChangeTheReport)
+{
+    const Late footer = report(u"Sections")[u"RF"];
+    const Late object = footer(u"AddSubreportObject", u"sub", 0, 0);
+    const Late subreport = object(u"OpenSubreport");
+    subreport(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    subreport(u"Sections")[u"D"](u"AddFieldObject", u"{orders.id}", 0, 0);
+    int pages = 0;
+    const ReportEvent onPage(subreport, IReportEvent::AfterFormatPage, [&](std::vector<Variant>&) {
+        ++pages;
+        EXPECT_EQ(report.tryCall(u"Export", false), plat::E_ACCESSDENIED);
+        EXPECT_EQ(report.tryCall(u"DiscardSavedData"), plat::E_ACCESSDENIED);
+        EXPECT_EQ(footer.tryCall(u"DeleteObject", object), plat::E_ACCESSDENIED);
+    });
+    subreport(u"PrintOutEx", false, 1, true, 1, -1, text(output));
+    EXPECT_GT(pages, 0);
+    EXPECT_EQ(report.tryCall(u"DiscardSavedData"), plat::S_OK);
 }
 
 TEST_F(Job, aCancelReachesAFormulaThatWouldRunForHours)
@@ -228,15 +251,29 @@ TEST_F(Job, aCancelAlsoEndsCallsThatReadWithoutAJob)
 TEST_F(Job, aCancelWithoutAJobDoesNotEndTheNextCall)
 {
     const ScratchSettings settings("[DatabaseOptions]\nVerifyStoredProceduresOnFirstRefresh=Yes\n");
-    report = application(u"NewReport");
-    const Late database = report(u"Database");
-    database(u"AddADOCommand", data.getConnectionText().view(), u"select name from customers");
-    addField(u"{ado.name}");
-    data.run("drop table customers; create table customers (name varchar(60));"
-             "insert into customers values ('A name that takes more than twenty characters')");
-    report(u"CancelPrinting");
-    report(u"SQLQueryString"); // compares the columns with those of the report
-    EXPECT_THAT(print(), HasSubstr("characters"));
+    // Both compare the columns with those of the report.
+    const std::function<void()> calls[] = {
+        [&] { report(u"SQLQueryString"); },
+        [&] {
+            options = report(u"ExportOptions");
+            options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+            options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+            options.put(u"DiskFileName", text(output));
+            options(u"PromptForExportOptions");
+        },
+    };
+    for (const auto& call : calls) {
+        data.run("drop table customers; create table customers (name varchar(20));"
+                 "insert into customers values ('Short')");
+        report = application(u"NewReport");
+        report(u"Database")(u"AddADOCommand", data.getConnectionText().view(), u"select name from customers");
+        addField(u"{ado.name}");
+        data.run("drop table customers; create table customers (name varchar(60));"
+                 "insert into customers values ('A name that takes more than twenty characters')");
+        report(u"CancelPrinting");
+        call();
+        EXPECT_THAT(print(), HasSubstr("characters"));
+    }
 }
 
 TEST_F(Job, aViewKeepsTheRecordsOfItsCancelledReadingUntilTheNextJob)

@@ -14,6 +14,8 @@
 
 QEODBCNames QEODBCListKnown(SQLHENV environment, decltype(&SQLDriversW) list)
 {
+    static std::mutex mutex; // The environment remembers one place in the list, for all threads.
+    const std::scoped_lock lock(mutex);
     QEODBCNames names;
     char16_t name[256];
     char16_t more[4096];

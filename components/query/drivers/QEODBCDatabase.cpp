@@ -403,11 +403,15 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
         tables.back().description = row[4];
     }
 
-    // Not every database has procedures.
+    // Not every database has procedures. But one that didn't answer would let those of a report seem to be gone.
     const KTString proceduresOfMySQL = u"SELECT ROUTINE_SCHEMA, NULL, SPECIFIC_NAME FROM information_schema.ROUTINES"
                                        u" WHERE ROUTINE_SCHEMA = DATABASE()";
     auto procedures = ask(3, proceduresOfMySQL, u"SPECIFIC_NAME",
         [&](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS); });
+    for (const plat::HResult noAnswer : {qe::stopped, qe::sourceNotReached, plat::E_OUTOFMEMORY}) {
+        if (procedures.code() == noAnswer)
+            return procedures.code();
+    }
     if (procedures.failed())
         return tables;
     for (auto& row : *procedures) {

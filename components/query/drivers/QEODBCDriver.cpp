@@ -99,10 +99,9 @@ public:
     ODBCDriver()
         : m_environment(nullptr)
     {
-        if (m_environment) {
-            auto* version = reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3);
-            SQLSetEnvAttr(m_environment.get(), SQL_ATTR_ODBC_VERSION, version, 0);
-        }
+        if (!m_environment) // All later connections would lack it.
+            throw std::bad_alloc();
+        SQLSetEnvAttr(m_environment.get(), SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     }
 
 private:

@@ -56,7 +56,7 @@ public:
     const QEDialect& getDialect() const override { return m_dialect; }
     bool isAlive() override; // false when another file has taken the place of the one that is open
     bool beginReading() override;
-    void endReading() override { executeQuietly("COMMIT"); }
+    void endReading() override;
     QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
     QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
@@ -104,6 +104,7 @@ private:
     QEResult<std::vector<std::vector<KTString>>> list(std::u16string_view sql, std::u16string_view value = {});
 
     QESQLiteHandle<sqlite3> m_handle;
+    QESQLiteHandle<sqlite3_stmt> m_endOfReading;
     std::optional<std::pair<dev_t, ino_t>> m_file; // none for a scratch database
     std::chrono::steady_clock::time_point m_lastCheck; // by isAlive()
     QEDialect m_dialect;

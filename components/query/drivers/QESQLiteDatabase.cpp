@@ -77,7 +77,23 @@ bool QESQLiteDatabase::beginReading()
 {
     // Beside a write-ahead log others can write meanwhile, and a transaction wouldn't see what they wrote.
     const char* log = sqlite3_filename_wal(sqlite3_db_filename(m_handle.get(), "main"));
-    return access(log, F_OK) != 0 && executeQuietly("BEGIN");
+    if (access(log, F_OK) == 0)
+        return false;
+    // Only preparing it needs memory, without which the file would stay locked.
+    if (!m_endOfReading) {
+        const OwnStatements own(*this);
+        sqlite3_stmt* made = nullptr;
+        sqlite3_prepare_v3(m_handle.get(), "COMMIT", -1, SQLITE_PREPARE_PERSISTENT, &made, nullptr);
+        m_endOfReading.reset(made);
+    }
+    return m_endOfReading && executeQuietly("BEGIN");
+}
+
+void QESQLiteDatabase::endReading()
+{
+    const OwnStatements own(*this); // SQLite may prepare it anew.
+    sqlite3_step(m_endOfReading.get());
+    sqlite3_reset(m_endOfReading.get());
 }
 
 // What a report's SQL may call: all that computes a value from its arguments, and what full-text search and R-trees

@@ -49,8 +49,15 @@ template <typename Question>
 QECode QERun::ask(const QERunStep& step, Question question)
 {
     auto sessionLock = lock(step);
+    QECode code;
     m_running = m_statement.get(); // before the flag is read: either this sees the flag, or cancel() sees the statement
-    const QECode code = isCancelled() ? QEFail(qe::cancelled) : question();
+    try {
+        code = isCancelled() ? QEFail(qe::cancelled) : question();
+    } catch (const std::exception&) { // Memory has ended, and may have left the statement half prepared for its rows.
+        m_running = nullptr;
+        end(step, false);
+        throw;
+    }
     m_running = nullptr;
     // Drivers report a cancellation with many different codes.
     return code.failed() && isCancelled() ? QEFail(qe::cancelled) : code;

@@ -1,5 +1,6 @@
 #include "query/run/QERunRowset.h"
 
+#include "ktlib/base/KTScope.h"
 #include "platform/threads/ServerWait.h"
 #include "query/QEFieldSet.h"
 
@@ -106,7 +107,7 @@ QERunRowset::QERunRowset(QERunPlan plan, const QEQuery& query, std::span<const Q
 QERunRowset::~QERunRowset()
 {
     if (m_thread.joinable()) {
-        m_run.cancel();
+        KTDoIfPossible([this] { m_run.cancel(); }); // Some drivers open a connection for that.
         m_thread.join();
     }
 }
@@ -126,7 +127,7 @@ void QERunRowset::startInBackground()
         plat::ServerWait::workFor(caller);
         try {
             m_answer = m_run.start();
-        } catch (const std::bad_alloc&) {
+        } catch (const std::exception&) { // There is no memory, or a value is longer than any can be.
             m_answer = QEFail(plat::E_OUTOFMEMORY);
         }
         if (m_answer.failed())

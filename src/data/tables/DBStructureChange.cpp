@@ -4,6 +4,7 @@
 #include "data/parameters/DBListOfValues.h"
 #include "data/reading/DBSQLStatement.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/database.h"
 #include "query/QEAliasNames.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -321,15 +322,21 @@ KTCode DBStructureChange::commit()
     // Formulas are compiled once, at the end. A caller that is changing the structure itself does that later.
     const bool changesFields = !m_renamings.empty() || !m_replacements.empty() || !m_removals.empty();
     std::vector<RDReportDefinition*> begun;
+    auto end = [&begun] {
+        for (RDReportDefinition* owner : begun) {
+            if (owner->isChangingStructure())
+                ignoreFailure(owner->endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
+        }
+    };
+    const KTAtEnd endAnyway(end); // also if there is no memory for the change
     for (DBDatabaseDefinition* definition : m_definitions) {
         if (RDReportDefinition& owner = definition->getOwner(); changesFields && !owner.isChangingStructure()) {
-            owner.beginChangingReportStructure();
             begun.push_back(&owner);
+            owner.beginChangingReportStructure();
         }
     }
     applyTables();
-    for (RDReportDefinition* owner : begun)
-        ignoreFailure(owner->endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
+    end();
     KTCode code = applyParameters();
     if (changesFields)
         ignoreFailure(m_definitions.front()->getOwner().getMainReport().updateSubreportParameterLinks());

@@ -45,10 +45,12 @@ KTCipher::KTCipher(Direction direction, const KTCipherKey& key, const KTCipherVe
     : m_context(std::make_unique<Context>())
 {
     const plat::CryptoLibrary& crypto = plat::getCrypto();
-    const int isReady = crypto.initCipher(m_context->state, crypto.getAes128Cfb(), nullptr,
-        reinterpret_cast<const unsigned char*>(key.data()), reinterpret_cast<const unsigned char*>(vector.data()),
-        direction == Direction::encipher);
-    if (isReady != 1)
+    const bool isReady = m_context->state // null without memory
+        && crypto.initCipher(m_context->state, crypto.getAes128Cfb(), nullptr,
+               reinterpret_cast<const unsigned char*>(key.data()),
+               reinterpret_cast<const unsigned char*>(vector.data()), direction == Direction::encipher)
+            == 1;
+    if (!isReady)
         throw std::bad_alloc();
 }
 

@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 
 #include <libdeflate.h>
@@ -177,17 +178,18 @@ KTCode KTZCompressor::decompress(KTFileBase& input, std::uint64_t offset, std::u
     writtenLength = 0;
     TRY(input.seek(offset));
     const std::uint64_t start = TRY(output.seekToEnd());
+    bool isDone = false;
+    const KTAtEnd end([&] {
+        if (!isDone && (output.setLength(start).failed() || output.seek(start).failed()))
+            KTRIgnoreError(); // the caller needs the first failure
+    });
     while (length > 0) {
-        KTCode code = decompressPiece(input, length, output, key, vector);
-        if (code.succeeded() && output.getPosition() - start > getLargestExpansion())
-            code = KTRStoreError(codes::expandsTooFar);
-        if (code.failed()) {
-            if (output.setLength(start).failed() || output.seek(start).failed())
-                KTRIgnoreError(); // the caller needs the first failure
-            return code;
-        }
+        TRY(decompressPiece(input, length, output, key, vector));
+        if (output.getPosition() - start > getLargestExpansion())
+            return KTRStoreError(codes::expandsTooFar);
     }
     writtenLength = output.getPosition() - start;
+    isDone = true;
     return success;
 }
 

@@ -218,6 +218,8 @@ KTCode FileErrorFromHRESULT(plat::HResult result)
 {
     if (result == plat::STG_E_FILENOTFOUND || result == plat::STG_E_PATHNOTFOUND || result == plat::STG_E_INVALIDNAME)
         return codes::fileNotFound;
+    if (result == plat::STG_E_TOOMANYOPENFILES)
+        return codes::tooManyOpenFiles;
     if (result == plat::STG_E_ACCESSDENIED || result == plat::E_ACCESSDENIED)
         return codes::accessDenied;
     if (result == plat::STG_E_DOCFILECORRUPT)

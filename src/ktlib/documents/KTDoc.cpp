@@ -148,10 +148,14 @@ const plat::Ref<plat::IStorage>& KTDoc::getStorage()
 {
     using namespace plat::access;
     plat::HResult result = plat::S_OK;
-    if (!m_storage && m_parent)
-        result = m_parent->getStorage()->createStorage(getStorageName(), create | exclusive | readWrite, m_storage);
-    else if (!m_storage)
+    if (!m_storage && m_parent) {
+        plat::IStorage& parent = *m_parent->getStorage();
+        result = parent.openStorage(getStorageName(), exclusive | readWrite, m_storage); // there after a hand-off
+        if (result == plat::STG_E_FILENOTFOUND)
+            result = parent.createStorage(getStorageName(), create | exclusive | readWrite, m_storage);
+    } else if (!m_storage) {
         result = plat::createStorage({}, deleteOnRelease | transacted | create | exclusive | readWrite, m_storage);
+    }
     if (result == plat::E_OUTOFMEMORY)
         throw std::bad_alloc();
     return m_storage;
@@ -172,19 +176,15 @@ void KTDoc::handsOffStorage()
 {
     for (const auto& child : m_children)
         child->handsOffStorage();
-    // During a save the storage that is being written stays; a temporary one could never be found again.
-    const bool canReturn = m_parent || embedded || !m_path.isEmpty();
-    if (!m_beforeSave && canReturn)
+    // Only a container brings a storage back. During a save the one that is being written stays.
+    if (!m_beforeSave && getMainDocument().embedded)
         m_storage = nullptr;
 }
 
 void KTDoc::handsOnStorage()
 {
-    using namespace plat::access;
-    if (!m_storage && m_parent)
-        (void)m_parent->getStorage()->openStorage(getStorageName(), exclusive | readWrite, m_storage);
-    else if (!m_storage && !m_path.isEmpty())
-        (void)codeOfStorage(KTStgOpenStorage(m_path, transacted | denyNone, m_storage));
+    if (m_parent)
+        (void)getStorage();
     for (const auto& child : m_children)
         child->handsOnStorage();
 }

@@ -22,7 +22,8 @@ KTDate KTSummInfo::getCreateDate() const
 
 void KTSummInfo::load(plat::IStorage& storage)
 {
-    (void)m_properties.load(storage, plat::PropertySet::summaryInformation);
+    if (m_properties.load(storage, plat::PropertySet::summaryInformation) == plat::E_OUTOFMEMORY)
+        throw std::bad_alloc();
 }
 
 KTCode KTSummInfo::store(plat::IStorage& storage) const

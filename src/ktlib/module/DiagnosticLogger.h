@@ -16,6 +16,7 @@ class DiagnosticLogger {
 public:
     DiagnosticLogger() = default;
     explicit DiagnosticLogger(std::u16string_view title) // takes the title if logging is enabled
+        : DiagnosticLogger() // so that it is also destroyed if there is no memory for the title
     {
         if (isLoggingEnabled())
             InitDiagnosticLogger(title);

@@ -1,6 +1,7 @@
 #include "ktlib/module/KTDLL.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 #include "platform/files/Path.h"
 
@@ -16,10 +17,12 @@ KTCode KTDLL::loadDLL()
     if (!m_library.load(path))
         return KTRStoreError(codes::pluginStartFailed, {}, getModuleName());
 
-    KTCode code = initializeDLL();
-    if (code.failed())
-        m_library.unload();
-    return code;
+    KTCode code = codes::memoryFull; // unless it gets further
+    const KTAtEnd end([&] { // also after an exception
+        if (code.failed())
+            m_library.unload();
+    });
+    return code = initializeDLL();
 }
 
 void KTDLL::unloadDLL()

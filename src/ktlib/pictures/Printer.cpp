@@ -104,12 +104,6 @@ bool Printer::getMargins(PageMargins& margins) const
     return found.has_value();
 }
 
-TwipPoint Printer::getPrintableOffset() const
-{
-    const plat::SheetMargins margins = findMargins().value_or(plat::SheetMargins());
-    return {margins.left, margins.top};
-}
-
 std::unique_ptr<plat::Pages> Printer::createDC() const { return plat::createPages(m_names.device, getMode()); }
 
 std::int32_t Printer::getMaxCopies() const { return plat::getMostCopies(m_names.device); }

@@ -34,7 +34,6 @@ public:
 
     TwipSize getPageSize() const; // landscape pages are wider than high
     bool getMargins(PageMargins&) const; // the unprintable edges; returns false when they are unknown
-    TwipPoint getPrintableOffset() const;
 
     std::unique_ptr<plat::Pages> createDC() const;
 

@@ -38,6 +38,7 @@ static constexpr struct {
     {CO_E_ALREADYINITIALIZED, u"The object is initialised already."},
     {STG_E_FILENOTFOUND, u"File not found."},
     {STG_E_PATHNOTFOUND, u"Folder not found."},
+    {STG_E_TOOMANYOPENFILES, u"Too many files are open."},
     {STG_E_ACCESSDENIED, u"Access to the file is denied."},
     {STG_E_LOCKVIOLATION, u"The file is in use."},
     {STG_E_FILEALREADYEXISTS, u"The file exists already."},

@@ -43,6 +43,7 @@ inline constexpr HResult CO_E_ALREADYINITIALIZED {0x800401F1};
 
 inline constexpr HResult STG_E_FILENOTFOUND {0x80030002};
 inline constexpr HResult STG_E_PATHNOTFOUND {0x80030003};
+inline constexpr HResult STG_E_TOOMANYOPENFILES {0x80030004};
 inline constexpr HResult STG_E_ACCESSDENIED {0x80030005};
 inline constexpr HResult STG_E_LOCKVIOLATION {0x80030021};
 inline constexpr HResult STG_E_FILEALREADYEXISTS {0x80030050};

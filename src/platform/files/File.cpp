@@ -472,10 +472,11 @@ FileError FileReplacement::commit(Content content)
         if (result < 0)
             return lastSystemError();
     }
+    std::u16string path = fromUtf8(m_target); // Behind the next step nothing may fail.
     if (rename(m_temporary.c_str(), m_target.c_str()) < 0)
         return lastSystemError();
     m_temporary.clear();
-    file.m_path = fromUtf8(m_target);
+    file.m_path = std::move(path);
 
     if (content == Content::canBeMadeAgain)
         return {};

@@ -255,7 +255,7 @@ std::shared_ptr<const SettingsFile> StoredSettings::get()
     const std::scoped_lock lock(m_lock);
     if (callStart > 0 && m_lastLook > callStart)
         return m_content;
-    m_lastLook = ++steps;
+    const std::uint64_t look = ++steps;
     // The identity is taken first: a change while the file is read shows up at the next call.
     if (const FileIdentity identity = FileIdentity::of(m_nativePath); identity != m_identity) {
         // One that can't be read at this moment is tried again at the next call.
@@ -264,6 +264,7 @@ std::shared_ptr<const SettingsFile> StoredSettings::get()
             m_identity = identity;
         }
     }
+    m_lastLook = look; // not if memory ran out on the way
     return m_content;
 }
 

@@ -48,13 +48,14 @@ bool mayHavePrintService()
         || answersOnThisMachine(printingPort);
 }
 
-PrintQueues& loadSystemQueues()
+// Returns null if the library can't be loaded. The process may only lack memory or file descriptors for now.
+PrintQueues* loadSystemQueues()
 {
     static Library library;
     if (!library.load(moduleFolder() + u"mobelux-print.so"))
-        return none;
+        return nullptr;
     const auto entry = reinterpret_cast<decltype(&getCupsQueues)>(library.symbol("getCupsQueues"));
-    return entry ? *entry() : none;
+    return entry ? entry() : nullptr;
 }
 
 } // namespace
@@ -63,12 +64,14 @@ static PrintQueues& findQueues()
 {
     if (replacement)
         return *replacement;
-    static std::atomic<bool> isLoaded = false;
-    if (!isLoaded && !mayHavePrintService())
-        return none; // The service may start later.
-    static PrintQueues& system = loadSystemQueues();
-    isLoaded = true;
-    return system;
+    static std::atomic<PrintQueues*> system = nullptr;
+    static std::mutex loading;
+    if (!system && mayHavePrintService()) { // It may start later.
+        const std::scoped_lock lock(loading);
+        if (!system)
+            system = loadSystemQueues();
+    }
+    return system ? *system : none;
 }
 
 PrintQueuesCall getPrintQueues() { return PrintQueuesCall(findQueues()); }

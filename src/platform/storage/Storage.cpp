@@ -404,15 +404,21 @@ HResult RootStorage::writeFile()
     // The new file is locked before anybody can find it.
     if (!failed(result))
         result = resultOf(takeShareLocks(replacement.file.getDescriptor(), m_mode));
+    const auto written = std::make_shared<File>();
     if (!failed(result))
         result = resultOf(replacement.commit());
     if (failed(result))
         return result;
 
-    m_file = std::make_shared<const File>(std::move(replacement.file));
+    // The file is there, so a lack of memory must not keep this storage from knowing it as its own.
+    *written = std::move(replacement.file);
+    m_file = written;
     *m_identity = FileIdentity::of(*m_file);
     (void)m_replaced.close();
-    writer.moveStreamsTo(m_file);
+    (void)guarded([&] { // Streams that stay where they were can be read there.
+        writer.moveStreamsTo(m_file);
+        return S_OK;
+    });
     return S_OK;
 }
 

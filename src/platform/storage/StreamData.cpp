@@ -15,6 +15,8 @@ HResult resultOf(FileError error)
         return STG_E_FILENOTFOUND;
     case FileCause::badPath:
         return STG_E_PATHNOTFOUND;
+    case FileCause::tooManyOpenFiles:
+        return STG_E_TOOMANYOPENFILES;
     case FileCause::accessDenied:
         return STG_E_ACCESSDENIED;
     case FileCause::sharingViolation:

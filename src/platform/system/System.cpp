@@ -6,7 +6,6 @@
 #include <cinttypes>
 #include <fstream>
 
-
 namespace plat {
 
 // The loader knows its files only by the names that it was given, which may be relative to a folder long left.
@@ -26,9 +25,14 @@ static std::u16string findModulePath()
     return {};
 }
 
+// The list can't be read while the process has no memory or file descriptors left, so the next call tries again.
 std::u16string modulePath()
 {
-    static const std::u16string path = findModulePath();
+    static std::mutex mutex;
+    static std::u16string path;
+    const std::scoped_lock lock(mutex);
+    if (path.empty())
+        path = findModulePath();
     return path;
 }
 

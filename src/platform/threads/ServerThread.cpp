@@ -10,8 +10,8 @@ std::unique_ptr<ServerThread> ServerThread::start(std::function<void()> begin, s
         WorkerThread::start([&server = *server, &isReady, begin = std::move(begin), end = std::move(end)] {
             auto queue = TaskQueue::ofThisThread();
             server.m_queue = queue;
-            isReady.set();
             begin();
+            isReady.set();
             while (waitAny({&server.m_quit, &queue->tasksWaiting()}) == 1)
                 queue->runOne();
             queue->close();

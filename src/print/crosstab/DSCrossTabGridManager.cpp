@@ -24,8 +24,10 @@ void DSCrossTabGridManager::addGrid(const Key& key, Grid grid)
     if (key.crossTab->canComputeWhileReading())
         m_grids.erase(m_grids.lower_bound({key.owner, key.crossTab, 0}),
             m_grids.upper_bound({key.owner, key.crossTab, UINT32_MAX}));
-    if (m_followed.insert(key.crossTab).second)
-        const_cast<RDCrossTabObject*>(key.crossTab)->addDependent(*this);
+    if (!m_followed.contains(key.crossTab)) {
+        const_cast<RDCrossTabObject*>(key.crossTab)->addDependent(*this); // first, so that no grid outlives its object
+        m_followed.insert(key.crossTab);
+    }
     m_grids[key] = std::move(grid);
 }
 

@@ -101,6 +101,7 @@ void DSValueGrid::appendNode(DSGridHeaderNode node)
 // The cells of a row lie together, but the rows may follow each other in any order.
 void DSValueGrid::startCellsOf(std::size_t row)
 {
+    m_offsets.resize(m_cellColumns.size() * m_valueTypes.size()); // An earlier attempt may have run out of memory.
     m_filledRow = row;
     m_rowCells[row] = {m_cellColumns.size(), m_cellColumns.size()};
 }

@@ -10,6 +10,7 @@
 #include "print/datasource/DSReadingPass.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "print/parameters/DSDataSourceParameters.h"
+#include "print/records/SRRecordType.h"
 #include "print/saveddata/SRSavedRecords.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
@@ -144,11 +145,10 @@ KTCode DSDataSource::readStoredParts(SRRecord& record)
     return noteDamage(m_data.records->readRecord(*row, record));
 }
 
-// Saved records that can't be read fail this run. The next one reads the database again, unless it was only that
-// the disk had no room to expand them.
+// Saved records that can't be read fail this run. If they are damaged, the next one reads the database again.
 KTCode DSDataSource::noteDamage(KTCode ofReading)
 {
-    if (ofReading.failed() && ofReading != codes::diskFull && m_data.valid.records) [[unlikely]]
+    if (ofReading.failed() && meansDamage(ofReading) && m_data.valid.records) [[unlikely]]
         m_data.isDamaged = true;
     return ofReading;
 }
@@ -273,9 +273,9 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
         invalidateDataSource();
     if (code.failed() || isStopped()) {
         log.addInformation(code.failed() ? u"Data source doing error cleanup" : u"halt background processing");
+        m_areChangesChecked = false; // comes first, since the rest may run out of memory
         abandonPass();
         takeFormerRecords();
-        m_areChangesChecked = false;
     }
     if (code.failed())
         m_failure = isCancelled() ? KTRStoreError(codes::userCancelled) : withCause(codes::firstPassFailed, code);

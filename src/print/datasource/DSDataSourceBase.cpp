@@ -105,8 +105,12 @@ KTCode DSDataSourceBase::handleReportChanges(DSReportState& state, const DSRepor
     m_usesPartialData = false;
     if (!m_manager.isSubreport()) {
         m_manager.m_areSubreportsCancelled = false;
-        for (RDReportDocument* document : getReportDocument().getAllDocuments())
-            DBDatabaseDefinition::of(document->getDefinition()).clearCancel();
+        for (RDReportDocument* document : getReportDocument().getAllDocuments()) {
+            DBDatabaseDefinition& database = DBDatabaseDefinition::of(document->getDefinition());
+            database.clearCancel();
+            if (document->getDefinition().isCancelled()) // the present call, before or during this check
+                database.requestCancel();
+        }
     }
     return success;
 }
@@ -190,6 +194,8 @@ void DSDataSourceBase::setCancelled(bool isCancelled, Subreports subreports)
 {
     static_cast<DSDataSourceBase&>(getReader()).m_isCancelled = isCancelled;
     std::vector<RDReportDocument*> documents {&getReportDocument()};
+    if (subreports == Subreports::included && !isCancelled)
+        m_manager.getMainManager().m_areSubreportsCancelled = false; // also for a subreport that runs by itself
     if (subreports == Subreports::included && !m_isInSubreport) {
         m_manager.m_areSubreportsCancelled = isCancelled;
         documents = getReportDocument().getAllDocuments();

@@ -64,6 +64,8 @@ std::vector<CubeUser> findCubeUsers(DataSourceManager& manager)
 
 KTCode computeResult(CubeUser& user, DataSourceManager& manager, DSDataContext& context)
 {
+    if (context.checkCancel())
+        return KTRStoreError(codes::userCancelled);
     if (user.hasLostCube)
         return success;
     KTCode code = success;

@@ -105,9 +105,9 @@ KTCode DSReadingPass::loadSavedData(DSStatusSink* sink)
 
 // Pictures from files and addresses belong to the records that they were fetched for. A report may stay open for
 // months, show others in each run, and be saved in between.
-static void dropFetchedPictures(DataSourceManager& main)
+static void dropFetchedPictures(DataSourceManager& reader)
 {
-    for (const DataSourceManager* manager : main.getAllManagers()) {
+    for (const DataSourceManager* manager : reader.getAllManagers()) {
         if (PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(manager->getDocument()))
             pictures->flushCache();
     }
@@ -165,7 +165,7 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
     m_data.valid.sort = plan.isSorted || m_source.getRecordForm().keys.isEmpty();
     m_source.decideTwoPasses();
     m_data.records = std::make_shared<SRSavedRecords>(manager.getTempStorage());
-    if (!manager.isSubreport() && !m_source.isDrillDown())
+    if (!m_source.isDrillDown() && !(manager.isSubreport() && manager.hasRecordsBesides(m_source)))
         dropFetchedPictures(manager);
     return createTotaller(m_data.valid.sort ? DSTotaller::Input::sorted : DSTotaller::Input::unsorted);
 }

@@ -372,9 +372,10 @@ PFAreaInfo::PFAreaInfo(RDArea& definition)
     }
     computesWithPageCount = dependsOnPageCount && std::ranges::any_of(visit.fields, [](const RDFieldDefinition* field) {
         const auto* formula = castTo<RDFormulaFieldDefinitionBase>(field);
-        return formula && std::ranges::any_of(formula->getReferencedFields(), [](const RDFieldDefinition* used) {
-            return isPageCount(*used);
-        });
+        auto isCount = [](const RDFieldDefinition* used) { return isPageCount(*used); };
+        return formula
+            && (formula->has(FLDependency::currentFieldValue)
+                || std::ranges::any_of(formula->getReferencedFields(), isCount));
     });
     // A page footer has its height reserved.
     const bool isPageFooter = area.getKind() == RDAreaPairKind::page && !area.isHeader();

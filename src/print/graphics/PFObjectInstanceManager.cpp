@@ -3,12 +3,14 @@
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
+#include "ktlib/files/KTMemFile.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "main/PictureFetch.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
 #include "platform/files/Access.h"
 #include "platform/pictures/Picture.h"
+#include "print/records/SRRecordType.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
@@ -95,7 +97,8 @@ std::shared_ptr<const plat::Picture> PFObjectInstanceManager::getGraphic(const K
     if (picture.failed())
         KTRIgnoreError();
     const bool isMissing = picture.failed() || !*picture;
-    m_instances.insert_or_assign(location.string(), isMissing ? Instance() : instance);
+    if (isMissing || instance.byteCount > 0)
+        m_instances.insert_or_assign(location.string(), isMissing ? Instance() : instance);
     if (isMissing) {
         DiagnosticLogger(u"A picture is missing or has no known format").addInformation(u"Location", location);
         return nullptr;
@@ -115,16 +118,25 @@ KTResult<std::shared_ptr<const plat::Picture>> PFObjectInstanceManager::fetchGra
     if (!picture)
         return picture;
     const std::uint64_t offset = m_backing.getLength();
-    if (const KTCode code = m_backing.append(bytes); code.failed())
-        return KTRStoreError(codes::graphicSpillFailed, code);
-    instance = {static_cast<std::uint32_t>(bytes.size()), offset};
+    if (m_backing.append(bytes).succeeded())
+        instance = {static_cast<std::uint32_t>(bytes.size()), offset};
+    else
+        KTRIgnoreError(); // On a full disk it is shown all the same, and fetched again when it is needed again.
     return picture;
 }
 
 KTResult<std::vector<std::byte>> PFObjectInstanceManager::readBytes(Instance& instance)
 {
-    if (!instance.backingOffset)
-        TRY(decompressInstance(instance));
+    if (!instance.backingOffset) {
+        const KTCode code = decompressInstance(instance);
+        if (code.failed() && !meansDamage(code)) { // The disk is full.
+            KTRIgnoreError();
+            KTMemFile content;
+            TRY(m_storedValues->expand(instance.stored, content));
+            return content.detach();
+        }
+        TRY(code);
+    }
     std::vector<std::byte> bytes(instance.byteCount);
     TRY(m_backing.seek(*instance.backingOffset));
     if (const KTCode code = m_backing.read(bytes.data(), bytes.size()); code.failed())
@@ -166,7 +178,11 @@ KTCode PFObjectInstanceManager::storeCache(KTRecordArchive& archive)
 {
     // The file that holds the loaded pictures may be the one that this save replaces. A damaged one is left out.
     for (auto& [location, instance] : m_instances) {
-        if (instance.byteCount > 0 && !instance.backingOffset && decompressInstance(instance).failed()) {
+        if (instance.byteCount == 0 || instance.backingOffset)
+            continue;
+        if (const KTCode code = decompressInstance(instance); code.failed()) {
+            if (!meansDamage(code))
+                return code;
             KTRIgnoreError();
             instance = {};
         }

@@ -22,6 +22,7 @@ public:
 
     // Returns null when the location can't be read or holds no picture. Such a location is not tried again in this run.
     std::shared_ptr<const plat::Picture> getGraphic(const KTString& location);
+    bool isEmpty() const { return m_instances.empty(); }
     void forgetFailures();
     void flushCache(); // forgets everything
 

@@ -4,6 +4,7 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
+#include "messages/ktlib.h"
 #include "print/crosstab/DSGridSpill.h"
 #include "print/olap/DSOLAPGrid.h"
 #include "print/olap/DSOlapPlace.h"
@@ -153,7 +154,9 @@ KTResult<std::vector<std::byte>> DSOlapGridManager::writeGrids(const RDReportDef
         for (const auto& [key, grid] : kept->second) {
             if (key.size() * sizeof(char16_t) > UINT16_MAX) // too long for the index, so it is computed again
                 continue;
-            if (grid->readAllCells().failed()) {
+            if (const KTCode code = grid->readAllCells(); code.failed()) {
+                if (report.isCancelled())
+                    return KTRStoreError(codes::userCancelled, code);
                 KTRIgnoreError();
                 continue;
             }

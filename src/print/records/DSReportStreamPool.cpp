@@ -3,6 +3,7 @@
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
@@ -204,11 +205,13 @@ KTResult<SRStreamInfo> DSReportStreamPool::copyRange(const std::shared_ptr<SRSto
 
 void DSReportStreamPool::onSaveEnded(bool isOwnFile)
 {
-    for (const auto& [copied, info] : std::exchange(m_copies, {})) {
-        // A range that can't be opened in the new file stays with the old one, which it keeps open.
-        const std::shared_ptr<SRStoredRange> range = copied.lock();
-        if (range && isOwnFile && moveRange(*range, info).failed())
-            KTRIgnoreError();
-    }
     m_numberOfName.clear();
+    for (const auto& copy : std::exchange(m_copies, {})) {
+        const std::shared_ptr<SRStoredRange> range = copy.first.lock();
+        // One that can't be opened in the new file stays with the old one, which it keeps open.
+        KTDoIfPossible([&] {
+            if (range && isOwnFile && moveRange(*range, copy.second).failed())
+                KTRIgnoreError();
+        });
+    }
 }

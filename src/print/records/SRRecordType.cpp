@@ -41,6 +41,15 @@ KTCode refuseDamagedData(std::source_location location)
     return KTRStoreError(codes::invalidTaggedRecord, {}, {}, location);
 }
 
+bool meansDamage(KTCode code)
+{
+    if (code.succeeded())
+        return false;
+    const KTErrorChain errors = GetKTErrorChain(code);
+    return !errors.contains(codes::diskFull) && !errors.contains(codes::accessDenied)
+        && !errors.contains(codes::tooManyOpenFiles);
+}
+
 KTResult<std::uint32_t> toStoredPosition(std::uint64_t position)
 {
     if (position > UINT32_MAX)

@@ -87,9 +87,12 @@ KTCode PFPrinterRoute::printRanges(KTPort& port, const PFPrintOptions& options, 
 KTCode PFPrinterRoute::printPage(KTPort& port, const PFFormattedPage& page)
 {
     m_printSink->showPrintingPage(page.pageNumber);
+    // The print service may have been silent when the report asked for the unprintable edges.
+    const plat::Point offset = port.getSurface().getInfo().printableOffset;
+    const TwipSize edges = port.viewSizeToDocSize({offset.x, offset.y});
     for (std::uint32_t sheet = 0; sheet < page.getHorizontalPageCount(); ++sheet) {
         TRY(checkPrinter(port.startPage()));
-        drawSheet(port, page, sheet, getPrinter().getPrintableOffset());
+        drawSheet(port, page, sheet, {edges.width, edges.height});
         TRY(checkPrinter(port.endPage()));
     }
     return isCancelled() ? codes::userCancelled : success;

@@ -160,10 +160,9 @@ KTCode SRBatchManager::expandRows(std::uint32_t batch)
     return success;
 }
 
-// A full disk says nothing about the data, which may have no other source left.
 KTCode SRBatchManager::noteDamage(KTCode code)
 {
-    m_isDamaged |= code.failed() && code != codes::diskFull;
+    m_isDamaged |= meansDamage(code);
     return code;
 }
 

@@ -88,20 +88,24 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
         throw;
     }
     DSReportChanges changes = m_unreportedChanges;
-    const bool wasLoaded = std::exchange(m_isFreshlyLoaded, false);
     m_loadedLayout = {};
-    if (wasLoaded)
-        completeItems(*m_snapshot);
-    if (!m_queriedRows || changes.hasAny(databaseFields, constantDatabaseFields, linking)
+    // First all that is outdated is dropped. If there is no memory for the new, the next check makes it.
+    if (m_isFreshlyLoaded || comparison.hasOtherFields() || changes.hasAny(summaryFields, grouping, groupNameFormula))
+        m_layout.reset();
+    if (changes.hasAny(databaseFields, constantDatabaseFields, linking)
         || (m_snapshot->readsRecords && comparison.hasOtherFields()))
-        takeQueriedRows();
+        m_queriedRows.reset();
     if (changes.totalsAffected())
         m_totallerInfo.reset();
     if (changes.hasAny(runningTotalFields, grouping))
         m_runningTotals.reset();
 
-    if (!m_layout || wasLoaded || comparison.hasOtherFields()
-        || changes.hasAny(summaryFields, grouping, groupNameFormula)) {
+    if (m_isFreshlyLoaded)
+        completeItems(*m_snapshot);
+    m_isFreshlyLoaded = false;
+    if (!m_queriedRows)
+        takeQueriedRows();
+    if (!m_layout) {
         if (const KTCode code = rebuildLayout(); code.failed())
             return KTRStoreError(codes::changeCheckFailed, code);
         changes.setIf(printTimeFormulas, !changes.anyChange()); // records must drop their computed values
@@ -158,6 +162,7 @@ void DSReportState::orderFormulas()
 
 KTCode DSReportState::rebuildLayout()
 {
+    m_layout.reset(); // so that the next check tries again after a failure
     DSLayoutFields fields;
     for (const DSFieldItem& item : m_snapshot->columns) {
         if (item.field && !item.isConstantColumn())
@@ -183,7 +188,6 @@ KTCode DSReportState::rebuildLayout()
     for (const RDGroupAreaPair* group : m_definition->getGroupAreaPairs())
         fields.groups.push_back(&group->getOptions());
 
-    m_layout.reset(); // so that the next check tries again after a failure
     m_layout = TRY(DSRecordLayout::create(fields));
     return success;
 }

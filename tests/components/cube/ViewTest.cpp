@@ -257,6 +257,14 @@ TEST(CubeSession, saysWhatIsWrongWithADescription)
     EXPECT_EQ(OlapSession::open(u"olap:sqlite:;DATASOURCE=x;CUBE=/dev/zero").code(), codes::olapConnectionFailed);
 }
 
+TEST(CubeSession, passesOnWhyTheDatabaseCannotReadTheTable)
+{
+    const TestCube cube("CREATE VIEW broken AS SELECT * FROM missing",
+        R"(<Cube table="broken"><Measure name="N" function="count"/></Cube>)");
+    ASSERT_EQ(OlapSession::open(cube.getConnectionText()).code(), codes::olapConnectionFailed);
+    EXPECT_EQ(GetKTErrorChain().getNewest()->getPrevious()->getCode(), codes::olapDatabaseMessage);
+}
+
 TEST(CubeNames, ofMembersSurviveTheirDelimiters)
 {
     const OlapMemberName name {u"a]b", {u"x].[y", std::nullopt, u"", u"]"}};

@@ -5,8 +5,10 @@
 // A driver that does what SQLite's does until a certain call, which fails.
 class FailingDriver final : public QEDriver {
 public:
-    explicit FailingDriver(int failingCall)
+    enum class Failure { error, noMemory };
+    explicit FailingDriver(int failingCall, Failure failure = Failure::error)
         : m_callsLeft(failingCall)
+        , m_failure(failure)
     {
     }
 
@@ -102,8 +104,16 @@ private:
         std::unique_ptr<QEDatabase> m_real;
     };
 
-    QECode call() const { return m_callsLeft-- == 0 ? QEFail(qe::cannotRead, u"the call that fails", 77) : QECode(); }
+    QECode call() const
+    {
+        if (m_callsLeft-- != 0)
+            return {};
+        if (m_failure == Failure::noMemory)
+            throw std::bad_alloc();
+        return QEFail(qe::cannotRead, u"the call that fails", 77);
+    }
 
     mutable int m_callsLeft;
+    const Failure m_failure;
     mutable int m_liveObjects = 0;
 };

@@ -92,3 +92,27 @@ TEST(Query, leavesNothingOpenWhenItsStatementCantBeWritten)
     }
     EXPECT_EQ(driver.getLiveObjects(), 0);
 }
+
+// Who cancels afterwards must not wait for that call, and its statement isn't kept for the next run.
+TEST(Query, canBeCancelledAfterACallLackedMemory)
+{
+    DataFile customers("create table customers (id integer primary key); insert into customers values (1), (2)");
+    FailingDriver driver(INT_MAX, FailingDriver::Failure::noMemory);
+    const QEDriver* const drivers[] = {&driver};
+    auto root = plat::makeObject<QERoot>(drivers);
+    auto connection = root->makeConnectionInfo();
+    connection->setDriverName(u"vxdb_sqlite.dll");
+    connection->setConnectionText(customers.getConnectionText());
+    const QERef<QETable> table = *connection->findTable(u"customers");
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(table->findField(u"id"));
+    const auto cancellation = plat::makeObject<QECancellation>();
+    query->getOptions().cancellation = cancellation;
+    const QERef<QERowset> rowset = query->execute().take();
+    driver.failAt(0);
+    EXPECT_THROW((void)rowset->moveNext(), std::bad_alloc);
+    EXPECT_EQ(driver.getLiveObjects(), 1) << "only the database";
+    cancellation->request();
+    cancellation->clear();
+    EXPECT_TRUE(query->execute().succeeded());
+}

@@ -147,6 +147,13 @@ TEST_F(ServerConnection, findsTablesWithQualifiers)
     auto converted = plat::makeObject<QETable>(connection, u"Things", QETableInfo());
     converted->setLocation(u"other.Things");
     EXPECT_EQ(converted->verify()->fields, QETableChanges::fieldsAdded);
+
+    converted->setLocation(u"OTHER.later");
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(converted->findField(u"a"));
+    EXPECT_TRUE(query->execute().failed());
+    run(u"create table other.\"Later\" (a integer)");
+    EXPECT_TRUE(query->execute().succeeded()) << "once it is there";
 }
 
 TEST_F(ServerConnection, comesBackAfterTheServerHasGone)
@@ -401,4 +408,20 @@ TEST_F(ServerConnection, keepsLogonsApart)
         qe::sourceNotReached);
     auto withoutPassword = connect(DatabaseServer::postgreSql().getConnectionText(""));
     EXPECT_TRUE(withoutPassword->logOn().succeeded()) << "the open session serves who brings no logon";
+}
+
+// The driver manager has one place in its list of drivers for all threads.
+TEST(ServerLogon, findsItsDriverWhileOthersLookForTheirs)
+{
+    const auto logOnInVain = [] {
+        auto root = plat::makeObject<QERoot>();
+        const QERef<QEConnectionInfo> connection = root->makeConnectionInfo();
+        connection->setDriverName(u"odbc");
+        connection->setConnectionText(u"Driver=PostgreSQL Unicode;Servername=127.0.0.1;Port=1;Database=x;Uid=a;Pwd=b");
+        for (int attempt = 0; attempt < 50; ++attempt)
+            EXPECT_EQ(connection->logOn(), qe::sourceNotReached);
+    };
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back(logOnInVain);
 }

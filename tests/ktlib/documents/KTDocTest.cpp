@@ -8,6 +8,7 @@
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
 #include "platform/files/File.h"
+#include "platform/files/NoMoreFiles.h"
 #include "platform/files/ScratchFolder.h"
 
 static constexpr std::uint32_t createWrite = 0x1011;
@@ -335,6 +336,29 @@ TEST_F(KTDocTest, containerKeepsTheStorage)
         expectWhole(copy);
     }
     EXPECT_TRUE(letter.getStorage() == other);
+}
+
+TEST_F(KTDocTest, keepsTheStorageThatNoContainerBringsBack)
+{
+    makeFile();
+    Letter letter;
+    ASSERT_TRUE(letter.open(path).succeeded());
+    ASSERT_FALSE(plat::removeFile(path).failed());
+    letter.handsOffStorage();
+    letter.saveCompleted(nullptr);
+    EXPECT_NE(letter.openStream(letter.pictures[0].stream, readOnly, u"BLOB"), nullptr);
+}
+
+TEST_F(KTDocTest, saysThatTooManyFilesAreOpen)
+{
+    makeFile();
+    Letter letter;
+    KTCode code;
+    {
+        const NoMoreFiles limit;
+        code = letter.open(path);
+    }
+    EXPECT_EQ(code, codes::tooManyOpenFiles);
 }
 
 TEST_F(KTDocTest, itemsMayOutliveTheirDocument)

@@ -26,6 +26,7 @@ public:
     }
 
     KTCode initResult;
+    bool lacksMemory = false;
     std::uint32_t loadThread = 0;
     std::uint32_t unloadThread = 0;
     std::function<void()> callback;
@@ -34,6 +35,8 @@ protected:
     KTCode initializeDLL() override
     {
         loadThread = plat::currentThreadId();
+        if (lacksMemory)
+            throw std::bad_alloc();
         return getFunction("answer") ? initResult : codes::pluginStartFailed;
     }
     void uninitializeDLL() override { unloadThread = plat::currentThreadId(); }
@@ -70,6 +73,9 @@ TEST(KTDLL, tellsWhyALibraryIsNotThere)
     SampleLibrary refused;
     refused.initResult = codes::notSupported;
     EXPECT_EQ(refused.loadDLL(), codes::notSupported);
+    EXPECT_FALSE(refused.isLoaded());
+    refused.lacksMemory = true;
+    EXPECT_THROW((void)refused.loadDLL(), std::bad_alloc);
     EXPECT_FALSE(refused.isLoaded());
     EXPECT_EQ(refused.unloadThread, 0u);
 }

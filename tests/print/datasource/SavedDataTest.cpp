@@ -1,6 +1,7 @@
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
+#include "platform/files/NoMoreFiles.h"
 #include "print/Bytes.h"
 #include "print/FullDisk.h"
 #include "print/datasource/Sales.h"
@@ -224,7 +225,7 @@ TEST_F(SavedData, keepsConstantColumns)
     EXPECT_EQ(TestRun(path("first.rpt")).list(), "2 East 5|3 East 5");
 }
 
-TEST_F(SavedData, isKeptWhenTheDiskHasNoRoomToExpandIt)
+TEST_F(SavedData, isKeptWhenThereIsNoRoomToExpandIt)
 {
     DataFile data(("create table t (a varchar(200));" + numbersData(15000)
         + "insert into t select printf('%.190c', 'x') from numbers")
@@ -242,6 +243,13 @@ TEST_F(SavedData, isKeptWhenTheDiskHasNoRoomToExpandIt)
         EXPECT_THROW(opened.list(), std::runtime_error);
     }
     EXPECT_TRUE(opened.list() == expected);
+
+    TestRun other(path("first.rpt"));
+    {
+        const NoMoreFiles limit;
+        EXPECT_THROW(other.list(), std::runtime_error);
+    }
+    EXPECT_TRUE(other.list() == expected);
 }
 
 // A walk past records that the group selection rejects ends at a cancel, as if they were the last ones.
@@ -252,6 +260,7 @@ TEST_F(SavedData, isNotSavedWithoutItsSubreportsAfterACancel)
     run.list();
     run.report.document.isJobCancelled = true;
     EXPECT_EQ(run.report.document.completeSavedData(), codes::userCancelled);
+    EXPECT_TRUE(run.report.definition.getDatabase()->getQueryCancellation()->isRequested()) << "cubes ask only this";
 }
 
 TEST_F(SavedData, includesSubreportsAndDrillDowns)

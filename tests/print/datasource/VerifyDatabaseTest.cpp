@@ -1,3 +1,5 @@
+#include "components/query/FailingDriver.h"
+#include "data/connections/DBThreadState.h"
 #include "data/tables/DBTableLocation.h"
 #include "print/datasource/Sales.h"
 #include "print/datasource/Subreport.h"
@@ -30,6 +32,19 @@ TEST(VerifyDatabase, failsForAMissingTable)
     run.run("drop table numbers");
     EXPECT_TRUE(verifyDatabase(run.report.definition).code().failed());
     EXPECT_EQ(DBDatabaseDefinition::of(run.report.definition).getNTables(), 1U);
+}
+
+TEST(VerifyDatabase, endsItsChangeAlsoWithoutMemory)
+{
+    FailingDriver driver(INT_MAX, FailingDriver::Failure::noMemory);
+    const QEDriver* const drivers[] = {&driver};
+    DBThreadState::getCurrent().setRoot(plat::makeObject<QERoot>(drivers));
+    NumbersRun run(2);
+    DBThreadState::getCurrent().clear();
+    driver.failAt(0);
+    EXPECT_THROW((void)verifyDatabase(run.report.definition), std::bad_alloc);
+    EXPECT_FALSE(run.report.definition.isChangingStructure());
+    EXPECT_EQ(run.list(), "1|2");
 }
 
 static DBDatabaseTable& getSubreportTable(TestRun& run)

@@ -1,7 +1,10 @@
 // Pictures from the design, from columns and from files.
 #include "platform/pictures/PictureFiles.h"
 #include "platform/storage/Storage.h"
+#include "print/FullDisk.h"
 #include "print/format/TestPages.h"
+#include "print/graphics/PFObjectInstanceManager.h"
+#include "reportdef/containers/document/RDKeptRecords.h"
 #include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 
@@ -15,11 +18,11 @@ constexpr std::uint32_t red = 0xFF0000;
 constexpr std::uint32_t green = 0x00FF00;
 constexpr std::uint32_t blue = 0x0000FF;
 
-std::vector<std::byte> makePicture(std::uint32_t colour)
+std::vector<std::byte> makePicture(std::uint32_t colour, std::int32_t size = 160)
 {
     plat::Bitmap bitmap;
-    bitmap.width = bitmap.height = 160;
-    bitmap.pixels.assign(160 * 160, 0xFF000000 | colour);
+    bitmap.width = bitmap.height = size;
+    bitmap.pixels.assign(static_cast<std::size_t>(size * size), 0xFF000000 | colour);
     return saveAsBitmapFile(bitmap);
 }
 
@@ -100,6 +103,22 @@ TEST_F(Pictures, fromFilesAreSavedWithTheData)
     EXPECT_EQ(firstColours(second), expected);
 }
 
+// After a run that has failed, a save may read the records by itself.
+TEST_F(Pictures, fromFilesAreSavedWithRecordsThatTheSaveReads)
+{
+    TestPages run(data, {3000, 1200});
+    putPictureByLocation(run);
+    require(run.report.select(u"{t.name} = 'a1'"));
+    run.page(1);
+    require(run.report.select(u"{t.name} <= 'a3'")); // which the first reading has left out
+    run.report.document.setSaveDataWithReport(true);
+    run.report.document.attachments.get<RDKeptRecords>().outlastFailedRun = true;
+    require(run.report.document.saveAs(path("first.rpt")));
+    std::filesystem::remove(folder + "a1.bmp");
+    TestPages opened(path("first.rpt"));
+    EXPECT_EQ(firstColours(opened).front(), red);
+}
+
 TEST_F(Pictures, fromFilesAreFetchedAgainForOtherRecords)
 {
     TestPages run(data, {3000, 1200});
@@ -110,6 +129,56 @@ TEST_F(Pictures, fromFilesAreFetchedAgainForOtherRecords)
     require(run.report.select(u"{t.name} <= 'a3'")); // which the first reading has left out
     run.startAnew();
     EXPECT_EQ(firstColours(run).front(), green);
+}
+
+TEST_F(Pictures, fromFilesAreShownAlsoWhenTheDiskIsFull)
+{
+    constexpr std::int32_t tooLargeForMemory = 1000;
+    TestPages::writeFile(folder + "a1.bmp", makePicture(red, tooLargeForMemory));
+    auto expectShown = [](TestPages& run) {
+        const FullDisk disk(0);
+        EXPECT_EQ(firstColours(run).front(), red);
+    };
+    {
+        TestPages run(data, {3000, 1200});
+        putPictureByLocation(run);
+        expectShown(run);
+    }
+    {
+        TestPages run(data, {3000, 1200});
+        putPictureByLocation(run);
+        run.page(1);
+        run.report.document.setSaveDataWithReport(true);
+        require(run.report.document.saveAs(path("first.rpt")));
+    }
+    std::filesystem::remove(folder + "a1.bmp");
+    TestPages opened(path("first.rpt"));
+    expectShown(opened);
+    require(opened.report.document.saveAs(path("second.rpt")));
+    TestPages second(path("second.rpt"));
+    EXPECT_EQ(firstColours(second).front(), red);
+}
+
+TEST_F(Pictures, ofASubreportThatIsReadByItselfAreFetchedAgainForOtherRecords)
+{
+    TestPages run(data, {3000, 1200});
+    TestBuilder inner(*require(run.report.document.createSubreport(u"inner")));
+    run.report.addSubreport(run.report.details(), inner.document);
+    TestRun::addTable(inner.document, data, u"t");
+    inner.addField(inner.details(), inner.databaseField(u"t.name"));
+    DataSourceManager& manager = DataSourceManager::of(inner.document);
+    auto readAndFetch = [&](const KTString& selection) {
+        require(inner.select(selection));
+        inner.document.notifyReportChanged();
+        DSDataSourceRef& reference = *require(manager.obtainReference(false));
+        DSDataSourceBase* source = require(reference.obtainDataSource());
+        require(manager.checkForChanges(source, &reference.getParameters()));
+        require(source->startBackgroundProcessing());
+        return PFObjectInstanceManager::of(inner.document).getGraphic(path("a1.bmp"));
+    };
+    const auto first = readAndFetch(u"{t.name} = 'a1'");
+    EXPECT_EQ(readAndFetch(u"{t.name} = 'a1'"), first);
+    EXPECT_NE(readAndFetch(u"{t.name} <= 'a3'"), first);
 }
 
 TEST_F(Pictures, thatAreDamagedInTheReportFileAreMissing)

@@ -1,7 +1,9 @@
 // The values of OLAP grids, and of the charts and maps on them.
 #include "components/map/TestCountry.h"
+#include "data/DBDatabaseDefinition.h"
 #include "messages/definition.h"
 #include "messages/grids.h"
+#include "messages/ktlib.h"
 #include "platform/files/Settings.h"
 #include "print/olap/OlapReport.h"
 #include "reportdef/map/RDMapObject.h"
@@ -298,6 +300,15 @@ TEST_F(LongOlapGrid, isNeitherKeptNorSavedAfterAFailedRead)
     cube->data.run("ALTER TABLE away RENAME TO t");
     EXPECT_NE(compute().take(), first);
     EXPECT_THAT(dumpPage(lastPage), testing::HasSubstr("\"last\""));
+}
+
+TEST_F(LongOlapGrid, isNotLeftOutWhenItsSaveIsCancelled)
+{
+    const auto grid = compute().take();
+    const RDReportDefinition& definition = builder().definition;
+    getDocument().isJobCancelled = true;
+    DBDatabaseDefinition::of(definition).requestCancel();
+    EXPECT_EQ(getGrids().writeGrids(definition).code(), codes::userCancelled);
 }
 
 TEST_F(OlapGrids, aSavedInstanceGivesItsPlaceAViewOfItsOwn)

@@ -164,8 +164,6 @@ bool CupsQueues::print(std::u16string_view name, const PrintJob& job, const File
     if (!queue.isThere())
         return false;
 
-    int count = 0;
-    cups_option_t* options = nullptr;
     // The printer's own size for the sheet, which may differ by a hair.
     cups_size_t size {};
     if (!queue.findMedia(job.sheet, size)) {
@@ -176,12 +174,14 @@ bool CupsQueues::print(std::u16string_view name, const PrintJob& job, const File
         "{media-size={x-dimension=" + std::to_string(size.width) + " y-dimension=" + std::to_string(size.length) + "}";
     if (!job.source.empty())
         media += " media-source=" + job.source;
-    count = cupsAddOption("media-col", (media + "}").c_str(), count, &options);
+    media += "}";
+    const std::string title = toUtf8(job.title);
+    cups_option_t* options = nullptr; // From here until they are freed, nothing may throw.
+    int count = cupsAddOption("media-col", media.c_str(), 0, &options);
     for (const PrintOption& option : job.options)
         count = cupsAddOption(option.name.c_str(), option.value.c_str(), count, &options);
 
     int id = 0;
-    const std::string title = toUtf8(job.title);
     const ipp_status_t status = cupsCreateDestJob(
         queue.connection.get(), queue.destination.get(), queue.info.get(), &id, title.c_str(), count, options);
     cupsFreeOptions(count, options);

@@ -181,6 +181,8 @@ KTResult<bool> readByWalking(DSDataContext& context, std::span<const Placement> 
 {
     DSDataSourceBase& main = *context.getDataSource();
     while (!context.isEndOfData()) {
+        if (context.checkCancel())
+            return KTRStoreError(codes::userCancelled);
         if (DSStatusSink* const sink = main.getStatusSink())
             sink->showSavingSubreportData(context.getRecordNumber() + 1, main.getNRecordsTotalled());
         for (const Placement& placement : placements) {

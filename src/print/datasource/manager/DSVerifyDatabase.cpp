@@ -3,6 +3,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/connections/DBConnectionInfo.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/module/KTAlert.h"
 #include "messages/database.h"
 #include "messages/datasource.h"
@@ -108,6 +109,10 @@ KTCode Verification::run()
     if (m_database.getNTables() == 0)
         return success;
     m_definition.beginChangingReportStructure();
+    const KTAtEnd endAnyway([this] { // also if memory has ended
+        if (m_definition.isChangingStructure())
+            note(m_definition.endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
+    });
     DBVerifyResult result;
     const KTCode code = compare(result);
     const KTErrorChain errors = GetKTErrorChain(code);

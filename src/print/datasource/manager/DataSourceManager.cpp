@@ -396,6 +396,16 @@ void DataSourceManager::removeDataSources(const std::function<bool(DSDataSourceB
     }
 }
 
+bool DataSourceManager::hasRecordsBesides(const DSDataSourceBase& source) const
+{
+    auto isOther = [&](const auto& other) {
+        return other->hasRecords() && !other->getParent() && other.get() != &source
+            && other.get() != source.getPredecessor();
+    };
+    return std::ranges::any_of(m_sources, isOther)
+        || std::ranges::any_of(m_index, [](const IndexEntry& entry) { return entry.second.packed != nullptr; });
+}
+
 void DataSourceManager::removeUnusedDataSources()
 {
     removeDataSources([](DSDataSourceBase& source) { return source.getUseCount() == 0; });

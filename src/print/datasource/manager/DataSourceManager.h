@@ -48,6 +48,7 @@ public:
 
     // --- Data sources
     std::span<const std::unique_ptr<DSDataSourceBase>> getDataSources();
+    bool hasRecordsBesides(const DSDataSourceBase&) const; // and besides those that it is about to replace
     DSDataSourceBase* findDataSource(const DSDataSourceParameters&); // null when there is none
     KTResult<DSDataSourceBase*> findOrCreateDataSource(const DSDataSourceParameters&);
     void removeDataSource(DSDataSourceBase&); // destroys it, even if it is in use
@@ -151,7 +152,7 @@ private:
     KTCode storeReportParameters(KTRecordArchive&);
     KTCode loadReportParameters(KTRecordArchive&);
     KTResult<bool> completeDataOf(DSDataSourceRef&, Generate);
-    KTCode completeOlapGrids(DSDataSourceBase&);
+    KTCode completeFromPages(DSDataSourceBase&);
     void cleanUpBeforeSaving();
     // DataSourceManagerOlder.cpp
     KTResult<DSDataSourceBase*> adoptOlderData(DSOlderData&);

@@ -186,14 +186,18 @@ KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Gen
         TRY(source->startBackgroundProcessing());
     if (!source->isComplete())
         return false;
-    TRY(completeOlapGrids(*source));
+    TRY(completeFromPages(*source));
     return readDataForSubreports(*source, generate == Generate::yes ? DSMissingSource::create : DSMissingSource::leave);
 }
 
-// Formats all pages if that is the only way to find the places of an OLAP grid.
-KTCode DataSourceManager::completeOlapGrids(DSDataSourceBase& source)
+// Formats all pages if that is the only way to find the places of an OLAP grid, or the pictures from files and
+// addresses: records that were read anew have none yet.
+KTCode DataSourceManager::completeFromPages(DSDataSourceBase& source)
 {
-    auto needsPages = [](DataSourceManager* manager) { return olapResultsNeedPages(*manager); };
+    auto needsPages = [](DataSourceManager* manager) {
+        const PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(manager->m_document);
+        return (pictures && pictures->isEmpty()) || olapResultsNeedPages(*manager);
+    };
     RDPageInfos* pages = m_document.getPageInfos();
     if (isSubreport() || !pages || std::ranges::none_of(getAllManagers(), needsPages))
         return success;

@@ -355,11 +355,11 @@ KTCode RDReportDefinition::checkAllSQLExpressions()
 
 KTCode RDReportDefinition::endChangingReportStructure(KeepPrinter keepPrinter)
 {
+    m_isChangingStructure = false; // before anything that needs memory
     DiagnosticLogger logger;
     logger.InitDiagnosticLogger(u"End changing report structure");
     logger.addInformation(u"Compiling all formulas");
 
-    m_isChangingStructure = false;
     KTCode result = compileAllFormulas();
     if (result.succeeded())
         result = checkAllSQLExpressions();

@@ -1,4 +1,5 @@
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "messages/ktlib.h"
@@ -43,17 +44,44 @@ void RDReportDocument::makeSubreportNameUnique(const KTString& name)
 
 // --- Creating and removing
 
+namespace {
+
+// Removes a new subreport unless it is finished. A half-made one would take part in the next run.
+class UnfinishedChild {
+public:
+    explicit UnfinishedChild(RDReportDocument& child)
+        : m_child(&child)
+    {
+    }
+    UnfinishedChild(const UnfinishedChild&) = delete;
+    ~UnfinishedChild()
+    {
+        if (!m_child)
+            return;
+        KTDoc& main = *m_child->getParent();
+        const std::uint32_t id = m_child->getChildID();
+        KTDoIfPossible([&] { main.deleteChild(*m_child); });
+        if (KTDoc* left = main.childFromID(id)) // There was no memory to remove it tidily.
+            (void)main.delistChild(*left);
+    }
+
+    RDReportDocument* finish() { return std::exchange(m_child, nullptr); }
+
+private:
+    RDReportDocument* m_child;
+};
+
+} // namespace
+
 KTResult<RDReportDocument*> RDReportDocument::createSubreport(const KTString& name)
 {
     RDReportDocument* child = isSubreport() ? nullptr : of(createChild());
     if (!child)
         return KTRStoreError(isSubreport() ? codes::notSupported : codes::memoryFull);
-    if (KTCode code = child->initNew(); code.failed()) {
-        deleteChild(*child);
-        return code;
-    }
+    UnfinishedChild unfinished(*child);
+    TRY(child->initNew());
     child->makeSubreportNameUnique(name);
-    return child;
+    return unfinished.finish();
 }
 
 KTResult<RDReportDocument*> RDReportDocument::openChild(const KTString& path)
@@ -61,14 +89,12 @@ KTResult<RDReportDocument*> RDReportDocument::openChild(const KTString& path)
     RDReportDocument* child = isSubreport() ? nullptr : of(createChild());
     if (!child)
         return KTRStoreError(isSubreport() ? codes::notSupported : codes::memoryFull);
-    if (KTCode code = child->open(path, KTOpenMode::readWithoutSavedData); code.failed()) {
-        deleteChild(*child);
-        return code;
-    }
+    UnfinishedChild unfinished(*child);
+    TRY(child->open(path, KTOpenMode::readWithoutSavedData));
     child->subreportSource = RDSubreportSourceRef(path);
     child->subreportSource.refreshFileTime();
     child->subreportSource.setTimeStamp(*child);
-    return child;
+    return unfinished.finish();
 }
 
 // Afterwards the document no longer reads from its source file.
@@ -126,12 +152,10 @@ KTString RDReportDocument::chooseImportName(RDReportDocument& child, const KTStr
 KTResult<RDReportDocument*> RDReportDocument::importSubreport(const KTString& path)
 {
     RDReportDocument* child = TRY(openChild(path));
+    UnfinishedChild unfinished(*child);
     child->m_subreportName = chooseImportName(*child, path);
-    if (KTCode code = child->becomeSubreport(); code.failed()) {
-        deleteChild(*child);
-        return code;
-    }
-    return child;
+    TRY(child->becomeSubreport());
+    return unfinished.finish();
 }
 
 KTCode RDReportDocument::removeChild(KTDoc& child)
@@ -255,14 +279,14 @@ KTResult<bool> RDReportDocument::reimportSubreport(RDSubreportObject& object, Fo
         return KTRStoreError(codes::dosError, opened.code());
 
     RDReportDocument& replacement = **opened;
-    if (forced == Forced::no && !old->subreportSource.timeStampDiffers(replacement)) {
-        deleteChild(replacement);
+    UnfinishedChild unfinished(replacement);
+    const KTAtEnd end([&] {
+        if (object.getSubreportDocument() == &replacement)
+            unfinished.finish();
+    });
+    if (forced == Forced::no && !old->subreportSource.timeStampDiffers(replacement))
         return false;
-    }
-    if (KTCode code = replaceSubreport(object, replacement); code.failed()) {
-        deleteChild(replacement);
-        return code;
-    }
+    TRY(replaceSubreport(object, replacement));
     return true;
 }
 
