@@ -48,7 +48,8 @@ bool mayHavePrintService()
         || answersOnThisMachine(printingPort);
 }
 
-// Returns null if the library can't be loaded. The process may only lack memory or file descriptors for now.
+// Returns null if the library can't be loaded, as when the process lacks memory or file descriptors. The next call then
+// loads it anew.
 PrintQueues* loadSystemQueues()
 {
     static Library library;

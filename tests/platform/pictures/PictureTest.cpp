@@ -1,5 +1,6 @@
 #include "Scene.h"
 
+#include "MemoryLimit.h"
 #include "platform/com/Dispatch.h"
 #include "platform/com/Variant.h"
 #include "platform/files/Bytes.h"
@@ -13,8 +14,6 @@
 #include <fstream>
 #include <random>
 
-#include <sys/resource.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 namespace plat {
@@ -163,27 +162,13 @@ TEST(Picture, isntDamagedWhenThereIsNoMemoryForIt)
         packed += std::string("\x81\0", 2); // 128 zeros
     const std::shared_ptr<const Picture> picture = Picture::load(makeTiff(1, size, packed));
     ASSERT_TRUE(picture);
-    const pid_t child = fork();
-    ASSERT_GE(child, 0);
-    if (child == 0) {
-        rlim_t pages = 0;
-        std::ifstream statistics("/proc/self/statm");
-        for (int column = 0; column < 6; ++column) // the last one is what the limit is about
-            statistics >> pages;
-        constexpr rlim_t bitmap = 4 * size.width * size.height;
-        const rlim_t most = pages * static_cast<rlim_t>(getpagesize()) + bitmap + bitmap / 8; // too little for libtiff
-        const rlimit limit {most, most};
-        setrlimit(RLIMIT_DATA, &limit);
-        try {
-            (void)picture->getBitmap();
-        } catch (const std::bad_alloc&) {
-            _exit(EXIT_SUCCESS);
-        }
-        _exit(EXIT_FAILURE);
-    }
-    int status = -1;
-    ASSERT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
+    rlim_t pages = 0;
+    std::ifstream statistics("/proc/self/statm");
+    for (int column = 0; column < 6; ++column) // the last one is what the limit is about
+        statistics >> pages;
+    constexpr rlim_t bitmap = 4 * size.width * size.height;
+    const rlim_t most = pages * static_cast<rlim_t>(getpagesize()) + bitmap + bitmap / 8; // too little for libtiff
+    expectLackOfMemory(most, [&] { (void)picture->getBitmap(); });
 }
 
 TEST(Picture, survivesDamage)

@@ -72,6 +72,16 @@ protected:
         object.setObjectFormat(format);
     }
 
+    // The report shows the pictures and keeps them with its records.
+    void saveWithPictures(const KTString& file) const
+    {
+        TestPages run(data, {3000, 1200});
+        putPictureByLocation(run);
+        run.page(1);
+        run.report.document.setSaveDataWithReport(true);
+        require(run.report.document.saveAs(file));
+    }
+
     static std::vector<std::uint32_t> firstColours(TestPages& run)
     {
         const plat::Bitmap drawn = run.draw(1);
@@ -144,13 +154,7 @@ TEST_F(Pictures, fromFilesAreShownAlsoWhenTheDiskIsFull)
         putPictureByLocation(run);
         expectShown(run);
     }
-    {
-        TestPages run(data, {3000, 1200});
-        putPictureByLocation(run);
-        run.page(1);
-        run.report.document.setSaveDataWithReport(true);
-        require(run.report.document.saveAs(path("first.rpt")));
-    }
+    saveWithPictures(path("first.rpt"));
     std::filesystem::remove(folder + "a1.bmp");
     TestPages opened(path("first.rpt"));
     expectShown(opened);
@@ -183,13 +187,7 @@ TEST_F(Pictures, ofASubreportThatIsReadByItselfAreFetchedAgainForOtherRecords)
 
 TEST_F(Pictures, thatAreDamagedInTheReportFileAreMissing)
 {
-    {
-        TestPages run(data, {3000, 1200});
-        putPictureByLocation(run);
-        run.page(1);
-        run.report.document.setSaveDataWithReport(true);
-        require(run.report.document.saveAs(path("whole.rpt")));
-    }
+    saveWithPictures(path("whole.rpt"));
     std::filesystem::remove(folder + "a1.bmp");
     int damagedStreams = 0;
     for (std::u16string_view name : {u"DynamicGraphicIndex", u"DynamicGraphicValue"}) {

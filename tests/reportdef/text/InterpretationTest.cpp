@@ -1,13 +1,10 @@
+#include "MemoryLimit.h"
 #include "ktlib/drawing/FontManager.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDTextInterpretation.h"
 
 #include <sstream>
-
-#include <sys/resource.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 // Paragraphs are separated by "|". What differs from left-aligned black Arial of 10 points is written in brackets.
 static std::string describe(const RDTextContent& content)
@@ -84,21 +81,7 @@ TEST(Html, failsWithoutMemory)
     std::u16string html;
     for (int i = 0; i < 1'000'000; ++i)
         html += u"<b>a</b> ";
-    const pid_t child = fork();
-    ASSERT_GE(child, 0);
-    if (child == 0) {
-        constexpr rlimit limit {200 << 20, 200 << 20};
-        setrlimit(RLIMIT_DATA, &limit);
-        try {
-            (void)fromHtml(html);
-        } catch (const std::bad_alloc&) {
-            _exit(EXIT_SUCCESS);
-        }
-        _exit(EXIT_FAILURE);
-    }
-    int status = -1;
-    ASSERT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
+    expectLackOfMemory(200 << 20, [&] { (void)fromHtml(html); });
 }
 
 TEST(Rtf, becomesParagraphsAndRuns)
