@@ -383,19 +383,31 @@ void Comparison::exportFormats()
     compare("rows", listIds(all), ids);
 }
 
-// The database forms the groups. It has no use for the order of the records, and so none for formulas that decide it.
+// The database forms the groups.
 void Comparison::groupOnServer()
 {
-    Design design = without({Part::Kind::sorting});
-    // A sum of codes can have more digits than the engine's numbers keep, so the last ones differ from the database's.
-    std::erase_if(design, [](const Part& part) {
-        return part.kind == Part::Kind::total && part.field == u"{orders.code}" && part.choice == vxSTSum;
-    });
-    design.push_back(m_design.back());
+    const bool ignoresCase = m_draw.chance(50);
+    // Only SQLite returns the records in the same order each time.
+    const bool isSorted = m_database.kind != ShopDatabase::Kind::sqlite || m_draw.chance(50);
+    const bool hasTotalsOnly = m_draw.chance(50); // which the database can make
+    auto isLeftOut = [&](const Part& part) {
+        using enum Part::Kind;
+        if (part.kind == sorting) // The database has no use for formulas that decide the order, and which may fail.
+            return !isSorted || part.field.find(u'@') != part.field.npos;
+        // A sum of codes can have more digits than the engine's numbers keep, so the last ones differ.
+        if (part.kind == total && part.field == u"{orders.code}" && part.choice == vxSTSum)
+            return true;
+        const bool isEasy = part.kind == total
+            ? part.choice == vxSTSum || part.choice == vxSTMaximum || part.choice == vxSTCount
+            : part.kind == Part::Kind::group || part.kind == selection || part.kind == parameter;
+        return hasTotalsOnly && !isEasy;
+    };
+    Design design = m_design;
+    std::erase_if(design, isLeftOut);
     auto hideDetails = [&](bool onServer) {
         const Late report = make(design);
         report(u"Areas")[u"D"].put(u"Suppress", true);
-        report.put(u"CaseInsensitiveSQLData", false);
+        report.put(u"CaseInsensitiveSQLData", ignoresCase);
         report.put(u"PerformGroupingOnServer", true); // which ends ConvertNullFieldToDefault
         report.put(u"PerformGroupingOnServer", onServer);
         return show(report);

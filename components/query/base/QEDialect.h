@@ -58,6 +58,8 @@ struct QEDialect {
     // order them so.
     KTString caselessMinimumCollation;
     KTString caselessMaximumCollation;
+    // An aggregate function that returns the value in the first row of a group. Empty: texts of a group have one case.
+    KTString firstFunction;
     // Without such a collation: whether "=" distinguishes all texts that the engine does with KTCase::exact.
     bool comparesTextsExactly = false;
     // If it doesn't: a function whose results are equal only for texts with the same bytes. It may be empty.

@@ -39,6 +39,7 @@ QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOn
     m_dialect.caselessCollation = KTString::fromUtf8(QESQLiteCaselessCollation);
     m_dialect.caselessMinimumCollation = KTString::fromUtf8(QESQLiteMinimumCollation);
     m_dialect.caselessMaximumCollation = KTString::fromUtf8(QESQLiteMaximumCollation);
+    m_dialect.firstFunction = u"kt_first";
     m_dialect.comparesTextsExactly = true;
     m_dialect.numberFunction = u"kt_number";
     m_dialect.flagFunction = u"kt_flag";

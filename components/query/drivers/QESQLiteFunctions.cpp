@@ -302,6 +302,25 @@ static void finishSpread(sqlite3_context* context)
     sqlite3_result_double(context, isDeviation ? std::sqrt(variance) : variance);
 }
 
+// --- The first row of a group
+
+// A plain column has the value of any row: with MIN or MAX, that of the row with this value.
+static void keepFirst(sqlite3_context* context, int, sqlite3_value** arguments)
+{
+    auto** first = static_cast<sqlite3_value**>(sqlite3_aggregate_context(context, sizeof(sqlite3_value*)));
+    if (first && !*first && !(*first = sqlite3_value_dup(arguments[0])))
+        sqlite3_result_error_nomem(context);
+}
+
+static void finishFirst(sqlite3_context* context)
+{
+    auto* const* first = static_cast<sqlite3_value**>(sqlite3_aggregate_context(context, 0));
+    if (!first || !*first)
+        return;
+    sqlite3_result_value(context, *first);
+    sqlite3_value_free(*first);
+}
+
 // --- All of them
 
 namespace {
@@ -354,12 +373,14 @@ int QESQLiteAddFunctions(sqlite3* database)
     };
     static constexpr struct {
         const char* name;
+        void (*add)(sqlite3_context*, int, sqlite3_value**);
         void (*finish)(sqlite3_context*);
     } aggregates[] = {
-        {"STDDEV_SAMP", finishSpread<true, true>},
-        {"STDDEV_POP", finishSpread<false, true>},
-        {"VAR_SAMP", finishSpread<true, false>},
-        {"VAR_POP", finishSpread<false, false>},
+        {"STDDEV_SAMP", addToSpread, finishSpread<true, true>},
+        {"STDDEV_POP", addToSpread, finishSpread<false, true>},
+        {"VAR_SAMP", addToSpread, finishSpread<true, false>},
+        {"VAR_POP", addToSpread, finishSpread<false, false>},
+        {"kt_first", keepFirst, finishFirst},
     };
 
     int result = SQLITE_OK;
@@ -368,7 +389,7 @@ int QESQLiteAddFunctions(sqlite3* database)
     for (const Function& function : functions)
         result |= sqlite3_create_function_v2(database, function.name, function.argumentCount, flags,
             const_cast<Function*>(&function), callFunction, nullptr, nullptr, nullptr);
-    for (const auto& [name, finish] : aggregates)
-        result |= sqlite3_create_function_v2(database, name, 1, flags, nullptr, nullptr, addToSpread, finish, nullptr);
+    for (const auto& [name, add, finish] : aggregates)
+        result |= sqlite3_create_function_v2(database, name, 1, flags, nullptr, nullptr, add, finish, nullptr);
     return result;
 }

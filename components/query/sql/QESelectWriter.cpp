@@ -299,10 +299,17 @@ void QESelectWriter::writeResult(const QEField& field)
 void QESelectWriter::writeResultFields()
 {
     std::u16string_view separator = m_query.getOptions().isDistinct ? u"DISTINCT " : u"";
+    const bool hasSeveralCases = groupsRows() && m_query.getOptions().textCase == KTCase::ignore;
     for (const auto& field : m_query.getResultFields()) {
         m_out << separator;
-        writeResult(*field);
         separator = u", ";
+        if (hasSeveralCases && isText(*field) && !isSummary(field) && !m_dialect.firstFunction.isEmpty()) {
+            m_out << m_dialect.firstFunction << u"(";
+            writeField(*field);
+            m_out << u")";
+        } else {
+            writeResult(*field);
+        }
     }
 }
 

@@ -106,10 +106,14 @@ bool DSGroupByAnalysis::isServerUsable() const
 void DSGroupByAnalysis::collectLevelUsage()
 {
     m_fieldsOfLevel.resize(m_detailLevel + 1);
-    for (const RDAreaPair* pair : m_report.getAreaPairs()) {
+    for (RDAreaPair* pair : m_report.getAreaPairs()) {
         RDFieldVisit visit;
         visit.withFormattingFormulas = true;
-        pair->enumerateFormulas(visit);
+        pair->getHeaderArea().enumerateFormulas(visit, RDArea::WithSections::yes);
+        pair->getFooterArea().enumerateFormulas(visit, RDArea::WithSections::yes);
+        const RDGroupOptions* group = pair->getGroupOptions(); // The group tree shows its name.
+        if (RDGroupNameFieldDefinition* name = group ? group->getGroupNameField() : nullptr)
+            name->visitFields(visit);
         const std::uint16_t level = pair->getKind() == RDAreaPairKind::detail ? m_detailLevel
             : pair->isGroup()                                                 ? pair->getGroupLevel()
                                                                               : 0;
@@ -161,13 +165,21 @@ void DSGroupByAnalysis::analyzeLevels(std::uint16_t first)
     }
 }
 
+// Texts of a group may differ in letter case. Its name is that of its first record.
+static bool hasSeveralSpellings(const RDGroupOptions& group)
+{
+    return group.getConditionType() == RDValueType::string
+        && group.getConditionField()->getReport()->getStringCompare() == KTCase::ignore;
+}
+
 void DSGroupByAnalysis::analyzeGroup(std::uint16_t level)
 {
     const RDGroupOptions& options = m_report.getGroupAreaPair(level - 1)->getOptions();
     const RDFieldDefinition* field = options.getConditionField();
     const VXSortDirection direction = options.getSortDirection();
     requireDetailsIf(!field || isA<RDFormulaFieldDefinition>(*field) || direction == vxOriginalOrder
-        || direction == vxSpecifiedOrder || options.getDirectionFormula() || options.isHierarchicalGrouping());
+        || direction == vxSpecifiedOrder || options.getDirectionFormula() || options.isHierarchicalGrouping()
+        || (hasSeveralSpellings(options) && !m_report.sorting.getRecordFields().empty()));
     for (const RDSortField* sortField : m_report.sorting.getGroupFields()) {
         auto* summary = castTo<RDSummaryFieldDefinition>(sortField->getField());
         if (summary && summary->getGroup() && summary->getGroupLevel() <= m_level)
@@ -265,7 +277,8 @@ void DSGroupByAnalysis::analyzeFormula(const RDFormulaFieldDefinition& formula)
 static bool hasOneValue(const RDGroupOptions& group)
 {
     const RDValueType type = group.getConditionType();
-    return group.getCondition() == 0 && type != RDValueType::boolean && type != RDValueType::dateTime;
+    return group.getCondition() == 0 && type != RDValueType::boolean && type != RDValueType::dateTime
+        && !hasSeveralSpellings(group);
 }
 
 void DSGroupByAnalysis::analyzeColumn(const RDFieldDefinition& column)

@@ -70,6 +70,7 @@ TEST(DrillDown, readsItsOwnRowsBelowGroupsThatTheServerMade)
     run.report.addField(run.report.footer(*definition.getGroupAreaPair(0)), total);
     run.report.addField(run.report.reportFooter(), grandTotal);
     definition.toggleAreaHideForDrillDown(definition.getDetailAreaPair()->getHeaderArea());
+    definition.setCaseInsensitiveCompare(false);
     definition.setPerformGroupingOnServer(true);
 
     run.shown = {&total, &grandTotal};
