@@ -241,13 +241,13 @@ void RDExportSettings::cancel()
 void RDExportSettings::setCancelTarget(DSDataSourceBase* source)
 {
     const std::scoped_lock lock(m_cancelLock);
+    if (source)
+        source->addDependent(*this);
     if (m_cancelTarget)
         m_cancelTarget->removeDependent(*this);
     m_cancelTarget = source;
-    if (source) {
-        source->addDependent(*this);
+    if (source)
         source->setCancelled(m_isCancelled, Subreports::included);
-    }
 }
 
 // --- Parameters and data

@@ -281,8 +281,8 @@ const FLFormulaValue* FLFormulaVariableValueSet::findValue(const FLFormulaVariab
 
 void FLFormulaVariableValueSet::add(FLFormulaVariable& variable, std::shared_ptr<FLFormulaValue> value)
 {
-    m_entries.push_back({&variable, std::move(value)});
     variable.addDependent(*this);
+    m_entries.push_back({&variable, std::move(value)});
     ++changeCount;
 }
 

@@ -24,8 +24,8 @@ void DSDataSourceUse::set(DSDataSourceBase* source)
         return;
     // The new one is held first, because releasing the old one may release it too.
     if (source) {
-        source->addUse();
         source->addDependent(*this);
+        source->addUse();
     }
     if (DSDataSourceBase* former = std::exchange(m_source, source)) {
         former->removeDependent(*this);

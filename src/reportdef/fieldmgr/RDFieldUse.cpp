@@ -1,21 +1,33 @@
 #include "reportdef/fieldmgr/RDFieldUse.h"
 
+#include "ktlib/base/KTScope.h"
 #include "reportdef/fieldmgr/RDFieldDefinition.h"
 
 void RDFieldSlot::take(RDFieldDefinition& field)
 {
-    if (m_count == Count::use)
-        field.addUse();
-    else
-        field.addHold();
-    if (m_owner)
-        field.addDependent(*m_owner);
+    try {
+        if (m_count == Count::use)
+            field.addUse();
+        else
+            field.addHold();
+        if (m_owner)
+            field.addDependent(*m_owner);
+    } catch (const std::bad_alloc&) { // The owner wouldn't hear of the field's end.
+        m_field = nullptr;
+        releaseCount(field);
+        throw;
+    }
 }
 
 void RDFieldSlot::letGo(RDFieldDefinition& field)
 {
     if (m_owner)
         field.removeDependent(*m_owner);
+    releaseCount(field);
+}
+
+void RDFieldSlot::releaseCount(RDFieldDefinition& field)
+{
     if (m_count == Count::use)
         field.removeUse(); // the slot may be destroyed by this
     else
@@ -31,11 +43,11 @@ void RDFieldSlot::setField(RDFieldDefinition* field)
         return letGo(*old);
 
     field->addHold(); // the old field may be all that kept it
+    const KTAtEnd release([field] { field->removeHold(); });
     if (old)
         letGo(*old);
     m_field = field;
     take(*field);
-    field->removeHold();
 }
 
 void RDFieldSlot::setCount(Count count)

@@ -48,6 +48,7 @@ protected:
 private:
     void take(RDFieldDefinition&);
     void letGo(RDFieldDefinition&);
+    void releaseCount(RDFieldDefinition&);
 
     RDFieldDefinition* m_field = nullptr;
     KTObject* m_owner; // registered as a dependent of the field; may be null

@@ -28,12 +28,12 @@ public:
     {
         if (object == m_object)
             return;
+        if (object)
+            object->addDependent(m_owner); // first: if memory ends, nothing has changed
         if (m_sender)
             m_sender->removeDependent(m_owner);
         m_object = object;
         m_sender = object;
-        if (m_sender)
-            m_sender->addDependent(m_owner);
     }
 
 private:

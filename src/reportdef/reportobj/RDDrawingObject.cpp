@@ -15,12 +15,12 @@ RDDrawingObject::RDDrawingObject(RDSection& section, const Shape& shape)
     , endPoint(shape.end)
     , extendsToBottomOfSection(shape.extendsToBottomOfSection)
 {
-    setEndSection(shape.endSection ? shape.endSection : &section);
-    setPosition(shape.start);
     RDAdornmentTypeInstance& border = m_adornment.change();
     border.gapEnabled = false;
     border.lineWidth = shape.lineWidth;
     border.borderColour = shape.lineColour;
+    setEndSection(shape.endSection ? shape.endSection : &section);
+    setPosition(shape.start);
     measureWidth();
     if (endsInOwnSection())
         measureHeight(); // as after loading: hosts move the edges by it
@@ -43,16 +43,16 @@ void RDDrawingObject::setEndSection(RDSection* section)
 {
     if (section == m_endSection)
         return;
+    if (section) {
+        section->addDependent(*this);
+        section->addEndingObject(*this);
+    }
     if (m_endSection) {
         m_endSection->removeDependent(*this);
         m_endSection->removeEndingObject(*this);
     }
     m_endSection = section;
     m_endSectionIndex = -1;
-    if (m_endSection) {
-        m_endSection->addEndingObject(*this);
-        m_endSection->addDependent(*this);
-    }
 }
 
 void RDDrawingObject::dependeeChanged(KTObject& sender, const KTChange& change)

@@ -26,8 +26,10 @@ KTCode RDReportSorting::load(KTRecordArchive& archive, RDOwnedList<T>& list, std
     for (; count > 0; --count) {
         auto entry = std::make_unique<T>();
         TRY(loadRecord(archive, *entry));
-        if (entry->getField())
-            list.insert(list.size(), std::move(entry)).addDependent(*this);
+        if (!entry->getField())
+            continue;
+        entry->addDependent(*this);
+        list.insert(list.size(), std::move(entry));
     }
     return success;
 }
@@ -62,8 +64,9 @@ bool RDReportSorting::setEntry(RDOwnedList<T>& list, std::size_t index, std::uni
 {
     if (!entry || index > list.size())
         return false;
-    const std::unique_ptr<T> replaced = list.take(index);
-    list.insert(index, std::move(entry)).addDependent(*this);
+    entry->addDependent(*this);
+    list.insert(index, std::move(entry));
+    const std::unique_ptr<T> replaced = list.take(index + 1);
     m_report.setModified();
     return true;
 }

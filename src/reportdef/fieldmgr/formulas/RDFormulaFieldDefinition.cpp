@@ -128,11 +128,11 @@ void RDFormulaFieldDefinitionBase::tellUsers(const KTChange& change)
 // It isn't counted, as its object keeps it. The formula is notified of its removal.
 void RDFormulaFieldDefinitionBase::setFormattedField(RDFieldDefinition* field)
 {
+    if (field)
+        field->addDependent(*this);
     if (m_purpose.formattedField)
         m_purpose.formattedField->removeDependent(*this);
     m_purpose.formattedField = field;
-    if (field)
-        field->addDependent(*this);
 }
 
 KTCode RDFormulaFieldDefinitionBase::setContextValue(RDFieldDefinition* formattedField)

@@ -26,10 +26,10 @@ RDSubreportObject::RDSubreportObject(
 {
     if (!getReport())
         return;
-    enterReport();
     m_objectFormat.change().canGrow = true;
     m_objectFormat.change().horizontalAlignment = vxLeftAlign;
     getName(); // assigns the default name now
+    enterReport(); // last, since only a finished object takes itself out again
 }
 
 RDSubreportObject::~RDSubreportObject()
