@@ -132,12 +132,14 @@ KTResult<ExportRouter::EncodedOptions> ExportRouter::getEncodedOptions()
     auto take = [&] {
         return bytes ? std::string(static_cast<const char*>(std::exchange(bytes, nullptr)), length) : "";
     };
-    if (getFormatLibrary().call(qpf::encodeFormatOptions, m_formatJob, &bytes, &length) != QPStatus::ok)
-        return KTRStoreError(codes::formatOptionsNotEncoded, {}, getFormatLibrary().getErrorText(m_formatJob));
+    if (const QPStatus status = getFormatLibrary().call(qpf::encodeFormatOptions, m_formatJob, &bytes, &length);
+        status != QPStatus::ok)
+        return recordPluginError(codes::formatOptionsNotEncoded, status, getFormatLibrary().getErrorText(m_formatJob));
     std::string format = take();
     ExportDestinationLibrary& library = *m_selection.destination.library;
-    if (library.encodeDestinationOptions(m_destinationJob, bytes, length) != QPStatus::ok)
-        return KTRStoreError(codes::destinationOptionsNotEncoded, {}, library.getErrorText(m_destinationJob));
+    if (const QPStatus status = library.encodeDestinationOptions(m_destinationJob, bytes, length);
+        status != QPStatus::ok)
+        return recordPluginError(codes::destinationOptionsNotEncoded, status, library.getErrorText(m_destinationJob));
     return EncodedOptions {std::move(format), take()};
 }
 
@@ -155,15 +157,17 @@ KTCode ExportRouter::storeFormatOptions()
 KTCode ExportRouter::getDecodedOptions(const ReadOptions& format, const ReadOptions& destination)
 {
     const QPOptions* options = nullptr;
-    if (getFormatLibrary().call(qpf::decodeFormatOptions, m_formatJob, &options) != QPStatus::ok)
-        return KTRStoreError(codes::formatOptionsNotDecoded, {}, getFormatLibrary().getErrorText(m_formatJob));
+    if (const QPStatus status = getFormatLibrary().call(qpf::decodeFormatOptions, m_formatJob, &options);
+        status != QPStatus::ok)
+        return recordPluginError(codes::formatOptionsNotDecoded, status, getFormatLibrary().getErrorText(m_formatJob));
     format(options);
     if (options)
         getFormatLibrary().call(qpf::freeFormatOptions, m_selection.format.entry->index, options);
 
     const auto& [library, entry] = m_selection.destination;
-    if (library->decodeDestinationOptions(m_destinationJob, entry->index, destination) != QPStatus::ok)
-        return KTRStoreError(codes::destinationOptionsNotDecoded, {}, library->getErrorText(m_destinationJob));
+    if (const QPStatus status = library->decodeDestinationOptions(m_destinationJob, entry->index, destination);
+        status != QPStatus::ok)
+        return recordPluginError(codes::destinationOptionsNotDecoded, status, library->getErrorText(m_destinationJob));
     m_abortsJobs = false;
     return success;
 }

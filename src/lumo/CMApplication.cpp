@@ -29,7 +29,11 @@ static KTCode toOpenError(KTCode code)
     const bool isToldAsItIs = code.value() <= codes::endOfFile.value() || code == codes::fileExists
         || code == codes::noMoreFiles || code == codes::memoryFull || code == codes::invalidTaggedRecord
         || code == codes::expandsTooFar;
-    return isToldAsItIs ? code : KTRStoreError(codes::invalidTaggedRecord, code);
+    if (isToldAsItIs)
+        return code;
+    if (GetKTErrorChain(code).contains(codes::diskFull)) // Only temporary files are written.
+        return KTRStoreErrorAt(getPlaceOfTemporaryFiles(), codes::diskFull, code);
+    return KTRStoreError(codes::invalidTaggedRecord, code);
 }
 
 static KTCode failToOpen(const KTString& path, KTCode code)

@@ -87,7 +87,7 @@ static void createKey()
 enum class Direction { decipher = 0, encipher = 1 };
 
 // Applies AES-GCM in place to the text between the vector and the tag. Enciphering writes the tag, deciphering checks
-// it.
+// it and returns false if it is wrong. Any other step fails only for lack of memory.
 static bool applyCipher(Direction direction, const CipherBytes& key, CipherBytes& message)
 {
     const plat::CryptoLibrary& crypto = plat::getCrypto();
@@ -97,12 +97,15 @@ static bool applyCipher(Direction direction, const CipherBytes& key, CipherBytes
     unsigned char* tag = message.data() + message.size() - tagSize;
     const bool enciphers = direction == Direction::encipher;
     int written = 0;
-    return cipher
+    const bool isReady = cipher
         && crypto.initCipher(cipher, crypto.getAes256Gcm(), nullptr, key.data(), message.data(), enciphers) == 1
         && crypto.updateCipher(cipher, text, &written, text, static_cast<int>(tag - text)) == 1
-        && (enciphers || crypto.controlCipher(cipher, EVP_CTRL_GCM_SET_TAG, tagSize, tag) == 1)
-        && crypto.finishCipher(cipher, tag, &written) == 1
+        && (enciphers || crypto.controlCipher(cipher, EVP_CTRL_GCM_SET_TAG, tagSize, tag) == 1);
+    const bool isDone = isReady && crypto.finishCipher(cipher, tag, &written) == 1
         && (!enciphers || crypto.controlCipher(cipher, EVP_CTRL_GCM_GET_TAG, tagSize, tag) == 1);
+    if (!isReady || (enciphers && !isDone))
+        throw std::bad_alloc();
+    return isDone;
 }
 
 KTString encodeLogonText(std::u16string_view text)

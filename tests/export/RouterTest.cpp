@@ -136,6 +136,11 @@ TEST_F(Router, endsStreamsAndJobsAsTheExportEnds)
     EXPECT_THAT(textOf(runExport()), HasSubstr("The format says no."));
     probe.failure = QPStatus::outOfMemory;
     EXPECT_THAT(textOf(runExport()), HasSubstr("Memory full."));
+    for (const char* options : {"chosen", "there"}) { // of the format and the destination
+        probe.failingCall = options;
+        const KTCode code = runExport([](ExportRouter& router) { return router.storeFormatOptions(); });
+        EXPECT_THAT(textOf(code), HasSubstr("Memory full."));
+    }
 }
 
 TEST_F(Router, removesItsTemporaryFileAndRefusesUnknownVersions)

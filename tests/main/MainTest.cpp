@@ -1,9 +1,11 @@
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "main/CMMethodTrace.h"
 #include "main/LogonText.h"
 #include "main/MD5.h"
 #include "main/ScratchSettings.h"
 #include "main/TempFile.h"
+#include "platform/system/Crypto.h"
 
 #include <unistd.h>
 
@@ -75,6 +77,16 @@ TEST(LogonText, isLeftOutWithoutAKey)
 {
     ScratchSettings settings("[Enciphering]\nLogonKeyFile = /dev/null/key\n");
     EXPECT_EQ(encodeLogonText(u"secret"), u"");
+}
+
+TEST(LogonText, isNotLeftOutForLackOfMemory)
+{
+    const ScratchSettings settings;
+    const KTString stored = encodeLogonText(u"secret");
+    const KTValueScope noMemory(const_cast<plat::CryptoLibrary&>(plat::getCrypto()).newCipher,
+        [] { return static_cast<EVP_CIPHER_CTX*>(nullptr); });
+    EXPECT_THROW(encodeLogonText(u"secret"), std::bad_alloc);
+    EXPECT_THROW(decodeLogonText(stored), std::bad_alloc);
 }
 
 TEST(LogonText, plainAndScrambledTextsAreRead)

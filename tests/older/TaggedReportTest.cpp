@@ -3,6 +3,7 @@
 #include "messages/older.h"
 #include "older/ArchivedReport.h"
 #include "older/OlderReportTest.h"
+#include "print/FullDisk.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
@@ -82,6 +83,11 @@ TEST_F(TaggedReport, printsItsSavedDataFromACompoundFile)
             .write());
     report.savedRows = {savedSalesRow("North", "Troms\xF8", 1.5), savedSalesRow("South", "Lima", 2)};
     writeContents(report.write());
+    {
+        const FullDisk disk(0);
+        EXPECT_THAT(application.invoke(u"OpenReport", CallKind::method, {::text(path)}).error,
+            AllOf(HasSubstr("Disk full."), HasSubstr("TMPDIR")));
+    }
     EXPECT_EQ(convertAndPrint(), "North Tromsø 1.5|South Lima 2.0|");
     ASSERT_EQ(open(KTOpenMode::readWithoutSavedData), success);
     EXPECT_FALSE(document->hasSavedData());

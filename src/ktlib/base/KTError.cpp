@@ -253,7 +253,7 @@ try {
     } catch (const std::bad_alloc&) {
         return KTRStoreError(codes::memoryFull, {}, {}, location);
     } catch (const plat::FileException& exception) {
-        return KTRStoreError(FileErrorFromCause(exception.cause), {}, exception.fileName, location);
+        return KTRStoreErrorAt(exception.fileName, FileErrorFromCause(exception.cause), {}, location);
     } catch (const plat::OleException& exception) {
         const KTCode code =
             exception.result == plat::E_ABORT ? KTCode(codes::userCancelled) : FileErrorFromHRESULT(exception.result);

@@ -46,7 +46,10 @@ std::shared_ptr<Printer> Printer::share(Kind kind, const plat::PrinterNames& nam
         std::erase_if(printers, [](const std::weak_ptr<Printer>& printer) { return printer.expired(); });
         for (const std::weak_ptr<Printer>& held : printers) {
             std::shared_ptr<Printer> printer = held.lock();
-            if (printer && printer->m_kind == kind && printer->m_names == names && printer->m_settings == settings)
+            const bool isEqual =
+                printer && printer->m_kind == kind && printer->m_names == names && printer->m_settings == settings;
+            // A missing one is looked for again, since the print service may have been silent.
+            if (isEqual && (printer->m_isValid || (candidate && !candidate->m_isValid)))
                 return printer;
         }
         if (candidate)

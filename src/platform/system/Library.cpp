@@ -7,6 +7,7 @@
 #include "platform/system/System.h"
 
 #include <filesystem>
+#include <system_error>
 
 #include <dlfcn.h>
 #include <fnmatch.h>
@@ -41,6 +42,15 @@ void* Library::symbol(const char* name) const { return m_handle ? dlsym(m_handle
 // The name alone: what folder or extension a report gives must not lead anywhere.
 static std::string stemOf(std::u16string_view storedName) { return toUtf8(splitPath(storedName).name); }
 
+// Callers keep what they have found, so a folder must not seem empty for a lack that may be over soon.
+static void requireReadable(const std::u16string& folder, int error)
+{
+    if (error == ENOMEM)
+        throw std::bad_alloc();
+    if (error == EMFILE || error == ENFILE)
+        throw std::system_error(error, std::generic_category(), toUtf8(folder));
+}
+
 template <typename Matches>
 static std::vector<std::u16string> searchFolders(std::span<const std::u16string> folders, Matches matches)
 {
@@ -50,7 +60,11 @@ static std::vector<std::u16string> searchFolders(std::span<const std::u16string>
         if (nativePath(folder, PathUse::read, native).failed())
             continue;
         auto firstOfFolder = static_cast<std::ptrdiff_t>(found.size());
-        for (const std::string& name : listFolder(native)) {
+        errno = 0;
+        const std::vector<std::string> names = listFolder(native);
+        if (names.empty())
+            requireReadable(folder, errno);
+        for (const std::string& name : names) {
             const std::filesystem::path path = native + '/' + name;
             if (path.extension() == libraryExtension && matches(path.stem().string()))
                 found.push_back(fromUtf8(path.string()));

@@ -8,6 +8,7 @@
 #include "main/PictureFetch.h"
 #include "messages/ktlib.h"
 #include "messages/pages.h"
+#include "platform/com/Exceptions.h"
 #include "platform/files/Access.h"
 #include "platform/pictures/Picture.h"
 #include "print/records/SRRecordType.h"
@@ -94,6 +95,8 @@ std::shared_ptr<const plat::Picture> PFObjectInstanceManager::getGraphic(const K
         return isNew ? fetchGraphic(location, instance) : plat::Picture::load(TRY(readBytes(instance)));
     };
     auto picture = load(); // throws without memory, and then nothing is known of the picture
+    if (picture.code() == codes::tooManyOpenFiles)
+        throw plat::FileException(plat::FileCause::tooManyOpenFiles, 0, location.string());
     if (picture.failed())
         KTRIgnoreError();
     const bool isMissing = picture.failed() || !*picture;

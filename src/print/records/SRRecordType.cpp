@@ -2,6 +2,8 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
+#include "platform/com/Exceptions.h"
+#include "platform/files/Path.h"
 
 KTResult<std::uint16_t> openRecord(
     KTRecordArchive& archive, SRRecordType type, std::uint16_t newestVersion, SRRecordType stopType)
@@ -41,13 +43,24 @@ KTCode refuseDamagedData(std::source_location location)
     return KTRStoreError(codes::invalidTaggedRecord, {}, {}, location);
 }
 
-bool meansDamage(KTCode code)
+// Returns what the data could not be expanded for, or nothing if it is damaged.
+static std::optional<plat::FileCause> findLack(KTCode code)
 {
-    if (code.succeeded())
-        return false;
+    using enum plat::FileCause;
     const KTErrorChain errors = GetKTErrorChain(code);
-    return !errors.contains(codes::diskFull) && !errors.contains(codes::accessDenied)
-        && !errors.contains(codes::tooManyOpenFiles);
+    for (const plat::FileCause cause : {diskFull, accessDenied, tooManyOpenFiles}) {
+        if (errors.contains(FileErrorFromCause(cause)))
+            return cause;
+    }
+    return {};
+}
+
+bool meansDamage(KTCode code) { return code.failed() && !findLack(code); }
+
+void requireDamage(KTCode code)
+{
+    if (const std::optional<plat::FileCause> lack = findLack(code))
+        throw plat::FileException(*lack, 0, plat::tempFolder());
 }
 
 KTResult<std::uint32_t> toStoredPosition(std::uint64_t position)

@@ -62,6 +62,8 @@ KTCode refuseDamagedData(std::source_location = std::source_location::current())
 // Whether a failure to read saved data means that it is damaged. A lack of room to expand it says nothing about the
 // data, which may have no other source left.
 bool meansDamage(KTCode);
+// Throws if the failure doesn't mean damage, for callers that go on without data that is damaged.
+void requireDamage(KTCode);
 
 // Positions and lengths in streams are stored in 32 bits. Fails for one that doesn't fit.
 KTResult<std::uint32_t> toStoredPosition(std::uint64_t);

@@ -67,7 +67,7 @@ QPStatus encode(const char* text, const void** encoded, std::uint16_t* length)
 {
     *encoded = text;
     *length = static_cast<std::uint16_t>(std::strlen(text));
-    return QPStatus::ok;
+    return probe.failingCall == text ? probe.failure : QPStatus::ok;
 }
 
 } // namespace

@@ -53,6 +53,17 @@ TEST_F(KTPrinterTest, othersNeedNotWaitForASilentService)
     isOtherReady.set();
 }
 
+TEST_F(KTPrinterTest, isFoundOnceASilentServiceAnswers)
+{
+    auto get = [] { return Printer::GetPrinter(u"cups", u"Office", u"", plat::DeviceMode()); };
+    queues.isSilent = true;
+    const std::shared_ptr<Printer> held = get();
+    EXPECT_FALSE(held->isValid());
+    EXPECT_EQ(get(), held);
+    queues.isSilent = false;
+    EXPECT_TRUE(get()->isValid());
+}
+
 std::vector<std::byte> store(const Printer& printer)
 {
     KTMemFile file;

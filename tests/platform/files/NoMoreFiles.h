@@ -1,15 +1,19 @@
 #pragma once
 
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
-// While it exists, this process can't open another file.
+// While it exists, this process can't open another file, or only so many at a time.
 class NoMoreFiles {
 public:
-    NoMoreFiles()
+    explicit NoMoreFiles(rlim_t left = 0)
     {
+        const int next = open("/dev/null", O_RDONLY);
+        close(next);
         getrlimit(RLIMIT_NOFILE, &m_before);
-        const rlimit none {0, m_before.rlim_max};
-        setrlimit(RLIMIT_NOFILE, &none);
+        const rlimit few {left > 0 ? static_cast<rlim_t>(next) + left : 0, m_before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &few);
     }
     NoMoreFiles(const NoMoreFiles&) = delete;
     ~NoMoreFiles() { setrlimit(RLIMIT_NOFILE, &m_before); }

@@ -18,6 +18,7 @@ public:
     };
     std::vector<Sent> sent;
     std::function<void()> onQuestion = [] {}; // for the queues
+    bool isSilent = false;
 
     TestQueues() { setPrintQueues(std::make_unique<Service>(*this)); }
     ~TestQueues() { setPrintQueues(nullptr); }
@@ -32,6 +33,8 @@ private:
         std::vector<PrintQueue> getQueues() override
         {
             m_owner.onQuestion();
+            if (m_owner.isSilent)
+                return {};
             return {{u"Office", u"ipp://localhost/printers/Office", true, 99},
                 {u"Labels", u"ipp://localhost/printers/Labels", false, 1}};
         }

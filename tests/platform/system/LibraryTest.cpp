@@ -1,5 +1,6 @@
 #include "platform/system/Library.h"
 
+#include "platform/files/NoMoreFiles.h"
 #include "platform/system/Resources.h"
 #include "platform/system/System.h"
 
@@ -32,6 +33,9 @@ TEST(Library, storedNamesFindTheirFileAndNothingElse)
 
     EXPECT_EQ(findLibraries(u"VXDB_*.dll", folders), std::vector {plugin});
     EXPECT_TRUE(findLibraries(u"eqf*.dll", folders).empty());
+    const NoMoreFiles limit;
+    EXPECT_THROW(
+        findLibraries(u"VXDB_*.dll", folders), std::system_error); // and not an empty list, which would be kept
 }
 
 TEST(Library, givesItsFunctionsWhileItIsLoaded)

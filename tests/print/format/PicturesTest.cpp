@@ -1,4 +1,6 @@
 // Pictures from the design, from columns and from files.
+#include "platform/com/Exceptions.h"
+#include "platform/files/NoMoreFiles.h"
 #include "platform/pictures/PictureFiles.h"
 #include "platform/storage/Storage.h"
 #include "print/FullDisk.h"
@@ -161,6 +163,17 @@ TEST_F(Pictures, fromFilesAreShownAlsoWhenTheDiskIsFull)
     require(opened.report.document.saveAs(path("second.rpt")));
     TestPages second(path("second.rpt"));
     EXPECT_EQ(firstColours(second).front(), red);
+}
+
+TEST_F(Pictures, fromFilesAreNotLeftOutWhenTooManyFilesAreOpen)
+{
+    TestPages run(data, {3000, 1200});
+    PFObjectInstanceManager& pictures = PFObjectInstanceManager::of(run.report.document);
+    {
+        const NoMoreFiles limit;
+        EXPECT_THROW(pictures.getGraphic(path("a1.bmp")), plat::FileException);
+    }
+    EXPECT_TRUE(pictures.getGraphic(path("a1.bmp")));
 }
 
 TEST_F(Pictures, ofASubreportThatIsReadByItselfAreFetchedAgainForOtherRecords)

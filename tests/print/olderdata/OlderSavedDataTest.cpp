@@ -1,6 +1,8 @@
 #include "ktlib/archive/KTRecordArchive.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "older/OldSavedData.h"
+#include "platform/com/Exceptions.h"
+#include "print/FullDisk.h"
 #include "print/TestRun.h"
 #include "reportdef/containers/document/RDOldSavedData.h"
 
@@ -93,6 +95,23 @@ TEST_F(OlderSavedData, damagedDataOfVersion4IsDropped)
         EXPECT_FALSE(run.getManager().adoptOldSavedData(old)) << &damage - damages;
     }
     EXPECT_EQ(run.list(), "new 9 n 18");
+}
+
+// It may have no other source left, so a report isn't opened without it.
+TEST_F(OlderSavedData, isNotDroppedWhenThereIsNoRoomToConvertIt)
+{
+    constexpr std::uint32_t moreThanMemoryTakes = 300'000;
+    Bytes records = Bytes().zeros(5);
+    for (std::uint32_t i = 0; i < moreThanMemoryTakes; ++i)
+        records.add(OldSampleData::makeRows()[0]);
+    RDOldSavedData old = makeVersion4();
+    old.recordCount = moreThanMemoryTakes;
+    old.records = std::make_unique<KTMemFile>(records);
+    {
+        const FullDisk disk(0);
+        EXPECT_THROW(run.getManager().adoptOldSavedData(old), plat::FileException);
+    }
+    EXPECT_TRUE(run.getManager().adoptOldSavedData(old));
 }
 
 TEST_F(OlderSavedData, version5KeepsItsRowsAndParameters)

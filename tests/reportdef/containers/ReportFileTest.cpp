@@ -4,6 +4,8 @@
 #include "ktlib/pictures/Printer.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
+#include "platform/files/NoMoreFiles.h"
+#include "platform/printing/TestQueues.h"
 #include "reportdef/TestContents.h"
 #include "reportdef/containers/definition/RDBurstingField.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
@@ -344,6 +346,47 @@ TEST_F(ReportFile, noticesAChangedSource)
     source.mode = RDSubreportSourceRef::Mode::onRequest;
     EXPECT_FALSE(source.needsReimport(Forced::no));
     EXPECT_FALSE(RDSubreportSourceRef().needsReimport(Forced::yes));
+}
+
+TEST_F(ReportFile, isNotOpenedWithAnOldSubreportForLackOfFiles)
+{
+    saveSource(u"First");
+    RDReportDocument& child = *document.importSubreport(sourcePath).take();
+    report.addSubreport(report.details(), child);
+    child.subreportSource.mode = RDSubreportSourceRef::Mode::onOpening;
+    child.subreportSource.setTimeStamp(RDReportDocument());
+    ASSERT_EQ(document.saveAs(path), success);
+    saveSource(u"Second");
+    std::filesystem::last_write_time(
+        sourcePath.toUtf8(), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+
+    KTCode code = codes::tooManyOpenFiles;
+    for (rlim_t files = 1; code.failed(); ++files) {
+        RDReportDocument opened;
+        {
+            const NoMoreFiles limit(files);
+            code = opened.open(path, KTOpenMode::readOnly);
+        }
+        if (code.failed()) {
+            ASSERT_EQ(code, codes::tooManyOpenFiles) << files;
+        } else {
+            EXPECT_TRUE(opened.getSubreports().at(0)->getDefinition().getSection(1)->findTextObjectByText(u"Second"));
+        }
+    }
+}
+
+TEST_F(ReportFile, printsOnItsOwnPrinterOnceASilentServiceAnswers)
+{
+    plat::TestQueues queues;
+    definition.page.setPrinter(Printer::GetPrinter(u"cups", u"Labels", u"", plat::DeviceMode()));
+    ASSERT_EQ(document.saveAs(path), success);
+    definition.page.setPrinter(Printer::GetNoPrinter()); // nobody else holds it
+    queues.isSilent = true;
+    TestReport opened(path);
+    EXPECT_TRUE(opened.definition.page.getPrinter()->isNoPrinter());
+    queues.isSilent = false;
+    opened.definition.page.useDefaultPrinterIfNone();
+    EXPECT_EQ(opened.definition.page.getPrinter()->getName(), u"Labels");
 }
 
 TEST_F(ReportFile, isSavedWithThePrinterFromBeforeAJob)

@@ -1,5 +1,4 @@
-// Taking over the saved data of reports of version 6 and before. Data that can't be read costs the data, not the
-// report.
+// Taking over the saved data of reports of version 6 and before. Data that is damaged costs the data, not the report.
 
 #include "ktlib/archive/KTMainArchive.h"
 #include "ktlib/documents/KTOleStreamFile.h"
@@ -194,6 +193,7 @@ bool DataSourceManager::endConversion(KTCode result)
         getPending(manager->m_document) = {};
     if (result.succeeded())
         return true;
+    requireDamage(result);
     DiagnosticLogger log(u"Converting saved data");
     log.addInformation(u"Deleting all data sources.  Error code", static_cast<std::int32_t>(result.value()));
     KTRIgnoreError();

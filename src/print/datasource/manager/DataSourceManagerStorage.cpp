@@ -15,6 +15,7 @@
 #include "print/graphics/PFObjectInstanceManager.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "print/parameters/DSReportParameters.h"
+#include "print/records/SRRecordType.h"
 #include "print/state/DSReportState.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -293,7 +294,7 @@ KTCode DataSourceManager::storeReportParameters(KTRecordArchive& archive)
     return storeRecord(archive, endOfParameterList, this);
 }
 
-// --- Loading. Saved data that can't be read costs the data, not the report.
+// --- Loading. Saved data that is damaged costs the data, not the report.
 
 KTResult<bool> DataSourceManager::loadSavedData(
     KTRecordArchive& documentArchive, std::uint32_t streamID, std::uint16_t format)
@@ -317,6 +318,7 @@ KTResult<bool> DataSourceManager::loadSavedData(
         return true;
     }
 
+    requireDamage(code);
     log.addInformation(u"Deleting all data sources.  Error code", static_cast<std::int32_t>(code.value()));
     KTRIgnoreError();
     deleteAllDataSources();
@@ -328,8 +330,10 @@ KTResult<bool> DataSourceManager::loadSavedData(
 bool DataSourceManager::loadDataSources(KTRecordArchive& archive)
 {
     deleteDataSets();
-    if (load(archive).succeeded())
+    const KTCode code = load(archive);
+    if (code.succeeded())
         return true;
+    requireDamage(code);
     deleteDataSets();
     return false;
 }

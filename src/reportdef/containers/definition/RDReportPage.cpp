@@ -41,7 +41,16 @@ void RDReportPage::setPrinter(std::shared_ptr<Printer> printer, PrinterUse use)
 
 void RDReportPage::useDefaultPrinterIfNone()
 {
-    if (m_report.isSubreport() || !m_printer->isNoPrinter())
+    if (m_report.isSubreport())
+        return;
+    // The print service may have been silent when the report was opened.
+    if (const Printer* missing = m_storedPrinter.get(); missing && !missing->isNoPrinter()) {
+        std::shared_ptr<Printer> own =
+            Printer::GetPrinter(missing->getDriver(), missing->getName(), missing->getPort(), missing->getSettings());
+        if (own->isValid())
+            return setPrinter(std::move(own));
+    }
+    if (!m_printer->isNoPrinter())
         return;
     if (std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(m_printer->getSettings()))
         setPrinter(std::move(printer), PrinterUse::forJob);

@@ -187,7 +187,12 @@ KTCode RDReportDocument::open(const KTString& path, KTOpenMode mode, OpenMethod 
     SetModifiedFlag(false, Children::included);
     if (m_definition->usesDataLayerDatabase(RDReportDefinition::Subreports::included))
         SetModifiedFlag();
-    reimportSubreports();
+    auto reimport = [this]() -> KTCode {
+        reimportSubreports();
+        return success;
+    };
+    if (const KTCode code = readOrForget(reimport); code.failed())
+        return m_lastError = code;
     finishOpening();
     m_loadTime = std::chrono::steady_clock::now() - start;
     return success;

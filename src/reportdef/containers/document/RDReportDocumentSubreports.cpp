@@ -3,6 +3,7 @@
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "messages/ktlib.h"
+#include "platform/com/Exceptions.h"
 #include "platform/files/Access.h"
 #include "platform/files/Path.h"
 #include "reportdef/containers/RDUpperLayers.h"
@@ -290,12 +291,27 @@ KTResult<bool> RDReportDocument::reimportSubreport(RDSubreportObject& object, Fo
     return true;
 }
 
+// Throws if the source could not be read for a lack that says nothing about it.
+static void requireFaultOfSource(KTCode code)
+{
+    using enum plat::FileCause;
+    const KTErrorChain errors = GetKTErrorChain(code);
+    if (errors.contains(codes::memoryFull))
+        throw std::bad_alloc();
+    for (const plat::FileCause lack : {tooManyOpenFiles, diskFull}) {
+        if (errors.contains(FileErrorFromCause(lack)))
+            throw plat::FileException(lack, 0, {});
+    }
+}
+
 // A source that can't be imported leaves the stored subreport in place.
 void RDReportDocument::reimportSubreports()
 {
     for (RDReportDocument* child : getSubreports()) {
         RDSubreportObject* object = m_definition->findSubreportObject(*child);
-        if (object && child->subreportSource.needsReimport(Forced::no))
-            m_lastError = reimportSubreport(*object, Forced::no).code();
+        if (!object || !child->subreportSource.needsReimport(Forced::no))
+            continue;
+        m_lastError = reimportSubreport(*object, Forced::no).code();
+        requireFaultOfSource(m_lastError);
     }
 }
