@@ -98,6 +98,20 @@ TEST(LogOnServer, servesReportsUntilTheHostLogsOff)
     EXPECT_EQ(logOnServer({.driverName = u"/tmp/code.so"}), codes::dataObjectInaccessible);
 }
 
+TEST(LogOnServer, keepsOneSessionOfAUserWhoGetsNewPasswords)
+{
+    const ShopFile file;
+    DBServerLogon logon {.driverName = u"sqlite", .userId = u"clerk", .connectionString = file.getConnectionText()};
+    const std::size_t before = DBThreadState::getCurrent().getKept().size();
+    for (const char16_t* password : {u"first", u"second", u"third"}) {
+        logon.password = password;
+        ASSERT_EQ(logOnServer(logon), success);
+    }
+    EXPECT_EQ(DBThreadState::getCurrent().getKept().size(), before + 1);
+    ASSERT_EQ(logOffServer(logon), success);
+    EXPECT_EQ(DBThreadState::getCurrent().getKept().size(), before);
+}
+
 TEST(Connection, closesWhenItsLastReaderEnds)
 {
     ShopFile file;

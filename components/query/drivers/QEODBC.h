@@ -116,6 +116,7 @@ private:
 class QEODBCDatabase final : public QEDatabase {
 public:
     explicit QEODBCDatabase(QEODBCConnection);
+    QECode adaptToServer(); // comes first
 
     const QEDialect& getDialect() const override { return m_dialect; }
     bool isAlive() override;
@@ -143,9 +144,11 @@ public:
     void holdTransaction();
     bool releaseTransaction();
     std::uint32_t takeCursorNumber() { return ++m_lastCursor; }
+    // Something couldn't be removed from the server, which does so when the connection closes. So the next logon opens
+    // another one.
+    void noteLeftovers() { m_hasLeftovers = true; }
 
 private:
-    void adaptToMySQL();
     bool getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const;
     KTString getText(SQLUSMALLINT question) const;
     // The first columns of all rows that a call finds, as texts.
@@ -166,6 +169,7 @@ private:
     std::chrono::steady_clock::time_point m_lastCheck = std::chrono::steady_clock::now(); // by isAlive()
     KTString m_connectionId; // by which another connection can stop our statement; empty if SQLCancel does that
     bool m_hasWrongCharacterSet = false;
+    bool m_hasLeftovers = false;
     int m_transactionHolders = 0;
     std::uint32_t m_lastCursor = 0;
 };

@@ -81,7 +81,13 @@ public:
 
     ~TableCursor() override
     {
-        KTDoIfPossible([this] { (void)m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name); });
+        bool isGone = false;
+        KTDoIfPossible([&] {
+            const auto answer = m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name);
+            isGone = answer.succeeded() || answer.code() == qe::databaseError; // This user can't make any.
+        });
+        if (!isGone)
+            m_database.noteLeftovers();
     }
 
     std::vector<Step> writeOpening() const override

@@ -142,19 +142,16 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     char16_t catalogue[256] = u"";
     SQLGetConnectAttrW(m_connection.get(), SQL_ATTR_CURRENT_CATALOG, catalogue, sizeof catalogue, nullptr);
     m_catalogue = catalogue;
-    if (m_server.isLikeMySQL)
-        adaptToMySQL();
 }
 
-void QEODBCDatabase::adaptToMySQL()
+// Without an answer, texts would be misread and a cancel could crash the driver, for as long as the session lives.
+QECode QEODBCDatabase::adaptToServer()
 {
-    auto valueOf = [this](const KTString& sql) {
-        QEResult<KTString> value = ask(sql);
-        return value.failed() ? KTString() : value.take();
-    };
-    m_hasWrongCharacterSet = valueOf(u"SELECT @@character_set_client") != u"utf8mb4";
-    m_connectionId = valueOf(u"SELECT CONNECTION_ID()");
-    const KTString modes = valueOf(u"SELECT @@sql_mode");
+    if (!m_server.isLikeMySQL)
+        return {};
+    m_hasWrongCharacterSet = TRY(ask(u"SELECT @@character_set_client")) != u"utf8mb4";
+    m_connectionId = TRY(ask(u"SELECT CONNECTION_ID()"));
+    const KTString modes = TRY(ask(u"SELECT @@sql_mode"));
     m_dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
     m_dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;
     m_dialect.hasHashComments = true;
@@ -162,6 +159,7 @@ void QEODBCDatabase::adaptToMySQL()
     m_dialect.isBlockedByCalls = true;
     m_dialect.textBytesFunction = u"HEX";
     m_readsLongValuesInBlocks = false;
+    return {};
 }
 
 bool QEODBCDatabase::getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const
@@ -183,11 +181,13 @@ bool QEODBCDatabase::isAlive()
     // While reports run, their own statements show it.
     constexpr std::chrono::seconds idle {1};
     const auto now = std::chrono::steady_clock::now();
-    return now - std::exchange(m_lastCheck, now) <= idle || !hasLostConnection();
+    return !m_hasLeftovers && (now - std::exchange(m_lastCheck, now) <= idle || !hasLostConnection());
 }
 
 bool QEODBCDatabase::hasLostConnection()
 {
+    if (m_hasLeftovers)
+        return true;
     const plat::ServerWaitLimit limit {std::chrono::seconds(10)}; // A host that logs on can't cancel this.
     // Drivers notice that the server has closed a connection only when a statement fails. Some servers refuse this one
     // for another reason.

@@ -14,6 +14,8 @@ static plat::HResult codeOf(std::u16string_view state, std::u16string_view text,
     static constexpr SQLINTEGER notReached[] = {2002, 2003, 2005, 2013};
     if (state == u"HY000" && std::ranges::count(notReached, vendorCode) > 0)
         return qe::sourceNotReached;
+    if (state == u"HY000" && vendorCode == 2008)
+        return plat::E_OUTOFMEMORY;
 
     static constexpr struct {
         std::u16string_view state; // or the class that it begins with
@@ -170,7 +172,9 @@ private:
     {
         QEODBCConnection connection(m_environment.get());
         TRY(connection.open(text));
-        return std::make_unique<QEODBCDatabase>(std::move(connection));
+        auto database = std::make_unique<QEODBCDatabase>(std::move(connection));
+        TRY(database->adaptToServer());
+        return database;
     }
 
     QEODBCHandle<SQL_HANDLE_ENV> m_environment;

@@ -675,6 +675,8 @@ void QEODBCStatement::close()
     m_pieces.reset();
     m_rowCount = 0;
     m_nextRow = 0;
+    if (m_isDescribedLate) // Its next run may give other columns.
+        m_columnInfos.clear();
 }
 
 // Returns false if the statement can't have one. If it is simply wrong, running it without a cursor tells why.

@@ -87,7 +87,8 @@ bool QESQLiteDatabase::beginReading()
         sqlite3_prepare_v3(m_handle.get(), "COMMIT", -1, SQLITE_PREPARE_PERSISTENT, &made, nullptr);
         m_endOfReading.reset(made);
     }
-    return m_endOfReading && executeQuietly("BEGIN");
+    // An interrupt for another statement may have kept the last transaction from ending.
+    return m_endOfReading && (!sqlite3_get_autocommit(m_handle.get()) || executeQuietly("BEGIN"));
 }
 
 void QESQLiteDatabase::endReading()

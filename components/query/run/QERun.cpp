@@ -197,9 +197,9 @@ QECode QERun::run(const QERunStep& step)
     const bool isKept = m_statement != nullptr;
     if (!isKept)
         TRY(prepare(step));
-    const bool isRepeatable = isKept || !m_statement->getColumns().empty(); // A procedure isn't called twice.
+    const bool isRepeatable = !m_statement->getColumns().empty(); // A procedure isn't called twice.
     const QECode code = execute(step);
-    if (!(isRepeatable && code == qe::columnMissing) && !(isKept && code == qe::databaseError))
+    if (!isRepeatable || !(code == qe::columnMissing || (isKept && code == qe::databaseError)))
         return code;
     end(step, false); // Its tables have changed since it was prepared, or since SQLite last looked at its file.
     TRY(prepare(step));

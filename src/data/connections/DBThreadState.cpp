@@ -39,8 +39,23 @@ QERoot& DBThreadState::getRoot()
 void DBThreadState::keep(QEConnectionInfo& connection)
 {
     auto hasSameSession = [&](const auto& kept) { return kept->getSession() == connection.getSession(); };
-    if (std::ranges::none_of(m_connections, hasSameSession))
+    if (std::ranges::any_of(m_connections, hasSameSession))
+        return;
+    const QELogon latest = connection.getLogon();
+    auto isReplaced = [&](const auto& kept) {
+        QELogon former = kept->getLogon();
+        former.password = latest.password;
+        return kept->getDriverName() == connection.getDriverName() && former.matches(latest, true)
+            && latest.matches(former, true);
+    };
+    const auto replaced = std::ranges::find_if(m_connections, isReplaced);
+    if (replaced == m_connections.end()) {
         m_connections.emplace_back(&connection);
+        return;
+    }
+    const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Nobody can cancel what closing waits for.
+    m_connections.erase(replaced);
+    m_connections.emplace_back(&connection); // the latest one is last
 }
 
 void DBThreadState::forget(const QESession& session)

@@ -18,7 +18,8 @@ public:
 
     QERoot& getRoot(); // created on first use
     void setRoot(QERef<QERoot> root) { m_root = std::move(root); } // for a root with other drivers
-    // A kept connection keeps its session open for the reports that match it.
+    // A kept connection keeps its session open for the reports that match it. It replaces one that differs only in the
+    // password, since a host may get a new one for each logon.
     void keep(QEConnectionInfo&);
     std::span<const QERef<QEConnectionInfo>> getKept() const { return m_connections; } // the oldest first
     void forget(const QESession&); // drops the kept connections that use it, and with them their passwords

@@ -301,6 +301,16 @@ void DBStructureChange::applyTables()
         definition->m_links.emplace_back(*definition, link);
 }
 
+// The next attempt to add them would have to give them other aliases.
+void DBStructureChange::undoAdditions()
+{
+    for (const auto& [definition, table, given] : m_additions) {
+        const DBDatabaseTable added(*definition, table);
+        std::erase_if(definition->m_links, [&](const DBTableLink& link) { return link.touches(added); });
+        std::erase_if(definition->m_tables, [&](const auto& each) { return each->isSameTable(added); });
+    }
+}
+
 KTCode DBStructureChange::applyParameters()
 {
     std::vector<Addition> tables = m_additions;
@@ -329,6 +339,11 @@ KTCode DBStructureChange::commit()
         }
     };
     const KTAtEnd endAnyway(end); // also if there is no memory for the change
+    bool isDone = false;
+    const KTAtEnd undo([&] {
+        if (!isDone)
+            undoAdditions();
+    });
     for (DBDatabaseDefinition* definition : m_definitions) {
         if (RDReportDefinition& owner = definition->getOwner(); changesFields && !owner.isChangingStructure()) {
             begun.push_back(&owner);
@@ -340,5 +355,6 @@ KTCode DBStructureChange::commit()
     KTCode code = applyParameters();
     if (changesFields)
         ignoreFailure(m_definitions.front()->getOwner().getMainReport().updateSubreportParameterLinks());
+    isDone = true;
     return code;
 }

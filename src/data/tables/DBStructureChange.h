@@ -50,6 +50,7 @@ private:
     KTString makeFreeAlias(const DBDatabaseDefinition&, const KTString& base) const;
 
     void applyTables();
+    void undoAdditions();
     KTCode applyParameters();
     static void apply(const Renaming&);
     static void apply(const Replacement&);

@@ -30,7 +30,14 @@ DSReadingPass::DSReadingPass(DSDataSource& source)
 {
 }
 
-DSReadingPass::~DSReadingPass() { closeRows(); }
+DSReadingPass::~DSReadingPass()
+{
+    closeRows();
+    for (const auto& [owner, pictures] : m_formerPictures) {
+        if (const auto present = owner.lock())
+            present->swap(*pictures);
+    }
+}
 
 KTCode DSReadingPass::run(DSStatusSink* sink, std::uint32_t stopRecord)
 {
@@ -104,12 +111,16 @@ KTCode DSReadingPass::loadSavedData(DSStatusSink* sink)
 // --- Reading from the database
 
 // Pictures from files and addresses belong to the records that they were fetched for. A report may stay open for
-// months, show others in each run, and be saved in between.
-static void dropFetchedPictures(DataSourceManager& reader)
+// months, show others in each run, and be saved in between. The former records may come back if this reading fails.
+void DSReadingPass::setPicturesAside()
 {
-    for (const DataSourceManager* manager : reader.getAllManagers()) {
-        if (PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(manager->getDocument()))
-            pictures->flushCache();
+    for (const DataSourceManager* manager : m_source.getDataSourceManager().getAllManagers()) {
+        PFObjectInstanceManager* pictures = PFObjectInstanceManager::find(manager->getDocument());
+        if (!pictures)
+            continue;
+        m_formerPictures.emplace_back(
+            pictures->weak_from_this(), std::make_unique<PFObjectInstanceManager>(manager->getDocument()));
+        m_formerPictures.back().second->swap(*pictures);
     }
 }
 
@@ -166,7 +177,7 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
     m_source.decideTwoPasses();
     m_data.records = std::make_shared<SRSavedRecords>(manager.getTempStorage());
     if (!m_source.isDrillDown() && !(manager.isSubreport() && manager.hasRecordsBesides(m_source)))
-        dropFetchedPictures(manager);
+        setPicturesAside();
     return createTotaller(m_data.valid.sort ? DSTotaller::Input::sorted : DSTotaller::Input::unsorted);
 }
 
@@ -222,6 +233,7 @@ KTCode DSReadingPass::finishReading(DSStatusSink* sink)
 {
     m_examiner->releaseParameterLists();
     closeRows();
+    m_formerPictures.clear();
     if (!m_data.isPartial) {
         m_source.m_former.reset();
         m_source.releasePredecessor();

@@ -9,6 +9,7 @@ class DSDataSource;
 class DSDataSourceBase;
 class DSRowSource;
 class DSStatusSink;
+class PFObjectInstanceManager;
 struct DSReadData;
 
 // The pass in progress: the work that is left until all records of a data source can be given out. It reads the rows of
@@ -19,7 +20,7 @@ public:
     explicit DSReadingPass(DSDataSource&);
     DSReadingPass(const DSReadingPass&) = delete;
     DSReadingPass& operator=(const DSReadingPass&) = delete;
-    ~DSReadingPass(); // closes the query
+    ~DSReadingPass(); // closes the query, and puts the former pictures back if it didn't end
 
     // Works until the record with that number is totalled. Returns earlier, without an error, if it is stopped.
     KTCode run(DSStatusSink*, std::uint32_t stopRecord);
@@ -31,6 +32,7 @@ private:
     // DSReadingPass.cpp
     KTCode loadSavedData(DSStatusSink*);
     KTCode beginReading(DSStatusSink*);
+    void setPicturesAside();
     KTCode regenerateSavedRecords(DSStatusSink*, std::uint32_t stopRecord);
     KTCode takeRow();
     KTCode finishReading(DSStatusSink*);
@@ -56,6 +58,9 @@ private:
     DSReadData& m_data; // of the source
     KTRef<SRRecord> m_record; // the one that is being read
     std::unique_ptr<DSRowSource> m_rows;
+    // Those of the records that this reading replaces, with their owners.
+    std::vector<std::pair<std::weak_ptr<PFObjectInstanceManager>, std::unique_ptr<PFObjectInstanceManager>>>
+        m_formerPictures;
     std::optional<DSRowExaminer> m_examiner;
     bool m_hasRecycled = false;
     std::chrono::steady_clock::time_point m_lastProgress;

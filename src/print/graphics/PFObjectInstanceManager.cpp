@@ -70,7 +70,7 @@ PFObjectInstanceManager* PFObjectInstanceManager::find(const RDReportDocument& d
 
 PFObjectInstanceManager::PFObjectInstanceManager(RDReportDocument& document)
     : m_document(document)
-    , m_backing(std::make_shared<SRTempStorage>(16 * SRTempStorage::chunkSize))
+    , m_backing(std::make_unique<SRTempStream>(std::make_shared<SRTempStorage>(16 * SRTempStorage::chunkSize)))
 {
 }
 
@@ -120,8 +120,8 @@ KTResult<std::shared_ptr<const plat::Picture>> PFObjectInstanceManager::fetchGra
     std::shared_ptr<const plat::Picture> picture = bytes.size() <= UINT32_MAX ? plat::Picture::load(bytes) : nullptr;
     if (!picture)
         return picture;
-    const std::uint64_t offset = m_backing.getLength();
-    if (m_backing.append(bytes).succeeded())
+    const std::uint64_t offset = m_backing->getLength();
+    if (m_backing->append(bytes).succeeded())
         instance = {static_cast<std::uint32_t>(bytes.size()), offset};
     else
         KTRIgnoreError(); // On a full disk it is shown all the same, and fetched again when it is needed again.
@@ -141,8 +141,8 @@ KTResult<std::vector<std::byte>> PFObjectInstanceManager::readBytes(Instance& in
         TRY(code);
     }
     std::vector<std::byte> bytes(instance.byteCount);
-    TRY(m_backing.seek(*instance.backingOffset));
-    if (const KTCode code = m_backing.read(bytes.data(), bytes.size()); code.failed())
+    TRY(m_backing->seek(*instance.backingOffset));
+    if (const KTCode code = m_backing->read(bytes.data(), bytes.size()); code.failed())
         return KTRStoreError(codes::graphicReadFailed, code);
     return bytes;
 }
@@ -151,10 +151,10 @@ KTCode PFObjectInstanceManager::decompressInstance(Instance& instance)
 {
     if (!m_storedValues)
         return KTRStoreError(codes::graphicValuesMissing);
-    const std::uint64_t offset = m_backing.getLength();
-    const KTCode code = m_storedValues->expand(instance.stored, m_backing);
-    if (code.failed() || m_backing.getLength() - offset != instance.byteCount) {
-        TRY(m_backing.setLength(offset));
+    const std::uint64_t offset = m_backing->getLength();
+    const KTCode code = m_storedValues->expand(instance.stored, *m_backing);
+    if (code.failed() || m_backing->getLength() - offset != instance.byteCount) {
+        TRY(m_backing->setLength(offset));
         return KTRStoreError(codes::graphicReadFailed, code);
     }
     instance.backingOffset = offset;
@@ -171,8 +171,16 @@ void PFObjectInstanceManager::flushCache()
     m_instances.clear();
     m_recent.clear();
     m_storedValues = nullptr;
-    if (m_backing.setLength(0).failed())
+    if (m_backing->setLength(0).failed())
         KTRIgnoreError();
+}
+
+void PFObjectInstanceManager::swap(PFObjectInstanceManager& other)
+{
+    m_instances.swap(other.m_instances);
+    m_recent.swap(other.m_recent);
+    m_backing.swap(other.m_backing);
+    m_storedValues.swap(other.m_storedValues);
 }
 
 // --- Storing
@@ -213,7 +221,7 @@ KTResult<std::vector<PFObjectInstanceManager::IndexEntry>> PFObjectInstanceManag
     for (const auto& [location, instance] : m_instances) {
         if (instance.byteCount == 0)
             continue;
-        const SRStoredBlock block = TRY(compressor.compress(m_backing, *instance.backingOffset, instance.byteCount));
+        const SRStoredBlock block = TRY(compressor.compress(*m_backing, *instance.backingOffset, instance.byteCount));
         if (block.offset + block.length > UINT32_MAX)
             return KTRStoreError(codes::notSupported);
         index.push_back({location, instance.byteCount, static_cast<std::uint32_t>(block.offset),

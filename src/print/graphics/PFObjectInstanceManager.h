@@ -13,7 +13,7 @@ class Picture;
 // The pictures that a report fetches from paths and URLs while it is formatted. Each location is fetched once for the
 // records that a reading gives. The ten pictures that were used last stay in memory, and the bytes of all are kept in a
 // temporary stream. A report that is saved with its data also saves them, so that it shows them again without fetching.
-class PFObjectInstanceManager {
+class PFObjectInstanceManager : public std::enable_shared_from_this<PFObjectInstanceManager> {
 public:
     static PFObjectInstanceManager& of(RDReportDocument&); // creates it on first use
     static PFObjectInstanceManager* find(const RDReportDocument&);
@@ -25,6 +25,7 @@ public:
     bool isEmpty() const { return m_instances.empty(); }
     void forgetFailures();
     void flushCache(); // forgets everything
+    void swap(PFObjectInstanceManager&); // exchanges all pictures
 
     // These write and read two streams of the document, and a record about them in the archive.
     KTCode storeCache(KTRecordArchive&);
@@ -52,6 +53,6 @@ private:
     RDReportDocument& m_document;
     std::map<std::u16string, Instance> m_instances; // by location
     std::vector<Recent> m_recent; // the most recently used is last
-    SRTempStream m_backing;
+    std::unique_ptr<SRTempStream> m_backing;
     std::shared_ptr<SRStoredRange> m_storedValues; // of a loaded report
 };

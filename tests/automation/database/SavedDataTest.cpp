@@ -219,16 +219,6 @@ TEST_F(DataInFile, isKeptWhenTheNextRunFails)
     }
 }
 
-TEST_F(DataInFile, isNotLeftOutWhenTheCheckForChangesFails)
-{
-    addTable(u"customers");
-    addField(u"{customers.name}");
-    report(u"FormulaFields")(u"Add", u"faulty", u"1 +");
-    exportPage();
-    addField(u"{@faulty}");
-    EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
-}
-
 TEST_F(DataInFile, isReadAnewWhenItIsDamaged)
 {
     addTable(u"customers");

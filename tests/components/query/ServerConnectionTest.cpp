@@ -3,6 +3,7 @@
 #include "query/QEConnectionInfo.h"
 #include "query/QEQuery.h"
 #include "query/QERoot.h"
+#include "query/drivers/QEODBC.h"
 #include "query/run/QERunPlan.h"
 
 namespace {
@@ -118,6 +119,45 @@ TEST_F(ServerConnection, runsProceduresOfMariaDb)
         u" select seq from seq_1_to_9 where seq <= n; select 'more'; end");
     expectRows(connection->findTable(u"up_to", true), "1 2 ");
     expectRows(connection->makeCommandTable(u"c", u"call up_to(3, @m)"), "1 2 3 ");
+
+    run(u"create table calls (n integer)");
+    run(u"create procedure fail_later() begin insert into calls values (1);"
+        u" if (select count(*) from calls) > 2 then signal sqlstate '45000'; end if; select 1 n; end");
+    const QERef<QETable> command = connection->makeCommandTable(u"c", u"call fail_later()");
+    EXPECT_EQ(read(*command), "1 "); // It runs once for its columns.
+    auto query = plat::makeObject<QEQuery>();
+    query->addResultField(command->getFields().front());
+    EXPECT_EQ(query->execute().code(), qe::databaseError);
+    expectRows(connection->makeCommandTable(u"c", u"select count(*) n from calls"), "3 ");
+}
+
+// Its answers say how texts are written and how a statement is cancelled.
+TEST_F(ServerConnection, isRefusedIfMariaDbDoesNotAnswerAllQuestions)
+{
+    useMariaDb();
+    run(u"set global sql_mode = 'ANSI_QUOTES'");
+    int refusals = 0;
+    for (bool isLoggedOn = false; !isLoggedOn && refusals < 50; refusals += !isLoggedOn) {
+        const KTString user = KTString(u"create or replace user few identified by 'few' with max_queries_per_hour ")
+            + KTString::fromInteger(refusals + 1);
+        run(user.c_str());
+        run(u"grant all on tests.* to few");
+        const auto other = connect(DatabaseServer::mariaDb().getConnectionText() + ";Uid=few;Pwd=few");
+        isLoggedOn = other->logOn().succeeded();
+        if (isLoggedOn) {
+            EXPECT_FALSE(other->getSession()->getDatabase().getDialect().hasDoubleQuotedTexts) << refusals;
+        }
+    }
+    EXPECT_LT(refusals, 50);
+    run(u"set global sql_mode = default");
+}
+
+TEST_F(ServerConnection, replacesASessionThatLeftSomethingOnTheServer)
+{
+    const QERef<QESession> session = connection->getSession();
+    static_cast<QEODBCDatabase&>(session->getDatabase()).noteLeftovers();
+    EXPECT_TRUE(connection->getTables().succeeded());
+    EXPECT_NE(connection->getSession(), session.get());
 }
 
 TEST_F(ServerConnection, decidesGroupingByItsKeys)

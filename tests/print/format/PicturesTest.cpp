@@ -143,6 +143,21 @@ TEST_F(Pictures, fromFilesAreFetchedAgainForOtherRecords)
     EXPECT_EQ(firstColours(run).front(), green);
 }
 
+TEST_F(Pictures, fromFilesComeBackWithTheirRecordsWhenAReadingFails)
+{
+    TestPages run(data, {3000, 1200});
+    putPictureByLocation(run);
+    require(run.report.select(u"{t.name} = 'a1'"));
+    EXPECT_EQ(firstColours(run).front(), red);
+    std::filesystem::remove(folder + "a1.bmp");
+    require(run.report.select(u"{t.name} <> 'a0' and 1 / (Length({t.name}) - 2) > 0"));
+    run.startAnew();
+    EXPECT_THROW(run.page(1), std::runtime_error);
+    require(run.report.select(u"{t.name} = 'a1'"));
+    run.startAnew();
+    EXPECT_EQ(firstColours(run).front(), red);
+}
+
 TEST_F(Pictures, fromFilesAreShownAlsoWhenTheDiskIsFull)
 {
     constexpr std::int32_t tooLargeForMemory = 1000;

@@ -62,10 +62,9 @@ KTCode RDReportDocument::completeSavedData()
         return success;
 
     const auto* keptRecords = attachments.find<RDKeptRecords>();
-    const bool hadData = hasSavedData();
     const KTResult<bool> isOutdated = m_dataSources->isSavedDataOutdated();
     const bool isPromised =
-        (keptRecords && keptRecords->outlastFailedRun) || (isOutdated.succeeded() ? hasSavedData() : hadData);
+        (keptRecords && keptRecords->outlastFailedRun) || (isOutdated.succeeded() && hasSavedData());
     const KTResult<bool> isComplete =
         isOutdated.succeeded() ? ensureCompleteData(isPromised, *isOutdated) : KTResult<bool>(isOutdated.code());
     // Also if all seems to be there: after a cancel, a walk through the records may end before the last one.
