@@ -207,6 +207,15 @@ bool QEConnectionInfo::hasLostSession() const
     return hasLost;
 }
 
+void QEConnectionInfo::takeOverFrom(const QEConnectionInfo& former)
+{
+    const QERef<QESession> replaced = former.m_session;
+    for (QEConnectionInfo* each : m_root->m_connections) {
+        if (replaced && each->m_session == replaced && each->isServedBy(*m_session, each->m_matchesUser))
+            each->m_session = m_session;
+    }
+}
+
 void QEConnectionInfo::close()
 {
     m_closesWhenIdle = m_uses > 0;

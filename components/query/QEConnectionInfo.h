@@ -50,6 +50,8 @@ public:
     void close();
     // Asks the server, and keeps the failure that made the caller doubt it. A lost session is replaced by logOn().
     bool hasLostSession() const;
+    // Moves all that share the other one's session to this one's, except those whose own logon needs the former.
+    void takeOverFrom(const QEConnectionInfo& former);
     void addUse() { ++m_uses; }
     void removeUse();
     QELogon getLogon() const;

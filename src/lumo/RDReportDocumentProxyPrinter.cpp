@@ -55,6 +55,8 @@ KTResult<bool> Proxy::printerSetupEx(std::int32_t window)
 KTCode Proxy::applyPrinterSettings(const plat::DeviceMode& settings)
 {
     const Printer& current = getPrinter();
+    if (current.getSettings() == settings)
+        return success; // This chooses no printer.
     return applyPrinter(current.isNoPrinter()
             ? Printer::GetNoPrinter(settings)
             : Printer::GetPrinter(current.getDriver(), current.getName(), current.getPort(), settings));

@@ -103,11 +103,15 @@ TEST(LogOnServer, keepsOneSessionOfAUserWhoGetsNewPasswords)
     const ShopFile file;
     DBServerLogon logon {.driverName = u"sqlite", .userId = u"clerk", .connectionString = file.getConnectionText()};
     const std::size_t before = DBThreadState::getCurrent().getKept().size();
+    const DBConnectionInfo ofReport(getQueryEngineRoot().makeConnectionInfo());
+    ofReport.setConnectBuffer(file.getConnectionText());
     for (const char16_t* password : {u"first", u"second", u"third"}) {
         logon.password = password;
         ASSERT_EQ(logOnServer(logon), success);
+        ASSERT_EQ(ofReport.logOn(nullptr), success);
     }
     EXPECT_EQ(DBThreadState::getCurrent().getKept().size(), before + 1);
+    logon.password = {};
     ASSERT_EQ(logOffServer(logon), success);
     EXPECT_EQ(DBThreadState::getCurrent().getKept().size(), before);
 }

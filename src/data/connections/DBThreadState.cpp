@@ -54,6 +54,7 @@ void DBThreadState::keep(QEConnectionInfo& connection)
         return;
     }
     const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Nobody can cancel what closing waits for.
+    connection.takeOverFrom(**replaced); // Otherwise a host that logs off would end only one of the two sessions.
     m_connections.erase(replaced);
     m_connections.emplace_back(&connection); // the latest one is last
 }

@@ -13,6 +13,9 @@
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 DSGroupByAnalysis::DSGroupByAnalysis(RDReportDefinition& report)
     : m_report(report)
@@ -103,16 +106,45 @@ bool DSGroupByAnalysis::isServerUsable() const
     return tree.isExact();
 }
 
+// A chart of the report's groups shows their names and totals, not the columns that make them.
+static void visitArea(const RDArea& area, RDFieldVisit& visit)
+{
+    area.enumerateFormulas(visit, RDArea::WithSections::no);
+    for (const auto& section : area.getSections()) {
+        section->getDesignedOptions().visitConditionFormulas(visit);
+        for (const auto& object : section->getObjects()) {
+            const auto* chart = castTo<RDAnalysisObject>(object.get());
+            const auto* groups = chart ? castTo<RDGroupValueGridDefinition>(chart->getValueGridDefinition()) : nullptr;
+            if (!groups) {
+                object->visitConditionFormulas(visit);
+                continue;
+            }
+            chart->RDGraphicObject::visitConditionFormulas(visit);
+            auto visitField = [&visit](RDFieldDefinition* field) {
+                if (field)
+                    field->visitFields(visit);
+            };
+            for (std::size_t i = 0; const RDGroupOptions* group = groups->getGroupOptions(i); ++i)
+                visitField(group->getGroupNameField());
+            for (std::size_t i = 0; i < groups->getNValueFields(); ++i)
+                visitField(groups->getValueField(i));
+        }
+    }
+}
+
 void DSGroupByAnalysis::collectLevelUsage()
 {
     m_fieldsOfLevel.resize(m_detailLevel + 1);
     for (RDAreaPair* pair : m_report.getAreaPairs()) {
         RDFieldVisit visit;
         visit.withFormattingFormulas = true;
-        pair->getHeaderArea().enumerateFormulas(visit, RDArea::WithSections::yes);
-        pair->getFooterArea().enumerateFormulas(visit, RDArea::WithSections::yes);
-        const RDGroupOptions* group = pair->getGroupOptions(); // The group tree shows its name.
-        if (RDGroupNameFieldDefinition* name = group ? group->getGroupNameField() : nullptr)
+        visitArea(pair->getHeaderArea(), visit);
+        visitArea(pair->getFooterArea(), visit);
+        const RDGroupOptions* group = pair->getGroupOptions();
+        // Formulas that make the groups may assign variables. Of a column only the name is shown, by the group tree.
+        if (group && (group->getValueRanges() || castTo<RDFormulaFieldDefinition>(group->getConditionField())))
+            group->visitFields(visit, true);
+        else if (RDGroupNameFieldDefinition* name = group ? group->getGroupNameField() : nullptr)
             name->visitFields(visit);
         const std::uint16_t level = pair->getKind() == RDAreaPairKind::detail ? m_detailLevel
             : pair->isGroup()                                                 ? pair->getGroupLevel()

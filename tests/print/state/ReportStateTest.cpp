@@ -256,6 +256,15 @@ TEST(GroupByAnalysis, readsDetailsOnlyWhereTheyAreNeeded)
                     s.report.reportFooter(), s.report.formula(u"n", u"WhilePrintingRecords; NumberVar n"));
             },
             {3}},
+        {"a counter in the formula that makes a hidden group",
+            [](Sales& s) {
+                s.hide(s.cities);
+                s.cities.getGroupOptions()->setConditionField(
+                    &s.report.formula(u"f", u"WhileReadingRecords; NumberVar n := n + 1; {t.city}"));
+                s.report.addField(
+                    s.report.reportFooter(), s.report.formula(u"n", u"WhilePrintingRecords; NumberVar n"));
+            },
+            {3}},
     };
     for (const auto& [name, edit, expected] : cases) {
         Sales s(data);

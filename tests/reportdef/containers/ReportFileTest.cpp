@@ -384,9 +384,16 @@ TEST_F(ReportFile, printsOnItsOwnPrinterOnceASilentServiceAnswers)
     queues.isSilent = true;
     TestReport opened(path);
     EXPECT_TRUE(opened.definition.page.getPrinter()->isNoPrinter());
+    TestReport changed(path);
+    changed.definition.page.setPrinter(changed.definition.page.getPrinter()); // somebody wants it so
+    opened.definition.settings.adjustMarginsToPrinter = true;
+    const PageMargins margins = opened.definition.page.getStoredMargins();
     queues.isSilent = false;
     opened.definition.page.useDefaultPrinterIfNone();
     EXPECT_EQ(opened.definition.page.getPrinter()->getName(), u"Labels");
+    EXPECT_EQ(opened.definition.page.getStoredMargins(), margins);
+    changed.definition.page.useDefaultPrinterIfNone();
+    EXPECT_EQ(changed.definition.page.getPrinter()->getName(), u"Office");
 }
 
 TEST_F(ReportFile, isSavedWithThePrinterFromBeforeAJob)

@@ -22,6 +22,8 @@ void RDReportPage::setPrinter(std::shared_ptr<Printer> printer, PrinterUse use)
 {
     if (m_report.isSubreport())
         return m_report.getMainReport().page.setPrinter(std::move(printer), use);
+    if (printer && printer == m_printer && use == PrinterUse::permanent)
+        m_storedPrinter.reset(); // The one that stood in for it has been chosen.
     if (!printer || printer == m_printer)
         return;
     std::optional<PageMargins> adjusted;
@@ -47,8 +49,10 @@ void RDReportPage::useDefaultPrinterIfNone()
     if (const Printer* missing = m_storedPrinter.get(); missing && !missing->isNoPrinter()) {
         std::shared_ptr<Printer> own =
             Printer::GetPrinter(missing->getDriver(), missing->getName(), missing->getPort(), missing->getSettings());
-        if (own->isValid())
+        if (own->isValid()) {
+            m_printer = m_storedPrinter; // The margins are still meant for it.
             return setPrinter(std::move(own));
+        }
     }
     if (!m_printer->isNoPrinter())
         return;
