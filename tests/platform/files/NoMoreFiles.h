@@ -4,6 +4,14 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+// The address sanitizer comes with one that opens a pipe when it first sees an object of a class, and calls it an error
+// if that fails.
+#ifdef __SANITIZE_ADDRESS__
+inline constexpr bool newClassesNeedFiles = true;
+#else
+inline constexpr bool newClassesNeedFiles = false;
+#endif
+
 // While it exists, this process can't open another file, or only so many at a time.
 class NoMoreFiles {
 public:

@@ -182,6 +182,8 @@ TEST_F(Pictures, fromFilesAreShownAlsoWhenTheDiskIsFull)
 
 TEST_F(Pictures, fromFilesAreNotLeftOutWhenTooManyFilesAreOpen)
 {
+    if (newClassesNeedFiles)
+        GTEST_SKIP();
     TestPages run(data, {3000, 1200});
     PFObjectInstanceManager& pictures = PFObjectInstanceManager::of(run.report.document);
     {

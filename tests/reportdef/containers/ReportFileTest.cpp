@@ -350,6 +350,8 @@ TEST_F(ReportFile, noticesAChangedSource)
 
 TEST_F(ReportFile, isNotOpenedWithAnOldSubreportForLackOfFiles)
 {
+    if (newClassesNeedFiles)
+        GTEST_SKIP();
     saveSource(u"First");
     RDReportDocument& child = *document.importSubreport(sourcePath).take();
     report.addSubreport(report.details(), child);
