@@ -54,7 +54,7 @@ QECode QETable::locate()
         return {};
     if (std::optional<QETableInfo> place = TRY(m_connection->findPlace(m_place))) {
         m_place = *std::move(place);
-        m_isLocated = true; // One that isn't there now may be there next time.
+        m_isLocated = true; // A table that isn't found is searched for again at the next query.
     }
     return {};
 }

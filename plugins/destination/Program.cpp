@@ -30,7 +30,7 @@ static std::optional<pid_t> spawn(std::vector<std::string>& arguments, std::opti
     const int status = input ? posix_spawn_file_actions_adddup2(&files, *input, STDIN_FILENO)
                              : posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
     if (status != 0 || posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1) != 0)
-        throw std::bad_alloc(); // The program would read the input of this process.
+        throw std::bad_alloc(); // Otherwise the program would inherit the standard input of this process.
     pid_t process = 0;
     const bool isStarted = std::ranges::any_of(std::array {"", "/usr/sbin/", "/sbin/"}, [&](const char* folder) {
         return posix_spawnp(&process, (folder + arguments[0]).c_str(), &files, nullptr, pointers.data(), environ) == 0;
@@ -53,7 +53,7 @@ public:
             close(end);
     }
 
-    // The thread comes first: without one, what the program does would have to be waited for without a limit.
+    // The thread is started before the program: without it, a program that hangs could not be ended.
     static bool start(
         const std::shared_ptr<RunningProgram>& program, std::vector<std::string>& arguments, std::optional<int> input)
     {
@@ -69,17 +69,17 @@ public:
     void terminate()
     {
         const std::scoped_lock lock(m_mutex);
-        if (m_process) // else its number may belong to another process
+        if (m_process) // After the program has ended, the system may reuse its process ID.
             kill(*m_process, SIGTERM);
     }
 
     int ends[2] = {-1, -1};
 
 private:
-    // A host that ignores the end of its children leaves no way to tell whether the program succeeded.
+    // If the host ignores SIGCHLD, the exit status is lost.
     void waitForEnd()
     {
-        std::unique_lock lock(m_mutex); // free when the program was started
+        std::unique_lock lock(m_mutex); // held by the other thread until the program is started
         if (!m_process)
             return;
         const pid_t process = *m_process;

@@ -84,7 +84,7 @@ std::string_view ExportRouter::getFormatIdentifier() const
     return std::end(identifier)[-1] == '\0' ? identifier : "";
 }
 
-// A plug-in that lacks memory has no text for it.
+// A plug-in returns no error text when memory runs out.
 static KTCode recordPluginError(KTCode code, QPStatus status, const KTString& text)
 {
     if (status == QPStatus::cancelled)

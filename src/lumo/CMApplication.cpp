@@ -22,8 +22,8 @@ static KTCode checkReadable(const KTString& path)
     return file.open(path, plat::access::read | plat::access::denyNone);
 }
 
-// Hosts are told of faults of the file system, of a lack of memory and of a setting that refuses the file. Any other
-// fault means to them that the file is no valid report.
+// Errors of the file system, std::bad_alloc and a refusal by a setting are returned to hosts unchanged. All other
+// errors become codes::invalidTaggedRecord.
 static KTCode toOpenError(KTCode code)
 {
     const bool isToldAsItIs = code.value() <= codes::endOfFile.value() || code == codes::fileExists

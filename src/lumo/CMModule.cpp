@@ -101,7 +101,7 @@ void CMModule::addClient(std::uint32_t threadId)
 {
     const std::scoped_lock lock(m_lifecycleLock);
     setThreadSafeMode(true);
-    initThreadState(); // A client that fails here isn't counted.
+    initThreadState(); // If this throws, the client isn't counted.
     ++m_clientsByThread[threadId];
 }
 

@@ -56,7 +56,7 @@ KTCode Proxy::applyPrinterSettings(const plat::DeviceMode& settings)
 {
     const Printer& current = getPrinter();
     if (current.getSettings() == settings)
-        return success; // This chooses no printer.
+        return success; // Equal settings don't count as the choice of a printer.
     return applyPrinter(current.isNoPrinter()
             ? Printer::GetNoPrinter(settings)
             : Printer::GetPrinter(current.getDriver(), current.getName(), current.getPort(), settings));

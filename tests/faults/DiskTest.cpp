@@ -243,7 +243,7 @@ TEST_P(NoMemory, closingAndOpening)
     sweep({Seam::memory, Fault::Kind::lasting}, 2, attempt);
 }
 
-// A subreport that is only half made must not be in the way of the next run.
+// The next run must not include an incomplete subreport.
 TEST_P(NoMemory, importingASubreport)
 {
     const Files right = OpenReport(path).produce();
@@ -266,10 +266,10 @@ TEST_P(NoMemory, importingASubreport)
 
 FOR_EACH_EXAMPLE(NoMemory);
 
-// Also if memory ends when the new file has its name already, the report knows it as its own.
+// If memory runs out after the new file was renamed, the report can still be saved under the same name.
 TEST(OwnFile, isStillKnownAfterASaveWithoutMemory)
 {
-    if (isThorough()) // The places have failed before, in saves to other files.
+    if (isThorough()) // The NoMemory tests have tried these allocations.
         return;
     const ScratchFolder folder;
     const std::string path = folder / "own.rpt";

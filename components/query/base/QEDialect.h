@@ -58,7 +58,8 @@ struct QEDialect {
     // order them so.
     KTString caselessMinimumCollation;
     KTString caselessMaximumCollation;
-    // An aggregate function that returns the value in the first row of a group. Empty: texts of a group have one case.
+    // An aggregate function that returns the value in the first row of a group. Empty if it isn't needed, because the
+    // database never puts texts that differ in letter case into one group.
     KTString firstFunction;
     // Without such a collation: whether "=" distinguishes all texts that the engine does with KTCase::exact.
     bool comparesTextsExactly = false;

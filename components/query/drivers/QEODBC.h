@@ -116,7 +116,7 @@ private:
 class QEODBCDatabase final : public QEDatabase {
 public:
     explicit QEODBCDatabase(QEODBCConnection);
-    QECode adaptToServer(); // comes first
+    QECode adaptToServer(); // must be called before all others
 
     const QEDialect& getDialect() const override { return m_dialect; }
     bool isAlive() override;
@@ -144,8 +144,8 @@ public:
     void holdTransaction();
     bool releaseTransaction();
     std::uint32_t takeCursorNumber() { return ++m_lastCursor; }
-    // Something couldn't be removed from the server, which does so when the connection closes. So the next logon opens
-    // another one.
+    // Called when a temporary table couldn't be dropped. The server drops it when the connection closes, so the next
+    // logon opens a new connection.
     void noteLeftovers() { m_hasLeftovers = true; }
 
 private:

@@ -84,7 +84,8 @@ public:
         bool isGone = false;
         KTDoIfPossible([&] {
             const auto answer = m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name);
-            isGone = answer.succeeded() || answer.code() == qe::databaseError; // This user can't make any.
+            // Users who may not create temporary tables get a database error.
+            isGone = answer.succeeded() || answer.code() == qe::databaseError;
         });
         if (!isGone)
             m_database.noteLeftovers();

@@ -144,7 +144,8 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_catalogue = catalogue;
 }
 
-// Without an answer, texts would be misread and a cancel could crash the driver, for as long as the session lives.
+// The logon fails if a query fails: with wrong settings, the session would misread texts, and a cancel could crash the
+// driver.
 QECode QEODBCDatabase::adaptToServer()
 {
     if (!m_server.isLikeMySQL)
@@ -403,7 +404,8 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
         tables.back().description = row[4];
     }
 
-    // Not every database has procedures. But one that didn't answer would let those of a report seem to be gone.
+    // Databases without procedures return an error here. A lost connection is a failure, since otherwise the
+    // procedures of a report would seem to be deleted.
     const KTString proceduresOfMySQL = u"SELECT ROUTINE_SCHEMA, NULL, SPECIFIC_NAME FROM information_schema.ROUTINES"
                                        u" WHERE ROUTINE_SCHEMA = DATABASE()";
     auto procedures = ask(3, proceduresOfMySQL, u"SPECIFIC_NAME",

@@ -101,7 +101,7 @@ public:
     ODBCDriver()
         : m_environment(nullptr)
     {
-        if (!m_environment) // All later connections would lack it.
+        if (!m_environment) // It is created only once, for all connections.
             throw std::bad_alloc();
         SQLSetEnvAttr(m_environment.get(), SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     }

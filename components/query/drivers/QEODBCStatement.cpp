@@ -675,7 +675,7 @@ void QEODBCStatement::close()
     m_pieces.reset();
     m_rowCount = 0;
     m_nextRow = 0;
-    if (m_isDescribedLate) // Its next run may give other columns.
+    if (m_isDescribedLate) // The next run of a procedure may return other columns.
         m_columnInfos.clear();
 }
 

@@ -87,7 +87,7 @@ bool QESQLiteDatabase::beginReading()
         sqlite3_prepare_v3(m_handle.get(), "COMMIT", -1, SQLITE_PREPARE_PERSISTENT, &made, nullptr);
         m_endOfReading.reset(made);
     }
-    // An interrupt for another statement may have kept the last transaction from ending.
+    // The last COMMIT may have failed because another statement was interrupted. Then its transaction is still open.
     return m_endOfReading && (!sqlite3_get_autocommit(m_handle.get()) || executeQuietly("BEGIN"));
 }
 

@@ -53,7 +53,7 @@ QECode QERun::ask(const QERunStep& step, Question question)
     m_running = m_statement.get(); // before the flag is read: either this sees the flag, or cancel() sees the statement
     try {
         code = isCancelled() ? QEFail(qe::cancelled) : question();
-    } catch (const std::exception&) { // Memory has ended, and may have left the statement half prepared for its rows.
+    } catch (const std::exception&) { // After std::bad_alloc the statement may be only partly bound.
         m_running = nullptr;
         end(step, false);
         throw;

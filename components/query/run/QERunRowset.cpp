@@ -127,7 +127,7 @@ void QERunRowset::startInBackground()
         plat::ServerWait::workFor(caller);
         try {
             m_answer = m_run.start();
-        } catch (const std::exception&) { // There is no memory, or a value is longer than any can be.
+        } catch (const std::exception&) { // std::bad_alloc, or a length that no string can have
             m_answer = QEFail(plat::E_OUTOFMEMORY);
         }
         if (m_answer.failed())

@@ -53,8 +53,8 @@ void DBThreadState::keep(QEConnectionInfo& connection)
         m_connections.emplace_back(&connection);
         return;
     }
-    const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Nobody can cancel what closing waits for.
-    connection.takeOverFrom(**replaced); // Otherwise a host that logs off would end only one of the two sessions.
+    const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Closing a connection can't be cancelled.
+    connection.takeOverFrom(**replaced); // Otherwise LogOffServer would close only one of the two sessions.
     m_connections.erase(replaced);
     m_connections.emplace_back(&connection); // the latest one is last
 }
@@ -66,7 +66,7 @@ void DBThreadState::forget(const QESession& session)
 
 void DBThreadState::clear()
 {
-    const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Nobody can cancel what closing waits for.
+    const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Closing a connection can't be cancelled.
     m_connections.clear();
     m_root = nullptr;
 }

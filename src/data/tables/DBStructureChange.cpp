@@ -301,7 +301,7 @@ void DBStructureChange::applyTables()
         definition->m_links.emplace_back(*definition, link);
 }
 
-// The next attempt to add them would have to give them other aliases.
+// Otherwise the tables would keep their aliases, and adding them again would need others.
 void DBStructureChange::undoAdditions()
 {
     for (const auto& [definition, table, given] : m_additions) {

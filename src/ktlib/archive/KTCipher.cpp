@@ -45,7 +45,7 @@ KTCipher::KTCipher(Direction direction, const KTCipherKey& key, const KTCipherVe
     : m_context(std::make_unique<Context>())
 {
     const plat::CryptoLibrary& crypto = plat::getCrypto();
-    const bool isReady = m_context->state // null without memory
+    const bool isReady = m_context->state // null if memory has run out
         && crypto.initCipher(m_context->state, crypto.getAes128Cfb(), nullptr,
                reinterpret_cast<const unsigned char*>(key.data()),
                reinterpret_cast<const unsigned char*>(vector.data()), direction == Direction::encipher)

@@ -150,7 +150,8 @@ const plat::Ref<plat::IStorage>& KTDoc::getStorage()
     plat::HResult result = plat::S_OK;
     if (!m_storage && m_parent) {
         plat::IStorage& parent = *m_parent->getStorage();
-        result = parent.openStorage(getStorageName(), exclusive | readWrite, m_storage); // there after a hand-off
+        // It exists after handsOffStorage().
+        result = parent.openStorage(getStorageName(), exclusive | readWrite, m_storage);
         if (result == plat::STG_E_FILENOTFOUND)
             result = parent.createStorage(getStorageName(), create | exclusive | readWrite, m_storage);
     } else if (!m_storage) {
@@ -176,7 +177,7 @@ void KTDoc::handsOffStorage()
 {
     for (const auto& child : m_children)
         child->handsOffStorage();
-    // Only a container brings a storage back. During a save the one that is being written stays.
+    // Only an embedded document gets a storage back from its container. During a save, the new storage is kept.
     if (!m_beforeSave && getMainDocument().embedded)
         m_storage = nullptr;
 }

@@ -125,7 +125,7 @@ void KTDoc::takeOver(bool newStorage)
 
 KTCode KTDoc::SaveToStorage(plat::Ref<plat::IStorage> target, std::uint32_t options)
 {
-    KTCode code = codes::memoryFull; // unless it gets further
+    KTCode code = codes::memoryFull; // stays if writeInto() throws
     const KTAtEnd end([&] { (void)endSave(code); });
     code = writeInto(std::move(target), options);
     return code;

@@ -16,7 +16,7 @@ class DiagnosticLogger {
 public:
     DiagnosticLogger() = default;
     explicit DiagnosticLogger(std::u16string_view title) // takes the title if logging is enabled
-        : DiagnosticLogger() // so that it is also destroyed if there is no memory for the title
+        : DiagnosticLogger() // The destructor then also runs if the title throws std::bad_alloc.
     {
         if (isLoggingEnabled())
             InitDiagnosticLogger(title);

@@ -17,7 +17,7 @@ KTCode KTDLL::loadDLL()
     if (!m_library.load(path))
         return KTRStoreError(codes::pluginStartFailed, {}, getModuleName());
 
-    KTCode code = codes::memoryFull; // unless it gets further
+    KTCode code = codes::memoryFull; // stays if initializeDLL() throws
     const KTAtEnd end([&] { // also after an exception
         if (code.failed())
             m_library.unload();

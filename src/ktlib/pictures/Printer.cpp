@@ -48,7 +48,7 @@ std::shared_ptr<Printer> Printer::share(Kind kind, const plat::PrinterNames& nam
             std::shared_ptr<Printer> printer = held.lock();
             const bool isEqual =
                 printer && printer->m_kind == kind && printer->m_names == names && printer->m_settings == settings;
-            // A missing one is looked for again, since the print service may have been silent.
+            // A missing printer is searched for again, since the print service may not have responded.
             if (isEqual && (printer->m_isValid || (candidate && !candidate->m_isValid)))
                 return printer;
         }

@@ -472,7 +472,7 @@ FileError FileReplacement::commit(Content content)
         if (result < 0)
             return lastSystemError();
     }
-    std::u16string path = fromUtf8(m_target); // Behind the next step nothing may fail.
+    std::u16string path = fromUtf8(m_target); // Allocated here, since nothing may throw after the file is renamed.
     if (rename(m_temporary.c_str(), m_target.c_str()) < 0)
         return lastSystemError();
     m_temporary.clear();

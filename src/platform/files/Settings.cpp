@@ -264,7 +264,7 @@ std::shared_ptr<const SettingsFile> StoredSettings::get()
             m_identity = identity;
         }
     }
-    m_lastLook = look; // not if memory ran out on the way
+    m_lastLook = look; // only set if nothing has thrown
     return m_content;
 }
 

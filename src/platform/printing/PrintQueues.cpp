@@ -48,8 +48,7 @@ bool mayHavePrintService()
         || answersOnThisMachine(printingPort);
 }
 
-// Returns null if the library can't be loaded, as when the process lacks memory or file descriptors. The next call then
-// loads it anew.
+// Returns null if the library can't be loaded, for example because too many files are open. The next call tries again.
 PrintQueues* loadSystemQueues()
 {
     static Library library;
@@ -67,7 +66,7 @@ static PrintQueues& findQueues()
         return *replacement;
     static std::atomic<PrintQueues*> system = nullptr;
     static std::mutex loading;
-    if (!system && mayHavePrintService()) { // It may start later.
+    if (!system && mayHavePrintService()) { // checked at each call, since the print service may start later
         const std::scoped_lock lock(loading);
         if (!system)
             system = loadSystemQueues();

@@ -410,12 +410,12 @@ HResult RootStorage::writeFile()
     if (failed(result))
         return result;
 
-    // The file is there, so a lack of memory must not keep this storage from knowing it as its own.
+    // The new file is in place, so nothing may throw until this storage refers to it.
     *written = std::move(replacement.file);
     m_file = written;
     *m_identity = FileIdentity::of(*m_file);
     (void)m_replaced.close();
-    (void)guarded([&] { // Streams that stay where they were can be read there.
+    (void)guarded([&] { // After a failure, the streams are still read from the old file.
         writer.moveStreamsTo(m_file);
         return S_OK;
     });

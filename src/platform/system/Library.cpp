@@ -42,7 +42,7 @@ void* Library::symbol(const char* name) const { return m_handle ? dlsym(m_handle
 // The name alone: what folder or extension a report gives must not lead anywhere.
 static std::string stemOf(std::u16string_view storedName) { return toUtf8(splitPath(storedName).name); }
 
-// Callers keep what they have found, so a folder must not seem empty for a lack that may be over soon.
+// Callers keep the list that they get, so it must not be incomplete because of a temporary shortage.
 static void requireReadable(const std::u16string& folder, int error)
 {
     if (error == ENOMEM)

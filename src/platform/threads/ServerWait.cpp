@@ -164,7 +164,7 @@ static bool interrupt(const Wait& wait)
     const int copy = fcntl(awaited, F_DUPFD_CLOEXEC, 0);
     if (copy < 0)
         return false;
-    // The next lines may throw, and a copy that stays would keep the connection open.
+    // Closed also if the next lines throw, since an open copy would keep the connection open.
     const std::unique_ptr<const int, decltype([](const int* descriptor) { close(*descriptor); })> owner(&copy);
     const bool isAwaited = readSystemCall(wait.threadId) == call && std::ranges::count(getCurrentWaits(), wait) > 0;
     return isAwaited && shutdown(copy, SHUT_RDWR) == 0;

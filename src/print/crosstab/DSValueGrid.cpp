@@ -101,7 +101,8 @@ void DSValueGrid::appendNode(DSGridHeaderNode node)
 // The cells of a row lie together, but the rows may follow each other in any order.
 void DSValueGrid::startCellsOf(std::size_t row)
 {
-    m_offsets.resize(m_cellColumns.size() * m_valueTypes.size()); // An earlier attempt may have run out of memory.
+    // An earlier attempt that threw may have added some.
+    m_offsets.resize(m_cellColumns.size() * m_valueTypes.size());
     m_filledRow = row;
     m_rowCells[row] = {m_cellColumns.size(), m_cellColumns.size()};
 }

@@ -273,7 +273,7 @@ KTCode DSDataSource::doFirstPass(DSStatusSink* sink, std::uint32_t stopRecord)
         invalidateDataSource();
     if (code.failed() || isStopped()) {
         log.addInformation(code.failed() ? u"Data source doing error cleanup" : u"halt background processing");
-        m_areChangesChecked = false; // comes first, since the rest may run out of memory
+        m_areChangesChecked = false; // before anything that may throw
         abandonPass();
         takeFormerRecords();
     }

@@ -108,7 +108,7 @@ KTCode DSDataSourceBase::handleReportChanges(DSReportState& state, const DSRepor
         for (RDReportDocument* document : getReportDocument().getAllDocuments()) {
             DBDatabaseDefinition& database = DBDatabaseDefinition::of(document->getDefinition());
             database.clearCancel();
-            if (document->getDefinition().isCancelled()) // the present call, before or during this check
+            if (document->getDefinition().isCancelled()) // before or during this check
                 database.requestCancel();
         }
     }

@@ -111,7 +111,7 @@ KTCode DSReadingPass::loadSavedData(DSStatusSink* sink)
 // --- Reading from the database
 
 // Pictures from files and addresses belong to the records that they were fetched for. A report may stay open for
-// months, show others in each run, and be saved in between. The former records may come back if this reading fails.
+// months, show others in each run, and be saved in between. If this reading fails, the former records are used again.
 void DSReadingPass::setPicturesAside()
 {
     for (const DataSourceManager* manager : m_source.getDataSourceManager().getAllManagers()) {

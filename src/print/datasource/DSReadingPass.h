@@ -20,7 +20,7 @@ public:
     explicit DSReadingPass(DSDataSource&);
     DSReadingPass(const DSReadingPass&) = delete;
     DSReadingPass& operator=(const DSReadingPass&) = delete;
-    ~DSReadingPass(); // closes the query, and puts the former pictures back if it didn't end
+    ~DSReadingPass(); // closes the query, and restores the former pictures if the reading failed
 
     // Works until the record with that number is totalled. Returns earlier, without an error, if it is stopped.
     KTCode run(DSStatusSink*, std::uint32_t stopRecord);
@@ -58,7 +58,7 @@ private:
     DSReadData& m_data; // of the source
     KTRef<SRRecord> m_record; // the one that is being read
     std::unique_ptr<DSRowSource> m_rows;
-    // Those of the records that this reading replaces, with their owners.
+    // The pictures of the records that this reading replaces, each set with its owner.
     std::vector<std::pair<std::weak_ptr<PFObjectInstanceManager>, std::unique_ptr<PFObjectInstanceManager>>>
         m_formerPictures;
     std::optional<DSRowExaminer> m_examiner;

@@ -124,7 +124,7 @@ KTResult<std::shared_ptr<const plat::Picture>> PFObjectInstanceManager::fetchGra
     if (m_backing->append(bytes).succeeded())
         instance = {static_cast<std::uint32_t>(bytes.size()), offset};
     else
-        KTRIgnoreError(); // On a full disk it is shown all the same, and fetched again when it is needed again.
+        KTRIgnoreError(); // On a full disk the picture is shown, but not kept, and fetched again at its next use.
     return picture;
 }
 

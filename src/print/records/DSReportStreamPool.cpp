@@ -208,7 +208,7 @@ void DSReportStreamPool::onSaveEnded(bool isOwnFile)
     m_numberOfName.clear();
     for (const auto& copy : std::exchange(m_copies, {})) {
         const std::shared_ptr<SRStoredRange> range = copy.first.lock();
-        // One that can't be opened in the new file stays with the old one, which it keeps open.
+        // If a stream can't be opened in the new file, it is still read from the old one, which stays open.
         KTDoIfPossible([&] {
             if (range && isOwnFile && moveRange(*range, copy.second).failed())
                 KTRIgnoreError();

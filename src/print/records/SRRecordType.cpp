@@ -43,7 +43,7 @@ KTCode refuseDamagedData(std::source_location location)
     return KTRStoreError(codes::invalidTaggedRecord, {}, {}, location);
 }
 
-// Returns what the data could not be expanded for, or nothing if it is damaged.
+// Returns why temporary files could not be written, or nothing if the failure has another cause.
 static std::optional<plat::FileCause> findLack(KTCode code)
 {
     using enum plat::FileCause;

@@ -59,10 +59,10 @@ KTCode storeNumbers(KTRecordArchive&, SRWidth, std::initializer_list<std::uint64
 KTResult<std::uint64_t> loadNumber(KTRecordArchive&, SRWidth);
 
 KTCode refuseDamagedData(std::source_location = std::source_location::current());
-// Whether a failure to read saved data means that it is damaged. A lack of room to expand it says nothing about the
-// data, which may have no other source left.
+// Returns whether saved data that can't be read is damaged. It isn't if only the temporary files could not be written:
+// then it must be kept, as its database may no longer exist.
 bool meansDamage(KTCode);
-// Throws if the failure doesn't mean damage, for callers that go on without data that is damaged.
+// Throws if the data isn't damaged, for callers that would otherwise discard it.
 void requireDamage(KTCode);
 
 // Positions and lengths in streams are stored in 32 bits. Fails for one that doesn't fit.

@@ -89,7 +89,7 @@ KTResult<DSReportChanges> DSReportState::checkForChanges()
     }
     DSReportChanges changes = m_unreportedChanges;
     m_loadedLayout = {};
-    // First all that is outdated is dropped. If there is no memory for the new, the next check makes it.
+    // The outdated parts are dropped first. If creating the new ones throws, the next check creates them.
     if (m_isFreshlyLoaded || comparison.hasOtherFields() || changes.hasAny(summaryFields, grouping, groupNameFormula))
         m_layout.reset();
     if (changes.hasAny(databaseFields, constantDatabaseFields, linking)

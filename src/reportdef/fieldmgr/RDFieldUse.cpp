@@ -12,7 +12,7 @@ void RDFieldSlot::take(RDFieldDefinition& field)
             field.addHold();
         if (m_owner)
             field.addDependent(*m_owner);
-    } catch (const std::bad_alloc&) { // The owner wouldn't hear of the field's end.
+    } catch (const std::bad_alloc&) { // The owner would not be notified when the field is destroyed.
         m_field = nullptr;
         releaseCount(field);
         throw;

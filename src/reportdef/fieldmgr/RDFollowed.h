@@ -29,7 +29,7 @@ public:
         if (object == m_object)
             return;
         if (object)
-            object->addDependent(m_owner); // first: if memory ends, nothing has changed
+            object->addDependent(m_owner); // first, since it may throw
         if (m_sender)
             m_sender->removeDependent(m_owner);
         m_object = object;

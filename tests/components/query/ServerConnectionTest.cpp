@@ -124,14 +124,14 @@ TEST_F(ServerConnection, runsProceduresOfMariaDb)
     run(u"create procedure fail_later() begin insert into calls values (1);"
         u" if (select count(*) from calls) > 2 then signal sqlstate '45000'; end if; select 1 n; end");
     const QERef<QETable> command = connection->makeCommandTable(u"c", u"call fail_later()");
-    EXPECT_EQ(read(*command), "1 "); // It runs once for its columns.
+    EXPECT_EQ(read(*command), "1 "); // The command also runs once when it is created, to find its columns.
     auto query = plat::makeObject<QEQuery>();
     query->addResultField(command->getFields().front());
     EXPECT_EQ(query->execute().code(), qe::databaseError);
     expectRows(connection->makeCommandTable(u"c", u"select count(*) n from calls"), "3 ");
 }
 
-// Its answers say how texts are written and how a statement is cancelled.
+// The logon queries the character set, the SQL mode and the connection's number, and needs all three.
 TEST_F(ServerConnection, isRefusedIfMariaDbDoesNotAnswerAllQuestions)
 {
     useMariaDb();

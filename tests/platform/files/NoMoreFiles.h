@@ -4,8 +4,8 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-// The address sanitizer comes with one that opens a pipe when it first sees an object of a class, and calls it an error
-// if that fails.
+// Builds with the address sanitizer also check the types of objects. That opens a pipe for each new class, and reports
+// an error if no file descriptor is left.
 #ifdef __SANITIZE_ADDRESS__
 inline constexpr bool newClassesNeedFiles = true;
 #else

@@ -34,8 +34,7 @@ TEST(Library, storedNamesFindTheirFileAndNothingElse)
     EXPECT_EQ(findLibraries(u"VXDB_*.dll", folders), std::vector {plugin});
     EXPECT_TRUE(findLibraries(u"eqf*.dll", folders).empty());
     const NoMoreFiles limit;
-    EXPECT_THROW(
-        findLibraries(u"VXDB_*.dll", folders), std::system_error); // and not an empty list, which would be kept
+    EXPECT_THROW(findLibraries(u"VXDB_*.dll", folders), std::system_error); // An empty list would be kept.
 }
 
 TEST(Library, givesItsFunctionsWhileItIsLoaded)

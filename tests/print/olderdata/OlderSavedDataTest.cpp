@@ -97,7 +97,7 @@ TEST_F(OlderSavedData, damagedDataOfVersion4IsDropped)
     EXPECT_EQ(run.list(), "new 9 n 18");
 }
 
-// It may have no other source left, so a report isn't opened without it.
+// The database may no longer exist, so a report isn't opened without its saved data.
 TEST_F(OlderSavedData, isNotDroppedWhenThereIsNoRoomToConvertIt)
 {
     constexpr std::uint32_t moreThanMemoryTakes = 300'000;

@@ -382,12 +382,12 @@ TEST_F(ReportFile, printsOnItsOwnPrinterOnceASilentServiceAnswers)
     plat::TestQueues queues;
     definition.page.setPrinter(Printer::GetPrinter(u"cups", u"Labels", u"", plat::DeviceMode()));
     ASSERT_EQ(document.saveAs(path), success);
-    definition.page.setPrinter(Printer::GetNoPrinter()); // nobody else holds it
+    definition.page.setPrinter(Printer::GetNoPrinter()); // so that the printer object is destroyed
     queues.isSilent = true;
     TestReport opened(path);
     EXPECT_TRUE(opened.definition.page.getPrinter()->isNoPrinter());
     TestReport changed(path);
-    changed.definition.page.setPrinter(changed.definition.page.getPrinter()); // somebody wants it so
+    changed.definition.page.setPrinter(changed.definition.page.getPrinter()); // as a host that chooses the substitute
     opened.definition.settings.adjustMarginsToPrinter = true;
     const PageMargins margins = opened.definition.page.getStoredMargins();
     queues.isSilent = false;

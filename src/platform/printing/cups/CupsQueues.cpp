@@ -143,7 +143,7 @@ bool sendDocument(const Queue& queue, int job, const std::string& title, const F
             connection, queue.destination.get(), queue.info.get(), job, title.c_str(), CUPS_FORMAT_PDF, 0, nullptr, 1)
         != HTTP_STATUS_CONTINUE)
         return false;
-    std::array<char, 0x10000> buffer; // A lack of memory would leave the job on the printer.
+    std::array<char, 0x10000> buffer; // not allocated: std::bad_alloc would leave an unfinished job on the printer
     std::uint64_t position = 0;
     for (;;) {
         std::size_t done = 0;

@@ -267,7 +267,7 @@ KTCode DataSourceManager::checkForChanges(
         isVerified = isVerified && !(watch.get() && wantsVerification(*watch.get()));
         if (!isVerified) {
             TRY(verifyDatabase(m_document.getDefinition(), {.parameters = parameters, .isPrinting = true}).code());
-            m_isDatabaseVerified = !m_document.getDefinition().isCancelled(); // else the next run does it
+            m_isDatabaseVerified = !m_document.getDefinition().isCancelled(); // A cancelled check is repeated.
             TRY(check());
         }
         return watch.get() && TRY(overrideGroupBy(*watch.get())) ? check() : success;

@@ -1,4 +1,4 @@
-// Taking over the saved data of reports of version 6 and before. Data that is damaged costs the data, not the report.
+// Taking over the saved data of reports of version 6 and before. If the data is damaged, the report opens without it.
 
 #include "ktlib/archive/KTMainArchive.h"
 #include "ktlib/documents/KTOleStreamFile.h"

@@ -294,7 +294,7 @@ KTCode DataSourceManager::storeReportParameters(KTRecordArchive& archive)
     return storeRecord(archive, endOfParameterList, this);
 }
 
-// --- Loading. Saved data that is damaged costs the data, not the report.
+// --- Loading. If the saved data is damaged, the report opens without it.
 
 KTResult<bool> DataSourceManager::loadSavedData(
     KTRecordArchive& documentArchive, std::uint32_t streamID, std::uint16_t format)

@@ -23,7 +23,7 @@ void RDReportPage::setPrinter(std::shared_ptr<Printer> printer, PrinterUse use)
     if (m_report.isSubreport())
         return m_report.getMainReport().page.setPrinter(std::move(printer), use);
     if (printer && printer == m_printer && use == PrinterUse::permanent)
-        m_storedPrinter.reset(); // The one that stood in for it has been chosen.
+        m_storedPrinter.reset(); // The host has chosen the substitute, so it is now the printer to save.
     if (!printer || printer == m_printer)
         return;
     std::optional<PageMargins> adjusted;
@@ -45,7 +45,7 @@ void RDReportPage::useDefaultPrinterIfNone()
 {
     if (m_report.isSubreport())
         return;
-    // The print service may have been silent when the report was opened.
+    // The print service may not have responded when the report was opened.
     if (const Printer* missing = m_storedPrinter.get(); missing && !missing->isNoPrinter()) {
         std::shared_ptr<Printer> own =
             Printer::GetPrinter(missing->getDriver(), missing->getName(), missing->getPort(), missing->getSettings());

@@ -47,7 +47,7 @@ void RDReportDocument::makeSubreportNameUnique(const KTString& name)
 
 namespace {
 
-// Removes a new subreport unless it is finished. A half-made one would take part in the next run.
+// Removes a new subreport unless it is finished, since the next run would include an incomplete one.
 class UnfinishedChild {
 public:
     explicit UnfinishedChild(RDReportDocument& child)
@@ -62,7 +62,7 @@ public:
         KTDoc& main = *m_child->getParent();
         const std::uint32_t id = m_child->getChildID();
         KTDoIfPossible([&] { main.deleteChild(*m_child); });
-        if (KTDoc* left = main.childFromID(id)) // There was no memory to remove it tidily.
+        if (KTDoc* left = main.childFromID(id)) // deleteChild() has thrown std::bad_alloc.
             (void)main.delistChild(*left);
     }
 
@@ -291,7 +291,7 @@ KTResult<bool> RDReportDocument::reimportSubreport(RDSubreportObject& object, Fo
     return true;
 }
 
-// Throws if the source could not be read for a lack that says nothing about it.
+// Throws if the source could not be read because memory, disk space or file descriptors have run out.
 static void requireFaultOfSource(KTCode code)
 {
     using enum plat::FileCause;

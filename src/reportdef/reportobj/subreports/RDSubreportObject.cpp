@@ -29,7 +29,7 @@ RDSubreportObject::RDSubreportObject(
     m_objectFormat.change().canGrow = true;
     m_objectFormat.change().horizontalAlignment = vxLeftAlign;
     getName(); // assigns the default name now
-    enterReport(); // last, since only a finished object takes itself out again
+    enterReport(); // last: if the constructor throws, the destructor doesn't remove the object from the report
 }
 
 RDSubreportObject::~RDSubreportObject()
