@@ -247,7 +247,9 @@ static std::shared_ptr<const MapLayer> loadLayer(const std::filesystem::director
     auto [known, isNew] = knownFiles.try_emplace(entry.path().string());
     if (isNew || known->second.stamp != stamp) {
         std::string text;
-        if (plat::readFile(KTString::fromUtf8(known->first), text).failed())
+        const plat::FileError error = plat::readFile(KTString::fromUtf8(known->first), text);
+        error.throwIfTooManyOpenFiles(entry.path().u16string()); // The map would seem to have no regions.
+        if (error.failed())
             return known->second.layer; // It is tried again the next time.
         known->second = {stamp, MapLayer::fromGeoJson(KTString::fromUtf8(entry.path().filename().string()), text)};
     }
@@ -257,7 +259,9 @@ static std::shared_ptr<const MapLayer> loadLayer(const std::filesystem::director
 std::vector<std::shared_ptr<const MapLayer>> loadMapLayers(const KTString& folder)
 {
     std::vector<std::shared_ptr<const MapLayer>> layers;
-    for (const std::string& name : plat::listFolder(folder.toUtf8())) {
+    std::vector<std::string> names;
+    plat::listFolder(folder.toUtf8(), names).throwIfTooManyOpenFiles(folder);
+    for (const std::string& name : names) {
         const std::filesystem::directory_entry entry(folder.toUtf8() + '/' + name);
         const KTString extension = KTString::fromUtf8(entry.path().extension().string());
         if (!extension.equalsNoCase(u".geojson") && !extension.equalsNoCase(u".json"))

@@ -200,11 +200,9 @@ QECode QEConnectionInfo::logOn(bool withUser)
 
 bool QEConnectionInfo::hasLostSession() const
 {
-    plat::Ref<plat::IErrorInfo> failure = plat::getErrorInfo();
-    // One that was lost before is still there if no new one could be opened, which would fail again.
-    const bool hasLost = m_session && !m_session->hasGone() && !m_session->isAlive(QESession::Doubt::yes);
-    plat::setErrorInfo(std::move(failure));
-    return hasLost;
+    // One that was lost before is still there if no new one could be opened, which would fail again, or after the call
+    // of a procedure.
+    return m_session && !m_session->hasGone() && !m_session->isAlive(QESession::Doubt::yes);
 }
 
 void QEConnectionInfo::takeOverFrom(const QEConnectionInfo& former)

@@ -100,14 +100,15 @@ private:
 };
 
 // Every question to a connection, or to those of a query, goes through this. Drivers notice only by a failure that the
-// server has ended a session; then the question is asked once more. So it must begin with logOn(), and keep nothing of
-// a first attempt. Drivers report a cancellation with many different codes.
+// server has ended a session; then the question is asked once more, unless it has called a procedure, which may write.
+// So it must begin with logOn(), and keep nothing of a first attempt. Drivers report a cancellation with many different
+// codes.
 template <typename Asked, typename Question>
 auto QEAsk(const Asked& asked, const QECancellation* cancellation, Question question)
 {
     const auto isCancelled = [cancellation] { return cancellation && cancellation->isRequested(); };
     const QEPatience patience(isCancelled);
-    auto answer = question();
+    auto answer = isCancelled() ? decltype(question())(QEFail(qe::cancelled)) : question();
     if (answer.failed() && answer.code() != qe::cancelled && !isCancelled() && asked.hasLostSession())
         answer = question();
     if (answer.failed() && isCancelled())

@@ -3,8 +3,11 @@
 bool QESession::isAlive(Doubt doubt)
 {
     const std::unique_lock lock(m_mutex, std::try_to_lock);
-    if (lock && !m_hasGone)
+    if (lock && !m_hasGone) {
+        plat::Ref<plat::IErrorInfo> failure = plat::getErrorInfo();
         m_hasGone = doubt == Doubt::yes ? m_database->hasLostConnection() : !m_database->isAlive();
+        plat::setErrorInfo(std::move(failure));
+    }
     return !m_hasGone;
 }
 
@@ -75,14 +78,8 @@ void QESession::keepReading()
         return;
     m_isReading = true;
     m_readingSince = now;
-    if (m_isWatched)
-        return;
-    try {
-        m_watch = std::jthread([this](const std::stop_token& stop) { watchReading(stop); });
-        m_isWatched = true;
-    } catch (const std::exception&) { // There is no memory or thread left.
+    if (!startWatch())
         endReading();
-    }
 }
 
 void QESession::holdReading()
@@ -93,15 +90,30 @@ void QESession::holdReading()
 
 void QESession::endReading()
 {
-    if (std::exchange(m_isReading, false))
-        m_database->endReading();
+    m_isReading = m_isReading && !m_database->endReading();
+    if (m_isReading)
+        startWatch(); // which tries it again
+}
+
+bool QESession::startWatch()
+{
+    if (m_isWatched)
+        return true;
+    try {
+        m_watch = std::jthread([this](const std::stop_token& stop) { watchReading(stop); });
+        m_isWatched = true;
+    } catch (const std::exception&) { // There is no memory or thread left.
+    }
+    return m_isWatched;
 }
 
 // Runs on a thread of its own, which ends with it, so that an idle session has none.
 void QESession::watchReading(const std::stop_token& stop)
 {
     std::unique_lock lock(m_mutex);
-    m_watchWait.wait_for(lock, stop, longestReading, [] { return false; });
-    endReading(); // whatever is being read now has begun within that time
+    do {
+        m_watchWait.wait_for(lock, stop, longestReading, [] { return false; });
+        endReading(); // whatever is being read now has begun within that time
+    } while (m_isReading && !stop.stop_requested());
     m_isWatched = false;
 }

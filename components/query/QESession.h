@@ -23,7 +23,8 @@ public:
     QEDatabase& getDatabase() const { return *m_database; }
     // Held during every database call, because asynchronous runs use threads of their own.
     std::recursive_mutex& getMutex() { return m_mutex; }
-    // A database that is busy is alive. In doubt, after a question has failed, the server is asked.
+    // A database that is busy is alive. In doubt, after a question has failed, the server is asked; the thread's error
+    // records stay those of that failure.
     enum class Doubt : std::uint8_t { no, yes };
     bool isAlive(Doubt = Doubt::no);
     bool hasGone() const { return m_hasGone; } // isAlive() has returned false
@@ -44,6 +45,7 @@ public:
     void holdReading();
 
 private:
+    bool startWatch(); // unless it runs
     void watchReading(const std::stop_token&);
 
     std::recursive_mutex m_mutex;

@@ -55,7 +55,13 @@ QECode QETable::locate()
     if (std::optional<QETableInfo> place = TRY(m_connection->findPlace(m_place))) {
         m_place = *std::move(place);
         m_isLocated = true; // A table that isn't found is searched for again at the next query.
+        return {};
     }
+    // Those of the system aren't listed. The whole catalogue would be searched for them before each query.
+    const QERef<QESession> session = m_connection->getSession();
+    const std::scoped_lock lock(session->getMutex());
+    auto columns = session->getDatabase().getColumns(m_place);
+    m_isLocated = columns.succeeded() && !columns->empty();
     return {};
 }
 

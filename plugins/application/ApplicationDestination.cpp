@@ -4,6 +4,8 @@
 #include "plugins/destination/DestinationPlugin.h"
 #include "plugins/destination/Program.h"
 
+#include <unistd.h>
+
 namespace {
 
 // Hands the document to the desktop's opener. The file stays, since the application reads it later.
@@ -26,23 +28,34 @@ public:
             return;
         const QPDOutputFileRecord& file = *m_record.files.elements[0];
         const std::u16string written = exported.paths.elements[0];
-        // An absolute path can't be mistaken for an option or an address.
-        const std::u16string path = plat::networkPath(hasName() || file.isNamed ? written : keepCopy(written, file));
-        runProgram({"xdg-open", plat::toUtf8(path)}, {}, std::chrono::seconds(2));
+        hasName() || file.isNamed ? open(written) : openCopy(written, file.suggestedName);
     }
 
 private:
     bool hasName() const { return m_name && *m_name; }
 
-    // The engine removes its temporary file. The copy lies in a folder that only this user may enter.
-    static std::u16string keepCopy(const std::u16string& path, const QPDOutputFileRecord& file)
+    // An absolute path can't be mistaken for an option or an address.
+    static void open(const std::u16string& path)
+    {
+        runProgram({"xdg-open", plat::toUtf8(plat::networkPath(path))}, {}, std::chrono::seconds(2));
+    }
+
+    // The engine removes its temporary file. The copy lies in a folder that only this user may enter, and stays unless
+    // this fails.
+    static void openCopy(const std::u16string& path, const char16_t* name)
     {
         std::string folder = plat::toUtf8(plat::tempFolder()) + "export-XXXXXX";
-        const bool hasFolder = mkdtemp(folder.data()) != nullptr;
-        const std::u16string copy = plat::appendToPath(plat::fromUtf8(folder), file.suggestedName);
-        if (!hasFolder || plat::copyFile(path, copy).failed())
-            throw PluginError {u"The file " + copy + u" could not be written."};
-        return copy;
+        if (!mkdtemp(folder.data()))
+            checkTemporary(plat::FileError::fromSystem(errno));
+        const std::string copy = folder + '/' + plat::toUtf8(name);
+        try {
+            checkTemporary(plat::copyFile(path, plat::fromUtf8(copy)));
+            open(plat::fromUtf8(copy));
+        } catch (...) {
+            unlink(copy.c_str());
+            rmdir(folder.c_str());
+            throw;
+        }
     }
 
     const QPDJobRecord& m_record;

@@ -24,7 +24,10 @@ DocumentFiles::DocumentFiles(std::u16string_view mainPath)
     m_staging = m_folder + ".~" + m_mainName + ".parts/";
     checkReplaceable(m_mainName);
     lockStagingFolder();
-    emptyStagingFolder();
+    if (!emptyStagingFolder()) { // What a killed export has left would become part of this document.
+        close(m_lock);
+        fail(m_mainName);
+    }
 }
 
 DocumentFiles::~DocumentFiles()
@@ -58,13 +61,15 @@ void DocumentFiles::lockStagingFolder()
 }
 
 // The destructor calls this, so it must not throw when memory runs out.
-void DocumentFiles::emptyStagingFolder() const
+bool DocumentFiles::emptyStagingFolder() const
 {
     DIR* const folder = opendir(m_staging.c_str());
-    while (const dirent* entry = folder ? readdir(folder) : nullptr)
+    if (!folder)
+        return false;
+    while (const dirent* entry = readdir(folder))
         unlinkat(m_lock, entry->d_name, 0);
-    if (folder)
-        closedir(folder);
+    closedir(folder);
+    return true;
 }
 
 // Renaming would succeed on a file that may only be read, and would do away with a device.

@@ -20,7 +20,7 @@ public:
 
 private:
     void lockStagingFolder();
-    void emptyStagingFolder() const;
+    bool emptyStagingFolder() const; // false when it could not be read
     void checkReplaceable(const std::string& name) const;
     [[noreturn]] void fail(const std::string& name) const; // with the reason in errno
 

@@ -20,6 +20,7 @@ void checkStored(plat::HResult result)
     if (failed(result)) {
         checkTemporary(plat::FileError::fromSystem(result == plat::STG_E_MEDIUMFULL ? ENOSPC
                 : result == plat::STG_E_ACCESSDENIED                                ? EACCES
+                : result == plat::STG_E_TOOMANYOPENFILES                            ? EMFILE
                 : result == plat::E_OUTOFMEMORY                                     ? ENOMEM
                                                                                     : EIO));
     }

@@ -7,8 +7,10 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTPaths.h"
 #include "messages/database.h"
+#include "messages/ktlib.h"
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
+#include "platform/threads/ServerWait.h"
 #include "query/QEQuery.h"
 #include "query/stored/QESessionFile.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -60,6 +62,12 @@ QECancellation& DBDatabaseDefinition::getCancellation() const
     const bool isInJob = m_owner.getReportDocument().isRunning();
     const RDDatabase* main = isInJob ? nullptr : m_owner.getMainReport().getDatabase();
     return main ? *main->getQueryCancellation() : *m_cancellation;
+}
+
+KTCode DBDatabaseDefinition::beginQuestion() const
+{
+    getCancellation().clear();
+    return plat::HostCall::isLimited() ? KTRStoreError(codes::userCancelled) : success;
 }
 
 VXConvertDateTimeType DBDatabaseDefinition::getDateTimeConversion() const

@@ -146,6 +146,7 @@ public:
     std::vector<DBLinkGroup> groupLinksByTables() const;
     KTCode addLink(const DBDatabaseField& from, const DBDatabaseField& to, DBJoin = {});
     void removeLinksBetween(const DBDatabaseTable&, const DBDatabaseTable&);
+    void setLinks(std::vector<DBTableLink> links) { m_links = std::move(links); } // an earlier list
     bool hasMultipleLinkPaths() const; // whether the tables in use form several unconnected groups
 
     // --- Connections
@@ -166,6 +167,9 @@ public:
     void requestCancel() { m_cancellation->request(); }
     void clearCancel() { m_cancellation->clear(); }
     QECancellation& getCancellation() const; // Outside a job, a subreport has that of its main report.
+    // Comes before each question outside a job. Clears a request of an earlier call of the host, and fails if there was
+    // one in this call.
+    KTCode beginQuestion() const;
     QECancellation* getQueryCancellation() const override { return m_cancellation.get(); }
 
     // --- Parameters of commands and stored procedures

@@ -32,7 +32,7 @@ KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(
     const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields)
 {
     if (!m_owner.getReportDocument().isRunning()) // otherwise the job has done so
-        getCancellation().clear();
+        TRY(beginQuestion());
     TRY(logon.openConnections());
     const DBConnectionUseGuard guard(*this);
     const QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));

@@ -19,7 +19,7 @@
 // Reads the columns of a table that doesn't belong to the definition yet.
 static KTCode verifyNewTable(DBDatabaseDefinition& definition, QETable& table, const DBParameterSource& parameters)
 {
-    definition.getCancellation().clear();
+    TRY(definition.beginQuestion());
     TRY(DBConnectionInfo(&table.getConnection()).logOn(&definition));
     const QERef<QEParameterValues> values = TRY(buildParameterValues(definition, table, parameters));
     if (TRY(mapped(table.verify(values.get(), QETable::Indexes::read, &definition.getCancellation()))).table

@@ -235,11 +235,12 @@ KTCode ExportRouter::runExport()
     const bool readsAgain = DataSourceManager::of(document).isRefreshRequested(DataSourceManager::Subreports::included);
     if (readsAgain)
         document.notify(RDChange::regeneration);
+    const KTAtEnd end([&] {
+        if (readsAgain)
+            document.notify(RDChange::regeneration);
+    });
     mayHaveChanges |= readsAgain;
-    const KTCode code = exportDocument();
-    if (readsAgain)
-        document.notify(RDChange::regeneration);
-    return code;
+    return exportDocument();
 }
 
 KTCode ExportRouter::exportDocument()

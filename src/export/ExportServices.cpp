@@ -3,6 +3,7 @@
 #include "export/ExportDriver.h"
 #include "export/ExportRouter.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 #include "print/datasource/manager/DSSubreportData.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -187,10 +188,12 @@ Status ExportServices::exportSubreport(const QPFSubreportRecord* record, QPFJob*
 
     // The values of shared variables are part of what identifies a subreport's data.
     RDReportDocument& document = RDReportDocument::of(*subreport.getSubreportDocument());
-    document.setFormulaVariableValueSet(m_subreportValues[&subreport]);
-    KTResult<DSDataSourceBase*> found = getSubreportDataSource(subreport, m_context, DSMissingSource::create);
-    document.setFormulaVariableValueSet(nullptr);
-    DSDataSourceBase* source = TRY(std::move(found));
+    auto find = [&] {
+        document.setFormulaVariableValueSet(m_subreportValues[&subreport]);
+        const KTAtEnd end([&] { document.setFormulaVariableValueSet(nullptr); });
+        return getSubreportDataSource(subreport, m_context, DSMissingSource::create);
+    };
+    DSDataSourceBase* source = TRY(find());
 
     TRY(source->getDataSourceManager().checkForChanges(source, &m_router.getReportParameters()));
     if (subreport.isBlankWithoutRecords) {

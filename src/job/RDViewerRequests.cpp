@@ -148,7 +148,7 @@ KTResult<PFPageViewContext> RDViewerRequests::drillOnGraph(
     const auto target =
         TRY(run<std::optional<PFPageViewContext>>(request, [&](PFViewerRoute& route) -> KTResult<PFPageViewContext> {
             KTResult<PFPageViewContext> found = route.drillOnGraph(request.view, pageNumber, point);
-            return found.failed() ? KTRStoreError(codes::noDetailData) : std::move(found);
+            return found.code() == codes::drillFailed ? KTRStoreError(codes::noDetailData) : std::move(found);
         }));
     if (!target)
         return KTRStoreError(codes::userCancelled);

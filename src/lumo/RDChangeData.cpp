@@ -119,9 +119,11 @@ HResult RDChangeData::getSubreport(Ref<IReport>& out) { return giveReport(m_chan
 
 template <typename Out, typename Value>
 static HResult giveValue(const Value& value, Out& out)
-{
+try {
     out = value;
     return S_OK;
+} catch (...) { // no memory for a text
+    return plat::resultOfException();
 }
 
 HResult RDChangeData::getOldHeight(std::int32_t& out) { return giveValue(m_change.oldHeight, out); }

@@ -83,7 +83,7 @@ try {
     const KTCode code = getDocument() ? work(getReportDocument()) : refusals::objectGone;
     return code.failed() ? toHostResult(IReport::iid, code) : S_OK;
 } catch (...) {
-    return plat::resultOfException();
+    return exceptionToHostResult(IReport::iid);
 }
 
 static KTCode checkLoadable(const RDReportDocument& document, const IUnknown* source)

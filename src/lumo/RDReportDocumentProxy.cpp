@@ -167,6 +167,10 @@ bool RDReportDocumentProxy::isMemberName(const KTString& name, std::int32_t id)
 
 void RDReportDocumentProxy::updateDynamicType(const RDNamedObjectWithProxy* leaving)
 {
-    if (m_dynamicType)
-        m_dynamicType->update(leaving);
+    try {
+        if (m_dynamicType)
+            m_dynamicType->update(leaving);
+    } catch (const std::bad_alloc&) {
+        m_dynamicType.reset(); // It may be incomplete, so it is built anew at the next request.
+    }
 }

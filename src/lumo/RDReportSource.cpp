@@ -3,6 +3,7 @@
 #include "automation/output/Output.h"
 #include "interfaces/IReport.h"
 #include "job/RDExportSettings.h"
+#include "ktlib/base/KTScope.h"
 #include "lumo/RDReportDocumentProxy.h"
 #include "lumo/ViewerInterfaces.h"
 #include "platform/com/ErrorInfo.h"
@@ -237,7 +238,7 @@ try {
         code = work();
     return code.failed() ? toHostResult(interfaceId, code) : S_OK;
 } catch (...) {
-    return plat::resultOfException();
+    return exceptionToHostResult(interfaceId);
 }
 
 HResult ReportSource::refuse()
@@ -278,11 +279,12 @@ HResult ReportSource::bind(const Request& request, const Ask& ask)
     };
     return run(request.interfaceId, [&]() -> KTCode {
         const PFViewRequest wanted {TRY(parseView(request.branch, request.subreport)), request.formula};
+        const KTAtEnd stop(
+            [&] { (void)callSink(request.cookie, [](Events& sink) { return sink.onStopBinding(S_OK, {}); }); });
         (void)callSink(request.cookie, [](Events& sink) { return sink.onStartBinding(0); });
         const HResult result = run(request.interfaceId, [&]() -> KTCode { return toCode(send(TRY(ask(wanted)))); });
         if (failed(result))
             (void)send({Events::result, static_cast<std::int32_t>(result), describeFailure(result)});
-        (void)callSink(request.cookie, [](Events& sink) { return sink.onStopBinding(S_OK, {}); });
         return success;
     });
 }

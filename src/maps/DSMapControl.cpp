@@ -66,15 +66,17 @@ void DSMapControl::captureState()
     view.centre = DSMapPoint::truncate(m_control.centre);
     if (!view.layers.empty())
         return;
+    DSMapViewState captured; // The view gets all layers or, without memory, none.
     std::size_t current = 0;
     for (const MapControl::Layer& layer : m_control.layers) {
         const MapBounds& bounds = layer.data->getBounds();
         if (layer.data.get() == m_control.getBoundLayer())
-            current = view.layers.size();
-        view.addLayer({layer.settings, layer.data->getName(), layer.data->getFile(),
+            current = captured.layers.size();
+        captured.addLayer({layer.settings, layer.data->getName(), layer.data->getFile(),
             DSMapPoint::truncate({bounds.xMin, bounds.yMin}), DSMapPoint::truncate({bounds.xMax, bounds.yMax}),
             layer.data->getFeatureType()});
     }
+    view.layers = std::move(captured.layers);
     view.currentLayer = static_cast<std::uint16_t>(current);
 }
 

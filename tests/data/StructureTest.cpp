@@ -4,6 +4,7 @@
 #include "data/connections/DBThreadState.h"
 #include "data/tables/DBFieldMapping.h"
 #include "data/tables/DBSmartLink.h"
+#include "platform/threads/ServerWait.h"
 
 using Force = DBDatabaseDefinition::Force;
 
@@ -52,6 +53,18 @@ TEST(Tables, getFreeAliasesAndCanBeRenamedAndRemoved)
     EXPECT_EQ(database.removeTable(u"sales", Force::yes), success);
     EXPECT_TRUE(database.getLinks().empty());
     EXPECT_EQ(report.rows(), "Ada|Bob|Cy");
+}
+
+TEST(Tables, areNotAddedOnceTheCallOfTheHostWasCancelled)
+{
+    const ShopFile file;
+    DataReport report;
+    auto add = [&] { return report.database.addTable({}, file.getConnectionText(), {.location = u"orders"}).code(); };
+    plat::HostCall::begin(&report);
+    plat::HostCall::limitWaits(plat::currentThreadId(), &report, plat::patienceAfterCancel);
+    EXPECT_EQ(add(), codes::userCancelled);
+    plat::HostCall::end();
+    EXPECT_EQ(add(), success);
 }
 
 TEST(Tables, areRemovedWithThoseBelowThemOrNotAtAll)
@@ -222,6 +235,17 @@ TEST(Verification, followsTheDatabase)
     }
 }
 
+TEST(Verification, asksNothingAfterACancel)
+{
+    const ShopFile file;
+    ShopReport report(file.getConnectionText());
+    DBVerifyResult result;
+    report.database.requestCancel();
+    EXPECT_EQ(report.database.verify({}, result), codes::userCancelled);
+    report.database.clearCancel();
+    EXPECT_EQ(report.database.verify({}, result), success);
+}
+
 TEST(Verification, keepsAComputedColumnOfAnEmptyView)
 {
     ShopFile file;
@@ -239,10 +263,13 @@ TEST(Verification, keepsAComputedColumnOfAnEmptyView)
 }
 
 struct MappingHost : TestHost, DBFieldMappingListener {
+    const DataFile* file = nullptr; // to which others write meanwhile
+
     KTResult<std::optional<std::vector<std::int32_t>>> mapFields(
         const KTString& table, std::span<const DBDatabaseField> reportFields, std::span<const DBDatabaseField>) override
     {
         EXPECT_EQ(table, u"orders");
+        file->run("insert into customers values (4, 'Di', null)");
         std::vector<std::int32_t> indexes;
         for (const DBDatabaseField& field : reportFields)
             indexes.push_back(field.getName() == u"city" ? 2 : field.getName() == u"customer" ? 1 : 99);
@@ -255,6 +282,7 @@ TEST(Verification, letsTheHostMapRenamedColumns)
     ShopFile file;
     ShopReport<MappingHost> report(file.getConnectionText());
     report.database.fieldMappingType = vxEventFieldMapping;
+    report.file = &file;
     file.run("alter table orders rename city to town; alter table orders rename customer to buyer");
     DBVerifyResult result;
     ASSERT_EQ(report.database.verify({.fixUp = true}, result), success);

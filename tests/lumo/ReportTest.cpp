@@ -9,6 +9,7 @@
 #include "platform/com/Persistence.h"
 #include "platform/com/TypeInfo.h"
 #include "platform/files/Access.h"
+#include "platform/files/NoMoreFiles.h"
 #include "platform/storage/Storage.h"
 
 #include <set>
@@ -25,6 +26,11 @@ TEST_F(Report, tellsWhyAFileCannotBeOpened)
 
     report(u"Save", text(path));
     EXPECT_EQ(application.tryCall(u"OpenReport", text(path), 2), E_INVALIDARG);
+    {
+        const NoMoreFiles limit; // The folder can't be searched for a name in other letter case.
+        const std::string other = folder / "REPORT.RPT";
+        EXPECT_EQ(application.tryCall(u"OpenReport", text(other)), resultOf(codes::tooManyOpenFiles));
+    }
     std::ofstream(path) << std::string(4096, 'x');
     const Late::Outcome outcome = application.invoke(u"OpenReport", CallKind::method, {text(path)});
     EXPECT_EQ(outcome.result, resultOf(codes::invalidTaggedRecord));

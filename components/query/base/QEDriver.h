@@ -95,7 +95,7 @@ public:
     // Keeps a file locked for reading between queries, if that saves time and hides nothing that others write. Returns
     // whether it does, and endReading() must be called. That may be on another thread, and while rows are being read.
     virtual bool beginReading() { return false; }
-    virtual void endReading() { }
+    virtual bool endReading() { return true; } // false: it was interrupted and must be called again
 
     // Returns tables, views and procedures, without the system's own.
     virtual QEResult<std::vector<QETableInfo>> getTables() = 0;

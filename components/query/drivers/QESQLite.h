@@ -56,7 +56,7 @@ public:
     const QEDialect& getDialect() const override { return m_dialect; }
     bool isAlive() override; // false when another file has taken the place of the one that is open
     bool beginReading() override;
-    void endReading() override;
+    bool endReading() override;
     QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
     QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;

@@ -1,5 +1,6 @@
 #include "query/drivers/QESQLite.h"
 
+#include "messages/ktlib.h"
 #include "messages/query.h"
 #include "platform/files/Path.h"
 #include "query/base/QEPatience.h"
@@ -91,11 +92,13 @@ bool QESQLiteDatabase::beginReading()
     return m_endOfReading && (!sqlite3_get_autocommit(m_handle.get()) || executeQuietly("BEGIN"));
 }
 
-void QESQLiteDatabase::endReading()
+bool QESQLiteDatabase::endReading()
 {
     const OwnStatements own(*this); // SQLite may prepare it anew.
     sqlite3_step(m_endOfReading.get());
     sqlite3_reset(m_endOfReading.get());
+    // An interrupt also stops each statement that begins before all running ones have ended, so perhaps this one.
+    return sqlite3_get_autocommit(m_handle.get()) != 0;
 }
 
 // What a report's SQL may call: all that computes a value from its arguments, and what full-text search and R-trees
@@ -183,6 +186,17 @@ static plat::HResult codeOf(int result, std::string_view message)
     }
 }
 
+// As SQLite chooses it.
+static KTString findTemporaryFolder()
+{
+    for (const char* variable : {"SQLITE_TMPDIR", "TMPDIR"}) {
+        const char* folder = std::getenv(variable);
+        if (folder && access(folder, W_OK | X_OK) == 0)
+            return KTString::fromUtf8(folder);
+    }
+    return u"/var/tmp";
+}
+
 static QECode failureOf(sqlite3* database)
 {
     int result = sqlite3_extended_errcode(database);
@@ -191,7 +205,10 @@ static QECode failureOf(sqlite3* database)
     if (result == SQLITE_SCHEMA) // It compiled the statement again, and that failed.
         result = SQLITE_ERROR;
     const std::string_view message = sqlite3_errmsg(database);
-    return QEFail(codeOf(result, message), KTString::fromUtf8(message), result);
+    KTString text = KTString::fromUtf8(message);
+    if ((result & 0xFF) == SQLITE_FULL) // Nothing else is written.
+        text += u". " + KTString::fromMessage(codes::placeOfTemporaryFiles, {findTemporaryFolder().view()});
+    return QEFail(codeOf(result, message), text, result);
 }
 
 QECode QESQLiteDatabase::fail() const { return failureOf(m_handle.get()); }

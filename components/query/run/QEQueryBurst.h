@@ -30,7 +30,8 @@ public:
     QELookUps& operator=(const QELookUps&) = delete;
 
     // These do nothing unless an object of this class exists on the calling thread.
-    static void leaveAllBut(const QESession*); // unlocks the file of another session; call it before using this one
+    // Unlocks the file of another session than this one, which may be null. Call it before asking somebody else.
+    static void leaveAllBut(const QESession*);
     static void enter(QESession&); // keeps the session's file locked; call it with the session's mutex locked
 
 private:

@@ -24,7 +24,17 @@ QERun::~QERun()
 {
     if (m_cancellation)
         m_cancellation->remove(*this);
-    KTDoIfPossible([this] { end(m_plan.steps.back(), true); });
+    KTDoIfPossible([this] {
+        end(m_plan.steps.back(), true);
+        // QEAsk repeats a question if it finds that a session has just been lost. A procedure isn't called twice, so
+        // that is found out here.
+        for (const QERunStep& step : m_plan.steps) {
+            if (!m_hasCalled || !m_hasFailed || !step.session)
+                continue;
+            auto sessionLock = lock(step); // A session that is busy counts as alive.
+            (void)step.session->isAlive(QESession::Doubt::yes);
+        }
+    });
 }
 
 void QERun::cancel()
@@ -60,7 +70,10 @@ QECode QERun::ask(const QERunStep& step, Question question)
     }
     m_running = nullptr;
     // Drivers report a cancellation with many different codes.
-    return code.failed() && isCancelled() ? QEFail(qe::cancelled) : code;
+    if (code.failed() && isCancelled())
+        return QEFail(qe::cancelled);
+    m_hasFailed = code.failed();
+    return code;
 }
 
 // --- A statement
@@ -147,7 +160,7 @@ void QERun::end(const QERunStep& step, bool isKept)
 {
     auto sessionLock = lock(step);
     const std::scoped_lock statementLock(m_statementMutex);
-    if (m_statement && step.session && isKept)
+    if (m_statement && step.session && isKept && !m_hasCalled)
         step.session->keepStatement(step.text.sql, std::move(m_statement));
     m_statement.reset();
 }
@@ -197,9 +210,12 @@ QECode QERun::run(const QERunStep& step)
     const bool isKept = m_statement != nullptr;
     if (!isKept)
         TRY(prepare(step));
-    const bool isRepeatable = !m_statement->getColumns().empty(); // A procedure isn't called twice.
+    // A procedure isn't called twice. So it is prepared before each call, which shows in time whether the session is
+    // lost.
+    const bool isCall = m_statement->getColumns().empty() || step.text.sql.startsWith(u"{call ", KTCase::exact);
+    m_hasCalled = m_hasCalled || (isCall && step.session);
     const QECode code = execute(step);
-    if (!isRepeatable || !(code == qe::columnMissing || (isKept && code == qe::databaseError)))
+    if (isCall || !(code == qe::columnMissing || (isKept && code == qe::databaseError)))
         return code;
     end(step, false); // Its tables have changed since it was prepared, or since SQLite last looked at its file.
     TRY(prepare(step));

@@ -41,6 +41,8 @@ private:
     std::unique_ptr<QEStatement> m_statement;
     std::vector<std::size_t> m_places; // for a command; otherwise the columns are in field order
     QEBlock m_block;
+    bool m_hasCalled = false; // a procedure, which may have written something
+    bool m_hasFailed = false; // in its latest database call, without being cancelled
 
     QERef<QECancellation> m_cancellation;
     std::atomic<bool> m_isCancelled = false;

@@ -21,11 +21,8 @@ Ref<KTDualObject> getReportObject(RDReportDocument& document)
 
 // --- Changes
 
-void reportChanged(RDReportDocument& document, RDChange::Code code, const RDChange& change)
+static void followChange(RDReportDocument& document, const RDChange::Effects& effects)
 {
-    const RDChange::Effects effects = RDChange::getEffects(code);
-    if (effects.tellsHost)
-        document.notify(code, change);
     if (!document.isIdle()) {
         document.changedWhileFormatting = true;
         return;
@@ -39,6 +36,19 @@ void reportChanged(RDReportDocument& document, RDChange::Code code, const RDChan
         if (RDPageInfos* pages = affected->getPageInfos())
             pages->designChanged();
     }
+}
+
+void reportChanged(RDReportDocument& document, RDChange::Code code, const RDChange& change)
+{
+    const RDChange::Effects effects = RDChange::getEffects(code);
+    try {
+        if (effects.tellsHost)
+            document.notify(code, change);
+    } catch (const std::bad_alloc&) { // The report has changed all the same.
+        followChange(document, effects);
+        throw;
+    }
+    followChange(document, effects);
 }
 
 // --- Proxies

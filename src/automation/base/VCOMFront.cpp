@@ -3,10 +3,13 @@
 #include "automation/base/VCOMRefusals.h"
 #include "ktlib/automation/KTComError.h"
 #include "ktlib/base/KTScope.h"
+#include "platform/com/Exceptions.h"
 #include "platform/threads/ServerWait.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+
+#include <system_error>
 
 // What a plain refusal means, if nobody has said more.
 static KTString describeRefusal(KTCode code)
@@ -36,6 +39,20 @@ HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
         text = describeRefusal(code);
     plat::setErrorInfo(text.isEmpty() ? nullptr : plat::makeErrorInfo(interfaceId, text));
     return plain;
+}
+
+// The plain result of an exception that names a file would say nothing of it.
+HResult exceptionToHostResult(const plat::Guid& interfaceId)
+try {
+    try {
+        throw;
+    } catch (const plat::FileException&) {
+        return toHostResult(interfaceId, KTRStoreException());
+    } catch (const std::system_error&) {
+        return toHostResult(interfaceId, KTRStoreException());
+    }
+} catch (...) {
+    return plat::resultOfException();
 }
 
 void tellArgumentFault(std::span<const plat::FunctionDescription> functions, std::int32_t id, plat::CallKind kind,

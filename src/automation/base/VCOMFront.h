@@ -69,6 +69,7 @@ void giveToHost(Ref<Interface>& result, Ref<Object>&& object)
 // --- Fronts
 
 HResult toHostResult(const plat::Guid& interfaceId, KTCode);
+HResult exceptionToHostResult(const plat::Guid& interfaceId); // of the exception that is being handled
 // Names the argument of a late-bound call that has a wrong type.
 void tellArgumentFault(std::span<const plat::FunctionDescription>, std::int32_t id, plat::CallKind,
     std::uint32_t badArgument, plat::ExceptionInfo&);
@@ -157,7 +158,7 @@ protected:
             }
             return code.failed() ? toHostResult(Interface::iid, code) : S_OK;
         } catch (...) {
-            return plat::resultOfException();
+            return exceptionToHostResult(Interface::iid);
         }
     }
 

@@ -135,7 +135,9 @@ KTCode CMDatabaseTables::addTable(
     const bool mayAsk = !parameters || (parameters->empty() && plat::userInterface().isAttended());
     const DBParameterSource values {.given = parameters.value_or(std::span<const DBParameterInfo>()),
         .needsValues = mayAsk && TRY(isParameterPromptingEnabled(database))};
-    return finishAddingTable(database, *TRY(database.addTable(driver, request.connectBuffer, request.info, values)));
+    TRY(database.addTable(driver, request.connectBuffer, request.info, values));
+    reportChanged(database, RDChange::tables);
+    return success;
 }
 
 // --- Removing

@@ -4,6 +4,7 @@
 #include "interfaces/ITableLinkFront.h"
 #include "interfaces/ITableLinksFront.h"
 #include "ktlib/automation/KTVariant.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/host.h"
 #include "platform/com/SafeArray.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
@@ -154,25 +155,6 @@ KTResult<std::vector<std::size_t>> CMTableLinks::readColumns(const DBDatabaseTab
     return columns;
 }
 
-namespace {
-
-struct FieldLink {
-    DBDatabaseField from;
-    DBDatabaseField to;
-    DBJoin join;
-};
-
-} // namespace
-
-static KTCode setLinksBetween(DBDatabaseDefinition& database, const DBDatabaseTable& source,
-    const DBDatabaseTable& destination, std::span<const FieldLink> links)
-{
-    database.removeLinksBetween(source, destination);
-    for (const FieldLink& link : links)
-        TRY(database.addLink(link.from, link.to, link.join));
-    return success;
-}
-
 KTResult<Ref<CMTableLink>> CMTableLinks::add(IDatabaseTable* sourceObject, IDatabaseTable* destinationObject,
     const Variant& sourceFields, const Variant& destinationFields, VXLinkJoinType joinType, VXLinkLookUpType lookupType,
     bool, std::int16_t)
@@ -184,26 +166,22 @@ KTResult<Ref<CMTableLink>> CMTableLinks::add(IDatabaseTable* sourceObject, IData
     const DBJoin join = joinType == vxJTAdvance ? DBJoin {.kind = findLookup(&Lookup::type, lookupType).join}
                                                 : linkJoinTypeToEngine(joinType);
 
-    std::vector<FieldLink> links;
-    for (std::size_t i = 0; i < std::min(sourceColumns.size(), destinationColumns.size()); ++i) {
-        const auto from = source.getFieldAt(sourceColumns[i]), to = destination.getFieldAt(destinationColumns[i]);
-        if (!from || !to || source.isSameTable(destination))
-            return KTRStoreError(codes::linkNotCreated);
-        links.push_back({*from, *to, join});
-    }
-    if (links.empty())
+    const std::size_t count = std::min(sourceColumns.size(), destinationColumns.size());
+    if (count == 0)
         return refusals::invalidArgument;
 
     DBDatabaseDefinition& database = getDatabase();
-    std::vector<FieldLink> before;
-    for (const DBTableLink& link : database.getLinks()) {
-        if (link.joins(source, destination))
-            before.push_back({link.getSourceField(), link.getDestinationField(), link.getJoin()});
+    std::vector<DBTableLink> before(database.getLinks().begin(), database.getLinks().end());
+    KTUndo undo([&] { database.setLinks(std::move(before)); });
+    database.removeLinksBetween(source, destination);
+    for (std::size_t i = 0; i < count; ++i) {
+        const auto from = source.getFieldAt(sourceColumns[i]), to = destination.getFieldAt(destinationColumns[i]);
+        if (!from || !to || source.isSameTable(destination))
+            return KTRStoreError(codes::linkNotCreated);
+        if (const KTCode code = database.addLink(*from, *to, join); code.failed())
+            return KTRStoreError(codes::linkNotCreated, code);
     }
-    if (const KTCode code = setLinksBetween(database, source, destination, links); code.failed()) {
-        (void)setLinksBetween(database, source, destination, before);
-        return KTRStoreError(codes::linkNotCreated, code);
-    }
+    undo.allDone();
     reportChanged(database, RDChange::tables);
     return getItem(static_cast<std::int32_t>(getCount()));
 }

@@ -6,7 +6,6 @@
 #include "messages/database.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
-#include "reportdef/fieldmgr/RDFieldManager.h"
 
 RDReportDocument& getDocumentOf(const DBDatabaseDefinition& database)
 {
@@ -54,16 +53,6 @@ void announceNewLocation(DBDatabaseDefinition& database)
 {
     noteNewLocation(database);
     reportChanged(database, RDChange::tableLocation);
-}
-
-KTCode finishAddingTable(DBDatabaseDefinition& database, const DBDatabaseTable& table)
-{
-    const KTCode code = database.getOwner().getFieldManager().updateDatabaseFields(false);
-    if (code.failed())
-        (void)database.removeTable(KTString(table.getName()), DBDatabaseDefinition::Force::yes);
-    else
-        reportChanged(database, RDChange::tables);
-    return code;
 }
 
 KTResult<bool> isParameterPromptingEnabled(DBDatabaseDefinition& database)

@@ -34,8 +34,6 @@ KTResult<DBServerLogon> readLogon(const Variant& driver, const Variant& server, 
 void reportChanged(DBDatabaseDefinition&, RDChange::Code);
 // The same after tables were moved, which also makes the saved data worthless.
 void announceNewLocation(DBDatabaseDefinition&);
-// Gives the report the fields of a table that was just added. If that fails, the table is removed again.
-KTCode finishAddingTable(DBDatabaseDefinition&, const DBDatabaseTable&);
 
 KTResult<bool> isParameterPromptingEnabled(DBDatabaseDefinition&); // asks the Report object
 

@@ -75,8 +75,9 @@ KTCode DBDatabaseDefinitionProxy::addOLEDBSource(std::u16string_view connectionS
     if (connectionString.empty() || tableName.empty())
         return refusals::invalidArgument;
     DBDatabaseDefinition& database = getObject();
-    return finishAddingTable(
-        database, *TRY(database.addTable(u"OLE DB", KTString(connectionString) + u";", {.location = tableName})));
+    TRY(database.addTable(u"OLE DB", KTString(connectionString) + u";", {.location = tableName}));
+    reportChanged(database, RDChange::tables);
+    return success;
 }
 
 // Returns the text that was given, or the named property of the object that was given.
@@ -103,7 +104,9 @@ KTCode DBDatabaseDefinitionProxy::addADOCommand(const Variant& connectionGiven, 
     connection.setDllName(db::adoDriver);
     connection.setConnectBuffer(connectionString);
     const DBTableAddInfo info {.kind = QETableKind::command, .alias = u"ado", .commandText = commandText};
-    return finishAddingTable(database, *TRY(database.addTableThroughConnection(connection, info)));
+    TRY(database.addTableThroughConnection(connection, info));
+    reportChanged(database, RDChange::tables);
+    return success;
 }
 
 // --- Connections

@@ -8,6 +8,7 @@
 #include "interfaces/IRunningTotalFieldDefinitionsFront.h"
 #include "interfaces/ISQLExpressionFieldDefinitionsFront.h"
 #include "interfaces/ISummaryFieldDefinitionsFront.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/automation.h"
 #include "messages/host.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
@@ -105,8 +106,10 @@ public:
         if (getManager().findFormulaFieldByName(name))
             return KTRStoreErrorAt(name, codes::invalidName);
         RDFormulaFieldDefinition& formula = getManager().createFormulaField(name, {});
+        KTUndo undo([&] { getManager().removeField(formula); });
         formula.setFormulaText(text, getReportDocument().formulaSyntax);
         (void)formula.check(); // for its type; a fault shows in Check and when the report runs
+        undo.allDone();
         reportChanged(getReportDocument(), RDChange::formulaAdded);
         return &formula;
     }
@@ -127,7 +130,9 @@ public:
         if (getManager().findSQLExpressionFieldByName(name))
             return KTRStoreErrorAt(name, codes::invalidName);
         RDSQLExpressionFieldDefinition& expression = getManager().getOrCreateSQLExpressionField(name);
+        KTUndo undo([&] { getManager().removeField(expression); });
         expression.setText(text);
+        undo.allDone();
         reportChanged(getReportDocument(), RDChange::sqlExpressionAdded);
         return &expression;
     }

@@ -3,6 +3,7 @@
 #include "automation/fields/SummaryRequests.h"
 #include "interfaces/IRunningTotalFieldDefinitionFront.h"
 #include "interfaces/ISummaryFieldDefinitionFront.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/automation.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -49,10 +50,13 @@ protected:
         RDFieldDefinition& total = getObject();
         const bool wasUsed = total.isUsed();
         total.addHold();
-        const KTCode result = change();
-        if (result.succeeded())
-            total.changed(KTChange::totalChanged);
-        wasUsed ? total.removeHold() : total.removeHoldAndKeep();
+        KTCode result;
+        {
+            const KTAtEnd release([&] { wasUsed ? total.removeHold() : total.removeHoldAndKeep(); });
+            result = change();
+            if (result.succeeded())
+                total.changed(KTChange::totalChanged);
+        }
         TRY(result);
         reportChanged(document, code);
         return success;

@@ -5,6 +5,7 @@
 #include "interfaces/IReportAlertInstanceFront.h"
 #include "interfaces/IReportAlertInstancesFront.h"
 #include "interfaces/IReportAlertsFront.h"
+#include "ktlib/base/KTScope.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -147,9 +148,11 @@ public:
         alert->setDefaultMessage(defaultMessage);
         alert->setEnabled(isEnabled);
         getDefinition().alerts.add(*alert);
+        KTUndo undo([&] { getDefinition().alerts.remove(*alert); });
         setAlertFormula(*alert, FLFormulaKind::alertCondition, condition);
         if (!message.empty())
             setAlertFormula(*alert, FLFormulaKind::alertMessage, message);
+        undo.allDone();
         reportChanged(getReportDocument());
         return alert.get();
     }

@@ -51,14 +51,17 @@ template <typename Change>
 void RDChartStyle::changeGraph(Change change)
 {
     m_feed.reset();
+    const bool wasBehind = std::exchange(m_isGraphBehind, true);
     if (DSChartInterface* charts = getChartInterface())
         change(charts->setGraph(m_graph));
+    m_isGraphBehind = wasBehind;
 }
 
 void RDChartStyle::applyToGraph()
 {
     m_unreadGraph.reset();
     changeGraph([&](const DSChartBinding& graph) { graph->applyStyle(options); });
+    m_isGraphBehind = false;
 }
 
 void RDChartStyle::applyTitles()
@@ -79,8 +82,8 @@ void RDChartStyle::applyChartType()
 
 void RDChartStyle::applyDataArrangement(const RDValueGridDefinitionBase& values)
 {
-    m_arrangement = values.isSingleSeries() ? Arrangement::singleSeries : Arrangement::severalSeries;
     changeGraph([&](const DSChartBinding& graph) { graph->applyDefaultOrientation(values.isSingleSeries()); });
+    m_arrangement = values.isSingleSeries() ? Arrangement::singleSeries : Arrangement::severalSeries;
 }
 
 void RDChartStyle::followDataArrangement(const RDValueGridDefinitionBase& values)
@@ -128,10 +131,13 @@ void RDChartStyle::applyChartChanges(DSChartSource& source, std::uint32_t change
 
 DSChartBinding RDChartStyle::bindWithData(DSChartSource& source)
 {
+    if (m_isGraphBehind)
+        applyToGraph();
     DSChartInterface& charts = *getChartInterface();
     const DSChartValueGrid* grid = source.getValueGrid();
     Feed feed {grid ? std::optional(grid->getRevision()) : std::nullopt, source.getSubtitle(), source.getDataWindow()};
     if (m_feed != feed) {
+        m_feed.reset(); // in case this throws, and leaves half of the new data
         charts.setChartSource(source)->loadChartData();
         m_feed = std::move(feed);
     }

@@ -320,12 +320,13 @@ void DSGridValueBase::relabel(Headers& headers, const RDGroupOptions* grouping)
 
 bool DSGridValueBase::refreshLabelsForLocale(const RDGroupOptions* ofRows, const RDGroupOptions* ofColumns)
 {
-    if (!std::exchange(m_isLocaleChanged, false))
+    if (!m_isLocaleChanged)
         return false;
     ++m_revision;
     relabel(m_rows, ofRows);
     relabel(m_columns, ofColumns);
     m_locale = plat::getUserLocale();
+    m_isLocaleChanged = false;
     return true;
 }
 

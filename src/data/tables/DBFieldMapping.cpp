@@ -3,6 +3,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBDialogs.h"
 #include "data/parameters/DBListOfValues.h"
+#include "query/run/QEQueryBurst.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
@@ -171,6 +172,8 @@ KTResult<DBFieldMapping> mapFieldsByName(const DBDatabaseTable& oldTable, const 
     }
     std::vector<DBDatabaseField> candidates = newTable.getAllFields();
     DBFieldMapping mapping = autoMapFields(fields, candidates);
+    if (!mapping.dropped.empty())
+        QELookUps::leaveAllBut(nullptr); // Others can write to a data file while the user decides.
     if (!mapping.dropped.empty() && definition.fieldMappingType == vxPromptFieldMapping)
         mapping = TRY(askUserForMapping(oldTable, newTable, fields, mapping));
     if (!mapping.dropped.empty() && definition.fieldMappingType == vxEventFieldMapping) {

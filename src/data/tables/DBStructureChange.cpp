@@ -11,6 +11,7 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 using Relation = DBDatabaseTable::Relation;
 
@@ -21,11 +22,11 @@ static RDFieldManager& getFieldManager(const DBDatabaseTable& table)
 
 // --- Names in SQL that the report's author wrote
 
-static std::optional<KTString> renameInSQL(const KTString& text, const DBDatabaseTable& table, const KTString& newName)
+static std::optional<KTString> renameInSQL(
+    const KTString& text, const DBDatabaseTable& table, const KTString& oldName, const KTString& newName)
 {
     const QESession* session = table.getEngineTable().getConnection().getSession();
-    return renameTableInSQL(
-        text, session ? session->getDatabase().getDialect() : QEDialect(), table.getName(), newName);
+    return renameTableInSQL(text, session ? session->getDatabase().getDialect() : QEDialect(), oldName, newName);
 }
 
 // Fails and tells which text can't follow the table.
@@ -36,7 +37,8 @@ static KTCode checkNamesInSQL(const DBDatabaseTable& table, const KTString& newN
             return success;
         // Databases differ in what is a text and what a name.
         TRY(mapped(table.getEngineTable().getConnection().logOn()));
-        return renameInSQL(text, table, newName) ? success : KTRStoreError(codes::tableNamedInSQL, {}, where);
+        return renameInSQL(text, table, table.getName(), newName) ? success
+                                                                  : KTRStoreError(codes::tableNamedInSQL, {}, where);
     };
     for (const auto* expression : getFieldManager(table).getFields<RDSQLExpressionFieldDefinition>())
         TRY(check(expression->getText(), expression->getFormulaForm()));
@@ -100,7 +102,7 @@ KTCode DBStructureChange::rename(DBDatabaseTable& table, const KTString& alias)
     if (!isValidAliasName(alias))
         return KTRStoreErrorAt(KTString::fromMessage(codes::aliasCharacters, {alias}), codes::invalidDatabaseArgument);
     TRY(checkNamesInSQL(table, alias));
-    m_renamings.push_back({&table, alias});
+    m_renamings.push_back({&table, table.getName(), alias});
     involve(table.getOwner());
     return success;
 }
@@ -112,7 +114,7 @@ KTString DBStructureChange::repairAlias(DBDatabaseTable& table)
     KTString alias = makeValidAliasName(table.getName());
     if (alias == table.getName())
         return alias;
-    m_renamings.push_back({&table, makeFreeAlias(table.getOwner(), alias)});
+    m_renamings.push_back({&table, table.getName(), makeFreeAlias(table.getOwner(), alias)});
     involve(table.getOwner());
     return m_renamings.back().alias;
 }
@@ -187,11 +189,12 @@ static void ignoreFailure(KTCode code)
 void DBStructureChange::apply(const Renaming& renaming)
 {
     DBDatabaseTable& table = *renaming.table;
-    const KTString oldAlias = table.getName();
+    const KTString& oldAlias = renaming.oldAlias;
+    auto rename = [&](const KTString& sql) { return renameInSQL(sql, table, oldAlias, renaming.alias).value_or(sql); };
     for (auto* expression : getFieldManager(table).getFields<RDSQLExpressionFieldDefinition>())
-        expression->setText(renameInSQL(expression->getText(), table, renaming.alias).value_or(expression->getText()));
+        expression->setText(rename(expression->getText()));
     for (DBSQLOverride* clause : {&table.getOwner().sqlOverrides.where, &table.getOwner().sqlOverrides.orderBy})
-        clause->text = renameInSQL(clause->text, table, renaming.alias).value_or(clause->text);
+        clause->text = rename(clause->text);
     table.getEngineTable().forceName(renaming.alias);
     for (auto& set : table.getOwner().m_parameterValueSets) {
         if (set.tableName.equalsNoCase(oldAlias))
@@ -199,6 +202,20 @@ void DBStructureChange::apply(const Renaming& renaming)
     }
     ignoreFailure(getFieldManager(table).renameInFormulas({RDRenaming::What::table, oldAlias, renaming.alias}));
     updateListOfValuesSources(table.getOwner(), {oldAlias, renaming.alias});
+}
+
+void DBStructureChange::applyRenamings()
+{
+    std::size_t begun = 0;
+    KTUndo undo([&] { // Memory has ended, and some formulas have the new name, some the old one.
+        while (begun > 0) {
+            const auto& [table, oldAlias, alias] = m_renamings[--begun];
+            apply(Renaming {table, alias, oldAlias});
+        }
+    });
+    while (begun < m_renamings.size())
+        apply(m_renamings[begun++]);
+    undo.allDone();
 }
 
 using Partners = std::unordered_map<const QETableField*, const DBDatabaseField*>;
@@ -217,9 +234,11 @@ static void deleteFieldsWithoutPartner(const DBDatabaseTable& table, const Partn
     }
 }
 
+using NewColumns = std::vector<std::pair<RDDatabaseFieldDefinition*, DBDatabaseField>>;
+
 // Fields and formula texts are found by name. Names that change go through temporary ones, so that two columns can
 // exchange theirs.
-static void rebindFields(const DBDatabaseTable& table, const Partners& partners, bool renamesInItems)
+static void rebindFields(const DBDatabaseTable& table, const NewColumns& newColumns, bool renamesInItems)
 {
     RDFieldManager& manager = getFieldManager(table);
     auto remap = [&](const DBDatabaseField& from, const DBDatabaseField& to) {
@@ -228,21 +247,20 @@ static void rebindFields(const DBDatabaseTable& table, const Partners& partners,
     auto temporaryTable =
         plat::makeObject<QETable>(&table.getEngineTable().getConnection(), table.getName(), QETableInfo());
     std::vector<std::pair<DBDatabaseField, const DBDatabaseField*>> renamed;
-    for (RDDatabaseFieldDefinition* field : table.getReportFields()) {
+    for (const auto& [field, partner] : newColumns) {
         const DBDatabaseField column = *DBDatabaseField::of(*field);
-        const DBDatabaseField* partner = partners.at(&column.getEngineField());
-        const bool keepsName = partner->getName() == column.getName();
+        const bool keepsName = partner.getName() == column.getName();
         if (keepsName && manager.findDatabaseField(column) != field) {
-            field->setColumn(std::make_shared<DBDatabaseField>(*partner)); // the second field of one column
+            field->setColumn(std::make_shared<DBDatabaseField>(partner)); // the second field of one column
         } else if (keepsName) {
-            remap(column, *partner);
+            remap(column, partner);
         } else {
             KTString name;
             name.formatInt32u(static_cast<std::uint32_t>(renamed.size()));
             const QETableField& old = column.getEngineField();
             QETableField& temporary =
                 temporaryTable->addField(KTString(u"~mapped") + name, old.getType(), old.getLength());
-            remap(column, renamed.emplace_back(DBDatabaseField(table.getOwner(), temporary), partner).first);
+            remap(column, renamed.emplace_back(DBDatabaseField(table.getOwner(), temporary), &partner).first);
         }
     }
     for (const auto& [temporary, partner] : renamed)
@@ -258,7 +276,18 @@ void DBStructureChange::apply(const Replacement& replacement)
         partners.emplace(&from.getEngineField(), &to);
 
     deleteFieldsWithoutPartner(table, partners);
-    rebindFields(table, partners, replacement.kind == Mapping::byName);
+    const bool renamesInItems = replacement.kind == Mapping::byName;
+    NewColumns before;
+    NewColumns after;
+    for (RDDatabaseFieldDefinition* field : table.getReportFields()) {
+        const DBDatabaseField& column = *DBDatabaseField::of(*field);
+        before.emplace_back(field, column);
+        after.emplace_back(field, *partners.at(&column.getEngineField()));
+    }
+    // If memory ends between two fields, the report would read the table of its first one.
+    KTUndo undo([&] { rebindFields(table, before, renamesInItems); });
+    rebindFields(table, after, renamesInItems);
+    undo.allDone();
     for (const DBTableLink& each : definition.m_links) {
         QETableLink& link = each.getEngineLink();
         if (auto partner = partners.find(&link.getFromField()); partner != partners.end())
@@ -286,8 +315,7 @@ void DBStructureChange::applyRemoval(DBDatabaseTable& table)
 
 void DBStructureChange::applyTables()
 {
-    for (const Renaming& renaming : m_renamings)
-        apply(renaming);
+    applyRenamings();
     for (const Replacement& replacement : m_replacements)
         apply(replacement);
     std::erase_if(m_replacements,
@@ -302,12 +330,22 @@ void DBStructureChange::applyTables()
 }
 
 // Otherwise the tables would keep their aliases, and adding them again would need others.
-void DBStructureChange::undoAdditions()
+void DBStructureChange::undoAdditions(std::span<const RDFieldDefinition* const> formerParameters)
 {
     for (const auto& [definition, table, given] : m_additions) {
         const DBDatabaseTable added(*definition, table);
         std::erase_if(definition->m_links, [&](const DBTableLink& link) { return link.touches(added); });
         std::erase_if(definition->m_tables, [&](const auto& each) { return each->isSameTable(added); });
+    }
+    for (const Addition& addition : m_additions) {
+        RDFieldManager& manager = addition.definition->getOwner().getFieldManager();
+        manager.forEachField(RDFieldKind::promptingVar, RDFieldManager::Which::all, [&](RDFieldDefinition& field) {
+            if (std::ranges::find(formerParameters, &field) == formerParameters.end()) {
+                addition.definition->dropParameterField(static_cast<RDPromptingVarFieldDefinition&>(field));
+                manager.removeField(field);
+            }
+            return true;
+        });
     }
 }
 
@@ -329,6 +367,11 @@ KTCode DBStructureChange::applyParameters()
 
 KTCode DBStructureChange::commit()
 {
+    std::vector<const RDFieldDefinition*> formerParameters;
+    for (const Addition& addition : m_additions)
+        std::ranges::copy(addition.definition->getOwner().getFieldManager().getFields(RDFieldKind::promptingVar),
+            std::back_inserter(formerParameters));
+
     // Formulas are compiled once, at the end. A caller that is changing the structure itself does that later.
     const bool changesFields = !m_renamings.empty() || !m_replacements.empty() || !m_removals.empty();
     std::vector<RDReportDefinition*> begun;
@@ -339,11 +382,7 @@ KTCode DBStructureChange::commit()
         }
     };
     const KTAtEnd endAnyway(end); // also if there is no memory for the change
-    bool isDone = false;
-    const KTAtEnd undo([&] {
-        if (!isDone)
-            undoAdditions();
-    });
+    KTUndo undo([&] { undoAdditions(formerParameters); });
     for (DBDatabaseDefinition* definition : m_definitions) {
         if (RDReportDefinition& owner = definition->getOwner(); changesFields && !owner.isChangingStructure()) {
             begun.push_back(&owner);
@@ -355,6 +394,7 @@ KTCode DBStructureChange::commit()
     KTCode code = applyParameters();
     if (changesFields)
         ignoreFailure(m_definitions.front()->getOwner().getMainReport().updateSubreportParameterLinks());
-    isDone = true;
+    if (code.succeeded())
+        undo.allDone();
     return code;
 }

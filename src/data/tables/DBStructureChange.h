@@ -42,6 +42,7 @@ private:
     };
     struct Renaming {
         DBDatabaseTable* table;
+        KTString oldAlias;
         KTString alias;
     };
 
@@ -49,8 +50,9 @@ private:
     bool isAliasTaken(const DBDatabaseDefinition&, const KTString&) const;
     KTString makeFreeAlias(const DBDatabaseDefinition&, const KTString& base) const;
 
+    void applyRenamings();
     void applyTables();
-    void undoAdditions();
+    void undoAdditions(std::span<const RDFieldDefinition* const> formerParameters);
     KTCode applyParameters();
     static void apply(const Renaming&);
     static void apply(const Replacement&);

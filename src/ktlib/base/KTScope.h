@@ -29,6 +29,27 @@ private:
     T m_before;
 };
 
+// Undoes the beginning of a change at the end of the block, unless all of it was done.
+template <typename Undo>
+class KTUndo {
+public:
+    explicit KTUndo(Undo undo)
+        : m_undo(std::move(undo))
+    {
+    }
+    KTUndo(const KTUndo&) = delete;
+    ~KTUndo()
+    {
+        if (!m_isDone)
+            KTDoIfPossible(m_undo);
+    }
+    void allDone() { m_isDone = true; }
+
+private:
+    Undo m_undo;
+    bool m_isDone = false;
+};
+
 // Does work at the end of the block, however the block is left.
 template <typename Work>
 class KTAtEnd {

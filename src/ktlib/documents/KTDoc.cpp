@@ -328,9 +328,11 @@ void KTDoc::updateOleLinks()
 
 void KTDocItem::setDocument(KTDoc* document)
 {
+    if (document == m_document)
+        return;
+    if (document)
+        document->m_items.push_back(this); // first: if memory ends, nothing has changed
     if (m_document)
         std::erase(m_document->m_items, this);
     m_document = document;
-    if (m_document)
-        m_document->m_items.push_back(this);
 }

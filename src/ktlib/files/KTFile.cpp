@@ -57,7 +57,13 @@ KTCode KTFile::close()
 
 void KTFile::abort() { (void)m_file.close(); }
 
-bool KTFile::Exists(const KTString& path) { return plat::fileExists(path); }
+bool KTFile::Exists(const KTString& path)
+{
+    plat::FileStatus status;
+    const plat::FileError error = plat::getFileStatus(path, status);
+    error.throwIfTooManyOpenFiles(path); // It may be there, in other letter case.
+    return !error.failed() && !status.isFolder;
+}
 
 KTCode KTFile::Remove(const KTString& path) { return recorded(plat::removeFile(path), path); }
 

@@ -31,7 +31,7 @@ public:
     void abort() override;
     KTString getFileName() const override { return m_file.getPath(); }
 
-    static bool Exists(const KTString& path);
+    static bool Exists(const KTString& path); // a folder is no file; throws if too many files are open to tell
     static KTCode Remove(const KTString& path);
     // In local time. A failure leaves the values unchanged.
     static KTCode GetTimes(

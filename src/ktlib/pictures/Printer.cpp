@@ -48,8 +48,11 @@ std::shared_ptr<Printer> Printer::share(Kind kind, const plat::PrinterNames& nam
             std::shared_ptr<Printer> printer = held.lock();
             const bool isEqual =
                 printer && printer->m_kind == kind && printer->m_names == names && printer->m_settings == settings;
-            // A missing printer is searched for again, since the print service may not have responded.
-            if (isEqual && (printer->m_isValid || (candidate && !candidate->m_isValid)))
+            if (!isEqual)
+                continue;
+            // A missing printer or margin is searched for again, since the print service may not have responded.
+            const bool isWhole = printer->m_isValid && !printer->m_lacksMargins;
+            if (isWhole || (candidate && !candidate->m_isValid))
                 return printer;
         }
         if (candidate)
@@ -95,6 +98,7 @@ const std::optional<plat::SheetMargins>& Printer::findMargins() const
             m_margins.emplace();
         else if (m_isValid)
             m_margins = plat::getPrinterMargins(m_names.device, getMode());
+        m_lacksMargins = m_isValid && !m_margins && !plat::findPrinter(m_names.device); // else it has no such paper
     });
     return m_margins;
 }

@@ -59,4 +59,5 @@ private:
     bool m_isValid;
     mutable std::once_flag m_marginsFound;
     mutable std::optional<plat::SheetMargins> m_margins;
+    mutable std::atomic<bool> m_lacksMargins = false; // because the print service didn't respond
 };

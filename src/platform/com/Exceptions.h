@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/com/Result.h"
-#include "platform/files/FileCause.h"
+#include "platform/files/FileError.h"
 
 #include <exception>
 
@@ -17,22 +17,6 @@ public:
     const char* what() const noexcept override { return "interface failure"; }
 
     HResult result;
-};
-
-class FileException : public std::exception {
-public:
-    FileException() = default;
-    FileException(FileCause why, int error, std::u16string name)
-        : cause(why)
-        , systemError(error)
-        , fileName(std::move(name))
-    {
-    }
-    const char* what() const noexcept override { return "file failure"; }
-
-    FileCause cause = FileCause::none;
-    int systemError = -1;
-    std::u16string fileName;
 };
 
 // Converts the exception that is being handled to a result, in the outermost catch block of an interface method.

@@ -51,4 +51,10 @@ static FileCause causeOf(int error)
 
 FileError FileError::fromSystem(int error) { return {causeOf(error), error}; }
 
+void FileError::throwIfTooManyOpenFiles(std::u16string_view path) const
+{
+    if (cause == FileCause::tooManyOpenFiles)
+        throw FileException(cause, systemError, std::u16string(path));
+}
+
 } // namespace plat

@@ -2,6 +2,8 @@
 
 #include "platform/files/FileCause.h"
 
+#include <exception>
+
 namespace plat {
 
 // The result of a file operation: no cause means that it succeeded.
@@ -11,6 +13,24 @@ struct [[nodiscard]] FileError {
 
     bool failed() const { return cause != FileCause::none; }
     static FileError fromSystem(int error);
+    // Throws a FileException. For callers that would take a lack that may be over soon for a missing file.
+    void throwIfTooManyOpenFiles(std::u16string_view path) const;
+};
+
+class FileException : public std::exception {
+public:
+    FileException() = default;
+    FileException(FileCause why, int error, std::u16string name)
+        : cause(why)
+        , systemError(error)
+        , fileName(std::move(name))
+    {
+    }
+    const char* what() const noexcept override { return "file failure"; }
+
+    FileCause cause = FileCause::none;
+    int systemError = -1;
+    std::u16string fileName;
 };
 
 } // namespace plat

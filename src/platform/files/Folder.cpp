@@ -1,20 +1,24 @@
 #include "platform/files/Folder.h"
 
+#include <cerrno>
 #include <dirent.h>
 
 namespace plat {
 
-std::vector<std::string> listFolder(const std::string& nativePath)
+FileError listFolder(const std::string& nativePath, std::vector<std::string>& names)
 {
-    std::vector<std::string> names;
     const auto close = [](DIR* open) { closedir(open); };
     const std::unique_ptr<DIR, decltype(close)> folder(opendir(nativePath.c_str()));
-    while (const dirent* entry = folder ? readdir(folder.get()) : nullptr) {
+    if (!folder && errno == ENOMEM)
+        throw std::bad_alloc();
+    if (!folder)
+        return FileError::fromSystem(errno);
+    while (const dirent* entry = readdir(folder.get())) {
         const std::string_view name = entry->d_name;
         if (name != "." && name != "..")
             names.emplace_back(name);
     }
-    return names;
+    return {};
 }
 
 } // namespace plat

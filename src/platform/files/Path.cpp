@@ -58,20 +58,22 @@ static bool exists(const std::string& path)
     return fs::exists(path, ignored);
 }
 
-// The name in the folder that differs from this one in letter case alone; of several the first by code.
-static std::optional<std::string> findNameIgnoringCase(const std::string& folder, const std::string& name)
+// Finds the name in the folder that differs from this one in letter case alone; of several the first by code.
+static FileError findNameIgnoringCase(
+    const std::string& folder, const std::string& name, std::optional<std::string>& found)
 {
-    std::optional<std::string> found;
+    std::vector<std::string> names;
+    const FileError error = listFolder(folder.empty() ? "." : folder, names);
     const std::u16string wanted = fromUtf8(name);
-    for (std::string& candidate : listFolder(folder.empty() ? "." : folder)) {
+    for (std::string& candidate : names) {
         if (equalsIgnoreCase(fromUtf8(candidate), wanted) && (!found || candidate < *found))
             found = std::move(candidate);
     }
-    return found;
+    return error.cause == FileCause::tooManyOpenFiles ? error : FileError();
 }
 
 // Resolves the path folder by folder. Letter case is ignored only where no exact match exists.
-static std::string findIgnoringCase(const std::string& path)
+static FileError findIgnoringCase(std::string& path)
 {
     std::size_t start = std::min(path.find_first_not_of('/'), path.size());
     std::string found = path.substr(0, start);
@@ -79,16 +81,17 @@ static std::string findIgnoringCase(const std::string& path)
         const std::size_t end = std::min(path.find('/', start), path.size());
         std::string name = path.substr(start, end - start);
         if (!exists(found + name)) {
-            std::optional<std::string> other = findNameIgnoringCase(found, name);
-            if (!other)
-                return path;
+            std::optional<std::string> other;
+            if (FileError error = findNameIgnoringCase(found, name, other); error.failed() || !other)
+                return error;
             name = *other;
         }
         found += name;
         start = std::min(path.find_first_not_of('/', end), path.size());
         found += path.substr(end, start - end);
     }
-    return found;
+    path = std::move(found);
+    return {};
 }
 
 FileError nativePath(std::u16string_view path, PathUse use, std::string& out)
@@ -104,9 +107,7 @@ FileError nativePath(std::u16string_view path, PathUse use, std::string& out)
         return error;
     std::ranges::replace(mapped, u'\\', u'/');
     out = toUtf8(mapped);
-    if (use == PathUse::read && !exists(out))
-        out = findIgnoringCase(out);
-    return {};
+    return use == PathUse::read && !exists(out) ? findIgnoringCase(out) : FileError();
 }
 
 std::u16string PathParts::join() const { return drive + folder + name + extension; }
@@ -174,7 +175,7 @@ std::u16string networkPath(std::u16string_view path)
 {
     std::string native;
     std::error_code error;
-    if (nativePath(path, PathUse::read, native).failed())
+    if (nativePath(path, PathUse::read, native).cause == FileCause::badPath)
         return std::u16string(path);
     const fs::path absolute = fs::absolute(native, error);
     return error ? std::u16string(path) : fromUtf8(absolute.lexically_normal().native());

@@ -37,7 +37,11 @@ std::optional<OleObject> OleObject::fromPicture(std::shared_ptr<const Picture> p
 bool OleObject::updateLink()
 {
     std::string content;
-    if (m_kind != OleKind::linked || readFile(m_linkSource, content).failed())
+    if (m_kind != OleKind::linked)
+        return false;
+    const FileError error = readFile(m_linkSource, content);
+    error.throwIfTooManyOpenFiles(m_linkSource);
+    if (error.failed())
         return false;
     std::shared_ptr<const Picture> picture = Picture::load(std::as_bytes(std::span(content)));
     if (!picture)

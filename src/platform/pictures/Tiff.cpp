@@ -1,3 +1,5 @@
+#include "platform/files/Access.h"
+#include "platform/files/File.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/PictureLimits.h"
 #include "platform/system/Library.h"
@@ -88,7 +90,10 @@ static const TiffLibrary* findTiff()
     const std::scoped_lock guard(lock);
     if (!loaded) {
         auto tiff = std::make_unique<TiffLibrary>();
-        loaded = tiff->load() ? tiff.release() : nullptr;
+        if (tiff->load())
+            loaded = tiff.release();
+        else // The system doesn't say whether it lacked a descriptor.
+            File().open(u"/dev/null", access::read | access::denyNone).throwIfTooManyOpenFiles({});
     }
     return loaded;
 }

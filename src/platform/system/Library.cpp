@@ -7,7 +7,6 @@
 #include "platform/system/System.h"
 
 #include <filesystem>
-#include <system_error>
 
 #include <dlfcn.h>
 #include <fnmatch.h>
@@ -42,28 +41,18 @@ void* Library::symbol(const char* name) const { return m_handle ? dlsym(m_handle
 // The name alone: what folder or extension a report gives must not lead anywhere.
 static std::string stemOf(std::u16string_view storedName) { return toUtf8(splitPath(storedName).name); }
 
-// Callers keep the list that they get, so it must not be incomplete because of a temporary shortage.
-static void requireReadable(const std::u16string& folder, int error)
-{
-    if (error == ENOMEM)
-        throw std::bad_alloc();
-    if (error == EMFILE || error == ENFILE)
-        throw std::system_error(error, std::generic_category(), toUtf8(folder));
-}
-
 template <typename Matches>
 static std::vector<std::u16string> searchFolders(std::span<const std::u16string> folders, Matches matches)
 {
     std::vector<std::u16string> found;
     for (const std::u16string& folder : folders) {
         std::string native;
-        if (nativePath(folder, PathUse::read, native).failed())
-            continue;
+        std::vector<std::string> names;
+        FileError error = nativePath(folder, PathUse::read, native);
+        if (!error.failed())
+            error = listFolder(native, names);
+        error.throwIfTooManyOpenFiles(folder);
         auto firstOfFolder = static_cast<std::ptrdiff_t>(found.size());
-        errno = 0;
-        const std::vector<std::string> names = listFolder(native);
-        if (names.empty())
-            requireReadable(folder, errno);
         for (const std::string& name : names) {
             const std::filesystem::path path = native + '/' + name;
             if (path.extension() == libraryExtension && matches(path.stem().string()))

@@ -30,7 +30,9 @@ static std::uint64_t countUnread(int socket)
 std::vector<Connection> listConnections()
 {
     std::vector<Connection> connections;
-    for (const std::string& name : listFolder("/proc/thread-self/fd")) {
+    std::vector<std::string> names;
+    (void)listFolder("/proc/thread-self/fd", names); // The next look may succeed.
+    for (const std::string& name : names) {
         const int socket = std::atoi(name.c_str());
         tcp_info info {};
         socklen_t size = sizeof info;

@@ -69,6 +69,7 @@ void PFInfo::addFirstPageStart()
     auto start = std::make_shared<PFPageStartInfo>();
     start->numberInRun = static_cast<std::uint32_t>(m_document.getShared().firstPageNumber);
     start->run = std::make_shared<PFNumberingRun>();
+    m_pageStarts.removeFromPage(1); // Adding one now needs no memory, so there is always one for page 1.
     m_pageStarts.add(std::move(start));
 }
 
@@ -82,11 +83,7 @@ void PFInfo::dependeeChanged(KTObject& sender, const KTChange& change)
     if (isGoingAway)
         m_dataSource.set(nullptr);
     m_pageCache.discardFrom(1);
-    try {
-        discardPagesFrom(1);
-    } catch (const std::bad_alloc&) {
-        m_dataSource.set(nullptr); // The next run gets another object.
-    }
+    discardPagesFrom(1);
 }
 
 void PFInfo::discardPagesFrom(std::uint32_t pageNumber)
@@ -96,8 +93,11 @@ void PFInfo::discardPagesFrom(std::uint32_t pageNumber)
     if (pageNumber > 2)
         return m_pageStarts.removeFromPage(pageNumber);
     m_firstPageFlag = true;
-    m_pageStarts.removeFromPage(1);
-    addFirstPageStart();
+    try {
+        addFirstPageStart();
+    } catch (const std::bad_alloc&) {
+        m_dataSource.set(nullptr); // The next run gets another object.
+    }
 }
 
 PFPagePtr PFInfo::takeCachedPage(std::uint32_t pageNumber, const PFPageOptions& options)

@@ -254,9 +254,11 @@ KTCode PFPageFormatter::settlePageCount()
     bool isSettled = !hasArea(m_info.getDocument(), &PFAreaInfo::dependsOnPageCount);
     for (int pass = 0; !isSettled && pass < maxPasses; ++pass) {
         const std::uint32_t former = m_info.getLastPageNumber();
-        for (std::uint32_t page = 1; page <= m_info.getLastPageNumber(); ++page) {
-            if (isCancelled())
+        for (std::uint32_t page = 1;; ++page) {
+            if (isCancelled()) // The page before may have ended early, also if it was the last one.
                 return KTRStoreError(codes::userCancelled);
+            if (page > m_info.getLastPageNumber())
+                break;
             TRY(formatPageFromState(m_info.findPageStart(page), Pass::count));
         }
         isSettled = m_info.getLastPageNumber() == former;

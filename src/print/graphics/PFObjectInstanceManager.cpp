@@ -86,7 +86,7 @@ std::shared_ptr<const plat::Picture> PFObjectInstanceManager::getGraphic(const K
     if (location.isEmpty())
         return nullptr;
     const auto known = m_instances.find(location.string());
-    const bool isNew = known == m_instances.end();
+    const bool isNew = known == m_instances.end() || known->second.isLost();
     Instance instance = isNew ? Instance() : known->second;
     if (!isNew && instance.byteCount == 0)
         return nullptr;
@@ -100,8 +100,7 @@ std::shared_ptr<const plat::Picture> PFObjectInstanceManager::getGraphic(const K
     if (picture.failed())
         KTRIgnoreError();
     const bool isMissing = picture.failed() || !*picture;
-    if (isMissing || instance.byteCount > 0)
-        m_instances.insert_or_assign(location.string(), isMissing ? Instance() : instance);
+    m_instances.insert_or_assign(location.string(), isMissing ? Instance() : instance);
     if (isMissing) {
         DiagnosticLogger(u"A picture is missing or has no known format").addInformation(u"Location", location);
         return nullptr;
@@ -120,12 +119,24 @@ KTResult<std::shared_ptr<const plat::Picture>> PFObjectInstanceManager::fetchGra
     std::shared_ptr<const plat::Picture> picture = bytes.size() <= UINT32_MAX ? plat::Picture::load(bytes) : nullptr;
     if (!picture)
         return picture;
-    const std::uint64_t offset = m_backing->getLength();
-    if (m_backing->append(bytes).succeeded())
-        instance = {static_cast<std::uint32_t>(bytes.size()), offset};
-    else
+    instance.byteCount = static_cast<std::uint32_t>(bytes.size());
+    if (keep(bytes, instance).failed())
         KTRIgnoreError(); // On a full disk the picture is shown, but not kept, and fetched again at its next use.
     return picture;
+}
+
+KTCode PFObjectInstanceManager::keep(std::span<const std::byte> bytes, Instance& instance)
+{
+    const std::uint64_t offset = m_backing->getLength();
+    TRY(m_backing->append(bytes));
+    instance = {static_cast<std::uint32_t>(bytes.size()), offset};
+    return success;
+}
+
+KTCode PFObjectInstanceManager::keepLost(const KTString& location, Instance& instance)
+{
+    const std::shared_ptr<const plat::Picture> picture = getGraphic(location);
+    return picture && instance.isLost() ? keep(picture->getBytes(), instance) : success;
 }
 
 KTResult<std::vector<std::byte>> PFObjectInstanceManager::readBytes(Instance& instance)
@@ -191,7 +202,8 @@ KTCode PFObjectInstanceManager::storeCache(KTRecordArchive& archive)
     for (auto& [location, instance] : m_instances) {
         if (instance.byteCount == 0 || instance.backingOffset)
             continue;
-        if (const KTCode code = decompressInstance(instance); code.failed()) {
+        const KTCode code = instance.isLost() ? keepLost(location, instance) : decompressInstance(instance);
+        if (code.failed()) {
             if (!meansDamage(code))
                 return code;
             KTRIgnoreError();

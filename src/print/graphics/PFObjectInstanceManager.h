@@ -36,6 +36,9 @@ private:
         std::uint32_t byteCount = 0; // 0: the location failed
         std::optional<std::uint64_t> backingOffset; // not set while the bytes are only in the report file
         SRStoredBlock stored = {};
+
+        // It was shown while the disk was full, and is fetched again when it is needed again.
+        bool isLost() const { return byteCount > 0 && !backingOffset && stored.length == 0; }
     };
     struct Recent {
         KTString location;
@@ -44,6 +47,8 @@ private:
     struct IndexEntry;
 
     KTResult<std::shared_ptr<const plat::Picture>> fetchGraphic(const KTString& location, Instance&);
+    KTCode keep(std::span<const std::byte>, Instance&);
+    KTCode keepLost(const KTString& location, Instance&);
     KTResult<std::vector<std::byte>> readBytes(Instance&);
     KTCode decompressInstance(Instance&);
     KTResult<std::vector<IndexEntry>> writeValueStream();

@@ -59,8 +59,11 @@ void RDFieldManager::addField(std::unique_ptr<RDFieldDefinition> field)
 {
     RDFieldDefinition& added = *field;
     added.m_manager = this;
-    m_owned.emplace(&added, std::move(field));
+    const auto place = m_owned.try_emplace(&added).first;
+    KTUndo undo([&] { m_owned.erase(place); });
     addToList(added);
+    place->second = std::move(field);
+    undo.allDone();
 }
 
 void RDFieldManager::removeField(RDFieldDefinition& field)

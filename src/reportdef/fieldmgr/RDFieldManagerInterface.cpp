@@ -204,9 +204,14 @@ void RDFieldManagerInterface::addToList(RDFieldDefinition& field)
 {
     const RDFieldKind kind = field.getFieldKindCode();
     getList(kind).push_back(&field);
-    if (Names& names = getNames(kind); !names.empty() && hasOwnName(field)) {
+    Names& names = getNames(kind);
+    if (names.empty() || !hasOwnName(field))
+        return;
+    try {
         names.try_emplace(getNameKey(field), &field);
         addStoredName(names, field);
+    } catch (const std::bad_alloc&) { // The next search makes them anew.
+        names.clear();
     }
 }
 

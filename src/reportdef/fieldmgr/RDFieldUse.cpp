@@ -38,13 +38,12 @@ void RDFieldSlot::setField(RDFieldDefinition* field)
 {
     if (field == m_field)
         return;
-    RDFieldDefinition* old = std::exchange(m_field, nullptr);
     if (!field)
-        return letGo(*old);
+        return letGo(*std::exchange(m_field, nullptr));
 
-    field->addHold(); // the old field may be all that kept it
     const KTAtEnd release([field] { field->removeHold(); });
-    if (old)
+    field->addHold(); // the old field may be all that kept it
+    if (RDFieldDefinition* old = std::exchange(m_field, nullptr))
         letGo(*old);
     m_field = field;
     take(*field);

@@ -108,7 +108,7 @@ void RDOlapGridQualifyDimCondition::setParameterField(RDPromptingVarFieldDefinit
 
 void RDOlapGridQualifyDimCondition::setParameterName(const KTString& name)
 {
-    if (std::exchange(m_parameterName, name) != name)
+    if (std::exchange(m_parameterName, KTString(name)) != name)
         selectedMember.clear();
 }
 

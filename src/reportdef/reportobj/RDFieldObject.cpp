@@ -1,6 +1,7 @@
 #include "reportdef/reportobj/RDFieldObject.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -10,8 +11,6 @@
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "values/RDDefaultFieldFormats.h"
-
-#include <unordered_set>
 
 // Formatting-formula kinds
 
@@ -41,7 +40,7 @@ RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, const
         getName(); // assigns the default name now
 }
 
-RDFieldObject::~RDFieldObject() { followHighlighting(false); }
+RDFieldObject::~RDFieldObject() { leaveFieldsOf(m_highlighting); }
 
 KTString RDFieldObject::getKindName() const { return makeNameFromField(m_field.get()); }
 
@@ -165,35 +164,39 @@ static std::vector<std::unique_ptr<HighlightingItem>> cloneItems(
     return clones;
 }
 
-void RDFieldObject::followHighlighting(bool follow)
+void RDFieldObject::followFieldsOf(HighlightingItems items)
 {
-    std::unordered_set<RDFieldDefinition*> fields;
-    for (const std::unique_ptr<HighlightingItem>& item : m_highlighting) {
-        RDFieldDefinition* field = item->field.get();
-        if (!field || !fields.insert(field).second)
-            continue;
-        if (follow)
-            field->addDependent(*this);
-        else
-            field->removeDependent(*this);
+    std::size_t count = 0;
+    KTUndo undo([&] { leaveFieldsOf(items.first(count)); });
+    for (; count < items.size(); ++count) {
+        if (items[count]->field)
+            items[count]->field->addDependent(*this);
+    }
+    undo.allDone();
+}
+
+void RDFieldObject::leaveFieldsOf(HighlightingItems items)
+{
+    for (const std::unique_ptr<HighlightingItem>& item : items) {
+        if (item->field)
+            item->field->removeDependent(*this);
     }
 }
 
 bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, KTChange::Code code)
 {
-    if (m_highlighting.empty())
-        return false;
-    followHighlighting(false);
     bool isOther = false;
-    for (std::size_t i = m_highlighting.size(); i-- > 0;) {
+    for (std::size_t i = 0; i < m_highlighting.size();) { // a field that is released may take further ones along
         const HighlightingItem::Reaction reaction = m_highlighting[i]->onFieldChanged(changed, code, m_field.get());
         isOther |= reaction != HighlightingItem::Reaction::keep;
-        if (reaction != HighlightingItem::Reaction::drop)
+        if (reaction != HighlightingItem::Reaction::drop) {
+            ++i;
             continue;
+        }
         const std::unique_ptr<HighlightingItem> dropped = std::move(m_highlighting[i]); // may hold fields as the last
         m_highlighting.erase(m_highlighting.begin() + static_cast<std::ptrdiff_t>(i));
+        leaveFieldsOf({&dropped, 1});
     }
-    followHighlighting(true);
     return isOther;
 }
 
@@ -205,11 +208,11 @@ void RDFieldObject::rebuildHighlighting()
         m_highlightingState = HighlightingState::outdated;
         return;
     }
+    const KTAtEnd end([this] { m_highlightingState = HighlightingState::ready; });
     do {
         m_highlightingState = HighlightingState::inWork;
         buildHighlighting();
     } while (m_highlightingState == HighlightingState::outdated);
-    m_highlightingState = HighlightingState::ready;
 }
 
 void RDFieldObject::buildHighlighting()
@@ -232,9 +235,9 @@ void RDFieldObject::buildHighlighting()
 void RDFieldObject::setHighlightingItems(std::span<const std::unique_ptr<HighlightingItem>> items)
 {
     std::vector<std::unique_ptr<HighlightingItem>> clones = cloneItems(items);
-    followHighlighting(false);
+    followFieldsOf(clones);
     m_highlighting.swap(clones);
-    followHighlighting(true);
+    leaveFieldsOf(clones);
     rebuildHighlighting();
 }
 

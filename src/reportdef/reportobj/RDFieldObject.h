@@ -87,7 +87,10 @@ private:
     std::uint8_t getPageKind() const;
 
     KTCode attachAllFormulas();
-    void followHighlighting(bool follow);
+    // Each item has a registration of its own, since these are counted.
+    using HighlightingItems = std::span<const std::unique_ptr<HighlightingItem>>;
+    void followFieldsOf(HighlightingItems); // if memory ends, nothing has changed
+    void leaveFieldsOf(HighlightingItems);
     bool updateHighlighting(const RDFieldDefinition& changed, KTChange::Code code); // returns whether anything changed
     void rebuildHighlighting();
     void buildHighlighting();

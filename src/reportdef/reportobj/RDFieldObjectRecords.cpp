@@ -128,8 +128,8 @@ KTCode RDFieldObject::loadComponents(KTRecordArchive& archive)
     std::vector<std::unique_ptr<HighlightingItem>> items;
     for (; m_storedItemCount > 0; --m_storedItemCount)
         items.push_back(TRY(HighlightingItem::loadNext(archive, type)));
+    followFieldsOf(items);
     m_highlighting = std::move(items);
-    followHighlighting(true);
     if (showsPercentage(*this))
         applyPercentageFormat(true);
     return success;

@@ -140,6 +140,16 @@ TEST_F(PageEngine, checksItsOptions)
     EXPECT_EQ(render(view(), 1).number, 1U);
 }
 
+TEST_F(PageEngine, aPageThatFailsSaysWhy)
+{
+    const Late whole = view(), page = whole(u"Pages")[1];
+    report(u"FormulaFields")(u"Add", u"Ratio", u"WhilePrintingRecords; 1 / (RecordNumber - 1)");
+    details()(u"AddFieldObject", u"{@Ratio}", 3000, 0);
+    const auto reason = testing::HasSubstr("Division by zero");
+    EXPECT_THAT(page.invoke(u"RenderEPF", CallKind::method, {asArray}).error, reason);
+    EXPECT_THAT(whole.invoke(u"DrillOnGraph", CallKind::method, {1, 100, 100}).error, reason);
+}
+
 TEST_F(PageEngine, findsTexts)
 {
     struct {

@@ -1,6 +1,7 @@
 #include "components/query/DataFile.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QERoot.h"
+#include "query/drivers/QESQLite.h"
 
 static const char shop[] = "create table Customers (id integer primary key, name varchar(20));"
                            "create table \"Order Details\" (id integer, amount decimal(10, 2), customer integer);"
@@ -98,6 +99,32 @@ TEST(Connection, findsTables)
     QERef<QETable> table = *connection->findTable(u"Customers");
     EXPECT_EQ(table->setName(u"Our Customers"), plat::E_INVALIDARG);
     EXPECT_TRUE(table->setName(u"Our_Customers").succeeded());
+
+    for (const auto& [location, isThere] : {std::pair(u"CUSTOMERS", true), std::pair(u"Nobody", false),
+             std::pair(u"sqlite_master", true)}) { // which no list has
+        table->setLocation(location);
+        EXPECT_TRUE(table->locate().succeeded());
+        EXPECT_EQ(table->isLocated(), isThere) << KTString(location).toUtf8();
+    }
+}
+
+TEST(Connection, unlocksItsFileAfterAnInterrupt)
+{
+    const DataFile file(shop);
+    file.run("insert into Customers values (1, 'Ada'), (2, 'Bob')");
+    auto root = plat::makeObject<QERoot>();
+    auto connection = connect(*root, file.getConnectionText());
+    ASSERT_TRUE(connection->logOn().succeeded());
+    QESession& session = *connection->getSession();
+    {
+        const std::scoped_lock lock(session.getMutex());
+        const std::unique_ptr<QEStatement> reader = session.getDatabase().prepare(u"select id from Customers").take();
+        session.holdReading();
+        EXPECT_TRUE(reader->execute({}).succeeded());
+        static_cast<QESQLiteDatabase&>(session.getDatabase()).interrupt();
+        session.endReading();
+    }
+    file.run("pragma busy_timeout = 10000; insert into Customers values (3, 'Cy')");
 }
 
 TEST(Connection, verifiesTables)

@@ -9,6 +9,7 @@
 #include "platform/files/Settings.h"
 #include "query/base/QEProperty.h"
 #include "query/drivers/QEDrivers.h"
+#include "query/drivers/QESQLite.h"
 #include "query/drivers/QEValues.h"
 
 #include <chrono>
@@ -607,6 +608,14 @@ TEST(SQLiteDriver, touchesNothing)
             std::string("SELECT load_extension('x')"), std::string("SELECT 1; SELECT 2")})
         EXPECT_TRUE(read(*database, sql).starts_with("8")) << sql;
     EXPECT_FALSE(std::ifstream(copy));
+}
+
+TEST(SQLiteDriver, saysWhereADiskIsFull)
+{
+    const std::unique_ptr<QEScratchDatabase> scratch = QEOpenScratchDatabase().take();
+    auto& database = static_cast<QESQLiteDatabase&>(*scratch);
+    EXPECT_TRUE(database.execute("pragma max_page_count = 2; create table t (b blob)").succeeded());
+    EXPECT_THAT(textOf(database.execute("insert into t values (zeroblob(100000))")), testing::HasSubstr("TMPDIR"));
 }
 
 // --- The catalogue

@@ -129,6 +129,11 @@ TEST_F(ServerConnection, runsProceduresOfMariaDb)
     query->addResultField(command->getFields().front());
     EXPECT_EQ(query->execute().code(), qe::databaseError);
     expectRows(connection->makeCommandTable(u"c", u"select count(*) n from calls"), "3 ");
+
+    run(u"create procedure lose_session() begin insert into calls values (1); kill connection_id(); select 1 n; end");
+    command->setCommandText(u"call lose_session()");
+    EXPECT_TRUE(query->execute().failed());
+    expectRows(connection->makeCommandTable(u"c", u"select count(*) n from calls"), "4 ");
 }
 
 // The logon queries the character set, the SQL mode and the connection's number, and needs all three.

@@ -26,6 +26,10 @@ TEST_F(KTPrinterTest, isSharedByEqualSettings)
     EXPECT_TRUE(printer->getMargins(margins));
     EXPECT_EQ(margins, (PageMargins {.left = 240, .right = 480, .top = 360, .bottom = 600}));
     EXPECT_EQ(printer->getMaxCopies(), 99);
+
+    const std::shared_ptr<Printer> labels = Printer::GetPrinter(u"cups", u"Labels", u"", a4);
+    EXPECT_FALSE(labels->getMargins(margins)); // It has no such paper.
+    EXPECT_EQ(labels, Printer::GetPrinter(u"cups", u"Labels", u"", a4));
 }
 
 TEST_F(KTPrinterTest, hasAPlaceholderForLayoutWithoutAPrinter)
@@ -61,7 +65,14 @@ TEST_F(KTPrinterTest, isFoundOnceASilentServiceAnswers)
     EXPECT_FALSE(held->isValid());
     EXPECT_EQ(get(), held);
     queues.isSilent = false;
-    EXPECT_TRUE(get()->isValid());
+    const std::shared_ptr<Printer> found = get();
+    EXPECT_TRUE(found->isValid());
+
+    PageMargins margins;
+    queues.isSilent = true;
+    EXPECT_FALSE(found->getMargins(margins));
+    queues.isSilent = false;
+    EXPECT_TRUE(get()->getMargins(margins));
 }
 
 std::vector<std::byte> store(const Printer& printer)

@@ -1,6 +1,7 @@
 #include "platform/files/Path.h"
 
 #include "platform/files/File.h"
+#include "platform/files/NoMoreFiles.h"
 #include "platform/files/ScratchFolder.h"
 #include "platform/files/Settings.h"
 
@@ -52,6 +53,15 @@ TEST(Path, findsWhatStoredPathsMean)
         EXPECT_EQ(native(folder, path, PathUse::read), read) << toUtf8(path);
         EXPECT_EQ(native(folder, path, PathUse::write), write) << toUtf8(path);
     }
+}
+
+TEST(Path, isNotMissingBecauseTooManyFilesAreOpen)
+{
+    const ScratchFolder folder;
+    std::ofstream(folder / "Logo.bmp").put('x');
+    const NoMoreFiles limit;
+    std::string found;
+    EXPECT_EQ(nativePath(folder / u"logo.bmp", PathUse::read, found).cause, FileCause::tooManyOpenFiles);
 }
 
 TEST(Path, splitsAndJoins)

@@ -1,8 +1,10 @@
 #include "Scene.h"
 
+#include "platform/com/Exceptions.h"
 #include "platform/files/Access.h"
 #include "platform/files/Bytes.h"
 #include "platform/files/File.h"
+#include "platform/files/NoMoreFiles.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/OleObject.h"
 #include "platform/pictures/PackedBitmap.h"
@@ -116,6 +118,10 @@ TEST_F(OleObjectTest, followsItsLink)
 
     std::vector<std::byte> file = saveAsBitmapFile(flag());
     EXPECT_FALSE(replaceFile(path.u16string(), {reinterpret_cast<const char*>(file.data()), file.size()}).failed());
+    {
+        const NoMoreFiles limit;
+        EXPECT_THROW(object->updateLink(), FileException);
+    }
     EXPECT_TRUE(object->updateLink());
     EXPECT_FALSE(object->offers(DataFormat::enhancedMetafile));
     std::filesystem::remove(path);

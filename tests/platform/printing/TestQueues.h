@@ -44,7 +44,7 @@ private:
         }
         std::optional<SheetMargins> getMargins(std::u16string_view queue, Size) override
         {
-            if (queue != u"Office")
+            if (m_owner.isSilent || queue != u"Office")
                 return std::nullopt;
             return SheetMargins {.left = 240, .top = 360, .right = 480, .bottom = 600};
         }

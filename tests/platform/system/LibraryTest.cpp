@@ -1,5 +1,6 @@
 #include "platform/system/Library.h"
 
+#include "platform/files/FileError.h"
 #include "platform/files/NoMoreFiles.h"
 #include "platform/system/Resources.h"
 #include "platform/system/System.h"
@@ -34,7 +35,7 @@ TEST(Library, storedNamesFindTheirFileAndNothingElse)
     EXPECT_EQ(findLibraries(u"VXDB_*.dll", folders), std::vector {plugin});
     EXPECT_TRUE(findLibraries(u"eqf*.dll", folders).empty());
     const NoMoreFiles limit;
-    EXPECT_THROW(findLibraries(u"VXDB_*.dll", folders), std::system_error); // An empty list would be kept.
+    EXPECT_THROW(findLibraries(u"VXDB_*.dll", folders), FileException); // An empty list would be kept.
 }
 
 TEST(Library, givesItsFunctionsWhileItIsLoaded)

@@ -100,6 +100,11 @@ TEST_F(Destinations, theOpenerGetsAFileThatStays)
     std::filesystem::remove(opened);
     std::filesystem::remove(opened.parent_path());
 
+    std::ofstream(folder / "refuse").flush();
+    EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("xdg-open reported a failure"));
+    EXPECT_FALSE(std::filesystem::exists(std::filesystem::path(arguments()).parent_path()));
+    std::filesystem::remove(folder / "refuse");
+
     options.put(u"ApplicationFileName", text(folder / "a b;c.txt"));
     exportAs(vxEFTText);
     EXPECT_EQ(arguments(), folder / "a b;c.txt\n");

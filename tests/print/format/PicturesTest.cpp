@@ -170,9 +170,13 @@ TEST_F(Pictures, fromFilesAreShownAlsoWhenTheDiskIsFull)
         TestPages run(data, {3000, 1200});
         putPictureByLocation(run);
         expectShown(run);
+        run.report.document.setSaveDataWithReport(true);
+        require(run.report.document.saveAs(path("shown.rpt")));
     }
     saveWithPictures(path("first.rpt"));
     std::filesystem::remove(folder + "a1.bmp");
+    TestPages shown(path("shown.rpt"));
+    EXPECT_EQ(firstColours(shown).front(), red);
     TestPages opened(path("first.rpt"));
     expectShown(opened);
     require(opened.report.document.saveAs(path("second.rpt")));

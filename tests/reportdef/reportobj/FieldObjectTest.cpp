@@ -1,3 +1,4 @@
+#include "MemoryLimit.h"
 #include "reportdef/TestFieldSet.h"
 #include "reportdef/TestSection.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
@@ -203,6 +204,23 @@ TEST_F(FieldObject, highlightingMayBeGivenItsOwnList)
     // Numbers can't be compared with a text.
     EXPECT_TRUE(object.setFieldDefinition(&report.databaseField(u"Orders.City 2")).succeeded());
     EXPECT_TRUE(object.getHighlightingItems().empty());
+}
+
+TEST_F(FieldObject, withHighlightingIsDestroyedWithoutMemory)
+{
+    std::unique_ptr<HighlightingItem> items[] = {above(500)};
+    items[0]->tested = HighlightingItem::Tested::otherField;
+    items[0]->field.set(&report.databaseField(u"Orders.Amount"));
+    auto object = std::make_unique<RDFieldObject>();
+    object->setHighlightingItems(items);
+    expectLackOfMemory(1 << 20, [&] {
+        for (std::size_t size = 1 << 16; size > 0; size -= 16) {
+            while (void* volatile taken = std::malloc(size))
+                (void)taken;
+        }
+        object.reset();
+        throw std::bad_alloc(); // The process is still there.
+    });
 }
 
 // Formulas that nobody used before take their type while those of the highlighting are compiled, at once or when the

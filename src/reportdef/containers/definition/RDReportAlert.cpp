@@ -21,7 +21,7 @@ Ref<KTProxy> RDReportAlert::createProxy() { return makeProxy(*this); }
 
 void RDReportAlert::setName(const KTString& name)
 {
-    if (std::exchange(m_name, name) != name)
+    if (std::exchange(m_name, KTString(name)) != name)
         changed(KTChange::alertRenamed);
 }
 

@@ -44,6 +44,7 @@ bool RDReportAlerts::add(RDReportAlert& alert)
 {
     if (find(alert.getName()))
         return false;
+    m_list.reserve(m_list.size() + 1); // Both lists get it, or neither.
     m_alerts.emplace_back(&alert);
     m_list.push_back(&alert);
     m_report.setModified();

@@ -169,11 +169,16 @@ void RDReportDocument::notify(RDChange::Code code, const RDChange& change)
 
 void RDReportDocument::SetModifiedFlag(bool modified, Children children)
 {
+    // Called in the middle of changes, so it requests no memory.
     if (modified && !isClosing() && !m_isRunning && !isSavingData()) {
-        for (RDReportDocument* document : getMainReport().getAllDocuments()) {
-            if (document->m_pageInfos)
-                document->m_pageInfos->designChanged();
-        }
+        auto discardPages = [](const RDReportDocument& document) {
+            if (document.m_pageInfos)
+                document.m_pageInfos->designChanged();
+        };
+        const RDReportDocument& main = getMainReport();
+        discardPages(main);
+        for (std::size_t i = 0; i < main.getNChildren(); ++i)
+            discardPages(of(*main.getNthChild(i)));
     }
     if (m_definition && m_definition->isChangingStructure())
         return;

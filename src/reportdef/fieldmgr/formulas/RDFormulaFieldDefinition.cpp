@@ -113,7 +113,7 @@ void RDFormulaFieldDefinitionBase::setFormulaText(const KTString& text, FLSyntax
 {
     if (text == m_text && syntax == m_syntax)
         return;
-    const KTString oldText = std::exchange(m_text, text);
+    const KTString oldText = std::exchange(m_text, KTString(text));
     m_syntax = syntax;
     discardCompiledState();
     tellUsers(TextChanged {oldText});

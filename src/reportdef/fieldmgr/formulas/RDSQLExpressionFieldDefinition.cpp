@@ -20,7 +20,7 @@ void RDSQLExpressionFieldDefinition::setText(const KTString& text)
 {
     if (text == m_text)
         return;
-    const KTString oldText = std::exchange(m_text, text);
+    const KTString oldText = std::exchange(m_text, KTString(text));
     m_isValidated = false;
     changed(TextChanged {oldText});
 }

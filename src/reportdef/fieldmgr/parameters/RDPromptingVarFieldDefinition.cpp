@@ -119,8 +119,17 @@ KTCode RDPromptingVarFieldDefinition::registerParameter(const RDParameterSetting
         .isHidden = !settings.isGroupVisible};
     PromptParameter parameter {
         .uri = {}, .name = prompts->makeUniqueName<PromptParameter>(getName()), .kind = kind, .groupUri = {}};
-    parameter.groupUri = TRY(prompts->addObject(std::move(group)))->uri;
-    m_key = TRY(prompts->addObject(std::move(parameter)))->uri;
+    const PromptGroup* addedGroup = TRY(prompts->addObject(std::move(group)));
+    const PromptParameter* addedParameter = nullptr;
+    KTUndo undo([&] {
+        if (addedParameter)
+            prompts->removeEntry<PromptParameter>(addedParameter->uri);
+        prompts->removeEntry<PromptGroup>(addedGroup->uri);
+    });
+    parameter.groupUri = addedGroup->uri;
+    addedParameter = TRY(prompts->addObject(std::move(parameter)));
+    m_key = addedParameter->uri;
+    undo.allDone();
     return success;
 }
 

@@ -368,7 +368,7 @@ KTString RDPromptingVarFieldDefinition::getValueListSourceId() const
 void RDPromptingVarFieldDefinition::setValueListSourceId(const KTString& uri)
 {
     if (PromptGroup* group = getPromptGroupObject()) {
-        const KTString former = std::exchange(group->sourceUri, uri);
+        const KTString former = std::exchange(group->sourceUri, KTString(uri));
         getPromptingModelOfReport()->cleanupLOVDataSource(former);
     }
 }

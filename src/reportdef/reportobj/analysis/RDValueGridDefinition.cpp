@@ -1,6 +1,7 @@
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 #include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTScope.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -125,8 +126,11 @@ auto RDGroupValueGridDefinition::track(const RDGroupOptions& condition) -> Track
 
 void RDGroupValueGridDefinition::addCondition(const RDGroupOptions& options)
 {
-    m_conditions.push_back(options.clone());
-    m_trackedPairs.push_back(track(*m_conditions.back()));
+    std::unique_ptr<RDGroupOptions> condition = options.clone();
+    TrackedPair pair = track(*condition);
+    m_trackedPairs.reserve(m_trackedPairs.size() + 1); // Both lists get one, or neither.
+    m_conditions.push_back(std::move(condition));
+    m_trackedPairs.push_back(std::move(pair));
 }
 
 void RDGroupValueGridDefinition::setCondition(std::size_t index, const RDGroupOptions& options)
@@ -170,20 +174,21 @@ void RDGroupValueGridDefinition::setAreaPair(RDAreaPair* pair)
 // Shows as many levels of groups as were chosen, or as many as exist. The rest is shown again once such groups exist.
 void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
 {
-    const std::uint32_t chosen = getStoredConditionCount();
-    std::vector<RDAreaPair*> groups = getGroupsBelow(leaving);
-    groups.resize(std::min<std::size_t>(groups.size(), chosen));
-    m_pendingConditionCount = chosen - static_cast<std::uint32_t>(groups.size());
+    m_pendingConditionCount = getStoredConditionCount();
     removeAllConditions();
-    for (RDAreaPair* group : groups) {
+    for (RDAreaPair* group : getGroupsBelow(leaving)) {
+        if (m_pendingConditionCount == 0)
+            break;
         addCondition(*group->getGroupOptions());
+        --m_pendingConditionCount;
         m_trackedPairs.back()->set(group); // the options of a group that is being inserted don't name it yet
     }
 }
 
 void RDGroupValueGridDefinition::rebuildValueFields()
 {
-    const std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // released once the new ones exist
+    std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // released once the new ones exist
+    KTUndo undo([&] { m_valueFields.swap(old); });
     RDAreaPair* const place =
         m_groupLevel > 0 ? m_report.getGroupAreaPair(m_groupLevel - 1U) : m_report.getReportAreaPair();
     RDAreaPair* const group = m_trackedPairs.empty() ? place : m_trackedPairs.back()->get();
@@ -197,6 +202,7 @@ void RDGroupValueGridDefinition::rebuildValueFields()
         total.recomputeValueType(); // of a summary that was there before
         addValueField(total);
     }
+    undo.allDone();
 }
 
 void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
@@ -216,8 +222,14 @@ void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChang
             removeLeavingField(sender);
         return;
     }
-    rebuildConditions(isLeaving ? &sender : nullptr);
-    rebuildValueFields();
+    auto rebuild = [&] {
+        rebuildConditions(isLeaving ? &sender : nullptr);
+        rebuildValueFields();
+    };
+    if (!isLeaving)
+        return rebuild();
+    KTDoIfPossible(rebuild); // The groups that are left are renumbered next, which does it again.
+    removeLeavingField(sender);
 }
 
 std::uint32_t RDGroupValueGridDefinition::getStoredConditionCount() const
