@@ -11,6 +11,9 @@
 // Expects the work to throw std::bad_alloc in a process whose data may take only so many bytes.
 inline void expectLackOfMemory(rlim_t mostBytes, const std::function<void()>& work)
 {
+#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
+    GTEST_SKIP() << "The sanitizers end the process when they lack memory.";
+#endif
     const pid_t child = fork();
     ASSERT_GE(child, 0);
     if (child == 0) {

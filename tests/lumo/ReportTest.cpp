@@ -26,7 +26,7 @@ TEST_F(Report, tellsWhyAFileCannotBeOpened)
 
     report(u"Save", text(path));
     EXPECT_EQ(application.tryCall(u"OpenReport", text(path), 2), E_INVALIDARG);
-    {
+    if (!newClassesNeedFiles) {
         const NoMoreFiles limit; // The folder can't be searched for a name in other letter case.
         const std::string other = folder / "REPORT.RPT";
         EXPECT_EQ(application.tryCall(u"OpenReport", text(other)), resultOf(codes::tooManyOpenFiles));

@@ -118,7 +118,7 @@ TEST_F(OleObjectTest, followsItsLink)
 
     std::vector<std::byte> file = saveAsBitmapFile(flag());
     EXPECT_FALSE(replaceFile(path.u16string(), {reinterpret_cast<const char*>(file.data()), file.size()}).failed());
-    {
+    if (!newClassesNeedFiles) {
         const NoMoreFiles limit;
         EXPECT_THROW(object->updateLink(), FileException);
     }

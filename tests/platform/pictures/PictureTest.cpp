@@ -153,9 +153,6 @@ TEST(Picture, turnsTiffsUpright)
 // Otherwise the page would lack the picture, and nobody would know.
 TEST(Picture, isntDamagedWhenThereIsNoMemoryForIt)
 {
-#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
-    GTEST_SKIP() << "The sanitizers end the process, too.";
-#endif
     constexpr Size size {4096, 2048};
     std::string packed;
     for (int i = 0; i < size.width * size.height / 128; ++i)

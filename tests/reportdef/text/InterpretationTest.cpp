@@ -75,9 +75,6 @@ TEST(Html, takesDeepNesting)
 // By itself, the parser would end the process.
 TEST(Html, failsWithoutMemory)
 {
-#if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
-    GTEST_SKIP() << "The sanitizers end the process, too.";
-#endif
     std::u16string html;
     for (int i = 0; i < 1'000'000; ++i)
         html += u"<b>a</b> ";
