@@ -200,8 +200,8 @@ QECode QEConnectionInfo::logOn(bool withUser)
 
 bool QEConnectionInfo::hasLostSession() const
 {
-    // One that was lost before is still there if no new one could be opened, which would fail again, or after the call
-    // of a procedure.
+    // A session that is known to be lost remains if no new one could be opened, or after the call of a procedure. The
+    // question isn't repeated then.
     return m_session && !m_session->hasGone() && !m_session->isAlive(QESession::Doubt::yes);
 }
 

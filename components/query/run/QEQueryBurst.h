@@ -30,7 +30,7 @@ public:
     QELookUps& operator=(const QELookUps&) = delete;
 
     // These do nothing unless an object of this class exists on the calling thread.
-    // Unlocks the file of another session than this one, which may be null. Call it before asking somebody else.
+    // Unlocks the file of another session than this one, which may be null. Call it before waiting for a user.
     static void leaveAllBut(const QESession*);
     static void enter(QESession&); // keeps the session's file locked; call it with the session's mutex locked
 

@@ -41,7 +41,7 @@ HResult toHostResult(const plat::Guid& interfaceId, KTCode code)
     return plain;
 }
 
-// The plain result of an exception that names a file would say nothing of it.
+// The plain result code of an exception that names a file wouldn't include the name.
 HResult exceptionToHostResult(const plat::Guid& interfaceId)
 try {
     try {

@@ -72,6 +72,6 @@ private:
     Arrangement m_arrangement = Arrangement::none;
     std::uint32_t m_pendingChanges = 0;
     std::optional<Feed> m_feed;
-    bool m_isGraphBehind = false; // Memory ran out before it had taken over the options.
+    bool m_isGraphBehind = false; // It lacks changes of the options, since memory ran out.
     std::optional<UnreadGraph> m_unreadGraph;
 };

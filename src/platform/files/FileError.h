@@ -13,7 +13,7 @@ struct [[nodiscard]] FileError {
 
     bool failed() const { return cause != FileCause::none; }
     static FileError fromSystem(int error);
-    // Throws a FileException. For callers that would take a lack that may be over soon for a missing file.
+    // Throws a FileException. For callers that would otherwise treat the file as missing.
     void throwIfTooManyOpenFiles(std::u16string_view path) const;
 };
 

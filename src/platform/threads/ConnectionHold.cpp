@@ -31,7 +31,7 @@ std::vector<Connection> listConnections()
 {
     std::vector<Connection> connections;
     std::vector<std::string> names;
-    (void)listFolder("/proc/thread-self/fd", names); // The next look may succeed.
+    (void)listFolder("/proc/thread-self/fd", names); // The next call may succeed.
     for (const std::string& name : names) {
         const int socket = std::atoi(name.c_str());
         tcp_info info {};

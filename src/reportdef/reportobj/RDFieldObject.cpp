@@ -186,7 +186,7 @@ void RDFieldObject::leaveFieldsOf(HighlightingItems items)
 bool RDFieldObject::updateHighlighting(const RDFieldDefinition& changed, KTChange::Code code)
 {
     bool isOther = false;
-    for (std::size_t i = 0; i < m_highlighting.size();) { // a field that is released may take further ones along
+    for (std::size_t i = 0; i < m_highlighting.size();) { // releasing a field may remove further items
         const HighlightingItem::Reaction reaction = m_highlighting[i]->onFieldChanged(changed, code, m_field.get());
         isOther |= reaction != HighlightingItem::Reaction::keep;
         if (reaction != HighlightingItem::Reaction::drop) {
