@@ -172,7 +172,7 @@ KTResult<Ref<CMTableLink>> CMTableLinks::add(IDatabaseTable* sourceObject, IData
 
     DBDatabaseDefinition& database = getDatabase();
     std::vector<DBTableLink> before(database.getLinks().begin(), database.getLinks().end());
-    KTUndo undo([&] { database.setLinks(std::move(before)); });
+    KTAtEnd undo([&] { database.setLinks(std::move(before)); });
     database.removeLinksBetween(source, destination);
     for (std::size_t i = 0; i < count; ++i) {
         const auto from = source.getFieldAt(sourceColumns[i]), to = destination.getFieldAt(destinationColumns[i]);
@@ -181,7 +181,7 @@ KTResult<Ref<CMTableLink>> CMTableLinks::add(IDatabaseTable* sourceObject, IData
         if (const KTCode code = database.addLink(*from, *to, join); code.failed())
             return KTRStoreError(codes::linkNotCreated, code);
     }
-    undo.allDone();
+    undo.dismiss();
     reportChanged(database, RDChange::tables);
     return getItem(static_cast<std::int32_t>(getCount()));
 }

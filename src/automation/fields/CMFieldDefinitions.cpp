@@ -106,10 +106,10 @@ public:
         if (getManager().findFormulaFieldByName(name))
             return KTRStoreErrorAt(name, codes::invalidName);
         RDFormulaFieldDefinition& formula = getManager().createFormulaField(name, {});
-        KTUndo undo([&] { getManager().removeField(formula); });
+        KTAtEnd undo([&] { getManager().removeField(formula); });
         formula.setFormulaText(text, getReportDocument().formulaSyntax);
         (void)formula.check(); // for its type; a fault shows in Check and when the report runs
-        undo.allDone();
+        undo.dismiss();
         reportChanged(getReportDocument(), RDChange::formulaAdded);
         return &formula;
     }
@@ -130,9 +130,9 @@ public:
         if (getManager().findSQLExpressionFieldByName(name))
             return KTRStoreErrorAt(name, codes::invalidName);
         RDSQLExpressionFieldDefinition& expression = getManager().getOrCreateSQLExpressionField(name);
-        KTUndo undo([&] { getManager().removeField(expression); });
+        KTAtEnd undo([&] { getManager().removeField(expression); });
         expression.setText(text);
-        undo.allDone();
+        undo.dismiss();
         reportChanged(getReportDocument(), RDChange::sqlExpressionAdded);
         return &expression;
     }

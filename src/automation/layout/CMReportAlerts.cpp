@@ -148,11 +148,11 @@ public:
         alert->setDefaultMessage(defaultMessage);
         alert->setEnabled(isEnabled);
         getDefinition().alerts.add(*alert);
-        KTUndo undo([&] { getDefinition().alerts.remove(*alert); });
+        KTAtEnd undo([&] { getDefinition().alerts.remove(*alert); });
         setAlertFormula(*alert, FLFormulaKind::alertCondition, condition);
         if (!message.empty())
             setAlertFormula(*alert, FLFormulaKind::alertMessage, message);
-        undo.allDone();
+        undo.dismiss();
         reportChanged(getReportDocument());
         return alert.get();
     }

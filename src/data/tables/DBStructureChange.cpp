@@ -207,7 +207,7 @@ void DBStructureChange::apply(const Renaming& renaming)
 void DBStructureChange::applyRenamings()
 {
     std::size_t begun = 0;
-    KTUndo undo([&] { // Memory has ended, and some formulas have the new name, some the old one.
+    KTAtEnd undo([&] { // Memory has ended, and some formulas have the new name, some the old one.
         while (begun > 0) {
             const auto& [table, oldAlias, alias] = m_renamings[--begun];
             apply(Renaming {table, alias, oldAlias});
@@ -215,7 +215,7 @@ void DBStructureChange::applyRenamings()
     });
     while (begun < m_renamings.size())
         apply(m_renamings[begun++]);
-    undo.allDone();
+    undo.dismiss();
 }
 
 using Partners = std::unordered_map<const QETableField*, const DBDatabaseField*>;
@@ -285,9 +285,9 @@ void DBStructureChange::apply(const Replacement& replacement)
         after.emplace_back(field, *partners.at(&column.getEngineField()));
     }
     // If memory ends between two fields, the report would read the table of its first one.
-    KTUndo undo([&] { rebindFields(table, before, renamesInItems); });
+    KTAtEnd undo([&] { rebindFields(table, before, renamesInItems); });
     rebindFields(table, after, renamesInItems);
-    undo.allDone();
+    undo.dismiss();
     for (const DBTableLink& each : definition.m_links) {
         QETableLink& link = each.getEngineLink();
         if (auto partner = partners.find(&link.getFromField()); partner != partners.end())
@@ -382,7 +382,7 @@ KTCode DBStructureChange::commit()
         }
     };
     const KTAtEnd endAnyway(end); // also if there is no memory for the change
-    KTUndo undo([&] { undoAdditions(formerParameters); });
+    KTAtEnd undo([&] { undoAdditions(formerParameters); });
     for (DBDatabaseDefinition* definition : m_definitions) {
         if (RDReportDefinition& owner = definition->getOwner(); changesFields && !owner.isChangingStructure()) {
             begun.push_back(&owner);
@@ -395,6 +395,6 @@ KTCode DBStructureChange::commit()
     if (changesFields)
         ignoreFailure(m_definitions.front()->getOwner().getMainReport().updateSubreportParameterLinks());
     if (code.succeeded())
-        undo.allDone();
+        undo.dismiss();
     return code;
 }

@@ -29,28 +29,8 @@ private:
     T m_before;
 };
 
-// Undoes the beginning of a change at the end of the block, unless all of it was done.
-template <typename Undo>
-class KTUndo {
-public:
-    explicit KTUndo(Undo undo)
-        : m_undo(std::move(undo))
-    {
-    }
-    KTUndo(const KTUndo&) = delete;
-    ~KTUndo()
-    {
-        if (!m_isDone)
-            KTDoIfPossible(m_undo);
-    }
-    void allDone() { m_isDone = true; }
-
-private:
-    Undo m_undo;
-    bool m_isDone = false;
-};
-
-// Does work at the end of the block, however the block is left.
+// Does work at the end of the block, however the block is left, unless it is dismissed. So it can undo the beginning of
+// a change that isn't completed.
 template <typename Work>
 class KTAtEnd {
 public:
@@ -59,8 +39,14 @@ public:
     {
     }
     KTAtEnd(const KTAtEnd&) = delete;
-    ~KTAtEnd() { KTDoIfPossible(m_work); }
+    ~KTAtEnd()
+    {
+        if (!m_isDismissed)
+            KTDoIfPossible(m_work);
+    }
+    void dismiss() { m_isDismissed = true; }
 
 private:
     Work m_work;
+    bool m_isDismissed = false;
 };

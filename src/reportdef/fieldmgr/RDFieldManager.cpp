@@ -60,10 +60,10 @@ void RDFieldManager::addField(std::unique_ptr<RDFieldDefinition> field)
     RDFieldDefinition& added = *field;
     added.m_manager = this;
     const auto place = m_owned.try_emplace(&added).first;
-    KTUndo undo([&] { m_owned.erase(place); });
+    KTAtEnd undo([&] { m_owned.erase(place); });
     addToList(added);
     place->second = std::move(field);
-    undo.allDone();
+    undo.dismiss();
 }
 
 void RDFieldManager::removeField(RDFieldDefinition& field)

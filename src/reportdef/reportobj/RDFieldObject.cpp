@@ -167,12 +167,12 @@ static std::vector<std::unique_ptr<HighlightingItem>> cloneItems(
 void RDFieldObject::followFieldsOf(HighlightingItems items)
 {
     std::size_t count = 0;
-    KTUndo undo([&] { leaveFieldsOf(items.first(count)); });
+    KTAtEnd undo([&] { leaveFieldsOf(items.first(count)); });
     for (; count < items.size(); ++count) {
         if (items[count]->field)
             items[count]->field->addDependent(*this);
     }
-    undo.allDone();
+    undo.dismiss();
 }
 
 void RDFieldObject::leaveFieldsOf(HighlightingItems items)

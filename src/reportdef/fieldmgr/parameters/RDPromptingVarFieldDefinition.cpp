@@ -121,7 +121,7 @@ KTCode RDPromptingVarFieldDefinition::registerParameter(const RDParameterSetting
         .uri = {}, .name = prompts->makeUniqueName<PromptParameter>(getName()), .kind = kind, .groupUri = {}};
     const PromptGroup* addedGroup = TRY(prompts->addObject(std::move(group)));
     const PromptParameter* addedParameter = nullptr;
-    KTUndo undo([&] {
+    KTAtEnd undo([&] {
         if (addedParameter)
             prompts->removeEntry<PromptParameter>(addedParameter->uri);
         prompts->removeEntry<PromptGroup>(addedGroup->uri);
@@ -129,7 +129,7 @@ KTCode RDPromptingVarFieldDefinition::registerParameter(const RDParameterSetting
     parameter.groupUri = addedGroup->uri;
     addedParameter = TRY(prompts->addObject(std::move(parameter)));
     m_key = addedParameter->uri;
-    undo.allDone();
+    undo.dismiss();
     return success;
 }
 

@@ -188,7 +188,7 @@ void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
 void RDGroupValueGridDefinition::rebuildValueFields()
 {
     std::vector<RDFieldUse<>> old = std::exchange(m_valueFields, {}); // released once the new ones exist
-    KTUndo undo([&] { m_valueFields.swap(old); });
+    KTAtEnd undo([&] { m_valueFields.swap(old); });
     RDAreaPair* const place =
         m_groupLevel > 0 ? m_report.getGroupAreaPair(m_groupLevel - 1U) : m_report.getReportAreaPair();
     RDAreaPair* const group = m_trackedPairs.empty() ? place : m_trackedPairs.back()->get();
@@ -202,7 +202,7 @@ void RDGroupValueGridDefinition::rebuildValueFields()
         total.recomputeValueType(); // of a summary that was there before
         addValueField(total);
     }
-    undo.allDone();
+    undo.dismiss();
 }
 
 void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
