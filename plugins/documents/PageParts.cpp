@@ -179,11 +179,12 @@ static void separate(const TextFrame& left, const TextFrame& right)
     narrow(right, std::max(edge - right.rect->left, 0), 0);
 }
 
-void separateFrames(std::vector<TextFrame> frames)
+void separateFrames(std::span<TextFrame> frames)
 {
-    std::erase_if(frames, [](const TextFrame& frame) {
+    const auto others = std::ranges::remove_if(frames, [](const TextFrame& frame) {
         return frame.object->text.paragraphs.empty() || isTurned(*frame.object) || getBox(*frame.object).isVisible();
     });
+    frames = frames.first(frames.size() - others.size());
     std::ranges::sort(frames, {}, [](const TextFrame& frame) { return frame.rect->left; });
     constexpr std::ptrdiff_t mostNeighbours = 100; // a damaged report may pile up thousands
     for (auto first = frames.begin(); first != frames.end(); ++first) {

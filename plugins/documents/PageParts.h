@@ -49,7 +49,7 @@ struct TextFrame {
     TwipRect* rect;
     const Object* object;
 };
-void separateFrames(std::vector<TextFrame>);
+void separateFrames(std::span<TextFrame>); // reorders them
 
 inline bool isTurned(const Object& object) { return object.rotation == 90 || object.rotation == 270; }
 const Font& getLargestFont(const Line&);

@@ -44,7 +44,13 @@ public:
     }
 
     // Frames and shapes belong to the page of an ordinary paragraph, which follows the frames.
-    std::string finish() const { return m_frames + std::string(tinyParagraph) + m_shapes + "\\par\n"; }
+    void appendTo(std::string& out) const
+    {
+        out += m_frames;
+        out += tinyParagraph;
+        out += m_shapes;
+        out += "\\par\n";
+    }
 
 private:
     void addContent(const pages::Content&, const TwipRect& visible);
@@ -77,7 +83,7 @@ void ExactPage::addContent(const pages::Content& content, const TwipRect& visibl
         std::vector<pages::TextFrame> frames; // which would hide each other's texts
         for (std::size_t i = 0; i < rects.size(); ++i)
             frames.push_back({&rects[i], &section.objects[i]});
-        separateFrames(std::move(frames));
+        separateFrames(frames);
         for (std::size_t i = 0; i < rects.size(); ++i) {
             if (section.objects[i].isVisible)
                 addObject(section.objects[i], rects[i], visible);
@@ -217,13 +223,18 @@ std::string ExactPage::writeText(const pages::Object& object, const std::string&
         const bool hasLines = paragraph.lines.size() > 1 || object.text.paragraphs.size() > 1;
         if (hasHighLetters(paragraph) || (object.text.isLaidOut && hasLines))
             result += writeLineHeight(paragraph);
-        result += " " + linkTo(object, m_tables.writeRuns(paragraph, Tables::LineBreaks::kept)) + "\\par\n";
+        result += ' ';
+        m_tables.appendRuns(result, object, paragraph, Tables::LineBreaks::kept);
+        result += "\\par\n";
     }
     return result;
 }
 
 } // namespace
 
-std::string writeExactPage(const pages::Page& page, Tables& tables) { return ExactPage(page, tables).finish(); }
+void appendExactPage(std::string& out, const pages::Page& page, Tables& tables)
+{
+    ExactPage(page, tables).appendTo(out);
+}
 
 } // namespace rtf

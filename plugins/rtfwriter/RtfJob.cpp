@@ -8,15 +8,6 @@ using rtf::word;
 
 namespace {
 
-std::string tinyParagraphWith(std::string_view ending)
-{
-    std::string text;
-    text.reserve(rtf::tinyParagraph.size() + ending.size());
-    text += rtf::tinyParagraph;
-    text += ending;
-    return text;
-}
-
 // A document starts with the fonts and colours of all its pages, so the pages wait in a scratch file.
 class RtfJob : public PageFormatJob {
 public:
@@ -30,11 +21,12 @@ protected:
     rtf::Tables m_tables;
 
 private:
-    virtual std::string writePage(const pages::Page&) = 0;
+    virtual void appendPage(std::string& out, const pages::Page&) = 0;
     virtual bool breaksPages() const { return true; }
 
     std::string m_information;
     plat::File m_pages;
+    std::string m_text; // of the current page
     bool m_hasPage = false;
 };
 
@@ -60,13 +52,16 @@ std::string writePaper(const pages::Page& page)
 
 void RtfJob::addPage(const pages::Page& page)
 {
-    std::string text;
-    if (!std::exchange(m_hasPage, true))
-        text = writePaper(page) + tinyParagraphWith("\\par\n");
-    else if (breaksPages())
-        text = tinyParagraphWith("\\pagebb\\par\n");
-    text += writePage(page);
-    checkTemporary(m_pages.write(text.data(), text.size()));
+    m_text.clear();
+    const bool isFirst = !std::exchange(m_hasPage, true);
+    if (isFirst)
+        m_text += writePaper(page);
+    if (isFirst || breaksPages()) {
+        m_text += rtf::tinyParagraph;
+        m_text += isFirst ? "\\par\n" : "\\pagebb\\par\n";
+    }
+    appendPage(m_text, page);
+    checkTemporary(m_pages.write(m_text.data(), m_text.size()));
 }
 
 void RtfJob::end()
@@ -79,7 +74,7 @@ void RtfJob::end()
         checkTemporary(m_pages.readAt(position, buffer.data(), buffer.size(), count));
         write(std::span(buffer).first(count));
     }
-    writeText(tinyParagraphWith("\\par}\n"));
+    writeText(std::string(rtf::tinyParagraph) + "\\par}\n");
 }
 
 class ExactJob final : public RtfJob {
@@ -91,7 +86,7 @@ public:
     }
 
 private:
-    std::string writePage(const pages::Page& page) override { return rtf::writeExactPage(page, m_tables); }
+    void appendPage(std::string& out, const pages::Page& page) override { rtf::appendExactPage(out, page, m_tables); }
 };
 
 class EditableJob final : public RtfJob {
@@ -107,9 +102,9 @@ public:
 
 private:
     bool breaksPages() const override { return m_options.pageBreaks != 0; }
-    std::string writePage(const pages::Page& page) override
+    void appendPage(std::string& out, const pages::Page& page) override
     {
-        return rtf::writeEditablePage(page, breaksPages() ? rtf::PageEnd::kept : rtf::PageEnd::open, m_tables);
+        rtf::appendEditablePage(out, page, breaksPages() ? rtf::PageEnd::kept : rtf::PageEnd::open, m_tables);
     }
 
     const QPFEditableRtfOptions m_options;

@@ -2,16 +2,16 @@
 
 #include "plugins/rtfwriter/RtfText.h"
 
-// The two ways of writing a page. Both return whole paragraphs.
+// The two ways of writing a page. Both append whole paragraphs.
 namespace rtf {
 
 // Each object is a frame at its place; backgrounds, lines and boxes are shapes behind them.
-std::string writeExactPage(const pages::Page&, Tables&);
+void appendExactPage(std::string& out, const pages::Page&, Tables&);
 
 // Objects become flowing paragraphs and table rows. Boxes and vertical lines are left out. With PageEnd::open, the page
 // footer follows the last section directly.
 enum class PageEnd { open, kept };
-std::string writeEditablePage(const pages::Page&, PageEnd, Tables&);
+void appendEditablePage(std::string& out, const pages::Page&, PageEnd, Tables&);
 
 inline constexpr std::string_view tinyParagraph = "\\pard\\plain\\fs2\\sl-1"; // takes no room; end it with \par
 

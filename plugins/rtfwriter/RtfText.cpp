@@ -96,12 +96,19 @@ std::string writeLineHeight(const pages::Paragraph& paragraph)
     return word("sl", -distance) + "\\slmult0";
 }
 
-std::string linkTo(const pages::Object& object, std::string content)
+static constexpr std::string_view linkEnd = "}}";
+
+// Returns what comes before the text of a hyperlink, or nothing if the object has none.
+static std::string startLink(const pages::Object& object)
 {
     const std::string url = pages::getSafeHyperlink(object);
-    if (url.empty())
-        return content;
-    return "{\\field{\\*\\fldinst HYPERLINK \"" + url + "\"}{\\fldrslt " + content + "}}";
+    return url.empty() ? url : "{\\field{\\*\\fldinst HYPERLINK \"" + url + "\"}{\\fldrslt ";
+}
+
+std::string linkTo(const pages::Object& object, std::string content)
+{
+    const std::string start = startLink(object);
+    return start.empty() ? std::move(content) : (start + content).append(linkEnd);
 }
 
 int Tables::numberOf(pages::Colour colour)
@@ -138,7 +145,7 @@ const std::string& Tables::getLook(const pages::Run& run)
     return m_looks.emplace_back(Look {font, run.isRightToLeft, std::move(look)}).words;
 }
 
-void Tables::writeRun(std::string& out, const pages::Run& run, std::u16string_view text)
+void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_view text)
 {
     if (text.empty())
         return;
@@ -162,24 +169,25 @@ const std::string& Tables::writeFont(const pages::Line& line)
     return m_lastFontWords;
 }
 
-std::string Tables::writeRuns(const pages::Paragraph& paragraph, LineBreaks breaks)
+void Tables::appendRuns(
+    std::string& out, const pages::Object& object, const pages::Paragraph& paragraph, LineBreaks breaks)
 {
-    constexpr std::size_t usualLength = 250;
-    std::string result;
-    result.reserve(usualLength);
+    const std::string link = startLink(object);
+    out += link;
     for (const pages::Line& line : paragraph.lines) {
         if (&line == &paragraph.lines.front())
-            result += writeFont(line);
+            out += writeFont(line);
         else if (breaks == LineBreaks::kept)
-            result += "\\line ";
+            out += "\\line ";
         for (const pages::Run& run : line.runs) {
             std::u16string_view text = run.text;
             if (breaks == LineBreaks::kept && &run == &line.runs.back())
                 text = text.substr(0, text.find_last_not_of(u' ') + 1);
-            writeRun(result, run, text);
+            appendRun(out, run, text);
         }
     }
-    return result;
+    if (!link.empty())
+        out += linkEnd;
 }
 
 std::string Tables::writeTables() const
@@ -190,7 +198,8 @@ std::string Tables::writeTables() const
         const pages::FontFamily family = guessFamily(font);
         std::u16string face(font.face);
         std::erase(face, u';'); // it ends the name
-        result += "{" + word("f", static_cast<long>(number))
+        result += '{';
+        result += word("f", static_cast<long>(number))
             + (family == pages::FontFamily::monospace    ? "\\fmodern"
                     : family == pages::FontFamily::serif ? "\\froman"
                                                          : "\\fswiss")

@@ -22,14 +22,15 @@ public:
 
     int numberOf(pages::Colour);
     const std::string& writeFont(const pages::Line&); // for the tabs and the paragraph mark beside that line
-    std::string writeRuns(const pages::Paragraph&, LineBreaks); // with the size of the paragraph's end mark
+    // Begins with the size of the paragraph's end mark. The object's hyperlink leads from all of the text.
+    void appendRuns(std::string& out, const pages::Object&, const pages::Paragraph&, LineBreaks);
 
     std::string writeTables() const;
 
 private:
     int numberOf(const pages::Font&);
     const std::string& getLook(const pages::Run&);
-    void writeRun(std::string& out, const pages::Run&, std::u16string_view text);
+    void appendRun(std::string& out, const pages::Run&, std::u16string_view text);
 
     // What comes before a run's text.
     struct Look {

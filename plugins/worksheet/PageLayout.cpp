@@ -131,7 +131,7 @@ void PageCells::collect(const pages::Section& section, const pages::Section* mai
         if (item.columnShift == 0)
             frames.push_back({&item.rect, item.object});
     }
-    separateFrames(std::move(frames));
+    separateFrames(frames);
 
     for (const pages::Content* subreport : subreports) {
         for (const pages::Section& inner : subreport->sections)
