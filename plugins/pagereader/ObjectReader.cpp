@@ -84,29 +84,35 @@ ValueType toValueType(PageValueType type)
     return found ? *found : other;
 }
 
-Value toValue(const PageValue& value)
+// A text reuses the memory of the one before.
+void setValue(Value& target, const PageValue& value)
 {
     auto getWhole = [&] { return static_cast<std::int32_t>(value.number); };
     switch (toValueType(value.type)) {
     case ValueType::integer:
     case ValueType::number:
     case ValueType::currency:
-        return value.number;
+        target = value.number;
+        return;
     case ValueType::boolean:
-        return value.number != 0;
+        target = value.number != 0;
+        return;
     case ValueType::date:
-        return Date {getWhole()};
+        target = Date {getWhole()};
+        return;
     case ValueType::time:
-        return Time {getWhole()};
+        target = Time {getWhole()};
+        return;
     case ValueType::dateTime:
-        return DateTime {{getWhole()}, {value.seconds}};
+        target = DateTime {{getWhole()}, {value.seconds}};
+        return;
     case ValueType::string:
-        return value.text;
+        target = value.text;
+        return;
     case ValueType::memo:
     case ValueType::other:
-        break;
+        target = std::monostate();
     }
-    return {};
 }
 
 class ObjectReader {
@@ -246,7 +252,7 @@ void ObjectReader::takeField()
     field.name = m_designed->contentName;
     field.kind = m_designed->fieldKind;
     field.type = toValueType(m_designed->valueType);
-    field.value = toValue(m_record.value);
+    setValue(field.value, m_record.value);
 }
 
 KTCode ObjectReader::takePlainValue()

@@ -2,12 +2,10 @@
 
 namespace pages {
 
-KTString Line::getText() const
+void Line::appendTo(std::u16string& text) const
 {
-    KTString text;
     for (const Run& run : runs)
-        text += run.text;
-    return text;
+        text += run.text.view();
 }
 
 bool Text::isEmpty() const
@@ -18,16 +16,18 @@ bool Text::isEmpty() const
     return paragraphs.size() < 2 && (paragraphs.empty() || std::ranges::none_of(paragraphs.front().lines, hasText));
 }
 
-KTString Text::getText() const
+std::u16string_view Text::getText(std::u16string& buffer) const
 {
-    KTString text;
+    if (paragraphs.size() == 1 && paragraphs[0].lines.size() == 1 && paragraphs[0].lines[0].runs.size() == 1)
+        return paragraphs[0].lines[0].runs[0].text;
+    buffer.clear();
     for (const Paragraph& paragraph : paragraphs) {
         if (&paragraph != &paragraphs.front())
-            text += u'\n';
+            buffer += u'\n';
         for (const Line& line : paragraph.lines)
-            text += line.getText();
+            line.appendTo(buffer);
     }
-    return text;
+    return buffer;
 }
 
 static std::span<const Grid::Cell> getGridCells(const Object& object)
@@ -67,7 +67,9 @@ static void dumpText(KTString& out, const Text& text)
         if (!text.isLaidOut && (paragraph.alignment == vxRightAlign || paragraph.alignment == vxHorCenterAlign))
             out += paragraph.alignment == vxRightAlign ? u" right" : u" centred";
         for (const Line& line : paragraph.lines) {
-            KTString shown = line.getText();
+            std::u16string characters;
+            line.appendTo(characters);
+            KTString shown = std::move(characters);
             shown.replace(u"\u00A0", u" ");
             if (text.isLaidOut)
                 shown.trimRight();

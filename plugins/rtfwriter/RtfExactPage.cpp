@@ -165,7 +165,7 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& rect, con
     if (object.grid)
         return addGrid(*object.grid, visible);
 
-    if (!object.picture && object.text.getText().isEmpty())
+    if (!object.picture && object.text.isEmpty())
         return;
     if (isTurned(object))
         return addTurnedText(object);

@@ -4,14 +4,18 @@ namespace xls {
 
 Bytes& Bytes::append(std::uint64_t number, std::size_t width)
 {
-    for (; width > 0; --width, number >>= 8)
-        data += static_cast<char>(number);
+    static_assert(std::endian::native == std::endian::little);
+    data.append(reinterpret_cast<const char*>(&number), width);
     return *this;
 }
 
 Bytes& Bytes::real(double number) { return append(std::bit_cast<std::uint64_t>(number), sizeof number); }
 
-Bytes& Bytes::zeros(std::size_t count) { return append(0, count); }
+Bytes& Bytes::zeros(std::size_t count)
+{
+    data.append(count, '\0');
+    return *this;
+}
 
 Bytes& Bytes::raw(std::string_view bytes)
 {

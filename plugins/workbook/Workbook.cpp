@@ -184,10 +184,11 @@ void Workbook::add(const Block& block)
 void Workbook::writeRow(std::size_t number, const Row& row)
 {
     constexpr std::uint16_t usualHeight = 255, alwaysSet = 0x0100, hasOwnHeight = 0x0040;
-    Bytes body;
-    body.u16(number).u16(0).u16(row.cells.size());
-    body.u16(row.height > 0 ? std::min(row.height, maxRowHeight) : usualHeight).zeros(4);
-    m_cells.record(RecordType::row, body.u16(alwaysSet | (row.height > 0 ? hasOwnHeight : 0)).u16(defaultStyleNumber));
+    m_body.data.clear();
+    m_body.u16(number).u16(0).u16(row.cells.size());
+    m_body.u16(row.height > 0 ? std::min(row.height, maxRowHeight) : usualHeight).zeros(4);
+    m_cells.record(
+        RecordType::row, m_body.u16(alwaysSet | (row.height > 0 ? hasOwnHeight : 0)).u16(defaultStyleNumber));
     for (std::size_t column = 0; column < row.cells.size(); ++column)
         writeCell(number, column, row.cells[column]);
 }
@@ -196,13 +197,13 @@ void Workbook::writeCell(std::size_t row, std::size_t column, const Cell& cell)
 {
     constexpr std::uint8_t numberError = 0x24;
     Bytes body;
-    const std::uint16_t style = styles.addStyle(cell.style);
+    const std::uint16_t style = findStyle(column, cell.style);
     body.u16(row).u16(column).u16(style);
     if (const auto* number = std::get_if<double>(&cell.value); number && std::isfinite(*number))
         m_cells.record(RecordType::numberCell, body.real(*number));
     else if (number)
         m_cells.record(RecordType::booleanCell, body.u8(numberError).u8(true));
-    else if (const auto* text = std::get_if<std::u16string>(&cell.value))
+    else if (const auto* text = std::get_if<std::u16string_view>(&cell.value))
         m_cells.record(RecordType::textCell, body.u32(findText(*text)));
     else if (const auto* open = std::get_if<OpenText>(&cell.value))
         m_cells.record(RecordType::textCell, body.u32(open->number));
@@ -217,17 +218,27 @@ void Workbook::writeCell(std::size_t row, std::size_t column, const Cell& cell)
 OpenText Workbook::addOpenText(std::u16string text)
 {
     ++m_textCellCount;
-    m_texts.push_back(&m_openTexts.emplace_back(std::move(text)));
-    return {m_texts.size() - 1, &m_openTexts.back()};
+    m_texts.push_back(std::move(text));
+    return {m_texts.size() - 1, &m_texts.back()};
 }
 
-std::size_t Workbook::findText(const std::u16string& text)
+// Most cells look like the one above them.
+std::uint16_t Workbook::findStyle(std::size_t column, const Style& style)
+{
+    LastStyle& last = m_lastStyles[column];
+    if (last.style != style)
+        last = {style, styles.addStyle(style)};
+    return last.number;
+}
+
+std::size_t Workbook::findText(std::u16string_view text)
 {
     ++m_textCellCount;
-    auto [entry, isNew] = m_textNumbers.try_emplace(text, m_texts.size());
-    if (isNew)
-        m_texts.push_back(&entry->first);
-    return entry->second;
+    if (const auto found = m_textNumbers.find(text); found != m_textNumbers.end())
+        return found->second;
+    const std::size_t number = m_texts.size();
+    m_textNumbers[m_texts.emplace_back(text)] = number;
+    return number;
 }
 
 void Workbook::flushCells()
@@ -251,10 +262,10 @@ Bytes Workbook::writeTexts() const
         body.data.clear();
     };
     body.u32(m_textCellCount).u32(m_texts.size());
-    for (const std::u16string* text : m_texts) {
+    for (const std::u16string& text : m_texts) {
         if (body.size() + headAndOneCharacter > maxRecordLength)
             endRecord();
-        std::u16string_view rest = cut(*text, longestText);
+        std::u16string_view rest = cut(text, longestText);
         for (body.u16(rest.size());; endRecord()) {
             const std::u16string_view piece = cut(rest, (maxRecordLength - body.size() - 1) / sizeof(char16_t));
             body.characters(piece);

@@ -4,7 +4,7 @@
 #include "plugins/workbook/Pictures.h"
 #include "plugins/workbook/Styles.h"
 
-#include <list>
+#include <deque>
 #include <set>
 
 // Writes .xls files in the form of 1997. It knows nothing of reports. Lengths are twips, rows and columns count from 0,
@@ -41,15 +41,10 @@ struct OpenText {
     std::u16string* text = nullptr; // belongs to the workbook
 };
 
-// libstdc++ takes a variant for one that can't lose its value if all its types are simple or its own. Copying that ends
-// in a crash when memory runs out, so this type, which is neither, is among them.
-struct NeverHeld {
-    NeverHeld(const NeverHeld&) { }
-};
-
 struct Cell {
     // A date is the number of days since 30 December 1899, and a time is a fraction of a day.
-    std::variant<std::monostate, double, bool, std::u16string, OpenText, Subtotal, NeverHeld> value;
+    // A text needs to exist only until the workbook gets the cell.
+    std::variant<std::monostate, double, bool, std::u16string_view, OpenText, Subtotal> value;
     Style style;
 };
 
@@ -102,10 +97,15 @@ private:
         std::set<std::size_t> columnBreaks;
         std::vector<PlacedPicture> pictures;
     };
+    struct LastStyle {
+        Style style;
+        std::uint16_t number = defaultStyleNumber;
+    };
 
     void writeRow(std::size_t number, const Row&);
     void writeCell(std::size_t row, std::size_t column, const Cell&);
-    std::size_t findText(const std::u16string&);
+    std::uint16_t findStyle(std::size_t column, const Style&);
+    std::size_t findText(std::u16string_view);
     void flushCells();
     Bytes writeTexts() const;
     Bytes writeSheetList(std::span<const std::uint64_t> positions) const;
@@ -114,10 +114,11 @@ private:
 
     plat::File m_cellFile;
     Bytes m_cells; // those that are not in the file yet
+    Bytes m_body; // of the record that is being written
     std::vector<Sheet> m_sheets {1};
-    std::unordered_map<std::u16string, std::size_t> m_textNumbers;
-    std::list<std::u16string> m_openTexts;
-    std::vector<const std::u16string*> m_texts;
+    std::array<LastStyle, maxColumns> m_lastStyles; // by column
+    std::deque<std::u16string> m_texts;
+    std::unordered_map<std::u16string_view, std::size_t> m_textNumbers; // without those that may still grow
     std::size_t m_textCellCount = 0;
 };
 

@@ -12,6 +12,7 @@ public:
     explicit Axis(Twips usualSize);
 
     void addEdge(Twips, Twips tolerance); // unless one is that near
+    void clear() { m_edges.resize(1); }
     std::size_t getCount() const { return m_edges.size() - 1; } // of the slots between its edges
     Twips getStart(std::size_t slot) const;
     Twips getSize(std::size_t slot) const { return getStart(slot + 1) - getStart(slot); }

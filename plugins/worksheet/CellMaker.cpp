@@ -35,19 +35,6 @@ std::u16string getPlainFormatCode(pages::ValueType type)
                                           : u"yyyy\\-mm\\-dd\\ hh:mm:ss";
 }
 
-std::u16string getShownText(const pages::Object& object)
-{
-    std::u16string text(object.text.getText().view());
-    if (object.field && object.field->type < pages::ValueType::string)
-        std::ranges::replace(text, u'\u00A0', u' ');
-    // A string that a page break cuts comes line by line. A line that was wrapped ends with a space.
-    if (object.field && (object.isContinued || object.continues)) {
-        for (std::size_t at = 0; (at = text.find(u" \n", at)) != text.npos;)
-            text.erase(++at, 1);
-    }
-    return text;
-}
-
 xls::Style::Alignment toAlignment(VXAlignment alignment)
 {
     using enum xls::Style::Alignment;
@@ -70,16 +57,36 @@ void CellMaker::beginPage()
     m_fonts.clear();
     m_formats.clear();
     m_pictures.clear();
+    m_texts.clear();
+}
+
+std::u16string_view CellMaker::getShownText(const pages::Object& object)
+{
+    const std::u16string_view text = object.text.getText(m_text);
+    const bool hasFixedSpaces =
+        object.field && object.field->type < pages::ValueType::string && text.find(u'\u00A0') != text.npos;
+    const bool isCut = object.field && (object.isContinued || object.continues);
+    if (!hasFixedSpaces && !isCut)
+        return text;
+    m_text.assign(text);
+    if (hasFixedSpaces)
+        std::ranges::replace(m_text, u'\u00A0', u' ');
+    // A string that a page break cuts comes line by line. A line that was wrapped ends with a space.
+    if (isCut) {
+        for (std::size_t at = 0; (at = m_text.find(u" \n", at)) != m_text.npos;)
+            m_text.erase(++at, 1);
+    }
+    return m_text;
 }
 
 xls::Cell CellMaker::makeCell(const pages::Object& object)
 {
     xls::Cell cell;
-    std::u16string shown = getShownText(object);
+    const std::u16string_view shown = getShownText(object);
     if (object.field && putValue(cell, *object.field, shown))
         cell.style.overflow = Overflow::shrinks; // a number that doesn't fit would show as ###
     else if (!shown.empty())
-        cell.value = std::move(shown);
+        cell.value = shown.data() == m_text.data() ? m_texts.emplace_back(shown) : shown;
     if (options.keepsFormats)
         putLook(cell, object);
     return cell;
@@ -182,7 +189,7 @@ void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
         cell.style.alignment = runsUp ? left : right;
     }
     const Twips room = isTurned(object) ? object.contentRect.width() : object.contentRect.height();
-    if (std::holds_alternative<std::u16string>(cell.value) && room >= 2 * font.size)
+    if (std::holds_alternative<std::u16string_view>(cell.value) && room >= 2 * font.size)
         cell.style.overflow = Overflow::wraps;
 }
 
@@ -192,7 +199,7 @@ Twips CellMaker::measure(const xls::Cell& cell, std::u16string_view text) const
     return found == m_measures.end() ? 0 : found->second->getWidth(text);
 }
 
-void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth) const
+void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth)
 {
     using xls::Style;
     constexpr Twips usualPadding = 60; // that cells have anyway
@@ -237,18 +244,18 @@ Twips CellMaker::getCellWidth(const xls::Cell& cell, Twips textWidth)
     return textWidth + textWidth / reserve + besideText + cell.style.indentation * xls::Style::indentationStep;
 }
 
-Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& object) const
+Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& object)
 {
     if (isTurned(object) || !options.keepsFormats)
         return 0;
-    const std::u16string text = getShownText(object);
+    const std::u16string_view text = getShownText(object);
     const Twips frame = object.contentRect.width(); // the page cuts or breaks what is wider
     const bool wraps = cell.style.overflow == Overflow::wraps;
     const Twips widest = std::min(wraps ? breakIntoLines(cell, text, frame).longestWord : measure(cell, text), frame);
     return getCellWidth(cell, widest);
 }
 
-Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips cellWidth) const
+Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& object, Twips cellWidth)
 {
     constexpr double usualLine = 1.15, lineOfHighLetters = 1.5; // in parts of the font's size
     if (isTurned(object) || object.text.paragraphs.empty())
@@ -267,18 +274,19 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
                                                                              : 0;
         std::int32_t lineCount = 0;
         double lineHeight = 0;
-        std::u16string text;
+        m_text.clear();
         for (const pages::Line& line : paragraph.lines) {
             if (lineCount > 0 && line.top >= frame)
                 break; // its frame cuts it
             lineHeight = std::max({lineHeight, 1. * getHeight(line), usualHeight * getLargestFont(line).size});
             ++lineCount;
-            text += line.getText().view();
+            if (wraps)
+                line.appendTo(m_text);
         }
         if (wraps)
-            lineCount = std::max(lineCount, breakIntoLines(cell, text, room).count);
+            lineCount = std::max(lineCount, breakIntoLines(cell, m_text, room).count);
         if (wraps && !object.text.isLaidOut)
-            linesOnPage += breakIntoLines(cell, text, object.contentRect.width()).count;
+            linesOnPage += breakIntoLines(cell, m_text, object.contentRect.width()).count;
         height += lineHeight * lineCount;
         highestLine = std::max(highestLine, lineHeight);
     }

@@ -4,6 +4,8 @@
 #include "plugins/pagereader/Page.h"
 #include "plugins/workbook/Workbook.h"
 
+#include <deque>
+
 namespace worksheet {
 
 // Turns the objects of a page into cells and pictures of a workbook.
@@ -18,19 +20,21 @@ public:
 
     const Options options;
 
-    xls::Cell makeCell(const pages::Object&); // without its border and background
+    // Returns a cell without border and background. Its text exists until the next page begins.
+    xls::Cell makeCell(const pages::Object&);
     // Indents a left-aligned text that begins behind the cell's place on the page, as far as there is room.
-    void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth) const;
+    void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth);
     static Twips getCellWidth(const xls::Cell&, Twips textWidth); // with margins and indentation
     // Returns the width at which a worksheet program breaks no word that the page shows whole, and has room for a text
     // of one line. It is 0 without formats.
-    Twips getNeededWidth(const xls::Cell&, const pages::Object&) const;
+    Twips getNeededWidth(const xls::Cell&, const pages::Object&);
     // Returns the height at which it shows all lines that the page shows.
-    Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth) const;
+    Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth);
     std::optional<std::size_t> addPicture(const pages::Object&); // nothing when it has no usable picture
     void beginPage(); // forgets what it knows by the addresses of the last page
 
 private:
+    std::u16string_view getShownText(const pages::Object&); // is valid until it is called again
     bool putValue(xls::Cell&, const pages::Field&, std::u16string_view shown);
     void putNumber(xls::Cell&, double, const pages::Field&);
     bool putMoment(xls::Cell&, std::optional<pages::Date>, std::optional<pages::Time>, const pages::Field&);
@@ -49,6 +53,8 @@ private:
     std::map<std::uint16_t, std::shared_ptr<const plat::Font>> m_measures; // of the workbook's fonts, in twips
     std::map<std::pair<const pages::FieldFormat*, pages::ValueType>, std::uint16_t> m_formats;
     std::map<const plat::Picture*, std::optional<std::size_t>> m_pictures;
+    std::u16string m_text; // the last one that isn't a part of its object
+    std::deque<std::u16string> m_texts; // those that are in cells
 };
 
 // Makes a text shrink to fit its cells if a neighbouring cell would cut it off.

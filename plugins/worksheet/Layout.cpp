@@ -115,7 +115,7 @@ static void lowerTexts(xls::Block& block, std::span<const CellSource> sources)
     }
 }
 
-void Layout::add(xls::Block block, std::span<const CellSource> sources)
+void Layout::add(xls::Block& block, std::span<const CellSource> sources)
 {
     lowerTexts(block, sources);
     block.beginsPage = std::exchange(m_beginsPage, false);

@@ -10,10 +10,12 @@ namespace worksheet {
 
 namespace {
 
-// The cells of one page.
+// The cells of one page. The next page uses their memory.
 class PageCells {
 public:
-    PageCells(const Axis& columns, CellMaker&, const pages::Page&, Sections);
+    PageCells(const Axis& columns, CellMaker&);
+
+    void arrange(const pages::Page&, Sections);
 
     struct NeededWidth {
         std::size_t firstColumn;
@@ -34,6 +36,7 @@ private:
         xls::Range range = {};
     };
 
+    void clear();
     void collect(const pages::Section&, const pages::Section* mainSection);
     std::size_t collectGrid(const pages::Object&, std::size_t firstColumn);
     void makeRows(Sections);
@@ -49,20 +52,35 @@ private:
 
     const Axis& m_columns;
     CellMaker& m_cells;
-    const pages::Page& m_page;
+    const pages::Page* m_page = nullptr;
     Axis m_rows {usualRowHeight};
     std::vector<pages::Box> m_boxes; // backgrounds and frames, in drawing order
     std::vector<pages::Box> m_lines;
     std::vector<Item> m_items;
+    std::vector<pages::TextFrame> m_frames; // of a section
     std::vector<const pages::Object*> m_pictures;
     std::vector<std::vector<bool>> m_isTaken;
+    std::vector<std::size_t> m_newNumbers; // of the rows, without those that are dropped
 };
 
-PageCells::PageCells(const Axis& columns, CellMaker& cells, const pages::Page& page, Sections sections)
+PageCells::PageCells(const Axis& columns, CellMaker& cells)
     : m_columns(columns)
     , m_cells(cells)
-    , m_page(page)
 {
+}
+
+// The rows remain, so that makeRows() can use the memory of their cells.
+void PageCells::clear()
+{
+    auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
+    clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
+    clearAll(m_rows, m_boxes, m_lines, m_items, m_pictures, m_newNumbers);
+}
+
+void PageCells::arrange(const pages::Page& page, Sections sections)
+{
+    clear();
+    m_page = &page;
     for (const pages::Section* section : sections)
         m_boxes.push_back({section->rect, {.background = section->background}});
     for (const pages::Drawing& drawing : page.drawings) {
@@ -125,13 +143,15 @@ void PageCells::collect(const pages::Section& section, const pages::Section* mai
             subreports.push_back(object.subreport.get());
     }
     const std::span<Item> items = std::span(m_items).subspan(first);
-    std::ranges::stable_sort(items, {}, [](const Item& item) { return item.rect.left; });
-    std::vector<pages::TextFrame> frames;
+    auto getLeft = [](const Item& item) { return item.rect.left; };
+    if (!std::ranges::is_sorted(items, {}, getLeft)) // sorting requests memory
+        std::ranges::stable_sort(items, {}, getLeft);
+    m_frames.clear();
     for (Item& item : items) {
         if (item.columnShift == 0)
-            frames.push_back({&item.rect, item.object});
+            m_frames.push_back({&item.rect, item.object});
     }
-    separateFrames(frames);
+    separateFrames(m_frames);
 
     for (const pages::Content* subreport : subreports) {
         for (const pages::Section& inner : subreport->sections)
@@ -201,9 +221,14 @@ void PageCells::makeRows(Sections sections)
     for (std::size_t row = 0; row <= m_rows.getCount(); ++row) {
         if (m_rows.getSize(row) > xls::maxRowHeight)
             m_rows.addEdge(m_rows.getStart(row) + xls::maxRowHeight, 0);
-        block.rows.push_back({.height = m_rows.getSize(row)});
     }
-    m_isTaken.resize(block.rows.size());
+    block.rows.resize(m_rows.getCount() + 1);
+    m_isTaken.resize(std::max(m_isTaken.size(), block.rows.size()));
+    for (std::size_t row = 0; row < block.rows.size(); ++row) {
+        block.rows[row].height = m_rows.getSize(row);
+        block.rows[row].cells.clear();
+        m_isTaken[row].clear();
+    }
 }
 
 void PageCells::widen(std::size_t row, std::size_t lastColumn)
@@ -242,7 +267,7 @@ void PageCells::drawLine(const pages::Box& line)
     pages::Border border = line.border;
     if (border.top != vxLSNoLine) {
         auto endsHere = [&](const pages::Section& section) { return section.rect.bottom == rect.top; };
-        const std::size_t row = m_rows.locate(rect.top - std::ranges::any_of(m_page.sections, endsHere)).index;
+        const std::size_t row = m_rows.locate(rect.top - std::ranges::any_of(m_page->sections, endsHere)).index;
         if (m_rows.findNearestEdge(rect.top) > row)
             std::swap(border.top, border.bottom);
         rect = {rect.left, m_rows.getStart(row), rect.right, m_rows.getStart(row + 1)};
@@ -313,7 +338,8 @@ void PageCells::fill(const Item& item)
         width = std::max(width, m_cells.getNeededWidth(cell, *item.object));
     Twips missing = m_cells.getNeededHeight(cell, *item.object, width);
     // If a text needs more lines here than on the page, its columns become as wide as its frame.
-    if (const Twips frame = CellMaker::getCellWidth(cell, item.object->contentRect.width()); width < frame) {
+    if (const Twips frame = CellMaker::getCellWidth(cell, item.object->contentRect.width());
+        width < frame && cell.style.overflow == xls::Style::Overflow::wraps) {
         if (const Twips height = m_cells.getNeededHeight(cell, *item.object, frame); height < missing) {
             width = frame;
             missing = height;
@@ -352,8 +378,8 @@ void PageCells::addPicture(const pages::Object& object)
 void PageCells::dropUnusedRows(Sections sections)
 {
     constexpr Twips distance = 2 * usualRowHeight;
-    std::vector<xls::Row> kept;
-    std::vector<std::size_t> newNumbers;
+    std::size_t count = 0; // of the rows that are kept
+    auto keep = [&](std::size_t row) { std::swap(block.rows[count++], block.rows[row]); };
     Twips gap = 0; // on the page, above this row
     for (std::size_t row = 0; row < block.rows.size(); ++row) {
         const Twips middle = std::midpoint(m_rows.getStart(row), m_rows.getStart(row + 1));
@@ -362,18 +388,18 @@ void PageCells::dropUnusedRows(Sections sections)
         };
         auto section = std::ranges::find_if(sections, [&](const pages::Section* each) { return covers(*each); });
         const bool isUsed = section != sections.end() || std::ranges::count(m_isTaken[row], true) > 0;
-        if (isUsed && !kept.empty() && gap >= distance && section != sections.end()
+        if (isUsed && count > 0 && gap >= distance && section != sections.end()
             && (*section)->kind != pages::Section::Kind::pageFooter) {
-            kept.push_back(std::move(block.rows[row - 1]));
-            kept.back().height = distance;
+            keep(row - 1);
+            block.rows[count - 1].height = distance;
         }
-        gap = isUsed || std::ranges::any_of(m_page.sections, covers) ? 0 : gap + block.rows[row].height;
-        newNumbers.push_back(kept.size());
+        gap = isUsed || std::ranges::any_of(m_page->sections, covers) ? 0 : gap + block.rows[row].height;
+        m_newNumbers.push_back(count);
         if (isUsed)
-            kept.push_back(std::move(block.rows[row]));
+            keep(row);
     }
-    block.rows = std::move(kept);
-    auto renumber = [&](auto&... rows) { ((rows = newNumbers[rows]), ...); };
+    block.rows.resize(count);
+    auto renumber = [&](auto&... rows) { ((rows = m_newNumbers[rows]), ...); };
     for (xls::Range& range : block.mergedRanges)
         renumber(range.firstRow, range.lastRow);
     for (xls::PlacedPicture& picture : block.pictures)
@@ -386,19 +412,22 @@ class PageLayout final : public Layout {
 public:
     PageLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options)
         : Layout(report, options, {.convertsDatesToTexts = options.convertDateToString != 0})
+        , m_pageCells(m_columns, m_cells)
     {
     }
 
 private:
     void arrange(const pages::Page& page, Sections sections) override
     {
-        PageCells cells(m_columns, m_cells, page, sections);
+        m_pageCells.arrange(page, sections);
         if (!m_options.pageBreaks)
-            cells.block.columnBreaks.clear();
-        add(std::move(cells.block), cells.sources);
-        for (const auto& [first, last, width] : cells.neededWidths)
+            m_pageCells.block.columnBreaks.clear();
+        add(m_pageCells.block, m_pageCells.sources);
+        for (const auto& [first, last, width] : m_pageCells.neededWidths)
             widenColumns(first, last, width);
     }
+
+    PageCells m_pageCells;
 };
 
 } // namespace

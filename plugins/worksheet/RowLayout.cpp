@@ -29,7 +29,7 @@ private:
     void addSection(const pages::Section&, const pages::Section* mainSection);
     void addGrid(const pages::Section&, const pages::Object& firstPiece);
     void putGridCell(xls::Block&, std::size_t row, std::size_t column, const GridTable::Place&);
-    void raiseRow(xls::Row&, std::size_t column, const pages::Object&) const;
+    void raiseRow(xls::Row&, std::size_t column, const pages::Object&);
     bool continueText(const pages::Object&, const pages::Section* mainSection);
     void addEmptyRows(Twips gap);
     void addRow(Objects, const pages::Section&, const pages::Section* mainSection);
@@ -70,11 +70,13 @@ void RowLayout::beginSheet()
 {
     if (!m_wanted.hasHeadings || m_columnObjects.empty())
         return;
+    std::deque<std::u16string> names;
     xls::Row row;
     const xls::Style bold {.font = m_book.styles.addFont({.isBold = true}), .overflow = xls::Style::Overflow::shrinks};
     for (const QPFObjectRecord* object : m_columnObjects) {
         const bool isField = object->kind == QPFObjectKind::field;
-        row.cells.push_back({isField ? getColumnName(*object->field->field) : object->name, bold});
+        names.push_back(isField ? getColumnName(*object->field->field) : object->name);
+        row.cells.push_back({names.back(), bold});
     }
     m_book.add({.rows = {row}});
 }
@@ -162,7 +164,7 @@ void RowLayout::addGrid(const pages::Section& section, const pages::Object& firs
         start += table.places.empty() ? 0 : table.columnEdges.size() - 1 - firstColumn;
     }
     if (!block.rows.empty())
-        add(std::move(block), sources);
+        add(block, sources);
 }
 
 void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t column, const GridTable::Place& place)
@@ -184,7 +186,7 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
 }
 
 // Without a height of its own, a row has room for one line.
-void RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object& object) const
+void RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object& object)
 {
     if (!m_wanted.keepsFormats)
         return;
@@ -203,8 +205,11 @@ bool RowLayout::continueText(const pages::Object& object, const pages::Section* 
         return false;
     std::u16string& text = *open->second.text;
     const xls::Cell cell = m_cells.makeCell(object);
-    if (const auto* rest = std::get_if<std::u16string>(&cell.value))
-        text += (text.ends_with(u' ') ? u"" : u"\n") + *rest;
+    if (const auto* rest = std::get_if<std::u16string_view>(&cell.value)) {
+        if (!text.ends_with(u' '))
+            text += u'\n';
+        text += *rest;
+    }
     if (!object.continues)
         m_openTexts.erase(open);
     return true;
@@ -212,8 +217,9 @@ bool RowLayout::continueText(const pages::Object& object, const pages::Section* 
 
 void RowLayout::addEmptyRows(Twips gap)
 {
+    xls::Block empty {.rows = {{}}};
     for (; gap >= usualRowHeight; gap -= usualRowHeight)
-        add({.rows = {{}}}, {});
+        add(empty, {});
 }
 
 // An object whose cell is taken moves to the right, so that none is lost.
@@ -229,8 +235,8 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         sources.push_back({0, column, object, mainSection});
         cells.resize(std::max(cells.size(), column + 1));
         cells[column] = m_cells.makeCell(*object);
-        if (const auto* text = std::get_if<std::u16string>(&cells[column].value); text && object->continues) {
-            const xls::OpenText open = m_book.addOpenText(*text);
+        if (const auto* text = std::get_if<std::u16string_view>(&cells[column].value); text && object->continues) {
+            const xls::OpenText open = m_book.addOpenText(std::u16string(*text));
             cells[column].value = m_openTexts[{std::u16string(object->name.view()), mainSection != nullptr}] = open;
         }
         // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
@@ -264,7 +270,7 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         for (const CellSource& source : sources)
             paint(block.rows, {0, 0, source.column, source.column}, source.object->border);
     }
-    add(std::move(block), sources);
+    add(block, sources);
 }
 
 std::size_t RowLayout::findColumn(const pages::Object& object, const pages::Section* mainSection) const

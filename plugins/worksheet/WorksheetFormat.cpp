@@ -55,6 +55,7 @@ private:
         const bool wantsFooter = repeats || (isOnce && isLast);
 
         std::vector<const pages::Section*> sections;
+        sections.reserve(page.sections.size());
         for (const pages::Section& section : page.sections) {
             if (section.kind == Kind::pageHeader ? wantsHeader : section.kind != Kind::pageFooter || wantsFooter)
                 sections.push_back(&section);
