@@ -4,8 +4,12 @@ static constexpr std::size_t statementsKept = 16;
 
 std::unique_ptr<QEStatement> QESession::takeStatement(const KTString& sql)
 {
-    using Kept = std::pair<KTString, std::unique_ptr<QEStatement>>;
-    auto place = std::ranges::find(m_statements, sql, &Kept::first);
+    // Comparing the units of two strings one by one would take a tenth of a small query.
+    const std::span wanted = std::as_bytes(std::span(sql.view()));
+    auto place = std::ranges::find_if(m_statements, [&](const auto& kept) {
+        const std::span own = std::as_bytes(std::span(kept.first.view()));
+        return own.size() == wanted.size() && std::memcmp(own.data(), wanted.data(), own.size()) == 0;
+    });
     if (place == m_statements.end())
         return nullptr;
     std::unique_ptr<QEStatement> statement = std::move(place->second);

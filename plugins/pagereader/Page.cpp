@@ -16,6 +16,12 @@ bool Text::isEmpty() const
     return paragraphs.size() < 2 && (paragraphs.empty() || std::ranges::none_of(paragraphs.front().lines, hasText));
 }
 
+KTString Text::getText() const
+{
+    std::u16string buffer;
+    return getText(buffer);
+}
+
 std::u16string_view Text::getText(std::u16string& buffer) const
 {
     if (paragraphs.size() == 1 && paragraphs[0].lines.size() == 1 && paragraphs[0].lines[0].runs.size() == 1)

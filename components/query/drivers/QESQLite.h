@@ -104,6 +104,7 @@ private:
     QEResult<std::vector<std::vector<KTString>>> list(std::u16string_view sql, std::u16string_view value = {});
 
     QESQLiteHandle<sqlite3> m_handle;
+    QESQLiteHandle<sqlite3_stmt> m_beginOfReading;
     QESQLiteHandle<sqlite3_stmt> m_endOfReading;
     std::optional<std::pair<dev_t, ino_t>> m_file; // none for a scratch database
     std::chrono::steady_clock::time_point m_lastCheck; // by isAlive()

@@ -75,28 +75,39 @@ bool QESQLiteDatabase::isAlive()
     return findFile(m_handle.get()) == m_file;
 }
 
+static bool runToEnd(sqlite3_stmt* statement)
+{
+    const bool isDone = sqlite3_step(statement) == SQLITE_DONE;
+    sqlite3_reset(statement);
+    return isDone;
+}
+
 bool QESQLiteDatabase::beginReading()
 {
     // Beside a write-ahead log others can write meanwhile, and a transaction wouldn't see what they wrote.
     const char* log = sqlite3_filename_wal(sqlite3_db_filename(m_handle.get(), "main"));
     if (access(log, F_OK) == 0)
         return false;
-    // Only preparing it needs memory, without which the file would stay locked.
-    if (!m_endOfReading) {
-        const OwnStatements own(*this);
+    const OwnStatements own(*this);
+    auto prepare = [this](QESQLiteHandle<sqlite3_stmt>& statement, const char* sql) {
         sqlite3_stmt* made = nullptr;
-        sqlite3_prepare_v3(m_handle.get(), "COMMIT", -1, SQLITE_PREPARE_PERSISTENT, &made, nullptr);
-        m_endOfReading.reset(made);
-    }
+        if (!statement)
+            sqlite3_prepare_v3(m_handle.get(), sql, -1, SQLITE_PREPARE_PERSISTENT, &made, nullptr);
+        if (made)
+            statement.reset(made);
+        return statement != nullptr;
+    };
+    // Only preparing the COMMIT needs memory, without which the file would stay locked.
+    if (!prepare(m_beginOfReading, "BEGIN") || !prepare(m_endOfReading, "COMMIT"))
+        return false;
     // The last COMMIT may have failed because another statement was interrupted. Then its transaction is still open.
-    return m_endOfReading && (!sqlite3_get_autocommit(m_handle.get()) || executeQuietly("BEGIN"));
+    return !sqlite3_get_autocommit(m_handle.get()) || runToEnd(m_beginOfReading.get());
 }
 
 bool QESQLiteDatabase::endReading()
 {
     const OwnStatements own(*this); // SQLite may prepare it anew.
-    sqlite3_step(m_endOfReading.get());
-    sqlite3_reset(m_endOfReading.get());
+    runToEnd(m_endOfReading.get());
     // An interrupt also stops each statement that begins before all running ones have ended, so perhaps this one.
     return sqlite3_get_autocommit(m_handle.get()) != 0;
 }

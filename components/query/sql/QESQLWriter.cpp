@@ -22,11 +22,9 @@ void QESQLWriter::writeName(std::u16string_view name)
     m_hasBadName |= name.find(u'\0') != name.npos; // where some databases stop reading
     const char16_t end = m_dialect.quoteSuffix[0];
     m_sql += m_dialect.quotePrefix;
-    for (const char16_t unit : name) {
-        if (unit == end)
-            m_sql += end;
-        m_sql += unit;
-    }
+    for (std::size_t quote; (quote = name.find(end)) != name.npos; name.remove_prefix(quote + 1))
+        m_sql.append(name.substr(0, quote + 1)).append(1, end);
+    m_sql.append(name);
     m_sql += m_dialect.quoteSuffix;
 }
 

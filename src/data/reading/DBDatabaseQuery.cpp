@@ -110,8 +110,10 @@ KTCode DBDatabaseQuery::addTablesAndLinks()
     for (const auto& table : m_definition.getTableList())
         query->addTable(&table->getEngineTable());
     DBSmartLink::Links links = m_definition.getEngineLinks();
-    if (auto options = DBSmartLink::getLinkOrderingOptions(m_definition.logon.collectConnections()))
-        links = TRY(DBSmartLink::orderLinks(links, *options));
+    if (!links.empty()) {
+        if (auto options = DBSmartLink::getLinkOrderingOptions(m_definition.logon.collectConnections()))
+            links = TRY(DBSmartLink::orderLinks(links, *options));
+    }
     for (auto& link : links)
         query->addLink(std::move(link));
     return success;
@@ -209,8 +211,10 @@ KTCode DBDatabaseQuery::execute(
         if (isA<RDSummaryFieldDefinition>(*place.field) || isMemoType(type) || isBinaryType(type))
             continue;
         // A date-time that the report reads as a string is still fetched as a date-time.
-        if (type != RDValueType::string || !mayHoldMoments(*TRY(getEngineField(*place.field))))
+        if (type != RDValueType::string || !mayHoldMoments(*TRY(getEngineField(*place.field)))) {
             bindings.push_back(makeBinding(place, record));
+            bindings.back().name = place.field->getFormulaName();
+        }
     }
     m_query->getOptions().textCase = options.isCaseInsensitive ? KTCase::ignore : KTCase::exact;
     if (getQueryEngineDebugSwitches().writesQueryInfo)

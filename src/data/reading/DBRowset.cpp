@@ -81,7 +81,6 @@ QEBinding makeBinding(const DBFieldPlace& place, std::byte* record)
         .place = record + place.offset,
         .size = getSlotSize(field.getValueType(), field.getValueSize()),
         .type = valueTypeToEngineType(field.getValueType()),
-        .name = field.getFormulaName(),
     };
 }
 

@@ -53,7 +53,7 @@ private:
     std::unique_ptr<DBDebugFile> m_log; // only if a debug switch asks for the rows
 };
 
-// Describes a field's slot for the query engine.
+// Describes a field's slot for the query engine, which also needs the field's name if it is to find the column.
 QEBinding makeBinding(const DBFieldPlace&, std::byte* record);
 
 // The fields of a record together with their columns in a rowset. Reading a row allocates nothing.

@@ -75,19 +75,10 @@ KTString KTObjectNameManager::makeDefaultName(std::u16string_view prefix)
     }
 }
 
-void KTObjectNameManager::add(KTObjectName& name) { m_names.emplace(keyOf(name.m_name), &name); }
+void KTObjectNameManager::add(KTObjectName& name) { name.m_place = m_names.emplace(keyOf(name.m_name), &name); }
 
-void KTObjectNameManager::remove(KTObjectName& name)
+void KTObjectNameManager::remove(const KTObjectName& name)
 {
-    auto isIt = [&](const auto& entry) { return entry.second == &name; };
-    auto found = m_names.end();
-    try {
-        auto [first, last] = m_names.equal_range(keyOf(name.m_name));
-        found = std::find_if(first, last, isIt);
-    } catch (const std::bad_alloc&) { // Destructors call this, so it goes on without the key.
-        found = std::ranges::find_if(m_names, isIt);
-    }
-    assert(found != m_names.end());
-    m_names.erase(found);
+    m_names.erase(name.m_place);
     m_takenNumbers.clear();
 }

@@ -3,7 +3,10 @@
 #include "ktlib/base/KTString.h"
 
 class KTNamedObjectWithProxy;
+class KTObjectName;
 class KTObjectNameManager;
+
+using KTObjectNames = std::multimap<std::u16string, KTObjectName*>; // by the name in lower case
 
 // The name of an object. Names are unique within their manager without regard to letter case; only those from files are
 // taken as they are. The manager forgets the name when the object is destroyed.
@@ -35,6 +38,7 @@ private:
     KTNamedObjectWithProxy& m_object;
     KTString m_name;
     KTObjectNameManager* m_manager = nullptr; // lists the name; null for an object without one
+    KTObjectNames::iterator m_place; // in the manager's list
 };
 
 // The names of a document's objects. The objects may outlive it.
@@ -52,8 +56,8 @@ private:
     friend class KTObjectName;
 
     void add(KTObjectName&);
-    void remove(KTObjectName&);
+    void remove(const KTObjectName&);
 
-    std::multimap<std::u16string, KTObjectName*> m_names; // by the name in lower case
+    KTObjectNames m_names;
     std::map<std::u16string, std::int32_t> m_takenNumbers; // by prefix: numbers up to this are taken
 };

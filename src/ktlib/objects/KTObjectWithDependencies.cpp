@@ -5,69 +5,83 @@
 #pragma GCC diagnostic ignored "-Wdangling-pointer"
 #endif
 
-// The places of a dependent in its senders' lists.
+// One registration. The dependent owns it, and it is a link in the sender's list.
+struct KTObjectWithDependencies::Dependent {
+    KTObjectWithDependencies* sender = nullptr; // null while it is free
+    KTObject* object = nullptr;
+    Dependent* previous = nullptr;
+    Dependent* next = nullptr;
+    std::uint64_t number = 0; // rises with each registration
+    std::size_t place = 0; // among the others of the object
+    std::uint32_t count = 1;
+    bool knowsOfEnd = false;
+};
+
 struct KTSenders::Registrations {
-    struct Registration {
-        KTObjectWithDependencies* sender;
-        KTObjectWithDependencies::Place place;
-    };
+    using Registration = KTObjectWithDependencies::Dependent;
     // Most objects have one sender, or a few, but the main report's data has one for each subreport that was read.
     static constexpr std::size_t longestWithoutIndex = 32;
-    std::size_t count = 0;
     Registration first;
-    std::vector<Registration> others;
-    using Index = std::unordered_map<const KTObjectWithDependencies*, std::size_t>;
+    std::vector<std::unique_ptr<Registration>> others;
+    using Index = std::unordered_map<const KTObjectWithDependencies*, Registration*>;
     std::unique_ptr<Index> index; // of a long list
 
-    Registration& at(std::size_t place) { return place == 0 ? first : others[place - 1]; }
     Registration* find(const KTObjectWithDependencies* sender)
     {
         if (index) {
             auto found = index->find(sender);
-            return found == index->end() ? nullptr : &at(found->second);
+            return found == index->end() ? nullptr : found->second;
         }
-        if (count > 0 && first.sender == sender)
+        if (first.sender == sender)
             return &first;
-        auto found = std::ranges::find(others, sender, &Registration::sender);
-        return found == others.end() ? nullptr : &*found;
+        auto found = std::ranges::find(others, sender, [](const auto& other) { return other->sender; });
+        return found == others.end() ? nullptr : found->get();
     }
-    void add(Registration added) // changes nothing when it throws
+    Registration& add(KTObjectWithDependencies& sender) // changes nothing when it throws
     {
-        if (count > 0 && others.size() == others.capacity())
-            others.reserve(2 * others.size() + 1);
-        if (!index && count == longestWithoutIndex) {
-            auto filled = std::make_unique<Index>();
-            for (std::size_t place = 0; place < count; ++place)
-                filled->emplace(at(place).sender, place);
-            index = std::move(filled);
+        std::unique_ptr<Registration> other;
+        if (first.sender) {
+            other = std::make_unique<Registration>();
+            if (others.size() == others.capacity())
+                others.reserve(2 * others.size() + 1);
+            if (!index && others.size() == longestWithoutIndex) {
+                auto filled = std::make_unique<Index>();
+                filled->emplace(first.sender, &first);
+                for (const auto& known : others)
+                    filled->emplace(known->sender, known.get());
+                index = std::move(filled);
+            }
         }
+        Registration& added = other ? *other : first;
         if (index)
-            index->emplace(added.sender, count);
-        if (count++ == 0)
-            first = added;
-        else
-            others.push_back(added);
+            index->emplace(&sender, &added);
+        added.sender = &sender;
+        added.place = others.size();
+        if (other)
+            others.push_back(std::move(other));
+        return added;
     }
     void remove(Registration& removed)
     {
-        const auto place = static_cast<std::size_t>(&removed == &first ? 0 : &removed - others.data() + 1);
         if (index)
             index->erase(removed.sender);
-        Registration& last = at(--count);
-        if (&removed != &last) {
-            removed = last;
-            if (index)
-                index->find(removed.sender)->second = place;
+        if (&removed == &first) {
+            first = {};
+            return;
         }
-        if (count > 0)
-            others.pop_back();
+        const std::size_t place = removed.place;
+        std::swap(others[place], others.back());
+        others[place]->place = place;
+        others.pop_back();
     }
 };
 
 void KTSenders::LeaveAll::operator()(Registrations* registrations) const
 {
-    for (std::size_t place = 0; place < registrations->count; ++place)
-        registrations->at(place).sender->drop(registrations->at(place).place);
+    if (registrations->first.sender)
+        registrations->first.sender->drop(registrations->first);
+    for (const auto& other : registrations->others)
+        other->sender->drop(*other);
     delete registrations;
 }
 
@@ -77,7 +91,7 @@ public:
     explicit Walk(KTObjectWithDependencies& sender)
         : m_sender(&sender)
         , m_outer(std::exchange(sender.m_walk, this))
-        , m_next(sender.m_dependents.begin())
+        , m_next(sender.m_first)
         , m_end(sender.m_registrations)
     {
     }
@@ -90,23 +104,23 @@ public:
     // The next dependent that was there when the walk began, or null.
     Dependent* next()
     {
-        if (!m_sender || m_next == m_sender->m_dependents.end() || m_next->number >= m_end)
+        if (!m_sender || !m_next || m_next->number >= m_end)
             return nullptr;
-        return &*m_next++;
+        return std::exchange(m_next, m_next->next);
     }
 
     Walk* outer() const { return m_outer; }
-    void dependentLeaves(Place place)
+    void dependentLeaves(const Dependent& dependent)
     {
-        if (m_next == place)
-            ++m_next;
+        if (m_next == &dependent)
+            m_next = dependent.next;
     }
     void senderDies() { m_sender = nullptr; }
 
 private:
     KTObjectWithDependencies* m_sender;
     Walk* m_outer;
-    Place m_next;
+    Dependent* m_next;
     std::uint64_t m_end;
 };
 
@@ -132,9 +146,9 @@ KTObjectWithDependencies::~KTObjectWithDependencies()
     }
     for (Walk* walk = m_walk; walk; walk = walk->outer())
         walk->senderDies();
-    for (const Dependent& dependent : m_dependents) {
-        KTSenders::Registrations& theirs = *dependent.object->m_senders.m_registrations;
-        theirs.remove(*theirs.find(this));
+    while (m_first) {
+        Dependent& dependent = *std::exchange(m_first, m_first->next);
+        dependent.object->m_senders.m_registrations->remove(dependent);
     }
 }
 
@@ -143,14 +157,16 @@ void KTObjectWithDependencies::addDependent(KTObject& object)
     auto& registrations = object.m_senders.m_registrations;
     if (!registrations)
         registrations.reset(new KTSenders::Registrations);
-    if (auto* found = registrations->find(this)) {
-        ++found->place->count;
+    if (Dependent* found = registrations->find(this)) {
+        ++found->count;
         return;
     }
-    // Moved over at the end, so that both lists know of each other or neither does.
-    std::list<Dependent> added {{.object = &object, .number = m_registrations++}};
-    registrations->add({this, added.begin()});
-    m_dependents.splice(m_dependents.end(), added);
+    Dependent& added = registrations->add(*this);
+    added.object = &object;
+    added.number = m_registrations++;
+    added.previous = std::exchange(m_last, &added);
+    (added.previous ? added.previous->next : m_first) = &added;
+    ++m_count;
 }
 
 void KTObjectWithDependencies::removeDependent(KTObject& object)
@@ -158,18 +174,20 @@ void KTObjectWithDependencies::removeDependent(KTObject& object)
     auto& registrations = object.m_senders.m_registrations;
     if (!registrations)
         return;
-    auto* found = registrations->find(this);
-    if (!found || --found->place->count > 0)
+    Dependent* found = registrations->find(this);
+    if (!found || --found->count > 0)
         return;
-    drop(found->place);
+    drop(*found);
     registrations->remove(*found);
 }
 
-void KTObjectWithDependencies::drop(Place place)
+void KTObjectWithDependencies::drop(Dependent& dependent)
 {
     for (Walk* walk = m_walk; walk; walk = walk->outer())
-        walk->dependentLeaves(place);
-    m_dependents.erase(place);
+        walk->dependentLeaves(dependent);
+    (dependent.previous ? dependent.previous->next : m_first) = dependent.next;
+    (dependent.next ? dependent.next->previous : m_last) = dependent.previous;
+    --m_count;
 }
 
 void KTObjectWithDependencies::changed(const KTChange& change)

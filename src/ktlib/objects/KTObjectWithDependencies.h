@@ -2,8 +2,6 @@
 
 #include "ktlib/objects/KTObject.h"
 
-#include <list>
-
 // An object that notifies other objects, its dependents, when it changes.
 class KTObjectWithDependencies : public KTObject {
 public:
@@ -15,7 +13,7 @@ public:
     // Registrations are counted. A dependent is notified once per change, until it was removed as often as added.
     void addDependent(KTObject&);
     void removeDependent(KTObject&); // nothing happens when it isn't registered
-    std::size_t getDependentCount() const { return m_dependents.size(); }
+    std::size_t getDependentCount() const { return m_count; }
 
     // Calls dependeeChanged of every dependent, in the order of registration. During the call dependents may register,
     // unregister, and destroy themselves, others or the sender. New dependents are not called.
@@ -24,18 +22,14 @@ public:
 private:
     friend class KTSenders;
 
-    struct Dependent {
-        KTObject* object;
-        std::uint64_t number; // rises with each registration
-        std::uint32_t count = 1;
-        bool knowsOfEnd = false;
-    };
-    using Place = std::list<Dependent>::iterator;
+    struct Dependent;
     class Walk;
 
-    void drop(Place); // from the list only, not from the dependent's own
+    void drop(Dependent&); // from the list only, not from the dependent's own
 
-    std::list<Dependent> m_dependents;
+    Dependent* m_first = nullptr; // in the order of registration
+    Dependent* m_last = nullptr;
+    std::size_t m_count = 0;
     std::uint64_t m_registrations = 0;
     Walk* m_walk = nullptr; // the innermost `changed` that is running
 };

@@ -16,6 +16,7 @@ void PdfText::grow(std::size_t count)
 PdfText& PdfText::operator<<(double number)
 {
     constexpr double largest = 1e9; // readers have their limits, and the scaled value must fit
+    constexpr std::size_t decimals = 5;
     constexpr std::int64_t scale = 100'000;
     number = std::isnan(number) ? 0 : std::clamp(number, -largest, largest);
     if (auto whole = static_cast<std::int32_t>(number); whole == number)
@@ -23,11 +24,16 @@ PdfText& PdfText::operator<<(double number)
 
     const std::int64_t scaled = std::llround(std::abs(number) * scale);
     *this << (number < 0 && scaled != 0 ? "-" : "") << scaled / scale;
-    if (std::int64_t fraction = scaled % scale; fraction != 0) {
+    if (auto fraction = static_cast<std::uint32_t>(scaled % scale); fraction != 0) {
         m_characters[m_size - 1] = '.';
-        for (std::int64_t digit = scale / 10; fraction != 0; fraction %= digit, digit /= 10)
-            *extend(1) = static_cast<char>('0' + fraction / digit);
-        *this << " ";
+        char* const digits = extend(decimals + 1);
+        for (std::size_t i = decimals; i-- > 0; fraction /= 10)
+            digits[i] = static_cast<char>('0' + fraction % 10);
+        std::size_t count = decimals;
+        while (digits[count - 1] == '0')
+            --count;
+        digits[count] = ' ';
+        m_size -= decimals - count;
     }
     return *this;
 }

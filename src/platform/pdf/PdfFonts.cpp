@@ -175,8 +175,12 @@ PdfCode PdfFonts::addCode(std::uint16_t number, std::u16string_view text, std::i
         entry->second = face.lastCode;
     }
     PdfFont& font = findFont(face, source.getEmWidth());
-    return {&font, font.widths.try_emplace(widthKey(face, glyph.index, entry->second), width).first->second,
-        entry->second, glyph.turned};
+    const std::size_t key = widthKey(face, glyph.index, entry->second);
+    if (key >= font.widths.size())
+        font.widths.resize(std::max(key + 1, 2 * font.widths.size()), PdfFont::noWidth);
+    if (font.widths[key] == PdfFont::noWidth)
+        font.widths[key] = width;
+    return {&font, font.widths[key], entry->second, glyph.turned};
 }
 
 // A face whose codes are used up is embedded a second time.
@@ -223,8 +227,10 @@ void PdfFonts::writeFace(const PdfFace& face)
         dictionary << shared.view() << "/W[";
         auto glyph = subset->glyphs.begin();
         for (const auto& [key, code] : face.codes) {
-            if (auto width = font.widths.find(widthKey(face, key.first, code)); width != font.widths.end())
-                dictionary << (face.isCompact ? *glyph : code) << "[" << width->second * 1000.0 / font.emWidth << "]";
+            const std::size_t place = widthKey(face, key.first, code);
+            if (place < font.widths.size() && font.widths[place] != PdfFont::noWidth)
+                dictionary << (face.isCompact ? *glyph : code) << "[" << font.widths[place] * 1000.0 / font.emWidth
+                           << "]";
             ++glyph;
         }
         m_file.write(font.object, (dictionary << "]>>]>>").view());

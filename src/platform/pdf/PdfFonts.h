@@ -23,7 +23,9 @@ struct PdfFont {
     PdfFace* face;
     double emWidth;
     PdfObject object;
-    std::map<std::uint16_t, std::int32_t> widths; // by code; in a CFF font by glyph index
+    std::vector<std::int32_t> widths; // by code; in a CFF font by glyph index
+
+    static constexpr std::int32_t noWidth = INT32_MIN;
 };
 
 // How to show one glyph.

@@ -19,9 +19,8 @@
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/reportobj/RDTextObject.h"
 
-DSDataSource::DSDataSource(
-    DataSourceManager& manager, const DSDataSet& dataSet, const DSDataSourceParameters& parameters)
-    : DSDataSourceBase(manager, dataSet, parameters)
+DSDataSource::DSDataSource(DataSourceManager& manager, const DSDataSet& dataSet, DSDataSourceParameters parameters)
+    : DSDataSourceBase(manager, dataSet, std::move(parameters))
     , m_constants(*this)
     , m_contexts(*this)
 {
@@ -217,6 +216,9 @@ KTResult<bool> DSDataSource::hasKana()
         return getParent()->getReader().hasKana();
     if (!isStopped())
         TRY(doFirstPass(getStatusSink(), readAhead));
+    if (std::ranges::count(getRecordLayout()->getPlaces(SRPart::database), RDValueType::string, &DSFieldPlace::type)
+        == 0)
+        return false;
     const KTRef<SRRecord> record = SRRecord::create(*this);
     for (std::uint32_t number = 0; number < std::min(m_data.recordsTotalled, readAhead); ++number) {
         record->moveTo(number);

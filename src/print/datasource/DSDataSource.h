@@ -27,7 +27,7 @@ public:
     static constexpr std::uint32_t readAhead = 100; // records
     static constexpr std::uint32_t allRecords = UINT32_MAX;
 
-    DSDataSource(DataSourceManager&, const DSDataSet&, const DSDataSourceParameters&);
+    DSDataSource(DataSourceManager&, const DSDataSet&, DSDataSourceParameters);
     DSDataSource(DataSourceManager&, DSPackedDataSource&); // whose content it takes
     ~DSDataSource() override;
 

@@ -40,17 +40,17 @@ void DSDataSourceUse::dependeeChanged(KTObject&, const KTChange& change)
 }
 
 DSDataSourceBase::DSDataSourceBase(
-    DataSourceManager& manager, const DSDataSet& dataSet, const DSDataSourceParameters& parameters)
-    : DSDataSourceBase(manager, dataSet, parameters, ++manager.getMainManager().m_lastSerialNumber)
+    DataSourceManager& manager, const DSDataSet& dataSet, DSDataSourceParameters parameters)
+    : DSDataSourceBase(manager, dataSet, std::move(parameters), ++manager.getMainManager().m_lastSerialNumber)
 {
 }
 
-DSDataSourceBase::DSDataSourceBase(DataSourceManager& manager, const DSDataSet& dataSet,
-    const DSDataSourceParameters& parameters, std::uint32_t serialNumber)
+DSDataSourceBase::DSDataSourceBase(
+    DataSourceManager& manager, const DSDataSet& dataSet, DSDataSourceParameters parameters, std::uint32_t serialNumber)
     : m_manager(manager)
     , m_definition(dataSet.getDefinitionInterface())
     , m_state(dataSet.getReportState())
-    , m_parameters(std::make_unique<DSDataSourceParameters>(parameters))
+    , m_parameters(std::make_shared<DSDataSourceParameters>(std::move(parameters)))
     , m_mainManager(manager.getMainManager())
     , m_isInSubreport(manager.isSubreport())
     , m_serialNumber(serialNumber)

@@ -60,6 +60,7 @@ public:
     DSReportDefinitionInterface& getDefinitionInterface() const { return *m_definition; }
     DSReportState* getReportState() const { return m_state.get(); }
     DSDataSourceParameters& getParameters() const { return *m_parameters; }
+    std::shared_ptr<const DSDataSourceParameters> shareParameters() const { return m_parameters; }
     // Returns the data source that holds the records: this one, or the one that a drill-down view looks into. What only
     // a DSDataSource can do is called through it.
     virtual DSDataSource& getReader() = 0;
@@ -168,8 +169,8 @@ public:
     KTString getGroupPathText(const DSGroupPath&); // "/Country[USA]/City[Boston]"
 
 protected:
-    DSDataSourceBase(DataSourceManager&, const DSDataSet&, const DSDataSourceParameters&);
-    DSDataSourceBase(DataSourceManager&, const DSDataSet&, const DSDataSourceParameters&, std::uint32_t serialNumber);
+    DSDataSourceBase(DataSourceManager&, const DSDataSet&, DSDataSourceParameters);
+    DSDataSourceBase(DataSourceManager&, const DSDataSet&, DSDataSourceParameters, std::uint32_t serialNumber);
 
     DSDataSet* getDataSet() const { return m_dataSet; }
     virtual Kind getKind() const = 0;
@@ -186,7 +187,7 @@ protected:
     DataSourceManager& m_manager;
     KTRef<DSReportDefinitionInterface> m_definition;
     KTRef<DSReportState> m_state;
-    std::unique_ptr<DSDataSourceParameters> m_parameters;
+    std::shared_ptr<DSDataSourceParameters> m_parameters; // They don't change once it has been made or loaded.
 
 private:
     friend class DataSourceManager;

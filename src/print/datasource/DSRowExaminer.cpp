@@ -27,18 +27,22 @@ std::vector<RDReportAlert*> getActiveAlerts(const RDReportDefinition& definition
     return alerts;
 }
 
-// Otherwise each record would fetch all values of such a parameter and compare them one by one.
-static std::unique_ptr<PFSimplifiedSelection> compileLists(
-    RDFormulaFieldDefinition& condition, FLRecordContext& constants)
+DSRowExaminer::Condition::Condition(RDFormulaFieldDefinition& condition, FLRecordContext& constants)
+    : formula(&condition)
 {
-    const auto hasList = [](const RDFieldDefinition& field) {
+    bool hasList = false;
+    condition.isAnyBehind([&](const RDFieldDefinition& field) {
         const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
-        return parameter && parameter->holdsMultipleValues();
-    };
-    if (!condition.isAnyBehind(hasList))
-        return nullptr;
-    auto forRun = std::make_unique<PFSimplifiedSelection>(condition);
-    return forRun->compile(constants) ? std::move(forRun) : nullptr;
+        hasList |= parameter && parameter->holdsMultipleValues();
+        usesFormulas |= isA<RDFormulaFieldDefinition>(field);
+        return hasList && usesFormulas;
+    });
+    // Otherwise each record would fetch all values of such a parameter and compare them one by one.
+    if (hasList) {
+        forRun = std::make_unique<PFSimplifiedSelection>(condition);
+        if (!forRun->compile(constants))
+            forRun.reset();
+    }
 }
 
 // Every group has an order formula, but only that of a specified order depends on the record.
@@ -69,7 +73,7 @@ DSRowExaminer::DSRowExaminer(DSDataSource& source, Selection selection)
 
     auto addCondition = [&](RDFormulaFieldDefinition* condition) {
         if (condition && condition->hasCode())
-            m_conditions.push_back({condition, compileLists(*condition, source.getContexts().getReadingContext())});
+            m_conditions.emplace_back(*condition, source.getContexts().getReadingContext());
     };
     // Rows that the database has grouped lack the columns of the selection.
     const bool hasColumns = source.getReportState()->selectionFieldsAvailable();
@@ -83,12 +87,8 @@ DSRowExaminer::DSRowExaminer(DSDataSource& source, Selection selection)
     }
 
     const auto usesVariables = [](const auto* formula) { return formula->usesNonLocalVariables(); };
-    const auto usesFormulas = [](const RDFormulaFieldDefinition* condition) {
-        return condition->isAnyBehind(
-            [](const RDFieldDefinition& field) { return isA<RDFormulaFieldDefinition>(field); });
-    };
     const bool changesVariables = std::ranges::any_of(m_conditions, usesVariables, &Condition::formula);
-    m_selectsFirst = !changesVariables && std::ranges::none_of(m_conditions, usesFormulas, &Condition::formula);
+    m_selectsFirst = !changesVariables && std::ranges::none_of(m_conditions, &Condition::usesFormulas);
     m_countsSelected = !changesVariables && std::ranges::any_of(m_formulas, usesVariables, &Formula::field);
 
     const std::span<const DSRecordLayout::Level> levels = source.getRecordLayout()->getLevels();
@@ -133,9 +133,9 @@ KTCode DSRowExaminer::restoreCounts(const FLFormulaVariableValueSet* before)
 
 KTResult<bool> DSRowExaminer::testConditions()
 {
-    for (const auto& [condition, forRun] : m_conditions) {
+    for (const Condition& condition : m_conditions) {
         if (!TRY_AS(codes::recordSelectionFailed,
-                testCondition(*condition, m_source.getContexts().getReadingContext(), forRun.get())))
+                testCondition(*condition.formula, m_source.getContexts().getReadingContext(), condition.forRun.get())))
             return false;
     }
     return true;

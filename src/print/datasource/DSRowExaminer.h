@@ -35,8 +35,11 @@ private:
         const void* constant; // its result, if it needn't be evaluated
     };
     struct Condition {
+        Condition(RDFormulaFieldDefinition&, FLRecordContext& constants);
+
         RDFormulaFieldDefinition* formula;
         std::unique_ptr<PFSimplifiedSelection> forRun; // with long lists of parameter values compiled in, or null
+        bool usesFormulas = false; // directly or through others
     };
 
     KTResult<bool> testConditions();

@@ -158,6 +158,8 @@ PFAppliedSelection PFAppliedSelection::of(const RDReportDefinition& report)
     FormulasBehind formulas;
     bool seesClock = false;
     auto copy = [&](RDFormulaFieldDefinition& formula) {
+        if (formula.getText().isEmpty())
+            return Formula {{}, formula.getSyntax()};
         formulas.addThoseOf(formula);
         seesClock |= formula.has(FLDependency::currentDate);
         return Formula {formula.getText(), formula.getSyntax()};

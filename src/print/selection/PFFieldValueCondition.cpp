@@ -121,7 +121,7 @@ void PFFieldValueCondition::swapReversedRanges()
 
 void PFFieldValueCondition::mergeOverlappingRanges()
 {
-    if (!isValueComparison() || hasFieldReference())
+    if (m_ranges.size() < 2 || !isValueComparison() || hasFieldReference())
         return;
     std::ranges::stable_sort(m_ranges, [&](const auto& a, const auto& b) { return startsBefore(a, b); });
     std::vector<PFValueRange> merged;

@@ -155,8 +155,9 @@ bool PFSelectionBuilder::step(const FLInstruction& instruction)
 
 void PFSelectionBuilder::compare(FLCompareOp comparison)
 {
-    std::vector<Term> operands = pop(2);
-    push(Term::ofComparison(std::move(operands[0]), comparison, std::move(operands[1]), m_walks.letterCase));
+    Term right = pop();
+    Term left = pop();
+    push(Term::ofComparison(std::move(left), comparison, std::move(right), m_walks.letterCase));
 }
 
 void PFSelectionBuilder::joinBranches()
@@ -333,7 +334,5 @@ void buildSelectionFromFormula(
         if (const FLCompiledFormula* compiled = simplified.compile(*options.constants))
             found = readCode(*compiled);
     }
-    tree.addNode(found.getRoot());
-    if (!found.isExact())
-        tree.markInexact();
+    tree.add(std::move(found));
 }

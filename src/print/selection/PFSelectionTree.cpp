@@ -96,8 +96,14 @@ void PFSelectionTree::simplify(PFSelectionNode& node)
 
 void PFSelectionTree::addNode(PFSelectionNode node)
 {
-    m_root = PFSelectionNode::join(Kind::all, std::move(m_root), std::move(node));
+    m_root = isEmpty() ? std::move(node) : PFSelectionNode::join(Kind::all, std::move(m_root), std::move(node));
     simplify(m_root);
+}
+
+void PFSelectionTree::add(PFSelectionTree other)
+{
+    addNode(std::move(other.m_root));
+    m_isExact &= other.m_isExact;
 }
 
 // --- Removing

@@ -36,6 +36,7 @@ public:
 
     // These add a term that must hold as well.
     void addNode(PFSelectionNode);
+    void add(PFSelectionTree);
     void addCondition(PFFieldValueCondition condition) { addNode(PFSelectionNode::of(std::move(condition))); }
 
     // These remove what a database can't evaluate, and return whether there was any.

@@ -35,6 +35,9 @@ KTCode adjustToCapabilities(PFSelectionTree& tree, DBDatabaseDefinition& databas
     if (tree.isEmpty() || tree.isFalse())
         return success;
     tree.dropConditions([&](const auto& condition) { return hasOtherMeaningInDatabase(condition, database); });
+    const std::optional<PFFieldValueCondition>& only = tree.getRoot().condition;
+    if (only && only->getTest() != Test::isNull)
+        return success; // Every database can do that.
     if (!TRY(database.checkCapability(DBCapability::pushDownOrSelections)))
         tree.dropOrTerms();
     if (!TRY(database.checkCapability(DBCapability::pushDownSelectIsNull)))

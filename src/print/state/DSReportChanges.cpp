@@ -42,17 +42,27 @@ constexpr ChangeRow changeRows[] = {
 };
 static_assert(std::size(changeRows) == DSReportChanges::count);
 
-bool hasEffect(const DSReportChanges& flags, Effect least)
+constexpr unsigned long long changesWith(Effect least)
 {
-    return std::ranges::any_of(
-        changeRows, [&](const ChangeRow& row) { return row.effect >= least && flags[row.change]; });
+    unsigned long long changes = 0;
+    for (const ChangeRow& row : changeRows)
+        changes |= static_cast<unsigned long long>(row.effect >= least) << static_cast<unsigned>(row.change);
+    return changes;
 }
 
 } // namespace
 
-bool DSReportChanges::anyChange() const { return hasEffect(*this, Effect::changes); }
+bool DSReportChanges::anyChange() const
+{
+    constexpr std::bitset<count> changes(changesWith(Effect::changes));
+    return (m_flags & changes).any();
+}
 
-bool DSReportChanges::totalsAffected() const { return hasEffect(*this, Effect::changesTotals); }
+bool DSReportChanges::totalsAffected() const
+{
+    constexpr std::bitset<count> changes(changesWith(Effect::changesTotals));
+    return (m_flags & changes).any();
+}
 
 void DSReportChanges::log(DiagnosticLogger& logger) const
 {

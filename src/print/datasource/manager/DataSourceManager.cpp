@@ -301,7 +301,7 @@ KTResult<DSDataSourceBase*> DataSourceManager::createRoot(const DSDataSourcePara
         parameters.takeValuesFrom(parent->getParameters()); // see createDrillDown
     }
     DSDataSet& dataSet = *TRY(prepareDataSetOfLevel(1));
-    return &addDataSource(std::make_unique<DSDataSource>(*this, dataSet, parameters), dataSet, parent);
+    return &addDataSource(std::make_unique<DSDataSource>(*this, dataSet, std::move(parameters)), dataSet, parent);
 }
 
 // A drill-down needs a query of its own where its parent has read only the totals of its group.
@@ -324,7 +324,7 @@ KTResult<DSDataSourceBase*> DataSourceManager::createDrillDown(
         return &addDataSource(std::move(view), *parent.m_dataSet, &parent);
     }
     DSDataSet& dataSet = *TRY(prepareDataSetOfLevel(level + 1U));
-    return &addDataSource(std::make_unique<DSDataSource>(*this, dataSet, parameters), dataSet, &parent);
+    return &addDataSource(std::make_unique<DSDataSource>(*this, dataSet, std::move(parameters)), dataSet, &parent);
 }
 
 DSDataSourceBase& DataSourceManager::addDataSource(

@@ -27,7 +27,7 @@ class DSDataSourceWatch final : public KTObject {
 public:
     explicit DSDataSourceWatch(DSDataSourceBase& source)
         : m_manager(source.getDataSourceManager())
-        , m_parameters(source.getParameters())
+        , m_parameters(source.shareParameters())
         , m_source(&source)
     {
         source.addDependent(*this);
@@ -39,7 +39,7 @@ public:
     {
         if (m_source)
             return m_source;
-        m_source = TRY(m_manager.findOrCreateDataSource(m_parameters));
+        m_source = TRY(m_manager.findOrCreateDataSource(*m_parameters));
         m_source->addDependent(*this);
         for (const auto& reference : m_manager.getReferences().getAll())
             reference->getDataSource(); // binds those that had the former one
@@ -54,7 +54,7 @@ public:
 
 private:
     DataSourceManager& m_manager;
-    DSDataSourceParameters m_parameters;
+    std::shared_ptr<const DSDataSourceParameters> m_parameters;
     DSDataSourceBase* m_source;
 };
 
@@ -142,10 +142,10 @@ KTCode DataSourceManager::checkFormulas()
         return false;
     };
     RDFieldManager& fields = report.getFieldManager();
-    const bool isDone = fields.forEachField(RDFieldKind::customFunction, RDFieldManager::Which::used, check)
+    const bool isDone = fields.forEachField(RDFieldKind::customFunction, RDFieldManager::Which::used, std::ref(check))
         && check(report.getRecordSelectionFormula()) && check(report.getGroupSelectionFormula())
         && check(report.getExtraSelectionFormula())
-        && fields.forEachField(RDFieldKind::formula, RDFieldManager::Which::used, check);
+        && fields.forEachField(RDFieldKind::formula, RDFieldManager::Which::used, std::ref(check));
     if (!isDone)
         return KTRStoreErrorAt(place, codes::changeCheckFailed, code);
     m_checkedGroups = std::move(groups);
