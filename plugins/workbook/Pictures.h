@@ -34,19 +34,33 @@ public:
 
     std::size_t add(Format, std::span<const std::byte> file);
 
-    // Call the first one for each sheet, and then the second one, which writes piece by piece.
+    // Call the first one for each sheet, and then the second one, which writes several records at a time.
     Bytes writeDrawing(std::span<const PlacedPicture>);
     void writeStore(const std::function<void(const Bytes&)>& write) const;
 
 private:
+    struct File {
+        explicit File(std::span<const std::byte> content)
+            : bytes(reinterpret_cast<const char*>(content.data()), content.size())
+            , hash(std::hash<std::string>()(bytes))
+        {
+        }
+        bool operator==(const File& other) const { return bytes == other.bytes; }
+
+        std::string bytes;
+        std::size_t hash;
+    };
+    struct GetHash {
+        std::size_t operator()(const File& file) const { return file.hash; }
+    };
     struct Stored {
         Format format;
-        const std::string* file;
+        const File* file;
         std::size_t useCount = 0;
     };
     static Bytes writeStoredHead(const Stored&, std::size_t position); // what comes before the file
 
-    std::unordered_map<std::string, std::size_t> m_numbers;
+    std::unordered_map<File, std::size_t, GetHash> m_numbers;
     std::vector<Stored> m_stored;
     std::size_t m_drawingCount = 0;
     std::size_t m_shapeCount = 0;

@@ -31,54 +31,52 @@ private:
     std::jthread m_thread;
 };
 
-class Cancel : public ExampleTest {
-protected:
-    enum class From { handler, otherThread };
+enum class From { handler, otherThread };
 
-    void cancelAtEachEvent(const Output& output, From from, int usualPoints) const
-    {
-        SCOPED_TRACE(output.file);
-        const Files right = OpenReport(path).produce(output);
-        int cancelled = 0;
-        sweep({Seam::event}, usualPoints, [&](const Fault& fault) {
-            const OpenReport opened(path);
-            exportAndCancel(opened, output, from, fault);
-            // A cancel may come too late, and then the document is whole.
-            const bool isCancelled = opened.getProgress() == vxPrintingCancelled;
-            cancelled += isCancelled;
-            EXPECT_EQ(Files::readComparably(opened.folder.getPath()), isCancelled ? Files() : right);
-            EXPECT_EQ(opened.produce(output), right) << "in the next run";
-        });
-        EXPECT_TRUE(cancelled > 0 || output.format == vxEFTReportDefinition); // which runs nothing
-    }
+void exportAndCancel(const OpenReport& opened, const Output& output, From from, const Fault& fault)
+{
+    const Ref<IReport> report = opened.report.as<IReport>();
+    std::optional<OtherThread> other;
+    if (from == From::otherThread)
+        other.emplace(*report);
+    const EveryEvent events(opened, [&] {
+        if (Fault::strikes(Seam::event))
+            other ? other->cancel() : void(report->CancelPrinting());
+    });
+    fault.during([&] { EXPECT_EQ(opened.write(output), plat::S_OK); });
+}
 
-private:
-    static void exportAndCancel(const OpenReport& opened, const Output& output, From from, const Fault& fault)
-    {
-        const Ref<IReport> report = opened.report.as<IReport>();
-        std::optional<OtherThread> other;
-        if (from == From::otherThread)
-            other.emplace(*report);
-        const EveryEvent events(opened, [&] {
-            if (Fault::strikes(Seam::event))
-                other ? other->cancel() : void(report->CancelPrinting());
-        });
-        fault.during([&] { EXPECT_EQ(opened.write(output), plat::S_OK); });
-    }
-};
+void cancelAtEachEvent(const std::string& path, const Output& output, From from, int usualPoints)
+{
+    SCOPED_TRACE(output.file);
+    const Files right = OpenReport(path).produce(output);
+    int cancelled = 0;
+    sweep({Seam::event}, usualPoints, [&](const Fault& fault) {
+        const OpenReport opened(path);
+        exportAndCancel(opened, output, from, fault);
+        // A cancel may come too late, and then the document is whole.
+        const bool isCancelled = opened.getProgress() == vxPrintingCancelled;
+        cancelled += isCancelled;
+        EXPECT_EQ(Files::readComparably(opened.folder.getPath()), isCancelled ? Files() : right);
+        EXPECT_EQ(opened.produce(output), right) << "in the next run";
+    });
+    EXPECT_TRUE(cancelled > 0 || output.format == vxEFTReportDefinition); // which runs nothing
+}
+
+class Cancel : public ExampleTest { };
+class CancelledExport : public ExportTest { };
 
 } // namespace
 
-TEST_P(Cancel, pagesFromAHandler) { cancelAtEachEvent(asPdf, From::handler, 8); }
-TEST_P(Cancel, pagesFromAnotherThread) { cancelAtEachEvent(asPdf, From::otherThread, 3); }
-TEST_P(Cancel, recordsFromAHandler) { cancelAtEachEvent(asCsv, From::handler, 4); }
-
-TEST_P(Cancel, otherFormats)
-{
-    for (const Output& output : chooseExports(GetParam())) {
-        if (output.file != asPdf.file && output.file != asCsv.file)
-            cancelAtEachEvent(output, From::handler, 2);
-    }
-}
+TEST_P(Cancel, pagesFromAHandler) { cancelAtEachEvent(path, asPdf, From::handler, 8); }
+TEST_P(Cancel, pagesFromAnotherThread) { cancelAtEachEvent(path, asPdf, From::otherThread, 3); }
+TEST_P(Cancel, recordsFromAHandler) { cancelAtEachEvent(path, asCsv, From::handler, 4); }
 
 FOR_EACH_EXAMPLE(Cancel);
+
+TEST_P(CancelledExport, leavesNothing)
+{
+    if (output.file != asPdf.file && output.file != asCsv.file) // They are tried above.
+        cancelAtEachEvent(path, output, From::handler, 2);
+}
+FOR_EACH_EXPORT(CancelledExport);

@@ -154,6 +154,9 @@ void killWhileWriting(const std::string& path, const Output& output, const Prepa
 class FullDisk : public ExampleTest { };
 class NoMemory : public ExampleTest { };
 class Killed : public ExampleTest { };
+class ExportOnFullDisk : public ExportTest { };
+class ExportWithoutMemory : public ExportTest { };
+class KilledExport : public ExportTest { };
 
 // A saved report on a table of notes.
 class NotesTest : public HostTest {
@@ -202,22 +205,13 @@ protected:
 TEST_P(FullDisk, savingWithoutData) { EXPECT_GT(fillDisk(path, asSaved, 2), 0); }
 TEST_P(FullDisk, savingWithData) { EXPECT_GT(fillDisk(path, asSaved, 2, readRecords), 0); }
 
-TEST_P(FullDisk, exporting)
-{
-    for (const Output& output : chooseExports(GetParam()))
-        EXPECT_GT(fillDisk(path, output, 1), 0);
-}
-
 FOR_EACH_EXAMPLE(FullDisk);
+
+TEST_P(ExportOnFullDisk, leavesTheEarlierFiles) { EXPECT_GT(fillDisk(path, output, 1), 0); }
+FOR_EACH_EXPORT(ExportOnFullDisk);
 
 TEST_P(NoMemory, savingWithoutData) { refuseMemory(path, asSaved); }
 TEST_P(NoMemory, savingWithData) { refuseMemory(path, asSaved, readRecords); }
-
-TEST_P(NoMemory, exporting)
-{
-    for (const Output& output : chooseExports(GetParam()))
-        refuseMemory(path, output);
-}
 
 // A host closes reports just when there is no memory left.
 TEST_P(NoMemory, closingAndOpening)
@@ -266,6 +260,9 @@ TEST_P(NoMemory, importingASubreport)
 
 FOR_EACH_EXAMPLE(NoMemory);
 
+TEST_P(ExportWithoutMemory, leavesTheEarlierFiles) { refuseMemory(path, output); }
+FOR_EACH_EXPORT(ExportWithoutMemory);
+
 // If memory runs out after the new file was renamed, the report can still be saved under the same name.
 TEST(OwnFile, isStillKnownAfterASaveWithoutMemory)
 {
@@ -307,10 +304,7 @@ TEST_F(Comparing, withoutMemory) { refuseMemory(path, asCsv); }
 TEST_P(Killed, savingWithoutData) { killWhileWriting(path, asSaved); }
 TEST_P(Killed, savingWithData) { killWhileWriting(path, asSaved, readRecords); }
 
-TEST_P(Killed, exporting)
-{
-    for (const Output& output : chooseExports(GetParam()))
-        killWhileWriting(path, output);
-}
-
 FOR_EACH_EXAMPLE(Killed);
+
+TEST_P(KilledExport, leavesWholeFiles) { killWhileWriting(path, output); }
+FOR_EACH_EXPORT(KilledExport);

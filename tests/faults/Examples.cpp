@@ -62,6 +62,25 @@ std::vector<Output> chooseExports(const std::string& name)
     return chosen;
 }
 
+std::vector<std::pair<std::string, Output>> chooseExports()
+{
+    std::vector<std::pair<std::string, Output>> chosen;
+    for (const std::string& name : exampleNames) {
+        for (const Output& output : chooseExports(name))
+            chosen.emplace_back(name, output);
+    }
+    return chosen;
+}
+
+void PrintTo(const Output& output, std::ostream* out) { *out << output.file; }
+
+std::string makeTestName(std::string text)
+{
+    std::ranges::replace_if(
+        text, [](char c) { return c == '-' || c == '.'; }, '_');
+    return text;
+}
+
 // --- Files
 
 Files Files::read(const std::string& folder)

@@ -30,6 +30,8 @@ inline const Output asSaved {"saved.rpt", vxEFTNoFormat};
 std::span<const Output> getExports(); // one for each writer of files
 // Returns all that can show the example in a thorough run. Otherwise the examples share them out.
 std::vector<Output> chooseExports(const std::string& example);
+std::vector<std::pair<std::string, Output>> chooseExports(); // the same for all examples
+void PrintTo(const Output&, std::ostream*);
 
 // The contents of files by their names.
 struct Files {
@@ -82,6 +84,8 @@ private:
     ChangeListener m_changes;
 };
 
+std::string makeTestName(std::string); // of letters, digits and "_"
+
 // For tests that run once for each example.
 class ExampleTest : public testing::TestWithParam<std::string> {
 protected:
@@ -89,5 +93,16 @@ protected:
 };
 
 #define FOR_EACH_EXAMPLE(suite)                                                                                        \
-    INSTANTIATE_TEST_SUITE_P(, suite, testing::ValuesIn(exampleNames),                                                 \
-        [](const auto& test) { return test.param == "top-ten" ? "topTen" : test.param; })
+    INSTANTIATE_TEST_SUITE_P(                                                                                          \
+        , suite, testing::ValuesIn(exampleNames), [](const auto& test) { return makeTestName(test.param); })
+
+// For tests that run once for each format of each example that chooseExports() returns.
+class ExportTest : public testing::TestWithParam<std::pair<std::string, Output>> {
+protected:
+    const std::string path = getExample(GetParam().first);
+    const Output& output = GetParam().second;
+};
+
+#define FOR_EACH_EXPORT(suite)                                                                                         \
+    INSTANTIATE_TEST_SUITE_P(, suite, testing::ValuesIn(chooseExports()),                                              \
+        [](const auto& test) { return makeTestName(test.param.first + '_' + test.param.second.file); })
