@@ -114,7 +114,7 @@ private:
 
     plat::File m_cellFile;
     Bytes m_cells; // those that are not in the file yet
-    Bytes m_body; // of the record that is being written
+    Bytes m_body; // of a row's record
     std::vector<Sheet> m_sheets {1};
     std::array<LastStyle, maxColumns> m_lastStyles; // by column
     std::deque<std::u16string> m_texts;

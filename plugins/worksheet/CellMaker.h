@@ -34,7 +34,7 @@ public:
     void beginPage(); // forgets what it knows by the addresses of the last page
 
 private:
-    std::u16string_view getShownText(const pages::Object&); // is valid until it is called again
+    std::u16string_view getShownText(const pages::Object&); // is valid until m_text changes
     bool putValue(xls::Cell&, const pages::Field&, std::u16string_view shown);
     void putNumber(xls::Cell&, double, const pages::Field&);
     bool putMoment(xls::Cell&, std::optional<pages::Date>, std::optional<pages::Time>, const pages::Field&);
@@ -53,7 +53,7 @@ private:
     std::map<std::uint16_t, std::shared_ptr<const plat::Font>> m_measures; // of the workbook's fonts, in twips
     std::map<std::pair<const pages::FieldFormat*, pages::ValueType>, std::uint16_t> m_formats;
     std::map<const plat::Picture*, std::optional<std::size_t>> m_pictures;
-    std::u16string m_text; // the last one that isn't a part of its object
+    std::u16string m_text; // the last text that was put together
     std::deque<std::u16string> m_texts; // those that are in cells
 };
 

@@ -187,7 +187,7 @@ protected:
     DataSourceManager& m_manager;
     KTRef<DSReportDefinitionInterface> m_definition;
     KTRef<DSReportState> m_state;
-    std::shared_ptr<DSDataSourceParameters> m_parameters; // They don't change once it has been made or loaded.
+    std::shared_ptr<DSDataSourceParameters> m_parameters; // They don't change once the source has been made or loaded.
 
 private:
     friend class DataSourceManager;

@@ -64,6 +64,18 @@ TEST_F(ShownObjects, obeyFormatEvents)
         EXPECT_EQ(findNames(format), "101") << format;
 }
 
+// Nothing else in the report uses the special fields.
+TEST_F(ShownObjects, obeyFormulasOfFormatEvents)
+{
+    const Late name = addField(u"{customers.name}");
+    name.put(u"Left", 3000);
+    for (const char16_t* formula : {u"PageNofM like 'Page*'", u"Length(ContentLocale) > 0"}) {
+        const FormatEvent hide(details(), [&](const Late&) { putFormula(name, u"Suppress", formula); });
+        for (std::int32_t format : formats)
+            EXPECT_EQ(findNames(format), "000") << KTString(formula).toUtf8() << " in " << format;
+    }
+}
+
 TEST_F(ShownObjects, blankSectionsLeaveNoRow)
 {
     data.run("update customers set name = '' where id = 2");

@@ -107,7 +107,7 @@ void DSDataContext::setFieldValue(const RDFieldDefinition& field, const void* by
         record->setFieldValue(field, bytes);
 }
 
-// Does nothing for a field that has no place.
+// Most reports use few special fields, and those that they don't use have no place.
 void DSDataContext::setNumber(SRRecord& record, FLSpecialField::Kind kind, std::uint32_t number)
 {
     if (const DSFieldPlace* place = record.getLayout().find(kind))
@@ -120,16 +120,9 @@ void DSDataContext::numberCurrentRecord()
     setNumber(*m_current, FLSpecialField::groupNumber, m_groupCounter + 1);
 }
 
-// Making a text takes much longer than storing a number, and most reports use none of these fields.
-static const DSFieldPlace* findUsed(const SRRecord& record, FLSpecialField::Kind kind)
-{
-    const DSFieldPlace* place = record.getLayout().find(kind);
-    return place && place->field->isUsed() ? place : nullptr;
-}
-
 void DSDataContext::setContentLocale(SRRecord& record)
 {
-    if (const DSFieldPlace* place = findUsed(record, FLSpecialField::contentLocale))
+    if (const DSFieldPlace* place = record.getLayout().find(FLSpecialField::contentLocale))
         record.setValue(*place, plat::localeName(GetLocaleID()).c_str());
 }
 
@@ -145,7 +138,7 @@ void DSDataContext::setTotalPageCount(std::uint32_t total, std::uint32_t page)
     if (!record)
         return;
     setNumber(*record, FLSpecialField::totalPageCount, total);
-    if (const DSFieldPlace* place = findUsed(*record, FLSpecialField::pageNofM)) {
+    if (const DSFieldPlace* place = record->getLayout().find(FLSpecialField::pageNofM)) {
         const KTString text = KTString::fromMessage(
             total == unknownPageCount ? codes::pageNumberAlone : codes::pageNumberOfTotal, {page, total});
         record->setValue(*place, text.c_str());
