@@ -67,7 +67,9 @@ def measure_documents(programs, scratch):
     database = get_sales(100_000, scratch)
     costs = compare({name: [programs / "sales-report", database, scratch / f"out.{name}"]
                      for name in ("pdf", "html", "rtf", "doc", "xls")}, rounds=3)
-    return {name: cost.seconds for name, cost in costs.items()}
+    counts = {f"{name} allocations": numbers_from(programs / "count-allocations", database, scratch / f"out.{name}")[0]
+              for name in ("html", "rtf", "xls")}
+    return counts | {name: cost.seconds for name, cost in costs.items()}
 
 
 def measure_invoices(programs, scratch):
