@@ -223,6 +223,7 @@ private:
     std::vector<Parameter> m_parameters;
     std::mutex m_runningMutex; // held while a handle is cancelled, so that it isn't freed meanwhile
     SQLHSTMT m_running = nullptr;
+    std::uint32_t m_cancelCount = 0; // of the running handle
 
     // --- The rows
     std::unique_ptr<Pieces> m_pieces; // null if the rows come straight from the statement

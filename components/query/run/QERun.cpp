@@ -46,12 +46,9 @@ void QERun::cancel()
 void QERun::interrupt()
 {
     std::unique_lock statementLock(m_statementMutex);
-    // A statement that is just about to start misses the first call. The next ones come after 1, 2, 4, 8… ms: ODBC
-    // drivers change the statement's errors in them, which its own thread may be reading when a connection was lost.
-    QEStatement* running = nullptr;
-    for (unsigned waits = 1; (running = m_running) && isCancelled(); ++waits) {
-        if (std::has_single_bit(waits))
-            running->cancel();
+    // A statement that is just about to start misses the first call.
+    for (QEStatement* running; (running = m_running) && isCancelled();) {
+        running->cancel();
         statementLock.unlock();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         statementLock.lock();
