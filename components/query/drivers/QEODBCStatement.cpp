@@ -536,8 +536,8 @@ SQLRETURN QEODBCStatement::run(SQLHSTMT handle, Call call)
 
 void QEODBCStatement::cancel()
 {
-    // Until the statement ends, this is called every millisecond. Only the 1st, 2nd, 4th, 8th... call reaches the driver:
-    // it changes the statement's errors then, which its own thread may be reading when a connection was lost.
+    // Until the statement ends, this is called every millisecond. Only the 1st, 2nd, 4th, 8th... call reaches the
+    // driver: it changes the statement's errors then, which its own thread may be reading when a connection was lost.
     const std::scoped_lock lock(m_runningMutex);
     if (m_running && std::has_single_bit(++m_cancelCount))
         m_database.cancel(m_running);
