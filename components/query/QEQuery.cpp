@@ -53,16 +53,8 @@ QEResult<std::vector<KTString>> QEQuery::getSQL() const
 
 QECode QEQuery::check() const
 {
-    return QEAsk(*this, m_options.cancellation.get(), [this]() -> QECode {
-        const QERunPlan plan = TRY(QEPlanRun(*this));
-        for (const QERunStep& step : plan.steps) {
-            if (!step.session)
-                continue;
-            const std::scoped_lock lock(step.session->getMutex());
-            TRY(step.session->getDatabase().prepare(step.text.sql));
-        }
-        return {};
-    });
+    return QEAsk(*this, m_options.cancellation.get(),
+        [this]() -> QECode { return QERun(TRY(QEPlanRun(*this)), m_options.cancellation).check().code(); });
 }
 
 QEResult<QERef<QERowset>> QEQuery::execute(std::span<const QEBinding> bindings, Run run) const

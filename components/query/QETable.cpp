@@ -260,15 +260,15 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
     QESession& session, const QEParameterValues* values, QECancellation* cancellation)
 {
     QEDatabase& database = session.getDatabase();
-    QEStatementText text = TRY(QEWriteCommand(*this, values, database.getDialect()));
+    const QERunStep step {.session = &session, .text = TRY(QEWriteCommand(*this, values, database.getDialect()))};
     TRY(database.noticeChanges());
-    std::unique_ptr<QEStatement> statement = TRY(database.prepare(text.sql));
+    std::vector<QEColumnInfo> columns = TRY(QERun({.steps = {step}}, cancellation).check());
     auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };
     // The first row reveals missing types. A lone statement without columns isn't run: it would only change data.
-    const bool revealsColumns = statement->getColumns().empty() && QEMayDescribeLate(text.sql, database.getDialect());
-    if (revealsColumns || std::ranges::any_of(statement->getColumns(), isUnknown))
-        return QERun({.steps = {{.session = &session, .text = std::move(text)}}}, cancellation).describe();
-    return std::vector(statement->getColumns().begin(), statement->getColumns().end());
+    const bool revealsColumns = columns.empty() && QEMayDescribeLate(step.text.sql, database.getDialect());
+    if (revealsColumns || std::ranges::any_of(columns, isUnknown))
+        return QERun({.steps = {step}}, cancellation).describe();
+    return columns;
 }
 
 // Returns nothing if the table no longer exists, which only a readable catalogue can confirm.

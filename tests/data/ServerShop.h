@@ -3,16 +3,24 @@
 #include "components/query/DatabaseServer.h"
 #include "data/DataReport.h"
 
-// Runs the statements on a connection of their own.
-inline void runOn(const KTString& connection, std::initializer_list<const char*> statements)
+inline std::unique_ptr<QEDatabase> openOn(const KTString& connection)
 {
     auto properties = plat::makeObject<QEPropertyBag>();
     QEReadConnectionText(connection, *properties);
-    auto database = QEGetODBCDriver()->open(QELogon::read(*properties)).take();
+    return QEGetODBCDriver()->open(QELogon::read(*properties)).take();
+}
+
+inline void runOn(QEDatabase& database, std::initializer_list<const char*> statements)
+{
     for (const char* statement : statements) {
-        auto prepared = database->prepare(KTString::fromUtf8(statement));
+        auto prepared = database.prepare(KTString::fromUtf8(statement));
         EXPECT_TRUE(prepared.succeeded() && (*prepared)->execute({}).succeeded()) << statement;
     }
+}
+// The same on a connection of their own.
+inline void runOn(const KTString& connection, std::initializer_list<const char*> statements)
+{
+    runOn(*openOn(connection), statements);
 }
 
 // Gives a server the shop's tables and a procedure, and returns its connection text.

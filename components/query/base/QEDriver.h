@@ -63,10 +63,17 @@ struct QEBoundValue {
 // Whether a text is a single SELECT, which may begin with WITH.
 bool QEIsSelect(std::u16string_view sql);
 
-class QEStatement {
+class QECancellable {
 public:
-    virtual ~QEStatement() = default; // frees what its last run still holds
+    virtual ~QECancellable() = default;
 
+    // Makes the long call that runs on another thread fail soon: a database's prepare, a statement's execute or fetch.
+    // Otherwise it does nothing.
+    virtual void cancel() = 0;
+};
+
+class QEStatement : public QECancellable { // When it is destroyed, it frees what its last run still holds.
+public:
     // The columns of the result, as the database declares them; none for a statement without one. Those of a
     // procedure may be known only once it has run.
     virtual std::span<const QEColumnInfo> getColumns() const = 0;
@@ -78,14 +85,10 @@ public:
     virtual QECode fetch(QEBlock&) = 0;
     // Discards the rows of a run, so that a statement kept for reuse holds no resources in its database.
     virtual void close() = 0;
-    // Makes an execute or fetch that runs on another thread fail soon. Otherwise it does nothing.
-    virtual void cancel() = 0;
 };
 
-class QEDatabase {
+class QEDatabase : public QECancellable { // All its statements must be destroyed first.
 public:
-    virtual ~QEDatabase() = default; // all its statements must be destroyed first
-
     virtual const QEDialect& getDialect() const = 0;
     // Returns false if the caller must open the database again. It is asked before each query, so it may overlook that
     // a server has just ended the connection.
@@ -109,6 +112,7 @@ public:
     virtual QECode noticeChanges() { return {}; }
     // Markers are "?" in the order of the values.
     virtual QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) = 0;
+    void cancel() override { } // for databases that prepare at once
 };
 
 class QEDriver {

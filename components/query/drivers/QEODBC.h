@@ -80,6 +80,8 @@ struct QEODBCServer {
     std::size_t mostValues = QEDialect::fewValues;
     std::u16string_view dateTimeType;
     Cursors cursors = Cursors::none;
+    // Preparing a statement waits until nobody has locked its tables, and the driver ignores a cancel meanwhile.
+    bool waitsToPrepare = false;
     // Besides its own SQL, this family has a driver that miscounts when it converts UTF-16 texts, loses long values
     // in blocks of rows, and closes a statement under its reader's hands when it is cancelled.
     bool isLikeMySQL = false;
@@ -127,6 +129,7 @@ public:
     QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override;
     QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override;
+    void cancel() override;
 
     QEResult<QEODBCStatementHandle> makeHandle() const;
     // Whether the values of any row of a block can be requested again, including bound ones.
@@ -149,6 +152,7 @@ public:
     void noteLeftovers() { m_hasLeftovers = true; }
 
 private:
+    void stopByAnother(std::u16string_view command) const; // which the id of this connection follows
     bool getFlag(SQLUSMALLINT question, SQLUINTEGER bits) const;
     KTString getText(SQLUSMALLINT question) const;
     // The first columns of all rows that a call finds, as texts.
@@ -167,7 +171,8 @@ private:
     bool m_readsLongValuesInBlocks = false;
     QEODBCServer m_server;
     std::chrono::steady_clock::time_point m_lastCheck = std::chrono::steady_clock::now(); // by isAlive()
-    KTString m_connectionId; // by which another connection can stop our statement; empty if SQLCancel does that
+    KTString m_connectionId; // by which another connection can stop our statement, where SQLCancel doesn't
+    std::atomic<std::uint32_t> m_cancelCount = 0; // since a statement is being prepared
     bool m_hasWrongCharacterSet = false;
     bool m_hasLeftovers = false;
     int m_transactionHolders = 0;

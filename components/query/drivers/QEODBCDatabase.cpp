@@ -1,6 +1,7 @@
 #include "query/drivers/QEODBC.h"
 
 #include "ktlib/base/KTText.h"
+#include "platform/threads/ConnectionHold.h"
 
 // --- Types
 
@@ -85,7 +86,8 @@ static constexpr QEODBCServer servers[] = {
         .losesEra = true,
         .mostValues = QEDialect::manyValues,
         .dateTimeType = u"TIMESTAMP",
-        .cursors = QEODBCServer::Cursors::declared},
+        .cursors = QEODBCServer::Cursors::declared,
+        .waitsToPrepare = true},
     {.name = u"SQLite",
         .takesNullsFirst = true,
         .takesLimit = true,
@@ -148,6 +150,8 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
 // driver.
 QECode QEODBCDatabase::adaptToServer()
 {
+    if (m_server.waitsToPrepare)
+        m_connectionId = TRY(ask(u"SELECT pg_backend_pid()"));
     if (!m_server.isLikeMySQL)
         return {};
     m_hasWrongCharacterSet = TRY(ask(u"SELECT @@character_set_client")) != u"utf8mb4";
@@ -215,6 +219,7 @@ QEResult<std::unique_ptr<QEStatement>> QEODBCDatabase::prepare(std::u16string_vi
     if (m_server.isLikeMySQL)
         sql = TRY(QEODBCFindStatement(sql));
     const plat::ServerWait wait;
+    m_cancelCount = 0;
     auto statement = std::make_unique<QEODBCStatement>(*this, TRY(makeHandle()), sql);
     TRY(statement->prepare());
     return statement;
@@ -260,10 +265,30 @@ QEResult<KTString> QEODBCDatabase::ask(const KTString& sql) const { return askOn
 void QEODBCDatabase::cancel(SQLHSTMT running) const
 {
     const plat::ServerWait wait;
-    if (m_connectionId.isEmpty())
+    if (m_server.isLikeMySQL)
+        stopByAnother(u"KILL QUERY ");
+    else
         SQLCancel(running);
-    else if (QEResult<QEODBCConnection> other = m_connection.openAnother(); other.succeeded())
-        (void)askOn(other->get(), KTString(u"KILL QUERY ") + m_connectionId);
+}
+
+void QEODBCDatabase::stopByAnother(std::u16string_view command) const
+{
+    if (QEResult<QEODBCConnection> other = m_connection.openAnother(); other.succeeded())
+        (void)askOn(other->get(), command + m_connectionId);
+}
+
+void QEODBCDatabase::cancel()
+{
+    if (!m_server.waitsToPrepare || !std::has_single_bit(++m_cancelCount))
+        return;
+    const plat::ServerWait wait;
+    // If the server is reached through a pool of connections, another client may be using the one that has our id.
+    KTString ownPorts = u"0";
+    for (const plat::Connection& connection : plat::listConnections())
+        ownPorts += u", " + KTString::fromInteger(connection.port);
+    stopByAnother(u"SELECT pg_cancel_backend(pid) FROM pg_stat_activity WHERE wait_event_type = 'Lock' AND client_port"
+                  u" IN ("
+        + ownPorts + u") AND pid = ");
 }
 
 static void setAutocommit(SQLHDBC connection, SQLULEN value)

@@ -45,30 +45,34 @@ void QERun::cancel()
 
 void QERun::interrupt()
 {
-    std::unique_lock statementLock(m_statementMutex);
-    // A statement that is just about to start misses the first call.
-    for (QEStatement* running; (running = m_running) && isCancelled();) {
-        running->cancel();
-        statementLock.unlock();
+    std::unique_lock runningLock(m_runningMutex);
+    // A call that is just about to start misses the first cancel.
+    while (m_running && isCancelled()) {
+        m_running->cancel();
+        runningLock.unlock();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        statementLock.lock();
+        runningLock.lock();
     }
 }
 
 template <typename Question>
-QECode QERun::ask(const QERunStep& step, Question question)
+QECode QERun::ask(const QERunStep& step, QECancellable& asked, Question question)
 {
     auto sessionLock = lock(step);
+    auto setRunning = [this](QECancellable* running) {
+        const std::scoped_lock runningLock(m_runningMutex);
+        m_running = running;
+    };
     QECode code;
-    m_running = m_statement.get(); // before the flag is read: either this sees the flag, or cancel() sees the statement
+    setRunning(&asked); // before the flag is read: either this sees the flag, or cancel() sees the call
     try {
         code = isCancelled() ? QEFail(qe::cancelled) : question();
     } catch (const std::exception&) { // After std::bad_alloc the statement may be only partly bound.
-        m_running = nullptr;
+        setRunning(nullptr);
         end(step, false);
         throw;
     }
-    m_running = nullptr;
+    setRunning(nullptr);
     // Drivers report a cancellation with many different codes.
     if (code.failed() && isCancelled())
         return QEFail(qe::cancelled);
@@ -112,11 +116,10 @@ QECode QERun::prepare(const QERunStep& step)
     QEDatabase& database = step.session ? step.session->getDatabase() : *m_plan.scratch;
     const auto hasToEnd = [this] { return isCancelled(); };
     const QEPatience patience(hasToEnd);
-    TRY(ask(step, [&]() -> QECode {
+    return ask(step, database, [&]() -> QECode {
         m_statement = TRY(database.prepare(step.text.sql));
         return {};
-    }));
-    return checkColumns(step);
+    });
 }
 
 QECode QERun::checkColumns(const QERunStep& step)
@@ -159,7 +162,6 @@ QECode QERun::checkColumns(const QERunStep& step)
 void QERun::end(const QERunStep& step, bool isKept)
 {
     auto sessionLock = lock(step);
-    const std::scoped_lock statementLock(m_statementMutex);
     if (m_statement && step.session && isKept && !m_hasCalled)
         step.session->keepStatement(step.text.sql, std::move(m_statement));
     m_statement.reset();
@@ -193,7 +195,7 @@ QECode QERun::execute(const QERunStep& step)
                 types[m_places[i]] = step.types[i];
         }
     }
-    TRY(ask(step, [&] { return m_statement->execute(step.text.values, types); }));
+    TRY(ask(step, *m_statement, [&] { return m_statement->execute(step.text.values, types); }));
     return findPlaces(step);
 }
 
@@ -208,8 +210,10 @@ QECode QERun::run(const QERunStep& step)
             end(step, false);
     }
     const bool isKept = m_statement != nullptr;
-    if (!isKept)
+    if (!isKept) {
         TRY(prepare(step));
+        TRY(checkColumns(step));
+    }
     // A procedure isn't called twice. So it is prepared before each call, which shows in time whether the session is
     // lost.
     const bool isCall = m_statement->getColumns().empty() || step.text.sql.startsWith(u"{call ", KTCase::exact);
@@ -219,6 +223,7 @@ QECode QERun::run(const QERunStep& step)
         return code;
     end(step, false); // Its tables have changed since it was prepared, or since SQLite last looked at its file.
     TRY(prepare(step));
+    TRY(checkColumns(step));
     return execute(step);
 }
 
@@ -231,7 +236,7 @@ QECode QERun::fill(const QERunStep& step)
         if (m_places[i] != i)
             return QEFail(qe::columnMissing, step.commandColumns[i].first);
     }
-    TRY(ask(step, [&] { return m_plan.scratch->fill(step.target, step.targetColumns, *m_statement); }));
+    TRY(ask(step, *m_statement, [&] { return m_plan.scratch->fill(step.target, step.targetColumns, *m_statement); }));
     for (const KTString& sql : step.indexes) {
         end(step, true);
         const QERunStep index {.text = {sql}};
@@ -253,14 +258,32 @@ QECode QERun::start()
     return fetch();
 }
 
+static std::vector<QEColumnInfo> copyColumns(const QEStatement& statement)
+{
+    const std::span<const QEColumnInfo> columns = statement.getColumns();
+    return {columns.begin(), columns.end()};
+}
+
+QEResult<std::vector<QEColumnInfo>> QERun::check()
+{
+    std::vector<QEColumnInfo> columns;
+    for (const QERunStep& step : m_plan.steps) {
+        if (!step.session)
+            continue;
+        TRY(prepare(step));
+        columns = copyColumns(*m_statement);
+        end(step, false);
+    }
+    return columns;
+}
+
 QEResult<std::vector<QEColumnInfo>> QERun::describe()
 {
     TRY(run(m_plan.steps.back()));
-    const std::span<const QEColumnInfo> columns = m_statement->getColumns();
-    return std::vector(columns.begin(), columns.end());
+    return copyColumns(*m_statement);
 }
 
 QECode QERun::fetch()
 {
-    return ask(m_plan.steps.back(), [this] { return m_statement->fetch(m_block); });
+    return ask(m_plan.steps.back(), *m_statement, [this] { return m_statement->fetch(m_block); });
 }

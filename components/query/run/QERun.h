@@ -13,6 +13,8 @@ public:
     void setTypes(std::vector<QEType> types) { m_plan.steps.back().types = std::move(types); } // of the result fields
 
     QECode start(); // runs until the first rows have arrived
+    // Prepares the statements for databases, without running any. Returns the columns of the last one.
+    QEResult<std::vector<QEColumnInfo>> check();
     QEResult<std::vector<QEColumnInfo>> describe(); // starts a single statement for its columns
     QECode fetch(); // reads the next block, which is empty after the last row
     const QEBlock& getBlock() const { return m_block; }
@@ -26,9 +28,9 @@ public:
 
 private:
     bool isCancelled() const { return m_isCancelled || (m_cancellation && m_cancellation->isRequested()); }
-    // Makes a long database call, unless the run was cancelled.
+    // Makes a long call of a database or a statement, unless the run was cancelled.
     template <typename Question>
-    QECode ask(const QERunStep&, Question);
+    QECode ask(const QERunStep&, QECancellable&, Question);
     QECode run(const QERunStep&);
     QECode prepare(const QERunStep&);
     QECode checkColumns(const QERunStep&); // whether the report's fields can still hold their values
@@ -46,6 +48,6 @@ private:
 
     QERef<QECancellation> m_cancellation;
     std::atomic<bool> m_isCancelled = false;
-    std::atomic<QEStatement*> m_running = nullptr;
-    std::mutex m_statementMutex; // held while a statement is cancelled or destroyed
+    QECancellable* m_running = nullptr;
+    std::mutex m_runningMutex; // for the member above, and held while that is cancelled
 };

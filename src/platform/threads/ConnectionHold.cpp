@@ -27,6 +27,13 @@ static std::uint64_t countUnread(int socket)
     return static_cast<std::uint64_t>(count);
 }
 
+static std::uint16_t readPort(int socket)
+{
+    sockaddr_in6 address {}; // which has the port where that of a shorter address is
+    socklen_t size = sizeof address;
+    return getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size) == 0 ? ntohs(address.sin6_port) : 0;
+}
+
 std::vector<Connection> listConnections()
 {
     std::vector<Connection> connections;
@@ -39,6 +46,7 @@ std::vector<Connection> listConnections()
         if (getsockopt(socket, IPPROTO_TCP, TCP_INFO, &info, &size) == 0)
             connections.push_back({.socket = socket,
                 .id = readSocketId(socket),
+                .port = readPort(socket),
                 .receivedBytes = info.tcpi_bytes_received,
                 .unreadBytes = countUnread(socket)});
     }

@@ -6,6 +6,7 @@ namespace plat {
 struct Connection {
     int socket = -1;
     std::uint64_t id = 0; // no other connection ever has it, also if it uses the same descriptor later
+    std::uint16_t port = 0; // on this side
     std::uint64_t receivedBytes = 0; // in all
     std::uint64_t unreadBytes = 0; // of these
 };

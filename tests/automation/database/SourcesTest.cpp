@@ -5,6 +5,7 @@
 #include "older/OldQueryFile.h"
 #include "platform/com/Components.h"
 #include "platform/com/ModuleServices.h"
+#include "platform/threads/ServerWait.h"
 #include "platform/threads/TaskQueue.h"
 
 using namespace plat;
@@ -469,6 +470,44 @@ TEST_F(Sources, anExpressionThatTakesForEverCanBeCancelledWhileItIsChecked)
     show({u"{%Most}"});
     report(u"ReadRecords");
     EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
+}
+
+TEST_F(Sources, aCancelEndsTheWaitForALockedTable)
+{
+    const struct {
+        KTString connection;
+        const char16_t* lock; // until it is cancelled or the connection ends
+    } cases[] = {
+        {getServerShop(), u"do 'begin lock table customers in access exclusive mode; perform pg_sleep(60); end'"},
+        {getMariaDbShop(), u"lock tables customers write"},
+    };
+    for (const auto& [connection, lock] : cases) {
+        report = application(u"NewReport");
+        tables()(u"Add", u"customers", Variant(), connection.view(), Variant(), u"odbc");
+        show({u"{customers.name}"});
+        const auto other = openOn(connection);
+        const auto locker = other->prepare(lock).take();
+        const std::jthread locking([&] { (void)locker->execute({}); });
+        std::this_thread::sleep_for(std::chrono::milliseconds {200});
+
+        const auto cancelDuring = [&](const std::function<void()>& work) {
+            const Ref<IReport> direct = report.as<IReport>();
+            const std::jthread cancelling([&] {
+                std::this_thread::sleep_for(std::chrono::milliseconds {200});
+                EXPECT_EQ(direct->CancelPrinting(), S_OK);
+            });
+            work();
+        };
+        const auto start = std::chrono::steady_clock::now();
+        cancelDuring([&] { report(u"ReadRecords"); });
+        EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
+        cancelDuring([&] {
+            database().tryCall(
+                u"AddADOCommand", text("Provider=MSDASQL.1;" + connection.toUtf8()), u"select name from customers");
+        });
+        EXPECT_LT(std::chrono::steady_clock::now() - start, patienceAfterCancel) << "and keeps the connection";
+        locker->cancel();
+    }
 }
 
 TEST_F(Sources, aDriverThatCannotReadTheTablesIsNotKept)
