@@ -2,7 +2,16 @@
 
 #include "cube/OlapSession.h"
 #include "ktlib/base/KTError.h"
+#include "messages/definition.h"
 #include "messages/olap.h"
+
+// The rows of a member may come back, but not a measure or a level that the description has lost.
+static bool mayComeBack(const KTString& member, const OlapDimensionInfo& dimension)
+{
+    const std::optional<OlapMemberName> name = OlapMemberName::parse(member);
+    return dimension.name.view() != OlapDescription::measuresName
+        && (!name || name->keys.size() <= dimension.levels.size());
+}
 
 KTResult<std::unique_ptr<OlapCells>> OlapCells::create(const OlapView& view)
 {
@@ -24,6 +33,8 @@ KTResult<std::unique_ptr<OlapCells>> OlapCells::create(const OlapView& view)
             continue;
         const std::size_t slot = TRY(cells->findSlot(dimension.name));
         cells->m_page[slot] = TRY(cells->getHierarchy(slot))->findMember(current);
+        if (!cells->m_page[slot] && !mayComeBack(current, dimensions[slot]))
+            return KTRStoreError(codes::olapMetaDataFailed, KTRStoreError(codes::olapMemberNotFound, {}, current));
         cells->m_hasPage &= cells->m_page[slot] != nullptr;
     }
     return cells;

@@ -410,12 +410,14 @@ KTResult<std::uint32_t> RDExportSettings::getNumberOfPages()
         return runRoute(route, [&]() -> KTCode {
             TRY(route.countPagesIfNeeded());
             std::uint32_t last = PFPrintOptions::toLastPage;
-            if (!TRY(route.getPage(last)) || route.isCancelled())
+            if (!TRY(route.getPage(last)) && !TRY(route.getPageBeforeCancel(last)))
                 return codes::userCancelled;
             count = last;
             return success;
         });
     }));
+    if (m_isCancelled)
+        setState(vxPrintingCancelled);
     return count;
 }
 

@@ -63,7 +63,6 @@ KTCode RDExportSettings::getNextRows(
     // After a cancel, success would mean that there are no more rows.
     if ((code.succeeded() && m_state != vxPrintingCancelled) || code == codes::memoryFull)
         return code;
-    if (code.failed())
-        KTRIgnoreError(); // Hosts expect the same result for every failure of the data.
-    return KTCode(static_cast<std::uint32_t>(plat::E_FAIL));
+    // Hosts expect the same result for every failure of the data. The text says why.
+    return KTRStoreError(KTCode(static_cast<std::uint32_t>(plat::E_FAIL)), code.failed() ? code : codes::userCancelled);
 }

@@ -4,6 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTScope.h"
 #include "ktlib/files/KTMemFile.h"
+#include "messages/datasource.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "print/route/PFViewerRoute.h"
@@ -98,12 +99,14 @@ KTResult<Bytes> RDViewerRequests::renderTotaller(const PFViewRequest& request, c
 KTResult<std::uint32_t> RDViewerRequests::findPageOfGroup(const PFViewRequest& request, const DSGroupPath& path)
 {
     const std::uint32_t page = TRY(run<std::uint32_t>(request, [&](PFViewerRoute& route) -> KTResult<std::uint32_t> {
-        const auto found = route.findPageOfGroup(path);
-        if (found.succeeded())
-            return found->value_or(0);
-        KTRIgnoreError();
+        auto found = route.findPageOfGroup(path);
+        if (found.code() != codes::groupLookupFailed)
+            return TRY(std::move(found)).value_or(0);
+        KTRIgnoreError(); // There is no such group.
         return 0;
     }));
+    if (page == 0 && m_jobs.m_isCancelled)
+        return KTRStoreError(codes::userCancelled); // the group may exist
     if (page == 0)
         m_jobs.setState(vxPrintingFailed);
     return page;
@@ -115,6 +118,8 @@ KTResult<PFPagePlace> RDViewerRequests::search(const PFViewRequest& request, KTC
     const std::optional<PFPagePlace> found = TRY(run<std::optional<PFPagePlace>>(request, search));
     if (found)
         return *found;
+    if (m_jobs.m_isCancelled)
+        return KTRStoreError(codes::userCancelled);
     m_jobs.setState(vxPrintingFailed);
     return KTRStoreError(notFound);
 }

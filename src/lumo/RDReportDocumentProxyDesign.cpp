@@ -133,7 +133,7 @@ static KTCode bindUnboundFields(RDReportDefinition& definition, VXBindingMatchTy
             continue;
         if (RDFieldObject* object = definition.findFieldObject(*field)) {
             const KTString source = KTString(u"{") + column.getTableName() + u"." + column.getName() + u"}";
-            TRY(toCode(object->getInterface<IFieldObject>()->SetUnboundFieldSource(source)));
+            TRY(passOn(object->getInterface<IFieldObject>()->SetUnboundFieldSource(source)));
         }
     }
     return success;

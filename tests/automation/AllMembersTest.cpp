@@ -136,6 +136,25 @@ TEST_F(AllMembers, argumentsOfAWrongTypeChangeNothing)
     EXPECT_THAT(differences(before.facts, Survey(report).facts), testing::IsEmpty());
 }
 
+TEST_F(AllMembers, aFailureSaysWhyInItsOwnWords)
+{
+    const Ref<IApplication> typed = application.as<IApplication>();
+    forEachMember(Survey(report), [&](const Late& object, const FunctionDescription& member) {
+        for (const std::size_t choice : {0, 1, 2}) {
+            Ref<IReport> none;
+            EXPECT_TRUE(failed(typed->OpenReport(u"/earlier.rpt", {}, none))); // and leaves its text
+            const Late::Outcome outcome = call(object, member, [&](const TypeReference& type) {
+                const std::vector<Variant> samples = samplesOf(type);
+                return samples[choice % samples.size()];
+            });
+            if (failed(outcome.result)) {
+                EXPECT_THAT(
+                    outcome.error, testing::AllOf(testing::Ne(""), testing::Not(testing::HasSubstr("earlier"))));
+            }
+        }
+    });
+}
+
 TEST_F(AllMembers, whatBelongedToADeletedSubreportRefusesEverything)
 {
     reopen();
@@ -153,8 +172,7 @@ TEST_F(AllMembers, whatBelongedToADeletedSubreportRefusesEverything)
 // Some members compare first, and accept the present value.
 TEST_F(AllMembers, aRunningReportRefusesChanges)
 {
-    const std::set<std::u16string_view> allowed = {
-        u"ConditionFormula", u"HyperlinkType", u"HyperlinkText", u"Prompt", u"Check", u"SetUnboundFieldSource"};
+    const std::set<std::u16string_view> allowed = {u"ConditionFormula", u"Prompt", u"Check", u"SetUnboundFieldSource"};
     const Survey survey(report);
     int refusals = 0;
     const ReportEvent event(report, IReportEvent::AfterFormatPage, [&](auto&) {

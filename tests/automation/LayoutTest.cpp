@@ -174,9 +174,10 @@ TEST_F(Layout, whatAFormatEventChangesLastsForOnePrint)
     EXPECT_EQ(read(), designed);
 }
 
-TEST_F(Layout, anEventPutsNoConditionFormulaIntoTheDesign)
+TEST_F(Layout, anEventPutsNoConditionFormulaOrLinkIntoTheDesign)
 {
     const Late field = addField(u"{orders.amount}");
+    const Late subreport = addSubreport();
     auto suppress = [](const Late& object, const char16_t* formula = u"true") {
         return object.invoke(u"ConditionFormula", CallKind::put, {u"Suppress", formula}).result;
     };
@@ -185,11 +186,21 @@ TEST_F(Layout, anEventPutsNoConditionFormulaIntoTheDesign)
         ++events;
         for (const Late& object : {field, details()})
             EXPECT_EQ(suppress(object, u"1 = 1"), E_ACCESSDENIED);
+        EXPECT_EQ(field.tryPut(u"HyperlinkText", u"https://example.org"), E_ACCESSDENIED);
+        EXPECT_EQ(field.tryPut(u"HyperlinkType", +vxHyperlinkEmail), E_ACCESSDENIED);
     });
-    const FormatEvent inSection(details(), [&](const Late&) { EXPECT_EQ(suppress(field), S_OK); });
+    const FormatEvent inSection(details(), [&](const Late&) {
+        EXPECT_EQ(suppress(field), S_OK);
+        field.put(u"HyperlinkText", u"https://example.org");
+    });
+    const FormatEvent inFooter(section(u"GF"), [&](const Late&) {
+        for (const char16_t* type : {u"FontColor", u"CaptionFormula", u"DrillDownTabTextFormula"})
+            EXPECT_EQ(subreport.invoke(u"ConditionFormula", CallKind::put, {type, u"1"}).result, E_ACCESSDENIED);
+    });
     countPages();
     EXPECT_GT(events, 0);
     EXPECT_EQ(field(u"ConditionFormula", u"Suppress").string(), "");
+    EXPECT_EQ(field(u"HyperlinkText").string(), "");
     EXPECT_EQ(suppress(field), S_OK);
 }
 

@@ -52,6 +52,7 @@ try {
         return toHostResult(interfaceId, KTRStoreException());
     }
 } catch (...) {
+    plat::setErrorInfo(nullptr); // the text of an older failure
     return plat::resultOfException();
 }
 

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTResult.h"
 #include "messages/automation.h"
+#include "platform/com/ErrorInfo.h"
 #include "platform/com/Result.h"
 
 // The body of a member returns a KTCode or a KTResult, like any other operation of the engine. A failure is either a
@@ -29,6 +30,15 @@ inline constexpr KTCode outOfMemory = toCode(plat::E_OUTOFMEMORY);
 inline KTCode refuse(KTCode refusal, KTCode message, const KTString& argument = {})
 {
     return KTRStoreError(refusal, KTRStoreError(message, {}, argument));
+}
+
+// Passes on the failure of another object's member, with its text.
+inline KTCode passOn(plat::HResult result)
+{
+    if (!failed(result))
+        return success;
+    const KTString text(plat::takeErrorDescription().view());
+    return text.isEmpty() ? toCode(result) : KTRStoreErrorText(toCode(result), text);
 }
 
 // Returns the index, from 0, for a host's position, which counts from 1.

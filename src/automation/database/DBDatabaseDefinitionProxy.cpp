@@ -28,26 +28,26 @@ KTResult<Ref<IApplication>> DBDatabaseDefinitionProxy::getApplication() const
 KTCode DBDatabaseDefinitionProxy::logOnServer(std::u16string_view driver, std::u16string_view server,
     const Variant& database, const Variant& user, const Variant& password)
 {
-    return toCode(TRY(getApplication())->LogOnServer(driver, server, database, user, password));
+    return passOn(TRY(getApplication())->LogOnServer(driver, server, database, user, password));
 }
 
 KTCode DBDatabaseDefinitionProxy::logOffServer(std::u16string_view driver, std::u16string_view server,
     const Variant& database, const Variant& user, const Variant& password)
 {
-    return toCode(TRY(getApplication())->LogOffServer(driver, server, database, user, password));
+    return passOn(TRY(getApplication())->LogOffServer(driver, server, database, user, password));
 }
 
 KTCode DBDatabaseDefinitionProxy::logOnServerEx(std::u16string_view driver, std::u16string_view server,
     const Variant& database, const Variant& user, const Variant& password, const Variant& serverType,
     const Variant& connectionString)
 {
-    return toCode(
+    return passOn(
         TRY(getApplication())->LogOnServerEx(driver, server, database, user, password, serverType, connectionString));
 }
 
 KTCode DBDatabaseDefinitionProxy::logOnServerWithPrivateInfo(std::u16string_view driver, const Variant& privateInfo)
 {
-    return toCode(TRY(getApplication())->LogOnServerWithPrivateInfo(driver, privateInfo));
+    return passOn(TRY(getApplication())->LogOnServerWithPrivateInfo(driver, privateInfo));
 }
 
 // --- Tables
@@ -89,7 +89,8 @@ static KTResult<KTString> readTextOrProperty(const Variant& given, std::u16strin
     if (!object)
         return isDispatchVariant(given) ? refusals::invalidArgument : refusals::typeMismatch;
     Variant value;
-    TRY(toCode(callByName(*object, property, plat::CallKind::get, {}, &value)));
+    if (const KTCode code = toCode(callByName(*object, property, plat::CallKind::get, {}, &value)); code.failed())
+        return refuse(code, codes::noSuchItem, property);
     TRY(toCode(changeType(value, plat::vt::bstr)));
     return variantToString(value);
 }

@@ -206,7 +206,7 @@ public:
     KTCode remove(std::int32_t position)
     {
         if (getCount() == 0)
-            return refusals::outOfMemory;
+            return refuse(refusals::outOfMemory, codes::noSuchItem, KTString::fromInteger(position) + u" of 0");
         if (position < 1 || !getOwner().removeFieldElementAt(position - 1))
             return KTRStoreError(codes::invalidFieldNumber);
         reportChanged(getReportDocument());

@@ -160,7 +160,7 @@ public:
     {
         RDReportAlert* alert = TRY(find(index));
         if (!alert)
-            return refusals::badIndex;
+            return refuse(refusals::badIndex, codes::noSuchItem, variantToString(index));
         getDefinition().alerts.remove(*alert); // the alert of a subreport stays
         reportChanged(getReportDocument());
         return success;
@@ -178,7 +178,7 @@ private:
             return refusals::typeMismatch;
         const KTString name = variantToString(index);
         if (name.isEmpty())
-            return refusals::badIndex;
+            return refuse(refusals::badIndex, codes::objectOrArgumentMissing);
         return getDefinition().alerts.find(name);
     }
 };

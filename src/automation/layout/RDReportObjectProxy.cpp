@@ -301,7 +301,7 @@ KTCode RDReportObjectProxy::setFormula(const Variant& type, const KTString& text
     const RDConditionFormulaRow* row = TRY(conditionRowFromVariant(type));
     if (!row || !accepts(*row))
         return refuseCondition(type, accepts);
-    if (const KTCode code = check(VCOMGuard::changeable); code.failed()) // An event of a run would change the design.
+    if (const KTCode code = check(getGuardOf(*row)); code.failed()) // An event of a run would change the design.
         return text == getFormulaText(getObject().getConditionFormula(row->kind)) ? success : code;
     storeFormula(*row, text);
     reportChanged(getReportDocument(), RDChange::unmarked);

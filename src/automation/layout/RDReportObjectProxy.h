@@ -83,6 +83,8 @@ protected:
     KTResult<KTString> getFormula(const Variant& type, Accepts);
     KTCode setFormula(const Variant& type, const KTString& text, Accepts);
     virtual void storeFormula(const RDConditionFormulaRow&, const KTString& text);
+    // An event has a copy of most formats. The formulas of the others can be changed only in the design.
+    virtual VCOMGuard getGuardOf(const RDConditionFormulaRow&) const { return VCOMGuard::changeable; }
 
     TwipRect getOuterBounds() const;
     KTCode place(TwipRect); // also keeps the end of a line or box in step

@@ -339,7 +339,7 @@ public:
             return findObjectByPosition(getOwner(), variantToLong(index));
         if (isStringVariant(index))
             return findObjectByName(getOwner(), variantToString(index), refusals::badIndex);
-        return refusals::badIndex;
+        return refuse(refusals::badIndex, codes::argumentTypeRefused);
     }
 };
 

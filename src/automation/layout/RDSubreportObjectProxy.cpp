@@ -25,6 +25,10 @@ public:
 private:
     static bool isOfSubreport(const RDConditionFormulaRow&);
     void storeFormula(const RDConditionFormulaRow&, const KTString& text) override;
+    VCOMGuard getGuardOf(const RDConditionFormulaRow& row) const override
+    {
+        return isOfAnyObject(row) ? VCOMGuard::changeable : VCOMGuard::design;
+    }
 };
 
 KTCode RDSubreportObjectProxy::setSubreportName(std::u16string_view name)

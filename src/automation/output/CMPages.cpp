@@ -3,6 +3,7 @@
 #include "interfaces/IPageFront.h"
 #include "interfaces/IPagesFront.h"
 #include "main/CMMethodTrace.h"
+#include "messages/ktlib.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
@@ -89,7 +90,10 @@ public:
         if (index < 1)
             return refuse(refusals::badIndex, codes::noSuchItem, KTString::fromInteger(index));
         const auto number = static_cast<std::uint32_t>(index);
-        TRY(indexOfPosition(index, TRY(m_generator->getJob().viewer.ensurePage(m_generator->getRequest(), number))));
+        const std::uint32_t reached = TRY(m_generator->getJob().viewer.ensurePage(m_generator->getRequest(), number));
+        if (reached == 0)
+            return refuse(refusals::badIndex, codes::userCancelled);
+        TRY(indexOfPosition(index, reached));
         return makeAutomationObject<CMPage, IPageFront>(*m_generator, number);
     }
 

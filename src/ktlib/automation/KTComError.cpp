@@ -12,10 +12,10 @@ plat::HResult setComErrorInfo(const plat::Guid& interfaceId, KTCode code, std::u
 
 plat::HResult setComErrorFromEngineCode(const plat::Guid& interfaceId, KTCode code)
 {
-    if (code == codes::memoryFull)
-        return plat::E_OUTOFMEMORY;
-    if (code == codes::notImplemented)
-        return plat::E_NOTIMPL;
+    if (code == codes::memoryFull || code == codes::notImplemented) {
+        plat::setErrorInfo(nullptr); // the text of an older failure
+        return code == codes::memoryFull ? plat::E_OUTOFMEMORY : plat::E_NOTIMPL;
+    }
     KTCode reported;
     KTString text;
     GetKTErrorChain(code).findErrorCode(reported, text);

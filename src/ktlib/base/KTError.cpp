@@ -237,14 +237,18 @@ KTCode FileErrorFromHRESULT(plat::HResult result)
 
 namespace {
 
-// An exception of somebody else's, which brings its own text.
-class ForeignException : public KTErrorInfo {
+class ErrorInfoWithText final : public KTErrorInfo {
 public:
     using KTErrorInfo::KTErrorInfo;
     KTString getText() const override { return getArgument(); }
 };
 
 } // namespace
+
+KTCode KTRStoreErrorText(KTCode code, const KTString& text, std::source_location location)
+{
+    return KTRStoreError(std::make_shared<ErrorInfoWithText>(code, nullptr, text, location));
+}
 
 KTCode KTRStoreException(std::source_location location)
 try {
@@ -259,8 +263,7 @@ try {
             exception.result == plat::E_ABORT ? KTCode(codes::userCancelled) : FileErrorFromHRESULT(exception.result);
         return KTRStoreError(code, {}, {}, location);
     } catch (const std::exception& exception) {
-        return KTRStoreError(std::make_shared<ForeignException>(
-            codes::dosError, nullptr, KTString::fromUtf8(exception.what()), location));
+        return KTRStoreErrorText(codes::dosError, KTString::fromUtf8(exception.what()), location);
     } catch (...) {
         return KTRStoreError(codes::dosError, {}, {}, location);
     }

@@ -68,6 +68,9 @@ KTCode KTRStoreErrorAt(
 // The same for an entry of a derived kind.
 KTCode KTRStoreError(std::shared_ptr<const KTErrorInfo>);
 
+// The same for a failure that brings its own text.
+KTCode KTRStoreErrorText(KTCode, const KTString& text, std::source_location = std::source_location::current());
+
 // Drops the newest chain; the one before becomes current again.
 void KTRIgnoreError();
 

@@ -19,6 +19,8 @@ public:
 
     // A number beyond the end is lowered to that of the last page. The result is null when the run was cancelled.
     KTResult<PFPagePtr> getPage(std::uint32_t& pageNumber);
+    // Returns the last whole page that a cancelled run has reached. There is none before the records have been read.
+    KTResult<PFPagePtr> getPageBeforeCancel(std::uint32_t& pageNumber);
     // Counts the pages if the report shows their number, so that even the first page has it.
     KTCode countPagesIfNeeded();
 
@@ -34,6 +36,4 @@ public:
 protected:
     std::uint32_t getRecordsPrinted() const override;
     KTResult<PFInfo*> obtainInfo();
-    // Returns the last whole page that a cancelled run has reached. There is none before the records have been read.
-    KTResult<PFPagePtr> getPageBeforeCancel(std::uint32_t& pageNumber);
 };

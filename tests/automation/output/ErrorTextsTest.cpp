@@ -62,6 +62,28 @@ TEST_F(ErrorTexts, nameThePage)
     EXPECT_EQ(call(pages, u"Item", {3}), "There is no item 3 of 1.");
 }
 
+// What was asked for may exist, so "none" would be wrong.
+TEST_F(ErrorTexts, sayThatARequestWasCancelled)
+{
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCAnyValue, +vxAscendingOrder);
+    const Late view = report(u"PageEngine")(u"CreatePageGenerator", Variant(plat::SafeArray::of<std::int32_t>(0)));
+    const ReportEvent event(report, IReportEvent::BeforeFormatPage, [&](auto&) { report(u"CancelPrinting"); });
+    std::int32_t page = 1;
+    EXPECT_EQ(call(view(u"Pages"), u"Item", {1}), "User cancelled.");
+    EXPECT_EQ(call(view, u"SearchForText", {u"80", +vxForward, Variant::reference(page)}), "User cancelled.");
+    EXPECT_EQ(call(view, u"GetPageNumberForGroup", {Variant(plat::SafeArray::of<std::int32_t>(1))}), "User cancelled.");
+}
+
+TEST_F(ErrorTexts, sayWhyAGroupIsNotReached)
+{
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCAnyValue, +vxAscendingOrder);
+    report(u"FormulaFields")(u"Add", u"share", u"WhilePrintingRecords; 1 / ({orders.id} - 2)");
+    addField(u"{@share}");
+    const Late view = report(u"PageEngine")(u"CreatePageGenerator", Variant(plat::SafeArray::of<std::int32_t>(0)));
+    const Variant first = plat::SafeArray::of<std::int32_t>(1);
+    EXPECT_THAT(call(view, u"GetPageNumberForGroup", {first}), HasSubstr("Division by zero"));
+}
+
 TEST_F(ErrorTexts, nameTheDatabaseAndTheTable)
 {
     const Late tables = report(u"Database")(u"Tables");
@@ -71,6 +93,8 @@ TEST_F(ErrorTexts, nameTheDatabaseAndTheTable)
     EXPECT_THAT(exportPdf(report, folder / "a.pdf"), HasSubstr("orders"));
     std::filesystem::remove(data.getPath());
     EXPECT_THAT(exportPdf(report, folder / "a.pdf"), HasSubstr(data.getPath()));
+    std::int32_t count = 1;
+    EXPECT_THAT(call(report, u"GetNextRows", {0, Variant::reference(count)}), HasSubstr(data.getPath()));
 }
 
 TEST_F(ErrorTexts, nameTheArgument)
@@ -91,6 +115,11 @@ TEST_F(ErrorTexts, nameTheArgument)
         {details(), u"AddCrossTabObject", {0, 0}, "header or footer"},
         {report(u"Sections")[u"PH"], u"AddCrossTabObject", {0, 0}, "header or footer"},
         {details()(u"ReportObjects")[1], u"ConditionFormula", {9999}, "9999"},
+        {details()(u"ReportObjects"), u"Item", {2.5}, "another type"},
+        {details()(u"AddTextObject", u"Word", 0, 0)(u"FieldElements"), u"Delete", {1}, "no item 1 of 0"},
+        {report(u"ReportAlerts"), u"Delete", {u"nix"}, "no item nix"},
+        {report(u"Database"), u"LogOnServer", {u"vxdb_odbc.dll", u"nix"}, "nix"},
+        {report(u"Database"), u"AddADOCommand", {report, u"select 1"}, "no item ConnectionString"},
     };
     for (const auto& [object, member, arguments, part] : cases)
         EXPECT_THAT(call(object, member, arguments), HasSubstr(part)) << KTString(member).toUtf8();

@@ -113,6 +113,9 @@ TEST_F(ReportSource, aCancelledCountGivesThePageThatWasReached)
         });
         EXPECT_EQ(count(), 2);
         EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
+        report(u"DiscardSavedData");
+        EXPECT_EQ(report(u"PrintingStatus")(u"NumberOfPages").number(), 2);
+        EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
     }
     EXPECT_EQ(count(), 3);
 }

@@ -196,6 +196,20 @@ TEST_F(CubeView, readsAgainOnlyAfterARefresh)
     EXPECT_EQ(session->check(), codes::olapConnectionFailed);
 }
 
+TEST_F(CubeView, isEmptyForAMemberWithoutRowsButFailsForOneThatCannotHaveAny)
+{
+    const auto showFor = [&](const KTString& dimension, const KTString& member) {
+        const OlapView before = *view;
+        view->findDimension(dimension)->current = member;
+        const std::string shown = show(*view);
+        *view = before;
+        return shown;
+    };
+    EXPECT_EQ(showFor(u"Product", u"[Product].[Milk]"), "1997 1998 | Canada - - | USA - -");
+    EXPECT_EQ(showFor(u"Product", u"[Product].[Tea].[Green]"), "error 31776"); // there is one level
+    EXPECT_EQ(showFor(u"Measures", u"[Measures].[Profit]"), "error 31776");
+}
+
 TEST_F(CubeView, keepsWhatItDoesNotUnderstand)
 {
     for (KTString text : {u"<?xml version='1.0'?>\n<Viewpoint a = 'é'><x/></Viewpoint> ", u"<CubeView Version='2'/>",

@@ -189,9 +189,12 @@ TEST_F(AutomationTest, failuresBecomeErrorsOfTheInterface)
 
 TEST(KTComError, mapsCodesAndGivesTexts)
 {
-    EXPECT_EQ(setComErrorFromEngineCode(ITree::iid, codes::memoryFull), plat::E_OUTOFMEMORY);
-    EXPECT_EQ(setComErrorFromEngineCode(ITree::iid, codes::notImplemented), E_NOTIMPL);
-    EXPECT_FALSE(plat::getErrorInfo());
+    for (const auto& [code, result] :
+        {std::pair(codes::memoryFull, plat::E_OUTOFMEMORY), {codes::notImplemented, E_NOTIMPL}}) {
+        (void)setComErrorInfo(ITree::iid, codes::diskFull, u"An older failure");
+        EXPECT_EQ(setComErrorFromEngineCode(ITree::iid, code), result);
+        EXPECT_FALSE(plat::getErrorInfo());
+    }
     EXPECT_EQ(setComErrorFromMessageId(ITree::iid, KTCode(30493)), HResult {0x8004791D});
 
     Bstr text;
