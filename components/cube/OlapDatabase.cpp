@@ -93,18 +93,9 @@ KTResult<const QETableField*> OlapDatabase::findColumn(const KTString& name) con
 
 // --- Queries
 
-KTResult<QESQLWriter> OlapDatabase::startSelect(std::span<const QETableField* const> grouped)
+KTCode OlapDatabase::logOn()
 {
-    if (m_connection->logOn().failed()) // the server may have ended the session
-        return recordQueryFailure(codes::olapCubeUnavailable);
-    QESQLWriter sql(m_connection->getSession()->getDatabase().getDialect());
-    sql << u"SELECT ";
-    for (const QETableField* field : grouped) {
-        sql.writeName(field->getName());
-        sql << u", ";
-    }
-    sql << u"COUNT(*)";
-    return sql;
+    return m_connection->logOn().failed() ? recordQueryFailure(codes::olapCubeUnavailable) : success;
 }
 
 static bool isTextColumn(const QETableField& field)
@@ -127,26 +118,61 @@ static void writeGroupTerm(QESQLWriter& sql, const QETableField& field)
     }
 }
 
-// The result has the grouped columns, the number of rows, and `numberCount` further numbers.
-QECode OlapDatabase::runSelect(
-    QESQLWriter& sql, std::span<const QETableField* const> grouped, std::size_t numberCount, const RowReader& readRow)
+// Each measure takes two columns: its value and its count.
+static void writeMeasure(QESQLWriter& sql, OlapMeasure::Function function, const QETableField* field)
 {
+    using enum OlapMeasure::Function;
+    auto write = [&](std::u16string_view aggregate) {
+        sql << u", " << aggregate << u"(";
+        if (field)
+            sql.writeName(field->getName());
+        sql << (field ? u")" : u"*)");
+    };
+    if (function == count)
+        sql << u", 0";
+    else
+        write(function == minimum ? u"MIN" : function == maximum ? u"MAX" : u"SUM");
+    write(u"COUNT");
+}
+
+QEResult<QEStatementText> OlapDatabase::writeSelect(
+    std::span<const QETableField* const> grouped, std::span<const MeasuredColumn> measured) const
+{
+    QESQLWriter sql(m_connection->getSession()->getDatabase().getDialect());
+    sql << u"SELECT ";
+    for (const QETableField* field : grouped) {
+        sql.writeName(field->getName());
+        sql << u", ";
+    }
+    sql << u"COUNT(*)";
+    for (const auto& [function, field] : measured)
+        writeMeasure(sql, function, field);
     sql << u" FROM ";
     sql.writePlace(m_table->getPlace());
-    std::vector<QEType> types;
+    std::u16string_view separator = u" GROUP BY ";
     for (const QETableField* field : grouped) {
-        sql << (types.empty() ? u" GROUP BY " : u", ");
+        sql << separator;
         writeGroupTerm(sql, *field);
-        types.push_back(field->getType() == QEType::unknown ? QEType::string : field->getType());
+        separator = u", ";
     }
-    types.resize(grouped.size() + 1 + numberCount, QEType::number);
+    return sql.take();
+}
 
-    const QEStatementText text = TRY(sql.take());
+// The result has the grouped columns, the number of rows, and two numbers for each measure.
+QECode OlapDatabase::runSelect(
+    std::span<const QETableField* const> grouped, std::span<const MeasuredColumn> measured, const RowReader& readRow)
+{
+    std::vector<QEType> types;
+    for (const QETableField* field : grouped)
+        types.push_back(field->getType() == QEType::unknown ? QEType::string : field->getType());
+    types.resize(grouped.size() + 1 + 2 * measured.size(), QEType::number);
+
     std::optional<QERun> run;
     TRY(QEAsk(*m_connection, m_cancellation.get(), [&]() -> QECode {
         TRY(m_connection->logOn());
         QERunPlan plan;
-        plan.steps.push_back({.session = m_connection->getSession(), .text = text, .types = types});
+        plan.steps.push_back(
+            {.session = m_connection->getSession(), .text = TRY(writeSelect(grouped, measured)), .types = types});
         return run.emplace(std::move(plan), m_cancellation).start();
     }));
     for (; run->getBlock().rowCount > 0; TRY(run->fetch())) {
@@ -287,8 +313,8 @@ KTResult<std::vector<OlapMember>> OlapDatabase::readMembers(const OlapDimensionI
             parent = tree.add(parent, std::move(node));
         }
     };
-    QESQLWriter sql = TRY(startSelect(grouped));
-    if (runSelect(sql, grouped, 0, readRow).failed())
+    TRY(logOn());
+    if (runSelect(grouped, {}, readRow).failed())
         return recordQueryFailure(codes::olapMetaDataFailed);
 
     std::vector<OlapMember> members {
@@ -299,23 +325,6 @@ KTResult<std::vector<OlapMember>> OlapDatabase::readMembers(const OlapDimensionI
 
 // --- Figures
 
-// Each measure takes two columns: its value and its count.
-static void writeMeasure(QESQLWriter& sql, OlapMeasure::Function function, const QETableField* field)
-{
-    using enum OlapMeasure::Function;
-    auto write = [&](std::u16string_view aggregate) {
-        sql << u", " << aggregate << u"(";
-        if (field)
-            sql.writeName(field->getName());
-        sql << (field ? u")" : u"*)");
-    };
-    if (function == count)
-        sql << u", 0";
-    else
-        write(function == minimum ? u"MIN" : function == maximum ? u"MAX" : u"SUM");
-    write(u"COUNT");
-}
-
 KTResult<OlapAggregates> OlapDatabase::readAggregates(std::u16string_view levels,
     std::span<const std::shared_ptr<const OlapHierarchy>> hierarchies, std::span<const OlapMeasure> measures)
 {
@@ -324,9 +333,9 @@ KTResult<OlapAggregates> OlapDatabase::readAggregates(std::u16string_view levels
         for (std::size_t level = 0; level < levels[i]; ++level)
             grouped.push_back(TRY(findColumn(hierarchies[i]->getInfo().levels[level].keyColumn)));
     }
-    QESQLWriter sql = TRY(startSelect(grouped));
+    std::vector<MeasuredColumn> measured;
     for (const OlapMeasure& measure : measures)
-        writeMeasure(sql, measure.function, measure.column.isEmpty() ? nullptr : TRY(findColumn(measure.column)));
+        measured.push_back({measure.function, measure.column.isEmpty() ? nullptr : TRY(findColumn(measure.column))});
 
     OlapAggregates aggregates(measures.size());
     OlapAggregates::Key key(levels.size(), 0);
@@ -352,7 +361,8 @@ KTResult<OlapAggregates> OlapDatabase::readAggregates(std::u16string_view levels
             figures[i].merge({value.value_or(0), value ? count : 0, hasRows}, measures[i].function);
         }
     };
-    if (runSelect(sql, grouped, 2 * measures.size(), readRow).failed())
+    TRY(logOn());
+    if (runSelect(grouped, measured, readRow).failed())
         return recordQueryFailure(codes::olapCellDataFailed);
     return aggregates;
 }

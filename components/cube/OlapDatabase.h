@@ -5,8 +5,6 @@
 #include "cube/OlapHierarchy.h"
 #include "query/QEConnectionInfo.h"
 
-class QESQLWriter;
-
 // The table of a cube, and all SQL that is run on it. Keys are only read, never sent, and names are always quoted.
 class OlapDatabase {
 public:
@@ -21,11 +19,16 @@ public:
 
 private:
     using RowReader = std::function<void(const QEBlock&, std::size_t row)>;
+    struct MeasuredColumn {
+        OlapMeasure::Function function;
+        const QETableField* field; // null: the rows are counted
+    };
 
     KTResult<const QETableField*> findColumn(const KTString& name) const;
-    KTResult<QESQLWriter> startSelect(std::span<const QETableField* const> grouped);
-    QECode runSelect(
-        QESQLWriter&, std::span<const QETableField* const> grouped, std::size_t numberCount, const RowReader&);
+    KTCode logOn(); // the server may have ended the session
+    QEResult<QEStatementText> writeSelect(
+        std::span<const QETableField* const> grouped, std::span<const MeasuredColumn>) const;
+    QECode runSelect(std::span<const QETableField* const> grouped, std::span<const MeasuredColumn>, const RowReader&);
 
     QERef<QEConnectionInfo> m_connection;
     QERef<QETable> m_table;

@@ -115,6 +115,24 @@ TEST(DatabaseQuery, givesAProcedureItsValues)
     expectProcedureOn(getMariaDbShop());
 }
 
+// The missing right has the state of a refused logon, after which a query runs again.
+TEST(DatabaseQuery, callsAProcedureOnceThatLacksARight)
+{
+    runOn(getMariaDbShop(),
+        {"create table calls (n int) engine=myisam",
+            "create procedure guarded() begin insert into calls values (1); if (select count(*) from calls) > 1 then "
+            "signal sqlstate '28000' set message_text = 'no right'; end if; select 1 n; end"});
+    DataReport report;
+    report.add(getMariaDbShop(), {.kind = QETableKind::procedure, .location = u"guarded"});
+    report.show({u"guarded.n"});
+    EXPECT_THAT(report.rows(), testing::HasSubstr("no right"));
+
+    DataReport calls;
+    calls.add(getMariaDbShop(), {.location = u"calls"});
+    calls.show({u"calls.n"});
+    EXPECT_EQ(calls.rows(), "1|1") << "for its columns, and for the query";
+}
+
 TEST(DatabaseQuery, selectsAmountsExactlyAndGroups)
 {
     ShopFile file;

@@ -320,7 +320,8 @@ QEResult<QEODBCDatabase::Rows> QEODBCDatabase::list(
     Rows rows;
     SQLRETURN result = call(handle.get());
     SQLSMALLINT count = 0;
-    SQLNumResultCols(handle.get(), &count);
+    if (SQL_SUCCEEDED(result)) // Otherwise this would replace the driver's words.
+        SQLNumResultCols(handle.get(), &count);
     if (SQL_SUCCEEDED(result) && count < columnCount) // MariaDB's driver would read beyond them.
         return QEFail(qe::cannotRead, u"The server doesn't answer as its kind does.");
     while (SQL_SUCCEEDED(result)) {

@@ -8,7 +8,8 @@ static constexpr SQLULEN logonSeconds = 30;
 
 // --- Failures
 
-static plat::HResult codeOf(std::u16string_view state, std::u16string_view text, SQLINTEGER vendorCode)
+static plat::HResult codeOf(
+    SQLSMALLINT kind, std::u16string_view state, std::u16string_view text, SQLINTEGER vendorCode)
 {
     // The client library of MariaDB and MySQL has no states for these: no socket, no answer, unknown host, lost.
     static constexpr SQLINTEGER notReached[] = {2002, 2003, 2005, 2013};
@@ -34,13 +35,15 @@ static plat::HResult codeOf(std::u16string_view state, std::u16string_view text,
         {u"HY013", plat::E_OUTOFMEMORY},
     };
     auto row = std::ranges::find_if(codes, [state](auto& each) { return state.starts_with(each.state); });
-    if (row == std::end(codes))
+    // A statement that lacks a right may fail with the state of a refused logon. It must not run again after a new one.
+    const bool isLogon = kind == SQL_HANDLE_DBC;
+    if (row == std::end(codes) || (row->code == qe::logonRefused && !isLogon))
         return qe::databaseError;
     // Some drivers report a wrong or missing password as a server that they can't reach.
     auto mentions = [&](std::u16string_view words) {
         return KTString(text).findIgnoringCase(words) != KTString::notFound;
     };
-    if (row->code == qe::sourceNotReached && (mentions(u"authentication") || mentions(u"password")))
+    if (isLogon && row->code == qe::sourceNotReached && (mentions(u"authentication") || mentions(u"password")))
         return qe::logonRefused;
     return row->code;
 }
@@ -55,7 +58,7 @@ QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE handle)
         if (!SQL_SUCCEEDED(SQLGetDiagRecW(
                 kind, handle, number, QEToODBC(state), &vendorCode, QEToODBC(text), std::size(text), nullptr)))
             break;
-        records.push_back({codeOf(state, text, vendorCode), text, vendorCode});
+        records.push_back({codeOf(kind, state, text, vendorCode), text, vendorCode});
     }
     return records.empty() ? QEFail(qe::databaseError) : QEFail(std::move(records));
 }

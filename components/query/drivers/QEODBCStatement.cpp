@@ -1,5 +1,6 @@
 #include "platform/files/Text.h"
 #include "platform/system/Log.h"
+#include "query/base/QESQLScanner.h"
 #include "query/drivers/QEODBCCursor.h"
 
 #include <charconv>
@@ -652,6 +653,18 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
     return bindColumns();
 }
 
+// Whether the text may be one statement that contains others, between BEGIN and END. Its first result is the only one
+// that can count.
+static bool mayContainStatements(std::u16string_view sql, const QEDialect& dialect)
+{
+    const std::vector<QESQLToken> tokens = QEScanSQL(sql, dialect);
+    auto endsBlock = [](const QESQLToken& token, const QESQLToken& next) {
+        return token.text == u";" && next.isKeyword("END");
+    };
+    const bool mayHideEnd = sql.find(u"/*!") != sql.npos || sql.find(u"/*M!") != sql.npos; // The server runs these.
+    return mayHideEnd || std::ranges::adjacent_find(tokens, endsBlock) != tokens.end();
+}
+
 // Of a procedure or several statements, the first result that has columns counts.
 QECode QEODBCStatement::executePlainly()
 {
@@ -663,6 +676,9 @@ QECode QEODBCStatement::executePlainly()
     while (m_isDescribedLate && SQL_SUCCEEDED(result)) {
         TRY(describeColumns());
         if (!m_columnInfos.empty())
+            break;
+        // MariaDB's driver takes contained statements for further ones, and crashes when it looks for their results.
+        if (m_database.getServer().isLikeMySQL && mayContainStatements(m_sql, m_database.getDialect()))
             break;
         result = run(handle, SQLMoreResults);
     }

@@ -240,3 +240,26 @@ TEST(CubeFigures, keepKeysApartThatTheDatabaseTakesForEqual)
         EXPECT_EQ(cell[0], 2);
     }
 }
+
+// The server comes back with other settings, by which what stood for a name is a text.
+TEST(CubeFigures, areAskedForByTheRulesOfANewSession)
+{
+    ASSERT_TRUE(DatabaseServer::mariaDb().isRunning());
+    std::string server = DatabaseServer::mariaDb().getConnectionText();
+    PlainSql plain(u"odbc", KTString::fromUtf8(server));
+    for (const char* statement : {"CREATE TABLE visits (k INTEGER)", "INSERT INTO visits VALUES (1), (2)",
+             "CREATE USER visitor IDENTIFIED BY 'secret'", "GRANT SELECT ON tests.* TO visitor",
+             "SET GLOBAL sql_mode = 'ANSI_QUOTES'"})
+        plain.run(statement);
+    server.replace(server.find("tester"), 6, "visitor");
+    TestCube files("",
+        R"(<Cube table="visits"><Dimension name="D"><Level key="k"/></Dimension><Measure name="N" function="count"/></Cube>)");
+    const std::shared_ptr<OlapSession> session =
+        OlapSession::open(KTString::fromUtf8("olap:odbc:;" + server + ";CUBE=" + files.getDescriptionPath())).take();
+
+    plain.run("SET GLOBAL sql_mode = DEFAULT");
+    plain.run("KILL USER visitor");
+    OlapResult::Cell cell[1];
+    ASSERT_EQ(TestCube::makeView(session, {}, {})->run().take()->readCells(0, cell), success);
+    EXPECT_EQ(cell[0], 2);
+}

@@ -120,6 +120,10 @@ TEST_F(ServerConnection, runsProceduresOfMariaDb)
     expectRows(connection->findTable(u"up_to", true), "1 2 ");
     expectRows(connection->makeCommandTable(u"c", u"call up_to(3, @m)"), "1 2 3 ");
 
+    run(u"create or replace procedure three() begin set @a = 1; set @b = 2; select @a + @b; end");
+    run(u"set statement max_statement_time = 9 for begin not atomic set @a = 1; set @b = 2; end");
+    expectRows(connection->makeCommandTable(u"c", u"call three()"), "3 ");
+
     run(u"create table calls (n integer)");
     run(u"create procedure fail_later() begin insert into calls values (1);"
         u" if (select count(*) from calls) > 2 then signal sqlstate '45000'; end if; select 1 n; end");
@@ -247,6 +251,18 @@ TEST_F(ServerConnection, everyQuestionIsAskedOnALiveSession)
         }
         useMariaDb();
     }
+}
+
+TEST_F(ServerConnection, theCatalogueSaysThatTheConnectionIsLost)
+{
+    auto askAfter = [&](const char16_t* itsEnd) {
+        end(itsEnd);
+        EXPECT_TRUE(connection->getSession()->getDatabase().getColumns({.name = u"t"}).failed());
+        return KTString(plat::takeErrorDescription().view()).toUtf8();
+    };
+    EXPECT_THAT(askAfter(u"select pg_terminate_backend(pg_backend_pid())"), testing::HasSubstr("connection"));
+    useMariaDb();
+    EXPECT_THAT(askAfter(u"kill connection_id()"), testing::ContainsRegex("gone away|Lost connection"));
 }
 
 TEST_F(ServerConnection, aServerThatStopsAQuerySaysWhy)
