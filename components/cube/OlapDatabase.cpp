@@ -15,7 +15,10 @@ static KTCode recordQueryFailure(KTCode code)
     const plat::Ref<QEErrorRecords> records = plat::query<QEErrorRecords>(plat::getErrorInfo().get());
     if (!records || records->getRecords().empty())
         return KTRStoreError(code);
-    return KTRStoreError(code, KTRStoreError(codes::olapDatabaseMessage, {}, records->getRecords().front().text));
+    const QEErrorRecord& latest = records->getRecords().front();
+    const bool mayAnswerLater = latest.code == qe::stopped || latest.code == qe::sourceNotReached;
+    return KTRStoreError(
+        code, KTRStoreError(mayAnswerLater ? codes::olapQueryStopped : codes::olapDatabaseMessage, {}, latest.text));
 }
 
 // --- Opening

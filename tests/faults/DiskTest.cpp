@@ -200,6 +200,41 @@ protected:
     }
 };
 
+struct DesignedParts {
+    explicit DesignedParts(const Late& report)
+        : section(report(u"Sections")[u"D"].as<ISection>())
+        , sections(report(u"Areas")[u"D"](u"Sections").as<ISections>())
+        , font(report(u"Sections")[u"D"](u"AddTextObject", u"Old", 0, 0)(u"Font").as<IFontDisp>())
+    {
+    }
+
+    Ref<ISection> section;
+    Ref<ISections> sections;
+    Ref<IFontDisp> font;
+};
+
+using DesignChange = HResult (*)(const DesignedParts&);
+
+constexpr DesignChange designChanges[] = {
+    [](const DesignedParts& parts) {
+        Ref<ITextObject> added;
+        return parts.section->AddTextObject(u"New", 0, 0, Variant::missing(), added);
+    },
+    [](const DesignedParts& parts) {
+        Ref<IBoxObject> added;
+        return parts.section->AddBoxObject(0, 0, 9, 9, Variant::missing(), added);
+    },
+    [](const DesignedParts& parts) {
+        Ref<ISubreportObject> added;
+        return parts.section->AddSubreportObject(u"New", 0, 0, added);
+    },
+    [](const DesignedParts& parts) {
+        Ref<ISection> added;
+        return parts.sections->Add(Variant::missing(), added);
+    },
+    [](const DesignedParts& parts) { return parts.font->put_Bold(true); },
+};
+
 } // namespace
 
 TEST_P(FullDisk, savingWithoutData) { EXPECT_GT(fillDisk(path, asSaved, 2), 0); }
@@ -280,6 +315,40 @@ TEST(OwnFile, isStillKnownAfterASaveWithoutMemory)
     for (int point = count; point > count - requestsBehindTheNaming; --point) {
         Fault {Seam::memory, Fault::Kind::once, point}.during(save);
         ASSERT_EQ(save(), plat::S_OK) << point;
+    }
+}
+
+// A second attempt must give what the first one would have given, and not a second part.
+TEST(Design, canBeChangedAfterALackOfMemory)
+{
+    const Output asDefinition {"definition.txt", vxEFTReportDefinition};
+    for (const DesignChange& change : designChanges) {
+        SCOPED_TRACE(&change - designChanges);
+        Files right;
+        auto attempt = [&](const Fault& fault) {
+            const OpenReport opened(getExample("labels"));
+            const DesignedParts parts(opened.report);
+            HResult result = plat::S_OK;
+            fault.during([&] { result = change(parts); });
+            if (failed(result)) {
+                EXPECT_EQ(change(parts), plat::S_OK);
+            }
+            const Files files = opened.produce(asDefinition);
+            if (fault.point == Fault::nowhere)
+                right = files;
+            EXPECT_EQ(files, right);
+        };
+        const int count = sweep({Seam::memory, Fault::Kind::once}, 0, attempt);
+        if (isThorough()) {
+            sweep({Seam::memory, Fault::Kind::lasting}, 0, attempt);
+            continue;
+        }
+        constexpr int requestsSinceTheChangeBegan = 40;
+        for (int point = count; point > std::max(0, count - requestsSinceTheChangeBegan); --point) {
+            SCOPED_TRACE(point);
+            attempt({Seam::memory, Fault::Kind::once, point});
+            attempt({Seam::memory, Fault::Kind::lasting, point});
+        }
     }
 }
 

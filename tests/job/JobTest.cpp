@@ -348,6 +348,7 @@ TEST_F(Job, handsOutRowsUntilTheyEnd)
     addField(u"{@Fault}");
     count = 4;
     EXPECT_EQ(report.as<IReport>()->GetNextRows(0, count, rows), plat::E_FAIL);
+    EXPECT_THAT(plat::toUtf8(plat::takeErrorDescription().view()), testing::HasSubstr("Division by zero."));
     EXPECT_EQ(progress(), vxPrintingFailed);
 }
 

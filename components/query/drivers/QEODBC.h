@@ -74,6 +74,7 @@ struct QEODBCServer {
     bool takesNullsFirst = false;
     bool takesLimit = false;
     bool comparesTextsExactly = false;
+    bool hasProcedures = false; // and always lists them; others may refuse to
     bool hasOverloads = false;
     bool hasIntervalType = false;
     bool losesEra = false;

@@ -3,6 +3,15 @@
 #include "ktlib/base/KTScope.h"
 #include "query/base/QESQLScanner.h"
 
+// For destructors, which keep the message of the failure that has ended the cursor.
+static QECode askAtEnd(const QEODBCDatabase& database, const KTString& sql)
+{
+    plat::Ref<plat::IErrorInfo> failure = plat::getErrorInfo();
+    const QECode code = database.ask(sql).code();
+    plat::setErrorInfo(std::move(failure));
+    return code;
+}
+
 namespace {
 
 // An SQL cursor, which lives in a transaction.
@@ -20,7 +29,7 @@ public:
     {
         KTDoIfPossible([this] {
             if (m_database.releaseTransaction()) // Otherwise the cursor has ended with the transaction.
-                (void)m_database.ask(KTString(u"CLOSE ") + m_name);
+                (void)askAtEnd(m_database, KTString(u"CLOSE ") + m_name);
         });
     }
 
@@ -83,9 +92,9 @@ public:
     {
         bool isGone = false;
         KTDoIfPossible([&] {
-            const auto answer = m_database.ask(KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name);
+            const QECode code = askAtEnd(m_database, KTString(u"DROP TEMPORARY TABLE IF EXISTS ") + m_name);
             // Users who may not create temporary tables get a database error.
-            isGone = answer.succeeded() || answer.code() == qe::databaseError;
+            isGone = code.succeeded() || code == qe::databaseError;
         });
         if (!isGone)
             m_database.noteLeftovers();

@@ -81,6 +81,7 @@ static constexpr QEODBCServer servers[] = {
         .takesNullsFirst = true,
         .takesLimit = true,
         .comparesTextsExactly = true,
+        .hasProcedures = true,
         .hasOverloads = true,
         .hasIntervalType = true,
         .losesEra = true,
@@ -96,11 +97,13 @@ static constexpr QEODBCServer servers[] = {
     {.name = u"Oracle", .takesNullsFirst = true, .comparesTextsExactly = true},
     {.name = u"MySQL",
         .takesLimit = true,
+        .hasProcedures = true,
         .mostValues = QEDialect::manyValues,
         .dateTimeType = u"DATETIME",
         .isLikeMySQL = true},
     {.name = u"MariaDB",
         .takesLimit = true,
+        .hasProcedures = true,
         .mostValues = QEDialect::manyValues,
         .dateTimeType = u"DATETIME",
         .cursors = QEODBCServer::Cursors::temporaryTable,
@@ -286,9 +289,10 @@ void QEODBCDatabase::cancel()
     KTString ownPorts = u"0";
     for (const plat::Connection& connection : plat::listConnections())
         ownPorts += u", " + KTString::fromInteger(connection.port);
-    stopByAnother(u"SELECT pg_cancel_backend(pid) FROM pg_stat_activity WHERE wait_event_type = 'Lock' AND client_port"
-                  u" IN ("
-        + ownPorts + u") AND pid = ");
+    const KTString command = u"SELECT pg_cancel_backend(pid) FROM pg_stat_activity WHERE wait_event_type = 'Lock'"
+                             u" AND client_port IN ("
+        + ownPorts + u") AND pid = ";
+    stopByAnother(command);
 }
 
 static void setAutocommit(SQLHDBC connection, SQLULEN value)
@@ -319,11 +323,12 @@ QEResult<QEODBCDatabase::Rows> QEODBCDatabase::list(
     const QEODBCStatementHandle handle = TRY(makeHandle());
     Rows rows;
     SQLRETURN result = call(handle.get());
-    SQLSMALLINT count = 0;
-    if (SQL_SUCCEEDED(result)) // Otherwise this would replace the driver's words.
+    if (SQL_SUCCEEDED(result)) { // otherwise a further call would replace the message
+        SQLSMALLINT count = 0;
         SQLNumResultCols(handle.get(), &count);
-    if (SQL_SUCCEEDED(result) && count < columnCount) // MariaDB's driver would read beyond them.
-        return QEFail(qe::cannotRead, u"The server doesn't answer as its kind does.");
+        if (count < columnCount) // MariaDB's driver would read beyond them.
+            return QEFail(qe::cannotRead, u"The server doesn't answer as its kind does.");
+    }
     while (SQL_SUCCEEDED(result)) {
         result = SQLFetch(handle.get());
         if (result == SQL_NO_DATA)
@@ -430,18 +435,18 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
         tables.back().description = row[4];
     }
 
-    // Databases without procedures return an error here. A lost connection is a failure, since otherwise the
-    // procedures of a report would seem to be deleted.
+    // Databases without procedures return an error here. From others it is a failure, and so is a lost connection,
+    // since otherwise the procedures of a report would seem to be deleted.
     const KTString proceduresOfMySQL = u"SELECT ROUTINE_SCHEMA, NULL, SPECIFIC_NAME FROM information_schema.ROUTINES"
                                        u" WHERE ROUTINE_SCHEMA = DATABASE()";
     auto procedures = ask(3, proceduresOfMySQL, u"SPECIFIC_NAME",
         [&](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS); });
-    for (const plat::HResult noAnswer : {qe::stopped, qe::sourceNotReached, plat::E_OUTOFMEMORY}) {
-        if (procedures.code() == noAnswer)
+    if (procedures.failed()) {
+        constexpr plat::HResult noAnswers[] = {qe::stopped, qe::sourceNotReached, plat::E_OUTOFMEMORY};
+        if (m_server.hasProcedures || std::ranges::count(noAnswers, procedures.code().value()) > 0)
             return procedures.code();
-    }
-    if (procedures.failed())
         return tables;
+    }
     for (auto& row : *procedures) {
         row[2] = row[2].left(row[2].find(u";") == KTString::notFound ? INT32_MAX : row[2].find(u";")); // a version
         QETableInfo info = makeInfo(QETableKind::procedure, row);

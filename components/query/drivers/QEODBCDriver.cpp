@@ -17,6 +17,8 @@ static plat::HResult codeOf(
         return qe::sourceNotReached;
     if (state == u"HY000" && vendorCode == 2008)
         return plat::E_OUTOFMEMORY;
+    if (state == u"HY000" && vendorCode == 1205) // a lock that took too long
+        return qe::stopped;
 
     static constexpr struct {
         std::u16string_view state; // or the class that it begins with
@@ -28,7 +30,9 @@ static plat::HResult codeOf(
         {u"HY008", qe::stopped},
         {u"HY018", qe::stopped}, // this and the next one are what MariaDB says
         {u"70100", qe::stopped},
-        {u"57014", qe::stopped}, // this and the next one are what PostgreSQL says
+        {u"57", qe::stopped}, // this and the next three are what PostgreSQL says
+        {u"25P03", qe::stopped},
+        {u"55P03", qe::stopped},
         {u"42703", qe::columnMissing},
         {u"42S22", qe::columnMissing},
         {u"HY001", plat::E_OUTOFMEMORY},

@@ -711,7 +711,9 @@ QEResult<bool> QEODBCStatement::openCursor(QEODBCRows kind)
         const SQLRETURN result = executeDirectly(handle.get(), step.sql);
         if (SQL_SUCCEEDED(result) || result == SQL_NO_DATA)
             continue;
-        if (QECode code = QEODBCFail(SQL_HANDLE_STMT, handle.get()); code == qe::stopped)
+        // After a lost connection, every further statement fails without the server's words.
+        if (QECode code = QEODBCFail(SQL_HANDLE_STMT, handle.get());
+            code == qe::stopped || code == qe::sourceNotReached)
             return code;
         return false;
     }

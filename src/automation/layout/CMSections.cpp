@@ -6,6 +6,7 @@
 #include "automation/layout/Layout.h"
 #include "interfaces/IAreasFront.h"
 #include "interfaces/ISectionsFront.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/automation.h"
 #include "platform/files/Text.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
@@ -140,7 +141,7 @@ public:
 
     std::size_t getCount() const { return getOwner().getSections().size(); }
     KTResult<RDSection*> getItem(const Variant& index) const;
-    KTResult<RDSection*> add(const Variant& index);
+    KTResult<Ref<KTProxy>> add(const Variant& index);
     KTCode remove(const Variant& index) { return deleteSection(getDefinition(), getItem(index)); }
 
 private:
@@ -171,7 +172,7 @@ KTResult<RDSection*> CMSectionsOfArea::getItem(const Variant& index) const
     return section;
 }
 
-KTResult<RDSection*> CMSectionsOfArea::add(const Variant& index)
+KTResult<Ref<KTProxy>> CMSectionsOfArea::add(const Variant& index)
 {
     constexpr std::int64_t last = -1;
     std::int64_t predecessors = last;
@@ -183,7 +184,12 @@ KTResult<RDSection*> CMSectionsOfArea::add(const Variant& index)
         return refusals::typeMismatch;
     if (predecessors < last || std::cmp_greater(predecessors, getCount()))
         return refusals::invalidArgument;
-    return &getDefinition().addSection(getOwner(), predecessors == last ? RDReportDefinition::atEnd : predecessors);
+    RDSection& section =
+        getDefinition().addSection(getOwner(), predecessors == last ? RDReportDefinition::atEnd : predecessors);
+    KTAtEnd undo([&] { getDefinition().deleteSection(section); });
+    Ref<KTProxy> proxy = section.getProxy();
+    undo.dismiss();
+    return proxy;
 }
 
 // --- Areas

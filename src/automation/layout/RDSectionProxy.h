@@ -27,7 +27,7 @@ public:
     KTCode setConditionFormula(const Variant& which, std::u16string_view text);
 
     // --- Objects (RDSectionProxyObjects.cpp)
-    using Added = KTResult<RDReportObject*>;
+    using Added = KTResult<Ref<KTProxy>>; // If there is no memory for it, the object isn't added.
 
     Ref<KTDualObject> getReportObjects() const;
     Added addFieldObject(const Variant& field, Twips left, Twips top);

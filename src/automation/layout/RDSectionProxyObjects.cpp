@@ -6,6 +6,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/reading/DBDataBrowser.h"
 #include "interfaces/IReportObjectsFront.h"
+#include "ktlib/base/KTScope.h"
 #include "platform/pictures/Picture.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -33,10 +34,18 @@ static constexpr Twips inch = 1440;
 Added RDSectionProxy::insertNewObject(std::unique_ptr<RDReportObject> created, TwipPoint place, TwipSize size)
 {
     RDSection& section = *created->getSection();
+    const Twips height = section.getHeight();
     const TwipRect rect = TwipRect {0, 0, size.width, size.height}.offsetBy(place.x, place.y);
     RDReportObject& object = getDefinition().insertObject(std::move(created), section, rect);
+    KTAtEnd undo([&] {
+        KTDoIfPossible([&] { getDefinition().sendChangeHint(RDChange::objectDeleted, {.object = &object}); });
+        section.deleteObject(object);
+        section.setHeightValue(height);
+    });
     growSection(section, isA<RDDrawingObject>(object) ? place.y : object.getRectWithBorder().bottom);
-    return &object;
+    Ref<KTProxy> proxy = object.getProxy();
+    undo.dismiss();
+    return proxy;
 }
 
 // --- Fields
@@ -126,7 +135,7 @@ Added RDSectionProxy::addSummaryFieldObject(
     RDSummaryFieldDefinition& summary =
         *TRY(findOrCreateSummary(getReportDocument(), {group, group.getGroupLevel(), field, type, second}));
     if (getObject().findFieldObjectForField(summary))
-        return nullptr;
+        return Ref<KTProxy>();
     return createFieldObject(summary, {left, top});
 }
 
@@ -242,10 +251,9 @@ Added RDSectionProxy::insertDrawing(std::unique_ptr<RDDrawingObject> drawing)
     const TwipPoint start = drawing->getPosition();
     const TwipPoint end = drawing->endPoint;
     const TwipSize size {toTwips(std::int64_t {end.x} - start.x), toTwips(std::abs(std::int64_t {end.y} - start.y))};
-    auto* object = static_cast<RDDrawingObject*>(TRY(insertNewObject(std::move(drawing), start, size)));
-    if (RDSection* endSection = object->getEndSection())
+    if (RDSection* endSection = drawing->getEndSection())
         growSection(*endSection, end.y);
-    return object;
+    return insertNewObject(std::move(drawing), start, size);
 }
 
 Added RDSectionProxy::addLineObject(Twips left, Twips top, Twips right, Twips bottom, const Variant& endSection)
@@ -281,6 +289,7 @@ Added RDSectionProxy::addCrossTabObject(Twips left, Twips top)
 
 Added RDSectionProxy::createSubreportObject(RDReportDocument& subreport, TwipPoint place)
 {
+    KTAtEnd undo([&, id = subreport.getChildID()] { getReportDocument().abandonChild(id); });
     LogicalFont* font = findNewObjectFont(getDefinition().getFontManager(), RDNewObjectFont::field);
     auto object = std::make_unique<RDSubreportObject>(getObject(), font, 0, subreport.getChildID());
     object->setPromptingVarLinks(std::make_unique<RDSubreportPromptingVarLinkObject>());
@@ -290,7 +299,9 @@ Added RDSectionProxy::createSubreportObject(RDReportDocument& subreport, TwipPoi
     object->setAdornment(border);
 
     const Twips width = subreport.getDefinition().getMaximumSectionRight();
-    return insertNewObject(std::move(object), place, {width > 0 ? width : 6 * inch, inch / 2});
+    Added added = insertNewObject(std::move(object), place, {width > 0 ? width : 6 * inch, inch / 2});
+    undo.dismiss();
+    return added;
 }
 
 Added RDSectionProxy::addSubreportObject(std::u16string_view name, Twips left, Twips top)

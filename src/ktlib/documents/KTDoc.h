@@ -105,6 +105,7 @@ public:
     KTDoc* createChild(); // null when its storage can't be made
     virtual KTCode removeChild(KTDoc&); // detaches and destroys it, and its storage
     void deleteChild(KTDoc& child) { (void)removeChild(child); }
+    void abandonChild(std::uint32_t id) noexcept; // deletes it if it is there, also when memory has run out
     // Takes the child out of the tree and hands it to the caller, who may enlist it again.
     std::unique_ptr<KTDoc> delistChild(KTDoc&);
     void enlistChild(std::unique_ptr<KTDoc>);

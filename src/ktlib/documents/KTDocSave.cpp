@@ -61,6 +61,16 @@ KTCode KTDoc::removeChild(KTDoc& child)
     return success;
 }
 
+void KTDoc::abandonChild(std::uint32_t id) noexcept
+{
+    KTDoIfPossible([&] {
+        if (KTDoc* child = childFromID(id))
+            deleteChild(*child);
+    });
+    if (KTDoc* left = childFromID(id)) // deleteChild() has thrown std::bad_alloc.
+        (void)delistChild(*left);
+}
+
 KTCode KTDoc::loadChildren(bool discardSavedData)
 {
     using namespace plat::access;

@@ -3,6 +3,7 @@
 #include "interfaces/IFontDisp.h"
 #include "platform/com/Connections.h"
 #include "platform/com/Dual.h"
+#include "platform/com/Exceptions.h"
 
 namespace plat {
 
@@ -55,13 +56,19 @@ private:
     }
     template <typename T, typename U>
     HResult put(std::int32_t member, T& place, U value)
-    {
+    try {
         place = value;
+        HResult result = S_OK;
         const Ref<IUnknown> alive = getIdentity(); // a sink may release the font
         ConnectionPoint::Walk sinks(m_sinks);
-        while (const Ref<IUnknown> sink = sinks.next())
-            static_cast<IPropertyNotifySink*>(sink.get())->onChanged(member);
-        return S_OK;
+        while (const Ref<IUnknown> sink = sinks.next()) {
+            // Whoever shows the font lacked memory to follow, and does so when the value is put again.
+            if (static_cast<IPropertyNotifySink*>(sink.get())->onChanged(member) == E_OUTOFMEMORY)
+                result = E_OUTOFMEMORY;
+        }
+        return result;
+    } catch (...) {
+        return resultOfException();
     }
 
     StandardFontValues m_values;

@@ -1,4 +1,5 @@
 #include "platform/files/File.h"
+#include "platform/files/Path.h"
 #include "platform/pdf/PdfWriter.h"
 #include "platform/printing/Printer.h"
 
@@ -47,6 +48,7 @@ private:
     std::vector<PrintOption> getOptions() const;
     std::string findSource() const;
     void drop();
+    void throwFileError() const; // if there was one
 
     std::u16string m_device;
     DeviceMode m_mode;
@@ -56,6 +58,8 @@ private:
 
     Stage m_stage = Stage::idle;
     std::u16string m_name;
+    std::u16string m_path; // empty when the document goes to the printer
+    FileError m_error;
     File m_scratch;
     std::unique_ptr<FileReplacement> m_replacement;
 };
@@ -68,7 +72,9 @@ PrinterPages::PrinterPages(std::u16string_view device, const DeviceMode& mode)
 {
     m_writer = PdfWriter::create(describePageOf(device, mode), [this](std::span<const std::byte> bytes) {
         File& file = m_replacement ? m_replacement->file : m_scratch;
-        return !file.write(bytes.data(), bytes.size()).failed();
+        if (!m_error.failed())
+            m_error = file.write(bytes.data(), bytes.size());
+        return !m_error.failed();
     });
 }
 
@@ -85,16 +91,16 @@ bool PrinterPages::startDocument(std::u16string_view name, std::u16string_view p
 {
     if (m_stage != Stage::idle || (path.empty() && !findPrinter(m_device)))
         return false;
-    FileError error;
+    m_path = path;
     if (path.empty()) {
-        error = m_scratch.openScratch();
+        m_error = m_scratch.openScratch();
     } else {
         m_replacement = std::make_unique<FileReplacement>();
-        error = m_replacement->begin(path);
+        m_error = m_replacement->begin(path);
     }
-    if (error.failed()) {
+    if (m_error.failed()) {
         drop();
-        return false;
+        throwFileError();
     }
     m_name = name;
     m_stage = Stage::betweenPages;
@@ -115,23 +121,38 @@ bool PrinterPages::endPage()
     if (m_stage != Stage::onPage)
         return false;
     m_stage = Stage::betweenPages;
-    return m_writer->endPage();
+    if (m_writer->endPage())
+        return true;
+    throwFileError();
+    return false;
 }
 
 bool PrinterPages::endDocument(Ending ending)
 {
-    if (m_stage == Stage::onPage)
-        endPage();
+    if (m_stage == Stage::onPage) {
+        m_stage = Stage::betweenPages;
+        m_writer->endPage();
+    }
     if (m_stage != Stage::betweenPages)
         return false;
     bool succeeded = ending == Ending::abort;
     if (ending == Ending::finish && m_writer->finish({.title = m_name})) {
+        if (m_replacement)
+            m_error = m_replacement->commit(FileReplacement::Content::canBeMadeAgain);
         succeeded = m_replacement
-            ? !m_replacement->commit(FileReplacement::Content::canBeMadeAgain).failed()
+            ? !m_error.failed()
             : getPrintQueues()->print(m_device, {m_name, m_mode.getSheetSize(), findSource(), getOptions()}, m_scratch);
     }
     drop();
+    if (ending == Ending::finish)
+        throwFileError();
     return succeeded;
+}
+
+void PrinterPages::throwFileError() const
+{
+    if (m_error.failed())
+        throw FileException(m_error.cause, m_error.systemError, m_path.empty() ? tempFolder() : m_path);
 }
 
 // Files that weren't handed on vanish with their objects.

@@ -1,6 +1,7 @@
 #include "print/datasource/DSOlapResults.h"
 
 #include "messages/definition.h"
+#include "messages/olap.h"
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/DSPlacement.h"
 #include "print/datasource/context/DSDataContext.h"
@@ -73,7 +74,8 @@ KTCode computeResult(CubeUser& user, DataSourceManager& manager, DSDataContext& 
         code = manager.getOlapGridManager().getGrid(context, *user.grid).code();
     else if (RDObjectInstances* instances = user.object->getReport()->getObjectInstances())
         code = instances->bindToValues(static_cast<RDAnalysisObject&>(*user.object), context);
-    if (code.succeeded() || code == codes::userCancelled)
+    // The database may give the figures later, so the report isn't saved without them.
+    if (code.succeeded() || code == codes::userCancelled || GetKTErrorChain(code).contains(codes::olapQueryStopped))
         return code;
     user.hasLostCube = code == codes::olapCubeUnavailable;
     KTRIgnoreError();

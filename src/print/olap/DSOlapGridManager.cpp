@@ -5,6 +5,7 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
+#include "messages/olap.h"
 #include "print/crosstab/DSGridSpill.h"
 #include "print/olap/DSOLAPGrid.h"
 #include "print/olap/DSOlapPlace.h"
@@ -157,6 +158,8 @@ KTResult<std::vector<std::byte>> DSOlapGridManager::writeGrids(const RDReportDef
             if (const KTCode code = grid->readAllCells(); code.failed()) {
                 if (report.isCancelled())
                     return KTRStoreError(codes::userCancelled, code);
+                if (GetKTErrorChain(code).contains(codes::olapQueryStopped))
+                    return code;
                 KTRIgnoreError();
                 continue;
             }

@@ -39,7 +39,8 @@ public:
     std::span<const DSOlapGridInstance> getInstances() const { return m_instances; }
 
     // These write and read the stream of the grids and the record about it, if the report has an OLAP grid. Grids that
-    // can't be read to their end, or can't be loaded, are computed again.
+    // can't be read to their end, or can't be loaded, are computed again. Storing fails if the database may give the
+    // rest later.
     KTCode store(KTRecordArchive&, const RDReportDefinition&, DSReportStreamPool&) const;
     void load(KTRecordArchive&, const RDReportDefinition&, DSReportStreamPool&);
     void loadV60(KTArchive&, const RDReportDefinition&, DSReportStreamPool&); // from a report of version 5

@@ -32,6 +32,7 @@ TEST_F(ErrorTexts, nameTheFile)
     EXPECT_THAT(open("/nowhere/a.rpt"), AllOf(HasSubstr("File not found"), HasSubstr("/nowhere/a.rpt")));
     EXPECT_THAT(saveAs("/nowhere/a.rpt"), HasSubstr("/nowhere/a.rpt"));
     EXPECT_THAT(exportPdf(report, "/nowhere/a.pdf"), HasSubstr("/nowhere/a.pdf"));
+    EXPECT_THAT(call(report, u"PrintOutEx", {false, 1, true, 1, 1, u"/nowhere/a.pdf"}), HasSubstr("/nowhere/a.pdf"));
 }
 
 TEST_F(ErrorTexts, nameThePlaceOfTemporaryFiles)

@@ -285,6 +285,42 @@ TEST_F(ServerConnection, aServerThatStopsAQuerySaysWhy)
     run(u"set max_statement_time = 0");
 }
 
+// What follows on the lost connection fails, too, and must not replace the message.
+TEST_F(ServerConnection, aServerThatEndsASessionSaysWhy)
+{
+    auto runCommand = [this](const char16_t* sql) {
+        const QERef<QETable> command = connection->makeCommandTable(u"c", sql);
+        command->addField(u"n", QEType::number);
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(command->getFields().front());
+        EXPECT_TRUE(query->execute().failed());
+        return KTString(plat::takeErrorDescription().view()).toUtf8();
+    };
+    for (const char16_t* grouping : {u"", u" group by 1"}) {
+        const KTString sql =
+            KTString(u"select case when pg_terminate_backend(pg_backend_pid()) then 1 end n") + grouping;
+        EXPECT_THAT(runCommand(sql.c_str()), testing::HasSubstr("terminating connection"));
+    }
+    useMariaDb();
+    run(u"create function last_words() returns integer begin kill connection_id(); return 1; end");
+    EXPECT_THAT(runCommand(u"select last_words() n"), testing::HasSubstr("killed"));
+}
+
+// A report would lose it when it is verified.
+TEST_F(ServerConnection, aProcedureIsntGoneWhileTheCatalogueIsLocked)
+{
+    run(u"create function one() returns table(n integer) language sql as 'select 1'");
+    const QERef<QETable> procedure = connection->findTable(u"one", true).take();
+    run(u"set lock_timeout = 100");
+    auto properties = plat::makeObject<QEPropertyBag>();
+    QEReadConnectionText(KTString::fromUtf8(DatabaseServer::postgreSql().getConnectionText()), *properties);
+    auto other = QEGetODBCDriver()->open(QELogon::read(*properties)).take();
+    EXPECT_TRUE((*other->prepare(u"begin; lock table pg_catalog.pg_proc; select 1"))->execute({}).succeeded());
+    EXPECT_TRUE(procedure->verify().failed());
+    other.reset();
+    EXPECT_EQ(procedure->verify()->table, 0U);
+}
+
 // A column that changes between two runs, without a verification, is never cut or rounded.
 TEST_F(ServerConnection, aChangedColumnIsntReadAsTheOldOne)
 {

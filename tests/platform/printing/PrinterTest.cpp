@@ -116,7 +116,7 @@ TEST(Printer, printsToAFileWithoutAnyService)
     std::filesystem::remove(path);
 
     pages = createPages(u"", {});
-    EXPECT_FALSE(pages->startDocument(u"Report", u"/no/such/folder/out.pdf"));
+    EXPECT_THROW(pages->startDocument(u"Report", u"/no/such/folder/out.pdf"), FileException);
 }
 
 TEST(Printer, aSilentServiceIsGivenUpAfterACancel)

@@ -323,6 +323,34 @@ TEST_F(OlapPages, aCubeOnPostgreSqlReachesAllFormats)
     exportAs(vxEFTExcelDataOnly, "data.xls");
 }
 
+TEST_F(OlapPages, isntLeftOutOfASaveWhenTheServerStopsItsQuery)
+{
+    const std::string server = DatabaseServer::postgreSql().getConnectionText();
+    PlainSql sql(u"odbc", KTString::fromUtf8(server));
+    sql.run("create table sold (city varchar(9), amount integer)");
+    sql.run("insert into sold values ('Oslo', 7)");
+    sql.run("create view sums as select * from sold");
+    cube->describe(R"(<Cube name="c" table="sums"><Dimension name="Place"><Level name="City" key="city"/></Dimension>
+        <Dimension name="Sum"><Level name="Sum" key="amount"/></Dimension>
+        <Measure name="Amount" column="amount" function="sum"/></Cube>)");
+    const KTString connection = KTString::fromUtf8("olap:odbc:;" + server + ";CUBE=" + cube->getDescriptionPath());
+    RDSection& section = builder().reportHeader();
+    RDOlapGridObject::registerMaker();
+    auto view = TestCube::makeView(OlapSession::open(connection).take(), {u"Place"}, {u"Sum"});
+    builder().definition.insertObject(
+        RDOlapGridObject::create(section, RDOlapCubeInfo::describe(connection), view).take(), section, {});
+    report(u"ReadRecords");
+    getDocument().setSaveDataWithReport(true);
+
+    sql.run("create or replace view sums as select * from sold where pg_cancel_backend(pg_backend_pid())");
+    EXPECT_THAT(report.invoke(u"SaveAs", CallKind::method, {text(path), +vxDefaultFileFormat}).error,
+        HasSubstr("canceling statement due to user request"));
+    EXPECT_FALSE(std::filesystem::exists(path));
+    sql.run("create or replace view sums as select * from sold");
+    reopen();
+    EXPECT_THAT(exportValues(), HasSubstr("Oslo"));
+}
+
 TEST_F(OlapPages, aGridWithoutRowsTakesASmallArea)
 {
     auto view = makeView({u"Place"}, {u"Time", u"Product"});

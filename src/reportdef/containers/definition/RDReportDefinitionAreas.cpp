@@ -1,4 +1,5 @@
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
@@ -161,7 +162,6 @@ void RDReportDefinition::destroyAreaPair(RDAreaPair& pair)
         tellSectionRemoved(*section);
     }
     const std::unique_ptr<RDAreaPair> removed = m_areaPairs.takeElement(pair);
-    rebuildSectionList();
 }
 
 void RDReportDefinition::deleteGroupAreaPair(RDGroupAreaPair& group)
@@ -198,9 +198,15 @@ void RDReportDefinition::toggleAreaHideForDrillDown(RDArea& area)
 RDSection& RDReportDefinition::addSection(RDArea& area, std::size_t indexInArea)
 {
     RDSection& section = area.insertSection(indexInArea);
+    KTAtEnd undo([&] {
+        std::erase(m_sections, &section);
+        const std::unique_ptr<RDSection> removed = area.removeSection(section);
+        tellSectionRemoved(section);
+    });
     rebuildSectionList();
     tellSectionAdded(section);
     announce(RDChange::sections);
+    undo.dismiss();
     return section;
 }
 
@@ -251,5 +257,6 @@ void RDReportDefinition::foldPageAreasIntoReportAreas()
         }
     }
     destroyAreaPair(*page);
+    rebuildSectionList();
     announce(RDChange::sections);
 }

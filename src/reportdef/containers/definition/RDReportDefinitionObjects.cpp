@@ -1,4 +1,5 @@
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -76,9 +77,11 @@ RDReportObject& RDReportDefinition::insertAnyObject(
     std::unique_ptr<RDReportObject> object, RDSection& section, const TwipRect& rect, std::size_t index)
 {
     RDReportObject& inserted = section.addObject(std::move(object), index);
+    KTAtEnd undo([&] { section.deleteObject(inserted); });
     inserted.setRect(rect);
     (void)inserted.getName(); // numbers its default name by the order of insertion, not by that of the first questions
     announce(RDChange::objectInserted, {.section = &section, .object = &inserted, .newBounds = rect});
+    undo.dismiss();
     return inserted;
 }
 

@@ -57,13 +57,8 @@ public:
     UnfinishedChild(const UnfinishedChild&) = delete;
     ~UnfinishedChild()
     {
-        if (!m_child)
-            return;
-        KTDoc& main = *m_child->getParent();
-        const std::uint32_t id = m_child->getChildID();
-        KTDoIfPossible([&] { main.deleteChild(*m_child); });
-        if (KTDoc* left = main.childFromID(id)) // deleteChild() has thrown std::bad_alloc.
-            (void)main.delistChild(*left);
+        if (m_child)
+            m_child->getParent()->abandonChild(m_child->getChildID());
     }
 
     RDReportDocument* finish() { return std::exchange(m_child, nullptr); }

@@ -3,6 +3,7 @@
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -273,7 +274,7 @@ std::unique_ptr<RDReportObject> RDSection::removeObject(RDReportObject& object)
 void RDSection::deleteObject(RDReportObject& object)
 {
     if (std::unique_ptr<RDReportObject> removed = removeObject(object)) {
-        removed->prepareForRemoval();
+        KTDoIfPossible([&] { removed->prepareForRemoval(); });
         removed->changed(KTChange::goingAway);
     }
 }
