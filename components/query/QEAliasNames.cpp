@@ -12,7 +12,8 @@ static std::u16string getForbiddenCharacters()
 
 bool isValidAliasName(std::u16string_view name)
 {
-    return !name.empty() && name.find_first_of(getForbiddenCharacters()) == name.npos;
+    // "{?a.b}" would be a parameter.
+    return !name.empty() && !name.starts_with(u'?') && name.find_first_of(getForbiddenCharacters()) == name.npos;
 }
 
 KTString makeValidAliasName(std::u16string_view name)
@@ -21,5 +22,7 @@ KTString makeValidAliasName(std::u16string_view name)
     std::u16string valid(name);
     std::ranges::replace_if(
         valid, [&](char16_t unit) { return forbidden.find(unit) != forbidden.npos; }, u'_');
+    if (valid.starts_with(u'?'))
+        valid[0] = u'_';
     return valid;
 }

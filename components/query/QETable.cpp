@@ -48,8 +48,21 @@ void QETable::setPlace(QETableInfo place)
     m_isLocated = false;
 }
 
+// Whether the place has the usual schema of another server, from which the table was moved.
+QEResult<bool> QETable::isOfOtherServer() const
+{
+    const std::vector<KTString>& qualifiers = m_place.qualifiers;
+    const QESession* session = m_connection->getSession();
+    if (!session || session->getDatabase().getDialect().hasSchemas || qualifiers.size() != 1
+        || !(qualifiers[0] == u"public" || qualifiers[0] == u"dbo"))
+        return false;
+    return !TRY(m_connection->findPlace(m_place)); // It can also be a database here.
+}
+
 QECode QETable::locate()
 {
+    if (TRY(isOfOtherServer()))
+        setLocation(m_place.name);
     if (m_isLocated || m_place.kind == QETableKind::command)
         return {};
     if (std::optional<QETableInfo> place = TRY(m_connection->findPlace(m_place))) {

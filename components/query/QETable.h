@@ -89,6 +89,7 @@ public:
     QERef<QETable> copy() const; // with fields, indexes, parameters and properties of its own
 
 private:
+    QEResult<bool> isOfOtherServer() const;
     QECode compare(const QEParameterValues*, Indexes, QECancellation*, QETableChanges&);
     QEResult<std::optional<std::vector<QEColumnInfo>>> readColumns(
         QESession&, const QEParameterValues*, QETableChanges&, QECancellation*);

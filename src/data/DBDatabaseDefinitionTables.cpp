@@ -243,7 +243,14 @@ static KTResult<QERef<QETable>> lookUpLocation(
         return connection.lookUpTable(QEQueryDefinition::tableName, QETableKind::procedure);
     if (location.isEmpty())
         return QERef<QETable>();
-    QERef<QETable> target = TRY(connection.lookUpTable(location, table.getKind()));
+    QERef<QETable> target;
+    // A name alone, as a host reads it, means the schema in which the table lies, if it is there.
+    if (QETableInfo place = table.getEngineTable().getPlace(); !place.qualifiers.empty() && !table.isCommand()) {
+        place.name = location;
+        target = TRY(connection.lookUpTable(place.getQualifiedName(), table.getKind()));
+    }
+    if (!target)
+        target = TRY(connection.lookUpTable(location, table.getKind()));
     if (target || table.isCommand())
         return target;
     return connection.lookUpTable(location, table.isStoredProcedure() ? QETableKind::table : QETableKind::procedure);

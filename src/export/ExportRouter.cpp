@@ -287,7 +287,7 @@ KTCode ExportRouter::saveReportCopy()
 
     {
         const KTValueScope unverified(getDocument().getDefinition().options.verifyOnEveryPrint, false);
-        TRY(getDocument().saveCopyAs(copy->getPath(), RDReportDocument::KeepData::yes));
+        TRY(getDocument().saveForExport(copy->getPath()));
     }
 
     plat::File file;

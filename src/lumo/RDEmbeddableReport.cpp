@@ -135,7 +135,7 @@ HResult RDEmbeddableReport::save(plat::IStorage* storage, bool sameAsLoad)
             return toCode(E_POINTER);
         TRY(prepareSave(document));
         document.sameAsLoad = document.remember = sameAsLoad;
-        return document.SaveToStorage(storage);
+        return document.saveInto(storage);
     });
 }
 
@@ -180,7 +180,7 @@ static KTResult<std::vector<std::byte>> saveCopyAsBytes(RDReportDocument& docume
     Ref<plat::IStorage> storage;
     TRY(toCode(createStorage({}, plat::access::create | plat::access::readWrite, storage)));
     document.sameAsLoad = document.remember = false;
-    TRY(document.SaveToStorage(storage));
+    TRY(document.saveInto(storage));
     std::vector<std::byte> bytes;
     TRY(toCode(storageToBytes(*storage, bytes)));
     return bytes;

@@ -184,4 +184,20 @@ TEST_F(File, isNotOverwrittenWhenAnotherProgramHasChangedIt)
     EXPECT_EQ(save(slow, folder / "other.rpt"), S_OK);
     std::filesystem::remove(path);
     EXPECT_EQ(save(slow, path), S_OK);
+
+    // The other program may write into the file itself, and put back its time.
+    const auto time = std::filesystem::last_write_time(path);
+    std::fstream(path, std::ios::in | std::ios::out).put('\xD0');
+    std::filesystem::last_write_time(path, time);
+    EXPECT_EQ(save(slow, path), resultOf(codes::fileHasChanged));
+}
+
+TEST_F(File, isAnotherThanThatOfANameInOtherLetterCase)
+{
+    report.put(u"ReportTitle", u"Small");
+    report(u"SaveAs", text(folder / "a.rpt"), +vxDefaultFileFormat);
+    report.put(u"ReportTitle", u"Large");
+    report(u"SaveAs", text(folder / "A.rpt"), +vxDefaultFileFormat);
+    EXPECT_EQ(application(u"OpenReport", text(folder / "a.rpt"))(u"ReportTitle").string(), "Small");
+    EXPECT_EQ(application(u"OpenReport", text(folder / "A.rpt"))(u"ReportTitle").string(), "Large");
 }

@@ -10,6 +10,7 @@ struct QEDialect {
     KTString quoteSuffix = u"\"";
     KTString qualifierSeparator = u".";
 
+    bool hasSchemas = true; // in its databases; otherwise a name's only qualifier is a database
     bool takesSQL = true; // otherwise it runs only its stored procedures
     bool hasOuterJoins = false; // left and right
     bool hasFullJoins = false;

@@ -67,6 +67,16 @@ static KTString choose(const QEPropertyBag& properties, std::span<const KnownNam
     return value;
 }
 
+// Two keywords for a server mean the same, but not those of data sources.
+static bool isSameKind(const KTString& keyword, const KTString& other)
+{
+    auto namesServer = [](const KTString& each) {
+        return each.equalsNoCase(u"Server") || each.equalsNoCase(u"Servername");
+    };
+    return keyword.isEmpty() || other.isEmpty() || keyword.equalsNoCase(other)
+        || (namesServer(keyword) && namesServer(other));
+}
+
 static bool isOption(const QEProperty& property, const QELogon& logon)
 {
     const std::u16string_view name = property.getName();
@@ -117,20 +127,38 @@ QELogon QELogon::read(const QEPropertyBag& properties)
     return logon;
 }
 
+void QELogon::followChange(QEPropertyBag& properties, const QEProperty& changed)
+{
+    if (changed.getText().isEmpty())
+        return;
+    using Names = std::span<const KnownName>;
+    for (const Names names : {Names(serverNames), Names(databaseNames), Names(userNames), Names(passwordNames)}) {
+        const KnownName* known = findIn(names, changed.getName());
+        for (; known && known != names.data(); --known) {
+            const KnownName& stronger = known[-1];
+            QEProperty* other = properties.find(stronger.name);
+            const bool isMeant = !stronger.isKeyword || isSameKind(stronger.name, changed.getName());
+            if (other && isMeant && !other->getText().isEmpty())
+                other->setValue(changed.getValue());
+        }
+    }
+}
+
 bool QELogon::matches(const QELogon& opened, bool withUser) const
 {
     if (dataObject != opened.dataObject || storedQuery.text != opened.storedQuery.text
         || storedQuery.reportFolder != opened.storedQuery.reportFolder)
         return false;
-    const bool isSameKind = serverKeyword.isEmpty() || opened.serverKeyword.isEmpty() // a data source is no server
-        || serverKeyword.equalsNoCase(opened.serverKeyword);
-    if (!server.isEmpty() && !(isSameKind && server.equalsNoCase(opened.server)))
+    if (!server.isEmpty() && !(isSameKind(serverKeyword, opened.serverKeyword) && server.equalsNoCase(opened.server)))
         return false;
     if (!database.isEmpty() && database != opened.database)
         return false;
     for (const auto& [name, value] : options) {
-        const bool isSame = std::ranges::any_of(
-            opened.options, [&](const auto& other) { return name.equalsNoCase(other.first) && value == other.second; });
+        const bool isDriver = name.equalsNoCase(u"Driver"); // which is found in any letter case
+        const bool isSame = std::ranges::any_of(opened.options, [&](const auto& other) {
+            return name.equalsNoCase(other.first)
+                && (isDriver ? value.equalsNoCase(other.second) : value == other.second);
+        });
         if (!isSame)
             return false;
     }

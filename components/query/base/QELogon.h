@@ -29,6 +29,8 @@ struct QELogon {
     } storedQuery;
 
     static QELogon read(const QEPropertyBag&);
+    // Gives a value that the host has changed to all properties that would hold in its place, so that it takes effect.
+    static void followChange(QEPropertyBag&, const QEProperty& changed);
 
     // Whether a session opened with `opened` can serve this logon. Values that this logon leaves empty match anything.
     // With `withUser`, user and password must be the same; without it they are compared if this logon has a password. A

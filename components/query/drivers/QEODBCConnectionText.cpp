@@ -97,6 +97,7 @@ static constexpr bool isLetterOrDigit(char16_t unit)
 }
 
 static constexpr std::u16string_view serverKeywords = u"Server,Servername,Host,Hostname,Address";
+static constexpr std::u16string_view serverOrSocketKeywords = u"Server,Servername,Host,Hostname,Address,Socket";
 static constexpr std::u16string_view pathKeywords = u"SSLCA,SSLCAPath,SSLCRL,SSLCRLPath";
 
 // MariaDB's client library reads more than a name there: text with a ";" is a list of settings that can send files and
@@ -222,11 +223,11 @@ static void logIgnored(const KTString& keyword)
     plat::writeSystemLog(plat::LogLevel::warning, KTString(u"This ODBC keyword is ignored: ") + keyword);
 }
 
-static void removePlaces(QEODBCNames& options)
+static void removeKeywords(std::u16string_view keywords, QEODBCNames& options)
 {
     const std::u16string trusted = readTrustedKeywords();
     std::erase_if(options, [&](const auto& option) {
-        const bool isRefused = isListed(placeKeywords, option.first) && !isListed(trusted, option.first);
+        const bool isRefused = isListed(keywords, option.first) && !isListed(trusted, option.first);
         if (isRefused)
             logIgnored(option.first);
         return isRefused;
@@ -325,7 +326,9 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV environment, const QELogon&
     KTString server = logon.server;
     const bool usesDriver = findIn(options, u"DRIVER") != nullptr;
     if (serverKeyword.isEmpty() ? !usesDriver : isListed(u"DSN,FILEDSN", serverKeyword))
-        removePlaces(options);
+        removeKeywords(placeKeywords, options);
+    else if (!server.isEmpty()) // Another keyword would lead the password past the server for which the host gave it.
+        removeKeywords(server.equalsNoCase(u"localhost") ? serverKeywords : serverOrSocketKeywords, options);
     if (serverKeyword.equalsNoCase(u"FILEDSN")) {
         TRY(readFileSource(server, options));
         server.clear();

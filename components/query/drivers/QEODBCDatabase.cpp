@@ -163,6 +163,7 @@ QECode QEODBCDatabase::adaptToServer()
     m_dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
     m_dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;
     m_dialect.hasHashComments = true;
+    m_dialect.hasSchemas = false;
     m_dialect.hasMissingDays = true;
     m_dialect.isBlockedByCalls = true;
     m_dialect.textBytesFunction = u"HEX";
@@ -493,10 +494,10 @@ static KTString writeTypeOfMySQL()
     static constexpr std::pair<std::u16string_view, SQLSMALLINT> types[] = {{u"tinyint", SQL_TINYINT},
         {u"smallint", SQL_SMALLINT}, {u"year", SQL_SMALLINT}, {u"mediumint", SQL_INTEGER}, {u"int", SQL_INTEGER},
         {u"bigint", SQL_BIGINT}, {u"decimal", SQL_DECIMAL}, {u"binary", SQL_BINARY}, {u"varbinary", SQL_VARBINARY},
-        {u"char", SQL_WCHAR}, {u"enum", SQL_WCHAR}, {u"set", SQL_WCHAR}, {u"varchar", SQL_WVARCHAR},
-        {u"tinytext", SQL_WLONGVARCHAR}, {u"text", SQL_WLONGVARCHAR}, {u"mediumtext", SQL_WLONGVARCHAR},
-        {u"longtext", SQL_WLONGVARCHAR}, {u"date", SQL_TYPE_DATE}, {u"time", SQL_TYPE_TIME},
-        {u"datetime", SQL_TYPE_TIMESTAMP}, {u"timestamp", SQL_TYPE_TIMESTAMP}};
+        {u"char", SQL_WCHAR}, {u"uuid", SQL_GUID}, {u"inet4", SQL_WCHAR}, {u"inet6", SQL_WCHAR}, {u"enum", SQL_WCHAR},
+        {u"set", SQL_WCHAR}, {u"varchar", SQL_WVARCHAR}, {u"tinytext", SQL_WLONGVARCHAR}, {u"text", SQL_WLONGVARCHAR},
+        {u"mediumtext", SQL_WLONGVARCHAR}, {u"longtext", SQL_WLONGVARCHAR}, {u"date", SQL_TYPE_DATE},
+        {u"time", SQL_TYPE_TIME}, {u"datetime", SQL_TYPE_TIMESTAMP}, {u"timestamp", SQL_TYPE_TIMESTAMP}};
     KTString sql = u"CASE DATA_TYPE";
     for (const auto& [name, type] : types)
         sql += KTString(u" WHEN '") + name + u"' THEN " + KTString::fromInteger(type);
@@ -511,7 +512,8 @@ QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo
 {
     const KTString ofMySQL = KTString(u"SELECT TABLE_SCHEMA, NULL, NULL, COLUMN_NAME, ") + writeTypeOfMySQL()
         + u", CONCAT(DATA_TYPE, IF(COLUMN_TYPE LIKE '%unsigned%', ' unsigned', '')),"
-          u" COALESCE(CHARACTER_MAXIMUM_LENGTH, 0), NULL, NULL, NULL, NULL, COLUMN_COMMENT"
+          u" COALESCE(CHARACTER_MAXIMUM_LENGTH, IF(DATA_TYPE IN ('uuid', 'inet4', 'inet6'), 45, 0)), NULL, NULL, NULL, "
+          u"NULL, COLUMN_COMMENT"
           u" FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = COALESCE(?, DATABASE()) AND TABLE_NAME = ?"
           u" ORDER BY ORDINAL_POSITION";
     const Rows rows = TRY(m_server.isLikeMySQL ? select(12, ofMySQL, placeOf(table))

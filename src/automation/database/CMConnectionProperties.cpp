@@ -5,6 +5,7 @@
 #include "interfaces/INameValuePairsFront.h"
 #include "ktlib/automation/KTVariant.h"
 #include "platform/com/SafeArray.h"
+#include "query/base/QELogon.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 namespace {
@@ -37,10 +38,11 @@ static bool isPasswordName(const KTString& name)
     return name.right(suffix.getCharCount()).equalsNoCase(suffix);
 }
 
-static void assignValue(QEProperty& property, const Variant& value)
+static void assignValue(QEPropertyBag& properties, QEProperty& property, const Variant& value)
 {
     property.setValue(value.dereferenced());
     property.setType(QETypeOf(property.getValue().getType()));
+    QELogon::followChange(properties, property);
 }
 
 CMConnectionProperties::CMConnectionProperties(RDReportDocument& document, QEPropertyBag& properties)
@@ -68,7 +70,8 @@ std::vector<QEProperty*> CMConnectionProperties::getVisibleProperties() const
 
 Ref<IDispatch> CMConnectionProperties::wrap(QEProperty& property) const
 {
-    return makeAutomationObject<CMConnectionProperty, IConnectionPropertyFront>(getReportDocument(), property)
+    return makeAutomationObject<CMConnectionProperty, IConnectionPropertyFront>(
+        getReportDocument(), *m_properties, property)
         ->getInterface<IDispatch>();
 }
 
@@ -99,7 +102,7 @@ KTCode CMConnectionProperties::add(std::u16string_view name, const Variant& valu
 {
     if (m_properties->find(name))
         return refusals::invalidArgument;
-    assignValue(m_properties->set(name, {}, isPasswordName(name) ? qe::secretProperty : 0), value);
+    assignValue(*m_properties, m_properties->set(name, {}, isPasswordName(name) ? qe::secretProperty : 0), value);
     return success;
 }
 
@@ -122,13 +125,14 @@ void CMConnectionProperties::deleteAll()
     getReportDocument().SetModifiedFlag();
 }
 
-CMConnectionProperty::CMConnectionProperty(RDReportDocument& document, QEProperty& property)
+CMConnectionProperty::CMConnectionProperty(RDReportDocument& document, QEPropertyBag& properties, QEProperty& property)
     : VCOMDualWrapper(document)
+    , m_properties(&properties)
     , m_property(&property)
 {
 }
 
-void CMConnectionProperty::setValue(const Variant& value) { assignValue(*m_property, value); }
+void CMConnectionProperty::setValue(const Variant& value) { assignValue(*m_properties, *m_property, value); }
 
 Ref<CMConnectionProperties> CMConnectionProperty::getChildProperties() const
 {

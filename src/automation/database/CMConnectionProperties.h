@@ -28,7 +28,7 @@ private:
 
 class CMConnectionProperty : public VCOMDualWrapper {
 public:
-    CMConnectionProperty(RDReportDocument&, QEProperty&);
+    CMConnectionProperty(RDReportDocument&, QEPropertyBag&, QEProperty&);
 
     KTString getName() const { return m_property->getName(); }
     void setName(std::u16string_view name) { m_property->setName(name); }
@@ -41,5 +41,6 @@ public:
     Ref<CMConnectionProperties> getChildProperties() const;
 
 private:
+    QERef<QEPropertyBag> m_properties; // that it belongs to
     QERef<QEProperty> m_property;
 };

@@ -8,6 +8,7 @@
 #include "ktlib/files/KTPaths.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
+#include "platform/files/Path.h"
 #include "query/base/QESQLScanner.h"
 #include "query/stored/QEQueryDefinition.h"
 
@@ -67,12 +68,12 @@ DBConnectionInfo::Names DBConnectionInfo::getServerAndDatabaseName() const
         }
         return KTString();
     };
+    const QELogon logon = QELogon::read(getLogonProperties()); // A host must see where a password will go.
     Names names {
-        .server = firstOf({db::dictionaryLocation, db::serverName, u"DSN", u"FILEDSN", u"Data Source", u"Server",
-            u"Servername", u"Host", u"Hostname", u"Address", u"Database Name", u"Repository Object Name"}),
+        .server = logon.server.isEmpty() ? firstOf({u"Database Name", u"Repository Object Name"}) : logon.server,
         .database = firstOf({db::databaseName, u"DBQ", u"Database", u"Location", u"DB", u"Initial Catalog",
             u"Database Name", db::repositoryUri}),
-        .user = firstOf({db::userId, u"User Id", u"UID", u"User", u"UserName"}),
+        .user = logon.user,
     };
     if (names.server.isEmpty())
         names.server = getLocation();
@@ -90,7 +91,10 @@ void DBConnectionInfo::setLogOnInfo(const Names& names, const KTString& password
     if (getAttributeValue(db::serverType).isEmpty())
         setIfGiven(db::serverType, getServerType());
     setIfGiven(db::serverName, names.server);
-    setIfGiven(db::databaseName, names.database);
+    // The path of a data file is what a host reads as its server.
+    const QEDriver* driver = m_connection->getRoot().findDriver(m_connection->getDriverName());
+    const bool isDataFile = driver && driver->usesFiles() && plat::isAbsolutePath(names.server);
+    setIfGiven(db::databaseName, names.database.isEmpty() && isDataFile ? names.server : names.database);
     setIfGiven(db::userId, names.user);
     setIfGiven(db::password, password);
 }

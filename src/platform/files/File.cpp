@@ -349,8 +349,8 @@ FileError createFolders(std::u16string_view path)
 
 bool sameFile(std::u16string_view a, std::u16string_view b)
 {
-    const std::u16string first = networkPath(a);
-    const std::u16string second = networkPath(b);
+    const std::u16string first = networkPath(a, PathUse::write);
+    const std::u16string second = networkPath(b, PathUse::write);
     std::error_code code;
     return first == second || (fs::equivalent(toUtf8(first), toUtf8(second), code) && !code);
 }

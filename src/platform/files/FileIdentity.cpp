@@ -8,8 +8,8 @@ namespace plat {
 
 static FileIdentity identityOf(const struct stat& status)
 {
-    return {
-        status.st_dev, status.st_ino, status.st_size, status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
+    auto toNanoseconds = [](const timespec& time) { return time.tv_sec * 1'000'000'000 + time.tv_nsec; };
+    return {status.st_dev, status.st_ino, status.st_size, toNanoseconds(status.st_mtim), toNanoseconds(status.st_ctim)};
 }
 
 FileIdentity FileIdentity::of(const std::string& nativePath)

@@ -10,6 +10,7 @@ struct FileIdentity {
     std::uint64_t number = 0;
     std::int64_t size = 0;
     std::int64_t modified = 0; // nanoseconds
+    std::int64_t changed = 0; // the same for its entry, whose time no program can put back as it can the other one
 
     static FileIdentity of(const std::string& nativePath);
     static FileIdentity of(const File&);

@@ -171,11 +171,11 @@ std::u16string makeAbsolutePath(std::u16string_view path, std::u16string_view fo
     return result;
 }
 
-std::u16string networkPath(std::u16string_view path)
+std::u16string networkPath(std::u16string_view path, PathUse use)
 {
     std::string native;
     std::error_code error;
-    if (nativePath(path, PathUse::read, native).cause == FileCause::badPath)
+    if (nativePath(path, use, native).cause == FileCause::badPath)
         return std::u16string(path);
     const fs::path absolute = fs::absolute(native, error);
     return error ? std::u16string(path) : fromUtf8(absolute.lexically_normal().native());

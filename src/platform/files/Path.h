@@ -33,7 +33,7 @@ std::u16string appendToPath(std::u16string_view folder, std::u16string_view name
 // A relative path becomes one in that folder, without "." and ".." steps. An absolute one stays as it is.
 std::u16string makeAbsolutePath(std::u16string_view path, std::u16string_view folder);
 // Returns the path in absolute and native form, so that it is valid from any working folder.
-std::u16string networkPath(std::u16string_view path);
+std::u16string networkPath(std::u16string_view path, PathUse use = PathUse::read);
 
 std::u16string tempFolder(); // ends with a separator, because callers append names to it
 std::u16string homeFolder(); // empty when there is none

@@ -348,7 +348,7 @@ HResult RootStorage::create(std::u16string_view path, const RootStorage* held)
     error = trial.begin(path);
     if (error.failed())
         return resultOf(error);
-    m_path = networkPath(m_replaced.isOpen() ? std::u16string_view(m_replaced.getPath()) : path);
+    m_path = networkPath(m_replaced.isOpen() ? std::u16string_view(m_replaced.getPath()) : path, PathUse::write);
     const FileIdentity present = FileIdentity::of(toUtf8(m_path));
     if (held && sameFile(m_path, held->m_path)) {
         m_identity = held->m_identity;

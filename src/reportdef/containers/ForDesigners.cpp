@@ -151,7 +151,7 @@ static bool showsFileName(RDReportDocument& document)
 
 KTCode RDReportDocument::saveAs(const KTString& path)
 {
-    TRY(saveToFile(path));
+    TRY(saveToFile(path, path));
     SetPathName(path);
     for (RDReportDocument* document : getAllDocuments()) {
         if (document->m_dataSources && document->m_dataSources->hasDataSources() && showsFileName(*document))

@@ -1,5 +1,7 @@
 #include "lumo/Host.h"
+#include "platform/com/Persistence.h"
 #include "platform/com/SafeArray.h"
+#include "platform/storage/Storage.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -130,6 +132,10 @@ TEST_F(Database, readsFromAnotherFile)
     EXPECT_EQ(tables()[1](u"ConnectionProperties")[u"Data File"](u"Value").string(), other.getPath());
     report(u"DiscardSavedData");
     EXPECT_EQ(countRecords(), 1);
+    tables()[1](u"SetLogOnInfo", text(data.getPath())); // as LogOnServerName has it
+    EXPECT_EQ(countRecords(), 4);
+    tables()[1](u"SetLogOnInfo", text(other.getPath()));
+    EXPECT_EQ(countRecords(), 1);
 
     reopen();
     tables()[1](u"ConnectionProperties")[u"Data File"].put(u"Value", text(data.getPath()));
@@ -211,6 +217,40 @@ TEST_F(Database, staysThatFileInWhateverFolderAReportIsSavedAndRun)
             details().put(u"Suppress", true);
             EXPECT_EQ(print(), right);
         }
+    }
+}
+
+// Both ways write the report into a place that the engine doesn't know.
+TEST_F(Database, staysThatFileInAnExportedReportAndInAHostsStore)
+{
+    const std::filesystem::path outside = std::filesystem::current_path();
+    const std::string temporary = std::getenv("TMPDIR");
+    setenv("TMPDIR", folder.getPath().c_str(), 1);
+    std::filesystem::copy_file(data.getPath(), folder / "shop.db");
+    std::filesystem::create_directory(folder / "below");
+    std::filesystem::current_path(folder.getPath());
+    tables()(u"Add", u"shop.db", u"orders");
+    addField(u"{orders.amount}");
+    const std::string right = print();
+    report(u"DiscardSavedData");
+    reopen();
+
+    const Late options = report(u"ExportOptions");
+    options.put(u"FormatType", +vxEFTVortaneReport);
+    options.put(u"DestinationType", +vxEDTDiskFile);
+    options.put(u"DiskFileName", text(folder / "below/copy.rpt"));
+    report(u"Export", false);
+    Ref<IStorage> storage;
+    ASSERT_EQ(createStorage({}, access::create | access::readWrite, storage), S_OK);
+    ASSERT_EQ(report.as<IPersistStorage>()->save(storage.get(), false), S_OK);
+    std::filesystem::current_path(outside);
+    setenv("TMPDIR", temporary.c_str(), 1);
+
+    const Late stored {createObject<IDispatch>(classes::Report)};
+    ASSERT_EQ(stored.as<IPersistStorage>()->load(storage.get()), S_OK);
+    for (const Late& copy : {stored, application(u"OpenReport", text(folder / "below/copy.rpt"))}) {
+        copy(u"DiscardSavedData");
+        EXPECT_EQ(print(copy), right);
     }
 }
 

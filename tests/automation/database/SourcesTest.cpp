@@ -246,6 +246,32 @@ TEST_F(Sources, aNewServerTakesThePlaceOfTheOldOne)
     tables()[1](u"SetLogOnInfo", u"127.0.0.2.example", u"", u"tester", u"secret");
     EXPECT_EQ(tables()[1](u"LogOnServerName").string(), "127.0.0.2.example");
     EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
+    tables()[1](u"ConnectionProperties")[u"Servername"].put(u"Value", u"127.0.0.1");
+    EXPECT_EQ(print(), "Ada Bob Cy");
+
+    // Of several servers in a text, the host sees the one that is asked.
+    tables()[1].put(u"ConnectBufferString", u"PreQEConnectionString={Server=there};Servername=here;Database Name=h");
+    EXPECT_EQ(tables()[1](u"LogOnServerName").string(), "there");
+}
+
+TEST_F(Sources, aTableMovesBetweenServersAndStaysInItsSchema)
+{
+    const Variant places[] = {getMariaDbShop().view(), server()};
+    tables()(u"Add", u"customers", Variant(), server(), Variant(), u"odbc");
+    show({u"{customers.name}"});
+    for (const Variant& place : places) {
+        tables()[1].put(u"ConnectBufferString", place);
+        report(u"DiscardSavedData");
+        EXPECT_EQ(print(), "Ada Bob Cy");
+    }
+
+    runOn(getServerShop(),
+        {"create schema branch", "create table branch.customers (name varchar(40))",
+            "insert into branch.customers values ('Eve')"});
+    tables()[1].put(u"Location", u"branch.customers");
+    EXPECT_EQ(print(), "Eve");
+    tables()[1].put(u"Location", tables()[1](u"Location")); // the name alone
+    EXPECT_EQ(print(), "Eve");
 }
 
 TEST_F(Sources, aParameterMayHaveThousandsOfValues)

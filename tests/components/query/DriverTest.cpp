@@ -198,6 +198,10 @@ TEST(Driver, givesTheNearestValueOrNull)
         " (1, 2, '-01:00', '2024-02-29', '2024-02-29 10:00:00.5'), (1, 2, '23:59:59', NULL, NULL)");
     EXPECT_EQ(read(*maria, "SELECT * FROM odd"),
         "1e+30|18446744073709551615|null|null|null, 1|2|null|2024-02-29|2024-02-29 10:00:00, 1|2|23:59:59|null|null");
+    read(*maria, "CREATE TABLE addresses (u UUID, a INET6)");
+    EXPECT_EQ(maria->getColumns({.name = u"addresses"}).take().front().type, QEType::string);
+    read(*maria, "INSERT INTO addresses VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', '::1')");
+    EXPECT_EQ(read(*maria, "SELECT * FROM addresses"), "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11|::1");
     const QEType asTexts[] = {QEType::string, QEType::memo, QEType::string};
     EXPECT_EQ(
         read(*maria, "SELECT u, -5, NULL FROM odd", {}, asTexts), "18446744073709551615|-5|null, 2|-5|null, 2|-5|null");
@@ -510,6 +514,17 @@ TEST(ODBCDriver, aKnownSourceStaysWhereItIs)
     const std::string text =
         "FILEDSN=" + source.getPath() + ";Uid=tester;Pwd=secret;Servername=198.51.100.1;Port=1;pqopt={sslmode=require}";
     EXPECT_EQ(read(*open(QEGetODBCDriver(), text), "SELECT 1"), "1");
+}
+
+TEST(ODBCDriver, aPasswordGoesToTheServerThatAHostSees)
+{
+    // Each driver takes the last of its keywords for a server, and MariaDB's prefers a socket to all of them.
+    for (const DatabaseServer* server : {&DatabaseServer::postgreSql(), &DatabaseServer::mariaDb()}) {
+        std::string text = server->getConnectionText();
+        if (const std::size_t name = text.find("name=127"); name != text.npos)
+            text.erase(name, 4); // "Server" is the first choice
+        EXPECT_EQ(read(*open(QEGetODBCDriver(), text + ";Servername=198.51.100.1;Socket=/nowhere"), "SELECT 1"), "1");
+    }
 }
 
 TEST(SQLiteDriver, findsAFileByAPathOfAnotherSystem)

@@ -56,11 +56,22 @@ TEST(Logon, matchesWhatTheAskerBrings)
         {u"Server=h;Port=2", u"Server=h", false, false},
         {u"Server=h", u"Server=h;Port=2", true, true},
         {u"DSN=h", u"Server=h", false, false},
+        {u"Servername=h;driver=mariadb", u"Server=h;Driver=MariaDB", true, true},
     };
     for (const auto& [asker, opened, matches, matchesWithUser] : cases) {
         EXPECT_EQ(logonOf(asker).matches(logonOf(opened), false), matches) << KTString(asker).toUtf8();
         EXPECT_EQ(logonOf(asker).matches(logonOf(opened), true), matchesWithUser) << KTString(asker).toUtf8();
     }
+}
+
+// What a host changes last must hold, or a password would go to the former server.
+TEST(Logon, followsAChangedProperty)
+{
+    auto properties = plat::makeObject<QEPropertyBag>();
+    QEReadConnectionText(u"Servername=a;DSN=s;UID=joe;PreQEServerName=b;UserId=ann", *properties);
+    for (const auto& [name, value] : {std::pair(u"Servername", u"c"), {u"UID", u"eve"}, {u"Host", u""}})
+        QELogon::followChange(*properties, properties->set(name, value));
+    EXPECT_EQ(QEWriteConnectionText(*properties), u"Servername=c;DSN=s;UID=eve;PreQEServerName=c;UserId=eve;");
 }
 
 TEST(Logon, writesEverythingButSecrets)

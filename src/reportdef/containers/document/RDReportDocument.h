@@ -61,11 +61,12 @@ public:
     KTCode finishLoading(); // the last step of every load
 
     // --- Saving. The file is written beside the target and renamed, so a failure leaves an existing file unchanged.
-    enum class KeepData : bool { asSet, yes };
-    KTCode saveCopyAs(const KTString& path, KeepData = KeepData::asSet); // of a main report
+    KTCode saveCopyAs(const KTString& path); // of a main report
+    KTCode saveForExport(const KTString& temporary); // with its data; the file's content can then go anywhere
     // Reads what is missing in the data that hasSavedData promises, and fails if it can't be had. The two operations
-    // above call it; call it yourself before SaveToStorage. Fails with userCancelled.
+    // above call it; call it yourself before saveInto(). Fails with userCancelled.
     KTCode completeSavedData();
+    KTCode saveInto(plat::Ref<plat::IStorage>); // of a host, which can put it anywhere; `remember` as in SaveToStorage
     bool savedDataChecked = false; // set it to keep the next save from completing the data
     bool isSavingData() const { return getMainReport().m_isSavingData; } // missing data is being generated
     RDFileVersion getVersion() const { return m_version; }
@@ -235,7 +236,10 @@ private:
     KTString chooseImportName(RDReportDocument& child, const KTString& path) const;
     void checkMemberIDs();
 
-    KTCode saveToFile(const KTString& path);
+    // `place` is the path at which the file will be opened. Where it is empty, names of files are stored as whole
+    // paths.
+    KTCode saveToFile(const KTString& path, const KTString& place);
+    KTCode storeFor(const KTString& place, const std::function<KTCode()>& store);
     KTResult<bool> completeData(bool mayRead);
     KTResult<bool> ensureCompleteData(bool isPromised, bool isOutdated);
     void tellReportFolder(const KTString& path); // to the databases of all documents

@@ -81,16 +81,25 @@ KTCode RDReportDocument::completeSavedData()
 
 // --- Saving
 
-KTCode RDReportDocument::saveToFile(const KTString& path)
+KTCode RDReportDocument::saveToFile(const KTString& path, const KTString& place)
 {
     if (isSubreport() || !m_definition)
         return KTRStoreError(codes::notSupported);
     const RDChangeInProgress inProgress(*this);
     notify(RDChange::aboutToSave);
     TRY(completeSavedData());
+    return storeFor(place, [&] { return onSaveDocument(path); });
+}
 
+KTCode RDReportDocument::saveInto(plat::Ref<plat::IStorage> storage)
+{
+    return storeFor({}, [&] { return SaveToStorage(std::move(storage)); });
+}
+
+KTCode RDReportDocument::storeFor(const KTString& place, const std::function<KTCode()>& store)
+{
     bool isOwnFile = false;
-    RDCubeFiles cubes(*this, path);
+    RDCubeFiles cubes(*this, place);
     cubes.exchangeNames();
     const KTAtEnd end([&] {
         if (isOwnFile)
@@ -98,20 +107,26 @@ KTCode RDReportDocument::saveToFile(const KTString& path)
         cubes.exchangeNames();
         tellReportFolder(getPathName());
     });
-    tellReportFolder(path); // locations are stored relative to the new file
-    TRY(onSaveDocument(path));
+    tellReportFolder(place); // locations are stored relative to the new file
+    TRY(store());
     isOwnFile = remember;
     return success;
 }
 
-KTCode RDReportDocument::saveCopyAs(const KTString& path, KeepData keep)
+KTCode RDReportDocument::saveCopyAs(const KTString& path)
+{
+    const KTValueScope isCopy(remember, false);
+    return saveToFile(path, path);
+}
+
+KTCode RDReportDocument::saveForExport(const KTString& temporary)
 {
     const KTValueScope isCopy(remember, false);
     const KTValueScope savesData(m_savesData, m_savesData), savesSummaries(m_savesSummaries, m_savesSummaries);
-    if (keep == KeepData::yes && !m_savesData && !isSubreport()) {
+    if (!m_savesData && !isSubreport()) {
         const bool wasChecked = savedDataChecked;
         setSaveDataWithReport(true);
         savedDataChecked = wasChecked;
     }
-    return saveToFile(path);
+    return saveToFile(temporary, {});
 }
