@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
-#include <map>
 
 Engine::Engine()
 {
@@ -39,18 +38,21 @@ Ref<IReport> Engine::openReport(const std::string& path) const
 
 static VXExportFormatType formatOf(const std::string& path)
 {
-    static const std::map<std::string, VXExportFormatType> formats {{".pdf", vxEFTPortableDocFormat},
-        {".csv", vxEFTCommaSeparatedValues}, {".tsv", vxEFTTabSeparatedValues}, {".txt", vxEFTText},
-        {".dif", vxEFTDataInterchange}, {".xml", vxEFTXML}, {".rpt", vxEFTVortaneReport}, {".html", vxEFTHTML40},
-        {".rtf", vxEFTEditableRichText}, {".doc", vxEFTWordForWindows}, {".xls", vxEFTExcel97}};
+    // A map would be destroyed by exit(), while other threads may still export.
+    static constexpr std::pair<std::string_view, VXExportFormatType> formats[] = {{".csv", vxEFTCommaSeparatedValues},
+        {".dif", vxEFTDataInterchange}, {".doc", vxEFTWordForWindows}, {".html", vxEFTHTML40},
+        {".pdf", vxEFTPortableDocFormat}, {".rpt", vxEFTVortaneReport}, {".rtf", vxEFTEditableRichText},
+        {".tsv", vxEFTTabSeparatedValues}, {".txt", vxEFTText}, {".xls", vxEFTExcel97}, {".xml", vxEFTXML}};
     std::string extension = std::filesystem::path(path).extension();
     std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return std::tolower(c); });
-    if (auto found = formats.find(extension); found != formats.end())
-        return found->second;
+    for (const auto& [known, type] : formats) {
+        if (extension == known)
+            return type;
+    }
 
     std::string message = "cannot tell the format of " + path + "; its name must end with one of";
     for (const auto& [known, type] : formats)
-        message += " " + known;
+        message.append(" ").append(known);
     throw std::runtime_error(message);
 }
 

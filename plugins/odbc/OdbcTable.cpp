@@ -1,6 +1,7 @@
 #include "plugins/odbc/OdbcTable.h"
 
 #include "platform/files/Text.h"
+#include "platform/system/ServerLogon.h"
 #include "platform/threads/ServerWait.h"
 #include "plugins/common/PluginJob.h"
 
@@ -183,6 +184,7 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
 {
     const plat::ServerWait wait;
     {
+        const plat::ServerLogon logon;
         const plat::ServerWaitLimit limit {std::chrono::seconds(30)};
         m_connection->check(SQLConnectW(*m_connection, toOdbc(options.dataSource), SQL_NTS, toOdbc(options.user),
             SQL_NTS, toOdbc(options.password), SQL_NTS));

@@ -235,6 +235,107 @@ constexpr DesignChange designChanges[] = {
     [](const DesignedParts& parts) { return parts.font->put_Bold(true); },
 };
 
+// A saved report with several parts of each kind, so that a second deletion finds another part.
+class Deletion : public HostTest {
+protected:
+    Deletion()
+    {
+        const Late customers = addTable(u"customers")(u"Fields");
+        const Late orders = addTable(u"orders")(u"Fields");
+        const Late database = report(u"Database");
+        const Late tables = database(u"Tables");
+        for (int unused = 0; unused < 3; ++unused)
+            addTable(u"customers");
+        for (const auto& [from, to, column] : {std::tuple(1, 2, u"{orders.customer}"), {1, 3, u"{customers_1.id}"}}) {
+            database(u"Links")(
+                u"Add", tables[from], tables[to], u"{customers.id}", column, +vxJTEqual, +vxLTLookupParallel, false, 0);
+        }
+        for (const std::u16string name : {u"A", u"B", u"C"}) {
+            report(u"FormulaFields")(u"Add", name, u"1");
+            report(u"ParameterFields")(u"Add", name, +vxNumberField);
+            report(u"RunningTotalFields")(u"Add", name);
+        }
+        for (const Late& field : {orders[3], orders[2]})
+            report(u"RecordSortFields")(u"Add", field, +vxDescendingOrder);
+        addGroups({customers[3], customers[2], orders[1]});
+        for (const std::u16string name : {u"A", u"B"})
+            report(u"ReportAlerts")(u"Add", name, name, true, u"Sum({orders.amount}, {customers.name}) > 50");
+        report(u"Areas")[u"D"](u"Sections")(u"Add");
+        report(u"Areas")[u"D"](u"Sections")(u"Add");
+        addField(u"{orders.amount}");
+        addCrossTab();
+        report(u"SaveAs", text(path), +vxDefaultFileFormat);
+    }
+
+private:
+    void addGroups(std::initializer_list<Late> fields) const
+    {
+        for (const Late& field : fields)
+            report(u"AddGroup", -1, field, +vxGCAnyValue, +vxAscendingOrder);
+        for (int group = 1; group <= std::ssize(fields); ++group) {
+            const Late footer = report(u"Sections")[text("GF" + std::to_string(group))];
+            const Late total = footer(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0)(u"Field");
+            report(u"GroupSortFields")(u"Add", total, +vxDescendingOrder);
+            footer(u"AddFieldObject", report(u"GroupNameFields")[group], 2000, 0);
+        }
+        const Late chart = report(u"Sections")[u"RH"](u"AddGraphObject", +vxGroupGraph, 0, 0);
+        chart(u"ConditionFields")(u"Add", u"{customers.country}");
+        chart(u"SummaryFields")(u"Add", report(u"SummaryFields")[1]);
+    }
+    void addCrossTab() const
+    {
+        const Late crossTab = report(u"Sections")[u"RF"](u"AddCrossTabObject", 0, 0);
+        for (const std::u16string field : {u"{customers.country}", u"{customers.name}", u"{orders.id}"}) {
+            crossTab(u"RowGroups")(u"Add", field);
+            crossTab(u"ColumnGroups")(u"Add", field);
+        }
+        crossTab(u"SummaryFields")(u"Add", u"{orders.amount}");
+        crossTab(u"SummaryFields")(u"Add", u"{orders.id}");
+    }
+};
+
+Late findCrossTab(const Late& report) { return report(u"Sections")[u"RF"](u"ReportObjects")[1]; }
+
+struct Deletable {
+    Late (*findList)(const Late& report);
+    std::int32_t position = 1;
+    std::u16string_view deletion = u"Delete";
+    std::u16string_view count = u"Count";
+};
+
+constexpr Deletable deletables[] = {
+    {[](const Late& report) { return report; }, 1, u"DeleteGroup", u"NumberOfGroup"},
+    {[](const Late& report) { return findCrossTab(report)(u"RowGroups"); }},
+    {[](const Late& report) { return findCrossTab(report)(u"ColumnGroups"); }},
+    {[](const Late& report) { return findCrossTab(report)(u"SummaryFields"); }},
+    {[](const Late& report) { return report(u"Areas")[u"D"](u"Sections"); }},
+    {[](const Late& report) { return report(u"RecordSortFields"); }},
+    {[](const Late& report) { return report(u"GroupSortFields"); }},
+    {[](const Late& report) { return report(u"FormulaFields"); }},
+    {[](const Late& report) { return report(u"ParameterFields"); }},
+    {[](const Late& report) { return report(u"RunningTotalFields"); }},
+    {[](const Late& report) { return report(u"ReportAlerts"); }},
+    {[](const Late& report) { return report(u"Database")(u"Links"); }},
+    {[](const Late& report) { return report(u"Database")(u"Tables"); }, 4},
+};
+
+// Refuses memory to a change of the design, at each of its last requests.
+void refuseMemoryToChange(const std::function<void(const Fault&)>& attempt)
+{
+    attempt({Seam::memory}); // learns what is right; a thorough sweep runs in other processes
+    const int count = sweep({Seam::memory, Fault::Kind::once}, 0, attempt);
+    if (isThorough()) {
+        sweep({Seam::memory, Fault::Kind::lasting}, 0, attempt);
+        return;
+    }
+    constexpr int requestsSinceTheChangeBegan = 40;
+    for (int point = count; point > std::max(0, count - requestsSinceTheChangeBegan); --point) {
+        SCOPED_TRACE(point);
+        attempt({Seam::memory, Fault::Kind::once, point});
+        attempt({Seam::memory, Fault::Kind::lasting, point});
+    }
+}
+
 } // namespace
 
 TEST_P(FullDisk, savingWithoutData) { EXPECT_GT(fillDisk(path, asSaved, 2), 0); }
@@ -338,17 +439,36 @@ TEST(Design, canBeChangedAfterALackOfMemory)
                 right = files;
             EXPECT_EQ(files, right);
         };
-        const int count = sweep({Seam::memory, Fault::Kind::once}, 0, attempt);
-        if (isThorough()) {
-            sweep({Seam::memory, Fault::Kind::lasting}, 0, attempt);
-            continue;
-        }
-        constexpr int requestsSinceTheChangeBegan = 40;
-        for (int point = count; point > std::max(0, count - requestsSinceTheChangeBegan); --point) {
-            SCOPED_TRACE(point);
-            attempt({Seam::memory, Fault::Kind::once, point});
-            attempt({Seam::memory, Fault::Kind::lasting, point});
-        }
+        refuseMemoryToChange(attempt);
+    }
+}
+
+// A second attempt must not delete the next part.
+TEST_F(Deletion, canBeRepeatedAfterALackOfMemory)
+{
+    for (const Deletable& deletable : deletables) {
+        SCOPED_TRACE(&deletable - deletables);
+        std::pair<int, Files> right;
+        refuseMemoryToChange([&](const Fault& fault) {
+            const OpenReport opened(path);
+            const ChangeListener listener(opened.report, [] {});
+            const Late list = deletable.findList(opened.report);
+            std::int32_t member = 0;
+            ASSERT_EQ(list.object()->getIDsOfNames({&deletable.deletion, 1}, &member), plat::S_OK);
+            auto remove = [&, object = list.object()] {
+                Variant position = deletable.position;
+                return object->invoke(member, CallKind::method, {{&position, 1}, {}}, nullptr, nullptr, nullptr);
+            };
+            HResult result = plat::S_OK;
+            fault.during([&] { result = remove(); });
+            if (failed(result)) {
+                EXPECT_EQ(remove(), plat::S_OK);
+            }
+            const std::pair<int, Files> left(list(deletable.count).number(), opened.produce());
+            if (fault.point == Fault::nowhere)
+                right = left;
+            EXPECT_EQ(left, right);
+        });
     }
 }
 

@@ -1,5 +1,6 @@
 #include "messages/query.h"
 #include "platform/com/SafeArray.h"
+#include "platform/system/ServerLogon.h"
 #include "query/drivers/QEDrivers.h"
 #include "query/drivers/QELogonPage.h"
 #include "query/drivers/QEODBC.h"
@@ -82,6 +83,7 @@ QECode QEODBCConnection::open(std::u16string_view connectionText)
     if (!m_handle)
         return QEFail(plat::E_OUTOFMEMORY);
     SQLSetConnectAttrW(m_handle.get(), SQL_ATTR_LOGIN_TIMEOUT, reinterpret_cast<SQLPOINTER>(logonSeconds), 0);
+    const plat::ServerLogon logon;
     const plat::ServerWait wait;
     const SQLRETURN result = SQLDriverConnectW(m_handle.get(), nullptr, QEToODBC(connectionText.data()),
         static_cast<SQLSMALLINT>(connectionText.size()), nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT);

@@ -9,6 +9,7 @@
 #include "interfaces/IParameterValueInfos.h"
 #include "interfaces/IParameterValues.h"
 #include "ktlib/automation/KTVariant.h"
+#include "ktlib/base/KTScope.h"
 #include "platform/system/UserInterface.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
@@ -147,9 +148,17 @@ KTCode CMDatabaseTables::remove(std::int32_t position)
 {
     DBDatabaseDefinition& database = getDatabase();
     const KTString name = database.getTableName(TRY(indexOfPosition(position, getCount())));
-    TRY(database.removeTable(name, DBDatabaseDefinition::Force::no));
+    const std::size_t count = getCount();
+    try {
+        TRY(database.removeTable(name, DBDatabaseDefinition::Force::no));
+    } catch (const std::bad_alloc&) {
+        if (getCount() == count)
+            throw;
+    }
 
-    const KTCode code = getDefinition().getFieldManager().updateDatabaseFields(true);
-    reportChanged(database, RDChange::tables);
+    // A second call would delete another table, so a lack of memory is no failure any more.
+    KTCode code;
+    KTDoIfPossible([&] { code = getDefinition().getFieldManager().updateDatabaseFields(true); });
+    KTDoIfPossible([&] { reportChanged(database, RDChange::tables); });
     return code;
 }

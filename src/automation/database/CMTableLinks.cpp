@@ -191,6 +191,7 @@ KTCode CMTableLinks::remove(std::int32_t position)
     const std::vector<DBLinkGroup> groups = getDatabase().groupLinksByTables();
     const DBLinkGroup& group = groups[TRY(indexOfPosition(position, groups.size()))];
     getDatabase().removeLinksBetween(group.getSourceTable(), group.getDestinationTable());
-    reportChanged(getDatabase(), RDChange::tables);
+    // A second call would delete other links, so a lack of memory is no failure any more.
+    KTDoIfPossible([&] { reportChanged(getDatabase(), RDChange::tables); });
     return success;
 }

@@ -91,7 +91,8 @@ KTCode CMFieldCollection::removeField(const Variant& index)
 KTCode CMFieldCollection::removeField(const Variant& index, RDChange::Code change)
 {
     TRY(removeField(index));
-    reportChanged(getReportDocument(), change);
+    // A second call would delete another field, so a lack of memory is no failure any more.
+    KTDoIfPossible([&] { reportChanged(getReportDocument(), change); });
     return success;
 }
 

@@ -2,6 +2,7 @@
 #include "automation/fields/RDFieldDefinitionProxy.h"
 #include "interfaces/ISortFieldFront.h"
 #include "interfaces/ISortFieldsFront.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/automation.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -82,7 +83,8 @@ public:
             getDefinition().sorting.deleteRecordField(*index);
         else
             getDefinition().sorting.deleteGroupField(*index, RDReportSorting::ResetGroup::yes);
-        reportChanged(getReportDocument(), RDChange::sortFields);
+        // A second call would delete another field, so a lack of memory is no failure any more.
+        KTDoIfPossible([&] { reportChanged(getReportDocument(), RDChange::sortFields); });
         return success;
     }
 

@@ -397,6 +397,7 @@ KTCode RDSectionProxy::deleteObject(const Variant& which)
         document.notify(RDChange::objectDeleted, {.object = doomed});
         doomed->getSection()->deleteObject(*doomed);
     }
-    reportChanged(document, RDChange::unmarked);
+    // A second call would delete another object, so a lack of memory is no failure any more.
+    KTDoIfPossible([&] { reportChanged(document, RDChange::unmarked); });
     return success;
 }

@@ -111,12 +111,13 @@ std::vector<RDSummaryFieldDefinition*> RDCrossTabDefinition::getPercentages() co
 // A percentage keeps the group that it is taken of, or takes the one around it.
 void RDCrossTabDefinition::deleteGroup(RDGridAxis axis, std::size_t level)
 {
-    for (RDSummaryFieldDefinition* summary : getPercentages()) {
+    const std::vector<RDSummaryFieldDefinition*> percentages = getPercentages();
+    RDGridObjectDefinition::deleteGroup(axis, level);
+    for (RDSummaryFieldDefinition* summary : percentages) {
         const std::uint16_t ofWhole = summary->getPercentageLevel();
         if (summary->getCrossTabAxis() == toPercentageAxis(axis) && level > 0 && level <= ofWhole)
             summary->setPercentageLevel(ofWhole - 1);
     }
-    RDGridObjectDefinition::deleteGroup(axis, level);
 }
 
 KTCode RDCrossTabDefinition::pivot()
@@ -180,14 +181,17 @@ KTResult<RDSummaryFieldDefinition*> RDCrossTabDefinition::addSummarizedField(RDS
 
 void RDCrossTabDefinition::deleteSummarizedField(std::size_t index)
 {
-    for (RDGroupOptions* options : getAllOptions()) {
-        std::vector<RDGroupOptions::SortKey> keys = options->getSortKeys();
+    const std::vector<RDGroupOptions*> groups = getAllOptions();
+    std::vector<std::vector<RDGroupOptions::SortKey>> keysOfGroups;
+    for (const RDGroupOptions* options : groups) {
+        std::vector<RDGroupOptions::SortKey>& keys = keysOfGroups.emplace_back(options->getSortKeys());
         std::erase_if(keys, [&](const auto& key) { return key.summaryIndex == index; });
         for (RDGroupOptions::SortKey& key : keys)
             key.summaryIndex -= key.summaryIndex > index;
-        options->setSortKeys(std::move(keys));
     }
     RDGridObjectDefinition::deleteSummarizedField(index);
+    for (std::size_t i = 0; i < groups.size(); ++i)
+        groups[i]->setSortKeys(std::move(keysOfGroups[i]));
 }
 
 void RDCrossTabDefinition::applyPercentageFormat(std::size_t index, bool asPercentage)

@@ -1,6 +1,7 @@
 #include "reportdef/grid/RDGridObjectDefinition.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
@@ -72,15 +73,15 @@ void RDGridObjectDefinition::renumberGroups()
 
 void RDGridObjectDefinition::linkCells()
 {
-    for (RDGridGroup* group : getAllGroups())
-        group->m_cells.clear();
-    for (const auto& cell : m_cells) {
-        for (const RDGridAxis axis : bothAxes)
+    for (const RDGridAxis axis : bothAxes) {
+        for (const auto& group : m_groups[axis])
+            group->m_cells.clear();
+        for (const auto& cell : m_cells)
             cell->groups[axis]->m_cells.push_back(cell.get());
-    }
-    for (RDGridGroup* group : getAllGroups()) {
-        RDGridAxis other = otherAxis(group->getAxis());
-        std::ranges::sort(group->m_cells, {}, [&](const RDGridCell* cell) { return cell->groups[other]->getIndex(); });
+        for (const auto& group : m_groups[axis]) {
+            std::ranges::sort(
+                group->m_cells, {}, [&](const RDGridCell* cell) { return cell->groups[otherAxis(axis)]->getIndex(); });
+        }
     }
 }
 
@@ -156,13 +157,33 @@ void RDGridObjectDefinition::deleteGroup(RDGridAxis axis, std::size_t level)
 {
     if (level >= m_groups[axis].size() || (level == 0 && isA<RDCrossTabObject>(m_grid))) // which keeps its grand totals
         return;
-    std::unique_ptr<RDGridGroup> group = std::move(m_groups[axis][level]);
-    m_groups[axis].erase(m_groups[axis].begin() + static_cast<std::ptrdiff_t>(level));
-    std::erase_if(m_cells, [&](const auto& cell) { return cell->groups[axis] == group.get(); });
-    linkCells();
-    group.reset(); // its name field must be gone before the next group takes its number
+    // The group is destroyed only when the others have their new numbers and places, since both may fail for lack of
+    // memory. Until then it can return.
+    auto& groups = m_groups[axis];
+    const auto offset = static_cast<std::ptrdiff_t>(level);
+    std::unique_ptr<RDGridGroup> group;
+    std::vector<std::unique_ptr<RDGridCell>> cells;
+    cells.reserve(m_cells.size());
+    std::rotate(groups.begin() + offset, groups.begin() + offset + 1, groups.end());
+    KTAtEnd undo([&] {
+        if (group)
+            groups.push_back(std::move(group));
+        std::ranges::move(cells, std::back_inserter(m_cells));
+        std::rotate(groups.begin() + offset, groups.end() - 1, groups.end());
+        renumberGroups();
+        m_grid.layout();
+    });
     renumberGroups();
+    group = std::move(groups.back());
+    groups.pop_back();
+    for (auto& cell : m_cells) {
+        if (cell->groups[axis] == group.get())
+            cells.push_back(std::move(cell));
+    }
+    std::erase(m_cells, nullptr);
+    linkCells();
     m_grid.layout();
+    undo.dismiss();
 }
 
 KTCode RDGridObjectDefinition::pivot()
@@ -225,6 +246,7 @@ void RDGridObjectDefinition::removeFromCells(std::size_t index)
 {
     // They are destroyed only when all cells agree again, since that may notify others.
     std::vector<std::unique_ptr<RDFieldObjectInCrossTab>> removed;
+    removed.reserve(m_cells.size());
     for (const auto& cell : m_cells) {
         if (index < cell->content.size())
             removed.push_back(cell->content.remove(index));
@@ -247,11 +269,28 @@ void RDGridObjectDefinition::deleteSummarizedField(std::size_t index)
 {
     if (index >= getNSummarizedFields())
         return;
-    for (RDGridGroup* group : getAllGroups())
-        group->deleteSummaryLabel(index);
-    removeFromCells(index);
+    const std::vector<RDGridGroup*> groups = getAllGroups();
+    std::vector<std::unique_ptr<RDFieldObjectInCrossTab>> removed; // can return until the others have their places
+    removed.reserve(m_cells.size());
+    KTAtEnd undo([&] {
+        for (std::size_t i = 0; i < removed.size(); ++i) {
+            RDFieldGrid& content = m_cells[i]->content;
+            content.add(std::move(removed[i]));
+            for (std::size_t place = content.size() - 1; place > index; --place)
+                content.swap(place, place - 1);
+        }
+        (void)finishChange(); // which also creates the labels again
+    });
+    for (const auto& cell : m_cells)
+        removed.push_back(cell->content.remove(index));
+    for (RDGridGroup* group : groups) {
+        if (group->getSummaryLabels().size() > getNSummarizedFields())
+            group->deleteSummaryLabel(index);
+    }
     m_grid.layout();
-    m_grid.changed(SummarizedFieldChanged {static_cast<std::uint16_t>(index)});
+    undo.dismiss();
+    removed.clear();
+    KTDoIfPossible([&] { m_grid.changed(SummarizedFieldChanged {static_cast<std::uint16_t>(index)}); });
 }
 
 // --- Storage

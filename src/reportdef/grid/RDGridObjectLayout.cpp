@@ -20,9 +20,12 @@ void RDGridObject::layout()
     if (isFormatting() || definition.getNLevels(RDGridAxis::rows) == 0
         || definition.getNLevels(RDGridAxis::columns) == 0)
         return;
-    std::vector<RDGridGroup*> groups = definition.getAllGroups();
-    std::ranges::for_each(groups, &RDGridGroup::normalizeInnerGaps);
-    std::ranges::for_each(groups, &RDGridGroup::recomputeSize);
+    for (auto adapt : {&RDGridGroup::normalizeInnerGaps, &RDGridGroup::recomputeSize}) {
+        for (const RDGridAxis axis : bothAxes) {
+            for (const auto& group : definition.getGroups(axis))
+                (*group.*adapt)();
+        }
+    }
 
     TwipSize size;
     for (const RDGridAxis axis : bothAxes) {

@@ -522,3 +522,23 @@ TEST(ServerLogon, findsItsDriverWhileOthersLookForTheirs)
     for (int i = 0; i < 8; ++i)
         threads.emplace_back(logOnInVain);
 }
+
+TEST(ServerLogon, mayBeUnderWayWhenTheProcessEnds)
+{
+    const KTString text = KTString::fromUtf8(DatabaseServer::postgreSql().getConnectionText());
+    auto logOnAndLeave = [&](std::chrono::milliseconds time) {
+        // Not through the driver's object, which exit() destroys in a program that isn't a host of the library.
+        const QEODBCHandle<SQL_HANDLE_ENV> environment(nullptr);
+        SQLSetEnvAttr(environment.get(), SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+        auto logOn = [&] {
+            for (;;)
+                (void)QEODBCConnection(environment.get()).open(text);
+        };
+        for (int i = 0; i < 7; ++i)
+            std::thread(logOn).detach();
+        std::this_thread::sleep_for(time);
+        std::exit(EXIT_SUCCESS);
+    };
+    for (int i = 0; i < 10; ++i)
+        EXPECT_EXIT(logOnAndLeave(std::chrono::milliseconds(50 + 7 * i)), testing::ExitedWithCode(EXIT_SUCCESS), "");
+}

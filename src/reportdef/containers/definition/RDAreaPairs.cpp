@@ -192,11 +192,7 @@ void RDGroupAreaPair::setGroupOptions(const RDGroupOptions& options)
     changed(KTChange::groupOptionsReplaced);
 }
 
-void RDGroupAreaPair::setIndex(std::uint16_t index)
-{
-    m_groupIndex = index;
-    m_options.setAreaPair(this);
-}
+void RDGroupAreaPair::renumberOptions() { m_options.setAreaPair(this); }
 
 bool RDGroupAreaPair::usesColumnLayout() const
 {

@@ -46,7 +46,8 @@ public:
     RDGroupOptions* getGroupOptions() override { return &m_options; }
     const RDGroupOptions& getOptions() const { return m_options; }
     void setGroupOptions(const RDGroupOptions&); // copies them and notifies the dependents
-    void setIndex(std::uint16_t);
+    void setIndex(std::uint16_t index) { m_groupIndex = index; }
+    void renumberOptions(); // after setIndex
     bool isHierarchical() const override { return m_options.isHierarchicalGrouping(); }
     bool usesColumnLayout() const override;
     void enumerateFormulas(RDFieldVisit&) const override;

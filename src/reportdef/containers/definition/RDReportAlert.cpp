@@ -52,7 +52,8 @@ void RDReportAlert::computeEvaluationLevel()
     m_evaluationLevel = deepest.value_or(m_condition ? getRecordLevel(m_owner) : 0);
 }
 
-bool RDReportAlert::isRecordLevel() const { return m_evaluationLevel == getRecordLevel(m_owner); }
+// The level may be that of the records before a group was deleted.
+bool RDReportAlert::isRecordLevel() const { return m_evaluationLevel >= getRecordLevel(m_owner); }
 
 void RDReportAlert::dependeeChanged(KTObject& sender, const KTChange& change)
 {

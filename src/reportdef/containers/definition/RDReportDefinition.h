@@ -303,7 +303,8 @@ private:
     void announce(RDChange::Code, const RDChange& = {}); // notifies the host and marks the document modified
     void announceSetting(RDChange::Code); // the same, unless the structure is changing
     void destroyAreaPair(RDAreaPair&);
-    void renumberGroups();
+    void renumberGroups(const RDGroupAreaPair* leaving = nullptr);
+    void moveGroup(std::size_t from, std::size_t to); // past the others, which keep their order and all numbers
     void tellSectionAdded(RDSection&);
     void tellSectionRemoved(RDSection&);
     void rebuildSectionList();

@@ -112,23 +112,37 @@ void RDReportDefinition::tellSectionRemoved(RDSection& section)
 
 // --- Groups
 
-// Dependents are notified once all groups have their new numbers.
-void RDReportDefinition::renumberGroups()
+// Dependents are notified once all groups have their new numbers. The charts leave out a group that is being deleted.
+void RDReportDefinition::renumberGroups(const RDGroupAreaPair* leaving)
 {
-    std::vector<RDGroupAreaPair*> renumbered;
+    std::uint16_t first = UINT16_MAX;
+    std::uint16_t end = 0;
     for (std::uint16_t index = 0; RDGroupAreaPair* group = getGroupAreaPair(index); ++index) {
         if (group->getGroupIndex() != index) {
             group->setIndex(index);
-            renumbered.push_back(group);
+            first = std::min(first, index);
+            end = index + 1;
         }
     }
-    for (RDGroupAreaPair* group : renumbered)
-        group->changed(KTChange::groupsRenumbered);
+    for (std::uint16_t index = first; index < end; ++index)
+        getGroupAreaPair(index)->renumberOptions();
+    for (std::uint16_t index = first; index < end; ++index)
+        getGroupAreaPair(index)->changed(KTChange::groupsRenumbered);
     for (const RDAnalysisObject* object : getObjects<RDAnalysisObject>()) {
         if (auto* values = castTo<RDGroupValueGridDefinition>(object->getValueGridDefinition()))
-            values->dependeeChanged(*this, KTChange::groupsRenumbered); // also when only the groups below it are others
+            values->followGroups(leaving); // also when only the groups below it are others
     }
     alerts.groupsRenumbered();
+}
+
+void RDReportDefinition::moveGroup(std::size_t from, std::size_t to)
+{
+    const std::size_t firstGroup = m_areaPairs.size() - 1 - getNGroups();
+    while (from != to) {
+        const std::size_t next = from < to ? from + 1 : from - 1;
+        m_areaPairs.swap(firstGroup + from, firstGroup + next);
+        from = next;
+    }
 }
 
 KTResult<RDGroupAreaPair*> RDReportDefinition::addGroup(
@@ -167,9 +181,20 @@ void RDReportDefinition::destroyAreaPair(RDAreaPair& pair)
 void RDReportDefinition::deleteGroupAreaPair(RDGroupAreaPair& group)
 {
     sendChangeHint(RDChange::groupDeleted, {.areaPair = &group});
+    // The others get their new numbers while the group is still there, since that may fail for lack of memory.
+    const std::size_t index = group.getGroupIndex();
+    const std::size_t last = getNGroups() - 1;
+    moveGroup(index, last);
+    KTAtEnd undo([&] {
+        moveGroup(last, index);
+        renumberGroups();
+    });
+    renumberGroups(&group);
     destroyAreaPair(group);
-    renumberGroups();
-    announce(RDChange::summariesOrGroups);
+    undo.dismiss();
+    KTDoIfPossible([&] { alerts.groupsRenumbered(); });
+    KTDoIfPossible([&] { sendChangeHint(RDChange::summariesOrGroups); });
+    setModified();
 }
 
 void RDReportDefinition::reorderGroups(std::span<RDGroupAreaPair* const> groups)

@@ -114,11 +114,10 @@ static RDGroupAreaPair* getSortedGroup(const RDSortField* sortField)
 
 bool RDReportSorting::deleteGroupField(std::size_t index, ResetGroup reset)
 {
-    const std::unique_ptr<RDSortField> removed = m_groupFields.take(index);
-    if (!removed)
+    if (index >= m_groupFields.size())
         return false;
-    RDGroupAreaPair* group = reset == ResetGroup::yes ? getSortedGroup(removed.get()) : nullptr;
-    if (group && std::ranges::count(getGroupFields(), group, getSortedGroup) == 0) {
+    RDGroupAreaPair* group = reset == ResetGroup::yes ? getSortedGroup(getGroupFields()[index]) : nullptr;
+    if (group && std::ranges::count(getGroupFields(), group, getSortedGroup) == 1) {
         std::unique_ptr<RDGroupOptions> plain = group->getOptions().clone();
         plain->setGroupSortLimits(0, plain->discardsOthers(), plain->includesTies());
         plain->setTopPercent(0);
@@ -126,6 +125,7 @@ bool RDReportSorting::deleteGroupField(std::size_t index, ResetGroup reset)
         plain->setSortKeys({});
         group->setGroupOptions(*plain);
     }
+    m_groupFields.take(index); // last, so that a lack of memory leaves it there for a second attempt
     m_report.setModified();
     return true;
 }

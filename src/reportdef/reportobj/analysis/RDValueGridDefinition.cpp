@@ -174,8 +174,16 @@ void RDGroupValueGridDefinition::setAreaPair(RDAreaPair* pair)
 // Shows as many levels of groups as were chosen, or as many as exist. The rest is shown again once such groups exist.
 void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
 {
-    m_pendingConditionCount = getStoredConditionCount();
-    removeAllConditions();
+    const std::uint32_t oldPendingCount = std::exchange(m_pendingConditionCount, getStoredConditionCount());
+    auto oldConditions = std::exchange(m_conditions, {});
+    auto oldPairs = std::exchange(m_trackedPairs, {});
+    KTAtEnd undo([&] {
+        if (leaving) // It may be among the old ones.
+            return;
+        m_conditions.swap(oldConditions);
+        m_trackedPairs.swap(oldPairs);
+        m_pendingConditionCount = oldPendingCount;
+    });
     for (RDAreaPair* group : getGroupsBelow(leaving)) {
         if (m_pendingConditionCount == 0)
             break;
@@ -183,6 +191,7 @@ void RDGroupValueGridDefinition::rebuildConditions(const KTObject* leaving)
         --m_pendingConditionCount;
         m_trackedPairs.back()->set(group); // the options of a group that is being inserted don't name it yet
     }
+    undo.dismiss();
 }
 
 void RDGroupValueGridDefinition::rebuildValueFields()
@@ -208,28 +217,28 @@ void RDGroupValueGridDefinition::rebuildValueFields()
 void RDGroupValueGridDefinition::dependeeChanged(KTObject& sender, const KTChange& change)
 {
     const bool isLeaving = change.code == KTChange::goingAway;
-    // A group may send this notification before the level of this chart is known.
-    const bool isRenumbered = change.code == KTChange::groupsRenumbered && &sender == &m_report;
-    if (!isLeaving && !isRenumbered && change.code != KTChange::groupOptionsReplaced)
+    if (!isLeaving && change.code != KTChange::groupOptionsReplaced)
         return;
     if (m_report.isClosing()) {
         removeAllValueFields();
         removeAllConditions();
         return;
     }
-    if (m_conditions.empty() && !isRenumbered) { // its values are totals of its own group, or still being loaded
+    if (m_conditions.empty()) { // its values are totals of its own group, or still being loaded
         if (isLeaving)
             removeLeavingField(sender);
         return;
     }
-    auto rebuild = [&] {
-        rebuildConditions(isLeaving ? &sender : nullptr);
-        rebuildValueFields();
-    };
     if (!isLeaving)
-        return rebuild();
-    KTDoIfPossible(rebuild); // The groups that are left are renumbered next, which does it again.
+        return followGroups();
+    KTDoIfPossible([&] { followGroups(&sender); });
     removeLeavingField(sender);
+}
+
+void RDGroupValueGridDefinition::followGroups(const KTObject* leaving)
+{
+    rebuildConditions(leaving);
+    rebuildValueFields();
 }
 
 std::uint32_t RDGroupValueGridDefinition::getStoredConditionCount() const

@@ -109,6 +109,7 @@ public:
     void addCondition(const RDGroupOptions&) override;
     void removeCondition(std::size_t index) override;
     void removeAllConditions() override;
+    void followGroups(const KTObject* leaving = nullptr); // ignores the group that is being removed
     void rebuildValueFields(); // as totals of the last condition's group or, without one, the chart's own
     std::vector<RDAreaPair*> getGroupsBelow(const KTObject* leaving = nullptr) const; // below the object's area
     void dependeeChanged(KTObject& sender, const KTChange&) override;
@@ -121,7 +122,7 @@ private:
     using TrackedPair = std::unique_ptr<RDFollowed<RDAreaPair>>;
 
     TrackedPair track(const RDGroupOptions&);
-    void rebuildConditions(const KTObject* leaving = nullptr); // ignores the group that is being removed
+    void rebuildConditions(const KTObject* leaving = nullptr);
     std::uint32_t getStoredConditionCount() const;
     void setStoredConditionCount(std::uint32_t count) { m_pendingConditionCount = count; }
 
