@@ -439,7 +439,7 @@ void Typeface::shapeStretch(
     const InstalledFace& face, const WordKey& key, std::size_t start, std::size_t end, std::vector<ShapedGlyph>& out)
 {
     // Each buffer uses them, and exit() would have HarfBuzz destroy them while other threads still shape texts.
-    [[maybe_unused]] static hb_unicode_funcs_t* const kept = hb_unicode_funcs_reference(hb_unicode_funcs_get_default());
+    [[gnu::used]] static hb_unicode_funcs_t* const kept = hb_unicode_funcs_reference(hb_unicode_funcs_get_default());
     hb_font_t* font = face.getShapingFont();
     const Buffer buffer(hb_buffer_create());
     hb_buffer_add_utf16(buffer.get(), reinterpret_cast<const std::uint16_t*>(key.text.data()),
