@@ -352,6 +352,8 @@ private:
 
 HtmlDocument::HtmlDocument()
 {
+    // Without a language, each document would give the whole process the user's locale, and so the host other decimals.
+    [[maybe_unused]] static const Bool hasLanguage = tidySetLanguage("en");
     tidyBufInitWithAllocator(&m_buffer, &m_memory);
     m_memory.run([this] {
         m_document = tidyCreateWithAllocator(&m_memory);

@@ -1,9 +1,11 @@
 #include "MemoryLimit.h"
+#include "UserLocale.h"
 #include "ktlib/drawing/FontManager.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDTextInterpretation.h"
 
+#include <clocale>
 #include <sstream>
 
 // Paragraphs are separated by "|". What differs from left-aligned black Arial of 10 points is written in brackets.
@@ -59,6 +61,14 @@ TEST(Html, becomesParagraphsAndRuns)
     };
     for (const auto& [html, expected] : cases)
         EXPECT_EQ(fromHtml(html), expected);
+}
+
+TEST(Html, leavesTheLocaleOfTheProcess)
+{
+    const UserLocale user("C.UTF-8");
+    std::setlocale(LC_ALL, "C");
+    EXPECT_EQ(fromHtml(u"a"), "a");
+    EXPECT_STREQ(std::setlocale(LC_ALL, nullptr), "C");
 }
 
 TEST(Html, takesDeepNesting)
