@@ -153,8 +153,11 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
 // driver.
 QECode QEODBCDatabase::adaptToServer()
 {
-    if (m_server.waitsToPrepare)
-        m_connectionId = TRY(ask(u"SELECT pg_backend_pid()"));
+    if (m_server.waitsToPrepare) {
+        // Some servers speak PostgreSQL's protocol without having this function. They only miss these cancels.
+        if (QEResult<KTString> id = ask(u"SELECT pg_backend_pid()"); id.succeeded())
+            m_connectionId = id.take();
+    }
     if (!m_server.isLikeMySQL)
         return {};
     m_hasWrongCharacterSet = TRY(ask(u"SELECT @@character_set_client")) != u"utf8mb4";
@@ -283,7 +286,7 @@ void QEODBCDatabase::stopByAnother(std::u16string_view command) const
 
 void QEODBCDatabase::cancel()
 {
-    if (!m_server.waitsToPrepare || !std::has_single_bit(++m_cancelCount))
+    if (!m_server.waitsToPrepare || m_connectionId.isEmpty() || !std::has_single_bit(++m_cancelCount))
         return;
     const plat::ServerWait wait;
     // If the server is reached through a pool of connections, another client may be using the one that has our id.
