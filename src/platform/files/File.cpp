@@ -8,6 +8,7 @@
 #include <fcntl.h>
 #include <sys/random.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -454,12 +455,25 @@ FileError FileReplacement::begin(std::u16string_view path)
     return file.isOpen() ? FileError() : lastSystemError();
 }
 
+// Gives a new file the owner and group of the old one, and its list of further users, such as a web server's.
+static void takeOwners(const std::string& oldPath, const struct stat& old, int descriptor)
+{
+    // Only the super user may give files to other users, but everybody may give them to the own groups.
+    if (fchown(descriptor, old.st_uid, old.st_gid) < 0) {
+        [[maybe_unused]] const int ignored = fchown(descriptor, static_cast<uid_t>(-1), old.st_gid);
+    }
+    static constexpr char accessList[] = "system.posix_acl_access";
+    std::array<std::byte, 4096> list {}; // has room for 500 users
+    if (const ssize_t size = getxattr(oldPath.c_str(), accessList, list.data(), list.size()); size > 0)
+        fsetxattr(descriptor, accessList, list.data(), static_cast<std::size_t>(size), 0);
+}
+
 FileError FileReplacement::commit(Content content)
 {
     struct stat old { };
     if (stat(m_target.c_str(), &old) == 0) {
-        // Only the super user may give files away; permissions come last, because a change of owner cuts them.
-        [[maybe_unused]] const int ignored = fchown(file.m_descriptor, old.st_uid, old.st_gid);
+        // Permissions come last, because a change of owner cuts them.
+        takeOwners(m_target, old, file.m_descriptor);
         if (fchmod(file.m_descriptor, old.st_mode & 0777) < 0)
             return lastSystemError();
     }

@@ -6,7 +6,9 @@
 #include "platform/files/Text.h"
 
 #include <fcntl.h>
+#include <grp.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 using namespace plat;
@@ -105,6 +107,54 @@ TEST(File, replacingLeavesReadersAndPermissions)
     }
     EXPECT_EQ(folder.getNames(), (std::vector<std::u16string> {u"link.rpt", u"report.rpt"}));
     EXPECT_EQ(replaceFile(u"/dev/null", "x").cause, FileCause::accessDenied);
+}
+
+// A report, or a document that is exported anew each night, stays open to those who share it.
+TEST(File, replacingKeepsThoseWhoShareTheFile)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "Only the super user can become somebody else.";
+    constexpr uid_t author = 1001, colleague = 1002;
+    constexpr gid_t shared = 2000, own = 3000;
+    ScratchFolder folder;
+    const std::u16string path = folder / u"report.rpt";
+    const std::string native = toUtf8(path);
+    ASSERT_FALSE(replaceFile(path, "old").failed());
+    ASSERT_EQ(chmod(native.substr(0, native.rfind('/')).c_str(), 0777), 0);
+    ASSERT_EQ(chown(native.c_str(), author, shared), 0);
+
+    // The owner writes, and so does the group; user 33 reads.
+    struct Entry {
+        std::uint16_t tag, rights;
+        std::uint32_t user = UINT32_MAX;
+    };
+    const struct {
+        std::uint32_t version = 2;
+        Entry entries[5] = {{0x01, 6}, {0x02, 4, 33}, {0x04, 6}, {0x10, 6}, {0x20, 0}};
+    } list;
+    constexpr char listName[] = "system.posix_acl_access";
+    const bool hasLists = setxattr(native.c_str(), listName, &list, sizeof list, 0) == 0;
+    ASSERT_EQ(chmod(native.c_str(), 0660), 0);
+
+    ASSERT_EQ(setgroups(1, &shared), 0);
+    ASSERT_EQ(setegid(own), 0);
+    ASSERT_EQ(seteuid(colleague), 0);
+    const FileError error = replaceFile(path, "new");
+    ASSERT_EQ(seteuid(0), 0);
+    ASSERT_EQ(setegid(0), 0);
+    ASSERT_EQ(setgroups(0, nullptr), 0);
+
+    EXPECT_FALSE(error.failed());
+    struct stat status { };
+    ASSERT_EQ(stat(native.c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, colleague);
+    EXPECT_EQ(status.st_gid, shared);
+    EXPECT_EQ(status.st_mode & 0777, 0660);
+    char kept[sizeof list] = {};
+    if (hasLists) {
+        EXPECT_EQ(getxattr(native.c_str(), listName, kept, sizeof kept), std::ssize(kept));
+        EXPECT_EQ(std::memcmp(kept, &list, sizeof list), 0);
+    }
 }
 
 TEST(File, replacementRemovesWhatAKilledOneLeft)
