@@ -5,7 +5,6 @@
 #include "ktlib/files/KTMemFile.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
-#include "messages/totals.h"
 #include "print/records/SRRecordType.h"
 #include "print/saveddata/SRRowConverter.h"
 #include "print/saveddata/SRSavedRecords.h"
@@ -200,7 +199,7 @@ KTResult<SRBatchDivision> SROlderRecords::convert(
 KTCode SRSavedRecords::convertRows(const SROlderRecords& older, DSReportStreamPool& pool, std::uint32_t recordCount)
 {
     const DiagnosticLogger log(u"Loading saved data for pre-8.0");
-    m_division = TRY(inContext(codes::savedRecordsStorage, older.convert(*m_database, pool, m_storage)));
+    m_division = TRY(older.convert(*m_database, pool, m_storage));
     return getRecordCount() == recordCount ? success : refuseDamagedData();
 }
 

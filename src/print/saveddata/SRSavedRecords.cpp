@@ -1,5 +1,6 @@
 #include "print/saveddata/SRSavedRecords.h"
 
+#include "ktlib/base/KTError.h"
 #include "messages/totals.h"
 #include "print/saveddata/SRBatchManager.h"
 #include "print/saveddata/SRBurstingIndex.h"
@@ -20,7 +21,7 @@ SRSavedRecords::~SRSavedRecords() = default;
 KTCode SRSavedRecords::addRecord(SRRecord& record)
 {
     const bool hadFormulas = hasFormulaRecords();
-    TRY(inContext(codes::addingDatabasePart, m_database->addRecord(record)));
+    TRY(m_database->addRecord(record));
     if (hadFormulas)
         return addFormulaRecord(record);
     return m_formulas ? m_formulas->getFailure() : success;
@@ -54,7 +55,7 @@ KTCode SRSavedRecords::addFormulaRecord(SRRecord& record)
         }
         m_formulas = std::make_shared<SRBatchManager>(SRPart::formula, m_storage);
     }
-    return inContext(codes::addingFormulaPart, m_formulas->addRecord(record));
+    return m_formulas->addRecord(record);
 }
 
 std::uint32_t SRSavedRecords::getFormulaPartCount() const
@@ -98,14 +99,12 @@ KTCode SRSavedRecords::readRecord(SRRow row, SRRecord& record, Parts parts)
         record.isEndOfData = true;
         return success;
     }
-    TRY(inContext(codes::readingDatabasePart, m_database->readRecord(row, record)));
+    TRY(m_database->readRecord(row, record));
     if (parts == Parts::database || record.getLayout().getPlaces(SRPart::formula).empty())
         return success;
     if (!m_formulas)
-        return row.index < m_emptyFormulaParts
-            ? success
-            : inContext(codes::readingFormulaPart, KTRStoreError(codes::recordIndexOutOfRange));
-    return inContext(codes::readingFormulaPart, m_formulas->readRecord(row, record));
+        return row.index < m_emptyFormulaParts ? success : KTRStoreError(codes::recordIndexOutOfRange);
+    return m_formulas->readRecord(row, record);
 }
 
 KTResult<std::vector<SRRow>> SRSavedRecords::sort(
@@ -120,11 +119,11 @@ KTResult<std::vector<SRRow>> SRSavedRecords::sort(
         key.clear();
         TRY(readRecord({index}, *record, parts));
         TRY(keyMaker.append(key, *record));
-        TRY(inContext(codes::sortingSavedRecords, sorter.add(key, {index})));
+        TRY(sorter.add(key, {index}));
         if ((++index % SRBatchDivision::recordsPerBatch == 0 || index == count) && goOn && !goOn(index))
             return std::vector<SRRow>();
     }
-    std::vector<SRRow> order = TRY(inContext(codes::sortingSavedRecords, sorter.finish()));
+    std::vector<SRRow> order = TRY(sorter.finish());
     for (SRBatchManager* part : {m_database.get(), m_formulas.get()}) {
         if (part && part->prepareOrder(order).failed())
             KTRIgnoreError(); // the rows can be read all the same

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "ktlib/base/KTError.h"
 #include "print/records/SRStoredLayout.h"
 #include "print/saveddata/SRBatchDivision.h"
 
@@ -100,15 +99,6 @@ public:
     SRBatchManager& getDatabaseRows() { return *m_database; } // for an SRRowConverter
 
 private:
-    // Records what was being done when a step failed, and returns the step's own result.
-    template <typename Result>
-    static Result inContext(KTCode context, Result result, std::source_location at = std::source_location::current())
-    {
-        if (result.failed())
-            (void)KTRStoreError(context, result.code(), {}, at);
-        return result;
-    }
-
     SRBatchManager* findPart(SRPart part) const { return (part == SRPart::database ? m_database : m_formulas).get(); }
     std::uint32_t getFormulaPartCount() const;
     SRBurstingIndexSet& getBurstingIndexes();

@@ -3,7 +3,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
-#include "messages/totals.h"
 #include "print/records/SRRecordType.h"
 #include "print/saveddata/SRBatchWriter.h"
 #include "print/saveddata/SRBurstingIndex.h"
@@ -226,15 +225,13 @@ KTCode SRSavedRecords::store(KTRecordArchive& archive, DSReportStreamPool& pool,
 
     if (sink)
         sink->showSavingDataRecords();
-    content.database =
-        TRY(inContext(codes::savedRecordsStorage, m_database->store(pool, layout.database, division, sink)));
+    content.database = TRY(m_database->store(pool, layout.database, division, sink));
     if (m_formulas)
         TRY(m_formulas->getFailure());
     if (m_formulas && hasFormulaRecords() && layout.formulas.length > 0) {
         if (sink)
             sink->showSavingFormulaRecords();
-        content.formulas =
-            TRY(inContext(codes::savedRecordsStorage, m_formulas->store(pool, layout.formulas, division, sink)));
+        content.formulas = TRY(m_formulas->store(pool, layout.formulas, division, sink));
     }
     if (sink)
         sink->clearStatusSink();
@@ -244,7 +241,7 @@ KTCode SRSavedRecords::store(KTRecordArchive& archive, DSReportStreamPool& pool,
     TRY(content.store(archive));
     for (const SRFieldDescriptor& key : keys.descriptors)
         TRY(layout.storeDescriptor(archive, key));
-    TRY(inContext(codes::savedRecordsStorage, getBurstingIndexes().store(archive, pool)));
+    TRY(getBurstingIndexes().store(archive, pool));
     return storeRecordOf(archive, SRRecordType::endOfSavedRecords, narrowVersion, 0);
 }
 
@@ -256,7 +253,7 @@ KTResult<SRSavedRecords::Loaded> SRSavedRecords::load(KTRecordArchive& archive, 
     TRY(openRecord(archive, SRRecordType::savedRecords, narrowVersion));
     TRY(archive.skipRestOfRecord());
     Content content;
-    TRY(inContext(codes::savedRecordsStorage, content.load(archive)));
+    TRY(content.load(archive));
 
     Loaded loaded {std::make_unique<SRSavedRecords>(std::move(storage)), !content.isUnsorted};
     SRSavedRecords& records = *loaded.records;
@@ -270,7 +267,7 @@ KTResult<SRSavedRecords::Loaded> SRSavedRecords::load(KTRecordArchive& archive, 
             pool, content.recordCount));
         records.convertFormulas({content.form, texts, SRPart::formula, formulaPart, content.formulas}, pool);
     } else if (content.recordCount > 0) {
-        TRY(inContext(codes::savedRecordsStorage, records.m_database->load(std::move(content.database), pool, part)));
+        TRY(records.m_database->load(std::move(content.database), pool, part));
         if (records.getRecordCount() != content.recordCount)
             return refuseDamagedData();
         records.m_division = records.m_database->getDivision();

@@ -37,8 +37,13 @@ TEST_F(ErrorTexts, nameTheFile)
 
 TEST_F(ErrorTexts, nameThePlaceOfTemporaryFiles)
 {
+    // A report with so many records doesn't wait in memory while it is saved.
+    data.run("with recursive n(i) as (select 5 union all select i + 1 from n where i < 30000) "
+             "insert into orders select i, i % 7, i from n");
+    report(u"ReadRecords");
     const std::string before = std::getenv("TMPDIR") ? std::getenv("TMPDIR") : "";
     setenv("TMPDIR", "/sys", 1); // where nobody can create files
+    EXPECT_THAT(saveAs(folder / "a.rpt"), HasSubstr("Temporary files are written to /sys/"));
     const Late options = report(u"ExportOptions");
     options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     options.put(u"DiskFileName", text(folder / "out"));
