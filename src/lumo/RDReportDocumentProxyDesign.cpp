@@ -71,9 +71,10 @@ KTCode Proxy::swapGroups(std::int16_t firstNumber, std::int16_t secondNumber)
 // A text with an error stays set, so that the host can read it back and correct it.
 static KTCode setSelection(RDReportDocument& document, RDFormulaFieldDefinition& formula, std::u16string_view text)
 {
-    if (formula.getText().view() == text)
+    if (formula.getText().view() != text)
+        document.getDefinition().changeFormulaText(formula, text, FLSyntax::vortane);
+    else if (text.empty() || formula.getCompiled())
         return success;
-    document.getDefinition().changeFormulaText(formula, text, FLSyntax::vortane);
     const KTCode code = formula.check();
     if (code.failed() && document.formulaSyntax != FLSyntax::vortane)
         return KTRStoreError(codes::basicSelectionFormula);

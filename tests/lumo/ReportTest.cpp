@@ -168,7 +168,8 @@ TEST_F(Report, addsSwapsAndDeletesGroups)
 TEST_F(Report, keepsASelectionThatHasAnError)
 {
     addOrders();
-    EXPECT_TRUE(failed(report.tryPut(u"RecordSelectionFormula", u"{orders.amount} >")));
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_TRUE(failed(report.tryPut(u"RecordSelectionFormula", u"{orders.amount} >")));
     EXPECT_EQ(report(u"RecordSelectionFormula").string(), "{orders.amount} >");
     EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
     report.put(u"RecordSelectionFormula", u"{orders.amount} > 15");
