@@ -204,12 +204,16 @@ struct DesignedParts {
     explicit DesignedParts(const Late& report)
         : section(report(u"Sections")[u"D"].as<ISection>())
         , sections(report(u"Areas")[u"D"](u"Sections").as<ISections>())
-        , font(report(u"Sections")[u"D"](u"AddTextObject", u"Old", 0, 0)(u"Font").as<IFontDisp>())
+        , alerts(report(u"ReportAlerts").as<IReportAlerts>())
+        , text(report(u"Sections")[u"D"](u"AddTextObject", u"Old", 0, 0).as<ITextObject>())
     {
+        EXPECT_EQ(text->get_Font(font), plat::S_OK);
     }
 
     Ref<ISection> section;
     Ref<ISections> sections;
+    Ref<IReportAlerts> alerts;
+    Ref<ITextObject> text;
     Ref<IFontDisp> font;
 };
 
@@ -225,6 +229,10 @@ constexpr DesignChange designChanges[] = {
         return parts.section->AddBoxObject(0, 0, 9, 9, Variant::missing(), added);
     },
     [](const DesignedParts& parts) {
+        Ref<ILineObject> added;
+        return parts.section->AddLineObject(0, 0, 0, 9999, Variant::missing(), added); // makes the section higher
+    },
+    [](const DesignedParts& parts) {
         Ref<ISubreportObject> added;
         return parts.section->AddSubreportObject(u"New", 0, 0, added);
     },
@@ -232,6 +240,11 @@ constexpr DesignChange designChanges[] = {
         Ref<ISection> added;
         return parts.sections->Add(Variant::missing(), added);
     },
+    [](const DesignedParts& parts) {
+        Ref<IReportAlert> added;
+        return parts.alerts->Add(u"New", u"", true, u"true", u"", added);
+    },
+    [](const DesignedParts& parts) { return parts.text->put_Name(u"New"); },
     [](const DesignedParts& parts) { return parts.font->put_Bold(true); },
 };
 
@@ -419,19 +432,22 @@ TEST(OwnFile, isStillKnownAfterASaveWithoutMemory)
     }
 }
 
-// A second attempt must give what the first one would have given, and not a second part.
+// A call that fails changes nothing, so a second attempt must give what the first one would have given.
 TEST(Design, canBeChangedAfterALackOfMemory)
 {
     const Output asDefinition {"definition.txt", vxEFTReportDefinition};
     for (const DesignChange& change : designChanges) {
         SCOPED_TRACE(&change - designChanges);
-        Files right;
+        Files before, right;
         auto attempt = [&](const Fault& fault) {
             const OpenReport opened(getExample("labels"));
             const DesignedParts parts(opened.report);
+            if (fault.point == Fault::nowhere)
+                before = opened.produce(asDefinition);
             HResult result = plat::S_OK;
             fault.during([&] { result = change(parts); });
             if (failed(result)) {
+                EXPECT_EQ(opened.produce(asDefinition), before);
                 EXPECT_EQ(change(parts), plat::S_OK);
             }
             const Files files = opened.produce(asDefinition);

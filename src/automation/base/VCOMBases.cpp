@@ -1,6 +1,7 @@
 #include "automation/base/VCOMBases.h"
 
 #include "ktlib/automation/KTVariant.h"
+#include "ktlib/base/KTScope.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
@@ -41,13 +42,8 @@ static void followChange(RDReportDocument& document, const RDChange::Effects& ef
 void reportChanged(RDReportDocument& document, RDChange::Code code, const RDChange& change)
 {
     const RDChange::Effects effects = RDChange::getEffects(code);
-    try {
-        if (effects.tellsHost)
-            document.notify(code, change);
-    } catch (const std::bad_alloc&) { // The report has changed all the same.
-        followChange(document, effects);
-        throw;
-    }
+    if (effects.tellsHost) // A lack of memory for that isn't a failure of the call, since the report has changed.
+        KTDoIfPossible([&] { document.notify(code, change); });
     followChange(document, effects);
 }
 

@@ -138,7 +138,7 @@ public:
             return alert;
         return KTRStoreErrorAt(isStringVariant(index) ? variantToString(index) : KTString(), codes::invalidName);
     }
-    KTResult<RDReportAlert*> add(std::u16string_view name, std::u16string_view defaultMessage, bool isEnabled,
+    KTResult<Ref<KTProxy>> add(std::u16string_view name, std::u16string_view defaultMessage, bool isEnabled,
         std::u16string_view condition, std::u16string_view message)
     {
         if (getDefinition().alerts.find(name))
@@ -152,9 +152,10 @@ public:
         setAlertFormula(*alert, FLFormulaKind::alertCondition, condition);
         if (!message.empty())
             setAlertFormula(*alert, FLFormulaKind::alertMessage, message);
+        Ref<KTProxy> proxy = alert->getProxy();
         undo.dismiss();
         reportChanged(getReportDocument());
-        return alert.get();
+        return proxy;
     }
     KTCode remove(const Variant& index)
     {

@@ -53,11 +53,11 @@ void growSection(RDSection& section, Twips height)
 
 KTCode renameElement(RDNamedObjectWithProxy& element, std::u16string_view name, const std::function<bool()>& rename)
 {
-    const KTString oldName = element.getName();
+    KTString oldName = element.getName();
     if (name.empty() || !rename())
         return KTRStoreErrorAt(name, codes::invalidName);
-    reportChanged(
-        RDReportDocument::of(*element.getDocument()), RDChange::renamed, {.named = &element, .oldText = oldName});
+    reportChanged(RDReportDocument::of(*element.getDocument()), RDChange::renamed,
+        {.named = &element, .oldText = std::move(oldName)});
     return success;
 }
 

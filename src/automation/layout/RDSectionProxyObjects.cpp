@@ -251,9 +251,17 @@ Added RDSectionProxy::insertDrawing(std::unique_ptr<RDDrawingObject> drawing)
     const TwipPoint start = drawing->getPosition();
     const TwipPoint end = drawing->endPoint;
     const TwipSize size {toTwips(std::int64_t {end.x} - start.x), toTwips(std::abs(std::int64_t {end.y} - start.y))};
-    if (RDSection* endSection = drawing->getEndSection())
+    RDSection* endSection = drawing->getEndSection();
+    const Twips height = endSection ? endSection->getHeight() : 0;
+    KTAtEnd undo([&] {
+        if (endSection)
+            endSection->setHeightValue(height);
+    });
+    if (endSection)
         growSection(*endSection, end.y);
-    return insertNewObject(std::move(drawing), start, size);
+    Added added = insertNewObject(std::move(drawing), start, size);
+    undo.dismiss();
+    return added;
 }
 
 Added RDSectionProxy::addLineObject(Twips left, Twips top, Twips right, Twips bottom, const Variant& endSection)

@@ -36,9 +36,10 @@ KTCode RDSubreportObjectProxy::setSubreportName(std::u16string_view name)
     RDReportDocument& subreport = *TRY(findSubreport(getObject()));
     if (name.empty() || getReportDocument().isSubreportNameTaken(name, &subreport))
         return KTRStoreErrorAt(name, codes::invalidSubreportName);
-    const KTString oldName = subreport.getSubreportName();
+    KTString oldName = subreport.getSubreportName();
     subreport.setSubreportName(name);
-    reportChanged(getReportDocument(), RDChange::subreportRenamed, {.named = &getObject(), .oldText = oldName});
+    reportChanged(
+        getReportDocument(), RDChange::subreportRenamed, {.named = &getObject(), .oldText = std::move(oldName)});
     return success;
 }
 

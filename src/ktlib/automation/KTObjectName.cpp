@@ -15,8 +15,8 @@ const KTString& KTObjectName::getName()
         KTObjectNameManager* manager = m_manager ? m_manager : getNameManager();
         const KTString prefix = getKindName();
         if (manager && !prefix.isEmpty()) {
-            internalSetName(manager->makeDefaultName(prefix));
-            enlist(manager);
+            KTString name = manager->makeDefaultName(prefix);
+            enlistAs(name, manager);
         }
     }
     return m_name;
@@ -28,28 +28,24 @@ bool KTObjectName::setName(std::u16string_view text)
     KTNamedObjectWithProxy* owner = manager ? manager->lookupNamedObject(text) : nullptr;
     if (owner && owner != &m_object)
         return false;
-    internalSetName(text);
-    enlist(manager);
+    KTString name(text);
+    enlistAs(name, manager);
     return true;
 }
 
-void KTObjectName::internalSetName(KTString name)
-{
-    KTObjectNameManager* manager = m_manager;
-    enlist(nullptr);
-    m_name = std::move(name);
-    enlist(manager);
-}
+void KTObjectName::internalSetName(KTString name) { enlistAs(name, m_manager); }
 
-void KTObjectName::enlist(KTObjectNameManager* manager)
+void KTObjectName::enlist(KTObjectNameManager* manager) { enlistAs(m_name, manager); }
+
+void KTObjectName::enlistAs(KTString& name, KTObjectNameManager* manager)
 {
+    const bool isListed = manager && !name.isEmpty();
+    const auto place = isListed ? manager->add(name, *this) : KTObjectNames::iterator(); // first, as memory may run out
     if (m_manager)
         m_manager->remove(*this);
-    m_manager = nullptr;
-    if (manager && !m_name.isEmpty()) {
-        manager->add(*this); // for which there may be no memory
-        m_manager = manager;
-    }
+    std::swap(m_name, name);
+    m_manager = isListed ? manager : nullptr;
+    m_place = place;
 }
 
 KTObjectNameManager::~KTObjectNameManager()
@@ -75,7 +71,10 @@ KTString KTObjectNameManager::makeDefaultName(std::u16string_view prefix)
     }
 }
 
-void KTObjectNameManager::add(KTObjectName& name) { name.m_place = m_names.emplace(keyOf(name.m_name), &name); }
+KTObjectNames::iterator KTObjectNameManager::add(std::u16string_view name, KTObjectName& owner)
+{
+    return m_names.emplace(keyOf(name), &owner);
+}
 
 void KTObjectNameManager::remove(const KTObjectName& name)
 {

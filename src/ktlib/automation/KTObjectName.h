@@ -35,6 +35,8 @@ protected:
 private:
     friend class KTObjectNameManager;
 
+    void enlistAs(KTString& name, KTObjectNameManager*); // swaps the names
+
     KTNamedObjectWithProxy& m_object;
     KTString m_name;
     KTObjectNameManager* m_manager = nullptr; // lists the name; null for an object without one
@@ -55,7 +57,7 @@ public:
 private:
     friend class KTObjectName;
 
-    void add(KTObjectName&);
+    KTObjectNames::iterator add(std::u16string_view name, KTObjectName&);
     void remove(const KTObjectName&);
 
     KTObjectNames m_names;
