@@ -38,6 +38,9 @@ struct QEDialect {
     // of the year after it.
     bool losesEra = false;
 
+    // Numbers that aren't integers may be NaN, which the engine reads as null.
+    bool hasNaN = false;
+
     // Numbers in single precision are added up as such.
     bool hasShortSums = false;
 

@@ -83,6 +83,8 @@ struct QEODBCServer {
     Cursors cursors = Cursors::none;
     // Preparing a statement waits until nobody has locked its tables, and the driver ignores a cancel meanwhile.
     bool waitsToPrepare = false;
+    // Its driver loses the server's words when a catalogue function is stopped, and escapes backslashes in patterns.
+    bool isPostgreSQL = false;
     // Besides its own SQL, this family has a driver that miscounts when it converts UTF-16 texts, loses long values
     // in blocks of rows, and closes a statement under its reader's hands when it is cancelled.
     bool isLikeMySQL = false;

@@ -53,7 +53,9 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
     case -155: // with a time zone
         column.type = QEType::dateTime;
         break;
-    case SQL_BINARY:
+    case SQL_BINARY: // also the bits of MariaDB, which are a number
+        column.type = isNamed(u"bit") ? QEType::uint64 : QEType::blob;
+        break;
     case SQL_VARBINARY:
     case SQL_LONGVARBINARY:
         column.type = QEType::blob;
@@ -88,7 +90,8 @@ static constexpr QEODBCServer servers[] = {
         .mostValues = QEDialect::manyValues,
         .dateTimeType = u"TIMESTAMP",
         .cursors = QEODBCServer::Cursors::declared,
-        .waitsToPrepare = true},
+        .waitsToPrepare = true,
+        .isPostgreSQL = true},
     {.name = u"SQLite",
         .takesNullsFirst = true,
         .takesLimit = true,
@@ -138,7 +141,8 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.hasIntervalType = m_server.hasIntervalType;
     m_dialect.hasUnreadableMoments = !m_server.dateTimeType.empty();
     m_dialect.losesEra = m_server.losesEra;
-    m_dialect.hasShortSums = m_server.name == u"PostgreSQL";
+    m_dialect.hasNaN = m_server.isPostgreSQL;
+    m_dialect.hasShortSums = m_server.isPostgreSQL;
     m_dialect.mostValues = m_server.mostValues;
     m_dialect.dateTimeType = m_server.dateTimeType;
     m_readsLongValuesInBlocks = getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BLOCK)
@@ -354,7 +358,8 @@ QEResult<QEODBCDatabase::Rows> QEODBCDatabase::list(
 
 // Runs a statement for values, of which an empty one is null. Catalogue functions crash when the connection breaks in
 // the middle of an answer: all of MariaDB's driver, and that for parameters of PostgreSQL's. Statements take their
-// place, and give the columns that are read of each function's result.
+// place, and give the columns that are read of each function's result. Only the columns of PostgreSQL's tables still
+// come from the function, since the driver and its settings decide on their types.
 QEResult<QEODBCDatabase::Rows> QEODBCDatabase::select(
     SQLUSMALLINT columnCount, const KTString& sql, std::span<const KTString> values) const
 {
@@ -373,7 +378,8 @@ QEResult<QEODBCDatabase::Rows> QEODBCDatabase::select(
                 isUtf8 ? SQL_C_CHAR : SQL_C_WCHAR, isUtf8 ? SQL_VARCHAR : SQL_WVARCHAR, texts[i].size() + 1, 0, data,
                 std::max<SQLLEN>(lengths[i], 0), &lengths[i]);
         }
-        return QEODBCRun(handle, sql);
+        // PostgreSQL's driver needs a single exchange for a statement that isn't prepared.
+        return isUtf8 ? QEODBCRun(handle, sql) : SQLExecDirectW(handle, QEToODBC(sql.c_str()), SQL_NTS);
     });
 }
 
@@ -415,21 +421,30 @@ QETableInfo QEODBCDatabase::makeInfo(QETableKind kind, const std::vector<KTStrin
 
 QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& name)
 {
+    struct Question {
+        std::u16string_view all;
+        std::u16string_view ofName; // On PostgreSQL, the current schema alone is searched for it.
+        std::u16string_view order;
+    };
+    auto ask = [&](SQLUSMALLINT columnCount, const Question& ofMySQL, const Question& ofPostgreSQL, auto call) {
+        if (!m_server.isLikeMySQL && !m_server.isPostgreSQL)
+            return list(columnCount, call);
+        const auto& [all, ofName, order] = m_server.isLikeMySQL ? ofMySQL : ofPostgreSQL;
+        if (name.isEmpty())
+            return select(columnCount, KTString(all) + order, {});
+        return select(columnCount, KTString(all) + ofName + order, {&name, 1});
+    };
     // The functions take the name as a pattern, which may find more than was asked for.
     SQLWCHAR* pattern = name.isEmpty() ? nullptr : QEToODBC(name.c_str());
-    auto ask = [&](SQLUSMALLINT columnCount, const KTString& ofMySQL, std::u16string_view nameThere, auto call) {
-        if (!m_server.isLikeMySQL)
-            return list(columnCount, call);
-        const KTString order = u" ORDER BY 1, 3";
-        if (name.isEmpty())
-            return select(columnCount, ofMySQL + order, {});
-        return select(columnCount, ofMySQL + u" AND " + nameThere + u" = ?" + order, {&name, 1});
-    };
     std::vector<QETableInfo> tables;
-    const KTString tablesOfMySQL =
-        u"SELECT TABLE_SCHEMA, NULL, TABLE_NAME, IF(TABLE_TYPE = 'SYSTEM VERSIONED', 'TABLE',"
-        u" TABLE_TYPE), TABLE_COMMENT FROM information_schema.TABLES WHERE 1 = 1";
-    auto rows = TRY(ask(5, tablesOfMySQL, u"TABLE_NAME",
+    auto rows = TRY(ask(5,
+        {u"SELECT TABLE_SCHEMA, NULL, TABLE_NAME, IF(TABLE_TYPE = 'SYSTEM VERSIONED', 'TABLE', TABLE_TYPE),"
+         u" TABLE_COMMENT FROM information_schema.TABLES WHERE 1 = 1",
+            u" AND TABLE_NAME = ?", u" ORDER BY 1, 3"},
+        {u"SELECT NULL, nspname, relname, CASE WHEN relkind IN ('m', 'v') THEN 'VIEW' ELSE 'TABLE' END, NULL"
+         u" FROM pg_catalog.pg_namespace s, pg_catalog.pg_class WHERE s.oid = relnamespace"
+         u" AND relkind IN ('f', 'm', 'p', 'r', 'v') AND nspname !~ '^(pg_|information_schema$)'",
+            u" AND nspname = COALESCE(current_schema(), nspname) AND relname = CAST(? AS TEXT)", u" ORDER BY 2, 3"},
         [&](SQLHSTMT handle) { return SQLTablesW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS, nullptr, 0); }));
     for (const auto& row : rows) {
         auto kind = kindOf(row[3]);
@@ -441,9 +456,13 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
 
     // Databases without procedures return an error here. From others it is a failure, and so is a lost connection,
     // since otherwise the procedures of a report would seem to be deleted.
-    const KTString proceduresOfMySQL = u"SELECT ROUTINE_SCHEMA, NULL, SPECIFIC_NAME FROM information_schema.ROUTINES"
-                                       u" WHERE ROUTINE_SCHEMA = DATABASE()";
-    auto procedures = ask(3, proceduresOfMySQL, u"SPECIFIC_NAME",
+    auto procedures = ask(3,
+        {u"SELECT ROUTINE_SCHEMA, NULL, SPECIFIC_NAME FROM information_schema.ROUTINES"
+         u" WHERE ROUTINE_SCHEMA = DATABASE()",
+            u" AND SPECIFIC_NAME = ?", u" ORDER BY 1, 3"},
+        {u"SELECT NULL, nspname, proname FROM pg_catalog.pg_namespace s, pg_catalog.pg_proc"
+         u" WHERE s.oid = pronamespace",
+            u" AND nspname = COALESCE(current_schema(), nspname) AND proname = CAST(? AS TEXT)", u""},
         [&](SQLHSTMT handle) { return SQLProceduresW(handle, nullptr, 0, nullptr, 0, pattern, SQL_NTS); });
     if (procedures.failed()) {
         constexpr plat::HResult noAnswers[] = {qe::stopped, qe::sourceNotReached, plat::E_OUTOFMEMORY};
@@ -479,8 +498,9 @@ QEResult<QEODBCDatabase::Rows> QEODBCDatabase::askCatalogue(
     const KTString escape = takesPatterns ? getText(SQL_SEARCH_PATTERN_ESCAPE) : KTString();
     if (!escape.isEmpty()) {
         for (KTString* text : {&schema, &name}) {
-            for (const std::u16string_view special :
-                {escape.view(), std::u16string_view(u"_"), std::u16string_view(u"%")})
+            if (!m_server.isPostgreSQL)
+                text->replace(escape, escape + escape);
+            for (const std::u16string_view special : {u"_", u"%"})
                 text->replace(special, escape + special);
         }
     }
@@ -538,7 +558,16 @@ QEResult<std::vector<QEIndexInfo>> QEODBCDatabase::getIndexes(const QETableInfo&
                              u" FROM information_schema.STATISTICS"
                              u" WHERE TABLE_SCHEMA = COALESCE(?, DATABASE()) AND TABLE_NAME = ?"
                              u" ORDER BY NON_UNIQUE, INDEX_NAME, SEQ_IN_INDEX";
+    const KTString ofPostgreSQL =
+        u"SELECT NULL, NULL, NULL, CASE WHEN indisunique THEN 0 ELSE 1 END, NULL, x.relname, NULL, NULL,"
+        u" COALESCE(a.attname, pg_get_indexdef(indexrelid, part.attnum, TRUE)) FROM pg_catalog.pg_index"
+        u" JOIN pg_catalog.pg_class t ON t.oid = indrelid JOIN pg_catalog.pg_namespace s ON s.oid = t.relnamespace"
+        u" JOIN pg_catalog.pg_class x ON x.oid = indexrelid JOIN pg_catalog.pg_attribute part ON part.attrelid = x.oid"
+        u" LEFT JOIN pg_catalog.pg_attribute a ON a.attrelid = t.oid AND a.attnum = indkey[part.attnum - 1]"
+        u" WHERE s.nspname = COALESCE(CAST(? AS TEXT), current_schema(), s.nspname) AND t.relname = CAST(? AS TEXT)"
+        u" ORDER BY indisprimary DESC, indisunique, x.relname, part.attnum";
     Rows rows = TRY(m_server.isLikeMySQL ? select(9, ofMySQL, placeOf(table))
+            : m_server.isPostgreSQL      ? select(9, ofPostgreSQL, placeOf(table))
                                          : askCatalogue(table, false, 9, SQLStatisticsW, SQL_INDEX_ALL, SQL_QUICK));
     std::vector<QEIndexInfo> indexes;
     for (auto& row : rows) {
@@ -590,7 +619,7 @@ QEResult<std::vector<QEParameterInfo>> QEODBCDatabase::getParameters(const QETab
     static constexpr QEDirection directions[] = {QEDirection::unknown, QEDirection::input, QEDirection::inputOutput,
         QEDirection::unknown, QEDirection::output, QEDirection::returned};
 
-    if (m_server.hasOverloads)
+    if (m_server.isPostgreSQL)
         return getParametersOfPostgreSQL(procedure);
     const KTString ofMySQL = KTString(u"SELECT NULL, NULL, NULL, PARAMETER_NAME, CASE PARAMETER_MODE WHEN 'IN' THEN ")
         + KTString::fromInteger(SQL_PARAM_INPUT) + u" WHEN 'INOUT' THEN "

@@ -243,6 +243,7 @@ private:
     template <typename Value, typename Read>
     void convertAs(std::size_t rowCount, Read read);
     std::optional<plat::Decimal> decimalAt(std::size_t row);
+    void loseValue(std::size_t row);
 
     bool m_hasLostValue = false;
 };
@@ -268,7 +269,8 @@ QEODBCStatement::Column::Column(
         [[fallthrough]];
     case QEStorage::decimal: {
         const bool isFloating = sqlType == SQL_FLOAT || sqlType == SQL_REAL || sqlType == SQL_DOUBLE;
-        cType = isFloating ? SQL_C_DOUBLE : SQL_C_CHAR;
+        const bool hasBits = sqlType == SQL_BINARY && type == QEType::uint64;
+        cType = isFloating ? SQL_C_DOUBLE : hasBits ? SQL_C_BINARY : SQL_C_CHAR;
         width = isFloating ? sizeof(double) : server.isLikeMySQL ? numberPlace : longestNumberPlace;
         valueSize = sizeof(plat::Decimal);
         break;
@@ -340,26 +342,48 @@ void QEODBCStatement::Column::convertAs(std::size_t rowCount, Read read)
     for (std::size_t row = 0; row < rowCount; ++row) {
         if (nulls[row])
             continue;
-        std::optional<Value> value = read(row);
-        nulls[row] = !value;
-        if (value)
+        if (std::optional<Value> value = read(row))
             target[row] = *value;
-        else if (!std::exchange(m_hasLostValue, true))
-            plat::writeSystemLog(plat::LogLevel::warning,
-                KTString(u"A value that is out of range is read as null in the column ") + name);
+        else
+            loseValue(row);
     }
+}
+
+void QEODBCStatement::Column::loseValue(std::size_t row)
+{
+    nulls[row] = true;
+    if (!std::exchange(m_hasLostValue, true))
+        plat::writeSystemLog(
+            plat::LogLevel::warning, KTString(u"A value that is out of range is read as null in the column ") + name);
+}
+
+// Returns NaN if the text is no number, and infinity if no double is as large.
+static double readLargeNumber(std::string_view text)
+{
+    double number = 0;
+    const char* textEnd = text.data() + text.size();
+    const auto [end, error] = std::from_chars(text.data(), textEnd, number);
+    if (error == std::errc::result_out_of_range)
+        return text.starts_with('-') ? -HUGE_VAL : HUGE_VAL;
+    return error == std::errc() && end == textEnd ? number : std::numeric_limits<double>::quiet_NaN();
 }
 
 std::optional<plat::Decimal> QEODBCStatement::Column::decimalAt(std::size_t row)
 {
-    const bool isText = cType == SQL_C_CHAR;
+    const bool isText = cType == SQL_C_CHAR || integerType != 0;
     largeNumbers[row] = 0;
+    if (!isText && cType == SQL_C_BINARY) {
+        std::uint64_t bits = 0;
+        for (const std::byte each : bytesAt(row))
+            bits = bits << 8 | std::to_integer<std::uint64_t>(each);
+        return plat::Decimal {.low = bits};
+    }
     if (auto decimal = isText ? QEReadDecimal(textAt(row)) : QEDecimalOf(at<double>(row)))
         return decimal;
-    std::optional<double> number = isText ? QEReadNumber(textAt(row)) : at<double>(row);
-    if (!number || !std::isfinite(*number))
+    const double number = isText ? readLargeNumber(textAt(row)) : at<double>(row);
+    if (std::isnan(number))
         return {};
-    largeNumbers[row] = *number;
+    largeNumbers[row] = number;
     return plat::Decimal();
 }
 
@@ -393,7 +417,12 @@ void QEODBCStatement::Column::convert(std::size_t rowCount)
     }
     switch (storage) {
     case QEStorage::integer:
+        break;
     case QEStorage::real:
+        for (std::size_t row = 0; row < rowCount; ++row) {
+            if (!nulls[row] && std::isnan(at<double>(row)))
+                loseValue(row);
+        }
         break;
     case QEStorage::decimal:
         convertAs<plat::Decimal>(rowCount, [this](std::size_t row) { return decimalAt(row); });
@@ -587,6 +616,8 @@ QECode QEODBCStatement::describeColumns()
         SQLLEN isUnsigned = SQL_FALSE; // The type's name says so only in the catalogue.
         if (type == SQL_SMALLINT || type == SQL_INTEGER || type == SQL_BIGINT)
             SQLColAttributeW(handle, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
+        if (type == SQL_BINARY && isComputed(handle, number))
+            typeName[0] = u'\0'; // MariaDB describes a subquery for bits as such, and returns digits.
         m_columnInfos.push_back(QEODBCColumn(name, type, size, KTString(typeName) + (isUnsigned ? u" unsigned" : u"")));
     }
     return {};

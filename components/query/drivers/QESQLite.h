@@ -1,10 +1,10 @@
 #pragma once
 
+#include "platform/files/FileIdentity.h"
 #include "query/drivers/QEDrivers.h"
 #include "query/drivers/QEValues.h"
 
 #include <sqlite3.h>
-#include <sys/types.h>
 
 // Declarations shared by the files of the SQLite driver.
 
@@ -51,10 +51,13 @@ private:
 
 class QESQLiteDatabase final : public QEScratchDatabase {
 public:
-    QESQLiteDatabase(QESQLiteHandle<sqlite3>, bool isReadOnly);
+    QESQLiteDatabase(QESQLiteHandle<sqlite3>, std::string path, const plat::FileIdentity&, bool isReadOnly);
 
     const QEDialect& getDialect() const override { return m_dialect; }
-    bool isAlive() override; // false when another file has taken the place of the one that is open
+    // False when another file has taken the place of the one that is open, or when that has been written to. SQLite
+    // notices only what programs write by way of SQLite; after another file was copied over this one, it would go on
+    // with what it has kept of the old one.
+    bool isAlive() override;
     bool beginReading() override;
     bool endReading() override;
     QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
@@ -106,7 +109,8 @@ private:
     QESQLiteHandle<sqlite3> m_handle;
     QESQLiteHandle<sqlite3_stmt> m_beginOfReading;
     QESQLiteHandle<sqlite3_stmt> m_endOfReading;
-    std::optional<std::pair<dev_t, ino_t>> m_file; // none for a scratch database
+    const std::string m_path; // as it was given, so perhaps that of a link; empty for a scratch database
+    const plat::FileIdentity m_file; // before it was opened
     std::chrono::steady_clock::time_point m_lastCheck; // by isAlive()
     QEDialect m_dialect;
     bool m_runsOwnStatements = false;

@@ -7,7 +7,6 @@
 #include "query/drivers/QELogonPage.h"
 
 #include <filesystem>
-#include <sys/stat.h>
 #include <unistd.h>
 
 static constexpr int mostWaits = 1000; // of 10 milliseconds, for somebody who writes
@@ -15,18 +14,11 @@ static constexpr int longestValue = 100'000'000; // in bytes, also of a whole ro
 static constexpr int longestPattern = 250; // of LIKE and GLOB, which multiply their lengths
 static constexpr int stepsBetweenChecks = 1000; // of SQLite's machine, for a run that was cancelled
 
-static std::optional<std::pair<dev_t, ino_t>> findFile(sqlite3* database)
-{
-    const char* path = sqlite3_db_filename(database, "main");
-    struct stat status { };
-    if (!path || stat(path, &status) != 0)
-        return std::nullopt;
-    return std::pair(status.st_dev, status.st_ino);
-}
-
-QESQLiteDatabase::QESQLiteDatabase(QESQLiteHandle<sqlite3> handle, bool isReadOnly)
+QESQLiteDatabase::QESQLiteDatabase(
+    QESQLiteHandle<sqlite3> handle, std::string path, const plat::FileIdentity& file, bool isReadOnly)
     : m_handle(std::move(handle))
-    , m_file(findFile(m_handle.get()))
+    , m_path(std::move(path))
+    , m_file(file)
 {
     m_dialect.hasOuterJoins = true;
     m_dialect.hasFullJoins = true;
@@ -69,10 +61,10 @@ bool QESQLiteDatabase::isAlive()
     // run, replace the file and begin the next run in this time.
     constexpr std::chrono::microseconds brief {100};
     const auto now = std::chrono::steady_clock::now();
-    if (!m_file || now - m_lastCheck < brief)
+    if (m_path.empty() || now - m_lastCheck < brief)
         return true;
     m_lastCheck = now;
-    return findFile(m_handle.get()) == m_file;
+    return plat::FileIdentity::of(m_path) == m_file;
 }
 
 static bool runToEnd(sqlite3_stmt* statement)
@@ -485,6 +477,8 @@ static QEResult<std::unique_ptr<QESQLiteDatabase>> openFile(const std::string& p
     std::error_code error;
     if (!path.empty() && std::filesystem::exists(path, error) && !std::filesystem::is_regular_file(path, error))
         return QEFail(qe::cannotOpen, KTString::fromUtf8(path)); // a pipe or a device could hold the thread for ever
+    const std::string wholePath = path.empty() ? path : std::filesystem::absolute(path, error).native();
+    const plat::FileIdentity file = plat::FileIdentity::of(wholePath);
     sqlite3* made = nullptr;
     int result = sqlite3_open_v2(path.c_str(), &made, flags | SQLITE_OPEN_NOMUTEX, nullptr);
     QESQLiteHandle<sqlite3> handle(made);
@@ -504,7 +498,7 @@ static QEResult<std::unique_ptr<QESQLiteDatabase>> openFile(const std::string& p
     sqlite3_db_config(made, SQLITE_DBCONFIG_ENABLE_LOAD_EXTENSION, 0, nullptr);
     sqlite3_db_config(made, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 0, nullptr);
     sqlite3_db_config(made, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr);
-    return std::make_unique<QESQLiteDatabase>(std::move(handle), (flags & SQLITE_OPEN_READONLY) != 0);
+    return std::make_unique<QESQLiteDatabase>(std::move(handle), wholePath, file, (flags & SQLITE_OPEN_READONLY) != 0);
 }
 
 QEResult<std::unique_ptr<QEScratchDatabase>> QEOpenScratchDatabase()

@@ -54,7 +54,7 @@ struct QESQLiteStatement::Readers {
             value = QEReadDecimal(textIn(field));
         if (value)
             cell.put(*value);
-        else if (auto number = numberIn(field); number && std::isfinite(*number))
+        else if (auto number = numberIn(field))
             cell.putLarge(*number);
     }
 

@@ -36,6 +36,8 @@ void QEQueryBurst::add(QESession& session)
     if (!outermostBurst)
         return;
     auto& sessions = outermostBurst->m_sessions;
+    std::erase_if(
+        sessions, [](const QERef<QESession>& each) { return each->hasGone(); }); // as after each write to its file
     if (std::ranges::find(sessions, &session, &QERef<QESession>::get) == sessions.end())
         sessions.emplace_back(&session);
     else

@@ -91,12 +91,14 @@ static bool canHold(const QEField& field, const QEColumnInfo& column)
     const QEType known = field.getType();
     const QEStorage storage = QEStorageOf(column.type);
     const bool isText = storage == QEStorage::text || storage == QEStorage::bytes;
-    if (column.type == QEType::unknown || column.type == known || known == QEType::boolean)
+    if (column.type == QEType::unknown || column.type == known)
         return known != QEType::string || column.length <= field.getLength() || column.name != field.getSourceName();
     switch (QEStorageOf(known)) {
     case QEStorage::integer:
-        return column.type == QEType::boolean
-            || (storage == QEStorage::integer && widthOf(column.type) <= widthOf(known));
+        if (known != QEType::boolean)
+            return column.type == QEType::boolean
+                || (storage == QEStorage::integer && widthOf(column.type) <= widthOf(known));
+        [[fallthrough]];
     case QEStorage::real:
     case QEStorage::decimal:
         return !isText && storage != QEStorage::moment;
@@ -107,7 +109,11 @@ static bool canHold(const QEField& field, const QEColumnInfo& column)
     case QEStorage::bytes:
         break;
     }
-    return known != QEType::string || column.type != QEType::memo;
+    if (known != QEType::string || isText)
+        return known != QEType::string || column.type != QEType::memo;
+    const std::string_view longest =
+        storage == QEStorage::integer ? "-9223372036854775808" : "2026-12-31 23:59:59.999999";
+    return field.getLength() >= 2 * (longest.size() + 1);
 }
 
 QECode QERun::prepare(const QERunStep& step)

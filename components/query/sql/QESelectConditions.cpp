@@ -157,7 +157,7 @@ QEFit QESelectWriter::writeCondition(const QESelection& selection)
         if (mayBeUnreadable(*field)) {
             m_out << (isNull ? u"(" : u"");
             if (isNull) {
-                writeField(*field);
+                writeComparable(*field);
                 m_out << u" IS NULL OR NOT ";
             }
             writeIsReadable(*field);

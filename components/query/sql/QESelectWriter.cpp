@@ -24,6 +24,13 @@ static bool isText(const QEField& field)
     return field.getType() == QEType::string || field.getType() == QEType::memo;
 }
 
+// Other types of numbers compare with this one, too, if the column's has changed since the report was made.
+static constexpr std::u16string_view notANumber = u"CAST('NaN' AS NUMERIC)";
+
+static bool isMoment(const QEField& field) { return QEStorageOf(field.getType()) == QEStorage::moment; }
+
+static bool isShortInteger(const QEField& field) { return field.getType() <= QEType::uint32; }
+
 bool QESelectWriter::groupsRows() const
 {
     return !m_query.getGroupFields().empty() || std::ranges::any_of(m_query.getResultFields(), isSummary);
@@ -203,7 +210,8 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     const QEField& field = summary.getSummarized();
     auto writeWith = [&](const KTString& collation, std::u16string_view function) {
         m_out << function;
-        mayBeUnreadable(field) ? writeReadable(field) : writeComparable(field, collation);
+        // For numbers, that would take nearly as long as adding them up.
+        isMoment(field) && mayBeUnreadable(field) ? writeReadable(field) : writeComparable(field, collation);
         m_out << u")";
     };
     auto write = [&](std::u16string_view function) { writeWith(getCollation(), function); };
@@ -246,12 +254,26 @@ void QESelectWriter::writeSummary(const QESummary& summary)
 
 bool QESelectWriter::mayBeUnreadable(const QEField& field) const
 {
-    return m_dialect.hasUnreadableMoments && m_loaded.empty() && !QEFieldAs<QESummary>(&field)
-        && QEStorageOf(field.getType()) == QEStorage::moment;
+    if (!m_loaded.empty() || QEFieldAs<QESummary>(&field))
+        return false;
+    if (isShortInteger(field))
+        return !m_dialect.numberFunction.isEmpty(); // Such a database keeps any number in any column.
+    const bool isFraction = field.getType() == QEType::decimal || field.getType() == QEType::number;
+    return isFraction ? m_dialect.hasNaN : m_dialect.hasUnreadableMoments && isMoment(field);
 }
 
 void QESelectWriter::writeIsReadable(const QEField& field)
 {
+    if (!isMoment(field)) {
+        static constexpr std::u16string_view ranges[] = {u"-128.5 AND 127.5", u"-0.5 AND 255.5",
+            u"-32768.5 AND 32767.5", u"-0.5 AND 65535.5", u"-2147483648.5 AND 2147483647.5", u"-0.5 AND 4294967295.5"};
+        writeComparable(field);
+        if (isShortInteger(field))
+            m_out << u" BETWEEN " << ranges[static_cast<std::size_t>(field.getType())];
+        else
+            m_out << u" <> " << notANumber;
+        return;
+    }
     const bool hasMissingDays = m_dialect.hasMissingDays && field.getType() != QEType::time;
     m_out << (hasMissingDays ? u"(" : u"");
     writeField(field);
@@ -269,7 +291,8 @@ void QESelectWriter::writeIsReadable(const QEField& field)
 
 void QESelectWriter::requireReadable(const QEField& field)
 {
-    if (!mayBeUnreadable(field))
+    // Single rows with such a number don't pass the report's own test.
+    if (!mayBeUnreadable(field) || !(isMoment(field) || combinesRows()))
         return;
     m_out << u" AND ";
     writeIsReadable(field);
@@ -277,6 +300,12 @@ void QESelectWriter::requireReadable(const QEField& field)
 
 void QESelectWriter::writeReadable(const QEField& field)
 {
+    if (!isMoment(field) && !isShortInteger(field)) {
+        m_out << u"NULLIF(";
+        writeField(field);
+        m_out << u", " << notANumber << u")";
+        return;
+    }
     m_out << u"CASE WHEN ";
     writeIsReadable(field);
     m_out << u" THEN ";
@@ -287,7 +316,7 @@ void QESelectWriter::writeReadable(const QEField& field)
 void QESelectWriter::writeColumn(const QEField& field)
 {
     const bool isRead = m_out.getForm() == QESQLWriter::Values::bound && mayBeUnreadable(field);
-    const bool isChangedByDriver = m_dialect.losesEra && field.getType() != QEType::time;
+    const bool isChangedByDriver = m_dialect.losesEra && isMoment(field) && field.getType() != QEType::time;
     isRead && (isChangedByDriver || combinesRows()) ? writeReadable(field) : writeField(field);
 }
 
@@ -491,13 +520,15 @@ void QESelectWriter::writeSorts()
         // Databases use their indexes for a plain column, and for their own order of nulls.
         const bool isFilled =
             std::ranges::any_of(m_filled, [&](const QEField* field) { return QEIsSameField(*field, *sort.field); });
-        const bool isMoment = mayBeUnreadable(*sort.field);
+        // What an expression computes, maybe by a query of its own, isn't computed once more to find a NaN.
+        const bool isPlain = !isMoment(*sort.field) && QEFieldAs<QESQLExpression>(sort.field.get());
+        const bool mayDiffer = !isPlain && mayBeUnreadable(*sort.field);
         if (combinesRows()) // They can only be sorted by what is selected.
             writeResult(*sort.field);
-        else if (isMoment && !isFilled && m_out.getForm() == QESQLWriter::Values::bound)
+        else if (mayDiffer && !isFilled && m_out.getForm() == QESQLWriter::Values::bound)
             writeReadable(*sort.field);
         else
-            isMoment ? writeField(*sort.field) : writeComparable(*sort.field);
+            mayDiffer ? writeField(*sort.field) : writeComparable(*sort.field);
         const bool isDescending = sort.order == QESortOrder::descending;
         m_out << (isDescending ? u" DESC" : u"");
         if (!m_dialect.sortsNullsFirst && !isFilled)

@@ -80,7 +80,7 @@ private:
     void writeComparable(const QEField&, const KTString& collation); // in a form that compares by the engine's rules
     void writeSummary(const QESummary&);
     void writeResult(const QEField&);
-    // Whether the column may hold dates or times that the engine reads as null.
+    // Whether the column may hold dates, times or numbers that the engine reads as null.
     bool mayBeUnreadable(const QEField&) const;
     void writeIsReadable(const QEField&);
     void requireReadable(const QEField&);

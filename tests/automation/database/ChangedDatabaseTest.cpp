@@ -228,6 +228,42 @@ TEST_F(ChangedDatabase, aReplacedFileIsReadAnew)
     EXPECT_EQ(print(), "Dahl");
 }
 
+// SQLite itself notices neither, and a file that was built in the same way looks to it like the one that it knows.
+TEST_F(ChangedDatabase, aFileThatWasCopiedOverOrLinkedAnewIsReadAnew)
+{
+    auto build = [](const std::string& firstTable, const std::string& name) {
+        return DataFile(("create table first as " + firstTable + "; create table customers (name varchar(20));"
+            + "insert into customers values ('" + name + "'); create index names on customers (name)")
+                            .c_str());
+    };
+    const DataFile small = build("select 1", "Ames");
+    const DataFile large = build("select hex(zeroblob(9000))", "Bode"); // which moves the other table
+    const DataFile present = build("select 1", "none");
+    const std::string link = folder / "current.db";
+    auto copyOver = [&](const DataFile& source) {
+        std::filesystem::copy_file(
+            source.getPath(), present.getPath(), std::filesystem::copy_options::overwrite_existing);
+    };
+    auto linkAnew = [&](const DataFile& target) {
+        std::filesystem::remove(link);
+        std::filesystem::create_symlink(target.getPath(), link);
+    };
+    auto expectChanges = [&](const std::string& path, const std::function<void(const DataFile&)>& replaceBy) {
+        replaceBy(small);
+        report = application(u"NewReport");
+        report(u"Database")(u"Tables")(u"Add", text(path), u"customers");
+        addField(u"{customers.name}");
+        EXPECT_EQ(print(), "Ames");
+        for (const auto& [file, name] : {std::pair(&large, "Bode"), std::pair(&small, "Ames")}) {
+            replaceBy(*file);
+            report(u"DiscardSavedData");
+            EXPECT_EQ(print(), name) << path;
+        }
+    };
+    expectChanges(present.getPath(), copyOver);
+    expectChanges(link, linkAnew);
+}
+
 TEST_F(ChangedDatabase, aLinkFollowsAFormulaOfAnotherKind)
 {
     data.run("create table visits (id integer, day date)");

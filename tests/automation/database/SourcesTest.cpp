@@ -167,6 +167,24 @@ TEST_F(Sources, aWrongPasswordAndAMissingRightAreToldInTheServersWords)
         u"Add", u"customers", Variant(), withLogon(getServerShop(), u"guest", u"entry").view(), Variant(), u"odbc");
     show({u"{customers.name}"});
     EXPECT_THAT(exportPdf(report, folder / "x.pdf"), HasSubstr("permission denied for table customers"));
+
+    runOn(getServerShop(), {"revoke select on pg_catalog.pg_index from public"});
+    const Late::Outcome outcome = tables().invoke(u"Add", CallKind::method,
+        {u"orders", Variant(), withLogon(getServerShop(), u"guest", u"entry").view(), Variant(), u"odbc"});
+    EXPECT_THAT(outcome.error, HasSubstr("permission denied for table pg_index"));
+    runOn(getServerShop(), {"grant select on pg_catalog.pg_index to public"});
+}
+
+TEST_F(Sources, aTableMayHaveAnyName)
+{
+    runOn(getServerShop(),
+        {"create schema \"north\\east\"", "create table \"north\\east\".\"sales\\_'%\" (town text)",
+            "insert into \"north\\east\".\"sales\\_'%\" values ('Oslo')"});
+    tables()(u"Add", u"sales\\_'%", Variant(), getServerShop().view(), Variant(), u"odbc");
+    details()(u"AddFieldObject", tables()[1](u"Fields")[1], 0, 0);
+    EXPECT_EQ(print(), "Oslo");
+    database()(u"Verify");
+    EXPECT_EQ(print(), "Oslo");
 }
 
 TEST_F(Sources, aProcedureRunsWithTheGivenAndThenTheCurrentValue)
@@ -621,8 +639,11 @@ TEST_F(Sources, aFractionInAnIntegerColumnIsKept)
 
 TEST_F(Sources, aColumnThatNoFieldCanShowIsNamed)
 {
-    runOn(getMariaDbShop(), {"create or replace table bits (b bit(12))"});
+    runOn(getMariaDbShop(),
+        {"create or replace table bits (n bit(12), b binary(2))", "insert into bits values (b'100000000001', 'ab')"});
     tables()(u"Add", u"bits", Variant(), getMariaDbShop().view(), Variant(), u"odbc");
     EXPECT_EQ(details().invoke(u"AddFieldObject", CallKind::method, {u"{bits.b}", 0, 0}).error,
         "Error in File {bits.b}:\nInvalid value type.");
+    show({u"{bits.n}"});
+    EXPECT_EQ(print(), "2,049.00");
 }

@@ -188,8 +188,9 @@ TEST(Driver, givesTheNearestValueOrNull)
     DataFile file("CREATE TABLE odd (n NUMERIC); INSERT INTO odd VALUES (-1e30), (0.5)");
     EXPECT_EQ(read(*openFile(file), "SELECT n FROM odd"), "-1e+30, 0.5");
     auto postgres = openServer();
-    EXPECT_EQ(read(*postgres, "VALUES (1e30::numeric), (0.5), (-1e200), ('NaN'), (1e400)"),
-        "1e+30, 0.5, -1e+200, null, null");
+    EXPECT_EQ(
+        read(*postgres, "VALUES (1e30::numeric), (0.5), (-1e200), ('NaN'), (1e400)"), "1e+30, 0.5, -1e+200, null, inf");
+    EXPECT_EQ(read(*postgres, "VALUES (0.5::float8), ('NaN')"), "0.5, null");
     EXPECT_EQ(read(*postgres, "SELECT 'infinity'::date, '-infinity'::date, '24:00'::time"), "null|null|null");
     auto maria = openMariaDb();
     read(*maria, "CREATE TABLE odd (n DECIMAL(40), u BIGINT UNSIGNED, t TIME, d DATE, m DATETIME(3))");
@@ -198,6 +199,10 @@ TEST(Driver, givesTheNearestValueOrNull)
         " (1, 2, '-01:00', '2024-02-29', '2024-02-29 10:00:00.5'), (1, 2, '23:59:59', NULL, NULL)");
     EXPECT_EQ(read(*maria, "SELECT * FROM odd"),
         "1e+30|18446744073709551615|null|null|null, 1|2|null|2024-02-29|2024-02-29 10:00:00, 1|2|23:59:59|null|null");
+    read(*maria, "CREATE TABLE switches (b BIT(8), w BIT(64))");
+    read(*maria, "INSERT INTO switches VALUES (200, 18446744073709551615), (NULL, 5)");
+    EXPECT_EQ(maria->getColumns({.name = u"switches"}).take().front().type, QEType::uint64);
+    EXPECT_EQ(read(*maria, "SELECT * FROM switches"), "200|18446744073709551615, null|5");
     read(*maria, "CREATE TABLE addresses (u UUID, a INET6)");
     EXPECT_EQ(maria->getColumns({.name = u"addresses"}).take().front().type, QEType::string);
     read(*maria, "INSERT INTO addresses VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', '::1')");
@@ -673,6 +678,39 @@ TEST(Driver, tellsWhatThereIs)
         EXPECT_FALSE(byName->isUnique);
         EXPECT_EQ(byName->columns, (std::vector<KTString> {u"name", u"id"}));
         EXPECT_NE(indexes[0].isUnique, indexes[1].isUnique);
+    }
+}
+
+// None of them is a pattern that finds another.
+TEST(ODBCDriver, takesNamesAsTheyAre)
+{
+    const std::string names[] = {"n\\_x", "n\\ax", "n\\\\x", "nx\\", "n_x", "n%x", "nax", "n'x", "n\"x"};
+    for (const DatabaseServer* server : {&DatabaseServer::postgreSql(), &DatabaseServer::mariaDb()}) {
+        auto database = openServer(*server);
+        auto quoted = [quote = database->getDialect().quotePrefix](const std::string& name) {
+            KTString text = KTString::fromUtf8(name);
+            text.replace(quote, quote + quote);
+            return (quote + text + quote).toUtf8();
+        };
+        for (const std::string& name : names) {
+            EXPECT_EQ(read(*database, "CREATE SCHEMA " + quoted("s" + name)), "");
+            for (const std::string& place : {quoted(name), quoted("s" + name) + "." + quoted(name)})
+                EXPECT_EQ(read(*database, "CREATE TABLE " + place + " (" + quoted(name) + " integer PRIMARY KEY)"), "");
+        }
+        for (const std::string& name : names) {
+            const KTString expected = KTString::fromUtf8(name);
+            const auto found = database->findTables(expected).take();
+            EXPECT_TRUE(std::ranges::all_of(found, [&](auto& table) { return table.name == expected; })) << name;
+            EXPECT_FALSE(found.empty()) << name;
+            for (const std::vector<KTString>& schema : {std::vector<KTString>(), {u"s" + expected}}) {
+                const auto columns = database->getColumns({.qualifiers = schema, .name = expected}).take();
+                ASSERT_EQ(columns.size(), 1U) << name;
+                EXPECT_EQ(columns[0].name, expected);
+                const auto indexes = database->getIndexes({.qualifiers = schema, .name = expected}).take();
+                ASSERT_EQ(indexes.size(), 1U) << name;
+                EXPECT_EQ(indexes[0].columns, std::vector {expected});
+            }
+        }
     }
 }
 

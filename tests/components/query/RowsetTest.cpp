@@ -150,6 +150,7 @@ TEST_F(Rowset, inABurstOfQueriesKeepsNoWriterWaiting)
         return succeeds;
     };
     auto findsLock = [&] {
+        read(); // opens the file that was written to
         read();
         return !write(0ms);
     };

@@ -105,6 +105,8 @@ TEST_F(ServerConnection, runsFunctionsAndSeveralStatements)
     run(u"create function either(t text) returns setof text language sql as $$select 'text'$$");
     run(u"create function either(n integer, m integer) returns setof text language sql as $$select 'two'$$");
     expectRows(connection->findTable(u"either", true), "number ");
+    run(u"create function \"by\\_'%\"(n integer) returns integer language sql as 'select n'");
+    expectRows(connection->findTable(u"by\\_'%", true), "2 ");
     expectRows(connection->makeCommandTable(u"c", u"set timezone = 'UTC'; select generate_series(1, 2) n"), "1 2 ");
 
     run(u"create table kept as select 1 n");
@@ -316,7 +318,8 @@ TEST_F(ServerConnection, aProcedureIsntGoneWhileTheCatalogueIsLocked)
     QEReadConnectionText(KTString::fromUtf8(DatabaseServer::postgreSql().getConnectionText()), *properties);
     auto other = QEGetODBCDriver()->open(QELogon::read(*properties)).take();
     EXPECT_TRUE((*other->prepare(u"begin; lock table pg_catalog.pg_proc; select 1"))->execute({}).succeeded());
-    EXPECT_TRUE(procedure->verify().failed());
+    EXPECT_EQ(procedure->verify().code(), qe::stopped);
+    EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("lock timeout"));
     other.reset();
     EXPECT_EQ(procedure->verify()->table, 0U);
 }
@@ -388,6 +391,19 @@ TEST_F(ServerConnection, aChangedFileIsntReadAsTheOldOne)
     const QERef<QETable> verified = connection->findTable(u"prices").take(); // that of another report
     EXPECT_EQ(readAgain(*verified, u"v"), "two");
     EXPECT_THAT(readAgain(*table, u"v"), testing::HasSubstr("prices.v")) << "by the statement of the other report";
+
+    for (const auto& [before, after] : {std::pair("varchar(5)", "integer); insert into prices values (1234567"),
+             {"varchar(9)", "date); insert into prices values ('2027-03-01'"},
+             {"boolean", "varchar(9)); insert into prices values ('Oslo'"}}) {
+        auto make = [&](std::string column) {
+            file.run(("drop table prices; create table prices (v " + std::move(column) + ")").c_str());
+        };
+        make(before);
+        const QERef<QETable> former = connection->findTable(u"prices").take();
+        make(after);
+        EXPECT_THAT(readAgain(*former, u"v"), testing::HasSubstr("prices.v"))
+            << before << " would cut or lose " << after;
+    }
 }
 
 // The engine reads no dates outside the years 1 to 9999, and the database has to count them as null, too.
@@ -446,6 +462,41 @@ TEST_F(ServerConnection, whatReadsAsNullIsNullInTheDatabase)
             EXPECT_TRUE(rowset->getColumns()[1]->getText().startsWith(u"2020-01-05", KTCase::exact));
         }
         useMariaDb();
+    }
+}
+
+TEST_F(ServerConnection, combinesNoRowsWithNaN)
+{
+    run(u"create table measures (n integer, v numeric, f real)");
+    run(u"insert into measures values (1, 1, 1), (2, null, null), (3, 'NaN', 'NaN'), (4, 9, 9), (5, 9, 9)");
+    const QERef<QETable> table = connection->findTable(u"measures").take();
+    for (const char16_t* column : {u"v", u"f"}) {
+        QETableField* field = table->findField(column);
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(field);
+        query->addResultField(plat::makeObject<QESummary>(QEAggregate::count, table->findField(u"n")));
+        query->addGroupField(field);
+        query->addSort(field, QESortOrder::ascending);
+        auto list = [&] {
+            auto result = query->execute();
+            if (result.failed())
+                return KTString(plat::takeErrorDescription().view()).toUtf8();
+            std::string rows;
+            for (QERef<QERowset> rowset = result.take(); !rowset->isAtEnd(); (void)rowset->moveNext()) {
+                const auto columns = rowset->getColumns();
+                rows += (columns[0]->isNull() ? "null" : columns[0]->getText().toUtf8()) + ":"
+                    + columns[1]->getText().toUtf8() + " ";
+            }
+            return rows;
+        };
+        EXPECT_EQ(list(), "null:2 1:1 9:2 ");
+        query->setSelection(plat::makeObject<QESelection>(field, QEComparison::greater, plat::Variant(5.0)));
+        EXPECT_EQ(list(), "9:2 ");
+        query->setSelection(nullptr);
+        // The report still takes the column for what it was.
+        run((KTString(u"update measures set ") + column + u" = 0 where n = 3").c_str());
+        run((KTString(u"alter table measures alter column ") + column + u" type bigint").c_str());
+        EXPECT_EQ(list(), "null:1 0:1 1:1 9:2 ");
     }
 }
 

@@ -185,3 +185,69 @@ TEST(PushDown, expressionsOfParametersAreComputedBeforeTheQuery)
             require(getSQLQueryText(run.check().getReader())).toUtf8(), testing::HasSubstr(where ? where : "No SQL"));
     }
 }
+
+// Reads the table "odd" with and without the help of the database.
+static void compareOddValues(TestRun& run, const std::string& limit, const std::string& nulls)
+{
+    RDFieldDefinition& id = run.show(run.report.databaseField(u"odd.id"));
+    RDFieldDefinition& value = run.report.databaseField(u"odd.v");
+    auto list = [&](bool usesDatabase) {
+        run.report.definition.options.useIndexForSpeed = usesDatabase;
+        run.getManager().discardSavedData();
+        return run.list();
+    };
+    run.report.definition.sorting.addRecordField(id, vxAscendingOrder);
+    for (const std::string& condition :
+        {std::string("IsNull({odd.v})"), "{odd.v} > " + limit, "{odd.v} < " + limit, "{odd.v} = " + limit}) {
+        for (const std::string& selection : {condition, "not (" + condition + ")"}) {
+            require(run.report.select(KTString::fromUtf8(selection)));
+            const std::string expected = list(false);
+            EXPECT_EQ(list(true), expected) << selection;
+            if (selection == "IsNull({odd.v})") {
+                EXPECT_EQ(expected, nulls);
+            }
+        }
+    }
+    require(run.report.select({}));
+    run.show(run.report.summary(id, &run.report.addGroup(value)));
+    const std::string expected = list(false);
+    EXPECT_EQ(list(true), expected) << "in groups";
+}
+
+TEST(PushDown, whatReadsAsNullIsNullInTheDatabase)
+{
+    const std::string numbers = "(1, 1), (2, null), (3, 'NaN'), (4, 'infinity'), (5, '-infinity'), (6, 9)";
+    const struct {
+        const DatabaseServer& server;
+        std::string type;
+        std::string values;
+        std::string limit;
+        std::string nulls;
+    } cases[] = {
+        {DatabaseServer::postgreSql(), "numeric", numbers, "5", "2|3"},
+        {DatabaseServer::postgreSql(), "double precision", numbers, "5", "2|3"},
+        {DatabaseServer::postgreSql(), "real", numbers, "5", "2|3"},
+        {DatabaseServer::postgreSql(), "timestamp", "(1, '2024-01-01'), (2, null), (3, 'infinity'), (4, '-infinity')",
+            "DateTime(2024, 3, 1, 0, 0, 0)", "2|3|4"},
+        {DatabaseServer::mariaDb(), "time", "(1, '10:00'), (2, null), (3, '25:30'), (4, '-1:00')", "Time(12, 0, 0)",
+            "2|3|4"},
+        {DatabaseServer::mariaDb(), "bit(20)", "(1, 1), (2, null), (3, 70000), (4, 5)", "5", "2"},
+    };
+    for (const auto& [server, type, values, limit, nulls] : cases) {
+        SCOPED_TRACE(type);
+        runOnServer(server,
+            {"drop table if exists odd", "create table odd (id integer, v " + type + ")",
+                "insert into odd values " + values});
+        TestRun run;
+        addServerTable(server, run.report.document, u"odd");
+        compareOddValues(run, limit, nulls);
+    }
+    for (const auto& [type, nulls] : {std::pair("smallint", "2|3|4|6"), {"decimal(9, 2)", "2|3"}}) {
+        SCOPED_TRACE(type);
+        const DataFile data(("create table odd (id integer, v " + std::string(type)
+            + "); insert into odd values (1, 1), (2, null), (3, 'x'), (4, 9e999), (5, 9), (6, 100000)")
+                                .c_str());
+        TestRun run(data, u"odd");
+        compareOddValues(run, "5", nulls);
+    }
+}
