@@ -39,9 +39,12 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
         break;
     case SQL_REAL:
     case SQL_FLOAT:
-    case SQL_DOUBLE:
-        column.type = isNamed(u"money") ? QEType::currency : QEType::number;
+    case SQL_DOUBLE: {
+        // A domain of PostgreSQL has a name of its own, and only money has so few digits there.
+        const bool isMoney = isNamed(u"money") || (type == SQL_FLOAT && size == 10);
+        column.type = isMoney ? QEType::currency : QEType::number;
         break;
+    }
     case SQL_TYPE_DATE:
         column.type = QEType::date;
         break;
@@ -534,7 +537,9 @@ static KTString writeTypeOfMySQL()
 QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo& table)
 {
     const KTString ofMySQL = KTString(u"SELECT TABLE_SCHEMA, NULL, NULL, COLUMN_NAME, ") + writeTypeOfMySQL()
-        + u", CONCAT(DATA_TYPE, IF(COLUMN_TYPE LIKE '%unsigned%', ' unsigned', '')),"
+        + u", CASE WHEN DATA_TYPE = 'bit' AND EXISTS (SELECT 1 FROM information_schema.VIEWS v WHERE v.TABLE_SCHEMA ="
+          u" COLUMNS.TABLE_SCHEMA AND v.TABLE_NAME = COLUMNS.TABLE_NAME) THEN 'binary'"
+          u" ELSE CONCAT(DATA_TYPE, IF(COLUMN_TYPE LIKE '%unsigned%', ' unsigned', '')) END,"
           u" COALESCE(CHARACTER_MAXIMUM_LENGTH, IF(DATA_TYPE IN ('uuid', 'inet4', 'inet6'), 45, 0)), NULL, NULL, NULL, "
           u"NULL, COLUMN_COMMENT"
           u" FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = COALESCE(?, DATABASE()) AND TABLE_NAME = ?"

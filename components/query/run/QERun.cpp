@@ -95,6 +95,8 @@ static bool canHold(const QEField& field, const QEColumnInfo& column)
         return known != QEType::string || column.length <= field.getLength() || column.name != field.getSourceName();
     switch (QEStorageOf(known)) {
     case QEStorage::integer:
+        if (known == QEType::boolean && column.isMadeText)
+            return true; // PostgreSQL's driver describes bits in the catalogue otherwise than in results.
         if (known != QEType::boolean)
             return column.type == QEType::boolean
                 || (storage == QEStorage::integer && widthOf(column.type) <= widthOf(known));
@@ -109,7 +111,7 @@ static bool canHold(const QEField& field, const QEColumnInfo& column)
     case QEStorage::bytes:
         break;
     }
-    if (known != QEType::string || isText)
+    if (known != QEType::string || isText || column.type == QEType::boolean)
         return known != QEType::string || column.type != QEType::memo;
     const std::string_view longest =
         storage == QEStorage::integer ? "-9223372036854775808" : "2026-12-31 23:59:59.999999";

@@ -22,6 +22,7 @@ public:
 
 private:
     QECode open();
+    QESession* findSharedSession() const;
     const QETable* getOnlyCommand() const;
     QECode addCommand(const QETable&);
     QEResult<bool> addWhole(); // false when the database can't do all of it
@@ -58,20 +59,28 @@ private:
 
 QECode Planner::open()
 {
-    bool isFirst = true;
     for (const QEJoinGroup& group : m_groups) {
         for (const QEJoinStep& step : group) {
-            QEConnectionInfo& connection = step.table->getConnection();
-            TRY(connection.logOn());
+            TRY(step.table->getConnection().logOn());
             TRY(step.table->locate());
-            if (isFirst)
-                m_session = connection.getSession();
-            else if (m_session.get() != connection.getSession())
-                m_session = nullptr;
-            isFirst = false;
         }
     }
+    m_session = findSharedSession(); // only now, since a logon can also replace the session of the tables before it
     return {};
+}
+
+QESession* Planner::findSharedSession() const
+{
+    QESession* shared = nullptr;
+    for (const QEJoinGroup& group : m_groups) {
+        for (const QEJoinStep& step : group) {
+            QESession* session = step.table->getConnection().getSession();
+            if (shared && session != shared)
+                return nullptr;
+            shared = session;
+        }
+    }
+    return shared;
 }
 
 // --- A command by itself

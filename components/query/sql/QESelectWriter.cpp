@@ -24,7 +24,7 @@ static bool isText(const QEField& field)
     return field.getType() == QEType::string || field.getType() == QEType::memo;
 }
 
-// Other types of numbers compare with this one, too, if the column's has changed since the report was made.
+// Integers compare with this one, too, if the column's type has changed since the report was made.
 static constexpr std::u16string_view notANumber = u"CAST('NaN' AS NUMERIC)";
 
 static bool isMoment(const QEField& field) { return QEStorageOf(field.getType()) == QEStorage::moment; }

@@ -203,6 +203,8 @@ TEST(Driver, givesTheNearestValueOrNull)
     read(*maria, "INSERT INTO switches VALUES (200, 18446744073709551615), (NULL, 5)");
     EXPECT_EQ(maria->getColumns({.name = u"switches"}).take().front().type, QEType::uint64);
     EXPECT_EQ(read(*maria, "SELECT * FROM switches"), "200|18446744073709551615, null|5");
+    read(*maria, "CREATE VIEW states AS SELECT b, COUNT(*) FROM switches GROUP BY b"); // doesn't say what it holds
+    EXPECT_EQ(maria->getColumns({.name = u"states"}).take().front().type, QEType::blob);
     read(*maria, "CREATE TABLE addresses (u UUID, a INET6)");
     EXPECT_EQ(maria->getColumns({.name = u"addresses"}).take().front().type, QEType::string);
     read(*maria, "INSERT INTO addresses VALUES ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', '::1')");

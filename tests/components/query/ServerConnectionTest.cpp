@@ -500,6 +500,26 @@ TEST_F(ServerConnection, combinesNoRowsWithNaN)
     }
 }
 
+// PostgreSQL's driver describes some types in the catalogue otherwise than in results.
+TEST_F(ServerConnection, readsAndSortsColumnsOfAllTypes)
+{
+    run(u"create domain cash as money");
+    run(u"create table several (a bit(1), b bit(5), c varbit, d money, e cash, f numeric(9, 2), g real, h boolean)");
+    run(u"insert into several values (b'1', b'10101', b'101', '21', '21', 21, 21, true)");
+    auto table = connection->findTable(u"several").take();
+    std::string values;
+    for (QETableField* field : table->getFields()) {
+        auto query = plat::makeObject<QEQuery>();
+        query->addResultField(field);
+        query->addSort(field, QESortOrder::ascending);
+        auto rowset = query->execute();
+        const KTString text =
+            rowset.failed() ? KTString(plat::takeErrorDescription().view()) : (*rowset)->getColumns()[0]->getText();
+        values += text.toUtf8() + " ";
+    }
+    EXPECT_EQ(values, "1 10101 101 21 21 21 21 1 ");
+}
+
 // Nulls come first, and dates that read as null with them. Where the selection leaves those out, an index gives the
 // order.
 TEST_F(ServerConnection, sortsByAPlainColumnWhereThatIsTheSame)
