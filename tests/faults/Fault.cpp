@@ -86,7 +86,7 @@ static int sweepPlaces(const Fault& fault, const std::function<void(const Fault&
 
 int sweep(Fault fault, int usual, const std::function<void(const Fault&)>& attempt)
 {
-    if (fault.seam == Seam::memory && isThorough())
+    if (fault.seam == Seam::memory && isThorough() && !std::getenv("FAULT_REQUESTS"))
         return sweepPlaces(fault, attempt);
     attempt(fault);
     const int count = pointsPassed;

@@ -6,6 +6,7 @@
 
 // A *point* is one occasion for a fault, such as one write of an export. A sweep runs the same work once for each
 // point, with the fault at that point. The variable FAULT_POINTS is the most points that a sweep tries, or "all".
+// With FAULT_REQUESTS, each request for memory is a point, and not only the first one from each place.
 
 // The places where the tests can step in.
 enum class Seam {

@@ -93,14 +93,12 @@ static bool canHold(const QEField& field, const QEColumnInfo& column)
     const bool isText = storage == QEStorage::text || storage == QEStorage::bytes;
     if (column.type == QEType::unknown || column.type == known)
         return known != QEType::string || column.length <= field.getLength() || column.name != field.getSourceName();
+    if (known == QEType::boolean) // PostgreSQL's driver describes bits in the catalogue otherwise than in results.
+        return column.isMadeText || (!isText && storage != QEStorage::moment);
     switch (QEStorageOf(known)) {
     case QEStorage::integer:
-        if (known == QEType::boolean && column.isMadeText)
-            return true; // PostgreSQL's driver describes bits in the catalogue otherwise than in results.
-        if (known != QEType::boolean)
-            return column.type == QEType::boolean
-                || (storage == QEStorage::integer && widthOf(column.type) <= widthOf(known));
-        [[fallthrough]];
+        return column.type == QEType::boolean
+            || (storage == QEStorage::integer && widthOf(column.type) <= widthOf(known));
     case QEStorage::real:
     case QEStorage::decimal:
         return !isText && storage != QEStorage::moment;
