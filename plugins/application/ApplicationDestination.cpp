@@ -47,8 +47,9 @@ private:
         std::string folder = plat::toUtf8(plat::tempFolder()) + "export-XXXXXX";
         if (!mkdtemp(folder.data()))
             checkTemporary(plat::FileError::fromSystem(errno));
-        const std::string copy = folder + '/' + plat::toUtf8(name);
+        std::string copy;
         try {
+            copy = folder + '/' + plat::toUtf8(name);
             checkTemporary(plat::copyFile(path, plat::fromUtf8(copy)));
             open(plat::fromUtf8(copy));
         } catch (...) {

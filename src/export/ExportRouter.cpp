@@ -160,9 +160,13 @@ KTCode ExportRouter::getDecodedOptions(const ReadOptions& format, const ReadOpti
     if (const QPStatus status = getFormatLibrary().call(qpf::decodeFormatOptions, m_formatJob, &options);
         status != QPStatus::ok)
         return recordPluginError(codes::formatOptionsNotDecoded, status, getFormatLibrary().getErrorText(m_formatJob));
-    format(options);
-    if (options)
-        getFormatLibrary().call(qpf::freeFormatOptions, m_selection.format.entry->index, options);
+    {
+        const KTAtEnd freeOptions([&] {
+            if (options)
+                getFormatLibrary().call(qpf::freeFormatOptions, m_selection.format.entry->index, options);
+        });
+        format(options);
+    }
 
     const auto& [library, entry] = m_selection.destination;
     if (const QPStatus status = library->decodeDestinationOptions(m_destinationJob, entry->index, destination);

@@ -1,4 +1,5 @@
 // Takes the place of the operators with which C++ asks for memory, for the engine and its plug-ins alike.
+// They are not inlined, so that the return address is the place that asks.
 #include "faults/Fault.h"
 
 #include <cstdlib>
@@ -12,19 +13,19 @@ static void* notNull(void* memory)
 }
 
 // Without it, that of the address sanitizer would be called, whose memory only its own operator delete may free.
-void* operator new(std::size_t size, const std::nothrow_t&) noexcept
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept
 {
     const bool isRefused = Fault::strikes(Seam::memory, __builtin_return_address(0));
     return isRefused ? nullptr : std::malloc(std::max<std::size_t>(size, 1));
 }
 
-void* operator new(std::size_t size)
+[[gnu::noinline]] void* operator new(std::size_t size)
 {
     const bool isRefused = Fault::strikes(Seam::memory, __builtin_return_address(0));
     return notNull(isRefused ? nullptr : std::malloc(std::max<std::size_t>(size, 1)));
 }
 
-void* operator new(std::size_t size, std::align_val_t alignment)
+[[gnu::noinline]] void* operator new(std::size_t size, std::align_val_t alignment)
 {
     const auto unit = static_cast<std::size_t>(alignment);
     return notNull(Fault::strikes(Seam::memory, __builtin_return_address(0))

@@ -13,6 +13,10 @@
 #include <thread>
 #include <unistd.h>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 namespace fs = std::filesystem;
 
 namespace {
@@ -105,6 +109,16 @@ void waitForThreads()
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
+// A child process ends without the check that the address sanitizer makes at the end of a program.
+bool hasLeaks()
+{
+#ifdef __SANITIZE_ADDRESS__
+    return __lsan_do_recoverable_leak_check() != 0;
+#else
+    return false;
+#endif
+}
+
 int countFailures() { return testing::UnitTest::GetInstance()->current_test_info()->result()->total_part_count(); }
 
 // Returns whether the child has succeeded. Otherwise prints what it has printed.
@@ -174,6 +188,7 @@ int Places::tryEach(std::span<const Request> requests, const std::function<void(
                 hasCome = false;
                 alarm(longestTry);
                 work(request);
+                EXPECT_FALSE(hasLeaks());
                 if (hasCome) {
                     ++progress->tries;
                     if (countFailures() == failures)

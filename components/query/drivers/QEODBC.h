@@ -232,6 +232,7 @@ private:
     std::mutex m_runningMutex; // held while a handle is cancelled, so that it isn't freed meanwhile
     SQLHSTMT m_running = nullptr;
     std::uint32_t m_cancelCount = 0; // of the running handle
+    std::chrono::steady_clock::time_point m_lastCancel; // when the last attempt to cancel this run must have ended
 
     // --- The rows
     std::unique_ptr<Pieces> m_pieces; // null if the rows come straight from the statement

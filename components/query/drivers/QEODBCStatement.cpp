@@ -569,8 +569,16 @@ void QEODBCStatement::cancel()
     // Until the statement ends, this is called every millisecond. Only the 1st, 2nd, 4th, 8th... call reaches the
     // driver: it changes the statement's errors then, which its own thread may be reading when a connection was lost.
     const std::scoped_lock lock(m_runningMutex);
-    if (m_running && std::has_single_bit(++m_cancelCount))
-        m_database.cancel(m_running);
+    if (!m_running || !std::has_single_bit(++m_cancelCount))
+        return;
+    // For the same reason, the driver must have returned when the connection to a silent server is shut.
+    const auto now = std::chrono::steady_clock::now();
+    if (now >= m_lastCancel + plat::patienceAfterCancel)
+        m_lastCancel = now + plat::patienceAfterCancel / 2;
+    if (now >= m_lastCancel)
+        return;
+    const plat::ServerWaitLimit limit(std::chrono::duration_cast<plat::Milliseconds>(m_lastCancel - now));
+    m_database.cancel(m_running);
 }
 
 QECode QEODBCStatement::prepare()
@@ -649,6 +657,10 @@ bool QEODBCStatement::hasOtherColumns(SQLHSTMT handle) const
 QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types)
 {
     const plat::ServerWait wait;
+    {
+        const std::scoped_lock lock(m_runningMutex); // An earlier run may have been cancelled.
+        m_lastCancel = {};
+    }
     close();
     m_parameters.clear();
     m_parameters.reserve(parameters.size()); // the driver keeps the places

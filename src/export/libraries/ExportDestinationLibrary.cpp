@@ -1,6 +1,7 @@
 #include "export/libraries/ExportDestinationLibrary.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/locale/CodePages.h"
@@ -114,19 +115,22 @@ public:
         if constexpr (isWide) {
             return call(initJob, parentWindow, index, options, &record, &job, &info);
         } else {
+            const auto* narrowRecord = convert(arena, &record);
             const QPOptions* converted = nullptr;
             if (options && !convertOptions(narrow, narrowIndexed, index, options, converted))
                 return QPStatus::badArgument;
             const QPDDestinationJobInfoOf<char>* given = nullptr;
-            const QPStatus status = call(
-                initJob, parentWindow, index, converted ? converted : options, convert(arena, &record), &job, &given);
+            const QPStatus status =
+                call(initJob, parentWindow, index, converted ? converted : options, narrowRecord, &job, &given);
             if (converted)
                 call(freeOptions, index, converted);
             if (status == QPStatus::ok && given) {
+                KTAtEnd endJob([&] { call(termJob, job, true); });
                 auto& copy = arena.make<QPDDestinationJobInfo>();
                 copy.fileNames = convert(arena, given->fileNames);
                 copy.streams = given->streams;
                 info = &copy;
+                endJob.dismiss();
             }
             return status;
         }
@@ -164,16 +168,18 @@ public:
     {
         const QPOptions* options = nullptr;
         const QPOptions* converted = nullptr;
+        const KTAtEnd free([&] {
+            for (const QPOptions* made : {converted, options}) {
+                if (made)
+                    call(freeOptions, index, made);
+            }
+        });
         QPStatus status = call(decodeOptions, job, &options);
         if (status == QPStatus::ok && !isWide && options
             && !convertOptions(widen, widenIndexed, index, options, converted))
             status = QPStatus::failed;
         if (status == QPStatus::ok)
             read(converted ? converted : options);
-        for (const QPOptions* made : {converted, options}) {
-            if (made)
-                call(freeOptions, index, made);
-        }
         return status;
     }
 

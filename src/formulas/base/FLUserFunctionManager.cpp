@@ -325,14 +325,6 @@ void FLUserFunctionManager::useSpelledOutNumbers(bool more)
 
 // --- For the run of a report
 
-static KTString takeText(const UdfHost& host, char16_t* text)
-{
-    KTString result = text;
-    if (text)
-        host.UdfHostFreeString(text);
-    return result;
-}
-
 void FLUserFunctionManager::startJob(void* job)
 {
     const std::shared_lock lock(hostMutex);
@@ -344,7 +336,7 @@ void FLUserFunctionManager::startJob(void* job)
         char16_t* text = nullptr;
         if (m_host.UdfHostLoadUFModuleName(index, &text) != 0)
             continue;
-        KTString library = takeText(m_host, text);
+        KTString library = UdfText(text, m_host.UdfHostFreeString).get();
         if (std::ranges::find(m_jobLibraries, library) == m_jobLibraries.end())
             m_jobLibraries.push_back(std::move(library));
     }
@@ -453,8 +445,9 @@ KTResult<KTString> FLUserFunctionManager::numberToWords(double number, int decim
     if (KTCode code {m_host.UdfHostGetVXToWordsDLLLoadStatus()}; code.failed())
         return code;
     const double rounded = flFromHundredths(flRoundAt(flTimes100(number), decimals));
-    KTString words = takeText(m_host, m_host.UdfHostTranslateNumberToWordsUnicode(rounded, decimals, formType));
-    if (words.isEmpty())
+    const UdfText words(
+        m_host.UdfHostTranslateNumberToWordsUnicode(rounded, decimals, formType), m_host.freeSpelledNumber);
+    if (!words || !*words)
         return codes::numericOverflow;
-    return words;
+    return KTString(words.get());
 }

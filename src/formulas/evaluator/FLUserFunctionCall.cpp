@@ -241,10 +241,7 @@ static bool raiseHostError(
     case udfResult::ownError: {
         char16_t* text = nullptr;
         host.UdfHostErrorHandler(&record, result, &text);
-        const KTString message = text;
-        if (text)
-            host.UdfHostFreeString(text);
-        return evaluator.raiseError(codes::userFunctionMessage, message);
+        return evaluator.raiseError(codes::userFunctionMessage, UdfText(text, host.UdfHostFreeString).get());
     }
     case udfResult::memoryFull:
         evaluator.raiseReceivedError(KTRStoreError(codes::memoryFull));

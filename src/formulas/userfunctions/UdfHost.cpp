@@ -7,6 +7,8 @@ static constexpr std::uint32_t done = 0;
 static constexpr std::int32_t noSuchFunction = 7;
 static constexpr std::int32_t noSuchLibrary = 6;
 
+static void freeText(char16_t* text) { delete[] text; }
+
 static char16_t* spell(double number, std::int32_t decimals, std::int32_t formType)
 {
     std::string words = spellNumber(number, decimals, formType);
@@ -28,7 +30,7 @@ const UdfHost& getBuiltInUdfHost()
         .UdfHostFindFunctionMatch = [](std::uint16_t*, std::uint16_t, const UdfType*,
                                         const UdfFunctionInfo**) { return noSuchFunction; },
         .UdfHostLoadUFModuleName = [](std::uint16_t, char16_t**) { return std::uint32_t {noSuchFunction}; },
-        .UdfHostFreeString = [](char16_t* text) { delete[] text; },
+        .UdfHostFreeString = freeText,
         .UdfHostUsingFunction = [](std::uint16_t) { return done; },
         .UdfHostNotUsingFunction = [](std::uint16_t) { return done; },
         .UdfHostGetNInUseUFLs = []() -> std::uint16_t { return 0; },
@@ -43,6 +45,7 @@ const UdfHost& getBuiltInUdfHost()
         .UdfHostRestoreUFLState = [](void*, const char16_t*, const std::uint8_t*) { return noSuchLibrary; },
         .UdfHostGetVXToWordsDLLLoadStatus = [] { return done; },
         .UdfHostTranslateNumberToWordsUnicode = spell,
+        .freeSpelledNumber = freeText,
     };
     return host;
 }
@@ -79,9 +82,11 @@ bool loadUdfHost(std::u16string_view path, UdfHost& host)
     if (!library.symbol("UdfHostTranslateNumberToWordsUnicode")) {
         host.UdfHostGetVXToWordsDLLLoadStatus = getBuiltInUdfHost().UdfHostGetVXToWordsDLLLoadStatus;
         host.UdfHostTranslateNumberToWordsUnicode = getBuiltInUdfHost().UdfHostTranslateNumberToWordsUnicode;
+        host.freeSpelledNumber = getBuiltInUdfHost().freeSpelledNumber;
         return isComplete;
     }
     bind("UdfHostGetVXToWordsDLLLoadStatus", host.UdfHostGetVXToWordsDLLLoadStatus);
     bind("UdfHostTranslateNumberToWordsUnicode", host.UdfHostTranslateNumberToWordsUnicode);
+    host.freeSpelledNumber = host.UdfHostFreeString;
     return isComplete;
 }

@@ -218,4 +218,5 @@ struct UdfHost {
 
     std::uint32_t (*UdfHostGetVXToWordsDLLLoadStatus)();
     char16_t* (*UdfHostTranslateNumberToWordsUnicode)(double number, std::int32_t decimals, std::int32_t formType);
+    void (*freeSpelledNumber)(char16_t*); // UdfHostFreeString of the host that spells
 };

@@ -378,16 +378,13 @@ std::unique_ptr<Surface> createBitmapSurface(Bitmap& bitmap)
 {
     bitmap.hasOpacity = false;
     bitmap.pixelsChanged();
-    cairo_surface_t* target =
-        cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(bitmap.pixels.data()), CAIRO_FORMAT_RGB24,
-            bitmap.width, bitmap.height, bitmap.width * 4);
+    const Image target(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(bitmap.pixels.data()),
+        CAIRO_FORMAT_RGB24, bitmap.width, bitmap.height, bitmap.width * 4));
     const SurfaceInfo info {.horizontalDpi = static_cast<std::int32_t>(std::lround(bitmap.horizontalDpi)),
         .verticalDpi = static_cast<std::int32_t>(std::lround(bitmap.verticalDpi)),
         .size = {bitmap.width, bitmap.height},
         .physicalSize = {bitmap.width, bitmap.height}};
-    std::unique_ptr<Surface> surface = createCairoSurface(target, info);
-    cairo_surface_destroy(target);
-    return surface;
+    return createCairoSurface(target.get(), info);
 }
 
 } // namespace plat

@@ -141,9 +141,10 @@ InstalledFace::InstalledFace(FcPattern* pattern)
         m_families.push_back(fromUtf8(reinterpret_cast<char*>(text)));
     FcPatternGetString(pattern, FC_FILE, 0, &text);
     m_file = reinterpret_cast<char*>(text);
-    FcPatternGetCharSet(pattern, FC_CHARSET, 0, &m_characters);
-    m_characters = FcCharSetCopy(m_characters);
-    m_characterCount = FcCharSetCount(m_characters);
+    FcCharSet* characters = nullptr;
+    FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters);
+    m_characters.reset(FcCharSetCopy(characters));
+    m_characterCount = FcCharSetCount(characters);
 }
 
 bool InstalledFace::needsEmboldening(const FontStyle& style) const

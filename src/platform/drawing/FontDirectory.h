@@ -28,7 +28,7 @@ public:
     bool isSymbol() const { return m_symbol; }
     std::int32_t getStretch() const { return m_stretch; } // per cent
     std::size_t getCharacterCount() const { return m_characterCount; }
-    bool has(char32_t character) const { return FcCharSetHasChar(m_characters, character); }
+    bool has(char32_t character) const { return FcCharSetHasChar(m_characters.get(), character); }
     // Whether the face lacks the style's boldness or slant, so that it must be imitated.
     bool needsEmboldening(const FontStyle&) const;
     bool needsSlanting(const FontStyle&) const;
@@ -56,7 +56,7 @@ private:
     bool m_italic = false;
     bool m_fixedPitch = false;
     bool m_symbol = false;
-    FcCharSet* m_characters = nullptr; // kept for the life of the program
+    std::unique_ptr<FcCharSet, void (*)(FcCharSet*)> m_characters {nullptr, FcCharSetDestroy};
     std::size_t m_characterCount = 0;
 
     mutable std::once_flag m_opened;
