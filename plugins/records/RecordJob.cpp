@@ -7,6 +7,8 @@ QPStatus QPFProcessRecordExW(QPFJob* job, const QPFPositionRecord* position)
     return PluginJob::guard(job, [&] { static_cast<RecordJob*>(job)->processPosition(*position); });
 }
 
+std::uint32_t QPFGetPageCountW(QPFJob* job) { return static_cast<RecordJob*>(job)->getPageCount(); }
+
 RecordJob::RecordJob(const char16_t* extension, const QPFReportRecord& mainReport)
     : DataJob(extension)
     , report(mainReport)
@@ -16,8 +18,12 @@ RecordJob::RecordJob(const char16_t* extension, const QPFReportRecord& mainRepor
 
 void RecordJob::start()
 {
-    if (!isInSubreport())
-        beginDocument();
+    if (isInSubreport())
+        return;
+    m_run.hasBegun = false;
+    out.clear();
+    pageNumber = 1;
+    beginDocument();
 }
 
 void RecordJob::end()
@@ -101,19 +107,18 @@ void RecordJob::exportArea(const QPFAreaRecord& area)
         call(&Engine::enterSection, section, true);
         if (section == area.sections.elements[0])
             areaFormat = getCurrent(&Engine::getSectionFormat, area.format);
-        const QPFSectionFormatRecord format = getCurrent(&Engine::getSectionFormat, section->format);
+        QPFSectionFormatRecord format = getCurrent(&Engine::getSectionFormat, section->format);
+        format.suppressIfBlank = format.suppressIfBlank || areaFormat.suppressIfBlank;
         const bool isShown = areaFormat.isShown && areaFormat.isNotHidden && format.isShown
-            && !((format.suppressIfBlank || areaFormat.suppressIfBlank) && isBlank(*section));
+            && !(format.suppressIfBlank && isBlank(*section));
         if (isShown && !std::exchange(hasBegun, true))
             beginArea(area, areaFormat);
         if (isShown)
             writeSection(area, *section, format);
         call(&Engine::leaveSections);
-        if (isShown)
-            sectionLeft(*section, format);
+        isShown ? sectionLeft(*section, format) : passHidden(format);
     }
-    if (hasBegun)
-        endArea(areaFormat);
+    hasBegun ? endArea(areaFormat) : passHidden(areaFormat);
 }
 
 bool RecordJob::isBlank(const QPFSectionRecord& section) const

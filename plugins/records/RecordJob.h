@@ -12,9 +12,10 @@ public:
     void start() final;
     void processPosition(const QPFPositionRecord&);
     void end() final;
+    virtual std::uint32_t getPageCount() const { return 0; } // see QPFGetPageCountW
 
 protected:
-    virtual void beginDocument() { }
+    virtual void beginDocument() { } // is called again if the pages were counted first
     virtual void endDocument() { flush(); }
     // Around the report, a group or the details of one record.
     virtual void beginPair(const QPFAreaRecord& /*header*/) { }
@@ -25,6 +26,8 @@ protected:
     // The values of the section's objects can be read only in the first of these.
     virtual void writeSection(const QPFAreaRecord&, const QPFSectionRecord&, const QPFSectionFormatRecord&) = 0;
     virtual void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord&) { }
+    // A section that isn't shown, or an area without shown sections. It may still break the page.
+    virtual void passHidden(const QPFSectionFormatRecord&) { }
     // These are called after the report header and the report footer of the main report.
     virtual void beginPages() { exportPageArea(Side::header); }
     virtual void endPages() { exportPageArea(Side::footer); }

@@ -156,6 +156,8 @@ private:
     void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord& format) override
     {
         TextLines lines = std::exchange(m_sectionLines, {});
+        if (format.suppressIfBlank && std::ranges::all_of(lines, &std::string::empty)) // such as an empty subreport
+            lines.clear();
         if (m_collected)
             std::ranges::move(lines, std::back_inserter(*m_collected));
         else
@@ -234,7 +236,18 @@ public:
         }
     }
 
+    std::uint32_t getPageCount() const override
+    {
+        return m_numbering < m_pageCounts.size() ? m_pageCounts[m_numbering] : 1;
+    }
+
 private:
+    void beginDocument() override
+    {
+        m_lineCount = m_pageCount = m_numbering = 0;
+        m_isPastReportHeader = m_isPageOpen = m_hasBody = m_breaksBefore = m_restartsNumbers = false;
+    }
+
     void beginPages() override
     {
         m_isPastReportHeader = true;
@@ -246,6 +259,8 @@ private:
     {
         if (m_isPageOpen)
             closePage();
+        if (pageNumber > 1)
+            endNumbering(pageNumber - 1);
     }
 
     void beginArea(const QPFAreaRecord&, const QPFSectionFormatRecord& format) override
@@ -257,6 +272,14 @@ private:
     {
         if (!isCollecting())
             finish(format);
+    }
+
+    void passHidden(const QPFSectionFormatRecord& format) override
+    {
+        if (isCollecting())
+            return;
+        m_breaksBefore = m_breaksBefore || format.newPageBefore;
+        finish(format);
     }
 
     void addSection(const TextLines& lines, const QPFSectionFormatRecord& format) override
@@ -275,8 +298,8 @@ private:
 
     void finish(const QPFSectionFormatRecord& format)
     {
-        if (format.resetPageNumberAfter && !m_isPageOpen)
-            pageNumber = 1;
+        if (format.resetPageNumberAfter && !m_isPageOpen && pageNumber > 1)
+            endNumbering(pageNumber - 1);
         m_restartsNumbers = m_restartsNumbers || (format.resetPageNumberAfter && m_isPageOpen);
         if (format.newPageAfter)
             breakPage();
@@ -325,14 +348,26 @@ private:
         while (m_lineCount < m_bodyLines)
             addLine({});
         addPageArea(Side::footer);
-        pageNumber = std::exchange(m_restartsNumbers, false) ? 1 : pageNumber + 1;
+        if (std::exchange(m_restartsNumbers, false))
+            endNumbering(pageNumber);
+        else
+            ++pageNumber;
         m_isPageOpen = m_hasBody = false;
         m_lineCount = 0;
+    }
+
+    void endNumbering(std::uint32_t lastNumber)
+    {
+        m_pageCounts.resize(std::max(m_pageCounts.size(), m_numbering + 1));
+        m_pageCounts[m_numbering++] = lastNumber;
+        pageNumber = 1;
     }
 
     std::size_t m_bodyLines; // all but those of the page footer
     std::size_t m_lineCount = 0;
     std::size_t m_pageCount = 0;
+    std::vector<std::uint32_t> m_pageCounts; // for each time that the numbers begin anew
+    std::size_t m_numbering = 0; // the present one
     bool m_isPastReportHeader = false;
     bool m_isPageOpen = false;
     bool m_hasBody = false;

@@ -208,6 +208,8 @@ QPStatus ExportRouter::useOutputFile(std::uint16_t file, const std::function<KTC
 
 QPStatus ExportRouter::writeOutputFile(std::uint16_t file, std::span<const std::byte> bytes)
 {
+    if (pageCount == PageCount::counting)
+        return QPStatus::ok;
     return useOutputFile(file, [&](ExportOutputFile& output) { return output.write(bytes); });
 }
 

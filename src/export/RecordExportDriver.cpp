@@ -29,6 +29,7 @@ public:
 private:
     KTCode prepare() override;
     KTCode run() override;
+    KTCode sendRecords();
     KTCode sendRecord();
     KTCode refuseGridValues() const;
     KTCode check(QPStatus status) { return m_router.checkFormatStatus(status, m_job); }
@@ -70,12 +71,25 @@ KTCode RecordExportDriver::prepare()
     TRY(m_context->moveTo({}));
     m_services = std::make_unique<ExportServices>(m_router, m_job, *m_context);
     m_context->setPageNumber(1);
-    m_context->setTotalPageCount(DSDataContext::unknownPageCount, 1);
+    m_context->setTotalPageCount(std::nullopt, 1);
     return m_context->isEndOfData() ? success : m_context->notifyRecordObserver();
 }
 
-// A report without records sends one empty record, so that the format still writes its headers and footers.
 KTCode RecordExportDriver::run()
+{
+    if (!m_isSubreport && m_source->getDefinitionInterface().needsTotalPageCount()
+        && m_library.call(qpf::getPageCount, m_job) > 0) {
+        m_router.pageCount = ExportRouter::PageCount::counting;
+        TRY(sendRecords());
+        m_router.pageCount = ExportRouter::PageCount::known;
+        TRY(prepare());
+        TRY(check(m_library.call(qpf::startJob, m_job, &m_callbacks)));
+    }
+    return sendRecords();
+}
+
+// A report without records sends one empty record, so that the format still writes its headers and footers.
+KTCode RecordExportDriver::sendRecords()
 {
     if (m_context->isEndOfData())
         m_context->markGroupBoundaries();

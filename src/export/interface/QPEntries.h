@@ -37,6 +37,9 @@ const char16_t* QPFGetErrorTextW(QPFJob*); // without a job: why the thread's la
 // Optional.
 std::uint16_t QPFGetFormatVersion(std::uint32_t formatIndex);
 QPStatus QPFProcessRecordExW(QPFJob*, const QPFPositionRecord*); // is called instead of QPFProcessRecordW
+// Returns the number of pages up to the one after which their numbers begin anew, or 0 for a format without pages. If a
+// report shows it, the job is started twice and gets all records each time. What it writes the first time is discarded.
+std::uint32_t QPFGetPageCountW(QPFJob*);
 const QPFJobConfiguration* QPFGetExportJobConfigurationOptions(QPFJob*);
 std::uint16_t QPFGetNPageRangesW(QPFJob*);
 QPStatus QPFGetNthPageRangeW(QPFJob*, std::uint16_t n, std::uint32_t* first, std::uint32_t* last);

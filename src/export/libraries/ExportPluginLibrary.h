@@ -95,6 +95,7 @@ inline constexpr QPEntry<decltype(QPFStartJobW)> startJob {"QPFStartJobW", 12};
 inline constexpr QPEntry<decltype(QPFEndJobW)> endJob {"QPFEndJobW", 13};
 inline constexpr QPEntry<decltype(QPFProcessRecordW)> processRecord {"QPFProcessRecordW", 14};
 inline constexpr QPEntry<decltype(QPFGetPageNW)> getPageN {"QPFGetPageNW", 15};
+inline constexpr QPEntry<decltype(QPFGetPageCountW)> getPageCount {"QPFGetPageCountW", 31, optional};
 inline constexpr QPEntry<decltype(QPFGetNPageRangesW)> getNPageRanges {"QPFGetNPageRangesW", 16, optional};
 inline constexpr QPEntry<decltype(QPFGetNthPageRangeW)> getNthPageRange {"QPFGetNthPageRangeW", 17, optional};
 inline constexpr QPEntry<decltype(QPFPageNeededW)> pageNeeded {"QPFPageNeededW", 18, optional};

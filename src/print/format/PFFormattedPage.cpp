@@ -36,6 +36,13 @@ Twips PFFormattedPage::getContentHeight() const
     return height;
 }
 
+bool PFFormattedPage::isBlank() const
+{
+    return m_boxSpans.empty() && m_lineSpans.empty() && std::ranges::all_of(m_sections, [](const auto& section) {
+        return std::ranges::all_of(section->getObjects(), &PFFormattedReportObject::isBlank);
+    });
+}
+
 Twips PFFormattedPage::getWidthOfGrids() const
 {
     Twips width = 0;

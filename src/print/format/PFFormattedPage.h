@@ -40,6 +40,7 @@ public:
     std::span<const PFFormattedDrawingSpan> getLineSpans() const { return m_lineSpans; }
     Twips getContentWidth() const;
     Twips getContentHeight() const;
+    bool isBlank() const; // it shows nothing
     Twips getWidthOfGrids() const; // of an embedded page: how far they reach beyond its left edge
     std::uint32_t getHorizontalPageCount() const { return m_horizontalPageCount; }
     KTString dump() const; // a line for each section, object, box and line

@@ -48,7 +48,8 @@ public:
     Objects& changeObjects() { return m_objects; }
     std::pmr::memory_resource& getMemory() { return m_memory; }
 
-    std::vector<PFSectionInfo::Drawing> drawings; // the lines and boxes that begin here, if formulas decide their looks
+    // The lines and boxes that begin here or go on through the section, if formulas decide their looks.
+    std::vector<PFSectionInfo::Drawing> drawings;
 
     // --- Its record
     DSRecordPosition recordPosition;

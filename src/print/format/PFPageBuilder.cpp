@@ -54,6 +54,7 @@ KTResult<PFBuiltPage> PFPageBuilder::formatPage()
     if (m_context->isLastRecordShown())
         m_context->markGroupBoundaries();
     setPageNumberFields();
+    TRY(continueDrawings());
 
     if (m_start.resumeSection) {
         if (m_setup.repeatsGroupHeaders)
@@ -106,7 +107,7 @@ void PFPageBuilder::setPageNumberFields()
 {
     m_context->setPageNumber(m_start.numberInRun);
     m_context->setTotalPageCount(
-        m_setup.isTotalPageCountKnown ? m_start.run->pageCount : DSDataContext::unknownPageCount, m_start.numberInRun);
+        m_setup.isTotalPageCountKnown ? std::optional(m_start.run->pageCount) : std::nullopt, m_start.numberInRun);
 }
 
 bool PFPageBuilder::isStoppedByNoData() const
@@ -196,6 +197,8 @@ KTCode PFPageBuilder::formatGroupFooters()
         TRY(pair->isHierarchical() ? formatHierarchyFooters(*pair) : formatArea(pair->getFooterArea()));
         if (isInterrupted())
             break;
+        if (m_breakStart)
+            m_breakStart->endedLevel = std::min(m_breakStart->endedLevel, level);
         if (m_keptGroup && m_keptGroup->pair == pair)
             m_keptGroup.reset();
     }
@@ -230,6 +233,8 @@ KTCode PFPageBuilder::repeatGroupHeaders()
         return success;
     m_context->isRepeatedHeader = true;
     for (RDGroupAreaPair* group : m_definition.getGroupAreaPairs()) {
+        if (group->getGroupLevel() >= m_start.endedLevel)
+            break;
         const bool isResumed = &resumed.getAreaPair() == group;
         if (group->repeatGroupHeader && !m_isFull) {
             m_hasRepeatedHeaders = true;
@@ -291,9 +296,8 @@ KTResult<PFBuiltPage> PFPageBuilder::finishPage()
         m_page->isLastPage = false;
         m_next = nullptr;
     }
-    // A subreport may end in an attempt that is then repeated with less space, so its count never falls.
-    if (m_page->isLastPage || m_sections.resetsNumbering())
-        m_start.run->pageCount = std::max(m_start.numberInRun, m_setup.isEmbedded ? m_start.run->pageCount : 0);
+    if (!m_setup.isEmbedded && (m_page->isLastPage || m_sections.resetsNumbering()))
+        m_start.run->pageCount = m_start.numberInRun;
     if (m_next)
         numberNextPage();
     if (!m_setup.isCountOnly)
@@ -311,6 +315,7 @@ void PFPageBuilder::numberNextPage()
     m_next->numberInRun = m_sections.resetsNumbering() ? 1 : m_start.numberInRun + 1;
     m_next->run = m_sections.resetsNumbering() ? std::make_shared<PFNumberingRun>() : m_start.run;
     m_next->keepWindow = m_keepWindow;
+    m_next->openDrawings = m_openDrawings;
     // Most variables don't change from page to page, so the starts of a long report can share them.
     const Variables& own = m_start.variables;
     if (own && m_next->variables && own->libraryStates.empty() && own->hasEqualValues(*m_next->variables))

@@ -247,13 +247,27 @@ KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
     return true;
 }
 
+// Returns the page counts of the report and its subreports, as each page will show them.
+static std::vector<std::uint32_t> readPageCounts(const PFPageStartInfoList& starts)
+{
+    std::vector<std::uint32_t> counts;
+    for (const Start& start : starts.getEntries()) {
+        counts.push_back(start->run->pageCount);
+        for (const PFFormattedReportObjectState& state : start->continuation.states) {
+            if (state.subreportPageStart)
+                counts.push_back(state.subreportPageStart->run->pageCount);
+        }
+    }
+    return counts;
+}
+
 // "Page 9 of 10" may need a line more than the "Page 9" with which the page was counted first.
 KTCode PFPageFormatter::settlePageCount()
 {
     constexpr int maxPasses = 3; // the total may go back and forth between two numbers
     bool isSettled = !hasArea(m_info.getDocument(), &PFAreaInfo::dependsOnPageCount);
     for (int pass = 0; !isSettled && pass < maxPasses; ++pass) {
-        const std::uint32_t former = m_info.getLastPageNumber();
+        const std::vector<std::uint32_t> former = readPageCounts(m_info.getPageStarts());
         for (std::uint32_t page = 1;; ++page) {
             if (isCancelled()) // The page before may have ended early, also if it was the last one.
                 return KTRStoreError(codes::userCancelled);
@@ -261,7 +275,7 @@ KTCode PFPageFormatter::settlePageCount()
                 break;
             TRY(formatPageFromState(m_info.findPageStart(page), Pass::count));
         }
-        isSettled = m_info.getLastPageNumber() == former;
+        isSettled = readPageCounts(m_info.getPageStarts()) == former;
     }
     m_info.isPageCountSettled = true;
     return success;

@@ -187,7 +187,83 @@ TEST_F(Formats, everyRecordSeesThePageThatItIsOn)
         field.put(u"Suppress", true);
     sized(details()(u"AddSpecialVarFieldObject", std::int32_t {vxSVTPageNofM}, 0, 0));
     options.put(u"NumberOfLinesPerPage", 2);
-    EXPECT_EQ(exportAs(vxEFTPaginatedText), "Page 1\nPage 1\n\fPage 2\n\n");
+    EXPECT_EQ(exportAs(vxEFTPaginatedText), "Page 1 of 2\nPage 1 of 2\n\fPage 2 of 2\n\n");
+}
+
+TEST_F(Formats, aTotalPageCountIsKnownOrNull)
+{
+    for (const Late& field : {name, day})
+        field.put(u"Suppress", true);
+    details().put(u"NewPageAfter", true);
+    report(u"FormulaFields")(u"Add", u"Pages", u"ToText(PageNumber, 0) & ' of ' & ToText(TotalPageCount, 0)");
+    report(u"FormulaFields")(u"Add", u"State", u"if IsNull(TotalPageCount) then 'unknown' else 'known'");
+    place(u"PF", u"{@Pages}", 0);
+    place(u"PF", u"{@State}", 1440);
+    groupByKind();
+    section(u"GF1").put(u"Suppress", true);
+    section(u"GF1").put(u"ResetPageNumberAfter", true);
+    options.put(u"NumberOfLinesPerPage", 2);
+    const std::string left(16, ' ');
+    EXPECT_EQ(exportAs(vxEFTPaginatedText),
+        left + "1,234.50\n1 of 2      known\n\f" + left + "   -0.13\n2 of 2      known\n\f" + left
+            + "    7.00\n1 of 1      known\n");
+    place(u"RF", u"{@Pages}", 0);
+    place(u"RF", u"{@State}", 1440);
+    EXPECT_THAT(exportAs(vxEFTText), AllOf(HasSubstr("unknown"), Not(HasSubstr(" of "))));
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), AllOf(HasSubstr("unknown"), Not(HasSubstr(" of "))));
+}
+
+TEST_F(Formats, hiddenSectionsBreakPagesOfTextToo)
+{
+    groupByKind();
+    sized(section(u"PF")(u"AddSpecialVarFieldObject", std::int32_t {vxSVTPageNumber}, 0, 0));
+    options.put(u"NumberOfLinesPerPage", 9);
+    auto countPages = [&] { return std::ranges::count(exportAs(vxEFTPaginatedText), '\f') + 1; };
+    EXPECT_EQ(countPages(), 1);
+    const Late footer = report(u"Areas")[u"GF1"];
+    footer.put(u"Suppress", true);
+    footer.put(u"NewPageAfter", true);
+    EXPECT_EQ(countPages(), 2);
+    footer.put(u"NewPageAfter", false);
+    putFormula(details(), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.id} = 2");
+    details().put(u"NewPageBefore", true);
+    EXPECT_EQ(countPages(), 2);
+}
+
+TEST_F(Formats, anEmptySubreportLeavesItsBlankSectionOutOfText)
+{
+    const Late orders = details()(u"AddSubreportObject", u"Orders", 4800, 0)(u"OpenSubreport");
+    orders(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    orders.put(u"RecordSelectionFormula", u"{orders.amount} > 1000000");
+    sized(orders(u"Sections")[u"D"](u"AddFieldObject", u"{orders.amount}", 0, 0));
+    for (const Late& field : {name, price, day})
+        field.put(u"Suppress", true);
+    EXPECT_THAT(exportAs(vxEFTText), HasSubstr("\n"));
+    details().put(u"SuppressIfBlank", true);
+    EXPECT_EQ(exportAs(vxEFTText), "");
+}
+
+// Each of these sees only what is shown, however a format reads it.
+TEST_F(Formats, conditionsCountAndValuesRepeatAsOnPages)
+{
+    items.run("insert into items values (4, 'b', 'x', 7, null), (5, 'b', 'x', 8, null), (6, 'c', 'x', 8, null)");
+    for (const Late& field : {name, day})
+        field.put(u"Suppress", true);
+    report(u"FormulaFields")(u"Add", u"Kind", u"'kind ' & {items.kind}");
+    place(u"D", u"{@Kind}", 4320).put(u"SuppressIfDuplicated", true);
+    putFormula(details(), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.id} in [1, 3]");
+    putFormula(price, vxEnableSuppressConditionFormulaType, u"WhilePrintingRecords; NumberVar n; n := n + 1; n > 3");
+    auto wordsOf = [&](VXExportFormatType format) {
+        exportAs(format);
+        const bool isPdf = format == vxEFTPortableDocFormat;
+        return outputOf("echo $(" + (isPdf ? "pdftotext -layout " + output + " -" : "cat " + output) + ")");
+    };
+    const std::string words = "-0.13 kind a 7.00 kind b 8.00 kind c\n";
+    EXPECT_THAT(wordsOf(vxEFTPortableDocFormat), HasSubstr(words.substr(0, words.size() - 1)));
+    EXPECT_EQ(wordsOf(vxEFTText), words);
+    EXPECT_EQ(wordsOf(vxEFTPaginatedText), words);
+    exportAs(vxEFTTabSeparatedText);
+    EXPECT_EQ(contentOf(output), "-0.13\t\"kind a\"\n7.00\t\"kind b\"\n8.00\t\n\t\"kind c\"\n");
 }
 
 TEST_F(Formats, xmlIsWellFormedAndMatchesItsSchema)

@@ -25,13 +25,14 @@ std::string linesWith(const std::string& dump, std::initializer_list<std::string
 
 TEST(Texts, growAndContinueOnTheNextPage)
 {
-    const DataFile data("create table t (name varchar(99)); insert into t values ('a'), ('b\nc\nd\ne\nf'), ('g\nh')");
+    const DataFile data(
+        "create table t (name varchar(99)); insert into t values ('a'), ('b\nc\nd\ne\nf'), ('g\nh\ni')");
     for (bool keepsTogether : {false, true}) {
         TestPages run(data, {5000, 4 * line});
         run.set(run.put(run.report.details(), run.field(u"name")), &Format::canGrow);
         run.set(run.report.details(), &Options::keepTogether, keepsTogether);
         run.set(*run.report.details().getObjects().front(), &Format::keepTogether, keepsTogether);
-        EXPECT_EQ(run.texts(), keepsTogether ? "a | b c d e | f g h" : "a b c d | e f g h");
+        EXPECT_EQ(run.texts(), keepsTogether ? "a b c d | e f | g h i" : "a b c d | e f g h | i");
     }
 }
 
@@ -195,7 +196,7 @@ TEST(Spans, obeyTheirConditions)
     EXPECT_EQ(boxes, "1110000");
 }
 
-class WithItems : DataFile, public TestPages {
+class WithItems : public DataFile, public TestPages {
 public:
     WithItems()
         : DataFile("create table t (name varchar(9)); insert into t values ('A'), ('B'), ('C');"
@@ -245,6 +246,66 @@ TEST(Subreports, withoutRecordsMayCountAsBlank)
     run.inner.object.isBlankWithoutRecords = true;
     run.startAnew();
     EXPECT_EQ(std::ranges::count(run.texts(), '#'), 2) << run.texts(); // B has no items
+}
+
+// Each column is too narrow for the total in one line, so its width decides about the number of pages.
+TEST(Subreports, countTheirPagesAnew)
+{
+    for (const Twips width : {300, 450, 700, 2000}) {
+        WithItems run;
+        RDFieldObject& total = run.inner.builder.addField(run.inner.builder.details(),
+            run.formula(run.inner.builder, u"'p ' + ToText(PageNumber, 0) + ' of ' + ToText(TotalPageCount, 0)"),
+            {1000, 0, 1000 + width, line});
+        run.set(total, &Format::canGrow);
+        const std::string texts = run.texts();
+        const std::size_t last = texts.rfind(" of ");
+        const std::string number = texts.substr(texts.rfind("p ", last) + 2, 1);
+        EXPECT_EQ(texts.substr(last + 4, 1), number) << texts;
+        EXPECT_EQ(texts.find("of 4294967295"), texts.npos);
+    }
+}
+
+TEST(BlankSections, areThoseInWhichNothingIsSeen)
+{
+    const struct {
+        const char* name;
+        void (*design)(WithItems&, RDSection&);
+        const char* texts;
+    } cases[] = {
+        {"text with a field",
+            [](WithItems& run, RDSection& section) {
+                run.report.addText(section, u"")
+                    .addFieldElement(
+                        run.formula(u"if {t.name} <> 'B' then '+'"), RDFontColour(run.report.getFont()), 0);
+            },
+            "A + . B . C + ."},
+        {"blanks", [](WithItems& run, RDSection& section) { run.report.addText(section, u"  "); }, "A . B . C ."},
+        {"subreport without records",
+            [](WithItems& run, RDSection& section) {
+                TestPages::Subreport orders = run.putSubreport(section, run, {0, 0, 4000, line});
+                run.use(orders.builder.reportFooter()); // it is empty
+            },
+            "A a1 . B . C c1 c2 c3 c4 c5 ."},
+    };
+    for (const auto& [name, design, texts] : cases) {
+        SCOPED_TRACE(name);
+        for (const int lines : {40, 3}) { // the second counts its pages
+            WithItems run;
+            run.report.definition.page.setMargins(
+                {0, 0, 0, run.report.definition.page.getSize().height - lines * line});
+            run.report.definition.deleteObject(run.inner.object);
+            RDSection& section = run.use(run.report.definition.addSection(run.report.details().getArea()));
+            section.setHeightValue(line);
+            run.set(section, &Options::suppressIfBlank);
+            run.put(run.report.definition.addSection(run.report.details().getArea()), u"'.'");
+            run.set(run.put(run.report.pageFooter(), run.special(Special::totalPageCount)), &Format::visible, false);
+            design(run, section);
+            std::string shown = run.texts();
+            for (std::size_t end; (end = shown.find(" |")) != shown.npos;)
+                shown.erase(end, 2);
+            EXPECT_EQ(shown, texts) << lines;
+        }
+    }
 }
 
 TEST(Subreports, mayBeDeferredOrShownOnDemand)

@@ -16,8 +16,6 @@
 // When its data source is destroyed, the context is at the end of data.
 class DSDataContext final : public KTObject, public KTCounted<DSDataContext, DSRecordCursor> {
 public:
-    static constexpr std::uint32_t unknownPageCount = UINT32_MAX;
-
     static KTRef<DSDataContext> create(DSDataSourceBase&); // without records; call moveTo next
 
     DSDataSourceBase* getDataSource() const { return m_dataSource; } // null once it was destroyed
@@ -44,6 +42,7 @@ public:
     // --- The current record
     SRRecord* getCurrentRecord() override { return m_current.get(); }
     std::uint32_t getRecordNumber() const; // from 0, in report order
+    std::uint32_t getGroupNumber() const { return m_groupCounter; } // from 0; a new group at any level counts
     bool isEndOfData() const { return !m_current || m_current->isEndOfData; }
     bool isLastRecordShown() const; // true only for a report without records
     bool isGroupStart() const { return m_current && m_current->isGroupStart; }
@@ -92,11 +91,10 @@ public:
     KTResult<std::span<const std::byte>> getPictureBytes(RDFieldDefinition&); // empty for null
     // Returns a copy that can be kept, or null.
     KTResult<KTRef<FLDataValue>> getFieldValue(RDFieldDefinition&, FLRecord = FLRecord::current);
-    KTResult<bool> isDuplicateOfPrevious(RDFieldDefinition&);
     void setFieldValue(const RDFieldDefinition&, const void* bytes); // of a print-time field in the current record
 
     void setPageNumber(std::uint32_t);
-    void setTotalPageCount(std::uint32_t total, std::uint32_t page); // also "Page N of M"
+    void setTotalPageCount(std::optional<std::uint32_t> total, std::uint32_t page); // also "Page N of M"
     // Evaluates the print-time formulas that are due when the section is formatted.
     KTCode evaluatePassFormulas(const RDSection&);
 
@@ -163,7 +161,7 @@ private:
     SRRecord* getValueRecord() const { return m_hierarchyRecord ? m_hierarchyRecord.get() : m_current.get(); }
     SRRecord* getRecord(FLRecord) const;
     KTResult<const void*> getValueOutsideRecord(RDFieldDefinition&, FLRecord);
-    void setNumber(SRRecord&, FLSpecialField::Kind, std::uint32_t);
+    void setNumber(SRRecord&, FLSpecialField::Kind, std::optional<std::uint32_t>);
     void numberCurrentRecord();
     void setContentLocale(SRRecord&);
 

@@ -84,7 +84,13 @@ KTCode PFFormattedGridObject::layOutForPage(PFObjectRequest& request)
         rows = takeFittingRows(request, 0);
     }
     const bool isWhole = m_firstRow + rows.size() == getShown(RDGridAxis::rows).size();
-    m_mustMove = rows.empty() || (!isWhole && !canSplit() && !beginsPage(request));
+    auto fitsOnePage = [&] {
+        PFObjectRequest onOwnPage = request;
+        onOwnPage.bottomLimit = toTwips(RDGridLength {top} + request.pageHeight);
+        const std::size_t count = takeFittingRows(onOwnPage, columnLabels.getTotal()).size();
+        return m_firstRow + count == getShown(RDGridAxis::rows).size();
+    };
+    m_mustMove = rows.empty() || (!isWhole && !canSplit() && !beginsPage(request) && fitsOnePage());
     if (m_mustMove && beginsPage(request) && !request.mayGetMoreSpace)
         return KTRStoreError(codes::crossTabFormattingFailed);
     if (m_mustMove)

@@ -59,7 +59,6 @@ public:
     {
         return makeFormattedObject<PFFormattedStringFieldObject>(memory, *this);
     }
-    bool isBlank() const override { return !isVisible() || m_isWhiteSpace; }
     bool hasDrillDownGroup(const PFFormattedSection& section) const override { return isDrillable(m_info, section); }
 };
 
@@ -72,9 +71,6 @@ void layOutFieldText(
 // Returns a field's value for the current record, or null if there is none or it must not be shown.
 KTResult<const void*> getShownValue(DSDataContext&, const DSBoundField&, PFReportObjectInfo::ValueRule);
 
-// Returns whether the section shows a value even if the record before has the same. The first record of a group does,
-// and so does a group's footer, where the record before belongs to the same group.
-bool showsDuplicates(const RDSection&, const DSDataContext&);
 // Interprets HTML or RTF into the content, which must be empty. Returns false for plain text and for broken markup.
 bool interpretMarkup(
     RDTextContent&, std::u16string_view text, VXTextFormat, RDReportDefinition&, LogicalFont* baseFont);

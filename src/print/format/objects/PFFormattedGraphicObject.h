@@ -18,6 +18,7 @@ public:
 
     KTCode format(PFObjectRequest&) override;
     bool shiftsLaterObjects() const override;
+    bool isBlank() const override { return !isVisible() || !m_picture; }
     PFObjectPtr clone(std::pmr::memory_resource& memory) const override
     {
         return makeFormattedObject<PFFormattedGraphicObject>(memory, *this);

@@ -166,6 +166,21 @@ std::shared_ptr<const PFPageStartInfo> PFFormattedInPlaceSubReportObject::findPa
     return start;
 }
 
+// Tries whether the rest of a subreport would fit on a page, below the part that has been formatted.
+static KTResult<bool> fitsOnePage(
+    PFPageBuilder::Setup setup, const PFPageStartInfo& rest, Twips heightBefore, DSDataContext& context)
+{
+    setup.bodySize.height = setup.wholeHeight - heightBefore;
+    setup.isCountOnly = true;
+    setup.repeatsGroupHeaders = false;
+    if (setup.bodySize.height < 1)
+        return false;
+    const auto variables = TRY(context.createFormulaVariable(VariablesKind::printing)); // it may change shared ones
+    const PFBuiltPage built = TRY(PFPageBuilder(setup, rest).formatPage());
+    TRY(context.prepareFormulaVariables(variables.get()));
+    return !built.next;
+}
+
 KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request)
 {
     width = m_frameWidth;
@@ -186,13 +201,15 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     setup.isEmbedded = true;
     setup.left = request.sectionLeft + getContentRect().left;
     setup.mayBeAtTop = request.isAtTop;
-    setup.isCountOnly = request.isCountOnly;
+    setup.wholeHeight = request.pageHeight - getVerticalInsets();
+    setup.isCountOnly = request.isCountOnly && !request.isLeftOutIfBlank;
     setup.isTotalPageCountKnown = request.isTotalPageCountKnown;
     setup.options.includeFieldValues = request.includesFieldValues;
     const RDReportDocument::DataContextScope scope(
         RDReportDocument::of(*m_subreport.getReport()->getDocument()), &request.context);
     PFBuiltPage built = TRY(PFPageBuilder(setup, *start).formatPage());
     m_page = std::move(built.page);
+    m_lastStart = m_page && (m_page->isLastPage || built.resetsNumberingAfter) ? start : nullptr;
     if (m_page && !request.isCountOnly)
         m_page->isJapanese |= TRY(source->getReader().hasKana());
     if (!built.next)
@@ -210,7 +227,10 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
             height = std::max(ownHeight, needed);
         return success;
     }
-    m_mustMove = !hasSections || (!request.isAtTop && !canSplit());
+    const bool isKept = hasSections && staysWhole(request, needed);
+    const bool fits = isKept && TRY(fitsOnePage(setup, *built.next, m_page->getContentHeight(), request.context));
+    m_mustMove = !hasSections || fits;
+    request.next.fitsNoPage = request.next.fitsNoPage || (isKept && !fits);
     cut(request, needed, {.hasMoreContent = true, .subreportPageStart = built.next, .sharedValues = m_sharedValues});
     return success;
 }
@@ -236,6 +256,18 @@ KTCode PFFormattedInPlaceSubReportObject::withdraw(PFObjectRequest& request)
         DSPerformanceStatistics::of(document).uncount(DSPhase::subreport);
     }
     return undoEffects(request);
+}
+
+bool PFFormattedInPlaceSubReportObject::isBlank() const
+{
+    return !isVisible() || (m_page && !continuesOnNextPage && m_page->isBlank());
+}
+
+// The subreport may have ended in an attempt that was repeated with less space, so its pages are counted only now.
+void PFFormattedInPlaceSubReportObject::settle()
+{
+    if (m_lastStart)
+        m_lastStart->run->pageCount = m_lastStart->numberInRun;
 }
 
 KTCode PFFormattedInPlaceSubReportObject::undoEffects(PFObjectRequest& request)

@@ -37,6 +37,8 @@ public:
     bool overflows(Twips limit) const override { return m_mustMove || PFFormattedReportObject::overflows(limit); }
     KTResult<bool> fitAtPageBreak(PFObjectRequest&) override;
     KTCode withdraw(PFObjectRequest&) override;
+    void settle() override;
+    bool isBlank() const override;
     std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const override;
     bool hasDrillDownGroup(const PFFormattedSection&) const override { return true; }
 
@@ -51,6 +53,8 @@ private:
     std::unique_ptr<PFFormattedPage> m_page;
     KTRef<FLFormulaVariableValueSet> m_variablesBefore; // of the main report, which the subreport may change
     Twips m_frameWidth = 0; // a wide grid widens the object beyond it
+    std::shared_ptr<const PFPageStartInfo>
+        m_lastStart; // of the page after which its numbers begin anew, or that is last
     bool m_mustMove = false; // it can't begin on this page
     bool m_isCounted = false; // among the instances that were formatted
 };

@@ -104,12 +104,19 @@ Twips PFSpanningObject::getBottomIn(const PFFormattedSection& section) const
         + (extendsToBottom ? section.height : std::min(end.point.y - section.heightPrintedBefore, section.height));
 }
 
-// For spans that begin elsewhere than in the object's own section, which evaluates the formulas for each instance.
-static void evaluateFormats(PFFormattedDrawingSpan& span, const PFFormattedSection& section)
+// Formulas or a format event may have changed the look for this instance of the section.
+static void takeLook(PFFormattedDrawingSpan& span, const PFFormattedSection& section)
 {
+    for (const auto* drawings : {&section.drawings, &section.getInfo().drawings}) {
+        const auto own = std::ranges::find(*drawings, span.drawing.object, &PFSectionInfo::Drawing::object);
+        if (own != drawings->end()) {
+            span.drawing = *own;
+            return;
+        }
+    }
     if (!span.drawing.hasConditionFormulas())
         return;
-    // The record in which the object began may be on an earlier page, where errors were reported.
+    // The section in which the object begins is hidden, or lies below. Errors were reported there.
     KTResult<KTRef<DSDataContext>> context = section.getDataContext();
     if (context.failed() || span.drawing.evaluateFormats(**context).failed())
         KTRIgnoreError();
@@ -120,7 +127,7 @@ PFFormattedDrawingSpan PFSpanningObject::makeSpanThrough(const PFFormattedSectio
     const Twips left = xOffset + start.point.x;
     PFFormattedDrawingSpan span {
         .drawing = drawing, .rect = {left, section.y, left + getWidth(), section.y}, .hasTop = false};
-    evaluateFormats(span, section);
+    takeLook(span, section);
     return span;
 }
 
@@ -131,12 +138,7 @@ PFFormattedDrawingSpan PFSpanningObject::makeSpanAtStart(const PFFormattedSectio
     const Twips y = start.point.y - section.heightPrintedBefore;
     span.rect.top += isHorizontal && extendsToBottom ? section.height : std::max(y, 0);
     span.hasTop = y >= 0 || !section.isContinued();
-    // Formulas or a format event may have changed the look for this instance of the section.
-    const auto& drawings = section.drawings.empty() ? section.getInfo().drawings : section.drawings;
-    if (auto own = std::ranges::find(drawings, drawing.object, &PFSectionInfo::Drawing::object); own != drawings.end())
-        span.drawing = *own;
-    else
-        evaluateFormats(span, section);
+    takeLook(span, section);
     return span;
 }
 
