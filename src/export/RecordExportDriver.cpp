@@ -5,6 +5,7 @@
 #include "messages/gridpages.h"
 #include "messages/output.h"
 #include "print/datasource/DSErrors.h"
+#include "print/format/PFInfo.h"
 #include "print/format/grids/PFGridView.h"
 #include "print/state/DSReportState.h"
 #include "print/totaller/DSRunningTotalObserver.h"
@@ -29,6 +30,7 @@ public:
 private:
     KTCode prepare() override;
     KTCode run() override;
+    PFPageStartInfo findStart() const;
     KTCode sendRecords();
     KTCode sendRecord();
     KTCode refuseGridValues() const;
@@ -68,11 +70,24 @@ KTCode RecordExportDriver::prepare()
         m_context->setRecordObserver(
             std::make_shared<DSRunningTotalObserver>(TRY(m_source->getReportState()->getRunningTotalInfoList())));
     }
-    TRY(m_context->moveTo({}));
+    const PFPageStartInfo start = findStart();
+    TRY(m_context->moveTo({}, start.variables.get()));
     m_services = std::make_unique<ExportServices>(m_router, m_job, *m_context);
     m_context->setPageNumber(1);
     m_context->setTotalPageCount(std::nullopt, 1);
-    return m_context->isEndOfData() ? success : m_context->notifyRecordObserver();
+    if (start.runningTotals)
+        m_context->getRecordObserver()->copyValues(*start.runningTotals);
+    else if (!m_context->isEndOfData())
+        TRY(m_context->notifyRecordObserver());
+    return success;
+}
+
+// A view begins with the values that its first page has.
+PFPageStartInfo RecordExportDriver::findStart() const
+{
+    PFInfoList& pages = PFInfoList::of(m_source->getReportDocument());
+    const PFInfo* own = m_isSubreport ? nullptr : pages.findPFInfo(*m_source.get(), &m_router.getReportParameters());
+    return own ? *own->findPageStart(1) : PFPageStartInfo();
 }
 
 KTCode RecordExportDriver::run()

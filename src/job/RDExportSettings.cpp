@@ -16,7 +16,9 @@
 #include "platform/threads/TaskQueue.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSSourceQuery.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/datasource/manager/DataSourceManager.h"
+#include "print/format/PFInfo.h"
 #include "print/parameters/DSReportParameters.h"
 #include "print/route/PFPrinterRoute.h"
 #include "print/route/PFViewerRoute.h"
@@ -439,13 +441,64 @@ KTResult<RDExportSettings::Run> RDExportSettings::obtainViewSource(const PFPageV
             subreport = TRY(route.hitTestSubreport(pageNumber, {view.xOffset, view.yOffset}));
             return success;
         }));
+        const DSDataSourceParameters own =
+            *subreport->getParameters().findDataSourceParameters(&subreport->getReportDocument());
         run = TRY(enter(std::move(subreport)));
+        TRY(beginSubreportView(run, own.getSharedVariableValues()));
     } else {
         run = TRY(obtainDataSource(FirstPass::read));
     }
     if (view.groupPath.empty())
         return run;
-    return enter(TRY(m_binding->createForGroupPath(DSGroupPath(view.groupPath))));
+    const DSGroupPath path(view.groupPath);
+    const DSDataSourceRefHold hold(*m_binding);
+    PFViewerRoute report(*run.source, *run.parameters);
+    run = TRY(enter(TRY(m_binding->createForGroupPath(path))));
+    TRY(beginGroupView(run, report, path));
+    return run;
+}
+
+PFInfo& RDExportSettings::obtainPages(Run run)
+{
+    return PFInfoList::of(run.source->getReportDocument()).addPFInfo(*run.source, run.parameters);
+}
+
+// A view shows what the report's own page shows, so it begins with the variables and running totals of that place.
+KTCode RDExportSettings::beginGroupView(Run view, PFViewerRoute& report, const DSGroupPath& path)
+{
+    if (obtainPages(view).knowsBeginning() || !report.getDataSource())
+        return success;
+    const DSDataSourceRefHold hold(*m_binding);
+    PFPageStartInfoList::Start start;
+    TRY(runRoute(report, [&]() -> KTCode {
+        start = TRY(report.findStartOfGroup(path));
+        return success;
+    }));
+    if (start)
+        obtainPages(view).beginWith(start->variables, start->runningTotals);
+    else
+        obtainPages(view).beginWith(nullptr);
+    return success;
+}
+
+// The subreport's own variables begin anew, as they do on the page.
+KTCode RDExportSettings::beginSubreportView(Run view, const FLFormulaVariableValueSet* sharedValues)
+{
+    using Kind = FLFormulaVariableValueSet::Kind;
+    if (!sharedValues) {
+        obtainPages(view).beginWith(nullptr);
+        return success;
+    }
+    const auto values = FLFormulaVariableValueSet::create(*sharedValues, Kind::shared);
+    values->setOwner(nullptr); // which would look them up in the main report
+    const RDFieldManager& fields = view.source->getReportDocument().getDefinition().getFieldManager();
+    for (FLFormulaVariable* variable : fields.getSharedVariables())
+        values->getWritableValue(*variable); // A later place may have assigned it.
+    const KTRef<DSDataContext> context = DSDataContext::create(*view.source);
+    TRY(context->prepareFormulaVariables());
+    TRY(context->prepareFormulaVariables(values.get()));
+    obtainPages(view).beginWith(TRY(context->createFormulaVariable(Kind::printing)));
+    return success;
 }
 
 KTCode RDExportSettings::runViewerRoute(

@@ -15,6 +15,7 @@
 #include "reportdef/Forward.h"
 #include "reportdef/fieldmgr/RDFollowed.h"
 
+class PFInfo;
 class PFViewerRoute;
 namespace plat {
 class Variant;
@@ -124,6 +125,9 @@ private:
     KTResult<Run> prepareBoundSource(FirstPass);
 
     KTResult<Run> obtainViewSource(const PFPageViewContext&); // it becomes the binding, and its records are read
+    KTCode beginGroupView(Run view, PFViewerRoute& report, const DSGroupPath&);
+    KTCode beginSubreportView(Run view, const FLFormulaVariableValueSet* sharedValues);
+    static PFInfo& obtainPages(Run);
     KTCode runViewerRoute(const PFPageViewContext&, const std::function<KTCode(PFViewerRoute&)>& work);
 
     bool choosePrinter(PFPrintOptions&, Prompt); // false ends the job as cancelled

@@ -29,7 +29,7 @@ KTCode RDExportSettings::getNextRows(
     if (startRow < 0 || rowCount < 0)
         return KTCode(static_cast<std::uint32_t>(plat::E_INVALIDARG));
     TRY(refuseWhileRunning());
-    auto wanted = static_cast<std::uint32_t>(std::exchange(rowCount, 0));
+    const auto wanted = static_cast<std::uint32_t>(std::exchange(rowCount, 0));
     KTCode code = runJob(startRow > 0 ? JobKind::laterRows : JobKind::ofHost, [&]() -> KTCode {
         DSDataSourceBase& source = *TRY(obtainDataSource(FirstPass::read)).source;
         std::vector<RDFieldDefinition*> columns = getColumns(m_document.getDefinition(), fields);
@@ -39,22 +39,24 @@ KTCode RDExportSettings::getNextRows(
             cursor = std::make_unique<DSRowCursor>(source, columns);
         TRY(cursor->moveTo(static_cast<std::uint32_t>(startRow)));
 
-        auto array = plat::SafeArray::of<plat::Variant>(wanted, static_cast<std::uint32_t>(columns.size()));
-        std::vector<plat::Variant>& cells = *array.getIf<plat::Variant>(); // the row varies fastest
-        std::uint32_t row = 0;
-        for (; row < wanted; ++row) {
-            if (row > 0)
+        std::vector<plat::Variant> found; // row by row
+        std::uint32_t rows = 0;
+        for (; rows < wanted; ++rows) {
+            if (rows > 0)
                 TRY(cursor->moveToNext());
             if (cursor->isAtEnd())
                 break;
-            for (std::size_t column = 0; column < columns.size(); ++column) {
-                RDFieldDefinition& field = *columns[column];
-                if (field.isUsed())
-                    cells[column * wanted + row] =
-                        fieldValueToVariant(field.getValueType(), TRY(cursor->getValue(field)));
+            for (RDFieldDefinition* field : columns) {
+                const bool hasValue = field->isUsed();
+                found.push_back(hasValue ? fieldValueToVariant(field->getValueType(), TRY(cursor->getValue(*field)))
+                                         : plat::Variant());
             }
         }
-        rowCount = static_cast<std::int32_t>(row);
+        auto array = plat::SafeArray::of<plat::Variant>(rows, static_cast<std::uint32_t>(columns.size()));
+        std::vector<plat::Variant>& cells = *array.getIf<plat::Variant>(); // the row varies fastest
+        for (std::size_t i = 0; i < found.size(); ++i)
+            cells[i % columns.size() * rows + i / columns.size()] = std::move(found[i]);
+        rowCount = static_cast<std::int32_t>(rows);
         rowset = std::move(array);
         TRY(cursor->pause());
         kept = std::move(cursor);

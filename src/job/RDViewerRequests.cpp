@@ -64,6 +64,9 @@ KTResult<Bytes> RDViewerRequests::renderPage(const PFViewRequest& request, std::
 {
     PFEncapsulationProperties properties = getProperties();
     properties.cutsClippedText = properties.keepsPictureFiles = reader == PageReader::translator;
+    if (reader == PageReader::translator
+        && properties.placeholders != 0) // Nobody could ask again for what is left out.
+        properties.placeholders = PFEncapsulationProperties::delaysTotalPageCount;
     Bytes bytes = TRY(run<Bytes>(
         request, [&](PFViewerRoute& route) { return route.renderPage(pageNumber, 1, properties, &request.view); }));
     if (m_jobs.m_isCancelled)

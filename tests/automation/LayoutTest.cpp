@@ -95,6 +95,44 @@ TEST_F(Layout, aPlainValueRemovesTheFormulaAndEndsTheSystemDefaults)
     EXPECT_EQ(field.tryCall(u"ConditionFormula", +vxCaptionConditionFormulaType), E_INVALIDARG);
 }
 
+TEST_F(Layout, aPageOptionOfASectionIsItsOwn)
+{
+    const Late footers = area(u"GF1")(u"Sections");
+    footers(u"Add");
+    for (const char16_t* name : {u"GF1a", u"GF1b"})
+        section(name)(u"AddTextObject", name, 0, 0);
+    section(u"PF")(u"AddSpecialVarFieldObject", +vxSVTPageNumber, 0, 0);
+    auto listPages = [&] {
+        print();
+        return outputOf("pdftotext -layout " + folder / "out.pdf" + " -");
+    };
+    const std::string plain = listPages();
+    for (const char16_t* option :
+        {u"NewPageBefore", u"NewPageAfter", u"ResetPageNumberAfter", u"PrintAtBottomOfPage"}) {
+        for (const char16_t* name : {u"GF1a", u"GF1b"}) {
+            const std::string place = KTString(option).toUtf8() + " of " + KTString(name).toUtf8();
+            section(name).put(option, true);
+            const std::string expected = listPages();
+            putFormula(section(name), option, u"true");
+            EXPECT_EQ(listPages(), expected) << place;
+            putFormula(section(name), option, u"false");
+            EXPECT_EQ(listPages(), plain) << place;
+            section(name).put(option, false);
+        }
+    }
+
+    putFormula(area(u"GF1"), u"NewPageAfter", u"not OnLastRecord");
+    putFormula(section(u"GF1b"), u"NewPageAfter", u"false");
+    EXPECT_EQ(countPages(), 2);
+    area(u"GF1").put(u"NewPageAfter", false);
+    section(u"GF1a").put(u"NewPageBefore", true);
+    EXPECT_EQ(countPages(), 3);
+    footers(u"Delete", 2);
+    EXPECT_TRUE(section(u"GF1").as<ISection>());
+    section(u"GF1").put(u"NewPageBefore", false);
+    EXPECT_EQ(countPages(), 1);
+}
+
 TEST_F(Layout, aHeldFontChangesItsObjectAndMayOutliveIt)
 {
     const Late object = details()(u"AddTextObject", u"Text", 0, 0);

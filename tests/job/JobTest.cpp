@@ -336,7 +336,7 @@ TEST_F(Job, aPersonsChoicesReplaceThoseOfTheHost)
 
 TEST_F(Job, handsOutRowsUntilTheyEnd)
 {
-    std::int32_t count = 5;
+    std::int32_t count = INT32_MAX;
     Variant rows;
     ASSERT_EQ(report.as<IReport>()->GetNextRows(2, count, rows), plat::S_OK);
     ASSERT_EQ(count, 2);
@@ -395,6 +395,9 @@ TEST_F(Job, handsOutTheRowsThatTheReportShows)
         {u"if OnFirstRecord then 0 else Previous({orders.id})", "1=0 2=1 4=2 3=4 ", "3=0 "},
         {u"if OnLastRecord then 0 else Next({orders.id})", "1=2 2=4 4=3 3=0 ", "3=0 "},
         {u"WhilePrintingRecords; numberVar n; n := n + 1", "1=1 2=2 4=3 3=4 ", "3=1 "},
+        {u"RecordNumber", "1=1 2=2 4=3 3=4 ", "3=1 "},
+        {u"if OnFirstRecord then 1 else 0", "1=1 2=0 4=0 3=0 ", "3=1 "},
+        {u"GroupNumber * 10 + RecordNumber", "1=11 2=12 4=13 3=24 ", "3=11 "},
     };
     for (const auto& [text, all, chosen] : cases) {
         formula.put(u"Text", text);

@@ -1,3 +1,4 @@
+#include "automation/Model.h"
 #include "ktlib/files/KTFile.h"
 #include "lumo/ChangeEvents.h"
 #include "lumo/DatabaseOption.h"
@@ -392,6 +393,21 @@ TEST_F(Report, showsItsQueryToHandlersOfEvents)
     EXPECT_GT(countPages(), 2);
     EXPECT_THAT(seen, testing::ElementsAre(query));
     EXPECT_EQ(report(u"PrintingStatus")(u"NumberOfRecordSelected").number(), 488);
+}
+
+TEST_F(Report, keepsTheVariablesOfAFormatEventOnANewPage)
+{
+    addTable(u"orders");
+    const Late field = report(u"Database")(u"Tables")[1](u"Fields")[2];
+    report(u"AddGroup", 0, field, +vxGCAnyValue, +vxAscendingOrder);
+    report(u"Areas")[u"GH1"].put(u"NewPageBefore", true);
+    report(u"AddReportVariable", std::int32_t {vxRVNumber}, u"x");
+    report(u"FormulaFields")(u"Add", u"x", u"WhilePrintingRecords; global numberVar x := x + 1; ToText(x, 0)");
+    for (const char16_t* name : {u"PH", u"GH1", u"D"}) // The header of the page comes first.
+        report(u"Sections")[name](u"AddFieldObject", u"{@x}", 0, 0);
+    const FormatEvent event(
+        report(u"Sections")[u"GH1"], [&](const Late&) { report(u"SetReportVariableValue", u"x", 40.0); });
+    EXPECT_EQ(print(), "1 2 41 42 43 44 45 41");
 }
 
 TEST_F(Report, sharesVariablesWithFormulasWhileItRuns)

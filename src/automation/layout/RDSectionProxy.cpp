@@ -72,32 +72,24 @@ KTCode RDSectionProxy::setRow(const FormatRow& row, const VCOMValue& value)
 static KTResult<const SectionCondition*> findCondition(const Variant& which)
 {
     const SectionCondition* condition = TRY(SectionCondition::find(which));
-    if (condition->keeper == SectionCondition::Keeper::areaAlone)
+    if (condition->isOfAreasAlone)
         return KTRStoreError(codes::invalidFormulaName);
     return condition;
 }
 
 KTResult<KTString> RDSectionProxy::getConditionFormula(const Variant& which) const
 {
-    const SectionCondition& condition = *TRY(findCondition(which));
-    const bool isOwn = condition.keeper == SectionCondition::Keeper::section;
-    return condition.getText(isOwn ? getObject().getSectionOptions() : getObject().getAreaOptions());
+    return TRY(findCondition(which))->getText(getObject().getSectionOptions());
 }
 
 KTCode RDSectionProxy::setConditionFormula(const Variant& which, std::u16string_view text)
 {
     const SectionCondition& condition = *TRY(findCondition(which));
-    const bool isOwn = condition.keeper == SectionCondition::Keeper::section;
-    // An event has a copy of the section's options, but not of the area's.
-    if (const KTCode code = check(isOwn ? VCOMGuard::changeable : VCOMGuard::design); code.failed())
+    if (const KTCode code = check(VCOMGuard::changeable); code.failed())
         return text == TRY(getConditionFormula(which)).view() ? success : code;
-    if (isOwn) {
-        RDSectionOptions options = copyOptions();
-        TRY(condition.setText(getDefinition(), options, text));
-        getObject().setSectionOptions(options);
-    } else {
-        TRY(condition.setText(getDefinition(), getParent()->options, text));
-    }
+    RDSectionOptions options = copyOptions();
+    TRY(condition.setText(getDefinition(), options, text));
+    getObject().setSectionOptions(options);
     reportChanged(getReportDocument(), RDChange::unmarked);
     return success;
 }

@@ -5,29 +5,23 @@
 #include "messages/automation.h"
 
 using Kind = RDFormattingKind;
-using Keeper = SectionCondition::Keeper;
 static constexpr RDResultKind flag = RDResultKind::boolean;
 
 static constexpr SectionCondition conditions[] = {
-    {{vxSectionAreaEnableSuppressConditionFormulaType, u"Suppress", Kind::suppressSection, flag}, Keeper::section},
+    {{vxSectionAreaEnableSuppressConditionFormulaType, u"Suppress", Kind::suppressSection, flag}},
     {{vxSectionAreaEnablePrintAtBottomOfPageConditionFormulaType, u"PrintAtBottomOfPage", Kind::printAtBottomOfPage,
-         flag},
-        Keeper::area},
-    {{vxSectionAreaEnableNewPageAfterConditionFormulaType, u"NewPageAfter", Kind::newPageAfter, flag}, Keeper::area},
-    {{vxSectionAreaEnableNewPageBeforeConditionFormulaType, u"NewPageBefore", Kind::newPageBefore, flag}, Keeper::area},
-    {{vxSectionAreaEnableKeepTogetherConditionFormulaType, u"KeepTogether", Kind::keepSectionTogether, flag},
-        Keeper::section},
-    {{vxSectionAreaEnableSuppressIfBlankConditionFormulaType, u"SuppressIfBlank", Kind::suppressIfBlank, flag},
-        Keeper::section},
+        flag}},
+    {{vxSectionAreaEnableNewPageAfterConditionFormulaType, u"NewPageAfter", Kind::newPageAfter, flag}},
+    {{vxSectionAreaEnableNewPageBeforeConditionFormulaType, u"NewPageBefore", Kind::newPageBefore, flag}},
+    {{vxSectionAreaEnableKeepTogetherConditionFormulaType, u"KeepTogether", Kind::keepSectionTogether, flag}},
+    {{vxSectionAreaEnableSuppressIfBlankConditionFormulaType, u"SuppressIfBlank", Kind::suppressIfBlank, flag}},
     {{vxSectionAreaEnableResetPageNumberAfterConditionFormulaType, u"ResetPageNumberAfter", Kind::resetPageNumberAfter,
-         flag},
-        Keeper::area},
-    {{vxSectionAreaEnableUnderlaySectionConditionFormulaType, u"UnderlaySection", Kind::underlaySection, flag},
-        Keeper::section},
+        flag}},
+    {{vxSectionAreaEnableUnderlaySectionConditionFormulaType, u"UnderlaySection", Kind::underlaySection, flag}},
     {{vxSectionAreaBackgroundColorConditionFormulaType, u"BackColor", Kind::sectionColour,
-         RDResultKind::backgroundColour},
-        Keeper::section},
-    {{vxSectionAreaShowAreaConditionFormulaType, u"ShowArea", Kind::hideForDrillDown, flag}, Keeper::areaAlone},
+        RDResultKind::backgroundColour}},
+    {.row = {vxSectionAreaShowAreaConditionFormulaType, u"ShowArea", Kind::hideForDrillDown, flag},
+        .isOfAreasAlone = true},
 };
 
 KTResult<const SectionCondition*> SectionCondition::find(const Variant& which)

@@ -20,16 +20,10 @@ struct SectionOptionRows {
     static constexpr FormatRow cssClass {.place = ofOptions, .property = "cssClass", .installsAlways = true};
 };
 
-// One of the condition formulas of sections and areas.
+// One of the condition formulas of sections and areas, which each have their own.
 struct SectionCondition {
-    enum class Keeper : std::uint8_t {
-        section, // a section and its area each have their own
-        area, // a section shows that of its area
-        areaAlone,
-    };
-
     RDConditionFormulaRow row;
-    Keeper keeper;
+    bool isOfAreasAlone = false;
 
     // Takes a VXSectionAreaFormatConditionFormulaType or the name of a property.
     static KTResult<const SectionCondition*> find(const Variant&);

@@ -417,6 +417,10 @@ void FLFormulaVariableValueSet::refreshFrom(const FLFormulaVariableValueSet* sou
     if (!source || source->m_kind != Kind::shared) {
         const bool printingOnly = source && source->m_kind == Kind::printing;
         removeIf([=](const FLFormulaVariable& variable) { return !printingOnly || variable.isUsedWhilePrinting(); });
+        // The copy has all shared variables of the main report. Those that it lacks weren't assigned then.
+        FLFormulaVariableValueSet* const main = printingOnly && m_owner ? m_owner->getEvaluationOwner() : nullptr;
+        if (main && main != this)
+            main->removeIf([](const FLFormulaVariable& variable) { return variable.getScope() == FLScope::shared; });
         libraryStates = source ? source->libraryStates : decltype(libraryStates)();
     }
     if (source) {

@@ -71,6 +71,20 @@ void PFInfo::addFirstPageStart()
     start->run = std::make_shared<PFNumberingRun>();
     m_pageStarts.removeFromPage(1); // Adding one now needs no memory, so there is always one for page 1.
     m_pageStarts.add(std::move(start));
+    m_knowsBeginning = false;
+}
+
+void PFInfo::beginWith(Variables variables, std::shared_ptr<const DSGroupSummaryValues> runningTotals)
+{
+    const Variables known = findPageStart(1)->variables;
+    if (runningTotals || (known && variables ? !known->hasEqualValues(*variables) : known || variables)) {
+        dropCachedPages();
+        discardPagesFrom(1);
+    }
+    PFPageStartInfo& first = *findPageStart(1);
+    first.variables = std::move(variables);
+    first.runningTotals = std::move(runningTotals);
+    m_knowsBeginning = true;
 }
 
 void PFInfo::dependeeChanged(KTObject& sender, const KTChange& change)

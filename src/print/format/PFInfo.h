@@ -50,6 +50,12 @@ public:
     std::uint32_t getKnownPageCount() const { return getLastPageNumber() - (isLastPageKnown() ? 0 : 1); }
     std::uint32_t getLastGenerationValue() const { return m_pageStarts.getLastGenerationValue(); } // records printed
     void discardPagesFrom(std::uint32_t pageNumber); // drops their starts
+
+    // --- The start of a view. It goes on with the values that the report's own page has at that place.
+    using Variables = KTRef<FLFormulaVariableValueSet>;
+    void beginWith(Variables, std::shared_ptr<const DSGroupSummaryValues> runningTotals = {}); // null for none
+    bool knowsBeginning() const { return m_knowsBeginning; } // until the pages are discarded
+
     bool isPageCountSettled = false; // the pages end where they do when they show the total
     std::optional<bool> isJapanese; // see DSDataSource::isJapanese; known when a page was formatted
 
@@ -77,6 +83,7 @@ private:
     PFPageStartInfoList m_pageStarts;
     PFFormattedPageCache m_pageCache;
     bool m_firstPageFlag = true;
+    bool m_knowsBeginning = false;
 };
 
 // The PFInfo objects of one document.

@@ -20,12 +20,21 @@ bool isHiddenForDrillDown(const DSDataSourceBase& source)
     return source.isDrillDown() && !source.getDefinitionInterface().getDefinition().getShowAllHeadersOnDrillDown();
 }
 
+KTResult<bool> usesFormulaVariables(DSDataContext& context)
+{
+    const RDReportDocument& document = context.getDataSource()->getReportDocument();
+    return document.getFormulaInterface().getVariableManager().getVariableCount(true) > 0
+        || (document.isSubreport() && document.getDefinition().getFieldManager().usesSharedVariables())
+        || !TRY(context.createFormulaVariable(FLFormulaVariableValueSet::Kind::printing))->libraryStates.empty();
+}
+
 PFPageBuilder::PFPageBuilder(const Setup& setup, const PFPageStartInfo& start)
     : m_setup(setup)
     , m_start(start)
     , m_definition(setup.dataSource.getDefinitionInterface())
     , m_document(m_definition.getReportDocument())
     , m_areaInfos(PFInfoList::of(m_document).getAreaInfoCache())
+    , m_pageAreas(isHiddenForDrillDown(setup.dataSource) ? nullptr : m_definition.getPageAreaPair())
     , m_page(std::make_unique<PFFormattedPage>(start.pageNumber, setup.bodySize))
     , m_sections(*m_page,
           PFPageCursor(setup.bodySize, m_definition.getDefinition().getReportKind(),
@@ -64,12 +73,12 @@ KTResult<PFBuiltPage> PFPageBuilder::formatPage()
     TRY(formatRecords());
     if (m_setup.dataSource.isCancelled())
         return PFBuiltPage();
-    if (areRepeatedHeadersInTheWay()) {
+    if (!m_wantedPlace && areRepeatedHeadersInTheWay()) {
         Setup withoutHeaders = m_setup;
         withoutHeaders.repeatsGroupHeaders = false;
         return PFPageBuilder(withoutHeaders, m_start).formatPage();
     }
-    PFBuiltPage built = TRY(finishPage());
+    PFBuiltPage built = m_setup.wantedGroup ? PFBuiltPage {nullptr, std::move(m_wantedPlace)} : TRY(finishPage());
     if (RDDocumentProxy* host = m_document.getProxy())
         host->fireAfterFormatPage(pageNumber, m_context.get());
     return built;
@@ -89,15 +98,10 @@ KTCode PFPageBuilder::prepareDataContext()
     }
     TRY(m_context->moveTo(m_start.recordPosition, m_start.variables.get(), m_setup.statusSink));
 
-    m_hasVariables = m_start.variables
-        || m_document.getFormulaInterface().getVariableManager().getVariableCount(true) > 0
-        || (m_document.isSubreport() && m_definition.getDefinition().getFieldManager().usesSharedVariables())
-        || (!m_start.resumeSection
-            && !TRY(m_context->createFormulaVariable(FLFormulaVariableValueSet::Kind::printing))
-                    ->libraryStates.empty());
-    if (const RDAreaPair* page = m_definition.getPageAreaPair())
-        m_sectionsKeepRunningTotals = m_areaInfos.getAreaInfo(page->getFooterArea())->usesRunningTotal;
-    if (m_start.resumeSection || m_context->isEndOfData())
+    m_hasVariables = m_start.variables || (!m_start.resumeSection && TRY(usesFormulaVariables(*m_context)));
+    if (m_pageAreas)
+        m_sectionsKeepRunningTotals = m_areaInfos.getAreaInfo(m_pageAreas->getFooterArea())->usesRunningTotal;
+    if (m_start.resumeSection || m_start.runningTotals || m_context->isEndOfData())
         return success;
     setPageNumberFields(); // the conditions of running totals may ask for them
     return m_context->notifyRecordObserver();
@@ -163,9 +167,13 @@ KTCode PFPageBuilder::formatGroupHeaders()
         const RDGroupAreaPair* group = RDGroupAreaPair::of(pair);
         if (group && group->keepGroupTogether && !m_keptGroup && m_sections.getFirstOfBody() && !m_resume && first)
             m_keptGroup = {pair, m_sections.getCount(), makeStart(*first, TRY(saveVariables()))};
+        // A view may repeat the headers of outer groups. Its own group goes on with the values that it has in the
+        // report.
+        const Variables ofView = level < m_drillLevel ? TRY(saveVariables()) : Variables();
         TRY(formatArea(pair->getHeaderArea()));
         if (isInterrupted())
             break;
+        TRY(restoreVariables(ofView));
     }
     return success;
 }

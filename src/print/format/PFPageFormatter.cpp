@@ -223,6 +223,16 @@ KTCode PFPageFormatter::advancePage(const Start& start)
     return code.failed() ? KTRStoreError(codes::advancePageFailed, code) : success;
 }
 
+KTResult<Start> PFPageFormatter::findGroupStart(const Start& page, PFGroupPlace group)
+{
+    PFPageBuilder::Setup setup {
+        m_dataSource, m_info.getReportParameters(), TRY(computePrintableArea()), m_options, statusSink};
+    setup.isCountOnly = true;
+    setup.isTotalPageCountKnown = m_info.isLastPageKnown();
+    setup.wantedGroup = group;
+    return TRY_AS(codes::pageFormattingFailed, PFPageBuilder(setup, *page).formatPage()).next;
+}
+
 KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
 {
     const bool needsTotal = needsTotalPageCount();

@@ -24,6 +24,8 @@ public:
     KTResult<PFPagePtr> getPage(std::uint32_t& pageNumber);
     // Counts the page, so that the start of the following page is known.
     KTCode advancePage(const PFPageStartInfoList::Start&);
+    // Returns a start at which the group's header comes next, or null if the group doesn't begin on that page.
+    KTResult<PFPageStartInfoList::Start> findGroupStart(const PFPageStartInfoList::Start& page, PFGroupPlace);
 
     struct CountLimits {
         std::uint32_t maxPageNumber = 0; // 0 means no limit, as for the next one

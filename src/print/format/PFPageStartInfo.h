@@ -46,6 +46,12 @@ struct PFContinuation {
     void keepPageCounts(const PFContinuation& former); // of the subreports that go on
 };
 
+// The header of a group.
+struct PFGroupPlace {
+    std::uint32_t recordNumber; // the first of the group
+    std::uint16_t level;
+};
+
 // Consecutive pages that are numbered from the same start. ResetPageNumberAfter begins a new run.
 struct PFNumberingRun {
     std::uint32_t pageCount = 1; // valid once the run's last page was formatted

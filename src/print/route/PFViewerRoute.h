@@ -24,6 +24,9 @@ public:
     using Place = PFPagePlace;
     using Direction = PFFormattedPage::Direction;
     KTResult<std::optional<std::uint32_t>> findPageOfGroup(const DSGroupPath&);
+    // Returns the values that variables and running totals have where the group begins. It is null for a report without
+    // them, and for a group that is on no page.
+    KTResult<PFPageStartInfoList::Start> findStartOfGroup(const DSGroupPath&);
     // Ignores the letters' case. A negative section means the first one in that direction.
     KTResult<std::optional<Place>> findText(std::u16string_view, Place from, Direction);
     // Finds the next section that shows a field of the formula, in a record for which the formula holds.
@@ -35,7 +38,8 @@ private:
     KTResult<PFPagePtr> requirePage(std::uint32_t& pageNumber);
     KTResult<PFPagePtr> getPageToHit(std::uint32_t pageNumber, TwipPoint);
     KTResult<Start> getNextStart(const Start&); // null after the last page
-    KTResult<std::uint32_t> findPageOfRecord(std::uint32_t record, std::uint16_t level);
-    KTResult<std::uint32_t> checkNeighbours(std::uint32_t pageNumber, std::uint32_t record, std::uint16_t level);
+    KTResult<std::optional<PFGroupPlace>> findGroup(const DSGroupPath&); // nothing if it doesn't exist or is left out
+    KTResult<Start> findPageOf(PFGroupPlace);
+    KTResult<std::uint32_t> checkNeighbours(std::uint32_t pageNumber, PFGroupPlace);
     KTResult<std::vector<std::uint32_t>> findRecordsOfPage(RDFormulaFieldDefinition&, const Start&, const Start& next);
 };

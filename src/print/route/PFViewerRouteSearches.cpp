@@ -1,8 +1,10 @@
 #include "messages/ktlib.h"
 #include "print/datasource/context/DSDataContext.h"
+#include "print/format/PFPageBuilder.h"
 #include "print/format/PFPageFormatter.h"
 #include "print/route/PFViewerRoute.h"
 #include "print/status/DSStatusSink.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -25,48 +27,70 @@ KTResult<PFViewerRoute::Start> PFViewerRoute::getNextStart(const Start& start)
 
 // --- Groups
 
-KTResult<std::optional<std::uint32_t>> PFViewerRoute::findPageOfGroup(const DSGroupPath& path)
+KTResult<std::optional<PFGroupPlace>> PFViewerRoute::findGroup(const DSGroupPath& path)
 {
     const std::optional<DSGroupNodeRef> group = TRY(m_source->getGroupIteratorForPath(path));
     if (!group || !TRY(m_source->isGroupShown(*group)))
         return std::nullopt;
     const std::uint32_t offset = m_source->getFirstRecordNumber();
-    pageOptions.wantPlaceholders = true;
-    return std::optional(
-        TRY(findPageOfRecord(std::max(group->getFirstRecordNumber(), offset) - offset, group->getLevel())));
+    return std::optional<PFGroupPlace>({std::max(group->getFirstRecordNumber(), offset) - offset, group->getLevel()});
 }
 
-// Returns whether the group of that level which starts with the record has begun before the page does.
-static bool beginsBefore(const PFPageStartInfo& start, std::uint32_t record, std::uint16_t level)
+KTResult<std::optional<std::uint32_t>> PFViewerRoute::findPageOfGroup(const DSGroupPath& path)
 {
-    if (start.getRecordNumber() != record)
-        return start.getRecordNumber() > record;
+    const std::optional<PFGroupPlace> group = TRY(findGroup(path));
+    if (!group)
+        return std::nullopt;
+    const std::uint32_t pageNumber = TRY(findPageOf(*group))->pageNumber;
+    return std::optional(TRY(checkNeighbours(pageNumber, *group)));
+}
+
+KTResult<PFViewerRoute::Start> PFViewerRoute::findStartOfGroup(const DSGroupPath& path)
+{
+    const bool hasRunningTotals =
+        !m_source->getDefinitionInterface().getFieldManagerInterface().getFields(RDFieldKind::runningTotal).empty();
+    const std::optional<PFGroupPlace> group = TRY(findGroup(path));
+    if (!group || !(hasRunningTotals || TRY(usesFormulaVariables(*DSDataContext::create(*m_source.get())))))
+        return Start();
+    const Start page = TRY(findPageOf(*group));
+    PFPageFormatter formatter(*TRY(obtainInfo()), pageOptions);
+    formatter.statusSink = getStatusSink();
+    return TRY(formatter.findGroupStart(page, *group));
+}
+
+// Returns whether the group has begun before the page does.
+static bool beginsBefore(const PFPageStartInfo& start, PFGroupPlace group)
+{
+    if (start.getRecordNumber() != group.recordNumber)
+        return start.getRecordNumber() > group.recordNumber;
     const RDAreaId area = start.resumeSection->getSectionId().area;
     if (area.isHeader && area.kind == RDAreaPairKind::report)
         return false;
     if (!area.isHeader || area.kind != RDAreaPairKind::group)
         return true;
     const std::size_t resumedLevel = area.index + 1U;
-    return resumedLevel > level || (resumedLevel == level && (start.isInsideSection() || start.areaOptions));
+    return resumedLevel > group.level
+        || (resumedLevel == group.level && (start.isInsideSection() || start.areaOptions));
 }
 
-KTResult<std::uint32_t> PFViewerRoute::findPageOfRecord(std::uint32_t record, std::uint16_t level)
+KTResult<PFViewerRoute::Start> PFViewerRoute::findPageOf(PFGroupPlace group)
 {
-    Start start = TRY(obtainInfo())->getPageStarts().findForRecord(record);
+    pageOptions.wantPlaceholders = true;
+    Start start = TRY(obtainInfo())->getPageStarts().findForRecord(group.recordNumber);
     while (Start next = TRY(getNextStart(start))) {
-        if (beginsBefore(*next, record, level))
+        if (beginsBefore(*next, group))
             break;
         start = std::move(next);
     }
-    return checkNeighbours(start->pageNumber, record, level);
+    return start;
 }
 
 // The page starts tell where a group is formatted. If its header prints nothing, it may first be seen on another page.
-KTResult<std::uint32_t> PFViewerRoute::checkNeighbours(
-    std::uint32_t pageNumber, std::uint32_t record, std::uint16_t level)
+KTResult<std::uint32_t> PFViewerRoute::checkNeighbours(std::uint32_t pageNumber, PFGroupPlace group)
 {
+    const std::uint32_t record = group.recordNumber;
     auto checkPage = [&](std::uint32_t number) -> KTResult<PFFormattedPage::RecordOnPage> {
-        return TRY(requirePage(number))->checkRecordOnPage(record, level, PFFormattedPage::Details::count);
+        return TRY(requirePage(number))->checkRecordOnPage(record, group.level, PFFormattedPage::Details::count);
     };
     const PFInfo& info = *TRY(obtainInfo());
     if (const Start next = info.findPageStart(pageNumber + 1);

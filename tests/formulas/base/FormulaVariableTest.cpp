@@ -112,11 +112,14 @@ TEST(FormulaVariables, sharedOnesHaveTheirValueInTheMainReport)
     KTRef<Set> mainSet(new Set(Set::Kind::any)), subSet(new Set(Set::Kind::any));
     subSet->setOwner(&subreport);
     subreport.mainSet = mainSet.get();
+    const KTRef<Set> before = Set::create(*subSet, Set::Kind::printing);
     subSet->getWritableValue(total).number = 700;
     EXPECT_EQ(literal(*mainSet, total), "7");
     EXPECT_EQ(literal(*subSet, total), "7");
     EXPECT_FALSE(subSet->hasValues());
     EXPECT_EQ(literal(*Set::create(*subSet, Set::Kind::printing), total), "7");
+    subSet->refreshFrom(before.get());
+    EXPECT_EQ(literal(*mainSet, total), "none");
 }
 
 TEST(FormulaVariables, recordsKeepDeclarationsAndValues)

@@ -72,7 +72,7 @@ TEST_F(Structure, totalsAndNamesFollowTheirGroups)
     EXPECT_EQ(report.hints.back(), RDChange::summariesOrGroups);
 }
 
-TEST_F(Structure, theLastSectionGivesItsPageBreaksToTheArea)
+TEST_F(Structure, theLastSectionAndItsAreaKeepTheirPageBreaks)
 {
     RDArea& area = report.details().getArea();
     setOption(report.details(), &RDSectionOptionsInstance::newPageAfter, true);
@@ -84,8 +84,8 @@ TEST_F(Structure, theLastSectionGivesItsPageBreaksToTheArea)
 
     definition.deleteSection(second);
     EXPECT_EQ(report.hints, (Hints {RDChange::objectDeleted, RDChange::sectionDeleted}));
-    EXPECT_TRUE(area.options->newPageAfter && area.options->newPageBefore);
-    EXPECT_FALSE(report.details().getSectionOptions()->newPageAfter);
+    EXPECT_TRUE(area.options->newPageBefore && !area.options->newPageAfter);
+    EXPECT_TRUE(report.details().getSectionOptions()->newPageAfter);
     EXPECT_EQ(line.getEndSection(), nullptr);
 }
 

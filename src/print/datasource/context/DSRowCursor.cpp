@@ -34,15 +34,20 @@ bool DSRowCursor::isFor(const DSDataSourceBase& source, const Columns& columns) 
     return !m_isOutdated && m_context->getDataSource() == &source && m_columns == columns;
 }
 
-KTResult<bool> DSRowCursor::isEachRecordARow() const
+// Running totals, the numbers of groups, and formulas that remember something, are right only when all records before
+// were visited. Others follow from the number of the row, if each record is one.
+KTResult<bool> DSRowCursor::canSkipRecords() const
 {
     DSDataSourceBase& source = *m_context->getDataSource();
+    if (!m_formulas.empty() || hasRunningTotals(source) || source.mayHideRecords()
+        || source.getReader().getRecordLayout()->find(FLSpecialField::groupNumber))
+        return false;
     const DSTotaller* totaller = TRY(source.getReader().getTotaller());
     for (std::uint16_t level = 0; totaller && level < totaller->getTotallerInfo().getNLevels(); ++level) {
         if (totaller->getTotallerInfo().getSubtotalInfo(level).marksOthers) // of which only the totals are shown
             return false;
     }
-    return !source.mayHideRecords();
+    return true;
 }
 
 KTCode DSRowCursor::start()
@@ -58,11 +63,14 @@ KTCode DSRowCursor::start()
     return computeFormulas();
 }
 
-// Running totals, and formulas that remember something, are right only when all records before were visited.
 KTCode DSRowCursor::moveTo(std::uint32_t row)
 {
-    if (m_formulas.empty() && !hasRunningTotals(*m_context->getDataSource()) && TRY(isEachRecordARow()))
-        return m_context->moveTo({.current = {.recordNumber = row}});
+    if (TRY(canSkipRecords())) {
+        DSRecordPosition place {.current = {.recordNumber = row}, .recordCounter = row};
+        if (row > 0)
+            place.previous.recordNumber = row - 1;
+        return m_context->moveTo(place);
+    }
     const KTRef<FLFormulaVariableValueSet> variables = std::exchange(m_variables, nullptr);
     TRY(variables && m_row <= row ? m_context->prepareFormulaVariables(variables.get()) : start());
     while (m_row < row && !isAtEnd())

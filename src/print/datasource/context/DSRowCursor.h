@@ -20,7 +20,7 @@ public:
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
-    KTResult<bool> isEachRecordARow() const;
+    KTResult<bool> canSkipRecords() const;
     KTCode start();
     KTCode computeFormulas();
 

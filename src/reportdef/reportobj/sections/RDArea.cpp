@@ -109,29 +109,7 @@ std::unique_ptr<RDSection> RDArea::removeSection(RDSection& section)
     std::unique_ptr<RDSection> removed = std::move(m_sections[section.m_index]);
     m_sections.erase(m_sections.begin() + section.m_index);
     renumberSections();
-    if (m_sections.size() == 1)
-        takePageControlOf(*m_sections.front());
     return removed;
-}
-
-// An option that only the area has set stays, since it applied to the remaining section already.
-void RDArea::takePageControlOf(RDSection& section)
-{
-    using Options = RDSectionOptionsInstance;
-    static constexpr std::pair<bool Options::*, RDFormattingKind> moved[] = {
-        {&Options::newPageBefore, RDFormattingKind::newPageBefore},
-        {&Options::newPageAfter, RDFormattingKind::newPageAfter},
-        {&Options::resetPageNumberAfter, RDFormattingKind::resetPageNumberAfter},
-        {&Options::printAtBottomOfPage, RDFormattingKind::printAtBottomOfPage},
-    };
-    RDSectionOptions& own = section.m_options;
-    for (auto [flag, kind] : moved) {
-        options.change().*flag |= std::exchange(own.change().*flag, false);
-        if (RDFormulaFieldDefinition* formula = own.getConditionFormula(kind)) {
-            options.setConditionFormula(formula, kind);
-            own.setConditionFormula(nullptr, kind);
-        }
-    }
 }
 
 // --- Visibility and height

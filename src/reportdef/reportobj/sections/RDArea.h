@@ -76,7 +76,6 @@ private:
     KTCode storeSectionCount(KTRecordArchive&) const;
     KTCode loadSectionCount(KTRecordArchive& archive) { return archive.loadCountOfRecords(m_sectionsToLoad); }
     void renumberSections();
-    void takePageControlOf(RDSection&);
 
     RDAreaPair& m_areaPair;
     RDAreaSide m_side;
