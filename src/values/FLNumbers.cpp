@@ -1,7 +1,5 @@
 #include "values/FLNumbers.h"
 
-#include "ktlib/base/KTNumber.h"
-
 // Powers of ten are exact as doubles up to the 22nd, those of a tenth are not; so decimals behind the second are
 // reached by multiplying and left by dividing.
 template <typename Rounding>

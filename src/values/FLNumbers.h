@@ -1,5 +1,7 @@
 #pragma once
 
+#include "ktlib/base/KTNumber.h"
+
 // Arithmetic that operators and functions share. Formulas hold numbers in hundredths: 5 is stored as 500.0.
 
 // --- Rounding to whole numbers
@@ -23,14 +25,19 @@ inline std::optional<std::int32_t> flToInt32(double number)
 
 // --- Hundredths
 
-inline double flFromHundredths(double hundredths) { return hundredths * 0.01; }
+// Dividing is exact for whole numbers, whatever way of rounding the host has set; multiplying by 0.01 isn't.
+inline double flFromHundredths(double hundredths) { return hundredths / 100; }
+
+// The number for everything that makes whole ones of fractions. Calculations leave noise behind the 15th digit, and 8
+// hours must not become 7 because they are 7.999999999999999.
+inline double flWithoutNoise(double hundredths) { return NormalizeNumber(flFromHundredths(hundredths)); }
 
 inline double flTimes100(double number) { return number * 100; }
 
 // Returns the number if it has no fraction.
 inline std::optional<double> flWholeNumber(double hundredths)
 {
-    double number = flFromHundredths(hundredths);
+    const double number = flWithoutNoise(hundredths);
     return number == std::trunc(number) ? std::optional(number) : std::nullopt;
 }
 

@@ -55,14 +55,18 @@ bool isGroupable(const RDFieldDefinition& field)
     return field.isRecurring() && !isMemoType(field.getValueType()) && !isBinaryType(field.getValueType());
 }
 
+KTCode refuseFaultyFormula(RDFieldDefinition& field)
+{
+    auto* formula = castTo<RDFormulaFieldDefinition>(&field);
+    const KTCode code = formula ? formula->check() : success;
+    return code.failed() ? KTRStoreError(refusals::invalidArgument, code) : success;
+}
+
 KTCode requireGroupable(RDFieldDefinition& field)
 {
     if (isGroupable(field))
         return success;
-    if (auto* formula = castTo<RDFormulaFieldDefinition>(&field)) {
-        if (const KTCode code = formula->check(); code.failed())
-            return KTRStoreError(refusals::invalidArgument, code);
-    }
+    TRY(refuseFaultyFormula(field));
     return refuse(refusals::invalidArgument, codes::notGroupable, field.getFormulaForm());
 }
 

@@ -51,6 +51,7 @@ void updateFormulaType(RDFieldDefinition&);
 KTResult<VCOMFieldArgument> fieldDefinitionFromInterface(RDReportDocument&, IUnknown*);
 bool isGroupable(const RDFieldDefinition&); // records can be grouped by its values
 KTCode requireGroupable(RDFieldDefinition&); // refuses others, and says why
+KTCode refuseFaultyFormula(RDFieldDefinition&); // with its own error, which explains best why it has no type
 KTCode refusePrintTimeField(const RDFieldDefinition&); // where values are needed before pages are printed
 
 // Returns a formula's text, or an empty one for null. The report remembers its syntax for LastGetFormulaSyntax.

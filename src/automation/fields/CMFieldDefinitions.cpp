@@ -102,7 +102,7 @@ public:
 
     KTResult<RDFieldDefinition*> add(std::u16string_view name, std::u16string_view text)
     {
-        if (name.empty() || text.empty())
+        if (name.empty())
             return refusals::invalidArgument;
         if (getManager().findFormulaFieldByName(name))
             return KTRStoreErrorAt(name, codes::invalidName);

@@ -56,8 +56,10 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
     manager.checkUsedFormulas(); // whose totals come first, as they do after a run
     if (request.type == vxSTDPercentage)
         return &manager.getOrCreateSummaryField(TRY(makePercentageSettings(request, *field)));
-    if (!suits(row, *field))
+    if (!suits(row, *field)) {
+        TRY(refuseFaultyFormula(*field));
         return KTRStoreErrorAt(field->getFormulaForm(), codes::invalidSummaryType);
+    }
     TRY(checkSummarized(*field));
     const std::int32_t factor = row.takesNumber() ? variantToLong(request.secondFieldOrFactor) : 0;
     return &manager.getOrCreateSummaryField({.group = &request.group,

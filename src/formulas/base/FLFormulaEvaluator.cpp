@@ -361,7 +361,7 @@ bool FLFormulaEvaluator::pushFieldBytes(RDValueType type, const void* buffer)
     case RDValueType::string:
     case RDValueType::transientMemo:
     case RDValueType::persistentMemo:
-        pushString(KTUTF16SafeLeft(static_cast<const char16_t*>(buffer), longestString));
+        pushString(static_cast<const char16_t*>(buffer)); // which may be longer than the result of a formula
         return true;
     default:
         return raiseWrongKind();

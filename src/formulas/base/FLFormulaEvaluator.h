@@ -81,6 +81,9 @@ public:
     void pushString(std::u16string_view); // may be a part of an argument that was taken off
     void pushDefaultValue(FLType);
 
+    // Whether the value may be kept for later runs of the formula.
+    bool isFindingConstant() const { return m_isFindingConstant; }
+
     // These return false if they raised an error.
     bool pushCheckedDate(std::int64_t date); // only from year 1 to year 9999
     bool pushDateTimePlusDays(std::int32_t date, std::int32_t time, double days);
@@ -138,6 +141,7 @@ private:
     FLFormulaValue* m_top; // the topmost value
     FLFormulaValue* m_limit; // the last slot that is ready
     int m_nesting = 0; // runs and custom functions inside each other
+    bool m_isFindingConstant = false;
     bool m_isReporting = false; // errors aren't recorded, as one is being described
     FLRandomGenerator m_randomGenerator;
     KTRef<FLFormulaVariableValueSet> m_ownVariableValues;

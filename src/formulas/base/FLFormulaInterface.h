@@ -67,6 +67,8 @@ public:
     void setPrintDateTime(std::uint32_t date, std::uint32_t time);
     std::int32_t getPrintDate();
     std::int32_t getPrintTime();
+    // The day on which a text such as "5 March" or "6/30/30" is read.
+    virtual std::int32_t getDayOfRun() { return getPrintDate(); }
 
     // Fields. The name is the text between the braces; "!" and a name asks for a custom function.
     virtual bool visitFields(const std::function<bool(FLField&)>&) { return false; }
@@ -97,6 +99,8 @@ public:
     // if the holder is left empty. That saves implementations an object for each value.
     virtual KTCode getFieldBytes(FLRecord, FLField&, const void*& bytes, KTRef<FLDataValue>& holder);
     virtual KTCode getFieldValues(FLRecord, FLField&, FLFieldValues& out);
+    // The same list as long as the values are the same; null for fields that aren't parameters.
+    virtual const FLFieldValues* findParameterValues(FLField&) { return nullptr; }
     virtual bool isCancelled() { return false; } // the job that needs the formula; loops ask this
     virtual bool isInRepeatedGroupHeader() { return false; }
     virtual bool isOnFirstRecord() { return false; }

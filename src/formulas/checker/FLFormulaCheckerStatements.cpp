@@ -126,8 +126,13 @@ static FLNodePtr newDefaultLiteral(FLType type, std::uint32_t position)
     case FLType::string:
         return newStringLiteral({}, position, position);
     default:
-        return nullptr;
+        break;
     }
+    if (!isArrayType(type))
+        return nullptr;
+    auto empty = std::make_unique<FLNode>(FLNodeKind::arrayLiteral, position, position);
+    empty->type = type;
+    return empty;
 }
 
 bool FLFormulaChecker::checkBranches(FLNode& node)

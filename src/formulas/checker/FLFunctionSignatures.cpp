@@ -27,7 +27,9 @@ static constexpr FLRequirement numberOrText {{number, string}, codes::stringRequ
 static constexpr FLRequirement amountOrText {{number, currency, string}, codes::stringRequired};
 static constexpr FLRequirement convertible {{number, currency, boolean, string}, codes::stringRequired};
 static constexpr FLRequirement textOrBoolean {{string, boolean}, codes::stringRequired};
-static constexpr FLRequirement dateTimeOrText {{dateTime, string}, codes::dateTimeRequired, {}};
+static constexpr FLRequirement dayOrText {{date, dateTime, string}, codes::dateTimeRequired, {}};
+static constexpr FLRequirement clockOrText {{time, dateTime, string}, codes::dateTimeRequired, {}};
+static constexpr FLRequirement dateTimeOrText {{dateTime, string}, codes::dateRequired, {}};
 
 // What the first argument of conversions is among; its kind decides about the others.
 static constexpr FLRequirement forDate {{}, codes::dateTimeRequired};
@@ -187,15 +189,15 @@ std::span<const FLFunctionSignature> FLFormulaChecker::getSignatures(FLFunctionI
 
         {CDate, date, 3, {aNumber.among(forDate), aNumber, aNumber}},
         {CDate, date, 1, {aNumber.among(forDate)}},
-        {CDate, date, 1, {dateTimeOrText}},
+        {CDate, date, 1, {dayOrText}},
         {CTime, time, 3, {aNumber.among(forDate), aNumber, aNumber}},
         {CTime, time, 1, {aNumber.among(forDate)}},
-        {CTime, time, 1, {dateTimeOrText}},
+        {CTime, time, 1, {clockOrText}},
         {CDateTime, dateTime, 6, {aNumber.among(forDateTime), aNumber, aNumber, aNumber, aNumber, aNumber}},
         {CDateTime, dateTime, 3, {aNumber.among(forDateTime), aNumber, aNumber}},
         {CDateTime, dateTime, 1, {aNumber.among(forDateTime)}},
         {CDateTime, dateTime, 1, {aDate.among(forDateTime), aTime}},
-        {CDateTime, dateTime, 1, {aText.among(forDateTime)}},
+        {CDateTime, dateTime, 1, {dateTimeOrText}},
         {IsDate, boolean, 1, {numberOrText}},
         {IsTime, boolean, 1, {numberOrText}},
         {IsDateTime, boolean, 1, {numberOrText}},

@@ -7,6 +7,7 @@
 #include "formulas/base/FLUserFunctionManager.h"
 #include "formulas/code/FLTreeVisitor.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "messages/ktlib.h"
 
 // --- Finding what is constant
@@ -144,24 +145,20 @@ KTCode FLFormulaSimplifier::foldConstants(FLNodePtr& root)
     return success;
 }
 
-// A part whose value can't be had, as it divides by zero, is left to the run of the formula. So the parts of it are
-// tried, but then an error is an error of the formula.
+// A part whose value can't be had, as it divides by zero, is left to the run of the formula, which may never come to
+// it. The parts of it are tried once.
 KTCode FLFormulaSimplifier::evaluateConstant(FLNodePtr& slot)
 {
     const KTErrorChain errorsBefore = GetKTErrorChain();
     std::vector<FLFormulaValue> values;
-    KTCode error = run(*slot, listLength(slot.get()), values);
-    if (error.succeeded())
+    if (run(*slot, listLength(slot.get()), values).succeeded())
         return makeLiterals(slot, values);
-    if (!m_triesParts)
-        return error;
     dropErrorsSince(errorsBefore);
-    m_triesParts = false;
-    error = foldConstants(slot->first);
-    if (error.succeeded())
-        error = foldConstants(slot->second);
-    m_triesParts = true;
-    return error;
+    if (!m_triesParts)
+        return success;
+    const KTValueScope parts(m_triesParts, false);
+    TRY(foldConstants(slot->first));
+    return foldConstants(slot->second);
 }
 
 KTCode FLFormulaSimplifier::run(FLNode& tree, std::uint32_t resultCount, std::vector<FLFormulaValue>& results)

@@ -134,7 +134,8 @@ double measureNumber(const FLNode* picture, const FLNode* decimals, const FLNode
     double decimalDigits = numberOf(decimals).value_or(10);
     if (isLiteralText(picture)) {
         const std::u16string_view text = picture->low.text;
-        separators = static_cast<double>(std::ranges::count(text, u','));
+        const auto written = static_cast<double>(std::ranges::count(text, u','));
+        separators = separator && written > 0 ? std::max(written, separators) : written; // they go on to the left
         wholeDigits = picture->low.text.find(u"."); // -1 without one
         decimalDigits = static_cast<double>(text.size()) - wholeDigits - 1;
     } else if (picture) {

@@ -1,6 +1,7 @@
 // The three ways to run a formula. They may be used while another formula runs.
 #include "formulas/base/FLFormulaErrorInfo.h"
 #include "formulas/evaluator/FLMachine.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/base/KTText.h"
 #include "messages/formulas.h"
 
@@ -64,9 +65,14 @@ KTCode FLFormulaEvaluator::evaluate(FLFormula& formula, bool caseSensitive, cons
     const FLCompiledFormula* compiled = formula.getCompiled();
     if (!compiled || compiled->code.isEmpty())
         return success;
+    const KTValueScope ofThisRun(m_isFindingConstant, false); // even if a constant is sought that uses the formula
     FLMachine machine(*this, formula, caseSensitive, context);
-    if (machine.run(compiled->code) == FLMachine::Outcome::value
-        && !storeResult(*machine.getResults(), formula, result))
+    if (machine.run(compiled->code) != FLMachine::Outcome::value)
+        return machine.getError();
+    const FLFormulaValue& value = *machine.getResults();
+    if (value.kind == FLValueKind::string && value.text.view().size() > longestString)
+        machine.fail(codes::stringResultTooLong);
+    else if (!storeResult(value, formula, result))
         machine.fail(codes::errorInFormulaCode);
     return machine.getError();
 }
@@ -94,6 +100,7 @@ KTCode FLFormulaEvaluator::run(FLFormula& formula, const FLCode& code, bool case
     results.clear();
     if (code.isEmpty())
         return success;
+    const KTValueScope constant(m_isFindingConstant, true);
     FLMachine machine(*this, formula, caseSensitive);
     if (machine.run(code, expectedResults) == FLMachine::Outcome::value) {
         FLFormulaValue* first = machine.getResults();

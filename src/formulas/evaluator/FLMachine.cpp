@@ -98,8 +98,8 @@ void FLMachine::findSharedVariables(FLProgram& program)
 }
 
 // Arithmetic in hundredths.
-static constexpr auto sum = [](double a, double b) { return a + b; };
-static constexpr auto difference = [](double a, double b) { return a - b; };
+static constexpr auto sum = [](double a, double b) { return AddNumbers(a, b); };
+static constexpr auto difference = [](double a, double b) { return AddNumbers(a, -b); };
 static constexpr auto product = [](double a, double b) { return flFromHundredths(a * b); };
 static constexpr auto quotient = [](double a, double b) { return flTimes100(a) / b; };
 
@@ -140,6 +140,18 @@ std::optional<bool> FLMachine::compareText(
         && op != FLCompareOp::in)
         return compareStrings(text, op, comparison.value->text, m_run.caseSensitive);
     return {};
+}
+
+std::optional<bool> FLMachine::compareWithParameter(
+    const FLFormulaValue& value, const Instruction& comparison, const FLProgram::ParameterValue& parameter) const
+{
+    if (comparison.opcode == FLOpcode::InNumberArray && parameter.numbers && value.kind == FLValueKind::number)
+        return parameter.numbers->contains(value.number);
+    std::optional<bool> isThere;
+    if (comparison.opcode == FLOpcode::InStringArray && parameter.texts && value.kind == FLValueKind::string)
+        isThere = parameter.texts->contains(value.text, m_run.caseSensitive);
+    const auto op = static_cast<FLCompareOp>(comparison.parameter);
+    return isThere ? isThere : compareValues(value, op, parameter.value, m_run.caseSensitive);
 }
 
 namespace {
@@ -312,6 +324,23 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
                 return Outcome::failed;
             if (m_hasNoValue)
                 return Outcome::noValue;
+            continue;
+        }
+        case FLOperation::pushParameter: {
+            m_evaluator.m_top = top;
+            m_run.textStart = instruction.textStart;
+            m_run.textEnd = instruction.textEnd;
+            const FLProgram::ParameterValue* parameter = findParameterValue(program, instruction);
+            if (!parameter)
+                break;
+            const bool isCompared = next->operation == FLOperation::compare;
+            if (const auto result = isCompared ? compareWithParameter(*top, *next, *parameter) : std::nullopt) {
+                top->boolean = *result;
+                mark(*top, *next++, FLValueKind::boolean);
+                continue;
+            }
+            *++top = parameter->value;
+            mark(*top, instruction, top->kind);
             continue;
         }
         case FLOperation::pop:

@@ -51,6 +51,8 @@ private:
     void findSharedVariables(FLProgram&);
     bool reserveStack(int depth);
     Outcome execute(FLProgram&, int expectedResults);
+    std::optional<bool> compareWithParameter(
+        const FLFormulaValue&, const Instruction& comparison, const FLProgram::ParameterValue&) const;
     std::optional<bool> compareText(const FLProgram&, const Instruction& comparison, std::u16string_view) const;
 
     // Executes the less common instructions on the evaluator's stack. Returns false if an error was raised.
@@ -83,6 +85,7 @@ private:
 
     // Access to things outside the formula (FLMachineCalls.cpp)
     bool pushIsNull(FLRecord, FLField&);
+    const FLProgram::ParameterValue* findParameterValue(FLProgram&, const Instruction&); // null without a value
     bool getAlertCondition(FLAlert&, bool& isTriggered);
     bool pushAlertMessage(FLAlert&);
     bool callCustomFunction(const Instruction&);

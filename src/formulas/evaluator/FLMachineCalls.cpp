@@ -198,6 +198,29 @@ bool FLMachine::pushIsNull(FLRecord record, FLField& field)
     return true;
 }
 
+// Making a list of a thousand values takes longer than the rest of a formula.
+const FLProgram::ParameterValue* FLMachine::findParameterValue(FLProgram& program, const Instruction& instruction)
+{
+    const FLFieldValues* values = m_evaluator.getInterface().findParameterValues(*instruction.field);
+    if (!values || values->values.empty())
+        return nullptr;
+    FLProgram::ParameterValue& known = program.parameterValues[instruction.index];
+    if (known.source.values.size() == values->values.size()
+        && known.source.values.front() == values->values.front()) // which lives as long as it is known
+        return &known;
+
+    known = {};
+    bool hasNoValue = false;
+    if (!m_evaluator.pushFieldValues(FLRecord::current, *instruction.field, hasNoValue) || hasNoValue)
+        return nullptr;
+    known.value = std::move(m_evaluator.peekValue(0));
+    m_evaluator.popValues(1);
+    known.texts = FLTextSet::create(known.value);
+    known.numbers = FLNumberSet::create(known.value);
+    known.source = *values;
+    return &known;
+}
+
 // --- Alerts
 
 static FLFormula* formulaOf(FLField* field)

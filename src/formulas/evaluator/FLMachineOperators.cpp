@@ -33,11 +33,11 @@ bool FLMachine::calculate(const Instruction& instruction)
     switch (instruction.opcode) {
     case AddNumber:
     case AddCurrency:
-        result = a + b;
+        result = AddNumbers(a, b);
         break;
     case SubtractNumber:
     case SubtractCurrency:
-        result = a - b;
+        result = AddNumbers(a, -b);
         break;
     case MultiplyNumber:
     case MultiplyCurrency:

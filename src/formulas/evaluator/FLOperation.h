@@ -10,6 +10,7 @@ enum class FLOperation : std::uint8_t {
     push, // any other
     storeSingle,
     pushField,
+    pushParameter, // one that holds several values or a range
     pop,
     jump,
     jumpIfFalse,

@@ -1,6 +1,5 @@
 #include "formulas/evaluator/FLProgram.h"
 
-#include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaVariable.h"
 #include "formulas/base/FLFunctionTables.h"
 #include "formulas/base/FLTypes.h"
@@ -161,9 +160,14 @@ private:
         instruction.parameter = static_cast<std::uint16_t>(record);
         instruction.field = field;
         m_isSound &= field != nullptr;
-        if (field && isBetween(PushPreviousFieldValue, opcode, PushNextFieldValue) && !field->holdsMultipleValues()
-            && !field->holdsRanges())
+        const bool isSingle = field && !field->holdsMultipleValues() && !field->holdsRanges();
+        if (isSingle && isBetween(PushPreviousFieldValue, opcode, PushNextFieldValue)) {
             instruction.operation = FLOperation::pushField;
+        } else if (field && opcode == PushFieldValue && field->getFieldKind() == FLFieldKind::parameter) {
+            instruction.operation = FLOperation::pushParameter;
+            instruction.index = static_cast<std::uint32_t>(program->parameterValues.size());
+            program->parameterValues.emplace_back();
+        }
     }
 
     void setCall(Instruction& instruction, const FLInstruction& source)

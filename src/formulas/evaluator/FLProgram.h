@@ -1,6 +1,7 @@
 #pragma once
 
 #include "formulas/base/FLFormulaEvaluator.h"
+#include "formulas/base/FLFormulaInterface.h"
 #include "formulas/evaluator/FLConstantSet.h"
 #include "formulas/evaluator/FLOperation.h"
 
@@ -26,6 +27,14 @@ struct FLProgram {
 
     std::vector<Instruction> instructions; // the last one is `end`
     std::deque<FLFormulaValue> constants;
+    // Of a parameter, kept until it has others.
+    struct ParameterValue {
+        FLFieldValues source;
+        FLFormulaValue value;
+        std::optional<FLTextSet> texts; // if it is such a list
+        std::optional<FLNumberSet> numbers;
+    };
+    std::deque<ParameterValue> parameterValues;
     std::vector<FLTextSet> textSets; // of those that are lists of texts
     std::vector<FLNumberSet> numberSets; // of those that are lists of numbers
     std::vector<std::uint32_t> parameters; // variables that take the arguments of a custom function, the last one first

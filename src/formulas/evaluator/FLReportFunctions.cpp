@@ -242,7 +242,7 @@ static bool pushDefaultOf(FLFormulaEvaluator& evaluator, const FLFunctionCall& c
 
 static bool choose(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    const double index = std::floor(flFromHundredths(evaluator.getNumber(call.argumentCount - 1)));
+    const double index = std::floor(flWithoutNoise(evaluator.getNumber(call.argumentCount - 1)));
     if (!(index >= 1 && index < call.argumentCount))
         return pushDefaultOf(evaluator, call, 2);
     evaluator.keepArgument(call.argumentCount, static_cast<int>(index) + 1);

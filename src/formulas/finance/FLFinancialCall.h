@@ -2,6 +2,7 @@
 
 #include "formulas/base/FLFunctionTables.h"
 #include "formulas/finance/FLDayCounts.h"
+#include "ktlib/base/KTNumber.h"
 
 // Returns the name of a function as error messages show it.
 std::u16string_view flFinancialFunctionName(FLFunctionId);
@@ -23,7 +24,10 @@ public:
     bool has(int argument) const { return argument <= m_call.argumentCount; }
     bool isBoolean(int argument) const;
     double getNumber(int argument, double omitted = 0) const;
-    double getWhole(int argument, double omitted = 0) const { return std::floor(getNumber(argument, omitted)); }
+    double getWhole(int argument, double omitted = 0) const
+    {
+        return std::floor(NormalizeNumber(getNumber(argument, omitted)));
+    }
     bool getBoolean(int argument) const; // false when omitted
     KTDate getDate(int argument) const;
     std::int32_t getFrequency() const { return m_frequency; } // once it was required

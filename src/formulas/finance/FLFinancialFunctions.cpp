@@ -131,7 +131,7 @@ static bool fractionalPrice(FLFinancialCall& call)
         return false;
     const double base = call.getWhole(2);
     const double factor = std::pow(10, std::ceil(std::log10(base))) / base;
-    const double whole = std::trunc(call.getNumber(1));
+    const double whole = std::trunc(NormalizeNumber(call.getNumber(1)));
     const double fraction = call.getNumber(1) - whole;
     return call.returnNumber(whole + (call.getId() == FLFunctionId::DollarDE ? fraction * factor : fraction / factor));
 }
@@ -140,7 +140,7 @@ static bool fractionalPrice(FLFinancialCall& call)
 
 static FLAsset readAsset(const FLFinancialCall& call)
 {
-    return {.cost = call.getNumber(1), .salvage = call.getNumber(2), .life = call.getNumber(3)};
+    return {.cost = call.getNumber(1), .salvage = call.getNumber(2), .life = NormalizeNumber(call.getNumber(3))};
 }
 
 static bool straightLine(FLFinancialCall& call)
@@ -181,7 +181,7 @@ static bool fixedDecliningBalance(FLFinancialCall& call)
 static bool variableDecliningBalance(FLFinancialCall& call)
 {
     const FLAsset asset = readAsset(call);
-    const double start = call.getNumber(4), end = call.getNumber(5);
+    const double start = NormalizeNumber(call.getNumber(4)), end = NormalizeNumber(call.getNumber(5));
     const bool hasFactor = !call.isBoolean(6); // the last argument may take its place
     const double factor = hasFactor ? call.getNumber(6, 2) : 2;
     return call.requireNotNegative(1) && call.requireNotNegative(2) && call.requirePositive(3)

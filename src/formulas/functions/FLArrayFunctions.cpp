@@ -99,7 +99,7 @@ static bool sum(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return evaluator.raiseError(codes::errorInFormulaCode);
     double result = 0;
     for (const FLFormulaValue& element : array.elements())
-        result += element.number;
+        result = AddNumbers(result, element.number);
     if (call.id == FLFunctionId::Average) {
         if (array.elements().empty())
             return raiseTooSmall(evaluator, u"0");

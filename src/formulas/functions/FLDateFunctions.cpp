@@ -1,4 +1,5 @@
 // Dates and times: their parts, arithmetic with intervals, and how they are made from numbers and texts.
+#include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFunctionTables.h"
 #include "formulas/functions/FLArguments.h"
 #include "formulas/functions/FLDateIntervals.h"
@@ -143,7 +144,7 @@ static bool dateDiff(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 static bool addArgument(FLFormulaEvaluator& evaluator, const FLFunctionCall& call, std::u16string_view function,
     int argument, int offset, FLInterval interval, KTDate& date, KTTime& time)
 {
-    std::optional<std::int32_t> count = flToInt32(flFromHundredths(evaluator.getNumber(depthOf(call, argument))));
+    std::optional<std::int32_t> count = flToInt32(flWithoutNoise(evaluator.getNumber(depthOf(call, argument))));
     if (count && addIntervals(interval, std::int64_t {*count} - offset, date, time))
         return true;
     if (count)
@@ -165,7 +166,7 @@ static bool dateAdd(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 // Months and days may lie outside their year and month: month 14 is the second one of the next year.
 static bool dateSerial(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    const double year = std::trunc(flFromHundredths(evaluator.getNumber(2)));
+    const double year = std::trunc(flWithoutNoise(evaluator.getNumber(2)));
     if (!(year >= 1 && year <= 9999))
         return evaluator.raiseError(codes::yearOutOfRange);
     KTDate date = YearMonthDayToDate(static_cast<std::int32_t>(year), 1, 1);
@@ -259,9 +260,11 @@ static bool convertDays(double days, KTDate& date, KTTime& time)
 }
 
 static bool parseInLocale(
-    std::u16string_view text, std::uint32_t flags, plat::LocaleId locale, KTDate& date, KTTime& time)
+    std::u16string_view text, std::uint32_t flags, plat::LocaleId locale, KTDate today, KTDate& date, KTTime& time)
 {
-    std::optional<double> days = plat::parseDate(text, locale, flags | plat::dateflags::noUserOverrides);
+    plat::Date day;
+    DateToYearMonthDay(today, day.year, day.month, day.day);
+    std::optional<double> days = plat::parseDate(text, locale, flags | plat::dateflags::noUserOverrides, day);
     if (!days || !convertDays(flOleDateToLinear(*days), date, time))
         return false;
     if (date == oleOrigin && text.find(u"1899") == text.npos) // there is only a time
@@ -269,12 +272,24 @@ static bool parseInLocale(
     return true;
 }
 
-// In the engine's locale, else in the user's.
-static bool parse(std::u16string_view text, std::uint32_t flags, KTDate& date, KTTime& time)
+// In the engine's locale, else in the user's, if that is allowed. False when the text isn't such a value, or no
+// constant where one is sought: "5 March" lies in the year of the run.
+static bool parse(FLFormulaEvaluator& evaluator, std::uint32_t flags, bool triesUsersLocale, KTDate& date, KTTime& time)
 {
-    const plat::LocaleId own = GetLocaleID(), users = plat::getUserLocale();
-    return parseInLocale(text, flags, own, date, time)
-        || (own != users && parseInLocale(text, flags, users, date, time));
+    const std::u16string_view text = evaluator.getString(0);
+    auto parseOn = [&](KTDate today) {
+        const plat::LocaleId own = GetLocaleID(), users = plat::getUserLocale();
+        return parseInLocale(text, flags, own, today, date, time)
+            || (triesUsersLocale && own != users && parseInLocale(text, flags, users, today, date, time));
+    };
+    if (evaluator.isFindingConstant() && (flags & plat::dateflags::timeOnly) == 0) {
+        auto readIn = [&](std::int32_t year) {
+            return parseOn(YearMonthDayToDate(year, 1, 1)) ? std::pair(date, time) : std::pair(noDate, noTime);
+        };
+        if (readIn(2024) != readIn(2028)) // both have a 29 February
+            return evaluator.raiseError(codes::notSupported);
+    }
+    return parseOn(evaluator.getInterface().getDayOfRun());
 }
 
 // The only argument of CDate and CDateTime.
@@ -287,9 +302,9 @@ static bool convertArgument(
             || evaluator.raiseError(codes::yearOutOfRange);
     }
     if (value.kind == FLValueKind::string)
-        return parse(value.text, parseFlags, date, time) || evaluator.raiseError(badText);
+        return parse(evaluator, parseFlags, true, date, time) || evaluator.raiseError(badText);
     date = evaluator.getDate(0);
-    time = date == noDate ? noTime : 0;
+    time = value.kind == FLValueKind::dateTime ? evaluator.getTime(0) : date == noDate ? noTime : 0;
     return true;
 }
 
@@ -318,7 +333,7 @@ static bool toTime(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         const double days = flFromHundredths(evaluator.getNumber(0));
         convertDays(days - std::floor(days), date, time);
     } else if (value.kind == FLValueKind::string) {
-        if (!parseInLocale(value.text, plat::dateflags::timeOnly, GetLocaleID(), date, time))
+        if (!parse(evaluator, plat::dateflags::timeOnly, false, date, time))
             return evaluator.raiseError(codes::badTimePicture);
     } else {
         time = evaluator.getTime(0);
@@ -355,7 +370,7 @@ static bool isConvertible(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     KTTime time = noTime;
     bool result = true;
     if (value.kind == FLValueKind::string)
-        result = parseInLocale(value.text, flags, GetLocaleID(), date, time);
+        result = parse(evaluator, flags, false, date, time);
     else if (value.isNumeric() && call.id != FLFunctionId::IsTime)
         result = convertDays(flFromHundredths(evaluator.getNumber(0)), date, time);
     return returnBoolean(evaluator, call, result);

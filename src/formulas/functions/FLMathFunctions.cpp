@@ -25,7 +25,9 @@ static bool remainder(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     constexpr double firstInexact = 0x1p53; // larger numbers of hundredths are rounded, and count as whole numbers
     if (std::fabs(number) >= firstInexact && std::fmod(divisor, 100) == 0)
         return returnInKind(evaluator, call, flTimes100(std::fmod(std::round(number / 100), divisor / 100)));
-    return returnInKind(evaluator, call, number - std::trunc(number / divisor) * divisor);
+    const double count = NormalizeNumber(number / divisor);
+    const double whole = std::trunc(count);
+    return returnInKind(evaluator, call, whole == count ? 0 : AddNumbers(number, -whole * divisor));
 }
 
 static bool abs(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -35,7 +37,7 @@ static bool abs(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 
 static bool integerPart(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    return returnInKind(evaluator, call, flTimes100(std::floor(flFromHundredths(evaluator.getNumber(0)))));
+    return returnInKind(evaluator, call, flTimes100(std::floor(flWithoutNoise(evaluator.getNumber(0)))));
 }
 
 static bool sign(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
@@ -119,10 +121,10 @@ static constexpr RomanDigits romanDigits[] = {{1000, 0, u"M"}, {999, 4, u"IM"}, 
 
 static bool roman(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
-    double rest = std::trunc(flFromHundredths(evaluator.getNumber(depthOf(call, 1))));
+    double rest = std::trunc(flWithoutNoise(evaluator.getNumber(depthOf(call, 1))));
     if (!(rest >= 0 && rest <= 3999))
         return evaluator.raiseArgumentError(u"Roman", 1, call.argumentCount);
-    const double form = hasArgument(call, 2) ? std::trunc(flFromHundredths(evaluator.getNumber(0))) : 0;
+    const double form = hasArgument(call, 2) ? std::trunc(flWithoutNoise(evaluator.getNumber(0))) : 0;
     if (!(form >= 0 && form <= 4))
         return evaluator.raiseArgumentError(u"Roman", 2, call.argumentCount);
 
@@ -156,7 +158,7 @@ static bool roundToMultiple(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         return returnInKind(evaluator, call, 0);
     }
 
-    double count = std::fabs(number) / unit;
+    double count = NormalizeNumber(std::fabs(number) / unit);
     if (call.id == FLFunctionId::Ceiling)
         count = std::ceil(count);
     else if (call.id == FLFunctionId::Floor)

@@ -1,6 +1,5 @@
 #include "formulas/functions/FLNumberText.h"
 
-#include "ktlib/base/KTText.h"
 #include "platform/files/Text.h"
 
 namespace {
@@ -24,7 +23,10 @@ public:
     {
         // A whole number and a power of ten are exact, so that 0.29 becomes 29.
         const int decimals = std::max(m_decimals, 0);
-        return decimals <= 2 ? m_value * std::pow(10.0, 2 - decimals) : m_value / std::pow(10.0, decimals - 2);
+        double power = 1;
+        for (int i = std::abs(decimals - 2); i > 0; --i)
+            power *= 10;
+        return decimals <= 2 ? m_value * power : m_value / power;
     }
 
 private:
@@ -81,44 +83,43 @@ static bool takeMinus(std::u16string_view& text)
     return true;
 }
 
-static bool takeSeparator(std::u16string_view& text, std::u16string_view separator)
+static std::optional<double> readDigits(std::u16string_view text, const PFNumberSeparators& separators)
 {
-    if (separator.empty() || !StringStartsWith(text, separator, KTCase::ignore))
-        return false;
-    text.remove_prefix(separator.size());
-    return true;
-}
-
-static void takeDigits(std::u16string_view& text, Digits& digits)
-{
-    for (; !text.empty() && plat::isAsciiDigit(text.front()); text.remove_prefix(1))
-        digits.add(text.front());
+    const std::optional<PFSplitNumber> number = splitNumber(text, separators);
+    if (!number || !std::ranges::all_of(number->whole, plat::isAsciiDigit)
+        || !std::ranges::all_of(number->decimals, plat::isAsciiDigit))
+        return {};
+    Digits digits;
+    std::ranges::for_each(number->whole, [&](char16_t digit) { digits.add(digit); });
+    digits.startDecimals();
+    std::ranges::for_each(number->decimals, [&](char16_t digit) { digits.add(digit); });
+    return digits.isEmpty() ? std::nullopt : std::optional(digits.getHundredths());
 }
 
 std::optional<double> readNumberText(std::u16string_view text, const FLNumberSymbols& symbols)
 {
-    auto takeAnyCurrency = [&] { return takeCurrency(text, symbols.currency) || takeCurrency(text, u"$"); };
+    constexpr std::u16string_view dollar = u"$";
+    bool isAmount = false, isForeign = false;
+    auto takeAnyCurrency = [&] {
+        isAmount = takeCurrency(text, symbols.currency);
+        isForeign = !isAmount && takeCurrency(text, dollar);
+        isAmount |= isForeign;
+    };
     trimLeft(text);
     trimRight(text);
-    bool isAmount = takeAnyCurrency();
+    takeAnyCurrency();
     const bool isNegative = takeMinus(text);
-    isAmount = isAmount || takeAnyCurrency();
+    if (!isAmount)
+        takeAnyCurrency();
 
-    FLNumberSymbols::Separators separators = isAmount ? symbols.ofAmounts : symbols.ofNumbers;
+    PFNumberSeparators separators = isAmount ? symbols.ofAmounts : symbols.ofNumbers;
     if (separators.decimal.empty() || separators.decimal == u" ")
         separators.decimal = symbols.ofNumbers.decimal;
 
-    Digits digits;
-    do
-        takeDigits(text, digits);
-    while (takeSeparator(text, separators.thousands));
-    if (takeSeparator(text, separators.decimal)) {
-        digits.startDecimals();
-        takeDigits(text, digits);
-    }
-    if (!text.empty() || digits.isEmpty())
-        return {};
-    return isNegative ? 0 - digits.getHundredths() : digits.getHundredths();
+    std::optional<double> hundredths = readDigits(text, separators);
+    if (isForeign) // Dollars have no thousandths, so of "$1,000" and "$1.000" the larger reading is meant.
+        hundredths = std::max(hundredths, readDigits(text, {u",", u"."}));
+    return hundredths && isNegative ? 0 - *hundredths : hundredths;
 }
 
 double readLeadingNumber(std::u16string_view text)

@@ -1,19 +1,16 @@
 #pragma once
 
+#include "values/PFDigitGroups.h"
+
 // How people write numbers and amounts.
 struct FLNumberSymbols {
-    struct Separators {
-        std::u16string_view thousands;
-        std::u16string_view decimal;
-    };
-
     std::u16string_view currency;
-    Separators ofNumbers;
-    Separators ofAmounts;
+    PFNumberSeparators ofNumbers;
+    PFNumberSeparators ofAmounts;
 };
 
 // Parses "(1,234.50)", "-$5" or "5 kr-" to hundredths. Returns nullopt if the text holds anything else, and infinity
-// when there are too many digits.
+// when there are too many digits. Amounts with "$" are understood everywhere, also as Americans write them.
 std::optional<double> readNumberText(std::u16string_view, const FLNumberSymbols&);
 
 // Parses the number at the beginning, in hundredths and with "." as point in every locale; blanks between digits don't

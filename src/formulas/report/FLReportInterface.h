@@ -16,6 +16,7 @@ public:
     virtual void* getCurrentValueHolder() = 0;
     virtual KTCode getFieldBytes(FLRecord, FLField&, const void*& bytes, KTRef<FLDataValue>& holder) = 0;
     virtual KTCode getFieldValues(FLRecord, FLField&, FLFieldValues& out) = 0;
+    virtual const FLFieldValues* findParameterValues(FLField&) { return nullptr; }
     virtual bool isInRepeatedGroupHeader() = 0;
     virtual bool isOnFirstRecord() = 0;
     virtual bool isOnLastRecord() = 0;
@@ -58,6 +59,10 @@ public:
     // Without a context there is no value, no position and no level.
     KTCode getFieldBytes(FLRecord, FLField&, const void*& bytes, KTRef<FLDataValue>& holder) override;
     KTCode getFieldValues(FLRecord, FLField&, FLFieldValues& out) override;
+    const FLFieldValues* findParameterValues(FLField& field) override
+    {
+        return m_context ? m_context->findParameterValues(field) : nullptr;
+    }
     bool isInRepeatedGroupHeader() override { return m_context && m_context->isInRepeatedGroupHeader(); }
     bool isOnFirstRecord() override { return m_context && m_context->isOnFirstRecord(); }
     bool isOnLastRecord() override { return m_context && m_context->isOnLastRecord(); }

@@ -20,12 +20,20 @@ static bool isValidNumberPicture(std::u16string_view picture)
 
 static char16_t digitFor(char16_t place, char16_t digit) { return place == u'0' && digit == u' ' ? u'0' : digit; }
 
+// How many digits stand between the first two separators, or behind the only one.
+static std::size_t sizeOfGroups(std::u16string_view wholePicture)
+{
+    const std::size_t start = wholePicture.find(u',') + 1;
+    return start == 0 ? 0 : std::min(wholePicture.find(u',', start), wholePicture.size()) - start;
+}
+
 bool formatNumberPicture(
-    KTString& text, std::u16string_view picture, std::u16string_view digits, const FLPictureSeparators& separators)
+    KTString& text, std::u16string_view picture, std::u16string_view digits, const FLPictureSymbols& symbols)
 {
     if (!isValidNumberPicture(picture))
         return false;
     if (digits.find_first_of(u"0123456789.") != 0) { // a text that represents zero
+        text += symbols.leading;
         text += digits;
         return true;
     }
@@ -33,36 +41,45 @@ bool formatNumberPicture(
     digits.remove_suffix(exponent.size());
     std::u16string_view whole = digits.substr(0, digits.find(u'.'));
     const std::u16string_view decimals = digits.substr(std::min(whole.size() + 1, digits.size()));
-    const std::u16string_view wholePicture = picture.substr(0, picture.find(u'.'));
+    std::u16string_view wholePicture = picture.substr(0, picture.find(u'.'));
     const std::u16string_view decimalPicture = picture.substr(std::min(wholePicture.size() + 1, picture.size()));
+
+    bool hasBegun = false;
+    auto addDigit = [&](char16_t digit) {
+        if (!hasBegun && digit != u' ') {
+            text += symbols.leading;
+            hasBegun = true;
+        }
+        text += digit;
+    };
+    auto takeDigit = [&] {
+        const char16_t digit = whole[0];
+        whole.remove_prefix(1);
+        return digit;
+    };
 
     // Digits without a place are put in front; places without a digit hold blanks.
     auto places = wholePicture.size() - static_cast<std::size_t>(std::ranges::count(wholePicture, u','));
-    const std::size_t extra = whole.size() > places ? whole.size() - places : 0;
-    std::size_t blanks = places > whole.size() ? places - whole.size() : 0;
-    text += whole.substr(0, extra);
-    whole.remove_prefix(extra);
-    bool hasBegun = extra > 0;
-    for (const char16_t place : wholePicture) {
-        if (place == u',') {
-            if (hasBegun && exponent.empty())
-                text += separators.thousands;
-            continue;
-        }
-        char16_t digit = u' ';
-        if (blanks > 0) {
-            --blanks;
-        } else {
-            digit = whole[0];
-            whole.remove_prefix(1);
-        }
-        digit = digitFor(place, digit);
-        hasBegun = hasBegun || digit != u' ';
-        text += digit;
+    const std::size_t groupSize = sizeOfGroups(wholePicture);
+    while (whole.size() > places) {
+        addDigit(takeDigit());
+        const std::size_t left = whole.size() - places + wholePicture.find(u','); // digits before the first separator
+        if (groupSize > 0 && left % groupSize == 0)
+            text += symbols.thousands;
     }
+    for (; !wholePicture.empty(); wholePicture.remove_prefix(1)) {
+        if (wholePicture.front() != u',') {
+            addDigit(digitFor(wholePicture.front(), places > whole.size() ? u' ' : takeDigit()));
+            --places;
+        } else if (hasBegun && exponent.empty()) {
+            text += symbols.thousands;
+        }
+    }
+    if (!hasBegun)
+        text += symbols.leading;
 
     if (!decimalPicture.empty())
-        text += separators.decimal;
+        text += symbols.decimal;
     for (std::size_t i = 0; i < decimalPicture.size(); ++i)
         text += digitFor(decimalPicture[i], i < decimals.size() ? decimals[i] : u' ');
     if (!exponent.empty()) {

@@ -7,14 +7,16 @@
 //
 // All of these append to the text, and return false if the picture isn't valid.
 
-struct FLPictureSeparators {
+struct FLPictureSymbols {
     std::u16string_view thousands;
     std::u16string_view decimal;
+    std::u16string_view leading; // what stands directly before the first digit: a minus sign, "$"
 };
 
 // The digits have "." as point, and perhaps an exponent. "#" leaves a blank where there is no digit, "0" writes one.
+// Separators go on to the left of the picture as they begin in it.
 bool formatNumberPicture(
-    KTString& text, std::u16string_view picture, std::u16string_view digits, const FLPictureSeparators&);
+    KTString& text, std::u16string_view picture, std::u16string_view digits, const FLPictureSymbols&);
 
 struct FLPictureDesignators {
     std::u16string_view am;

@@ -98,28 +98,29 @@ static bool formatNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& ca
     Arguments arguments(evaluator, call);
     const bool hasPicture = arguments.isNextText();
     const std::u16string_view picture = hasPicture ? arguments.takeText({}) : std::u16string_view();
-    const std::size_t places = picture.size() - std::min(picture.find(u'.') + 1, picture.size()); // behind the point
-    if (arguments.isEmpty()) {
-        if (places > static_cast<std::size_t>(shape.decimalPlaces))
-            shape.showAndRoundTo(
-                static_cast<int>(std::min<std::size_t>(places, RDNumericFieldFormatInstance::mostDecimalPlaces)));
-    } else {
-        std::optional<std::int32_t> decimals = arguments.takeInteger();
-        if (!decimals || *decimals < 0 || *decimals > RDNumericFieldFormatInstance::mostDecimalPlaces)
+    std::int32_t decimals = RDNumericFieldFormatInstance::mostDecimalPlaces;
+    if (!arguments.isEmpty()) {
+        const std::optional<std::int32_t> given = arguments.takeInteger();
+        if (!given || *given < 0 || *given > decimals)
             return evaluator.raiseError(codes::decimalPlacesOutOfRange);
-        shape.showAndRoundTo(*decimals);
+        decimals = *given;
     }
-    FLPictureSeparators separators;
-    separators.thousands = arguments.takeText(format.thousandSymbol);
-    separators.decimal = arguments.takeText(format.decimalSymbol);
+    if (hasPicture) {
+        const std::size_t places = picture.substr(std::min(picture.find(u'.'), picture.size())).size(); // and the point
+        decimals = std::min(decimals, std::max(static_cast<std::int32_t>(places) - 1, 0));
+    }
+    shape.showAndRoundTo(decimals);
+    FLPictureSymbols symbols;
+    symbols.thousands = arguments.takeText(format.thousandSymbol);
+    symbols.decimal = arguments.takeText(format.decimalSymbol);
     if (!arguments.isEmpty())
         return evaluator.raiseError(codes::errorInFormulaCode);
 
     KTString& result = evaluator.push(FLValueKind::string).text;
     PFFormattedValue formatted;
     if (!hasPicture) {
-        shape.thousandSymbol = format.useThousandsSeparators ? separators.thousands : std::u16string_view();
-        shape.decimalSymbol = separators.decimal;
+        shape.thousandSymbol = format.useThousandsSeparators ? symbols.thousands : std::u16string_view();
+        shape.decimalSymbol = symbols.decimal;
         formatted.layout.isPlainText = true;
         formatted.mainText = std::move(result);
         formatted.formatDouble(hundredthsOf(value), format, shape, true);
@@ -130,8 +131,8 @@ static bool formatNumber(FLFormulaEvaluator& evaluator, const FLFunctionCall& ca
     shape.decimalSymbol = u".";
     formatted.formatDouble(hundredthsOf(value), format, shape, true);
     result.assign(formatted.fixedLeading.shown);
-    result += formatted.floatingLeading.shown;
-    if (!formatNumberPicture(result, picture, formatted.mainText, separators))
+    symbols.leading = formatted.floatingLeading.shown;
+    if (!formatNumberPicture(result, picture, formatted.mainText, symbols))
         return evaluator.raiseError(codes::badNumberPicture);
     result += formatted.floatingTrailing.shown;
     result += formatted.fixedTrailing.shown;

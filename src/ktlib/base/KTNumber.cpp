@@ -28,10 +28,20 @@ double NormalizeNumber(double number)
     // Moves the point behind the 15th digit.
     auto power = std::ranges::partition_point(powersOfTen, [=](double one) { return magnitude * one < 1e14; });
     const double moved = magnitude * *power;
-    const double rounded = std::nearbyint(moved);
+    const double rounded = std::round(moved); // whatever way of rounding the host has set
     // The product itself was rounded, so it can't decide on halves.
     const bool isClear = std::fabs(moved - rounded) < 0.4;
     return isClear ? std::copysign(rounded / *power, number) : roundByText(number);
+}
+
+double RoundSum(double sum, double largest)
+{
+    auto power = std::ranges::partition_point(powersOfTen, [=](double one) { return largest * one < 1e13; });
+    if (power == std::end(powersOfTen) || !std::isfinite(sum))
+        return sum;
+    const double rounded = std::round(sum * *power) / *power;
+    constexpr double mostNoise = 2 * std::numeric_limits<double>::epsilon(); // half of one each from a, b and the sum
+    return std::fabs(rounded - sum) <= mostNoise * largest ? rounded : sum;
 }
 
 // Divides to the nearest, halves away from zero.

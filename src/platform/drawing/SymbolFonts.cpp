@@ -78,7 +78,7 @@ const SymbolFont* SymbolFont::find(std::u16string_view name)
 }
 
 // Documents give a code as it is, moved to the private-use area, or as the character that it is in the Western code
-// page.
+// page. Formulas give the one of the user's code page: Chr(254) is "ţ" in Poland.
 static char16_t codeOf(char16_t unit)
 {
     constexpr char16_t privateUseStart = 0xF000;
@@ -86,8 +86,12 @@ static char16_t codeOf(char16_t unit)
     if (unit <= SymbolFont::lastCode || (unit & 0xFF00) == privateUseStart)
         return unit & 0xFF;
     const std::u16string_view text(&unit, 1);
-    std::string narrow = toNarrow(text, westernPage);
-    return fromNarrow(narrow, westernPage) == text ? static_cast<std::uint8_t>(narrow[0]) : 0;
+    for (const CodePage page : {westernPage, ansiPage}) {
+        const std::string narrow = toNarrow(text, page);
+        if (narrow.size() == 1 && fromNarrow(narrow, page) == text)
+            return static_cast<std::uint8_t>(narrow[0]);
+    }
+    return 0;
 }
 
 std::u16string SymbolFont::toUnicode(char16_t unit) const

@@ -24,11 +24,12 @@ enum class Order { monthDayYear, dayMonthYear, yearMonthDay };
 
 // The calendar in which the locale writes numeric dates.
 enum class YearCount { gregorian, hijri, buddhist };
+constexpr int buddhistYears = 543; // more than Gregorian ones
 
 // Reads a text from left to right. The numbers of a date get their meaning at the end, when all of them are known.
 class DateParser {
 public:
-    DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags);
+    DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags, std::optional<Date> today);
 
     bool takeLongDate();
     bool parse(); // the whole text, or what is left of it
@@ -52,12 +53,15 @@ private:
     bool findDate(Date& date) const;
     bool findDateBesideName(Date& date) const;
     bool makeDate(Number year, int month, int day, Date& date) const;
-    Number getThisYear() const;
+    int getThisYear(YearCount) const;
+    int completeYear(int twoDigits, YearCount) const;
+    Number getMissingYear() const;
 
     std::u16string m_text;
     std::u16string_view m_rest;
     LocaleId m_locale;
     std::uint32_t m_flags;
+    std::optional<Date> m_today;
     Overrides m_overrides;
     Order m_order = Order::monthDayYear;
     YearCount m_yearCount = YearCount::gregorian;
@@ -82,11 +86,12 @@ static std::u16string withPlainBlanks(std::u16string text)
     return text;
 }
 
-DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags)
+DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags, std::optional<Date> today)
     : m_text(withPlainBlanks(std::u16string(text)))
     , m_rest(m_text)
     , m_locale(locale)
     , m_flags(flags)
+    , m_today(today)
     , m_overrides((flags & dateflags::noUserOverrides) != 0 ? Overrides::ignore : Overrides::use)
 {
     const std::u16string picture = getLocaleItem(locale, LocaleItem::shortDate, m_overrides).value_or(u"");
@@ -209,14 +214,15 @@ std::optional<TimeOfDay> DateParser::readTime(std::u16string_view& text) const
     const bool isAlone = found == 0 && (m_flags & dateflags::timeOnly) != 0;
     std::u16string_view rest = text;
     Number parts[3] = {takeNumber(rest)};
-    const char16_t separator = m_hasTimesWithPoints && rest.starts_with(u'.') ? u'.' : u':';
+    const char16_t separator = (m_hasTimesWithPoints || isAlone) && rest.starts_with(u'.') ? u'.' : u':';
+    const std::size_t leastDigits = separator == u'.' && !m_hasTimesWithPoints ? 2 : 1;
     if (!rest.starts_with(separator) || parts[0].value > 23 || (separator == u'.' && !isAlone && found < partsOfDate))
         return std::nullopt;
     for (std::size_t i = 1; i < 3 && rest.starts_with(separator); ++i) {
         rest.remove_prefix(1);
         rest.remove_prefix(std::min(rest.find_first_not_of(u' '), rest.size())); // "9: 5: 0"
         parts[i] = takeNumber(rest);
-        if (parts[i].digits == 0 || parts[i].digits > 2 || parts[i].value > 59)
+        if (parts[i].digits < leastDigits || parts[i].digits > 2 || parts[i].value > 59)
             return std::nullopt;
     }
     const bool goesOn = rest.starts_with(u':') || rest.starts_with(u'.')
@@ -342,14 +348,26 @@ bool DateParser::takeSeparator()
     return mayEnd || !m_rest.empty();
 }
 
-Number DateParser::getThisYear() const
+int DateParser::getThisYear(YearCount count) const
 {
-    const Date today = getLocalTime().date;
-    if ((m_flags & dateflags::hijri) == 0)
-        return {today.year, 4};
+    const Date today = m_today ? *m_today : getLocalTime().date;
+    if (count != YearCount::hijri)
+        return count == YearCount::buddhist ? today.year + buddhistYears : today.year;
     constexpr LocaleId arabic = 1025;
-    const std::u16string year = formatDate(arabic, today, u"yyyy", CalendarChoice::alternate).value_or(u"");
-    return {settingToInt(year).value_or(0), 4};
+    return settingToInt(formatDate(arabic, today, u"yyyy", CalendarChoice::alternate).value_or(u"")).value_or(0);
+}
+
+Number DateParser::getMissingYear() const
+{
+    const bool isHijri = (m_flags & dateflags::hijri) != 0;
+    return {getThisYear(isHijri ? YearCount::hijri : YearCount::gregorian), 4};
+}
+
+int DateParser::completeYear(int twoDigits, YearCount count) const
+{
+    constexpr int yearsAhead = 20;
+    const int last = getThisYear(count) + yearsAhead;
+    return last - (last - twoDigits) % 100;
 }
 
 // False when there is no such day.
@@ -362,9 +380,8 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
     const bool isHijriNumber =
         m_yearCount == YearCount::hijri && m_month == 0 && (isShort || year.value < firstGregorianYear);
     if ((m_flags & dateflags::hijri) != 0 || isHijriNumber) {
-        // Two digits mean the hundred years from 1352, which cover 1930 to 2029.
-        if (year.digits <= 2)
-            year.value += year.value > 51 ? 1300 : 1400;
+        if (isShort)
+            year.value = completeYear(year.value, YearCount::hijri);
         UErrorCode status = U_ZERO_ERROR;
         std::unique_ptr<icu::Calendar> calendar(
             icu::Calendar::createInstance(*icu::TimeZone::getGMT(), icu::Locale("ar@calendar=islamic-civil"), status));
@@ -381,10 +398,11 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
         date = toDate(std::chrono::sys_days(std::chrono::days(std::lround(time / U_MILLIS_PER_DAY))));
         return true;
     }
-    if (m_yearCount == YearCount::buddhist && (isShort || year.value >= firstBuddhistYear))
-        year.value += (isShort ? year.value < 73 ? 2500 : 2400 : 0) - 543;
-    else if (isShort)
-        year.value += year.value < 30 ? 2000 : 1900;
+    const bool isBuddhist = m_yearCount == YearCount::buddhist && (isShort || year.value >= firstBuddhistYear);
+    if (isShort)
+        year.value = completeYear(year.value, isBuddhist ? YearCount::buddhist : YearCount::gregorian);
+    if (isBuddhist)
+        year.value -= buddhistYears;
     date = {year.value, month, day};
     return year.value >= 100 && year.value <= 9999 && toDays(date);
 }
@@ -394,7 +412,7 @@ bool DateParser::findDateBesideName(Date& date) const
     if (m_numbers.size() == 1) {
         const Number number = m_numbers[0];
         return number.isYear() ? makeDate(number, m_month, 1, date)
-                               : makeDate(getThisYear(), m_month, number.value, date);
+                               : makeDate(getMissingYear(), m_month, number.value, date);
     }
     if (m_numbers.size() != 2)
         return false;
@@ -416,7 +434,7 @@ bool DateParser::findDate(Date& date) const
             return makeDate(numbers[0], numbers[1].value, 1, date);
         if (numbers[1].isYear())
             return makeDate(numbers[1], numbers[0].value, 1, date);
-        numbers.insert(m_order == Order::yearMonthDay ? numbers.begin() : numbers.end(), getThisYear());
+        numbers.insert(m_order == Order::yearMonthDay ? numbers.begin() : numbers.end(), getMissingYear());
     }
     if (numbers.size() != 3)
         return false;
@@ -447,10 +465,11 @@ std::optional<double> DateParser::getResult() const
     return days < 0 ? days - time : days + time;
 }
 
-std::optional<double> parseDate(std::u16string_view text, LocaleId locale, std::uint32_t flags)
+std::optional<double> parseDate(
+    std::u16string_view text, LocaleId locale, std::uint32_t flags, std::optional<Date> today)
 {
     for (const bool isLong : {false, true}) {
-        DateParser parser(text, resolveLocale(locale), flags);
+        DateParser parser(text, resolveLocale(locale), flags, today);
         if ((!isLong || parser.takeLongDate()) && parser.parse())
             return parser.getResult();
     }

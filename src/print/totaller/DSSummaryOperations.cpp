@@ -30,7 +30,7 @@ void addRest(double* state, double x)
 void addPart(double* state, double x)
 {
     const double before = state[total];
-    const double sum = state[total] = before + x;
+    const double sum = state[total] = AddNumbers(before, x);
     if (!(std::abs(x) + std::abs(sum) < exactBelow)) [[unlikely]] {
         const double added = sum - before;
         addRest(state, (before - (sum - added)) + (x - added));

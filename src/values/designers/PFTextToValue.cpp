@@ -4,6 +4,7 @@
 #include "ktlib/locale/KTLocale.h"
 #include "platform/files/Text.h"
 #include "platform/locale/DateText.h"
+#include "values/PFDigitGroups.h"
 #include "values/PFFormattedValue.h"
 #include "values/RDDefaultFieldFormats.h"
 
@@ -51,7 +52,6 @@ static bool normalizeNumberText(KTString& text, PFNumberSymbols symbols)
     if (const std::int32_t found = text.find(symbols.currency);
         !symbols.currency.isEmpty() && found != KTString::notFound)
         text = text.left(found) + text.mid(found + symbols.currency.getCharCount());
-    text.replace(symbols.thousands, u"");
     text.trim();
 
     std::u16string_view digits = text;
@@ -67,15 +67,13 @@ static bool normalizeNumberText(KTString& text, PFNumberSymbols symbols)
         digits = digits.substr(1, digits.size() - 2);
     }
 
-    const std::size_t point = symbols.decimal.isEmpty() ? digits.npos : digits.find(symbols.decimal);
-    const std::u16string_view whole = digits.substr(0, point);
-    const std::u16string_view decimals =
-        point == digits.npos ? std::u16string_view() : digits.substr(point + symbols.decimal.view().size());
-    const bool isNumber = areDigits(whole) && areDigits(decimals) && !(whole.empty() && decimals.empty());
+    const std::optional<PFSplitNumber> number = splitNumber(digits, {symbols.thousands, symbols.decimal});
+    const bool isNumber = number && areDigits(number->whole) && areDigits(number->decimals)
+        && !(number->whole.empty() && number->decimals.empty());
     KTString result = isNegative ? u"-" : u"";
-    result += whole;
+    result += number ? number->whole : digits;
     result += u'.';
-    result += decimals;
+    result += number ? number->decimals : u"";
     text = std::move(result);
     return isNumber;
 }

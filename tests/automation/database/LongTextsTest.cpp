@@ -46,11 +46,11 @@ TEST_F(LongTexts, arriveWholeFromEachDatabase)
     }
 }
 
-TEST_F(LongTexts, areCutInFormulas)
+TEST_F(LongTexts, areWholeInFormulas)
 {
     data.run(("create table notes (note text); insert into notes values ('" + words + "')").c_str());
     addTable(u"notes");
-    report(u"FormulaFields")(u"Add", u"length", u"ToText(Length({notes.note}), 0, '')");
-    addField(u"{@length}");
-    EXPECT_EQ(print(), "65534");
+    report(u"FormulaFields")(u"Add", u"end", u"Right({notes.note}, 11)");
+    addField(u"{@end}");
+    EXPECT_EQ(print(), "42998 42999");
 }

@@ -31,9 +31,37 @@ TEST(Numbers, roundAtDecimals)
     }
 }
 
+// Stocks that are used up, with up to six decimals. Nothing is left of them, and a little is a little.
+TEST(Numbers, cancelOut)
+{
+    for (const int decimals : {3, 4, 6}) {
+        const double scale = std::pow(10, decimals - 2);
+        std::int64_t whole = 0;
+        double sum = 0;
+        auto add = [&](std::int64_t part) {
+            whole += part;
+            sum = AddNumbers(sum, static_cast<double>(part) / scale);
+        };
+        for (std::int64_t i = 1; i <= 500; ++i)
+            add(i * 7919 % 100003);
+        for (std::int64_t i = 1; i < 300; ++i) {
+            add(-(i * 104729 % 50021));
+            EXPECT_EQ(sum, static_cast<double>(whole) / scale);
+        }
+        add(-whole);
+        EXPECT_EQ(sum, 0) << decimals;
+    }
+    EXPECT_EQ(AddNumbers(1e13 + 1, -1e13), 1);
+    EXPECT_EQ(AddNumbers(1 + 0x1p-40, -1), 0x1p-40);
+    EXPECT_EQ(AddNumbers(100.0 / 3, 100.0 / 3), 200.0 / 3);
+    EXPECT_TRUE(std::isinf(AddNumbers(1e308, 1e308)));
+    EXPECT_TRUE(std::isnan(AddNumbers(std::numeric_limits<double>::quiet_NaN(), 1)));
+}
+
 TEST(Numbers, becomeIntegersOnlyWhenTheyFit)
 {
     EXPECT_EQ(flWholeInt32(700), 7);
+    EXPECT_EQ(flWholeInt32(2299.9999999999995), 23);
     EXPECT_EQ(flWholeInt32(-214748364800), INT32_MIN);
     for (double number : {750.0, 214748364800.0, -214748364900.0, 1e300, std::numeric_limits<double>::infinity(),
              std::numeric_limits<double>::quiet_NaN()})

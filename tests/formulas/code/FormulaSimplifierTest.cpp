@@ -1,8 +1,29 @@
 #include "formulas/code/CodeFixture.h"
 #include "ktlib/base/KTError.h"
+#include "ktlib/calendar/KTCalendar.h"
 #include "messages/formulas.h"
 
-using FormulaSimplifierTest = CodeTest;
+class FormulaSimplifierTest : public CodeTest {
+protected:
+    // Formulas that guard themselves against a day on which their other branch has no value.
+    void expectToRunOn(KTDate day)
+    {
+        table.setPrintDateTime(static_cast<std::uint32_t>(day), 0);
+        std::int32_t year = 0, month = 0, dayOfMonth = 0;
+        DateToYearMonthDay(day, year, month, dayOfMonth);
+        const std::string before = month == 1 ? "\"-\"" : "\"November: \"",
+                          after = month == 12 ? "\"-\"" : "\"February.\"";
+        EXPECT_EQ(
+            table.evaluate("if Month(CurrentDate) = 1 then \"-\" else MonthName(Month(CurrentDate) - 1) + \": \""),
+            before);
+        EXPECT_EQ(table.evaluate(
+                      "select Month(CurrentDate) case 12: \"-\" default: MonthName(Month(CurrentDate) + 1) + \".\""),
+            after);
+        EXPECT_EQ(table.evaluate("Month(CurrentDate) in 2 to 11 and {N} in Date(2024, Month(CurrentDate) - 1, 1) - "
+                                 "Date(2024, 1, 1) to Day(Date(2024, Month(CurrentDate) + 1, 1) - 1)"),
+            "false");
+    }
+};
 
 TEST_F(FormulaSimplifierTest, findsValues)
 {
@@ -31,6 +52,11 @@ TEST_F(FormulaSimplifierTest, findsValues)
         {"{N} + 1 / 0", "{N}; PushNumber 1; PushNumber 0; DivideNumber; AddNumber"},
         {"URLDecode(\"a%00b\")", "PushString \"a%00b\"; CallFunction URLDecode 1"},
         {"\"a\" & Chr(256)", "PushString \"a\"; PushNumber 256; CallFunction Chr 1; ConcatText"},
+        {"Abs(1 + 5 mod 0) + 1",
+            "PushNumber 1; PushNumber 5; PushNumber 0; ModNumber; AddNumber; CallFunction Abs 1; PushNumber 1; "
+            "AddNumber"},
+        {"CDate(\"2 May\")", "PushString \"2 May\"; CallFunction CDate 1"}, // in the year of the run
+        {"IsDate(\"2/29\")", "PushString \"2/29\"; CallFunction IsDate 1"},
     };
     for (const auto& [formula, expected] : cases)
         EXPECT_EQ(code(formula), expected) << formula;
@@ -40,6 +66,10 @@ TEST_F(FormulaSimplifierTest, findsValues)
     EXPECT_EQ(table.evaluate("Abs(1 / 0)"), "error: Division by zero. <1 / 0>");
     EXPECT_EQ(table.evaluate("1 / 0"), "error: Division by zero. <1 / 0>");
     EXPECT_EQ(table.evaluate("Length(URLDecode(\"a%00b\")) + 1"), "4");
+
+    // What isn't reached may fail, however deep inside a constant.
+    expectToRunOn(YearMonthDayToDate(2024, 1, 5));
+    expectToRunOn(YearMonthDayToDate(2024, 12, 31));
 
     // A value that can't be had yet is no error.
     KTCode earlier = KTRStoreError(codes::numberRequired);

@@ -88,6 +88,8 @@ TEST_F(StringSizeEstimatorTest, isNeverTooSmall)
     table.addField("Big", "number", "null", "10000000000000000", "null");
     EXPECT_EQ(table.evaluate("URLEncode({Text})"), "\"%C3%A4%E2%82%AC\"");
     EXPECT_EQ(table.evaluate("ToText({Big}, \"0\", 0, \"\", \"\")"), "\"10000000000000000\"");
+    EXPECT_EQ(table.evaluate("ToText({Big}, \"#,##0.0\", 1, \" thousand \", \" and \")"),
+        "\"10 thousand 000 thousand 000 thousand 000 thousand 000 thousand 000 and 0\"");
 }
 
 TEST_F(StringSizeEstimatorTest, measuresCustomFunctionsByTheirArguments)

@@ -140,6 +140,7 @@ TEST(Evaluation, variablesAndLoops)
         Case {"local currencyvar x := 2; x", "2"},
         Case {
             "local numbervar array x := [1, 2, 3]; redim preserve x[5]; x[2] := 9; x[2] * 10 + x[5] + UBound(x)", "95"},
+        Case {"local numberVar array x := [7]; if UBound(x) < 3 then redim preserve x[3]; UBound(x) + x[1]", "10"},
         Case {"local numbervar array x; redim x[1001]; 1",
             "error: An array's dimension must be an integer between 1 and 1000. <redim x[1001]>"},
         Case {"local numbervar array x; redim x[2]; x[3] := 1",
@@ -423,4 +424,102 @@ TEST(Evaluation, textResultsKeepTheDeclaredSize)
     ASSERT_TRUE(table.getEvaluator().evaluate(formula, false).succeeded());
     EXPECT_EQ(formula.getResult().bytes.size(), 8);
     EXPECT_EQ(KTString(reinterpret_cast<const char16_t*>(formula.getResult().bytes.data())), u"Ann");
+}
+
+// Functions see all of a long text, and nothing is cut without a word.
+TEST(Evaluation, longTextsAreReadWhole)
+{
+    Table table;
+    const std::u16string text = std::u16string(69997, u'x') + u"end";
+    FLTableField* field = table.addField("Long", "string", "null", "null", "null");
+    field->setValue(FLRecord::current, FLFormulaValue::ofString(text));
+    for (const auto& [formula, result] : std::array {
+             Case {"Right({Long}, 4)", "\"xend\""},
+             Case {"InStr({Long}, \"e\")", "69998"},
+             Case {"Length({Long}) + {Count}", "70004"},
+             Case {"stringVar s := {Long}; Length(s)", "70000"},
+             Case {"{Long}", "error: A string can be at most 65534 characters long."},
+             Case {"Replace({Long}, \"e\", \"\")", "error: A string can be at most 65534 characters long."},
+             Case {"{Long} + \"!\"", "error: A string can be at most 65534 characters long."},
+         })
+        EXPECT_TRUE(table.evaluate(formula).starts_with(result)) << formula << ": " << table.evaluate(formula);
+}
+
+namespace {
+
+class ChosenNumber final : public FLDataValue {
+public:
+    ChosenNumber(FLField& field, double number, int& reads)
+        : m_field(field)
+        , m_hundredths(number * 100)
+        , m_reads(reads)
+    {
+    }
+    void addRef() override { ++m_uses; }
+    void release() override
+    {
+        if (--m_uses == 0)
+            delete this;
+    }
+    KTCode getValueBuffer(const void*& buffer) override
+    {
+        ++m_reads;
+        buffer = &m_hundredths;
+        return success;
+    }
+    FLField* getFieldDefinition() const override { return &m_field; }
+
+private:
+    FLField& m_field;
+    double m_hundredths;
+    int& m_reads;
+    int m_uses = 0;
+};
+
+struct ParameterTable : Table {
+    ParameterTable()
+        : field(*addField("?Chosen", "number array", "null", "null", "null"))
+    {
+        field.kind = FLFieldKind::parameter;
+    }
+    void choose(std::initializer_list<double> numbers)
+    {
+        chosen = {};
+        for (const double number : numbers)
+            chosen.values.push_back(new ChosenNumber(field, number, reads));
+    }
+    const FLFieldValues* findParameterValues(FLField&) override { return &chosen; }
+    KTCode getFieldValues(FLRecord, FLField&, FLFieldValues& out) override
+    {
+        out = chosen;
+        return success;
+    }
+
+    int reads = 0;
+    FLTableField& field;
+    FLFieldValues chosen;
+};
+
+} // namespace
+
+TEST(Evaluation, parametersWithManyValuesAreReadOnce)
+{
+    ParameterTable table;
+    FLTableFormula formula(u"({Count} = {?Chosen}) and UBound({?Chosen}) > 1");
+    ASSERT_TRUE(table.compile(formula).succeeded());
+    auto isChosen = [&] {
+        EXPECT_TRUE(table.getEvaluator().evaluate(formula, false).succeeded());
+        return formula.getResult().isPresent && formula.getResult().bytes[0] != std::byte {0};
+    };
+    EXPECT_FALSE(isChosen());
+    table.choose({3, 4, 5});
+    for (int record = 0; record < 10; ++record)
+        EXPECT_TRUE(isChosen());
+    EXPECT_EQ(table.reads, 2 * 3); // for each of the two places
+    table.choose({3, 5, 6});
+    EXPECT_FALSE(isChosen());
+    table.choose({4});
+    EXPECT_FALSE(isChosen());
+    table.choose({});
+    EXPECT_FALSE(isChosen());
 }

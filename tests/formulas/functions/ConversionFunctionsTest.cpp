@@ -62,6 +62,45 @@ TEST(ConversionFunctions, followTheSymbolsOfTheFormats)
         EXPECT_EQ(readNumberText(text, symbols), hundredths) << KTString(text).toUtf8();
 }
 
+// A separator of thousands is one only before three digits. Elsewhere it is the decimal sign of another country.
+TEST(ConversionFunctions, noTextIsAnotherNumber)
+{
+    const struct {
+        const char* text;
+        const char* german;
+        const char* english;
+    } cases[] = {
+        {"19.99", "19.99", "19.99"},
+        {"19,99", "19.99", "19.99"},
+        {"0.375", "0.375", "0.375"},
+        {"-0,375", "-0.375", "-0.375"},
+        {"2048.125", "2048.125", "2048.125"},
+        {".625", "0.625", "0.625"},
+        {"2.048", "2048", "2.048"},
+        {"2,048", "2.048", "2048"},
+        {"1.234.567,75", "1234567.75", ""},
+        {"1,234,567.75", "", "1234567.75"},
+        {"12,34,567", "", "1234567"}, // as in India
+        {"24.12.2024", "", ""},
+        {"1.2.3", "", ""},
+        {"$2,048", "2048", "2048"},
+        {"$2.048", "2048", "2.048"},
+        {"-$2,048.50", "-2048.5", "-2048.5"},
+        {"19.99 €", "19.99", ""},
+    };
+    for (const bool isGerman : {true, false}) {
+        const UserDefaults defaults(isGerman ? "de_DE.UTF-8" : "en_US.UTF-8");
+        FLTableInterface table;
+        for (const auto& [text, german, english] : cases) {
+            const std::string expected = isGerman ? german : english, literal = "(\"" + std::string(text) + "\")";
+            EXPECT_EQ(table.evaluate("IsNumeric" + literal), expected.empty() ? "false" : "true") << text;
+            if (!expected.empty()) {
+                EXPECT_EQ(table.evaluate("ToNumber" + literal), expected) << text;
+            }
+        }
+    }
+}
+
 TEST(ConversionFunctions, numbersToWords)
 {
     expectResults({

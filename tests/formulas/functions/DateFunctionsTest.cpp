@@ -161,6 +161,28 @@ TEST(DateFunctions, conversions)
     });
 }
 
+// A conversion leaves a value of its own type as it is, so that a formula goes on when a column changes its type.
+TEST(DateFunctions, conversionsTakeTheirOwnType)
+{
+    expectResults({
+        {"CDate(CDate(2024, 2, 29))", "#2024-02-29#"},
+        {"CTime(CTime(17, 5, 9))", "#17:05:09#"},
+        {"CDateTime(#2024-02-29 17:05:09#)", "#2024-02-29 17:05:09#"},
+        {"CDate(CTime(17, 5, 9))", "error: A date-time is required here. <CTime(17, 5, 9)>"},
+        {"CDateTime(CTime(17, 5, 9))", "error: A date is required here. <CTime(17, 5, 9)>"},
+    });
+}
+
+TEST(DateFunctions, textsWithoutAYearAreOfThePrintDate)
+{
+    FLTableInterface table;
+    for (const std::int32_t year : {1990, 2024}) {
+        table.setPrintDateTime(static_cast<std::uint32_t>(YearMonthDayToDate(year, 11, 30)), 0);
+        EXPECT_EQ(table.evaluate("Year(CDate(\"4 July\"))"), std::to_string(year));
+        EXPECT_EQ(table.evaluate("Year(CDateTime(\"7/4/35 9:00\"))"), year == 1990 ? "1935" : "2035");
+    }
+}
+
 TEST(DateFunctions, whatCanBeConverted)
 {
     expectResults({

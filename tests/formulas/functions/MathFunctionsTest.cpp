@@ -1,4 +1,7 @@
 #include "formulas/functions/FormulaCases.h"
+#include "ktlib/base/KTScope.h"
+
+#include <cfenv>
 
 TEST(MathFunctions, arithmetic)
 {
@@ -110,4 +113,58 @@ TEST(MathFunctions, randomNumbersFollowTheirSeed)
          "(if Rnd(1) < 0 or Rnd(0) >= 1 then wrong := wrong + 1); wrong",
             "0"},
     });
+}
+
+// 0.023 * 1000 lies just below 23, and 0.011 * 1000 just above 11. Whatever makes whole numbers takes them for these.
+TEST(MathFunctions, noiseMakesNoDifference)
+{
+    FLTableInterface table;
+    table.addField("Low", "number", "null", "0.023", "null");
+    table.addField("High", "number", "null", "0.011", "null");
+    table.addField("Text", "string", "null", "\"abcdefghijklmnopqrstuvwxyz\"", "null");
+    // With ~ for the number, and = for it without noise.
+    static constexpr const char* formulas[] = {"Int(~)", "Int(-~)", "Ceiling(~)", "Ceiling(-~)", "Floor(~)",
+        "Floor(~ / 10, 0.1)", "MRound(~)", "RoundUp(~)", "Truncate(~)", "Remainder(~, 1)", "Remainder(100, ~)",
+        "~ \\ 1", "~ mod 4", "Roman(~)", "Sgn(~ - =)", "Left({Text}, ~)", "Mid({Text}, ~, ~)", "{Text}[~]",
+        "{Text}[1 to ~]", "Length(Space(~))", "Chr(~ + 50)", "ChrW(~ + 50)", "ReplicateString(\"a\", ~)",
+        "Choose(~ - = + 2, \"a\", \"b\", \"c\")", "ToText(1 / 3, ~ / = * 5)", "MonthName(~ - = + 3)",
+        "numberVar array a; redim a[~]; UBound(a)", "Color(~, ~, ~)", "DateAdd(\"h\", ~, #2024-01-01#)",
+        "DateSerial(2000 + ~, ~, ~)", "TimeSerial(~, ~, ~)", "CDate(2024, 1, ~)", "CTime(~, ~, ~)",
+        "CDate(2024, 1, 1) + ~", "CTime(1, 2, 3) - ~", "CDate(~)", "CUMPRINC(0.01, 24, 1000, 1, ~, 0)",
+        "DB(1000, 100, 24, ~)", "VDB(1000, 100, 24, 0, ~)", "DollarDE(~, 16)"};
+    auto evaluate = [&](const char* formula, const char* number, const char* whole) {
+        std::string text;
+        for (const char c : std::string_view(formula))
+            text += c == '~' ? std::string(number) : c == '=' ? std::string(whole) : std::string(1, c);
+        return table.evaluate(text);
+    };
+    for (const char* formula : formulas) {
+        EXPECT_EQ(evaluate(formula, "({Low} * 1000)", "23"), evaluate(formula, "23", "23")) << formula;
+        EXPECT_EQ(evaluate(formula, "({High} * 1000)", "11"), evaluate(formula, "11", "11")) << formula;
+    }
+}
+
+// A host may have set any way of rounding.
+TEST(MathFunctions, hostsMayRoundAsTheyLike)
+{
+    static constexpr FormulaCase cases[] = {
+        {"Date(2024, 3, 5) + 7", "#2024-03-12#"},
+        {"#2024-03-05 6:00# + 0.25", "#2024-03-05 12:00:00#"},
+        {"Round(7.25, 1)", "7.3"},
+        {"Round(1250, -2)", "1300"},
+        {"Int(0.57 * 100)", "57"},
+        {"0.1 + 0.2 = 0.3", "true"},
+        {"1.2 - 0.704 - 0.496", "0"},
+        {"Mid(\"abc\", 2)", "\"bc\""},
+        {"[4, 5, 6][3]", "6"},
+        {"ToText(1234.565, 2, \"\", \".\")", "\"1234.57\""},
+        {"ToNumber(\"1234.5\")", "1234.5"},
+    };
+    for (const int mode : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
+        const KTAtEnd restore([before = std::fegetround()] { std::fesetround(before); });
+        std::fesetround(mode);
+        FLTableInterface table;
+        for (const auto& [formula, result] : cases)
+            EXPECT_EQ(table.evaluate(formula), result) << formula << " in mode " << mode;
+    }
 }

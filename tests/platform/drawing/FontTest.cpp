@@ -1,9 +1,12 @@
 #include "platform/drawing/Font.h"
 #include "Picture.h"
+#include "UserLocale.h"
 #include "platform/drawing/CairoSurface.h"
 #include "platform/drawing/ScriptText.h"
+#include "platform/drawing/SymbolFonts.h"
 #include "platform/drawing/Typeface.h"
 #include "platform/files/Text.h"
+#include "platform/locale/CodePages.h"
 
 #include <fstream>
 #include <thread>
@@ -148,6 +151,21 @@ TEST(Font, missingSymbolFontsShowTheirUnicodeEquivalents)
         for (char16_t code = u' '; code <= 0xFF; ++code)
             EXPECT_NE(makeFont(face)->getTypeface().getCharacter(code).glyph, 0) << toUtf8(face) << int {code};
     }
+}
+
+// Formulas make codes into characters of the user's code page.
+TEST(Font, symbolsAreFoundByTheUsersCharacters)
+{
+    const SymbolFont& wingdings = *SymbolFont::find(u"Wingdings");
+    for (const char* locale :
+        {"en_US.UTF-8", "pl_PL.UTF-8", "ru_RU.UTF-8", "tr_TR.UTF-8", "el_GR.UTF-8", "vi_VN.UTF-8"}) {
+        const UserLocale user(locale);
+        const std::u16string crossed = fromNarrow("\xFD"), checked = fromNarrow("\xFE");
+        EXPECT_EQ(wingdings.toUnicode(crossed[0]), u"☒") << locale;
+        EXPECT_EQ(wingdings.toUnicode(checked[0]), u"☑") << locale;
+    }
+    const UserLocale japanese("ja_JP.UTF-8");
+    EXPECT_EQ(wingdings.toUnicode(u'\u65E5'), u""); // a character of two bytes is no code
 }
 
 TEST(Font, thaiAndDevanagariUseThePlainFamilies)

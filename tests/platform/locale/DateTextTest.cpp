@@ -8,9 +8,10 @@
 using namespace plat;
 
 // What the parser found, as year-month-day and time.
-static std::string parsed(std::u16string_view text, LocaleId locale, std::uint32_t flags = 0)
+static std::string parsed(
+    std::u16string_view text, LocaleId locale, std::uint32_t flags = 0, std::optional<Date> today = {})
 {
-    std::optional<double> value = parseDate(text, locale, flags);
+    std::optional<double> value = parseDate(text, locale, flags, today);
     if (!value)
         return "no";
     double days = std::trunc(*value);
@@ -86,9 +87,6 @@ TEST(DateText, acceptedForms)
         {spanish, u"5 mar 2024", "2024-03-05 00:00:00"},
         {japanese, u"2024/3/3 日曜日", "2024-03-03 00:00:00"},
 
-        // Two digits of a year.
-        {american, u"1/1/29", "2029-01-01 00:00:00"},
-        {american, u"1/1/30", "1930-01-01 00:00:00"},
         {american, u"1/1/00", "2000-01-01 00:00:00"},
         {american, u"1/1/100", "100-01-01 00:00:00"},
         {american, u"2/29/1900", "no"},
@@ -158,8 +156,37 @@ TEST(DateText, partsAndCalendarsOnRequest)
     EXPECT_EQ(parsed(u"1/9/1445", 1025, dateflags::hijri), "2024-03-11 00:00:00");
     EXPECT_EQ(parsed(u"1/9/45", 1025, dateflags::hijri), "2024-03-11 00:00:00");
     EXPECT_EQ(parsed(u"30/13/1445", 1025, dateflags::hijri), "no");
-    EXPECT_TRUE(parsed(u"3/4", 1033).ends_with("-03-04 00:00:00")); // of this year
+    EXPECT_EQ(parsed(u"3/4", 1033), std::to_string(getLocalTime().date.year) + "-03-04 00:00:00");
+
+    // A time with points is also a date, where times have colons. Which one it is depends on what is asked for.
+    constexpr LocaleId bulgarian = 1026;
+    EXPECT_EQ(parsed(u"10.05.07", bulgarian, dateflags::timeOnly), "1899-12-30 10:05:07");
+    EXPECT_EQ(parsed(u"10.05", bulgarian, dateflags::timeOnly), "1899-12-30 10:05:00");
+    EXPECT_EQ(parsed(u"10.05.07", bulgarian, dateflags::dateOnly), "2007-05-10 00:00:00");
+    EXPECT_EQ(parsed(u"10.05.2007 8:30", bulgarian, dateflags::timeOnly), "1899-12-30 08:30:00");
     EXPECT_DOUBLE_EQ(*parseDate(u"12/29/1899 6:00", 1033), -1.25);
+}
+
+// A year of two digits lies 79 years back to 20 ahead, in whichever calendar, and a missing one is this one.
+TEST(DateText, yearsFollowTheDay)
+{
+    constexpr LocaleId american = 1033, thai = 1054, arabic = 1025;
+    const struct {
+        LocaleId locale;
+        std::u16string_view text;
+        int thisYear;
+        std::string_view result;
+        std::uint32_t flags = 0;
+    } cases[] = {
+        {american, u"7/31/45", 2025, "2045-07-31"}, {american, u"7/31/46", 2025, "1946-07-31"},
+        {american, u"7/31/46", 2026, "2046-07-31"}, {american, u"31 Dec 05", 1990, "2005-12-31"},
+        {american, u"31 Dec", 1990, "1990-12-31"}, {american, u"2/29", 2028, "2028-02-29"},
+        {american, u"2/29", 2027, "no"}, {thai, u"31/7/88", 2025, "2045-07-31"}, // 2588
+        {thai, u"31/7/89", 2025, "1946-07-31"}, {arabic, u"1/9/65", 2024, "2043-08-07", dateflags::hijri}, // 1465
+        {arabic, u"1/9/66", 2024, "1947-07-19", dateflags::hijri}, // 1366
+    };
+    for (const auto& [locale, text, thisYear, result, flags] : cases)
+        EXPECT_EQ(parsed(text, locale, flags, Date {thisYear, 6, 1}).substr(0, result.size()), result) << toUtf8(text);
 }
 
 TEST(DateText, pictures)

@@ -128,6 +128,7 @@ public:
     void* getCurrentValueHolder() override;
     KTCode getFieldBytes(FLRecord, FLField&, const void*& bytes, KTRef<FLDataValue>& holder) override;
     KTCode getFieldValues(FLRecord, FLField&, FLFieldValues& out) override;
+    const FLFieldValues* findParameterValues(FLField&) override;
     bool isInRepeatedGroupHeader() override { return isRepeatedHeader; }
     bool isOnFirstRecord() override { return !m_previous; }
     bool isOnLastRecord() override { return !m_next || m_next->isEndOfData; }

@@ -77,16 +77,22 @@ KTCode DSDataContext::getFieldValues(FLRecord which, FLField& formulaField, FLFi
     auto& field = static_cast<RDFieldDefinition&>(formulaField);
     out.values.clear();
     out.flags.clear();
-    const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
-    if (!parameter) {
-        if (KTRef<FLDataValue> value = TRY(getFieldValue(field, which)))
-            out.values.push_back(std::move(value));
-    } else if (m_dataSource) {
-        const std::uint16_t id = parameter->getParameterId();
-        if (const DSPromptingVarValue* value = m_dataSource->getParameters().findPromptingVarValue(id))
-            out = value->getFieldValues();
-    }
+    if (const FLFieldValues* values = findParameterValues(field))
+        out = *values;
+    else if (isA<RDPromptingVarFieldDefinition>(field))
+        return success;
+    else if (KTRef<FLDataValue> value = TRY(getFieldValue(field, which)))
+        out.values.push_back(std::move(value));
     return success;
+}
+
+const FLFieldValues* DSDataContext::findParameterValues(FLField& field)
+{
+    const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&static_cast<RDFieldDefinition&>(field));
+    const DSPromptingVarValue* value = parameter && m_dataSource
+        ? m_dataSource->getParameters().findPromptingVarValue(parameter->getParameterId())
+        : nullptr;
+    return value ? &value->getFieldValues() : nullptr;
 }
 
 // --- Setting values

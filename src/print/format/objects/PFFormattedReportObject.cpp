@@ -1,6 +1,7 @@
 #include "print/format/objects/PFFormattedReportObject.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTNumber.h"
 #include "ktlib/base/KTUrl.h"
 #include "ktlib/documents/KTDoc.h"
 #include "ktlib/files/KTFile.h"
@@ -59,7 +60,8 @@ static Twips adjust(Twips length, double hundredths, Twips least)
     constexpr double largest = INT32_MAX / 16;
     if (hundredths == 0 || std::isnan(hundredths))
         return length;
-    return static_cast<Twips>(std::clamp<double>(length + std::trunc(hundredths * 0.01), least, largest));
+    return static_cast<Twips>(
+        std::clamp<double>(length + std::trunc(NormalizeNumber(hundredths / 100)), least, largest));
 }
 
 PFFormattedReportObject::PFFormattedReportObject(const PFReportObjectInfo& info, Look look)

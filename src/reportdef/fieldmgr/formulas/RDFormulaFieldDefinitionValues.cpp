@@ -1,6 +1,7 @@
 // Evaluating formulas.
 #include "formulas/base/FLFormulaErrorInfo.h"
 #include "formulas/base/FLFormulaEvaluator.h"
+#include "ktlib/base/KTNumber.h"
 #include "messages/definition.h"
 #include "messages/formulas.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -83,7 +84,7 @@ KTCode RDFormulaFieldDefinitionBase::evaluateWhole(
 {
     double hundredths = static_cast<double>(value) * 100;
     TRY(evaluateNumber(evaluation, hundredths));
-    const double number = hundredths / 100;
+    const double number = NormalizeNumber(hundredths / 100);
     const bool isValid =
         number >= static_cast<double>(lowest) && number <= static_cast<double>(highest) && number == std::floor(number);
     if (!isValid)
@@ -108,6 +109,7 @@ KTCode RDFormulaFieldDefinitionBase::evaluateOrderValue(
     const RDEvaluation& evaluation, OrderLimits limits, double& value)
 {
     TRY(evaluateNumber(evaluation, value));
+    value = NormalizeNumber(value); // which is truncated later on
     m_fixedResult = value;
     const double number = value / 100;
 

@@ -1,6 +1,7 @@
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
 #include "reportdef/containers/definition/RDAreaPair.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDCustomFunctionFieldDefinition.h"
@@ -21,6 +22,15 @@ FLFormulaInterface* RDReportFormulaInterface::getMainReport()
 }
 
 const RDBusinessCalendar* RDReportFormulaInterface::getBusinessCalendar() { return m_report.getBusinessCalendar(); }
+
+std::int32_t RDReportFormulaInterface::getDayOfRun()
+{
+    KTDate day = m_report.getReportDocument().getPrintDate();
+    KTTime now = noTime;
+    if (day == noDate)
+        GetToday(day, now);
+    return day;
+}
 
 bool RDReportFormulaInterface::isCancelled() { return m_report.isCancelled(); }
 

@@ -13,6 +13,7 @@ public:
     bool visitFields(const std::function<bool(FLField&)>&) override;
     KTResult<FLField*> findFieldByName(std::u16string_view name) override;
     FLAlert* findAlert(std::u16string_view name) override; // without regard to case
+    std::int32_t getDayOfRun() override;
     KTResult<FLField*> getSummaryField(const FLSummaryRequest&) override;
     KTResult<FLField*> getSpecialVarField(int kind) override;
     KTResult<FLField*> getGroupNameField(int groupKind, RDAreaPair* group) override;

@@ -1,0 +1,41 @@
+#include "values/PFDigitGroups.h"
+
+// Groups of thousands, or as in India: 12,34,567.
+static bool areGroups(std::u16string_view whole, std::u16string_view separator)
+{
+    constexpr std::size_t thousand = 3;
+    const std::size_t first = whole.find(separator);
+    if (first == 0 || first > thousand || whole.front() == u'0')
+        return false;
+    const std::size_t shortest = separator == u"," ? thousand - 1 : thousand;
+    for (whole.remove_prefix(first + separator.size());;) {
+        const std::size_t end = whole.find(separator);
+        if (end == whole.npos)
+            return whole.size() == thousand;
+        if (end < shortest || end > thousand)
+            return false;
+        whole.remove_prefix(end + separator.size());
+    }
+}
+
+std::optional<PFSplitNumber> splitNumber(std::u16string_view text, const PFNumberSeparators& separators)
+{
+    auto splitAt = [&](std::size_t point, std::size_t size) {
+        const std::u16string_view whole = text.substr(0, point);
+        return PFSplitNumber {std::u16string(whole), text.substr(std::min(whole.size() + size, text.size()))};
+    };
+    const std::size_t point = separators.decimal.empty() ? text.npos : text.find(separators.decimal);
+    PFSplitNumber number = splitAt(point, separators.decimal.size());
+    const std::u16string_view thousands = separators.thousands;
+    std::size_t found = thousands.empty() ? number.whole.npos : number.whole.find(thousands);
+    if (found == number.whole.npos)
+        return number;
+    if (!areGroups(number.whole, thousands)) {
+        const bool isPoint = point == text.npos && (thousands == u"." || thousands == u",");
+        return isPoint && text.find(thousands, found + 1) == text.npos ? std::optional(splitAt(found, 1))
+                                                                       : std::nullopt;
+    }
+    for (; found != number.whole.npos; found = number.whole.find(thousands, found))
+        number.whole.erase(found, thousands.size());
+    return number;
+}
