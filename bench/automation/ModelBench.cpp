@@ -53,6 +53,25 @@ static void addCurrentValues(benchmark::State& state)
 }
 BENCHMARK(addCurrentValues)->Arg(3000)->Arg(30000)->Unit(benchmark::kMillisecond);
 
+// Each formula is given a text that names the next one, from the first to the last and back.
+static void chainFormulas(benchmark::State& state)
+{
+    const auto count = static_cast<std::size_t>(state.range(0));
+    auto textOf = [](std::size_t index) { return u"{@F" + widen(std::to_string(index + 1)) + u"}"; };
+    for (auto _ : state) {
+        const Variant report = newReport();
+        std::vector<Variant> formulas;
+        for (std::size_t index = 0; index <= count; ++index)
+            formulas.push_back(
+                call(call(report, u"FormulaFields"), u"Add", {u"F" + widen(std::to_string(index)), u"1"}));
+        for (std::size_t index = 0; index < count; ++index)
+            call(formulas[index], u"Text", {textOf(index)}, CallKind::put);
+        for (std::size_t index = count; index-- > 0;)
+            call(formulas[index], u"Text", {textOf(index) + u" + 1"}, CallKind::put);
+    }
+}
+BENCHMARK(chainFormulas)->Arg(1600)->Arg(16000)->Unit(benchmark::kMillisecond);
+
 // A report of customers with 12 orders each.
 static Variant makeReport(const std::string& path, std::int64_t customers)
 {

@@ -4,6 +4,7 @@
 #include "platform/locale/Cache.h"
 #include "platform/locale/Locale.h"
 #include "values/RDFieldFormatInstance.h"
+#include "values/RDFormatBasis.h"
 #include "values/RDValueType.h"
 
 // The names that dates are written with.
@@ -31,13 +32,11 @@ public:
     // Returns null for types without a text form.
     const RDFieldFormatInstance* getFieldFormatForValueType(RDValueType) const;
 
-    // Sets a format to the defaults of new fields of the type.
-    void applyDefaultFormat(RDFieldFormatInstance&, RDValueType) const;
+    // Sets a format to the defaults of new fields with such values.
+    void applyDefaultFormat(RDFieldFormatInstance&, RDFormatBasis) const;
     // Resets the part for this type to the locale's format. Properties that a locale doesn't define are kept:
     // suppressed zeros, texts beside the number, the order of date and time.
     void applyUserDefaultFormat(RDFieldFormatInstance&, RDValueType) const;
-    // Adapts a format to a field's new type. Returns codes::notSupported and changes nothing if it can't be kept.
-    KTCode adaptFormatToValueTypeChange(RDFieldFormatInstance&, RDValueType oldType, RDValueType newType) const;
 
     // The locale's formats for numbers, amounts, times and dates: the first with its short date, the second with the
     // long.
@@ -74,6 +73,17 @@ private:
     RDDateNames m_dateNames;
     mutable plat::Cache<plat::LocaleId, RDDateNames> m_otherDateNames; // for calendars with a locale of their own
 };
+
+void showPercentSign(RDNumericFieldFormatInstance&); // behind the number
+
+// A format of values that have changed: how it began and how it is now.
+struct RDFormerFormat {
+    RDFormatBasis basis;
+    const RDFieldFormatInstance& first;
+    const RDFieldFormatInstance& last;
+};
+// Takes over what was chosen for the former values, as far as it suits the new ones.
+void takeChoices(RDFieldFormatInstance&, RDFormatBasis, const RDFormerFormat&);
 
 // Copies the parts of a format that apply to the type. Integers get no decimals.
 void copyTypedFieldFormat(const RDFieldFormatInstance& source, RDFieldFormatInstance& target, RDValueType);

@@ -10,22 +10,26 @@ int RDNumericFieldFormatInstance::decimalsOfRounding(VXRoundingType type)
     return type >= 0 && type < codeOfNoDecimals ? codeOfNoDecimals - type : 0;
 }
 
+static VXRoundingType roundingTo(int decimals) { return static_cast<VXRoundingType>(codeOfNoDecimals - decimals); }
+
 void RDNumericFieldFormatInstance::setDecimalPlaces(std::int64_t decimals)
 {
     decimalPlaces = static_cast<std::uint16_t>(std::clamp<std::int64_t>(decimals, 0, mostDecimalPlaces));
-    if (decimalsOfRounding(roundingType) > decimalPlaces)
-        roundingType = static_cast<VXRoundingType>(codeOfNoDecimals - decimalPlaces);
+    const bool isCoarser = chosenRounding != 0 && decimalsOfRounding(chosenRounding) <= decimalPlaces;
+    roundingType = isCoarser ? chosenRounding : roundingTo(decimalPlaces);
 }
 
 void RDNumericFieldFormatInstance::setRoundingType(VXRoundingType type)
 {
-    roundingType = type == 0 ? static_cast<VXRoundingType>(codeOfNoDecimals - decimalPlaces) : type;
+    const VXRoundingType toShownPlaces = roundingTo(decimalPlaces);
+    chosenRounding = type == toShownPlaces ? VXRoundingType() : type;
+    roundingType = type == 0 ? toShownPlaces : type;
     decimalPlaces = std::max(decimalPlaces, static_cast<std::uint16_t>(decimalsOfRounding(roundingType)));
 }
 
 void RDNumericFieldFormatInstance::showAndRoundTo(int decimals)
 {
-    roundingType = vxRoundToTenBillionth;
+    chosenRounding = {};
     setDecimalPlaces(decimals);
 }
 

@@ -25,6 +25,7 @@ struct RDCommonFieldFormatInstance {
 struct RDNumericFieldFormatInstance {
     // This zeroValueString means that zero is shown like any other number.
     static constexpr const char16_t* defaultFormatName = u"<Default Format>";
+    static constexpr const char16_t* percentSign = u"%";
     static constexpr int mostDecimalPlaces = 10;
 
     bool auxiliaryFlag = false; // "accounting format"
@@ -35,6 +36,7 @@ struct RDNumericFieldFormatInstance {
     bool useLeadingZero = true;
     std::uint16_t decimalPlaces = 2;
     VXRoundingType roundingType = vxRoundToHundredth;
+    VXRoundingType chosenRounding = {}; // 0: the number is rounded to the places that are shown
     VXCurrencySymbolType currencySymbolType = vxCSTNoSymbol;
     bool useOneSymbolPerPage = false;
     VXCurrencyPositionType currencyPosition = vxLeadingCurrencyInsideNegative;

@@ -5,14 +5,24 @@
 
 using Kind = RDFormattingKind;
 
+static KTString& textIn(const RDFormatProperty& property, const void* format)
+{
+    return *static_cast<KTString*>(property.field.find(const_cast<void*>(format)));
+}
+
 bool valuesDiffer(const RDFormatProperty& property, const void* format, const void* other)
 {
     if (property.getNumber)
         return property.getNumber(format) != property.getNumber(other);
-    auto textOf = [&](const void* values) -> const KTString& {
-        return *static_cast<const KTString*>(property.field.find(const_cast<void*>(values)));
-    };
-    return textOf(format) != textOf(other);
+    return textIn(property, format) != textIn(property, other);
+}
+
+void copyValue(const RDFormatProperty& property, void* format, const void* source)
+{
+    if (property.setNumber)
+        property.setNumber(format, property.getNumber(source));
+    else
+        textIn(property, format) = textIn(property, source);
 }
 
 std::uint32_t findChanges(std::span<const RDFormatProperty> properties, const void* format, const void* other)

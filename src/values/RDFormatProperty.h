@@ -53,6 +53,7 @@ constexpr RDFormatProperty property(
 }
 
 bool valuesDiffer(const RDFormatProperty&, const void* format, const void* other);
+void copyValue(const RDFormatProperty&, void* format, const void* source);
 // Returns the changes of all properties that differ.
 std::uint32_t findChanges(std::span<const RDFormatProperty>, const void* format, const void* other);
 

@@ -150,7 +150,7 @@ protected:
     {
         static constexpr Row rows[] = {
             // Here they give the same records.
-            {"IReport", "CaseInsensitiveSQLData EnableSelectDistinctRecords"},
+            {"IReport", "CaseInsensitiveSQLData EnableSelectDistinctRecords PerformGroupingOnServer"},
             // These take a formula, a field or a list, which the samples lack.
             {"IReport", "RecordSelectionFormula GroupSelectionFormula SQLQueryString"},
             {"IGroupNameFieldDefinition", "GroupNameConditionFormula"},
@@ -203,7 +203,7 @@ protected:
                 "EnableSortBasedOnDesc"},
             // In which language formulas are added, and how data is read.
             {"IReport",
-                "FormulaSyntax UseIndexForSpeed VerifyOnEveryPrint PerformGroupingOnServer "
+                "FormulaSyntax UseIndexForSpeed VerifyOnEveryPrint "
                 "EnablePerformQueriesAsynchronously EnableAsyncQuery FieldMappingType"},
             // For printers, and for what is saved.
             {"IReport", "PrinterDuplex PaperSource SavePreviewPicture"},

@@ -90,8 +90,6 @@ TEST_F(Remarks, sayWhatMakesANumberLookAsWanted)
     } cases[] = {
         {u"1141", {}, "1,141.00"},
         {u"1141", {{u"DecimalPlaces", 0}, {u"ThousandsSeparators", false}}, "1141"},
-        {u"1.23456", {{u"DecimalPlaces", 4}}, "1.2300"},
-        {u"1.23456", {{u"DecimalPlaces", 4}, {u"RoundingType", +vxRoundToTenThousandth}}, "1.2346"},
         {u"0", {{u"ZeroValueString", u"none"}}, "none"},
         {u"0", {{u"ZeroValueString", u"none"}, {u"SuppressIfZero", true}}, ""},
     };

@@ -103,6 +103,7 @@ const std::vector<RandomReport::Operation>& RandomReport::getOperations()
         {"save with data", disturb, 2, &R::saveWithData},
         {"look around", disturb, 2, &R::lookAround},
         {"browse", disturb, 2, &R::browse},
+        {"change for a moment", disturb, 5, &R::changeForAMoment},
     };
     return operations;
 }

@@ -136,6 +136,7 @@ private:
     void saveWithData(Draw&);
     void lookAround(Draw&);
     void browse(Draw&);
+    void changeForAMoment(Draw&); // types, operations, periods and decimals
 
     Late pickFrom(Draw&, const Late& collection) const; // empty when the collection is
     Late pickSection(Draw&) const;

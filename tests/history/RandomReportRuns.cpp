@@ -207,6 +207,28 @@ void RandomReport::lookAround(Draw&)
     Late::log = kept;
 }
 
+void RandomReport::changeForAMoment(Draw& draw)
+{
+    auto change = [&](const Late& object, const char16_t* property, std::initializer_list<Variant> others) {
+        const Variant present = object(property);
+        object.put(property, draw.pick(others));
+        if (draw.chance(30))
+            (void)m_report.invoke(u"ReadRecords", CallKind::method, {});
+        object.put(property, present);
+    };
+    switch (draw.below(4)) {
+    case 0:
+        return change(pickFrom(draw, m_report(u"FormulaFields")), u"Text",
+            {u"ToText({orders.id})", u"Date(2020, 1, {orders.id})", u"{orders.id} > 3", u"{orders.id} +"});
+    case 1:
+        return change(pickSummary(draw), u"SummaryType", {+vxSTCount, +vxSTMaximum, +vxSTAverage});
+    case 2:
+        return change(pickObject(draw, vxFieldObject), u"DecimalPlaces", {0, 1, 5});
+    default:
+        return change(m_report(u"Areas")[u"GH1"], u"GroupCondition", {+vxGCAnyValue, +vxGCMonthly});
+    }
+}
+
 void RandomReport::browse(Draw& draw)
 {
     Draw again(m_step);

@@ -8,6 +8,7 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 // The types in the order of VXFieldValueType, which counts from 1.
@@ -45,9 +46,8 @@ VCOMFieldArgument::VCOMFieldArgument(RDFieldDefinition& field, Origin origin)
 
 void updateFormulaType(RDFieldDefinition& field)
 {
-    auto* formula = castTo<RDFormulaFieldDefinition>(&field);
-    if (formula && !formula->isCompiled())
-        RDFormulaFieldDefinition::doWithCode({&formula, 1}, [] {});
+    if (auto* formula = castTo<RDFormulaFieldDefinition>(&field))
+        formula->updateType();
 }
 
 bool isGroupable(const RDFieldDefinition& field)
@@ -77,12 +77,24 @@ KTCode refusePrintTimeField(const RDFieldDefinition& field)
         : success;
 }
 
+// What can be done with a field depends on its type.
+static void askForType(RDFieldDefinition& field)
+{
+    updateFormulaType(field);
+    auto* expression = castTo<RDSQLExpressionFieldDefinition>(&field);
+    if (!expression || expression->hasType())
+        return;
+    const KTErrorChain errors = GetKTErrorChain();
+    (void)expression->check(); // a fault shows in Check and when the report runs
+    SetKTErrorChain(errors);
+}
+
 // Summaries are appended to their list, so a lookup has created the last one if the list has grown.
 static VCOMFieldArgument makeArgument(RDFieldDefinition& field, std::size_t summariesBefore)
 {
     const std::span<RDFieldDefinition* const> summaries = field.getFieldManager()->getFields(RDFieldKind::summary);
     const bool isNew = summaries.size() > summariesBefore && summaries.back() == &field;
-    updateFormulaType(field);
+    askForType(field);
     return {field, isNew ? VCOMFieldArgument::Origin::created : VCOMFieldArgument::Origin::existing};
 }
 

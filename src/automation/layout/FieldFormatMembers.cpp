@@ -29,13 +29,19 @@ const RDFormatOptionsBase& FieldFormatMembers::getPart(RDFormatFamily family) co
 KTCode FieldFormatMembers::setRow(const FormatRow& row, const VCOMValue& value)
 {
     std::optional<VCOMValue> prepared = TRY(row.prepare(getPart(row.place), value));
-    if (!prepared)
+    const bool endsDefaults = row.endsDefaults == always && getUseSystemDefaults();
+    if (!prepared && !endsDefaults)
         return success;
     RDFieldFormat format = getFormat();
-    row.write(getPart(format, row.place), *prepared);
+    if (prepared)
+        row.write(getPart(format, row.place), *prepared);
     if (row.endsDefaults == always)
         format.markCustomised(getFormattedType());
-    return installFormat(format);
+    const KTCode code = installFormat(format);
+    if (prepared || code.succeeded())
+        return code;
+    KTRIgnoreError(); // the present value is never refused
+    return success;
 }
 
 KTCode FieldFormatMembers::setUseSystemDefaults(bool uses)

@@ -130,23 +130,29 @@ static bool sortsGroup(const RDSortField& sortField, const RDGroupAreaPair& grou
     return summary && summary->getGroup() == &group;
 }
 
+static const RDSortField* findSortField(const RDGroupAreaPair& group)
+{
+    const std::span<RDSortField* const> fields = group.getReport().sorting.getGroupFields();
+    auto found = std::ranges::find_if(fields, [&](const RDSortField* field) { return sortsGroup(*field, group); });
+    return found == fields.end() ? nullptr : *found;
+}
+
 KTResult<RDAreaProxy::Sorting> RDAreaProxy::getSorting() const
 {
     const RDGroupAreaPair& group = *TRY(getGroup());
     const RDGroupOptions& options = group.getOptions();
     Sorting sorting {.discardsOthers = options.discardsOthers()};
-    const std::span<RDSortField* const> sortFields = getDefinition().sorting.getGroupFields();
-    auto found = std::ranges::find_if(sortFields, [&](RDSortField* field) { return sortsGroup(*field, group); });
-    if (found == sortFields.end())
+    const RDSortField* present = findSortField(group);
+    if (!present)
         return sorting;
 
     sorting.count = options.getStoredTopN();
     if (sorting.count != 0)
-        sorting.order = (*found)->direction == vxDescendingOrder ? vxTopNGroups : vxBottomNGroups;
+        sorting.order = present->direction == vxDescendingOrder ? vxTopNGroups : vxBottomNGroups;
     else
         sorting.order = options.getStoredTopPercent() == 0 ? vxAllGroupsSorted : vxUnknownGroupsSortOrder;
     if (sorting.order != vxAllGroupsSorted)
-        sorting.summary = (*found)->getField();
+        sorting.summary = present->getField();
     return sorting;
 }
 
@@ -154,19 +160,23 @@ KTCode RDAreaProxy::setSorting(Sorting sorting)
 {
     TRY(check(VCOMGuard::idle));
     RDGroupAreaPair& group = *TRY(getGroup());
+    const RDSortField* present = findSortField(group);
     bool isDescending = sorting.order == vxTopNGroups;
     switch (sorting.order) {
     case vxAllGroupsUnsorted:
-        sorting = {};
+        sorting = {.discardsOthers = sorting.discardsOthers}; // for the next limit
         break;
     case vxAllGroupsSorted:
         if (!sorting.summary)
             return success;
         sorting.count = 0;
-        isDescending = group.getOptions().getStoredSortDirection() == vxDescendingOrder;
+        isDescending =
+            (present ? present->direction : group.getOptions().getStoredSortDirection()) == vxDescendingOrder;
         break;
     case vxTopNGroups:
     case vxBottomNGroups:
+        if (!sorting.summary && present)
+            sorting.summary = present->getField();
         if (std::vector<RDSummaryFieldDefinition*> shown = group.getShownSummaryFields(); !sorting.summary) {
             if (shown.empty())
                 return KTRStoreError(codes::invalidSummaryField);

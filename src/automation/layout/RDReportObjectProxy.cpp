@@ -234,9 +234,9 @@ static KTResult<KTString> makeLinkFormula(const RDReportObject& object, VXHyperl
     if (!field || !isTextType(field->getValueType()))
         return refusals::invalidArgument;
     const FLField* source = field;
-    if (isA<RDGroupNameFieldDefinition>(*field))
+    if (object.isInCrossTab() && isA<RDGroupNameFieldDefinition>(*field)) // formulas can't name what its cells show
         source = field->getConditionField();
-    else if (isA<RDSummaryFieldDefinition>(*field))
+    else if (object.isInCrossTab() && isA<RDSummaryFieldDefinition>(*field))
         source = field->getSummarizedField();
     const KTString text = source ? source->getFormulaForm() : KTString();
     if (text.isEmpty())

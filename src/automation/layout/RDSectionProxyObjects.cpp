@@ -91,10 +91,7 @@ Added RDSectionProxy::createFieldObject(RDFieldDefinition& given, TwipPoint plac
     RDFieldDefinition& field = *TRY(findFieldForAreaPair(given, getObject().getAreaPair()));
     LogicalFont* font = findNewObjectFont(getDefinition().getFontManager(),
         isA<RDGroupNameFieldDefinition>(field) ? RDNewObjectFont::groupNameField : RDNewObjectFont::field);
-    std::unique_ptr<RDFieldObject> object = TRY(makeFieldObject(getObject(), field, font));
-    if (auto* summary = castTo<RDSummaryFieldDefinition>(&field); summary && summary->isPercentage())
-        object->applyPercentageFormat(true);
-    return insertNewObject(std::move(object), place, measureField(field, *font));
+    return insertNewObject(TRY(makeFieldObject(getObject(), field, font)), place, measureField(field, *font));
 }
 
 Added RDSectionProxy::addFieldObject(const Variant& given, Twips left, Twips top)

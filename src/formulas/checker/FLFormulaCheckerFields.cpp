@@ -269,14 +269,13 @@ bool FLFormulaChecker::addDependenciesOf(FLFormula& other, const FLNode& at)
     if (compiled->has(FLDependency::recurring))
         depend(FLDependency::recurring);
     bool isTooLate = compiled->has(FLDependency::recurring) && m_time == FLEvaluationTime::beforeReadingRecords;
-    const bool needsReading =
-        getKind() == FLFormulaKind::groupSelection || getKind() == FLFormulaKind::whileReading || isAlertFormula();
+    const bool needsReading = getKind() == FLFormulaKind::groupSelection || getKind() == FLFormulaKind::whileReading;
     if (needsReading && compiled->getEvaluationTime() == FLFieldTime::printTime)
         isTooLate = true;
 
     const bool isAllowed = !isTooLate && allows(FLDependency::summaries) && allows(FLDependency::printTime)
         && allows(FLDependency::runningTotals) && allows(FLDependency::totalPageCount)
-        && (getKind() != FLFormulaKind::formulaField || allows(FLDependency::alerts))
+        && ((getKind() != FLFormulaKind::formulaField && !isAlertFormula()) || allows(FLDependency::alerts))
         && allows(FLDependency::pageValues);
     return isAllowed || reportError(codes::formulaEvaluatedLater, &at);
 }

@@ -34,7 +34,6 @@ public:
     static KTRecordLayout layout();
 
 protected:
-    bool isRememberedByFormulas() const override { return true; }
     void onUse(bool isUsed) override; // the manager reads the column only then
 
 private:

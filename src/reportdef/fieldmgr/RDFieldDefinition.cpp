@@ -58,21 +58,8 @@ FLFieldTime RDFieldDefinition::getEvaluationTime() const
 
 void RDFieldDefinition::storeValueType(RDValueType type, std::uint32_t size)
 {
-    if (std::exchange(m_valueType, type) != type)
-        noteChange();
+    m_valueType = type;
     m_valueSize = size;
-}
-
-void RDFieldDefinition::changed(const KTChange& change)
-{
-    noteChange();
-    KTObjectWithDependencies::changed(change);
-}
-
-void RDFieldDefinition::noteChange()
-{
-    if (m_manager && !m_isRemoved)
-        m_manager->noteFieldChange(*this);
 }
 
 // --- Names

@@ -5,6 +5,7 @@
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/automation/KTObjectWithProxy.h"
 #include "reportdef/Forward.h"
+#include "values/RDFormatBasis.h"
 
 #include <unordered_set>
 
@@ -80,9 +81,9 @@ public:
     RDValueType getValueType() const override { return m_valueType; }
     std::uint32_t getValueSize() const override { return m_valueSize; }
     void setValueType(RDValueType, std::uint32_t size); // notifies the dependents
-    void changed(const KTChange&); // notifies the dependents, and tells the manager
     virtual void recomputeValueType() { } // from what the field is built on, without notifying dependents
     virtual RDValueType getSourceValueType() const { return m_valueType; } // the type by which its values are formatted
+    virtual RDFormatBasis::Unit getUnit() const { return RDFormatBasis::Unit::ofField; }
 
     // These say when the value is known. For custom functions, which have no value, all three return false.
     virtual bool isConstant() const { return false; } // before records are read; may change from run to run
@@ -177,8 +178,6 @@ protected:
 
     Ref<KTProxy> createProxy() override;
     virtual bool reportsUseChanges() const { return true; } // to the host
-    // Whether unused formulas rest on what they found out about the field.
-    virtual bool isRememberedByFormulas() const { return false; }
     // Called when the first use or hold is added and when the last one is removed.
     virtual void onUse([[maybe_unused]] bool isUsed) { }
     virtual void onHold([[maybe_unused]] bool isHeld) { }
@@ -195,7 +194,6 @@ private:
     // that.
     static void remove(std::unique_ptr<RDFieldDefinition>);
     void sendUseChange(bool isUsed);
-    void noteChange();
     void removeUnlessNeeded();
     std::uint16_t getShortSize() const;
     void setShortSize(std::uint16_t);

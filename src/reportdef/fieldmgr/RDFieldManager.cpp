@@ -71,7 +71,6 @@ void RDFieldManager::removeField(RDFieldDefinition& field)
     auto found = m_owned.find(&field);
     if (found == m_owned.end())
         return;
-    noteFieldChange(field);
     std::unique_ptr<RDFieldDefinition> removed = std::move(found->second);
     m_owned.erase(found);
     // Its users release it too late for that to be reported.
@@ -79,12 +78,6 @@ void RDFieldManager::removeField(RDFieldDefinition& field)
         databaseFieldUseChanged(*column, false);
     removeFromList(field);
     RDFieldDefinition::remove(std::move(removed));
-}
-
-void RDFieldManager::noteFieldChange(const RDFieldDefinition& field)
-{
-    if (m_owned.contains(&field) && field.isRememberedByFormulas()) // a new field is nowhere known
-        ++m_fieldChanges;
 }
 
 static KTString describeLeak(const RDFieldDefinition& field, const KTString& label, bool mustBeGone)

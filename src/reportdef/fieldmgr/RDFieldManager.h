@@ -85,10 +85,6 @@ public:
     // structure, and after renaming.
     void checkUsedFormulas();
 
-    // What was found out about unused formulas holds until a field changes on which they may be built.
-    std::uint64_t getFieldChangeCount() const { return m_fieldChanges; }
-    void noteFieldChange(const RDFieldDefinition&);
-
     // --- Names in formulas. Formula texts and the definition's items change at once; the caller checks the formulas
     // when the new name is in effect.
     KTCode renameInFormulas(const RDRenaming&); // in the report's own formulas, too
@@ -144,6 +140,5 @@ private:
     std::unordered_map<const RDFieldDefinition*, std::unique_ptr<RDFieldDefinition>> m_owned;
     std::optional<std::vector<PendingReference>> m_pending; // while the field set is loaded
     std::int16_t m_fieldSetOption = 0; // kept as stored
-    std::uint64_t m_fieldChanges = 1;
     bool m_isClosing = false;
 };

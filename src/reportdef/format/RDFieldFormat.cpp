@@ -124,6 +124,9 @@ RDFieldFormat::RDFieldFormat(const RDFieldFormat& other)
 RDFieldFormat& RDFieldFormat::operator=(const RDFieldFormat& other)
 {
     m_values = other.m_values;
+    m_basis = other.m_basis;
+    m_first = other.m_first;
+    m_formerValues = other.m_formerValues;
     std::array<RDFieldFormatPart*, 8> parts = getParts();
     std::array<const RDFieldFormatPart*, 8> otherParts = other.getParts();
     for (std::size_t i = 0; i < parts.size(); ++i)
@@ -145,12 +148,44 @@ void RDFieldFormat::markCustomised(RDValueType type)
         date.change().windowsDefaultType = vxNotUsingWindowsDefaults;
 }
 
-KTCode RDFieldFormat::adaptToValueTypeChange(RDValueType oldType, RDValueType newType)
+void RDFieldFormat::applyDefault(RDFormatBasis basis)
 {
-    TRY(RDDefaultFieldFormats::getInstance().adaptFormatToValueTypeChange(change(), oldType, newType));
-    if (oldType == RDValueType::currency)
-        number.copyFormulas(currency); // whose values it has now
-    return success;
+    RDDefaultFieldFormats::getInstance().applyDefaultFormat(change(), basis);
+    m_basis = basis;
+}
+
+void RDFieldFormat::fitTo(RDFormatBasis basis)
+{
+    if (!m_basis)
+        m_basis = basis;
+    if (m_basis == basis)
+        return;
+    const RDFormatBasis former = *m_basis;
+    const Values last = m_values;
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    auto known = std::ranges::find(m_formerValues, basis, &FormerValues::first);
+    if (known != m_formerValues.end()) {
+        m_values = known->second;
+        m_formerValues.erase(known);
+        takeChoices(change(), basis, {former, *m_first, *last});
+    } else {
+        applyDefault(basis);
+        RDFieldFormatInstance first;
+        defaults.applyDefaultFormat(first, former);
+        takeChoices(change(), basis, {former, first, *last});
+    }
+    m_formerValues.emplace_back(former, last);
+
+    if (m_values->common.useSystemDefaults)
+        defaults.applyUserDefaultFormat(change(), basis.type);
+    m_basis = basis;
+    m_first = m_values;
+    if (isNumericType(former.type) && isNumericType(basis.type) && former.type != basis.type) {
+        if (former.type == RDValueType::currency)
+            number.copyFormulas(currency);
+        else if (basis.type == RDValueType::currency)
+            currency.copyFormulas(number);
+    }
 }
 
 // --- Formulas

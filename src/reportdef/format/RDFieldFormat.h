@@ -3,6 +3,7 @@
 #include "ktlib/base/KTResult.h"
 #include "reportdef/format/RDFormatOptionsBase.h"
 #include "values/RDFieldFormatInstance.h"
+#include "values/RDFormatBasis.h"
 
 class RDFieldFormat;
 
@@ -101,8 +102,11 @@ public:
 
     // A host or a user has changed something: the format no longer follows the locale.
     void markCustomised(RDValueType);
-    // Call this after the field's type has changed. It fails, changing nothing, when the format cannot be kept.
-    KTCode adaptToValueTypeChange(RDValueType oldType, RDValueType newType);
+    // Applies the default of new fields with such values.
+    void applyDefault(RDFormatBasis);
+    // Fits the format to the present values of the field. What was chosen for the former ones stays as far as it suits
+    // the new ones, and comes back with them. The first call only says for which values the format was made.
+    void fitTo(RDFormatBasis);
 
     KTCode store(KTRecordArchive& archive) const { return store(archive, get()); }
     KTCode store(KTRecordArchive&, const RDFieldFormatInstance& inPlaceOfItsOwn) const; // with the same formulas
@@ -117,6 +121,10 @@ private:
     std::array<const RDFieldFormatPart*, 4> getPartsOfType(RDValueType) const;
 
     Values m_values;
+    std::optional<RDFormatBasis> m_basis; // of the values that the format was made for
+    Values m_first; // as it began when it was fitted to them
+    using FormerValues = std::pair<RDFormatBasis, Values>;
+    std::vector<FormerValues> m_formerValues; // as it was for other values
 };
 
 // Stores a format for readers of pages. Without the typed parts they get only the layout of texts.

@@ -194,14 +194,6 @@ void RDCrossTabDefinition::deleteSummarizedField(std::size_t index)
         groups[i]->setSortKeys(std::move(keysOfGroups[i]));
 }
 
-void RDCrossTabDefinition::applyPercentageFormat(std::size_t index, bool asPercentage)
-{
-    for (const auto& cell : getCells()) {
-        if (index < cell->content.size())
-            cell->content[index].applyPercentageFormat(asPercentage);
-    }
-}
-
 bool RDCrossTabDefinition::isPlaceholder(std::size_t index) const
 {
     const auto* summary = castTo<RDSummaryFieldDefinition>(getSummarizedField(index));

@@ -54,7 +54,6 @@ public:
     using RDGridObjectDefinition::addSummarizedField;
     KTResult<RDSummaryFieldDefinition*> addSummarizedField(RDSummarySettings);
     void deleteSummarizedField(std::size_t index) override; // groups are no longer sorted by it
-    void applyPercentageFormat(std::size_t index, bool asPercentage);
     bool isPlaceholder(std::size_t index) const; // "Insert Summarized Field Here"
 
     bool hasSummaryLabels(RDGridAxis) const override;

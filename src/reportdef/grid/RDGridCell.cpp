@@ -46,8 +46,6 @@ KTCode RDGridCell::addSummary(RDFieldDefinition& field)
         findGridFont(*report, RDNewObjectFont::summaryField, KTFontDesc::normalWeight), 0);
     grid.adopt(*object);
     setOwnSize(*object, object->getPreferredSize().value_or(TwipSize()));
-    if (const auto* summary = castTo<RDSummaryFieldDefinition>(&field); summary && summary->getCrossTabAxis() != 0)
-        object->applyPercentageFormat(true);
     content.add(std::move(object));
     return success;
 }

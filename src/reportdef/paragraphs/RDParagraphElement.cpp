@@ -95,11 +95,15 @@ RDFieldElement::RDFieldElement()
 {
 }
 
+// Names of groups are texts here.
+static RDFormatBasis basisOf(const RDFieldDefinition& field) { return {field.getValueType(), field.getUnit()}; }
+
 static RDFieldFormat getDefaultFormat(const RDFieldDefinition* field)
 {
-    const RDFieldFormatInstance* format =
-        field ? RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(field->getValueType()) : nullptr;
-    return format ? RDFieldFormat(*format) : RDFieldFormat();
+    RDFieldFormat format;
+    if (field)
+        format.applyDefault(basisOf(*field));
+    return format;
 }
 
 RDFieldElement::RDFieldElement(RDFieldDefinition* field, const RDFontColour& fontColour)
@@ -118,6 +122,8 @@ RDFieldElement::RDFieldElement(
 KTCode RDFieldElement::setField(RDFieldDefinition* field)
 {
     m_field.set(field);
+    if (field)
+        fieldFormat.fitTo(basisOf(*field));
     return attachFormulas();
 }
 
@@ -153,11 +159,12 @@ std::unique_ptr<RDParagraphElement> RDFieldElement::clone() const
 
 void RDFieldElement::dependeeChanged(KTObject& sender, const KTChange& change)
 {
-    const bool hasOtherValues = change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged;
+    const bool hasOtherValues = change.code == KTChange::valueTypeChanged || change.code == KTChange::valueSizeChanged
+        || change.code == KTChange::totalChanged;
     if (change.code == KTChange::goingAway && &sender == m_field.get()) {
         m_field.set(nullptr);
-    } else if (hasOtherValues) {
-        applySystemDefaultFormat();
+    } else if (hasOtherValues && m_field) {
+        fieldFormat.fitTo(basisOf(*m_field));
         (void)attachFormulas(); // they may ask for the value
     }
     changed(change); // the text may remove this element
@@ -282,6 +289,8 @@ KTCode RDFieldElement::loadField(KTRecordArchive& archive)
 void RDFieldElement::onLoaded()
 {
     applySystemDefaultFormat();
+    if (m_field)
+        fieldFormat.fitTo(basisOf(*m_field));
     (void)attachFormulas(); // conditions that don't compile are kept
 }
 

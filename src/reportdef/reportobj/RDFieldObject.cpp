@@ -31,7 +31,7 @@ RDFieldObject::RDFieldObject(RDSection& section, RDFieldDefinition& field, const
     if (fieldFormat)
         m_fieldFormat = *fieldFormat;
     else
-        applyDefaultFormat(field.getSourceValueType());
+        RDFieldObject::applyDefaultFormats();
     const bool isCopy = objectFormat || adornment || fieldFormat;
     if (isCopy && isMemoType(field.getValueType()))
         m_objectFormat.change().canGrow = true;
@@ -54,7 +54,7 @@ KTCode RDFieldObject::setFieldDefinition(RDFieldDefinition* field)
     if (!field)
         return success;
     if (isOther)
-        followSystemFormat(m_fieldFormat); // of its type
+        fitFormat();
     if (isOther && !m_highlighting.empty()) {
         updateHighlighting(*field, KTChange::valueTypeChanged); // drops what doesn't fit the type
         rebuildHighlighting();
@@ -119,12 +119,11 @@ void RDFieldObject::dependeeChanged(KTObject& sender, const KTChange& change)
         return;
     }
 
-    const auto* typeChange = change.as<ValueTypeChanged>();
-    const bool isOfOtherType = isShown && typeChange;
+    const bool isOfOtherType = isShown && change.code == KTChange::valueTypeChanged;
     const bool looksOther = isOfOtherType
         || (isShown && (change.code == KTChange::valueSizeChanged || change.code == KTChange::promptingChanged));
-    if (isOfOtherType)
-        fitFormatToType(typeChange->oldType);
+    if (isOfOtherType || (isShown && change.code == KTChange::totalChanged))
+        fitFormat();
     if (hasOtherHighlighting || (isOfOtherType && !m_highlighting.empty())) // whose values are of the new type now
         rebuildHighlighting();
     if (looksOther)
@@ -270,6 +269,8 @@ KTCode RDFieldObject::setFieldFormat(const RDFieldFormat& format)
 
     // It may come from a field of another type. Hosts may give a number a symbol of their own all the same.
     RDFieldFormat& target = isFormatting() ? *m_formattingFieldFormat : m_fieldFormat;
+    if (m_field)
+        target.fitTo(getFormatBasis());
     if (followSystemFormat(target)) {
         RDNumericFieldFormatInstance& number = target.number.change();
         number.currencySymbolType = given.currencySymbolType;
@@ -313,36 +314,20 @@ static void raiseAuxiliaryOptions(RDFieldFormat& format)
     }
 }
 
-void RDFieldObject::applyDefaultFormat(RDValueType type)
+void RDFieldObject::applyDefaultFormats()
 {
-    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
-    if (!defaults.getFieldFormatForValueType(type))
+    if (!m_field)
         return;
-    defaults.applyDefaultFormat(m_fieldFormat.change(), type);
+    m_fieldFormat.applyDefault(getFormatBasis());
     raiseAuxiliaryOptions(m_fieldFormat);
 }
 
-void RDFieldObject::applyDefaultFormats()
-{
-    if (m_field)
-        applyDefaultFormat(m_field->getSourceValueType());
-}
-
-void RDFieldObject::fitFormatToType(RDValueType oldType)
+void RDFieldObject::fitFormat()
 {
     if (m_field->isTemplateField())
         return;
-    const RDValueType type = m_field->getSourceValueType();
-    if (oldType == type || (isTextType(oldType) && isTextType(type)))
-        return;
-    using enum RDValueType;
-    const bool isCompatible = (isNumericType(oldType) && isNumericType(type))
-        || ((oldType == date || oldType == time) && type == dateTime)
-        || (oldType == dateTime && (type == date || type == time));
-    if (!isCompatible || m_fieldFormat.adaptToValueTypeChange(oldType, type).failed())
-        return applyDefaultFormat(type);
+    m_fieldFormat.fitTo(getFormatBasis());
     raiseAuxiliaryOptions(m_fieldFormat);
-    followSystemFormat(m_fieldFormat); // of the new type, as after reopening
 }
 
 bool RDFieldObject::followSystemFormat(RDFieldFormat& format) const
@@ -377,23 +362,6 @@ void RDFieldObject::applySystemDefaultFormats()
     }
     if (RDReportDefinition* report = getReport())
         report->sendChangeHint(RDChange::objectChanged, {.object = this});
-}
-
-void RDFieldObject::applyPercentageFormat(bool asPercentage)
-{
-    RDFieldFormatInstance& format = m_fieldFormat.change();
-    if (!asPercentage) {
-        const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
-        format.number = defaults.getFieldFormatForValueType(RDValueType::number)->number;
-        format.currency = defaults.getFieldFormatForValueType(RDValueType::currency)->currency;
-        return;
-    }
-    for (RDNumericFieldFormatInstance* part : {&format.number, &format.currency}) {
-        part->currencySymbol = u"%";
-        part->currencyPosition = vxTrailingCurrencyOutsideNegative;
-        part->currencySymbolType = vxCSTFloatingSymbol;
-    }
-    format.common.useSystemDefaults = false;
 }
 
 // --- What it shows

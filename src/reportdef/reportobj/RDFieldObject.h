@@ -37,7 +37,6 @@ public:
     LogicalFont* getFont() const { return getFontColour()->getFont(); }
     KTCode setFontColour(const RDFontColour&);
     KTCode setFieldFormat(const RDFieldFormat&);
-    void applyPercentageFormat(bool asPercentage); // of the number and currency parts
 
     bool supportsCanGrow() const override;
     bool hasInterpretedText() const override;
@@ -94,8 +93,8 @@ private:
     bool updateHighlighting(const RDFieldDefinition& changed, KTChange::Code code); // returns whether anything changed
     void rebuildHighlighting();
     void buildHighlighting();
-    void fitFormatToType(RDValueType oldType);
-    void applyDefaultFormat(RDValueType);
+    RDFormatBasis getFormatBasis() const { return {m_field->getSourceValueType(), m_field->getUnit()}; }
+    void fitFormat();
     bool followSystemFormat(RDFieldFormat&) const; // if the format is set to follow the system
 
     RDFieldUse<> m_field {*this}; // a placeholder while the object is unresolved

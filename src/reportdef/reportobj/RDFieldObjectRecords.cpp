@@ -87,19 +87,25 @@ static bool showsPercentage(const RDFieldObject& object)
     return summary && summary->isPercentage() && !object.isInCrossTab();
 }
 
-// The percent sign isn't stored; it comes back with the field.
+// The usual percent sign isn't stored; it comes back with the field. Another one, or none, was chosen.
 static RDFieldFormatInstance withoutPercentSign(const RDFieldFormatInstance& format)
 {
-    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
-    auto takeBack = [](RDNumericFieldFormatInstance& part, const RDNumericFieldFormatInstance& plain) {
-        part.currencySymbol = plain.currencySymbol;
-        part.currencyPosition = plain.currencyPosition;
-        part.currencySymbolType = plain.currencySymbolType;
-    };
     RDFieldFormatInstance result = format;
-    takeBack(result.number, defaults.getFieldFormatForValueType(RDValueType::number)->number);
-    takeBack(result.currency, defaults.getFieldFormatForValueType(RDValueType::currency)->currency);
+    showPercentSign(result.number);
+    if (result.number != format.number)
+        return format;
+    const RDDefaultFieldFormats& defaults = RDDefaultFieldFormats::getInstance();
+    const RDNumericFieldFormatInstance& plain = defaults.getFieldFormatForValueType(RDValueType::number)->number;
+    result.number.currencySymbol = plain.currencySymbol;
+    result.number.currencyPosition = plain.currencyPosition;
+    result.number.currencySymbolType = vxCSTNoSymbol;
     return result;
+}
+
+static bool lacksPercentSign(const RDNumericFieldFormatInstance& format)
+{
+    return format.currencySymbolType == vxCSTNoSymbol
+        && format.currencySymbol != RDNumericFieldFormatInstance::percentSign;
 }
 
 KTCode RDFieldObject::storeComponents(KTRecordArchive& archive) const
@@ -130,8 +136,10 @@ KTCode RDFieldObject::loadComponents(KTRecordArchive& archive)
         items.push_back(TRY(HighlightingItem::loadNext(archive, type)));
     followFieldsOf(items);
     m_highlighting = std::move(items);
-    if (showsPercentage(*this))
-        applyPercentageFormat(true);
+    if (showsPercentage(*this) && lacksPercentSign(m_fieldFormat.number.get()))
+        showPercentSign(m_fieldFormat.number.change());
+    if (m_field && isResolved())
+        m_fieldFormat.fitTo(getFormatBasis());
     return success;
 }
 

@@ -218,6 +218,36 @@ TEST_F(FormulaField, chainsMayBeLong)
     EXPECT_FALSE(first.isUsed());
 }
 
+// Unused formulas are known without code until something changes that they name, however far behind others.
+TEST_F(FormulaField, unusedOnesFollowWhatTheyName)
+{
+    RDFormulaFieldDefinition& first = report.formula(u"F0", u"{Orders.Amount}");
+    constexpr int length = 10'000;
+    RDFormulaFieldDefinition* last = &first;
+    for (int i = 1; i <= length; ++i) {
+        const KTString name = u"F" + KTString::fromInteger(i);
+        last = &report.formula(name, u"{@" + last->getName() + u"}");
+        ASSERT_TRUE(last->check().succeeded());
+    }
+    RDFormulaFieldDefinition& middle = *report.fields().findFormulaFieldByName(u"F5000");
+    auto typeAfter = [&](RDFormulaFieldDefinition& changed, const char16_t* text) {
+        onSmallStack([&] { changed.setFormulaText(text, FLSyntax::vortane); });
+        return last->check().succeeded() ? last->getValueType() : RDValueType::none;
+    };
+    EXPECT_EQ(last->getValueType(), RDValueType::number);
+    EXPECT_EQ(typeAfter(first, u"'text'"), RDValueType::string);
+    EXPECT_EQ(typeAfter(middle, u"Date(2020, 1, 1)"), RDValueType::date);
+    EXPECT_EQ(typeAfter(first, u"True"), RDValueType::date);
+    EXPECT_EQ(typeAfter(middle, u"{@F10000}"), RDValueType::none);
+    EXPECT_EQ(typeAfter(middle, u"{@F0}"), RDValueType::boolean);
+    RDFieldDefinition& column = report.databaseField(u"Orders.Amount");
+    EXPECT_EQ(typeAfter(first, u"{Orders.Amount}"), RDValueType::number);
+    column.setValueType(RDValueType::currency, 8);
+    ASSERT_TRUE(last->check().succeeded());
+    EXPECT_EQ(last->getValueType(), RDValueType::currency);
+    EXPECT_FALSE(column.isUsed());
+}
+
 TEST_F(FormulaField, resultsOfOneType)
 {
     struct Case {

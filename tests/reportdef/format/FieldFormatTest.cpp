@@ -6,6 +6,11 @@
 #include "reportdef/format/RDFieldFormat.h"
 #include "values/RDDefaultFieldFormats.h"
 
+static const RDFieldFormatInstance& defaultsOfType(RDValueType type)
+{
+    return *RDDefaultFieldFormats::getInstance().getFieldFormatForValueType(type);
+}
+
 class FieldFormat : public testing::Test {
 protected:
     RDFormulaFieldDefinition& condition(RDFormattingKind kind, RDResultKind resultKind, const KTString& text)
@@ -220,12 +225,56 @@ TEST_F(FieldFormat, formulasOfAmountsFollowToNumbers)
     RDFieldFormat format;
     format.currency.setConditionFormula(
         &condition(RDFormattingKind::decimalPlaces, RDResultKind::number, u"4"), RDFormattingKind::decimalPlaces);
-    EXPECT_TRUE(format.adaptToValueTypeChange(RDValueType::currency, RDValueType::string).failed());
+    for (const RDValueType type : {RDValueType::currency, RDValueType::string, RDValueType::currency})
+        format.fitTo(type);
     EXPECT_TRUE(format.number.getFormulas().isEmpty());
-    EXPECT_TRUE(format.adaptToValueTypeChange(RDValueType::currency, RDValueType::number).succeeded());
-    EXPECT_EQ(evaluate(format, RDValueType::number)->number.decimalPlaces, 4);
-    EXPECT_TRUE(format.adaptToValueTypeChange(RDValueType::number, RDValueType::int32s).succeeded());
-    EXPECT_EQ(evaluate(format, RDValueType::int32s)->number.decimalPlaces, 4);
+    for (const RDValueType type : {RDValueType::number, RDValueType::int32s, RDValueType::number}) {
+        format.fitTo(type);
+        EXPECT_EQ(evaluate(format, type)->number.decimalPlaces, 4);
+    }
+    format.fitTo(RDValueType::currency);
+    EXPECT_EQ(evaluate(format, RDValueType::currency)->currency.decimalPlaces, 4);
+}
+
+TEST_F(FieldFormat, keepsWhatWasChosenWhenTheValuesChange)
+{
+    using enum RDValueType;
+    using enum RDFormatBasis::Unit;
+    RDFieldFormat format;
+    format.applyDefault(currency);
+    format.currency.change().setDecimalPlaces(3);
+    format.currency.change().negativeType = vxTrailingMinus;
+    format.common.change().useSystemDefaults = false;
+    const RDFieldFormatInstance chosen = format.get();
+
+    format.fitTo({int32s, count}); // neither money nor parts of one
+    EXPECT_EQ(format.number->currencySymbolType, vxCSTNoSymbol);
+    EXPECT_EQ(format.number->decimalPlaces, 0);
+    EXPECT_EQ(format.number->negativeType, vxTrailingMinus);
+    format.fitTo({number, percentage});
+    EXPECT_EQ(format.number->currencySymbol, u"%");
+    EXPECT_EQ(format.number->decimalPlaces, 2);
+    format.fitTo(date);
+    EXPECT_EQ(format.date.get(), defaultsOfType(date).date);
+    EXPECT_TRUE(format.common->useSystemDefaults);
+    format.fitTo(currency);
+    EXPECT_EQ(format.currency.get(), chosen.currency);
+    EXPECT_EQ(format.common.get(), chosen.common);
+
+    format.fitTo(number); // of the same amounts
+    EXPECT_EQ(format.number->decimalPlaces, 3);
+    EXPECT_EQ(format.number->currencySymbolType, vxCSTNoSymbol);
+    format.number.change().suppressIfZero = true;
+    format.fitTo(currency);
+    EXPECT_TRUE(format.currency->suppressIfZero);
+    EXPECT_EQ(format.currency->decimalPlaces, 3);
+
+    format.fitTo(date);
+    format.date.change().firstSeparator = u"#";
+    format.common.change().useSystemDefaults = false;
+    format.fitTo(dateTime);
+    EXPECT_EQ(format.date->firstSeparator, u"#");
+    EXPECT_EQ(format.time.get(), defaultsOfType(dateTime).time);
 }
 
 // A condition that is compiled may bring the shown formula along, whose new type changes the format at once.
@@ -238,7 +287,7 @@ TEST_F(FieldFormat, changesWhileConditionsAreCompiled)
             const auto* changed = change.as<ValueTypeChanged>();
             if (!changed)
                 return;
-            EXPECT_TRUE(format.adaptToValueTypeChange(changed->oldType, shown->getValueType()).succeeded());
+            format.fitTo(shown->getValueType());
         }
         RDFieldFormat format;
         RDFieldUse<RDFormulaFieldDefinition> shown {*this};
@@ -268,6 +317,7 @@ TEST_F(FieldFormat, changesWhileConditionsAreCompiled)
     for (const auto& test : cases) {
         Owner owner;
         owner.shown.set(&report.formula(u"Shown", u"CCur (1)"));
+        owner.format.fitTo(RDValueType::currency);
         owner.format.currency.setConditionFormula(
             &condition(RDFormattingKind::decimalPlaces, RDResultKind::number, u"3"), RDFormattingKind::decimalPlaces);
         for (RDFormattingKind kind : {RDFormattingKind::suppressIfZero, RDFormattingKind::useThousandsSeparators,

@@ -167,8 +167,8 @@ TEST_F(FieldObject, percentageKeepsItsFormat)
     RDAreaPair& whole = *report.definition.getReportAreaPair();
     RDSummarySettings settings {
         .group = &whole, .field = &report.databaseField(u"Orders.Amount"), .isPercentage = true};
-    RDFieldObject& object = show(report.fields().getOrCreateSummaryField(settings));
-    object.applyPercentageFormat(true);
+    RDSummaryFieldDefinition& share = report.fields().getOrCreateSummaryField(settings);
+    RDFieldObject& object = show(share);
     RDFieldFormat format = *object.getFieldFormat();
     format.number.change().setDecimalPlaces(5);
     format.number.setConditionFormula(&report.condition(RDFormattingKind::decimalPlaces, RDResultKind::number, u"3"),
@@ -183,7 +183,8 @@ TEST_F(FieldObject, percentageKeepsItsFormat)
     EXPECT_EQ(loaded->dump().toUtf8(), design.toUtf8());
     EXPECT_EQ(loaded->getFieldFormat()->number->currencySymbol, u"%");
 
-    object.applyPercentageFormat(false);
+    share.setPercentage(false);
+    share.changed(KTChange::totalChanged);
     EXPECT_NE(object.getFieldFormat()->number->currencySymbol, u"%");
     EXPECT_NE(object.getFieldFormat()->currency->currencySymbol, u"%");
     EXPECT_EQ(object.getFieldFormat()->string->leftIndent, 300); // of the other types all stays
@@ -364,7 +365,7 @@ TEST_F(FieldObject, textsOfAllTypesHaveOneFormat)
     EXPECT_EQ(object.getFieldFormat()->string->leftIndent, 300);
     city.setValueType(RDValueType::date, 4);
     city.setValueType(RDValueType::string, 60);
-    EXPECT_EQ(object.getFieldFormat()->string->leftIndent, 0);
+    EXPECT_EQ(object.getFieldFormat()->string->leftIndent, 300);
 }
 
 // The formula is used by the summary alone, and the summary by the object alone.

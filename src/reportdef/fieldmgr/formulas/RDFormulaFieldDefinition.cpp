@@ -115,6 +115,7 @@ void RDFormulaFieldDefinitionBase::setFormulaText(const KTString& text, FLSyntax
         return;
     const KTString oldText = std::exchange(m_text, KTString(text));
     m_syntax = syntax;
+    forget();
     discardCompiledState();
     tellUsers(TextChanged {oldText});
 }
@@ -186,12 +187,10 @@ public:
     // An unused formula is only checked. It needs no code of others, and what is known of them is enough.
     void beginCheck(const RDFormulaFieldDefinitionBase& formula)
     {
-        const bool isOnlyCheck = m_isOutermost && !formula.isUsed();
-        m_outerCheck =
-            std::exchange(current->m_checkedAt, isOnlyCheck ? formula.getFieldManager()->getFieldChangeCount() : 0);
+        m_isOuterOnlyCheck = std::exchange(current->m_isOnlyCheck, m_isOutermost && !formula.isUsed());
     }
-    bool endCheck() { return std::exchange(current->m_checkedAt, m_outerCheck) != 0; }
-    static bool isKnownSince(std::uint64_t count) { return current && count != 0 && current->m_checkedAt == count; }
+    bool endCheck() { return std::exchange(current->m_isOnlyCheck, m_isOuterOnlyCheck); }
+    static bool isOnlyCheck() { return current && current->m_isOnlyCheck; }
 
     static bool isActive() { return current != nullptr; }
     // False when nothing is compiled just now.
@@ -218,16 +217,61 @@ private:
     static thread_local Compiling* current;
 
     bool m_isOutermost;
-    std::uint64_t m_checkedAt = 0; // the manager's count of changes; 0: code is needed
-    std::uint64_t m_outerCheck = 0;
+    bool m_isOnlyCheck = false; // no code is needed
+    bool m_isOuterOnlyCheck = false;
     std::unordered_map<const RDFormulaFieldDefinitionBase*, unsigned> m_checks;
     std::unordered_set<const RDFormulaFieldDefinitionBase*> m_failed;
     std::vector<RDFormulaFieldDefinitionBase*> m_waiting;
 };
 thread_local RDFormulaFieldDefinitionBase::Compiling* RDFormulaFieldDefinitionBase::Compiling::current = nullptr;
 
+// While it exists, the type and the dependencies of the formula are known, even if it has no code. It is notified when
+// anything changes that the formula names. Formulas that name this one rest on its knowledge.
+class RDFormulaFieldDefinitionBase::Knowledge final : public KTObjectWithDependencies {
+public:
+    explicit Knowledge(RDFormulaFieldDefinitionBase& formula)
+        : m_formula(formula)
+    {
+        for (RDFieldDefinition* field : formula.getReferencedFields()) {
+            if (auto* named = castTo<RDFormulaFieldDefinition>(field))
+                static_cast<RDFormulaFieldDefinitionBase*>(named)->m_knowledge->addDependent(*this);
+            else
+                field->addDependent(*this);
+        }
+    }
+
+    void dependeeChanged(KTObject&, const KTChange&) override { m_formula.forget(); }
+
+    std::unique_ptr<Knowledge> next; // while several end
+
+private:
+    RDFormulaFieldDefinitionBase& m_formula;
+};
+
+// What rests on the knowledge ends with it. A chain of formulas may be longer than the stack allows calls, so those
+// that are notified wait in a list.
+void RDFormulaFieldDefinitionBase::forget()
+{
+    static thread_local std::unique_ptr<Knowledge>* waiting = nullptr;
+    if (!m_knowledge)
+        return;
+    if (waiting) {
+        m_knowledge->next = std::exchange(*waiting, nullptr);
+        *waiting = std::move(m_knowledge);
+        return;
+    }
+    std::unique_ptr<Knowledge> open = std::move(m_knowledge);
+    waiting = &open;
+    while (open) {
+        const std::unique_ptr<Knowledge> ended = std::move(open); // notifies its dependents
+        open = std::move(ended->next);
+    }
+    waiting = nullptr;
+}
+
 RDFormulaFieldDefinitionBase::~RDFormulaFieldDefinitionBase()
 {
+    forget();
     Compiling::forget(*this);
     releaseAll();
 }
@@ -271,6 +315,15 @@ void RDFormulaFieldDefinitionBase::checkAgain()
     m_mustBeChecked = true;
     if (!Compiling::addWaiting(*this))
         (void)check();
+}
+
+void RDFormulaFieldDefinitionBase::updateType()
+{
+    if (m_isCompiled || m_knowledge)
+        return;
+    const KTErrorChain errors = GetKTErrorChain();
+    (void)check(); // an error stays with the formula
+    SetKTErrorChain(errors);
 }
 
 void RDFormulaFieldDefinitionBase::doWithCode(
@@ -348,7 +401,7 @@ bool RDFormulaFieldDefinitionBase::isCompiledForOtherRun() const
 
 const FLCompiledFormula* RDFormulaFieldDefinitionBase::getKnown() const
 {
-    return m_hasFound || Compiling::isKnownSince(m_knownSince) ? &m_found : nullptr;
+    return m_hasFound || (m_knowledge && Compiling::isOnlyCheck()) ? &m_found : nullptr;
 }
 
 // True when only a change of one of these fields can change the formula's type and dependencies.
@@ -356,7 +409,7 @@ bool RDFormulaFieldDefinitionBase::dependsOnPlainFields() const
 {
     auto isPlain = [](const RDFieldDefinition* field) {
         if (const RDFormulaFieldDefinitionBase* formula = castTo<RDFormulaFieldDefinition>(field))
-            return formula->getKnown() && formula->m_knownSince != 0;
+            return formula->m_knowledge != nullptr;
         return isA<RDDatabaseFieldDefinition>(*field) || isA<RDPromptingVarFieldDefinition>(*field);
     };
     return hasNoSpecialDependencies() && m_found.alerts.empty() && std::ranges::all_of(getReferencedFields(), isPlain);
@@ -385,7 +438,9 @@ void RDFormulaFieldDefinitionBase::setCompiled(FLCompiledFormula compiled)
         changed(EvaluationTimeChanged {oldTime});
     if (std::exchange(m_hasWaitingUsers, false))
         changed(KTChange::compiledAgain);
-    m_knownSince = getFieldManager() && dependsOnPlainFields() ? getFieldManager()->getFieldChangeCount() : 0;
+    forget(); // others may have found something else
+    if (dependsOnPlainFields())
+        m_knowledge = std::make_unique<Knowledge>(*this);
 }
 
 void RDFormulaFieldDefinitionBase::discardCompiledState()

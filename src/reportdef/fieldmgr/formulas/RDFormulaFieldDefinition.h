@@ -35,6 +35,7 @@ public:
 
     // --- Compiling
     KTCode check(); // success without compiling while that is deferred
+    void updateType(); // an unused formula may have an old one
     // Runs the action with these formulas compiled, even if they are unused.
     static void doWithCode(std::span<RDFormulaFieldDefinition* const>, const std::function<void()>& action);
     // A formula may not read a running total that is computed from it. This compiles those formulas again for which
@@ -120,7 +121,6 @@ public:
 
 protected:
     bool reportsUseChanges() const override; // formulas that users see
-    bool isRememberedByFormulas() const override { return isUsed() || m_knownSince != 0; }
     void onUse(bool isUsed) override;
     bool livesByUsers() const override;
     void checkAgain();
@@ -139,12 +139,14 @@ protected:
 
 private:
     class Compiling;
+    class Knowledge;
     class ContextOfRecord;
 
     FLReportInterface* getFormulaInterface() const;
     bool isCheckDeferred() const;
     KTCode compile();
     bool dependsOnPlainFields() const;
+    void forget();
     void setFormattedField(RDFieldDefinition*);
     void tellUsers(const KTChange&); // notifies them that it has no code
     void countUses(const FLCompiledFormula&, bool more); // of variables and functions of users
@@ -184,8 +186,7 @@ private:
         bool isCaseSensitive = false;
     };
     Surroundings m_compiledFor;
-    // The manager's count of changes when it was compiled. Until the next change, others know it without its code.
-    std::uint64_t m_knownSince = 0; // 0: what it depends on isn't counted
+    std::unique_ptr<Knowledge> m_knowledge; // null: others must compile it to know it
     bool m_hasNewParameters = false; // while they make it compile again
     FLFormulaResult m_result;
     std::optional<double> m_fixedResult; // in place of the computed one; hundredths

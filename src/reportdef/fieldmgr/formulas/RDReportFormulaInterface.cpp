@@ -171,7 +171,32 @@ static bool doAllFit(std::vector<RDFieldDefinition*> open, const std::function<F
     return true;
 }
 
+// A formula that is computed from totals is known when they are, so it counts as the fields that it names.
+static std::vector<RDFieldDefinition*> replaceLateFormulas(const std::vector<RDFieldDefinition*>& fields)
+{
+    std::vector<RDFieldDefinition*> replaced;
+    doAllFit(fields, [&](const RDFieldDefinition& field) {
+        const auto* formula = castTo<RDFormulaFieldDefinition>(&field);
+        if (formula && formula->isPrintTime() && !formula->usesNonLocalVariables())
+            return Fit::asItsFields;
+        replaced.push_back(const_cast<RDFieldDefinition*>(&field));
+        return Fit::yes;
+    });
+    return replaced;
+}
+
 bool RDReportFormulaInterface::fitsTo(RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& others) const
+{
+    std::vector<RDFieldDefinition*> former = replaceLateFormulas(others);
+    return std::ranges::all_of(replaceLateFormulas({&field}), [&](RDFieldDefinition* part) {
+        const bool fits = isKnownWith(*part, former);
+        former.push_back(part);
+        return fits;
+    });
+}
+
+bool RDReportFormulaInterface::isKnownWith(
+    RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& others) const
 {
     std::vector<RDFieldDefinition*> ofGroups;
     std::ranges::copy_if(others, std::back_inserter(ofGroups), [](auto* other) { return !other->isRecurring(); });

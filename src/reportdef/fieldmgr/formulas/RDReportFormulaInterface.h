@@ -38,6 +38,7 @@ protected:
 private:
     bool isConstantOver(const RDFieldDefinition& other, const RDFieldDefinition& field) const;
     bool fitsTo(RDFieldDefinition&, const std::vector<RDFieldDefinition*>& others) const;
+    bool isKnownWith(RDFieldDefinition&, const std::vector<RDFieldDefinition*>& others) const;
 
     RDReportDefinition& m_report;
 };

@@ -22,6 +22,7 @@ void RDSQLExpressionFieldDefinition::setText(const KTString& text)
         return;
     const KTString oldText = std::exchange(m_text, KTString(text));
     m_isValidated = false;
+    m_hasType = false;
     changed(TextChanged {oldText});
 }
 
@@ -143,6 +144,7 @@ KTCode RDSQLExpressionFieldDefinition::findFieldsAndType()
             uses.emplace_back(*this, field);
         m_fields.swap(uses);
     }
+    m_hasType = true;
     setValueType(expression.valueType, expression.valueSize);
     return success;
 }

@@ -16,6 +16,7 @@ public:
     const KTString& getText() const { return m_text; }
     void setText(const KTString&); // notifies the dependents
     bool isValidated() const { return m_isValidated; }
+    bool hasType() const { return m_isValidated || m_hasType; } // otherwise it counts as a text until it is checked
     // Finds the columns in the text and asks the database for the type. While checks are deferred it succeeds without
     // doing so.
     KTCode check();
@@ -45,4 +46,5 @@ private:
     KTString m_text;
     std::vector<RDFieldUse<RDDatabaseFieldDefinition>> m_fields; // each once; only while the expression is used
     bool m_isValidated = false;
+    bool m_hasType = false; // the database has told it for the present text
 };

@@ -195,7 +195,6 @@ public:
     KTCode openValueListSource(const PromptValueSource**);
 
 private:
-    bool isRememberedByFormulas() const override { return true; }
     struct Stored; // a copy of all that the component has, from which it can be made again
     static const KTRecordKind storedPromptKind;
 
