@@ -26,8 +26,9 @@ using testing::Not;
 
 class Hostile : public HostTest {
 protected:
-    int patience = 60; // seconds until the run is interrupted, as a host would cancel it
-    int grace = 60; // seconds from then on until it is killed
+    int patience = 600; // seconds until the run is interrupted, as a host would cancel it
+    std::string sign; // When it has opened such a file, it is interrupted at once, for work that ends by itself.
+    int grace = 240; // seconds from then on until it is killed; half a minute of an idle processor is enough
     int memory = 4'000'000; // KB
 
     void save() const { report(u"SaveAs", text(path), +vxDefaultFileFormat); }
@@ -81,8 +82,19 @@ protected:
     {
         const std::string limits = // sanitizers map more
             std::string(HOST_FLAGS).empty() ? "ulimit -v " + std::to_string(memory) + "; " : "";
-        return outputOf("{ " + limits + variables + " timeout -s INT -k " + std::to_string(grace) + " "
-            + std::to_string(patience) + " " + command + "; echo ended with $?; } 2>&1");
+        // The signal waits until the program is ready for it.
+        std::string run = limits + variables + " timeout --preserve-status -s INT -k " + std::to_string(grace) + " "
+            + std::to_string(patience) + " env --block-signal=INT ";
+        if (sign.empty()) {
+            run += command;
+        } else {
+            const std::string id = folder / "id";
+            std::ofstream {id}; // without that of an earlier run
+            run += "sh -c 'echo $$ >" + id + "; exec " + command + "' & "
+                + "while [ -e /proc/$!/exe ] && ! ls -l /proc/$(cat " + id + ")/fd 2>&1 | grep -q '" + sign
+                + "'; do sleep 0.01; done; kill -INT $!; wait $!";
+        }
+        return outputOf("{ " + run + "; echo ended with $?; } 2>&1");
     }
     // For reports that need another one on the same thread. Returns false after running the test again in a process
     // with limits, where it returns true.
@@ -155,7 +167,8 @@ protected:
     static constexpr std::u16string_view harmless = u"select 12345678 as n";
     static auto refusedWith(const char* message) { return AllOf(HasSubstr(message), HasSubstr("ended with 1\n")); }
 
-    static constexpr const char* cancelled = "ended with 124";
+    static constexpr const char* cancelled = "cancelled; ";
+    static constexpr const char* output = "/#[0-9]* (deleted)"; // The document has no name before it is complete.
     static inline const std::string onMaria = "Driver=MariaDB Unicode;Server=127.0.0.1;Uid=a;Pwd=b;Port=";
     static inline const std::string onPostgres = "Driver=PostgreSQL Unicode;Servername=127.0.0.1;Uid=a;Pwd=b;Port=";
     static constexpr const char* slowPicture = "HTTP/1.1 200 OK\r\n\r\n";
@@ -308,7 +321,9 @@ TEST_F(Hostile, usersWhoNeedNoPasswordHaveTheirOwnRights)
         {"create role guest login",
             "do $$begin execute format('copy (select %L) to %L', 'host all all 127.0.0.1/32 trust',"
             " current_setting('hba_file')); end$$",
-            "select pg_reload_conf()", "select pg_sleep(0.5)"});
+            "select pg_reload_conf()"});
+    outputOf("until psql -w -h 127.0.0.1 -U guest -c 'select 1' -p "
+        + std::to_string(DatabaseServer::postgreSql().getPort()) + " postgres; do sleep 0.1; done");
     KTString connection = getServerShop();
     connection.replace(u";Pwd=secret", u"");
     useServer(u"odbc", connection.toUtf8());
@@ -409,6 +424,7 @@ TEST_F(Hostile, commandsReadTheirFileAndDoNothingElse)
              "create virtual table texts using fts5(body); insert into texts values ('hello');"
              "create virtual table areas using rtree(id, low, high); insert into areas values (1, 2, 3)");
     addCommand("Data File=" + data.getPath());
+    const std::u16string copy = KTString::fromUtf8(folder / "x.db").string();
     EXPECT_THAT(renderCommand(harmless), HasSubstr("ended with 0"));
     for (const std::u16string_view statement : {
              u"select length(body) as n from docs, json_each('[1]') where docs match 'hello'",
@@ -417,7 +433,7 @@ TEST_F(Hostile, commandsReadTheirFileAndDoNothingElse)
              u"select count(*) as n from pragma_table_info('orders')",
          })
         EXPECT_THAT(renderCommand(statement), HasSubstr("ended with 0")) << KTString(statement).toUtf8();
-    for (const std::u16string_view statement : {
+    for (const std::u16string& statement : std::vector<std::u16string> {
              u"select length(fts3_tokenizer('simple', x'4141414141414141')) as n",
              u"select length(FTS3_TOKENIZER('simple')) as n from docs",
              u"select n from (select length(\"fts3_tokenizer\"('porter')) as n) where n > 0",
@@ -427,8 +443,8 @@ TEST_F(Hostile, commandsReadTheirFileAndDoNothingElse)
              u"select hard_heap_limit as n from pragma_hard_heap_limit(1000)",
              u"PRAGMA hard_heap_limit = 1000",
              u"PRAGMA temp_store_directory = '/tmp'",
-             u"attach '/tmp/x.db' as x",
-             u"vacuum into '/tmp/x.db'",
+             u"attach '" + copy + u"' as x",
+             u"vacuum into '" + copy + u"'",
              u"insert into orders values (9, 9, 9) returning id as n",
              u"update sqlite_master set sql = '' returning 1 as n",
              u"insert into docs(docs) values ('optimize')",
@@ -438,13 +454,12 @@ TEST_F(Hostile, commandsReadTheirFileAndDoNothingElse)
             AllOf(AnyOf(HasSubstr("rror"), HasSubstr("denied"), HasSubstr("not authorized")),
                 HasSubstr("ended with 1\n")))
             << KTString(statement).toUtf8();
-    EXPECT_FALSE(std::filesystem::exists("/tmp/x.db"));
+    EXPECT_FALSE(std::filesystem::exists(folder / "x.db"));
 }
 
 TEST_F(Hostile, functionsEndWhenTheRunIsCancelled)
 {
     patience = 2;
-    grace = 20;
     addCommand("Data File=" + data.getPath());
     // Texts of 40 million letters
     for (const std::u16string_view function : {
@@ -490,11 +505,8 @@ TEST_F(Hostile, statementsEndWhereSQLiteDoesNotLook)
         sums +=
             plat::fromUtf8(", s" + std::to_string(i) + " as (select a + a as a from s" + std::to_string(i - 1) + ")");
 
-    patience = 3;
-    grace = 240; // half a minute of an idle processor
     addCommand("Data File=" + data.getPath());
     for (const std::u16string& statement : {
-             tables + u" select max(id) as n from c25",
              onText(u"replace(hex(zeroblob(4000000)), '00', '%J')", addAll(u"length(strftime(a, 'now'))", 85)),
              onText(u"'[' || replace(hex(zeroblob(7000000)), '00', '[],')", addAll(u"json_valid(a || random())", 85)),
              onText(zeros, addAll(u"json_valid(a || 0)", 150)),
@@ -503,26 +515,27 @@ TEST_F(Hostile, statementsEndWhereSQLiteDoesNotLook)
              onText(zeros, addAll(u"(a || 'é' < a || 'è' collate kt_text_nocase)", 80)),
              onText(zeros, u"kt_like(a, '*' || substr(a, 1, 1000000) || '1')"),
              sums + u" select a as n from s12",
-             sums + u" select a as n from s25",
-         }) {
-        EXPECT_THAT(renderCommand(statement), AnyOf(HasSubstr(cancelled), HasSubstr("too big")))
-            << KTString(statement).toUtf8();
-    }
-    patience = 100;
-    EXPECT_THAT(renderCommand(tables + u" select max(id) as n from c25"), refusedWith("memory"));
+         })
+        EXPECT_THAT(renderCommand(statement), refusedWith("too big")) << KTString(statement).toUtf8();
+
+    const std::u16string branches = tables + u" select max(id) as n from c25";
+    sign = data.getPath();
+    for (const std::u16string& statement : {branches, sums + u" select a as n from s25"})
+        EXPECT_THAT(renderCommand(statement), HasSubstr(cancelled)) << KTString(statement).toUtf8();
+    sign.clear();
+    EXPECT_THAT(renderCommand(branches), refusedWith("memory"));
 
     report = application(u"NewReport");
     addOrders();
     save();
     data.run((views + "drop table orders; create view orders as select * from c25").c_str());
-    EXPECT_THAT(renderFile(), AnyOf(HasSubstr(cancelled), HasSubstr("too many references")));
+    EXPECT_THAT(renderFile(), refusedWith("too many references"));
 }
 
 // A file of 45 KB, in which each page of a table names the next one 400 times.
 TEST_F(Hostile, tablesWithoutAnEndAreCounted)
 {
     patience = 2;
-    grace = 20;
     addOrders();
     report.put(u"VerifyOnEveryPrint", true); // The first row of a view tells the types of its columns.
     save();
@@ -632,7 +645,8 @@ TEST_F(Hostile, formulasEndWhenTheRunIsCancelled)
 {
     patience = 2;
     addOrders();
-    report(u"FormulaFields")(u"Add", u"Endless", u"option loop 2000000000; numberVar n; while true do n := n + 1; n");
+    report(u"FormulaFields")(u"Add", u"Endless",
+        u"option loop 2000000000; stringVar s := ReplicateString('x', 60000); while true do s := StrReverse(s); s");
     addField(u"{@Endless}");
     EXPECT_THAT(render(), HasSubstr(cancelled));
 }
@@ -665,9 +679,9 @@ TEST_F(Hostile, crossTabsEndWhenTheRunIsCancelled)
     details().put(u"Suppress", true);
     save();
     EXPECT_THAT(renderFile("", "out.pdf"), HasSubstr(cancelled));
-    patience = 100;
+    patience = 600;
     EXPECT_THAT(renderFile("", "out.csv"), refusedWith("too big"));
-    patience = 2;
+    sign = output;
     data.run("delete from many where i > 4400");
     memory = 2'000'000;
     for (const char* document : {"out.csv", "out.tsv"})
@@ -676,8 +690,7 @@ TEST_F(Hostile, crossTabsEndWhenTheRunIsCancelled)
 
 TEST_F(Hostile, longTextsEndWhenTheRunIsCancelled)
 {
-    patience = 3;
-    grace = 60;
+    sign = output;
     data.run("create table notes (body text); insert into notes values ('x')");
     addTable(u"notes");
     const Late field = addField(u"{notes.body}");
@@ -755,7 +768,6 @@ with open("a.tif", "wb") as file:
 END
 )");
     memory = 2'500'000;
-    grace = 20;
     for (const auto& [picture, document] : {std::pair("a.png", "out.pdf"), std::pair("a.tif", "out.pdf"),
              std::pair("a.png", "out.html"), std::pair("a.tif", "out.html"), std::pair("a.png", "out.rtf")}) {
         report = application(u"NewReport");
@@ -772,7 +784,7 @@ END
             EXPECT_LT(std::filesystem::file_size(folder / document), 10'000'000U) << picture << " " << document;
         }
     }
-    patience = 100;
+    patience = 600;
     std::ofstream(folder / "machine.ini") << "[FormatOptions]\nMaxPictureMegapixels = 100\n";
     EXPECT_THAT(renderFile("MOBELUX_SETTINGS=" + folder.getPath(), "out.rtf"), refusedWith("MaxPictureMegapixels"));
 }

@@ -1,6 +1,7 @@
 #include "components/query/DatabaseServer.h"
 #include "faults/Examples.h"
 #include "faults/Relay.h"
+#include "platform/threads/ServerWait.h"
 
 namespace fs = std::filesystem;
 
@@ -240,8 +241,9 @@ public:
         }
     }
 
-    // The server stops answering, and then each of the functions below closes or tests its connections. Each must
-    // return within its time limit, although no cancel is sent, and must not block other threads.
+    // The server stops answering, and then each of the functions below closes or tests its connections. Each returns
+    // when the engine's patience is over, although no cancel is sent. With more patience, other threads go on
+    // meanwhile.
     void closeInSilence()
     {
         std::optional<Late> application;
@@ -257,41 +259,43 @@ public:
             {"release the report", false, [&] { opened.reset(); }},
             {"log on again", true,
                 [&] {
-                    const std::jthread server([&] {
-                        std::this_thread::sleep_for(std::chrono::seconds(11));
-                        m_relay.endSilence();
-                    });
+                    std::this_thread::sleep_for(std::chrono::milliseconds(1100)); // Only idle connections are tested.
                     logOnAsHost();
                 }},
             {"log off", true, [&] { (*application)(u"LogOffServer", u"odbc", u""); }},
             {"release the last Application", true, [&] { application.reset(); }},
         };
         for (const auto& [name, isHostLoggedOn, close] : ways) {
-            SCOPED_TRACE(name);
-            application.emplace(createObject<plat::IDispatch>(classes::Application));
-            if (isHostLoggedOn)
-                logOnAsHost();
-            opened.emplace(m_folder / (ServerShop::mixed + ".rpt"));
-            ServerShop::logOn(*opened);
-            EXPECT_EQ(opened->write(asPdf), plat::S_OK);
-            if (isHostLoggedOn)
-                opened.reset();
-            m_pieces = 0;
-            m_fate = Relay::Fate::silence;
-            m_point = 1;
-            const auto start = std::chrono::steady_clock::now();
-            const auto getTime = [start] { return std::chrono::steady_clock::now() - start; };
-            {
-                const std::jthread other([&] {
-                    std::this_thread::sleep_for(std::chrono::seconds(1));
-                    const Late another(createObject<plat::IDispatch>(classes::Application));
-                    EXPECT_LT(getTime(), std::chrono::seconds(5));
-                });
-                close();
-                EXPECT_LT(getTime(), std::chrono::seconds(15));
+            for (const bool isPatient : {true, false}) {
+                SCOPED_TRACE(testing::Message() << name << (isPatient ? " patiently" : ""));
+                application.emplace(createObject<plat::IDispatch>(classes::Application));
+                if (isHostLoggedOn)
+                    logOnAsHost();
+                opened.emplace(m_folder / (ServerShop::mixed + ".rpt"));
+                ServerShop::logOn(*opened);
+                EXPECT_EQ(opened->write(asPdf), plat::S_OK);
+                if (isHostLoggedOn)
+                    opened.reset();
+                m_pieces = 0;
+                m_fate = Relay::Fate::silence;
+                m_point = 1;
+                plat::patienceAfterCancel = isPatient ? std::chrono::minutes(1) : std::chrono::milliseconds(100);
+                const auto start = std::chrono::steady_clock::now();
+                {
+                    const std::jthread other([&](const std::stop_token& stop) {
+                        waitUntil(stop, [this] { return m_relay.isSilent(); });
+                        if (isPatient)
+                            const Late another(createObject<plat::IDispatch>(classes::Application));
+                        else
+                            waitUntil(stop, [this] { return m_relay.hasNewClient(); });
+                        m_relay.endSilence();
+                    });
+                    close();
+                }
+                EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
+                m_point = 0;
+                m_relay.endSilence();
             }
-            m_point = 0;
-            m_relay.endSilence();
         }
     }
 
@@ -374,6 +378,12 @@ public:
     }
 
 private:
+    static void waitUntil(const std::stop_token& stop, const std::function<bool()>& isSo)
+    {
+        while (!stop.stop_requested() && !isSo())
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+
     // Does the work over a connection that fails at that point. It must end soon after a cancel.
     void strike(const OpenReport& opened, Relay::Fate fate, int point, const std::function<void()>& work)
     {
@@ -384,8 +394,7 @@ private:
         {
             const Ref<IReport> report = opened.report.as<IReport>();
             const std::jthread watch([&](const std::stop_token& stop) {
-                while (!stop.stop_requested() && !m_relay.isSilent())
-                    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                waitUntil(stop, [this] { return m_relay.isSilent(); });
                 if (stop.stop_requested())
                     return;
                 cancelled = std::chrono::steady_clock::now();
@@ -453,7 +462,7 @@ void failReports(const ServerShop& shop, Relay::Fate fate)
     failInThreads(shop, [&](Worker& worker, int remainder, int workerCount) {
         std::vector<std::string> names(std::begin(exampleNames), std::end(exampleNames));
         names.push_back(ServerShop::mixed);
-        // A silent server costs ten seconds each time, so a short run has one such point for each thread.
+        // A silent server costs a second each time, so a short run has one such point for each thread.
         if (fate == Relay::Fate::silence && !isThorough())
             names = {ServerShop::mixed};
         for (const std::string& name : names)
@@ -501,6 +510,15 @@ void exportToSilence(const ServerShop& shop)
     unsetenv("ODBCINI");
 }
 
+class BusyServer : public testing::Test {
+protected:
+    BusyServer() { plat::patienceAfterCancel = std::chrono::seconds(1); }
+    ~BusyServer() override { plat::patienceAfterCancel = m_usualPatience; }
+
+private:
+    const plat::Milliseconds m_usualPatience = plat::patienceAfterCancel;
+};
+
 } // namespace
 
 TEST_P(DyingFile, underPages) { loseDatabase(path, asPdf, 3, logOn); }
@@ -511,15 +529,15 @@ FOR_EACH_EXAMPLE(DyingFile);
 TEST_P(DyingServer, underPages) { loseDatabase(path, asPdf, 3, ServerShop::logOn); }
 FOR_EACH_EXAMPLE(DyingServer);
 
-TEST(BusyServer, losesConnectionsToPostgreSql) { failReports(getPostgreSqlShop(), Relay::Fate::cut); }
-TEST(BusyServer, losesConnectionsToMariaDb) { failReports(getMariaDbShop(), Relay::Fate::cut); }
-TEST(BusyServer, hearsNothingFromPostgreSql) { failReports(getPostgreSqlShop(), Relay::Fate::silence); }
-TEST(BusyServer, hearsNothingFromMariaDb) { failReports(getMariaDbShop(), Relay::Fate::silence); }
-TEST(BusyServer, losesQuestionsToPostgreSql) { failQuestions(getPostgreSqlShop(), Relay::Fate::cut); }
-TEST(BusyServer, losesQuestionsToMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::cut); }
-TEST(BusyServer, getsNoAnswerFromPostgreSql) { failQuestions(getPostgreSqlShop(), Relay::Fate::silence); }
-TEST(BusyServer, getsNoAnswerFromMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::silence); }
-TEST(BusyServer, takesNoTableOnPostgreSql) { exportToSilence(getPostgreSqlShop()); }
-TEST(BusyServer, takesNoTableOnMariaDb) { exportToSilence(getMariaDbShop()); }
-TEST(BusyServer, letsReportsOfPostgreSqlClose) { Worker(getPostgreSqlShop()).closeInSilence(); }
-TEST(BusyServer, letsReportsOfMariaDbClose) { Worker(getMariaDbShop()).closeInSilence(); }
+TEST_F(BusyServer, losesConnectionsToPostgreSql) { failReports(getPostgreSqlShop(), Relay::Fate::cut); }
+TEST_F(BusyServer, losesConnectionsToMariaDb) { failReports(getMariaDbShop(), Relay::Fate::cut); }
+TEST_F(BusyServer, hearsNothingFromPostgreSql) { failReports(getPostgreSqlShop(), Relay::Fate::silence); }
+TEST_F(BusyServer, hearsNothingFromMariaDb) { failReports(getMariaDbShop(), Relay::Fate::silence); }
+TEST_F(BusyServer, losesQuestionsToPostgreSql) { failQuestions(getPostgreSqlShop(), Relay::Fate::cut); }
+TEST_F(BusyServer, losesQuestionsToMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::cut); }
+TEST_F(BusyServer, getsNoAnswerFromPostgreSql) { failQuestions(getPostgreSqlShop(), Relay::Fate::silence); }
+TEST_F(BusyServer, getsNoAnswerFromMariaDb) { failQuestions(getMariaDbShop(), Relay::Fate::silence); }
+TEST_F(BusyServer, takesNoTableOnPostgreSql) { exportToSilence(getPostgreSqlShop()); }
+TEST_F(BusyServer, takesNoTableOnMariaDb) { exportToSilence(getMariaDbShop()); }
+TEST_F(BusyServer, letsReportsOfPostgreSqlClose) { Worker(getPostgreSqlShop()).closeInSilence(); }
+TEST_F(BusyServer, letsReportsOfMariaDbClose) { Worker(getMariaDbShop()).closeInSilence(); }

@@ -46,6 +46,12 @@ Relay::~Relay()
     close(m_listener);
 }
 
+bool Relay::hasNewClient() const
+{
+    pollfd listener {.fd = m_listener, .events = POLLIN, .revents = 0};
+    return poll(&listener, 1, 0) > 0;
+}
+
 void Relay::run()
 {
     while (true) {

@@ -17,6 +17,7 @@ public:
 
     int getPort() const { return m_port; }
     bool isSilent() const { return m_isSilent; }
+    bool hasNewClient() const; // that waits for the end of the silence
     void endSilence() { m_isSilent = false; } // The connections that it had are lost.
 
 private:

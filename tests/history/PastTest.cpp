@@ -70,6 +70,18 @@ TEST_F(Past, aFieldThatIsUsedAgainHasTheTypeOfToday)
     EXPECT_EQ(addField(u"{visits.begun}")(u"Field")(u"ValueType").number(), vxStringField);
 }
 
+TEST_F(Past, aChartWhoseGroupWasDeletedIsSavedAsItPrints)
+{
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCAnyValue, +vxAscendingOrder);
+    const Late total = section(u"GF1")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0);
+    const Late chart = section(u"RF")(u"AddGraphObject", +vxGroupGraph, 0, 0);
+    chart(u"ConditionFields")(u"Add", report(u"Areas")[u"GH1"](u"GroupConditionField"));
+    chart(u"SummaryFields")(u"Add", total(u"Field"));
+    report(u"DeleteGroup", 1);
+    report(u"SaveAs", text(path), +vxDefaultFileFormat);
+    EXPECT_EQ(print(application(u"OpenReport", text(path))), print()); // with a legend, as there is no axis of groups
+}
+
 // --- Parameters
 
 TEST_F(Past, discardingTheDataKeepsTheParametersValues)

@@ -175,9 +175,13 @@ void RandomReport::saveWithData(Draw&) { m_report(u"SaveAs", text(m_folder + "/s
 
 void RandomReport::saveAndOpen(Draw& draw)
 {
-    saveWithData(draw);
+    const Variant path = text(m_folder + "/saved.rpt");
+    if (failed(m_report.tryCall(u"SaveAs", path, +vxDefaultFileFormat))) { // as the data that it has is incomplete
+        m_report(u"DiscardSavedData");
+        saveWithData(draw);
+    }
     m_handlers.clear();
-    m_report = m_application(u"OpenReport", text(m_folder + "/saved.rpt"));
+    m_report = m_application(u"OpenReport", path);
     m_hasDataOfFile = true;
     m_report.put(u"PrintDate", plat::VariantDate {46000});
     giveParameters(); // which are saved only with data

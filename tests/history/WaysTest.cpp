@@ -26,20 +26,23 @@ extern "C" int clock_gettime(clockid_t clock, timespec* time) noexcept
 
 namespace {
 
-// The day and the locale in which reports run.
+// The day and the locale in which reports run. It is noon, so that no day begins during a comparison.
 class Surroundings {
 public:
-    Surroundings(std::chrono::sys_days day, const char* locale)
+    explicit Surroundings(std::chrono::sys_days day, const char* locale = "en_US.UTF-8")
         : m_locale(locale)
     {
         clockOffset = 0;
-        const std::chrono::sys_days today = std::chrono::floor<std::chrono::days>(std::chrono::system_clock::now());
-        clockOffset = std::chrono::seconds(day - today).count();
+        const auto now = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
+        clockOffset = (day + std::chrono::hours(12) - now).count();
     }
-    ~Surroundings() { clockOffset = 0; }
+    Surroundings(const Surroundings&) = delete;
+    Surroundings& operator=(const Surroundings&) = delete;
+    ~Surroundings() { clockOffset = m_outerOffset; }
 
 private:
-    UserLocale m_locale;
+    const UserLocale m_locale;
+    const std::time_t m_outerOffset = clockOffset;
 };
 
 const std::u16string idFormula = u"'id ' & ToText({orders.id}, 0, '') & ';'";
@@ -462,6 +465,7 @@ TEST_P(Ways, leadToTheSamePage)
     std::uint32_t shown = 0;
     for (std::uint32_t seed = first; seed < first + count; ++seed) {
         auto findDifference = [&](const Design& design) {
+            const Surroundings surroundings(std::chrono::year(2024) / 9 / 10);
             Comparison comparison(database, changing, design, seed);
             (comparison.*way.compare)();
             shown += comparison.hasShown;

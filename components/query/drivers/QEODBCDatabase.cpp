@@ -207,7 +207,7 @@ bool QEODBCDatabase::hasLostConnection()
 {
     if (m_hasLeftovers)
         return true;
-    const plat::ServerWaitLimit limit {std::chrono::seconds(10)}; // A host that logs on can't cancel this.
+    const plat::ServerWaitLimit limit(plat::patienceAfterCancel); // A host that logs on can't cancel this.
     // Drivers notice that the server has closed a connection only when a statement fails. Some servers refuse this one
     // for another reason.
     if (ask(u"SELECT 1").succeeded())

@@ -136,7 +136,10 @@ KTCode RDChartDefinition::loadContents(KTRecordArchive& archive)
 
 KTCode RDChartDefinition::store(KTRecordArchive& archive)
 {
-    return getValueGridDefinition() ? storeRecord(archive, chartLayout(), this) : KTRStoreError(codes::notSupported);
+    if (!getValueGridDefinition())
+        return KTRStoreError(codes::notSupported);
+    followValueGrid(); // It isn't told when one of its fields is renamed, or its group is deleted.
+    return storeRecord(archive, chartLayout(), this);
 }
 
 KTCode RDChartDefinition::load(KTRecordArchive& archive) { return loadRecord(archive, chartLayout(), this); }

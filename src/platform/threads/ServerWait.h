@@ -61,7 +61,7 @@ public:
     static bool isLimited(); // whether that holds for the present call of this thread, which should end soon
 };
 
-// How long a server may stay silent after a cancel.
-inline constexpr std::chrono::seconds patienceAfterCancel {10};
+// How long a server may stay silent after a cancel, or where nobody can cancel. Only tests change it.
+inline Milliseconds patienceAfterCancel {10'000};
 
 } // namespace plat
