@@ -185,7 +185,7 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     const Cancellable cancellable(*this);
     const KTAtEnd end([&] {
         manager.keepsPartialData = false;
-        keptRecords.outlastFailedRun = outcome == vxPrintingFailed && manager.hasSavedData();
+        keptRecords = {.outlastFailedRun = outcome == vxPrintingFailed && manager.hasSavedData()};
         setState(outcome);
     });
     manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;

@@ -157,6 +157,11 @@ TEST_F(AllMembers, aFailureSaysWhyInItsOwnWords)
 
 TEST_F(AllMembers, whatBelongedToADeletedSubreportRefusesEverything)
 {
+    const Late objects = section(u"GF")(u"ReportObjects");
+    for (int i = objects(u"Count").number(); i > 0; --i) {
+        if (objects[i](u"Kind").number() == vxSubreportObject) // it can't have any itself
+            section(u"GF")(u"DeleteObject", i);
+    }
     reopen();
     const Late imported = details()(u"ImportSubreport", text(path), 0, 0);
     const Survey survey(imported);

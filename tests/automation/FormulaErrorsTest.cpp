@@ -45,7 +45,6 @@ protected:
         const char* where;
         std::function<void(const Text& formula)> use;
         std::vector<std::string> told; // when the run fails
-        bool mayFail = false; // at a record: the condition then counts as false
     };
     const std::vector<Place> places = {
         {"field", [&](const Text& formula) { showFormula(formula); }, {"ratio"}},
@@ -77,7 +76,7 @@ protected:
                 total.put(u"EvaluateConditionFormula", asCondition(formula));
                 addField(u"{#total}");
             },
-            {"Running total 'total'"}, /*mayFail*/ true},
+            {"Running total 'total'"}},
         {"alert",
             [&](const Text& formula) { report(u"ReportAlerts")(u"Add", u"late", u"Late", true, asCondition(formula)); },
             {"Alert 'late'"}},
@@ -111,10 +110,6 @@ TEST_F(FormulaErrors, nameTheReasonTheFormulaAndItsPlace)
             }
             if (error.empty()) {
                 error = exportPdf(report, folder / "x.pdf");
-                if (place.mayFail && &fault == std::end(faultyFormulas) - 1) {
-                    EXPECT_EQ(error, "");
-                    continue;
-                }
                 for (const std::string& told : place.told)
                     EXPECT_THAT(error, testing::HasSubstr(told));
             }

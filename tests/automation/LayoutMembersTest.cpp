@@ -2,6 +2,7 @@
 #include "ktlib/automation/KTObjectWithProxy.h"
 #include "lumo/ChangeEvents.h"
 #include "messages/automation.h"
+#include "messages/document.h"
 #include "platform/com/Persistence.h"
 #include "platform/com/SafeArray.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -246,25 +247,35 @@ TEST_F(LayoutMembers, aHierarchyPutsChildrenAfterTheirParent)
     EXPECT_EQ(listValues(details(), id), "1 4 3 2 ");
 }
 
-TEST_F(LayoutMembers, anImportedSubreportFollowsItsFileButNotItsSubreports)
+TEST_F(LayoutMembers, anImportedSubreportFollowsItsFile)
 {
     const std::string source = folder / "source.rpt";
     auto saveSource = [&] { report(u"SaveAs", text(source), +vxDefaultFileFormat); };
-    addSubreport();
+    const Late least = report(u"ParameterFields")(u"Add", u"least", +vxNumberField);
+    least(u"SetDefaultValue", 70.0);
+    report.put(u"RecordSelectionFormula", u"{orders.amount} >= {?least}");
     saveSource();
     const Late main = application(u"NewReport");
     const Late object = main(u"Sections")[u"RF"](u"ImportSubreport", text(source), 0, 0);
-    auto countIn = [&](const char16_t* code) {
-        return object(u"OpenSubreport")(u"Sections")[code](u"ReportObjects")(u"Count").number();
-    };
+    const Late inner = object(u"OpenSubreport");
     EXPECT_EQ(object(u"SubreportName").string(), "source.rpt");
-    EXPECT_EQ(object(u"OpenSubreport")(u"Areas")(u"Count").number(), 5);
-    EXPECT_EQ(countIn(u"GF"), 0);
+    EXPECT_EQ(inner(u"Areas")(u"Count").number(), 5);
 
-    addField(u"{orders.amount}");
+    const Late shown = addField(u"{orders.amount}");
     saveSource();
+    inner(u"ParameterFields")[1](u"SetCurrentValue", 40.0);
     EXPECT_TRUE(object(u"ReimportSubreport").isTrue());
-    EXPECT_EQ(countIn(u"D"), 1);
+    const std::string expected = print(main);
+    EXPECT_THAT(expected, testing::HasSubstr("40.00")); // the value stays
+    addSubreport();
+    saveSource();
+    for (const auto& [place, member, arguments] : {std::tuple(object, u"ReimportSubreport", std::vector<Variant>()),
+             {main(u"Sections")[u"RF"], u"ImportSubreport", {text(source), 0, 0}}}) {
+        const Late::Outcome outcome = place.invoke(member, CallKind::method, arguments);
+        EXPECT_EQ(outcome.result, resultOf(codes::subreportsDontNest));
+        EXPECT_THAT(outcome.error, testing::HasSubstr("subreports of its own"));
+    }
+    EXPECT_EQ(print(main), expected);
     std::filesystem::remove(source);
     EXPECT_FALSE(object(u"ReimportSubreport").isTrue());
 }

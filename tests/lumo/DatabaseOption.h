@@ -4,12 +4,12 @@
 #include "main/OptionGroups.h"
 #include "platform/files/Settings.h"
 
-// Turns on a switch of the user's DatabaseOptions while it lives.
+// Sets one of the user's DatabaseOptions while it lives.
 class DatabaseOption {
 public:
-    explicit DatabaseOption(std::string_view name)
+    explicit DatabaseOption(std::string_view name, std::string_view value = "Yes")
     {
-        std::ofstream(m_folder / "user.ini") << "[DatabaseOptions]\n" << name << " = Yes\n";
+        std::ofstream(m_folder / "user.ini") << "[DatabaseOptions]\n" << name << " = " << value << '\n';
         setenv("MOBELUX_SETTINGS", m_folder.getPath().c_str(), 1);
         reload();
     }

@@ -81,6 +81,7 @@ TEST_F(File, movesWithItsDataToAnotherStorageOfItsContainer)
 
 TEST_F(File, isImportedAsASubreport)
 {
+    details()(u"DeleteObject", 2); // its subreport
     report(u"Save", text(path));
     report = application(u"NewReport");
     const Late imported = details()(u"ImportSubreport", text(path), 0, 0)(u"OpenSubreport");
@@ -91,6 +92,7 @@ TEST_F(File, isImportedAsASubreport)
 
 TEST_F(File, namesWhatItImportsByTitleOrFile)
 {
+    details()(u"DeleteObject", 2); // its subreport
     std::string names;
     for (const char16_t* title : {u"", u"Customers"}) {
         report.put(u"ReportTitle", title);

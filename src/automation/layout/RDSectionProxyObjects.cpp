@@ -7,6 +7,7 @@
 #include "data/reading/DBDataBrowser.h"
 #include "interfaces/IReportObjectsFront.h"
 #include "ktlib/base/KTScope.h"
+#include "messages/document.h"
 #include "platform/pictures/Picture.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -321,6 +322,8 @@ Added RDSectionProxy::importSubreport(std::u16string_view path, Twips left, Twip
     if (getReportDocument().isSubreport())
         return refusals::invalidArgument;
     KTResult<RDReportDocument*> subreport = getReportDocument().importSubreport(path);
+    if (subreport.code() == codes::subreportsDontNest)
+        return subreport.code();
     if (subreport.failed())
         return refuse(refusals::invalidArgument, codes::reportNotImported, path);
     return createSubreportObject(**subreport, {left, top});

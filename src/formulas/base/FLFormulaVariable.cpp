@@ -522,8 +522,7 @@ KTCode FLFormulaVariableValueSet::storeValue(KTRecordArchive& archive, const Ent
     const std::size_t count = value.kind == FLValueKind::array ? value.elements().size() : 1;
     // Readers take 0 for "no value", so a size that doesn't fit is written as the largest.
     const std::size_t size = std::min<std::size_t>(sizeOfBlock(type, count), UINT16_MAX);
-    const std::uint16_t index = m_owner ? m_owner->getVariableManager().getVariableIndex(*entry.variable, true)
-                                        : FLFormulaVariableManager::noIndex;
+    const std::uint16_t index = entry.variable->m_manager.getVariableIndex(*entry.variable, true);
 
     TRY(archive.startRecord(StateRecordType::value, 0x0700, 4));
     TRY(archive.store(index));

@@ -187,6 +187,9 @@ bool FLFormulaChecker::addFieldReference(const FLNode& at)
     case FLFieldKind::customFunction:
         return addDependenciesOf(*field.getFormula(), at);
     case FLFieldKind::specialVariable:
+        if (getKind() == FLFormulaKind::groupSelection && time == FLFieldTime::printTime
+            && field.getSpecialVariableKind() != FLSpecialField::contentLocale)
+            return reportError(codes::notInGroupSelection, &at);
         return addSpecialVariable(field) || reportError(codes::functionEvaluatedLater, &at);
     case FLFieldKind::summary:
         if (!require(FLDependency::summaries))

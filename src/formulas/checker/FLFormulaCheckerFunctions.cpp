@@ -100,6 +100,10 @@ bool FLFormulaChecker::checkArguments(FLNodePtr& call, std::span<const FLFunctio
     }
     call->type = signature.result == FLType::none ? (*arguments.front())->type : signature.result;
 
+    const bool asksForPlace =
+        signature.function == FLFunctionId::OnFirstRecord || signature.function == FLFunctionId::OnLastRecord;
+    if (asksForPlace && getKind() == FLFormulaKind::groupSelection)
+        return reportError(codes::notInGroupSelection, call.get());
     for (std::size_t i = 0; i < dependencyCount; ++i) {
         auto dependency = static_cast<FLDependency>(i);
         if (!signature.dependencies[i])

@@ -200,6 +200,21 @@ bool FLMachine::mayLoopOn()
     return true;
 }
 
+// A record doesn't belong to a named group whose condition meets a null. Returns where the condition of the next group
+// begins. Behind each condition, the formula ends with the group's code; an `if` within a condition goes on.
+static const FLProgram::Instruction* findNextGroup(const FLProgram& program, const FLProgram::Instruction& at)
+{
+    using Instruction = FLProgram::Instruction;
+    const std::span<const Instruction> all = program.instructions;
+    const auto test = std::find_if(&at, &all.back(), [&](const Instruction& instruction) {
+        const Instruction* beforeNext =
+            instruction.operation == FLOperation::jumpIfFalse ? &all[instruction.index - 1] : nullptr;
+        return beforeNext && beforeNext->operation == FLOperation::jump
+            && all[beforeNext->index].operation == FLOperation::end;
+    });
+    return test->operation == FLOperation::jumpIfFalse ? &all[test->index] : nullptr;
+}
+
 // A cell without the row or column that a highlighting condition tests doesn't fulfil that condition. Returns where the
 // next one begins, or null if the value belongs to no condition.
 static const FLProgram::Instruction* findNextCondition(const FLProgram& program, const FLProgram::Instruction& call)
@@ -225,6 +240,17 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
         value.textEnd = instruction.textEnd;
     };
     auto kindOf = [](const Instruction& instruction) { return static_cast<FLValueKind>(instruction.parameter); };
+    auto goOnWithoutValue = [&](const Instruction& at) {
+        const Instruction* rest = m_run.formula->getFormulaKind() == FLFormulaKind::groupOrder
+            ? findNextGroup(program, at)
+            : m_run.formula->isHighlighting() ? findNextCondition(program, at)
+                                              : nullptr;
+        if (rest) {
+            m_hasNoValue = false;
+            m_evaluator.m_top = m_run.frame - 1;
+        }
+        return rest;
+    };
 
     for (const Instruction* next = instructions;;) {
         const Instruction& instruction = *next++;
@@ -322,8 +348,12 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             if (code.failed() ? !m_evaluator.raiseReceivedError(code)
                               : !m_evaluator.pushValueOf(*instruction.field, bytes, m_hasNoValue))
                 return Outcome::failed;
-            if (m_hasNoValue)
-                return Outcome::noValue;
+            if (m_hasNoValue) {
+                next = goOnWithoutValue(instruction);
+                if (!next)
+                    return Outcome::noValue;
+            }
+            top = m_evaluator.m_top;
             continue;
         }
         case FLOperation::pushParameter: {
@@ -523,11 +553,9 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
         if (!isDone || m_run.error.failed())
             return Outcome::failed;
         if (m_hasNoValue) {
-            next = m_run.formula->isHighlighting() ? findNextCondition(program, instruction) : nullptr;
+            next = goOnWithoutValue(instruction);
             if (!next)
                 return Outcome::noValue;
-            m_hasNoValue = false;
-            m_evaluator.m_top = m_run.frame - 1;
         }
         top = m_evaluator.m_top;
         if (program.hasSharedVariables)

@@ -18,7 +18,7 @@ KTCode Builder::buildObject(RDSection& section, const Object& old)
 {
     TRY(claim(old));
     if (castTo<Subreport>(&old) && m_definition.isSubreport())
-        return success; // subreports don't nest
+        return RDReportDocument::of(m_definition.getDocument())->refuseNestedSubreports();
     RDReportObject& object = section.addObject(TRY(createObject(section, old)));
     m_names.emplace_back(&object, old.name);
     object.setPosition(old.getPosition());

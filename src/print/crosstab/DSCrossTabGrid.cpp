@@ -1,6 +1,7 @@
 #include "print/crosstab/DSCrossTabGrid.h"
 
 #include "reportdef/fieldmgr/totals/RDGroupValueNames.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 
 #include <sstream>
@@ -84,6 +85,15 @@ KTString DSCrossTabGrid::getHeadingText(const DSGridHeaderNode& node) const
         return getGroupName(node);
     return makeGroupValueName(group.getConditionField()->getValueType(), getGroupValue(node), &getGroupOptions(node),
         &group.getHeaderFieldObject()->getFieldFormat()->get());
+}
+
+const void* DSCrossTabGrid::getValueOfNothing(std::size_t index) const
+{
+    const auto* summary = castTo<RDSummaryFieldDefinition>(getCrossTab().getSummarizedField(index));
+    const RDSummaryOperation operation = summary ? summary->getOperation() : RDSummaryOperation::placeholder;
+    const bool isZero = operation == RDSummaryOperation::sum || operation == RDSummaryOperation::count
+        || operation == RDSummaryOperation::distinctCount;
+    return isZero ? getDefaultFieldValue(getValueTypes()[index]) : nullptr;
 }
 
 // --- Dump

@@ -15,6 +15,7 @@ public:
     bool hasOwnName(const DSGridHeaderNode&) const override;
     KTString getGroupName(const DSGridHeaderNode&) const override; // empty for the grand total
     KTString getHeadingText(const DSGridHeaderNode&) const override;
+    const void* getValueOfNothing(std::size_t summaryIndex) const override; // 0 for sums and counts
 
     std::string dump() const; // a line for the columns and one for each row, in display order
 

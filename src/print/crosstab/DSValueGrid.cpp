@@ -2,7 +2,6 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/grids.h"
-#include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/grid/RDGridObject.h"
 
 #include <numeric>
@@ -21,8 +20,8 @@ const void* DSGridCell::getValue(std::size_t index) const
 {
     if (index >= m_grid->m_valueTypes.size())
         return nullptr;
-    if (const RDValueType type = m_grid->m_valueTypes[index]; isEmpty())
-        return isNumericType(type) && isA<RDCrossTabObject>(m_grid->m_object) ? getDefaultFieldValue(type) : nullptr;
+    if (isEmpty())
+        return m_grid->getValueOfNothing(index);
     return m_offsets[index] == DSValueGrid::noValue ? nullptr : &m_grid->m_values[m_offsets[index]];
 }
 

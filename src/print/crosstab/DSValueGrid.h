@@ -33,8 +33,7 @@ public:
     const DSGridHeaderNode& getColumnNode() const { return *m_column; }
     bool isEmpty() const { return !m_offsets; } // no record belongs to both
 
-    // Returns the bytes of a summarised field's value, in the layout of its type, or null. An empty cell of a cross-tab
-    // has 0 for all numeric fields.
+    // Returns the bytes of a summarised field's value, in the layout of its type, or null.
     const void* getValue(std::size_t summaryIndex) const;
     std::optional<double> getNumericValue(std::size_t summaryIndex) const; // hundredths; nothing for an empty cell
 
@@ -79,6 +78,8 @@ public:
     virtual KTString getGroupName(const DSGridHeaderNode&) const = 0;
     // Returns the name as its heading shows it, with a value in the format of the header object.
     virtual KTString getHeadingText(const DSGridHeaderNode& node) const { return getGroupName(node); }
+    // Returns what a cell without records shows for a summarised field.
+    virtual const void* getValueOfNothing(std::size_t) const { return nullptr; }
 
     // --- Cells
     DSGridCell getCell(std::size_t row, std::size_t column) const; // by positions in display order

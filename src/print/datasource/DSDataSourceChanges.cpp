@@ -2,6 +2,7 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "ktlib/module/DiagnosticLogger.h"
+#include "messages/datasource.h"
 #include "print/crosstab/DSCrossTabGridManager.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSErrors.h"
@@ -116,7 +117,7 @@ KTCode DSDataSource::replaceOutdatedRecords()
         const bool isUseful = !m_data.hasDamage() && !m_data.isPartial && !isAlertView() && m_data.origin.rows
             && m_data.origin.rows->readsRecords;
         if (isUseful && m_data.source == DSReadData::Source::file && !m_manager.isUsingDummyValues())
-            TRY(DBDatabaseDefinition::of(report).checkTablesInUse());
+            TRY_AS(codes::beginReadingFailed, DBDatabaseDefinition::of(report).checkTablesInUse());
         if (isUseful)
             setRecordsAside(m_openChanges);
         invalidateSavedRecords();

@@ -315,6 +315,7 @@ struct StoredRecord {
         surroundings; // older records lack them, so all values are computed again
     plat::LocaleId selectionLocale = 0;
     KTString selectionConstants;
+    bool lacksRowsBeyondLimit = false;
 
     SRTextForm getTextForm() const { return base.isUnicode ? SRTextForm::wide : SRTextForm::narrow; }
     KTCode storeSurroundings(KTRecordArchive& archive) const
@@ -390,6 +391,7 @@ struct StoredRecord {
             byHand<&R::storeSurroundings, &R::loadSurroundings>("surroundings"),
             stored<&R::selectionLocale>("selectionLocale"),
             stored<&R::selectionConstants>("selectionConstants"),
+            stored<&R::lacksRowsBeyondLimit>("lacksRowsBeyondLimit"),
         };
         return makeLayout(DSRecordType::dataSource, dataVersion, 4, fields);
     }
@@ -469,6 +471,7 @@ void DSDataSourceArchive::describe()
     m_record.dataTimeZone = m_data.getTimeZone();
     m_record.knowsSelection = true;
     m_record.surroundings = m_data.origin.surroundings;
+    m_record.lacksRowsBeyondLimit = m_data.origin.lacksRowsBeyondLimit;
     if (const PFAppliedSelection* applied = m_data.origin.selection.get(); applied && m_data.origin.lacksRejectedRows) {
         m_record.selection = applied->ofReport.text;
         m_record.selectionSyntax = applied->ofReport.syntax;
@@ -589,6 +592,7 @@ KTCode DSDataSourceArchive::loadData(KTRecordArchive& archive)
     m_data.date = m_record.dataDate;
     m_data.time = m_record.dataTime;
     m_data.origin.surroundings = m_record.surroundings;
+    m_data.origin.lacksRowsBeyondLimit = m_record.lacksRowsBeyondLimit;
     m_data.origin.timeZone = m_record.dataTimeZone;
     m_data.hasNarrowTexts = m_record.getTextForm() == SRTextForm::narrow;
 

@@ -79,6 +79,8 @@ const char16_t* DSReadData::findReasonToReadAgain(const DSPresentRun& run) const
         && countsRecords(run.state))
         return u"Formulas count the rows that are read";
 
+    if (changes.hasAny(sorting, recordSelection, viewTimeSelection) && origin.lacksRowsBeyondLimit)
+        return u"The limit would leave other records";
     if (changes.hasAny(recordSelection, viewTimeSelection) && origin.lacksRejectedRows && origin.selection
         && !isSelectionCovered(run))
         return u"The selection wants records that the former one has dropped";

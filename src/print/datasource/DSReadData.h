@@ -36,6 +36,7 @@ struct DSRecordOrigin {
     bool isPreSorted = false; // the database did the sorting
     bool lacksOriginalOrder = false; // the rows were saved in an order that the report asked for
     bool lacksRejectedRows = false; // a selection was applied before the records were saved
+    bool lacksRowsBeyondLimit = false; // a setting says how many are read
     bool operator==(const DSRecordOrigin&) const = default;
 };
 

@@ -4,6 +4,7 @@
 #include "data/reading/DBDatabaseQuery.h"
 #include "ktlib/base/KTScope.h"
 #include "ktlib/module/DiagnosticLogger.h"
+#include "main/OptionGroups.h"
 #include "messages/datasource.h"
 #include "messages/ktlib.h"
 #include "print/datasource/DSDataSource.h"
@@ -232,6 +233,8 @@ KTCode DSReadingPass::takeRow()
 KTCode DSReadingPass::finishReading(DSStatusSink* sink)
 {
     m_examiner->releaseParameterLists();
+    const std::int32_t limit = getDatabaseOptionGroup().maxRecordsToRead;
+    m_data.origin.lacksRowsBeyondLimit = limit > 0 && std::cmp_greater_equal(m_data.recordsRead, limit);
     closeRows();
     m_formerPictures.clear();
     if (!m_data.isPartial) {

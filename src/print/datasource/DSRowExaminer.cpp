@@ -30,12 +30,9 @@ std::vector<RDReportAlert*> getActiveAlerts(const RDReportDefinition& definition
 DSRowExaminer::Condition::Condition(RDFormulaFieldDefinition& condition, FLRecordContext& constants)
     : formula(&condition)
 {
-    bool hasList = false;
-    condition.isAnyBehind([&](const RDFieldDefinition& field) {
+    const bool hasList = condition.isAnyBehind([](const RDFieldDefinition& field) {
         const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
-        hasList |= parameter && parameter->holdsMultipleValues();
-        usesFormulas |= isA<RDFormulaFieldDefinition>(field);
-        return hasList && usesFormulas;
+        return parameter && parameter->holdsMultipleValues();
     });
     // Otherwise each record would fetch all values of such a parameter and compare them one by one.
     if (hasList) {
@@ -86,16 +83,44 @@ DSRowExaminer::DSRowExaminer(DSDataSource& source, Selection selection)
             addCondition(alert->getConditionFormula());
     }
 
-    const auto usesVariables = [](const auto* formula) { return formula->usesNonLocalVariables(); };
-    const bool changesVariables = std::ranges::any_of(m_conditions, usesVariables, &Condition::formula);
-    m_selectsFirst = !changesVariables && std::ranges::none_of(m_conditions, &Condition::usesFormulas);
-    m_countsSelected = !changesVariables && std::ranges::any_of(m_formulas, usesVariables, &Formula::field);
-
     const std::span<const DSRecordLayout::Level> levels = source.getRecordLayout()->getLevels();
     for (std::size_t level = 1; level < levels.size(); ++level) {
         if (levels[level].orderFormula && definition.getGroupOptions(level - 1)->discardsOtherValues())
             m_discardingOrders.push_back(levels[level].orderFormula);
     }
+    arrangeFormulas();
+}
+
+void DSRowExaminer::arrangeFormulas()
+{
+    std::unordered_set<const RDFieldDefinition*> needed;
+    const auto need = [&](const RDFormulaFieldDefinition& formula) {
+        needed.insert(&formula);
+        formula.isAnyBehind([&](const RDFieldDefinition& field) {
+            needed.insert(&field);
+            return false;
+        });
+    };
+    const auto countNeeded = [&] { // and puts them first
+        const auto others = std::ranges::stable_partition(
+            m_formulas, [&](const Formula& formula) { return needed.contains(formula.field); });
+        return m_formulas.size() - others.size();
+    };
+    for (const Condition& condition : m_conditions)
+        need(*condition.formula);
+    m_countForConditions = countNeeded();
+    for (const DSFieldPlace* order : m_discardingOrders)
+        need(static_cast<const RDFormulaFieldDefinition&>(*order->field));
+    m_countForOrders = countNeeded();
+
+    // Formulas with variables depend on each other in ways that only their order tells.
+    const auto usesVariables = [](const auto* formula) { return formula->usesNonLocalVariables(); };
+    const bool changesVariables = std::ranges::any_of(m_conditions, usesVariables, &Condition::formula);
+    const bool needsVariables =
+        std::ranges::any_of(std::span(m_formulas).first(m_countForOrders), usesVariables, &Formula::field);
+    if (changesVariables || needsVariables)
+        m_countForConditions = m_countForOrders = m_formulas.size();
+    m_countsSelected = needsVariables && !changesVariables;
 }
 
 void DSRowExaminer::releaseParameterLists()
@@ -104,9 +129,9 @@ void DSRowExaminer::releaseParameterLists()
         condition.forRun.reset();
 }
 
-KTCode DSRowExaminer::evaluateFormulas(SRRecord& record)
+KTCode DSRowExaminer::evaluate(std::span<const Formula> formulas, SRRecord& record)
 {
-    for (auto [formula, place, constant] : m_formulas) {
+    for (auto [formula, place, constant] : formulas) {
         const void* value = constant
             ? constant
             : TRY_AS(codes::readingFormulasFailed,
@@ -125,10 +150,10 @@ KTResult<KTRef<FLFormulaVariableValueSet>> DSRowExaminer::captureCounts()
     return contexts.captureVariables(contexts.getReadingVariables(), DSFormulaContexts::Kind::any);
 }
 
-KTCode DSRowExaminer::restoreCounts(const FLFormulaVariableValueSet* before)
+KTCode DSRowExaminer::restoreCounts(const FLFormulaVariableValueSet& before)
 {
     DSFormulaContexts& contexts = m_source.getContexts();
-    return before ? contexts.restoreVariables(contexts.getReadingVariables(), before) : success;
+    return contexts.restoreVariables(contexts.getReadingVariables(), &before);
 }
 
 KTResult<bool> DSRowExaminer::testConditions()
@@ -159,14 +184,17 @@ KTResult<bool> DSRowExaminer::isSelected(SRRecord& record)
 // A formula that counts must give the same numbers whether the database has left the other records out or not.
 KTResult<bool> DSRowExaminer::examine(SRRecord& record)
 {
-    if (m_selectsFirst && !TRY(testConditions()))
-        return false;
-    const bool isDecided = m_selectsFirst && m_discardingOrders.empty();
-    const KTRef<FLFormulaVariableValueSet> before =
-        isDecided ? KTRef<FLFormulaVariableValueSet>() : TRY(captureCounts());
-    TRY(evaluateFormulas(record));
-    const bool isWanted = isDecided || TRY(m_selectsFirst ? testOrders(record) : isSelected(record));
-    if (!isWanted)
-        TRY(restoreCounts(before.get()));
+    const std::span<const Formula> formulas = m_formulas;
+    const KTRef<FLFormulaVariableValueSet> before = TRY(captureCounts());
+    TRY(evaluate(formulas.first(m_countForConditions), record));
+    bool isWanted = TRY(testConditions());
+    if (isWanted && !m_discardingOrders.empty()) {
+        TRY(evaluate(formulas.first(m_countForOrders).subspan(m_countForConditions), record));
+        isWanted = TRY(testOrders(record));
+    }
+    if (isWanted)
+        TRY(evaluate(formulas.subspan(m_countForOrders), record));
+    else if (before)
+        TRY(restoreCounts(*before));
     return isWanted;
 }

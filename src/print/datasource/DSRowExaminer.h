@@ -20,11 +20,8 @@ public:
     std::span<RDReportAlert* const> getAlerts() const { return m_alerts; }
     bool isSelecting() const { return !m_conditions.empty() || !m_discardingOrders.empty(); }
     KTResult<bool> examine(SRRecord&); // evaluates the formulas, and returns whether the record is selected
-    KTCode evaluateFormulas(SRRecord&);
+    KTCode evaluateFormulas(SRRecord& record) { return evaluate(m_formulas, record); }
     KTResult<bool> isSelected(SRRecord&); // after its formulas were evaluated
-    // Returns the variables' values if the record may have to be taken out of them again, else null.
-    KTResult<KTRef<FLFormulaVariableValueSet>> captureCounts();
-    KTCode restoreCounts(const FLFormulaVariableValueSet*); // as captured; null changes nothing
     // The compiled lists count as uses of their parameters, which the host may by now have taken out of the selection.
     void releaseParameterLists();
 
@@ -39,17 +36,23 @@ private:
 
         RDFormulaFieldDefinition* formula;
         std::unique_ptr<PFSimplifiedSelection> forRun; // with long lists of parameter values compiled in, or null
-        bool usesFormulas = false; // directly or through others
     };
 
+    void arrangeFormulas();
+    KTCode evaluate(std::span<const Formula>, SRRecord&);
+    KTResult<KTRef<FLFormulaVariableValueSet>> captureCounts(); // null if there is nothing to restore
+    KTCode restoreCounts(const FLFormulaVariableValueSet&);
     KTResult<bool> testConditions();
     KTResult<bool> testOrders(SRRecord&);
 
     DSDataSource& m_source;
+    // First those that the conditions need, then those of the discarding orders. The others may fail on a record that
+    // isn't selected.
     std::vector<Formula> m_formulas;
+    std::size_t m_countForConditions = 0;
+    std::size_t m_countForOrders = 0; // with those before
     std::vector<Condition> m_conditions; // all must be true
-    bool m_selectsFirst = false; // the conditions need none of the formulas
-    bool m_countsSelected = false; // the formulas have variables, in which records that aren't selected don't count
+    bool m_countsSelected = false; // the first have variables, in which records that aren't selected don't count
     std::vector<const DSFieldPlace*> m_discardingOrders; // of specified orders that drop their other values
     std::vector<RDReportAlert*> m_alerts;
 };

@@ -3,6 +3,8 @@
 #include "print/records/DSGroupPath.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
+#include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
+#include "values/RDSummaryOperation.h"
 
 using Origin = DSFieldPlace::Origin;
 
@@ -93,9 +95,20 @@ KTResult<const void*> SRRecord::getValueWithoutPlace(RDFieldDefinition* field)
     return field ? m_source->getConstantValue(*field) : noValue;
 }
 
+static bool isCount(const RDFieldDefinition& field)
+{
+    const auto& summary = static_cast<const RDSummaryFieldDefinition&>(field);
+    const RDSummaryOperationRow* row = findSummaryOperationRow(summary.getOperation());
+    return row && row->result == RDSummaryResult::count && !summary.isPercentage();
+}
+
 KTResult<const void*> SRRecord::findValue(const DSFieldPlace& place, FLRecordContext* context)
 {
-    if (isEndOfData && (place.origin == Origin::stored || place.origin == Origin::summary))
+    if (isEndOfData && place.origin == Origin::summary) {
+        const bool hasNoRecords = context && context->isOnFirstRecord();
+        return hasNoRecords && isCount(*place.field) ? getDefaultFieldValue(place.type) : noValue;
+    }
+    if (isEndOfData && place.origin == Origin::stored)
         return noValue;
     return place.part == SRPart::printTime ? findPrintTimeValue(place, context) : findStoredValue(place);
 }

@@ -23,6 +23,17 @@ public:
         if (const double number = toOrderedNumber(m_type, value); !std::isnan(number))
             add({number, 1});
     }
+    void remove(const void* value) override
+    {
+        const double number = toOrderedNumber(m_type, value);
+        auto hasNumber = [&](const Entry& entry) { return entry.value == number; };
+        if (const auto known = findSorted(number); known != m_entries.end()) {
+            m_removedCount += --known->count == 0;
+        } else if (const auto last = std::find_if(m_entries.rbegin(), m_entries.rend(), hasNumber);
+                   last != m_entries.rend() && --last->count == 0) {
+            m_entries.erase(std::next(last).base());
+        }
+    }
     void merge(const DSCountedValueList& other) override
     {
         for (const Entry entry : static_cast<const NumberList&>(other).m_entries)
@@ -34,20 +45,27 @@ public:
         // A running total asks after every record, and sorting all in each time would take too long.
         const std::size_t appended = m_entries.size() - m_sortedCount;
         if (appended * appended > m_sortedCount)
-            return getSortedEntries().size();
-        combineAppended();
-        return m_entries.size();
+            getSortedEntries();
+        else
+            combineAppended();
+        return m_entries.size() - m_removedCount;
     }
 
 private:
     static constexpr auto isLess = [](const Entry& a, const Entry& b) { return a.value < b.value; };
 
+    std::vector<Entry>::iterator findSorted(double number)
+    {
+        const auto sortedEnd = m_entries.begin() + static_cast<std::ptrdiff_t>(m_sortedCount);
+        const auto found = std::lower_bound(m_entries.begin(), sortedEnd, Entry {number, 0}, isLess);
+        return found != sortedEnd && found->value == number ? found : m_entries.end();
+    }
+
     void add(Entry entry)
     {
-        auto sortedEnd = m_entries.begin() + static_cast<std::ptrdiff_t>(m_sortedCount);
-        if (auto found = std::lower_bound(m_entries.begin(), sortedEnd, entry, isLess);
-            found != sortedEnd && found->value == entry.value) {
-            found->count += entry.count;
+        if (const auto known = findSorted(entry.value); known != m_entries.end()) {
+            m_removedCount -= known->count == 0;
+            known->count += entry.count;
             return;
         }
         m_entries.push_back(entry);
@@ -87,6 +105,7 @@ private:
     RDValueType m_type;
     std::vector<Entry> m_entries;
     std::size_t m_sortedCount = 0;
+    std::uint32_t m_removedCount = 0; // of the entries without any occurrence
 };
 
 // Lists keep each character in groups of seven bits, which halves most texts. The highest bit says that more follow.
@@ -133,13 +152,19 @@ public:
         narrowText(textOfValue(value), getBuffers().narrow);
         add(getBuffers().narrow, hash(textOfValue(value)), 1);
     }
+    void remove(const void* value) override
+    {
+        narrowText(textOfValue(value), getBuffers().narrow);
+        const std::uint32_t index = findText(getBuffers().narrow, hash(textOfValue(value)));
+        m_removedCount += index != freeSlot && --m_texts[index].count == 0;
+    }
     void merge(const DSCountedValueList& list) override
     {
         const auto& other = static_cast<const TextList&>(list);
         for (const Text& text : other.m_texts)
             add(other.view(text), text.hash, text.count);
     }
-    std::size_t getDistinctCount() override { return m_texts.size(); }
+    std::size_t getDistinctCount() override { return m_texts.size() - m_removedCount; }
 
 private:
     struct Text {
@@ -189,6 +214,14 @@ private:
         }
     }
 
+    std::uint32_t& findText(std::string_view text, std::uint32_t hash)
+    {
+        return findSlot(hash, [&](const Text& known) {
+            return known.hash == hash
+                && (view(known) == text || (m_letterCase == KTCase::ignore && compare(view(known), text) == 0));
+        });
+    }
+
     void add(std::string_view text, std::uint32_t hash, std::uint32_t count)
     {
         if (m_texts.size() >= m_slots.size() / 2) {
@@ -196,12 +229,10 @@ private:
             for (std::uint32_t i = 0; i < m_texts.size(); ++i)
                 findSlot(m_texts[i].hash, [](const Text&) { return false; }) = i;
         }
-        std::uint32_t& index = findSlot(hash, [&](const Text& known) {
-            return known.hash == hash
-                && (view(known) == text || (m_letterCase == KTCase::ignore && compare(view(known), text) == 0));
-        });
+        std::uint32_t& index = findText(text, hash);
         if (index != freeSlot) {
             Text& known = m_texts[index];
+            m_removedCount -= known.count == 0;
             known.count += count;
             if (text < view(known)) {
                 known.start = m_characters.size();
@@ -259,6 +290,7 @@ private:
     KTCase m_letterCase;
     std::string m_characters; // narrowed
     std::vector<Text> m_texts;
+    std::uint32_t m_removedCount = 0; // of the texts without any occurrence
     std::vector<std::uint32_t> m_slots; // indexes of texts; its size is a power of two
     std::vector<Entry> m_sorted; // as of the last time that the order was needed
 };
@@ -276,9 +308,7 @@ std::shared_ptr<DSCountedValueList> DSCountedValueList::create(const DSSummaryIn
 {
     if (info.inputType == RDValueType::string)
         return std::make_shared<TextList>(info);
-    if (isMemoType(info.inputType) || isBinaryType(info.inputType))
-        return nullptr;
-    return std::make_shared<NumberList>(info);
+    return canHold(info.inputType) ? std::make_shared<NumberList>(info) : nullptr;
 }
 
 // Returns how many entries from that end it takes to reach the rank, or one more than there are.
@@ -321,6 +351,8 @@ void DSCountedValueList::getNthMostFrequent(std::uint32_t n, DSSummaryValue& res
     std::ranges::nth_element(order, order.begin() + n - 1, [&](std::uint32_t a, std::uint32_t b) {
         return entries[a].count != entries[b].count ? entries[a].count > entries[b].count : a < b;
     });
+    if (entries[order[n - 1]].count == 0)
+        return;
     result.hasValue = true;
     getValue(entries[order[n - 1]], result);
 }
@@ -328,11 +360,11 @@ void DSCountedValueList::getNthMostFrequent(std::uint32_t n, DSSummaryValue& res
 void DSCountedValueList::getPercentile(std::uint32_t percent, DSSummaryValue& result)
 {
     std::span<const Entry> entries = getSortedEntries();
-    if (entries.empty())
-        return;
     std::uint64_t count = 0;
     for (const Entry& entry : entries)
         count += entry.count;
+    if (count == 0)
+        return;
     const std::uint64_t position = std::clamp<std::uint64_t>((count + 1) * percent, 100, count * 100); // in hundredths
     auto getRanked = [&](std::uint64_t rank) { return entries[countUpToRank(entries, rank, End::smallest) - 1].value; };
     result.hasValue = true;

@@ -7,13 +7,18 @@ class DSCountedValueList {
 public:
     enum class End { smallest, largest };
 
-    // A list for the Nth largest or smallest forgets the values that can't be that any more. Returns null for memos and
-    // pictures.
+    static bool canHold(RDValueType type) { return !isMemoType(type) && !isBinaryType(type); }
+    // A list for the Nth largest or smallest forgets the values that can't be that any more. Returns null for a type
+    // that it can't hold.
     static std::shared_ptr<DSCountedValueList> create(const DSSummaryInfo&);
     virtual std::shared_ptr<DSCountedValueList> clone() const = 0;
     virtual ~DSCountedValueList() = default;
 
+    // A running total goes back to earlier records, too. It can't with a list that forgets values.
+    void keepAllValues() { m_rank.reset(); }
+
     virtual void add(const void* value) = 0;
+    virtual void remove(const void* value) = 0; // one that was added, the latest first
     virtual void merge(const DSCountedValueList&) = 0; // one that was created for the same summary
 
     // These may rearrange the list. They leave the result unchanged when there is none.
@@ -26,7 +31,7 @@ protected:
     struct [[gnu::packed, gnu::aligned(4)]] Entry
     {
         double value; // a number, or what identifies a text
-        std::uint32_t count;
+        std::uint32_t count; // 0 when it was removed again
     };
 
     explicit DSCountedValueList(const DSSummaryInfo&);

@@ -1,7 +1,10 @@
 #include "print/totaller/DSRunningTotalObserver.h"
 
 #include "ktlib/base/KTError.h"
+#include "messages/datasource.h"
+#include "messages/ktlib.h"
 #include "print/records/SRRecord.h"
+#include "print/totaller/DSCountedValueList.h"
 #include "reportdef/containers/definition/RDAreaPair.h"
 #include "reportdef/fieldmgr/formulas/RDEvaluation.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
@@ -39,10 +42,7 @@ struct DSRunningTotalInfoList::Condition {
         case Kind::changeOfGroup:
             return cursor.getCurrentRecord()->isGroupStart && cursor.getCurrentRecord()->groupStartLevel <= level;
         case Kind::formula:
-            if (KTResult<bool> result = evaluateFormula(cursor); result.succeeded())
-                return result;
-            KTRIgnoreError(); // a formula that fails counts as false
-            break;
+            return evaluateFormula(cursor);
         }
         return false;
     }
@@ -103,10 +103,10 @@ DSGroupSummaryValues::DSGroupSummaryValues(std::shared_ptr<const DSRunningTotalI
     if (!list || list->m_summaries.empty())
         return;
     m_list = std::move(list);
-    m_values = DSSummaryValueArray(m_list->m_summaries);
-    m_previousValues.resize(m_list->m_summaries.size());
+    m_current.values = DSSummaryValueArray(m_list->m_summaries);
+    m_current.collected.resize(m_list->m_summaries.getListCount());
     if (std::ranges::any_of(m_list->m_summaries, &DSSummaryInfo::isPercentage))
-        m_periodTotals = m_values;
+        m_current.periodTotals = m_current.values;
 }
 
 // --- The observer
@@ -116,27 +116,73 @@ DSRunningTotalObserver::DSRunningTotalObserver(std::shared_ptr<const DSRunningTo
 {
 }
 
-KTCode DSRunningTotalObserver::evaluate(std::size_t index, DSRecordCursor& cursor, DSSummaryValueArray& values) const
+// A host can't find the formula of a condition by its name.
+KTResult<bool> DSRunningTotalObserver::isMet(
+    const DSRunningTotalInfoList::Condition& condition, std::size_t index, DSRecordCursor& cursor) const
+{
+    const KTResult<bool> result = condition.fires(cursor);
+    if (result.succeeded())
+        return result;
+    const KTString name = m_state.m_list->m_summaries[index].summaryField->getName();
+    return KTRStoreErrorAt(
+        KTString::fromMessage(codes::runningTotalPlace, {name}), codes::passFormulasFailed, result.code());
+}
+
+// For a total that begins anew, nothing has come before, so every field and group counts as changed.
+KTResult<DSRunningTotalObserver::Values> DSRunningTotalObserver::readValues(
+    std::size_t index, DSRecordCursor& cursor, Period period) const
 {
     const DSRunningTotalInfoList::Condition& condition = m_state.m_list->m_evaluateConditions[index];
-    if (condition.kind != Kind::none && !TRY(condition.fires(cursor)))
-        return success;
+    const bool counts = condition.kind == Kind::none || (condition.kind != Kind::formula && period == Period::begins)
+        || TRY(isMet(condition, index, cursor));
+    if (!counts)
+        return Values();
     const DSSummaryInfo& info = m_state.m_list->m_summaries[index];
-    const void* value = TRY(readCurrentValue(cursor, info.summarizedField));
-    return values.accumulate(
-        index, value, info.secondField ? TRY(readCurrentValue(cursor, info.secondField)) : nullptr);
+    Values values;
+    values.value = TRY(readCurrentValue(cursor, info.summarizedField));
+    if (info.secondField)
+        values.secondValue = TRY(readCurrentValue(cursor, info.secondField));
+    return values;
+}
+
+KTCode DSRunningTotalObserver::add(std::size_t index, Values values)
+{
+    const DSSummaryInfo& info = m_state.m_list->m_summaries[index];
+    if (info.storage != DSSummaryInfo::Storage::ownList)
+        return m_state.m_current.values.accumulate(index, values.value, values.secondValue);
+    if (!values.value)
+        return success;
+    if (!DSCountedValueList::canHold(info.inputType))
+        return KTRStoreError(codes::memoryFull);
+    if (info.restartsWithEachRecord)
+        clear(index);
+    m_state.m_current.collected[info.slot].add(info.inputType, values.value);
+    return success;
+}
+
+void DSRunningTotalObserver::clear(std::size_t index)
+{
+    const DSSummaryInfo& info = m_state.m_list->m_summaries[index];
+    if (info.storage == DSSummaryInfo::Storage::ownList)
+        m_state.m_current.collected[info.slot].clear();
+    else
+        m_state.m_current.values.clearValue(index);
 }
 
 KTCode DSRunningTotalObserver::computePeriodTotal(std::size_t index, DSRecordCursor& start)
 {
-    m_state.m_periodTotals.clearValue(index);
+    DSSummaryValueArray& total = m_state.m_current.periodTotals;
+    total.clearValue(index);
     const KTRef<DSRecordCursor> cursor = TRY(start.createLookAhead());
+    Period period = Period::begins;
     do {
-        TRY(evaluate(index, *cursor, m_state.m_periodTotals));
+        const Values values = TRY(readValues(index, *cursor, period));
+        TRY(total.accumulate(index, values.value, values.secondValue));
         if (cursor->isOnLastRecord())
             break;
         TRY(cursor->moveAhead());
-    } while (!TRY(m_state.m_list->m_resetConditions[index].fires(*cursor)));
+        period = Period::goesOn;
+    } while (!TRY(isMet(m_state.m_list->m_resetConditions[index], index, *cursor)));
     return success;
 }
 
@@ -145,39 +191,41 @@ KTCode DSRunningTotalObserver::recordChanged(DSRecordCursor& cursor)
     const SRRecord* record = m_state.m_list ? cursor.getCurrentRecord() : nullptr;
     if (!record || record->isEndOfData)
         return success;
+    m_state.m_hasPrevious = cursor.getPreviousRecord() != nullptr;
+    m_state.m_previous = m_state.m_current;
     const DSRunningTotalInfoList& list = *m_state.m_list;
     for (std::size_t i = 0; i < list.m_summaries.size(); ++i) {
-        const RDFieldDefinition& total = *list.m_summaries[i].summaryField.get();
-        auto* value = static_cast<const std::byte*>(cursor.getPreviousRecord() ? getValue(total) : nullptr);
-        m_state.m_previousValues[i].assign(value, value + getValueLength(total.getValueType(), value));
-    }
-    for (std::size_t i = 0; i < list.m_summaries.size(); ++i) {
-        if (TRY(list.m_resetConditions[i].fires(cursor)) || !cursor.getPreviousRecord()) {
-            m_state.m_values.clearValue(i);
+        const bool begins = TRY(isMet(list.m_resetConditions[i], i, cursor)) || !m_state.m_hasPrevious;
+        if (begins) {
+            clear(i);
             if (list.m_summaries[i].isPercentage)
                 TRY(computePeriodTotal(i, cursor));
         }
-        TRY(evaluate(i, cursor, m_state.m_values));
+        TRY(add(i, TRY(readValues(i, cursor, begins ? Period::begins : Period::goesOn))));
     }
     return success;
 }
 
-const void* DSRunningTotalObserver::getPreviousValue(const RDFieldDefinition& field) const
+const void* DSRunningTotalObserver::getPreviousValue(const RDFieldDefinition& field)
 {
-    const std::optional<std::size_t> index = m_state.m_list ? m_state.m_list->m_summaries.indexOf(field) : std::nullopt;
-    return index && !m_state.m_previousValues[*index].empty() ? m_state.m_previousValues[*index].data() : nullptr;
+    return m_state.m_hasPrevious ? getValue(field, m_state.m_previous, m_previousBytes) : nullptr;
 }
 
-const void* DSRunningTotalObserver::getValue(const RDFieldDefinition& field)
+const void* DSRunningTotalObserver::getValue(
+    const RDFieldDefinition& field, const Totals& totals, std::vector<RDValueBytes>& bytes)
 {
     std::optional<std::size_t> index = m_state.m_list ? m_state.m_list->m_summaries.indexOf(field) : std::nullopt;
     if (!index)
         return nullptr;
-    m_state.m_values.getResult(*index, m_value);
-    if (m_state.m_list->m_summaries[*index].isPercentage) {
-        m_state.m_periodTotals.getResult(*index, m_base);
+    const DSSummaryInfo& info = m_state.m_list->m_summaries[*index];
+    if (info.storage == DSSummaryInfo::Storage::ownList)
+        pickResult(info, totals.collected[info.slot].count(info), m_value);
+    else
+        totals.values.getResult(*index, m_value);
+    if (info.isPercentage) {
+        totals.periodTotals.getResult(*index, m_base);
         m_value.divideBy(m_base);
     }
-    m_bytes.resize(std::max(m_bytes.size(), *index + 1));
-    return m_value.toBytes(field.getValueType(), m_bytes[*index]);
+    bytes.resize(m_state.m_list->m_summaries.size());
+    return m_value.toBytes(field.getValueType(), bytes[*index]);
 }

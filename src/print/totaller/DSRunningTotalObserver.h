@@ -1,6 +1,7 @@
 #pragma once
 
 #include "formulas/report/FLReportInterface.h"
+#include "print/totaller/DSCollectedValues.h"
 #include "print/totaller/DSSummaryValueArray.h"
 
 // What running totals need of the data context that walks the records.
@@ -46,10 +47,17 @@ public:
 private:
     friend class DSRunningTotalObserver;
 
+    // Results are computed only for those totals that somebody reads.
+    struct Totals {
+        DSSummaryValueArray values; // but for those that pick their result from all values
+        std::vector<DSCollectedValues> collected; // these, by their slot
+        DSSummaryValueArray periodTotals; // the bases of percentages, computed ahead
+    };
+
     std::shared_ptr<const DSRunningTotalInfoList> m_list;
-    DSSummaryValueArray m_values;
-    DSSummaryValueArray m_periodTotals; // the bases of percentages, computed ahead
-    std::vector<RDValueBytes> m_previousValues; // at the previous record; empty for null
+    Totals m_current;
+    Totals m_previous; // at the previous record
+    bool m_hasPrevious = false;
 };
 
 // Computes the running totals while a data context moves from record to record.
@@ -61,16 +69,27 @@ public:
     void copyValues(const DSGroupSummaryValues& values) { m_state = values; }
 
     KTCode recordChanged(DSRecordCursor&); // call it once for each record, when its group flags are known
-    // Returns null when there is no value. The bytes are valid until that total is asked for again.
-    const void* getValue(const RDFieldDefinition&);
-    const void* getPreviousValue(const RDFieldDefinition&) const; // at the previous record
+    // Returns null when there is no value. The bytes are valid until that total is asked for again at the same record.
+    const void* getValue(const RDFieldDefinition& field) { return getValue(field, m_state.m_current, m_bytes); }
+    const void* getPreviousValue(const RDFieldDefinition&); // at the previous record
 
 private:
-    KTCode evaluate(std::size_t index, DSRecordCursor&, DSSummaryValueArray&) const;
+    using Totals = DSGroupSummaryValues::Totals;
+    struct Values {
+        const void* value = nullptr;
+        const void* secondValue = nullptr;
+    };
+    enum class Period : bool { begins, goesOn };
+    KTResult<bool> isMet(const DSRunningTotalInfoList::Condition&, std::size_t index, DSRecordCursor&) const;
+    KTResult<Values> readValues(std::size_t index, DSRecordCursor&, Period) const; // nulls if the record doesn't count
+    KTCode add(std::size_t index, Values);
+    void clear(std::size_t index);
     KTCode computePeriodTotal(std::size_t index, DSRecordCursor&);
+    const void* getValue(const RDFieldDefinition&, const Totals&, std::vector<RDValueBytes>&);
 
     DSGroupSummaryValues m_state;
     DSSummaryValue m_value;
     DSSummaryValue m_base;
     std::vector<RDValueBytes> m_bytes; // by running total
+    std::vector<RDValueBytes> m_previousBytes;
 };

@@ -158,22 +158,25 @@ void DSSummaryValueArray::clear()
     std::ranges::fill(m_lists, nullptr);
 }
 
+void pickResult(const DSSummaryInfo& info, DSCountedValueList* list, DSSummaryValue& result)
+{
+    result.hasValue = !list && info.operation == RDSummaryOperation::distinctCount;
+    result.number = 0;
+    result.text.clear();
+    if (list)
+        findSummaryOperation(info.operation)->pick(*list, info.parameter, result);
+}
+
 void DSSummaryValueArray::getResult(std::size_t index, DSSummaryValue& result) const
 {
     const DSSummaryInfo& info = (*m_list)[index];
     const DSSummaryOperation& operation = *findSummaryOperation(info.operation);
-    result.hasValue = false;
-    result.number = 0;
+    if (operation.pick)
+        return pickResult(info, m_lists[info.slot].get(), result);
+    const std::optional<double> number = operation.getResult(&m_numbers[info.firstNumber]);
+    result.hasValue = number.has_value();
+    result.number = number.value_or(0);
     result.text.clear();
-    if (!operation.pick) {
-        const std::optional<double> number = operation.getResult(&m_numbers[info.firstNumber]);
-        result.hasValue = number.has_value();
-        result.number = number.value_or(0);
-        if (number && info.storage == Storage::text)
-            result.text = m_texts[info.slot];
-    } else if (m_lists[info.slot]) {
-        operation.pick(*m_lists[info.slot], info.parameter, result);
-    } else {
-        result.hasValue = info.operation == RDSummaryOperation::distinctCount;
-    }
+    if (number && info.storage == Storage::text)
+        result.text = m_texts[info.slot];
 }

@@ -17,6 +17,9 @@ struct DSSummaryValue {
     const void* toBytes(RDValueType, RDValueBytes& buffer) const; // null without a value
 };
 
+// Picks the result of a median, a mode, a distinct count and the like. The list is null without values.
+void pickResult(const DSSummaryInfo&, DSCountedValueList*, DSSummaryValue&);
+
 // The growing state of all summaries of one group. The list of their descriptions must outlive it. A copy is cheap:
 // the values that medians, modes and distinct counts collect are shared until one side changes them.
 class DSSummaryValueArray {

@@ -63,7 +63,9 @@ public:
     virtual KTCode updateReportParameters() = 0; // the database's parameters changed
     virtual const DSPromptingVarValue* findCurrentValue(std::uint16_t parameterID) = 0; // null when it has none
     virtual RDObjectInstances* getObjectInstances() { return nullptr; }
-    // Called on the main report's manager before a subreport is destroyed: releases what refers to that document.
+    // These are called on the main report's manager. The first gives a subreport the values that hosts have put into
+    // the parameters of the one that it replaces. The other releases what refers to a document, before it is destroyed.
+    virtual void takeParameterValues(const RDReportDocument& former, RDReportDocument& replacement) = 0;
     virtual void forgetSubreport(RDReportDocument&) = 0;
     virtual void handsOffStorage() { }
     virtual void handsOnStorage() { }

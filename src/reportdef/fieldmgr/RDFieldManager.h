@@ -43,6 +43,7 @@ public:
     void createAllSpecialVarFields(); // in the order on which references in report files rely
     RDGroupNameFieldDefinition& getOrCreateGroupNameField(RDGroupKind, std::uint16_t groupNumber);
     RDSummaryFieldDefinition& getOrCreateSummaryField(const RDSummarySettings&);
+    RDSummaryFieldDefinition& createSummaryField(const RDSummarySettings&); // also beside an equal one
     RDRunningTotalFieldDefinition& getOrCreateRunningTotalField(const KTString& name, const RDRunningTotalSettings&);
     RDSQLExpressionFieldDefinition& getOrCreateSQLExpressionField(const KTString& name);
 

@@ -84,6 +84,11 @@ RDSummaryFieldDefinition& RDFieldManager::getOrCreateSummaryField(const RDSummar
         }
         return *existing;
     }
+    return createSummaryField(settings);
+}
+
+RDSummaryFieldDefinition& RDFieldManager::createSummaryField(const RDSummarySettings& settings)
+{
     auto& summary = add(std::make_unique<RDSummaryFieldDefinition>(this, settings));
     summary.recomputeValueType();
     return summary;

@@ -173,7 +173,8 @@ KTResult<RDSummaryFieldDefinition*> RDCrossTabDefinition::addSummarizedField(RDS
     settings.crossTab = &static_cast<RDCrossTabObject&>(m_grid);
     settings.isPercentage = false; // the axis says that
     settings.hierarchicalType = 0;
-    RDSummaryFieldDefinition& summary = report->getFieldManager().getOrCreateSummaryField(settings);
+    // Of two equal totals, a host may change one: an amount and its share.
+    RDSummaryFieldDefinition& summary = report->getFieldManager().createSummaryField(settings);
     const RDFieldHold<> hold(&summary); // releasing it destroys a new summary that no cell could show
     TRY(addSummarizedField(summary));
     return &summary;

@@ -1,5 +1,6 @@
 // What a report file holds of the data of its last run: all of it, or nothing.
 
+#include "lumo/DatabaseOption.h"
 #include "lumo/Host.h"
 #include "messages/ktlib.h"
 #include "platform/storage/SampleStorage.h"
@@ -216,6 +217,115 @@ TEST_F(DataInFile, isKeptWhenTheNextRunFails)
             EXPECT_EQ(save(), "");
             EXPECT_EQ(print(open()), expected);
         }
+    }
+}
+
+// The file is opened on another day, or the selection is changed for a moment.
+TEST_F(DataInFile, isKeptWhenItIsSavedWithoutARun)
+{
+    data.run("create table plans (id int, day date);"
+             "insert into plans values (1, '2024-02-28'), (2, '2024-02-29'), (3, '2024-03-01');");
+    report.put(u"PrintDate", plat::VariantDate {45351}); // 29 February 2024
+    addTable(u"plans");
+    addField(u"{plans.id}");
+    report.put(u"RecordSelectionFormula", u"{plans.day} <= PrintDate");
+    ASSERT_EQ(print(), "1.00 2.00");
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        const char* expected;
+    } cases[] = {
+        {"another day", [&] { report.put(u"PrintDate", plat::VariantDate {45352}); }, "1.00 2.00 3.00"},
+        {"a wider selection", [&] { report.put(u"RecordSelectionFormula", u"{plans.id} < 9"); }, "1.00 2.00 3.00"},
+        {"asked before",
+            [&] {
+                report.put(u"PrintDate", plat::VariantDate {45360});
+                (void)report(u"HasSavedData");
+            },
+            "1.00 2.00 3.00"},
+    };
+    ASSERT_EQ(save(), "");
+    const std::string saved = contentOf(path);
+    for (const auto& [what, change, expected] : cases) {
+        SCOPED_TRACE(what);
+        std::ofstream(path, std::ios::binary) << saved;
+        report = open();
+        change();
+        data.run("alter table plans rename to hidden;");
+        EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
+        EXPECT_TRUE(contentOf(path) == saved);
+        data.run("alter table hidden rename to plans;");
+        EXPECT_EQ(save(), "");
+        data.run("alter table plans rename to hidden;");
+        EXPECT_EQ(print(open()), expected);
+        data.run("alter table hidden rename to plans;");
+    }
+}
+
+TEST_F(DataInFile, isKeptOverManySaves)
+{
+    addTable(u"customers");
+    const Late object = addOrdersOf(u"D", u"{customers.id}");
+    const Late inner = object(u"OpenSubreport");
+    inner(u"FormulaFields")(u"Add", u"sum",
+        u"WhilePrintingRecords; shared currencyVar array s; redim preserve s[9];"
+        u" s[{orders.id}] := {orders.amount}; s[{orders.id}]");
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{@sum}", 3000, 0);
+    const std::string expected = print();
+    EXPECT_THAT(expected, HasSubstr("$80.00"));
+    data.run("create table kept as select * from orders;");
+    for (int times = 0; times < 3; ++times) {
+        ASSERT_EQ(save(), "");
+        data.run("update orders set amount = -1;");
+        report = open();
+        EXPECT_EQ(print(open()), expected) << times;
+    }
+}
+
+TEST_F(DataInFile, leavesDefaultAnswersToTheNextRun)
+{
+    addTable(u"orders");
+    addField(u"{orders.id}");
+    const Late parameters = report(u"ParameterFields");
+    const Late parameter = parameters(u"Add", u"p", +vxNumberField);
+    parameter.put(u"EnableMultipleValues", true);
+    parameter(u"SetDefaultValue", 2.0);
+    report.put(u"RecordSelectionFormula", u"{orders.id} = {?p}");
+    ASSERT_EQ(print(), "2.00");
+    ASSERT_EQ(save(), "");
+    const struct {
+        std::vector<std::pair<const char16_t*, double>> calls;
+        const char* expected;
+    } cases[] = {
+        {{}, "2.00"},
+        {{{u"AddCurrentValue", 3.0}, {u"AddCurrentValue", 4.0}}, "3.00 4.00"},
+        {{{u"AddCurrentValue", 2.0}}, "2.00"},
+        {{{u"SetDefaultValue", 4.0}}, "4.00"},
+    };
+    for (const auto& [calls, expected] : cases) {
+        report = open();
+        for (const auto& [member, value] : calls)
+            report(u"ParameterFields")[1](member, value);
+        EXPECT_EQ(print(), expected);
+    }
+}
+
+TEST_F(DataInFile, isReadAnewWhenASettingHasCutItOff)
+{
+    const DatabaseOption limit("MaxRecordsToRead", "2");
+    addTable(u"orders");
+    addField(u"{orders.id}");
+    ASSERT_EQ(print(), "1.00 2.00");
+    ASSERT_EQ(save(), "");
+    for (const bool isOpened : {false, true}) {
+        if (isOpened)
+            report = open();
+        report.put(u"RecordSelectionFormula", u"{orders.id} > 1");
+        EXPECT_EQ(print(), "2.00 3.00");
+        report.put(u"RecordSelectionFormula", u"");
+        report(u"RecordSortFields")(u"Add", report(u"Database")(u"Tables")[1](u"Fields")[1], +vxDescendingOrder);
+        EXPECT_EQ(print(), "4.00 3.00");
+        report(u"RecordSortFields")(u"Delete", 1);
     }
 }
 

@@ -1,6 +1,8 @@
 #include "print/TestRun.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 
+#include <random>
+
 using Kind = RDRunningTotalCondition::Kind;
 
 TEST(RunningTotal, evaluatesAndResetsByItsConditions)
@@ -23,11 +25,14 @@ TEST(RunningTotal, evaluatesAndResetsByItsConditions)
     } cases[] = {
         {RDSummaryOperation::sum, {}, {}, false, "10|40|50|100|100|200"},
         {RDSummaryOperation::sum, {}, onField, false, "10|40|10|60|null|100"},
-        {RDSummaryOperation::sum, onField, {}, false, "null|null|10|10|10|10"},
+        {RDSummaryOperation::sum, onField, {}, false, "10|10|20|20|20|20"},
+        {RDSummaryOperation::distinctCount, onField, outerGroup, false, "1|1|1|1|1|1"},
+        {RDSummaryOperation::count, onField, innerGroup, false, "1|1|1|1|1|1"},
+        {RDSummaryOperation::sum, onField, innerGroup, true, "100|100|100|100|100|100"},
         {RDSummaryOperation::sum, {}, outerGroup, false, "10|40|50|50|50|150"},
         {RDSummaryOperation::count, innerGroup, outerGroup, false, "1|1|2|1|1|2"},
         {RDSummaryOperation::sum, {Kind::formula, u"{t.amount} > 10"}, {}, false, "null|30|30|80|80|180"},
-        {RDSummaryOperation::sum, {Kind::formula, u"WhilePrintingRecords; 1 / ({t.amount} - 30) > 0"}, {}, false,
+        {RDSummaryOperation::sum, {Kind::formula, u"WhilePrintingRecords; {t.amount} > 30"}, {}, false,
             "null|null|null|50|50|150"},
         {RDSummaryOperation::median, {}, {}, false, "10|20|10|20|20|30"},
         {RDSummaryOperation::distinctCount, {}, outerGroup, false, "1|2|2|1|1|2"},
@@ -63,5 +68,49 @@ TEST(RunningTotal, evaluatesAndResetsByItsConditions)
         run.show(
             report.fields().getOrCreateRunningTotalField(u"total", {summary, make(row.evaluate), make(row.reset)}));
         EXPECT_EQ(run.list(), row.values) << &row - cases;
+    }
+}
+
+// Pages go back to the records at which they begin.
+TEST(RunningTotal, isTheSameWhicheverWayARecordIsReached)
+{
+    DataFile data(R"(create table t (n integer, word varchar(9)); with recursive r(i) as
+        (select 0 union all select i + 1 from r where i < 40) insert into t select i * 7 % 13, 'w' || (i * 5 % 9) from r)");
+    TestRun run(data, u"t");
+    using enum RDSummaryOperation;
+    for (const char16_t* field : {u"t.n", u"t.word"}) {
+        for (const RDSummaryOperation operation : {distinctCount, median, mode, nthLargest, maximum}) {
+            if (operation == median && field == std::u16string_view(u"t.word"))
+                continue;
+            const KTString name = KTString(field) + KTString::fromUtf8(std::to_string(static_cast<int>(operation)));
+            const RDSummarySettings summary {
+                .field = &run.report.databaseField(field), .operation = operation, .parameter = 3};
+            run.show(run.report.fields().getOrCreateRunningTotalField(name,
+                {summary, std::make_shared<RDRunningTotalCondition>(), std::make_shared<RDRunningTotalCondition>()}));
+        }
+    }
+    struct Stop {
+        DSRecordPosition position;
+        DSGroupSummaryValues totals;
+        std::string line;
+    };
+    std::vector<Stop> stops;
+    const KTRef<DSDataContext> context = TestRun::start(run.check());
+    for (; !context->isEndOfData(); require(context->advanceRecord())) {
+        Stop& stop = stops.emplace_back();
+        context->savePosition(stop.position);
+        stop.totals = context->getRecordObserver()->getValues();
+        stop.line = run.line(*context);
+    }
+    ASSERT_EQ(stops.size(), 41u);
+    EXPECT_EQ(stops.back().line, "13 6 0 12 12 9 w0 w8 w8");
+    std::minstd_rand random;
+    for (int i = 0; i < 100; ++i) {
+        const std::size_t start = random() % 40;
+        require(context->moveTo(stops[start].position));
+        context->getRecordObserver()->copyValues(stops[start].totals);
+        EXPECT_EQ(run.line(*context), stops[start].line);
+        require(context->advanceRecord());
+        EXPECT_EQ(run.line(*context), stops[start + 1].line);
     }
 }

@@ -91,7 +91,6 @@ protected:
         TestReport source;
         addColumns(source.database);
         source.addText(source.pageHeader(), text);
-        source.addSubreport(source.details(), *source.document.createSubreport(u"Nested").take());
         ASSERT_EQ(source.select(selection), success);
         ASSERT_EQ(source.document.saveAs(sourcePath), success);
     }
@@ -299,7 +298,6 @@ TEST_F(ReportFile, importsASubreport)
     EXPECT_EQ(child.getSubreportName(), u"source.rpt");
     EXPECT_EQ(shortNames(child.getDefinition().getSections()), "RHa RHb D RFa RFb");
     EXPECT_TRUE(child.getDefinition().getSection(1)->findTextObjectByText(u"First"));
-    EXPECT_TRUE(child.getDefinition().getSubreportObjects().empty());
     EXPECT_FALSE(document.reimportSubreport(object, Forced::no).take());
 
     std::filesystem::remove(sourcePath.toUtf8());

@@ -112,8 +112,9 @@ void DSDataContext::setNumber(SRRecord& record, FLSpecialField::Kind kind, std::
 
 void DSDataContext::numberCurrentRecord()
 {
-    setNumber(*m_current, FLSpecialField::recordNumber, m_recordCounter + 1);
-    setNumber(*m_current, FLSpecialField::groupNumber, m_groupCounter + 1);
+    const std::uint32_t own = isLastRecordShown() ? 0 : 1; // a report without records has a record that isn't counted
+    setNumber(*m_current, FLSpecialField::recordNumber, m_recordCounter + own);
+    setNumber(*m_current, FLSpecialField::groupNumber, m_groupCounter + own);
 }
 
 void DSDataContext::setContentLocale(SRRecord& record)

@@ -17,7 +17,9 @@
 #include "print/selection/PFAppliedSelection.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
 
 namespace {
@@ -152,6 +154,26 @@ const DSPromptingVarValue* DataSourceManager::findCurrentValue(std::uint16_t par
         reference ? reference->getParameters().findDataSourceParameters(&m_document) : nullptr;
     const DSPromptingVarValue* value = own ? own->findPromptingVarValue(parameterID) : nullptr;
     return value && value->hasValue() ? value : nullptr;
+}
+
+void DataSourceManager::takeParameterValues(const RDReportDocument& former, RDReportDocument& replacement)
+{
+    const RDFieldManager& fields = replacement.getDefinition().getFieldManager();
+    for (const auto& reference : m_references.getAll()) {
+        const DSDataSourceParameters* given = reference->getParameters().findDataSourceParameters(&former);
+        if (!given)
+            continue;
+        DSDataSourceParameters taken(&replacement);
+        for (const auto& value : given->getPromptingVarValues()) {
+            const RDPromptingVarFieldDefinition* parameter = value->getPromptingVarField();
+            RDPromptingVarFieldDefinition* same =
+                parameter ? fields.findPromptingVarFieldByName(parameter->getName()) : nullptr;
+            if (same && same->getValueType() == parameter->getValueType()
+                && same->allowsRangeValues() == parameter->allowsRangeValues())
+                taken.getOrAddPromptingVarValue(*same).copyValuesFrom(*value);
+        }
+        reference->getParameters().replaceParameters(taken);
+    }
 }
 
 void DataSourceManager::forgetSubreport(RDReportDocument& subreport)

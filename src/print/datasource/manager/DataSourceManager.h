@@ -101,6 +101,7 @@ public:
     KTCode updateReportParameters() override;
     const DSPromptingVarValue* findCurrentValue(std::uint16_t parameterID) override;
     DSObjectInstances* getObjectInstances() override { return m_objectInstances.get(); }
+    void takeParameterValues(const RDReportDocument& former, RDReportDocument& replacement) override;
     void forgetSubreport(RDReportDocument&) override;
     void fileNameChanged() override;
 

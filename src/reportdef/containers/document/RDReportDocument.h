@@ -83,9 +83,10 @@ public:
     RDReportDocument* findChildByName(const KTString&) const;
     bool isSubreportNameTaken(const KTString&, const RDReportDocument* except) const;
     // These create the document for a new RDSubreportObject, which takes its getChildID(). An imported report loses its
-    // page areas and its own subreports, and is named after its file.
+    // page areas, and is named after its file. One with subreports of its own is refused.
     KTResult<RDReportDocument*> createSubreport(const KTString& name);
     KTResult<RDReportDocument*> importSubreport(const KTString& path);
+    KTCode refuseNestedSubreports() const; // while a subreport is loaded that has some itself
     // Returns whether the subreport was replaced.
     KTResult<bool> reimportSubreport(RDSubreportObject&, RDSubreportSourceRef::Forced);
     void removeOrphanChildren(); // those that no subreport object shows
@@ -240,6 +241,7 @@ private:
     // paths.
     KTCode saveToFile(const KTString& path, const KTString& place);
     KTCode storeFor(const KTString& place, const std::function<KTCode()>& store);
+    KTResult<bool> isSavedDataOutdated();
     KTResult<bool> completeData(bool mayRead);
     KTResult<bool> ensureCompleteData(bool isPromised, bool isOutdated);
     void tellReportFolder(const KTString& path); // to the databases of all documents

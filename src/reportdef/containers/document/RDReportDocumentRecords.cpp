@@ -362,6 +362,8 @@ KTCode RDReportDocument::loadRecords(KTRecordArchive& archive, bool discardsData
     TRY(loadTrailingRecords(archive));
 
     if (isSubreport()) {
+        if (!m_definition->getSubreportObjects().empty())
+            TRY(refuseNestedSubreports());
         while (!m_definition->getSubreportObjects().empty())
             m_definition->deleteObject(*m_definition->getSubreportObjects().front());
     } else {

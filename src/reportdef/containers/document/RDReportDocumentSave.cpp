@@ -1,5 +1,6 @@
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTScope.h"
+#include "messages/datasource.h"
 #include "messages/document.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/RDChangeInProgress.h"
@@ -12,12 +13,20 @@
 
 // --- Completing the saved data
 
+// Records that the report as it is now can't use are given up here, also because the day is another one.
+KTResult<bool> RDReportDocument::isSavedDataOutdated()
+{
+    RDReportDocument& main = getMainReport();
+    main.attachments.get<RDKeptRecords>().wereThere |= main.hasSavedData();
+    return main.m_dataSources->isSavedDataOutdated();
+}
+
 bool RDReportDocument::hasCurrentData()
 {
     RDDataSources* sources = getMainReport().getDataSources();
     if (!sources || !sources->hasDataSources())
         return false;
-    if (isIdle() && sources->isSavedDataOutdated().failed()) { // then the next run fails too, and says why
+    if (isIdle() && isSavedDataOutdated().failed()) { // then the next run fails too, and says why
         KTRIgnoreError();
         return false;
     }
@@ -61,10 +70,12 @@ KTCode RDReportDocument::completeSavedData()
     if (!m_savesData || !m_dataSources->hasDataSources())
         return success;
 
-    const auto* keptRecords = attachments.find<RDKeptRecords>();
-    const KTResult<bool> isOutdated = m_dataSources->isSavedDataOutdated();
-    const bool isPromised =
-        (keptRecords && keptRecords->outlastFailedRun) || (isOutdated.succeeded() && hasSavedData());
+    const KTResult<bool> isOutdated = isSavedDataOutdated();
+    // A report that can't run for a fault of its own is saved without its data.
+    const bool canRun =
+        isOutdated.succeeded() || GetKTErrorChain(isOutdated.code()).contains(codes::beginReadingFailed);
+    const auto& keptRecords = attachments.get<RDKeptRecords>();
+    const bool isPromised = keptRecords.outlastFailedRun || (canRun && (keptRecords.wereThere || hasSavedData()));
     const KTResult<bool> isComplete =
         isOutdated.succeeded() ? ensureCompleteData(isPromised, *isOutdated) : KTResult<bool>(isOutdated.code());
     // Also if all seems to be there: after a cancel, a walk through the records may end before the last one.

@@ -2,6 +2,7 @@
 #include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/documents/KTSummInfo.h"
+#include "messages/document.h"
 #include "messages/ktlib.h"
 #include "platform/com/Exceptions.h"
 #include "platform/files/Access.h"
@@ -78,6 +79,12 @@ KTResult<RDReportDocument*> RDReportDocument::createSubreport(const KTString& na
     TRY(child->initNew());
     child->makeSubreportNameUnique(name);
     return unfinished.finish();
+}
+
+// Old files may hold some inside a subreport, and open without them.
+KTCode RDReportDocument::refuseNestedSubreports() const
+{
+    return openMode == KTOpenMode::neverOpened ? success : KTRStoreError(codes::subreportsDontNest);
 }
 
 KTResult<RDReportDocument*> RDReportDocument::openChild(const KTString& path)
@@ -258,6 +265,8 @@ KTCode RDReportDocument::replaceSubreport(RDSubreportObject& object, RDReportDoc
     object.setChildDocumentId(replacement.getChildID());
     object.setPromptingVarLinks(std::move(links));
     replacement.m_subreportName = old.m_subreportName;
+    if (RDDataSources* sources = getDataSources())
+        sources->takeParameterValues(old, replacement);
     deleteChild(old);
     SetModifiedFlag();
     if (m_proxy)
@@ -272,7 +281,8 @@ KTResult<bool> RDReportDocument::reimportSubreport(RDSubreportObject& object, Fo
         return KTRStoreError(codes::notSupported);
     KTResult<RDReportDocument*> opened = openChild(old->subreportSource.getPath());
     if (opened.failed())
-        return KTRStoreError(codes::dosError, opened.code());
+        return opened.code() == codes::subreportsDontNest ? opened.code()
+                                                          : KTRStoreError(codes::dosError, opened.code());
 
     RDReportDocument& replacement = **opened;
     UnfinishedChild unfinished(replacement);

@@ -246,6 +246,7 @@ KTCode DSPromptingVarValue::store(KTRecordArchive& archive)
     TRY(archive.store(!m_promptEngineValues.empty()));
     if (!m_promptEngineValues.empty())
         TRY(storeValue<std::uint32_t>(archive, m_promptEngineValues));
+    TRY(archive.store(m_isAnsweredByDefault));
     return archive.endRecord();
 }
 
@@ -275,7 +276,9 @@ KTCode DSPromptingVarValue::loadValues(KTRecordArchive& archive)
             TRY(archive.load(*flag));
     }
     m_hasValue |= !m_values.empty();
-    return hasPromptEngineValues ? loadValue<std::uint32_t>(archive, m_promptEngineValues) : success;
+    if (hasPromptEngineValues)
+        TRY(loadValue<std::uint32_t>(archive, m_promptEngineValues));
+    return archive.getNBytesLeftInRecord() > 0 ? archive.load(m_isAnsweredByDefault) : success;
 }
 
 KTCode DSPromptingVarValue::loadDeferred(KTRecordArchive& archive)
