@@ -7,7 +7,7 @@
 #include "platform/com/ErrorInfo.h"
 #include "query/QERoot.h"
 #include "query/run/QERun.h"
-#include "query/sql/QESQLWriter.h"
+#include "query/sql/QESelectWriter.h"
 
 // Records the code on top of the database's own message.
 static KTCode recordQueryFailure(KTCode code)
@@ -121,21 +121,32 @@ static void writeGroupTerm(QESQLWriter& sql, const QETableField& field)
     }
 }
 
-// Each measure takes two columns: its value and its count.
-static void writeMeasure(QESQLWriter& sql, OlapMeasure::Function function, const QETableField* field)
+// Each measure takes two columns: its value and its count. A null field counts the rows.
+static void writeMeasure(QESQLWriter& sql, OlapMeasure::Function function, QETableField* field)
 {
     using enum OlapMeasure::Function;
-    auto write = [&](std::u16string_view aggregate) {
-        sql << u", " << aggregate << u"(";
+    const auto query = plat::makeObject<QEQuery>();
+    QESelectWriter select(sql, *query);
+    auto write = [&](std::u16string_view name, QEAggregate aggregate) {
+        sql << u", ";
+        if (field && sql.getDialect().hasNaN) { // as a report has it
+            select.writeField(*plat::makeObject<QESummary>(aggregate, QERef<QEField>(field)));
+            return;
+        }
+        sql << name << u"(";
         if (field)
             sql.writeName(field->getName());
         sql << (field ? u")" : u"*)");
     };
     if (function == count)
         sql << u", 0";
+    else if (function == minimum)
+        write(u"MIN", QEAggregate::minimum);
+    else if (function == maximum)
+        write(u"MAX", QEAggregate::maximum);
     else
-        write(function == minimum ? u"MIN" : function == maximum ? u"MAX" : u"SUM");
-    write(u"COUNT");
+        write(u"SUM", QEAggregate::sum);
+    write(u"COUNT", QEAggregate::count);
 }
 
 QEResult<QEStatementText> OlapDatabase::writeSelect(
@@ -149,9 +160,11 @@ QEResult<QEStatementText> OlapDatabase::writeSelect(
     }
     sql << u"COUNT(*)";
     for (const auto& [function, field] : measured)
-        writeMeasure(sql, function, field);
+        writeMeasure(sql, function, field ? m_table->findField(field->getName()) : nullptr);
     sql << u" FROM ";
     sql.writePlace(m_table->getPlace());
+    sql << u" ";
+    sql.writeName(m_table->getName());
     std::u16string_view separator = u" GROUP BY ";
     for (const QETableField* field : grouped) {
         sql << separator;

@@ -51,6 +51,14 @@ QEResult<std::vector<KTString>> QEQuery::getSQL() const
     return statements;
 }
 
+const QETable* QEQuery::findOnlyCommand() const
+{
+    QEResult<QERunPlan> plan = QEPlanRun(*this, QESQLWriter::Values::shown);
+    if (plan.failed() || plan->steps.size() != 1 || plan->steps.front().commandColumns.empty())
+        return nullptr;
+    return &QEFieldAs<QETableField>(plan->steps.front().fields.front().get())->getTable();
+}
+
 QECode QEQuery::check() const
 {
     return QEAsk(*this, m_options.cancellation.get(),

@@ -24,13 +24,13 @@ struct QEGroupSort {
     bool keepsOthers = false;
 };
 
-// SQL that replaces clauses of the generated statement, without the keywords. An empty text drops its clause. With any
-// of them the query must fit into one statement for one session, and its sorts count as not taken. Neither does its
-// selection if an edited clause could let other rows through.
+// SQL of the host in the generated statement, without the keywords. With any of it the query must fit into one
+// statement for one session, and its sorts count as not taken. Neither does its selection if another FROM could let
+// other rows through.
 struct QEEditedClauses {
-    std::optional<KTString> from;
-    std::optional<KTString> where;
-    std::optional<KTString> orderBy;
+    std::optional<KTString> from; // in place of the generated clause
+    std::optional<KTString> where; // in addition to the selection
+    std::optional<KTString> orderBy; // in place of the generated clause; an empty text drops it
 
     bool isEmpty() const { return !from && !where && !orderBy; }
 };
@@ -81,6 +81,7 @@ public:
 
     // Returns the statements that it will run, for display, with the values written in.
     QEResult<std::vector<KTString>> getSQL() const;
+    const QETable* findOnlyCommand() const; // whose own text is the whole statement; null if there is more to it
     // Has the databases compile the statements that read them, and returns what they refuse. Logs on where needed.
     QECode check() const;
     enum class Run { waiting, asynchronous };

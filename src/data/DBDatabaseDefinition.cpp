@@ -168,17 +168,6 @@ KTResult<RDColumnPtr> DBDatabaseDefinition::findColumn(const KTString& formulaNa
     return toColumn(findFieldByQualifiedName(formulaName));
 }
 
-KTResult<std::vector<RDColumnSource::Table>> DBDatabaseDefinition::getTables()
-{
-    std::vector<Table> tables;
-    for (const auto& table : m_tables) {
-        Table& each = tables.emplace_back(Table {.name = table->getName()});
-        for (const QETableField* field : table->getEngineTable().getFields())
-            each.columns.push_back(field->getName());
-    }
-    return tables;
-}
-
 std::vector<DBDatabaseField> DBDatabaseDefinition::getUsedFields() const
 {
     std::vector<DBDatabaseField> fields;

@@ -38,7 +38,8 @@ struct DBCapabilityOptions {
     bool usedFieldsOnly = false; // connections from which no field is used don't count
 };
 
-// A clause of the report's SQL statement that the host has replaced.
+// What the host has changed in a clause of the report's SQL statement. A WHERE clause is added to the selection, the
+// others take the place of the generated ones.
 struct DBSQLOverride {
     bool isSet = false;
     KTString text; // without its keyword
@@ -71,13 +72,11 @@ struct DBVerifyOptions {
     bool isQuiet = true; // no closing message
     bool checkOnly = false; // differences are reported and nothing is changed
     bool isPrinting = false; // only the tables that the report wants verified before each run
-    bool fixUp = false; // a table that no longer exists is removed; otherwise it is an error
     std::span<const DSPromptingVarValue* const> parameterValues = {};
     std::optional<std::size_t> tableIndex = {}; // among the top-level tables; none: all of them
 };
 struct DBVerifyResult {
     std::uint32_t differences = 0; // the bits of VXTableDifferences; also set when the verification fails
-    bool reportChanged = false;
 };
 
 // The tables of one report definition, the links between them, and the connections through which they are read.
@@ -160,8 +159,11 @@ public:
     bool fieldsForbidServerSort() const; // whether a memo or blob column is in use
     // Takes a database field, an SQL expression or a summary of one of those.
     KTResult<QERef<QEField>> getEngineField(const RDFieldDefinition&) const;
-    // Keeps the FROM, WHERE and ORDER BY clauses in which the edited statement differs from the generated one.
+    // Keeps what the edited statement adds to or changes in the clauses of the one that is generated without any edits.
     void compareSQLStatements(const KTString& edited, const KTString& generated);
+    // The same for a command that is read by itself: its text changes.
+    KTCode editCommand(const QETable& command, const KTString& edited, const KTString& shown);
+    KTCode refuseIfFromIsEdited() const; // such a clause can't follow other tables or links
     // Stops the running query, and makes further reading fail until the request is cleared or a new DBDatabaseQuery is
     // made. It may be called from any thread.
     void requestCancel() { m_cancellation->request(); }
@@ -204,9 +206,7 @@ public:
     bool refersByIndex() const override { return static_cast<bool>(m_loadSession); }
     KTResult<RDColumnPtr> loadColumn(KTRecordArchive&, RDValueType, std::uint32_t valueSize) override;
     KTResult<RDColumnPtr> loadFieldReference(KTArchive&, RDValueType, std::uint32_t valueSize) override;
-    KTResult<std::vector<Table>> getTables() override;
-    KTResult<Expression> checkSQLExpression(
-        const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) override;
+    KTResult<Expression> checkSQLExpression(const KTString& text) override;
     KTResult<std::vector<RDDatabaseParameter>> getParameters() override;
     KTResult<std::vector<RDDatabaseParameter>> getParametersOfTable(const KTString& table) override;
     KTResult<std::vector<RDDatabaseParameter>> getParametersOfConnections() override;
@@ -229,6 +229,7 @@ private:
     };
     struct Record;
 
+    const QEDialect& getDialect() const; // of the first table's connection
     void addInputParameters(const QETable&, std::vector<RDDatabaseParameter>&) const;
 
     Ref<KTProxy> createProxy() override;
@@ -237,8 +238,11 @@ private:
         const DBConnectionInfo&, const DBTableAddInfo&, const DBParameterSource&);
     std::optional<DBConnectionInfo> findAnsweringConnection(const DBCapabilityOptions&) const;
     KTResult<QERef<QESQLExpression>> makeSQLExpression(
-        const KTString& name, const KTString& text, std::span<RDDatabaseFieldDefinition* const>) const;
+        const KTString& name, const KTString& text, std::span<const DBDatabaseField> columns) const;
+    KTResult<Expression> tryExpression(const KTString& text, std::vector<DBDatabaseField> columns);
 
+    // Tables and formulas share a parameter by its name.
+    KTCode refuseOtherParameters(const QETable& procedure) const;
     KTCode updateStoredProcedureParameterFields(const QETable&);
     KTCode addParameterValueSet(const QETable&, std::span<const DBParameterInfo>);
     void removeParameterValueSet(const KTString& tableName);

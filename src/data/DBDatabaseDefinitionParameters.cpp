@@ -121,6 +121,18 @@ static KTCode addDefaultValues(RDPromptingVarFieldDefinition& field, const RDVal
     return success;
 }
 
+KTCode DBDatabaseDefinition::refuseOtherParameters(const QETable& procedure) const
+{
+    for (const QEParameter* parameter : procedure.getParameters()) {
+        const auto* field = m_owner.getFieldManager().findPromptingVarFieldByName(parameter->getName());
+        const bool isTaken =
+            field && (!field->isAskedByDatabase() || !findTableParameters(parameter->getName()).empty());
+        if (parameter->isInput() && isTaken && field->getValueType() != describeParameter(*parameter).valueType)
+            return KTRStoreError(codes::parameterNameTaken, {}, parameter->getName());
+    }
+    return success;
+}
+
 KTCode DBDatabaseDefinition::updateStoredProcedureParameterFields(const QETable& table)
 {
     RDFieldManager& manager = m_owner.getFieldManager();
@@ -131,6 +143,9 @@ KTCode DBDatabaseDefinition::updateStoredProcedureParameterFields(const QETable&
         if (!field) {
             const RDParameterSettings settings {.promptText = parameter.promptText, .valueType = parameter.valueType};
             field = &manager.add(TRY(RDPromptingVarFieldDefinition::create(manager, parameter.name, settings)));
+        } else if (!field->isAskedByDatabase()) { // The report's own keeps its settings and passes its value on.
+            field->parameterType = vxStoreProcedureParameter;
+            continue;
         } else {
             if (field->getValueType() != parameter.valueType) {
                 parameterTypeWillChange(*field);

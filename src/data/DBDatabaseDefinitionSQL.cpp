@@ -2,6 +2,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBErrors.h"
 #include "data/DBValues.h"
+#include "data/reading/DBSQLNames.h"
 #include "data/reading/DBSQLStatement.h"
 #include "ktlib/base/KTError.h"
 #include "messages/database.h"
@@ -12,32 +13,80 @@
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
 KTResult<QERef<QESQLExpression>> DBDatabaseDefinition::makeSQLExpression(
-    const KTString& name, const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) const
+    const KTString& name, const KTString& text, std::span<const DBDatabaseField> columns) const
 {
     std::optional<DBConnectionInfo> connection = logon.getFirstTableConnectionInfo();
     if (!connection || !connection->supportsExpressions())
         return KTRStoreError(codes::sqlExpressionsNotAllowed);
     QERef<QESQLExpression> expression = connection->getConnection().makeExpression(name, text);
-    for (const RDDatabaseFieldDefinition* field : fields) {
-        if (const DBDatabaseField* column = DBDatabaseField::of(*field))
-            expression->addTable(&column->getEngineTable());
-    }
-    // A report whose only field is an expression without columns still has one row for each row of its table.
-    if (expression->getTables().empty() && getUsedFields().empty())
-        expression->addTable(&m_tables.front()->getEngineTable());
+    for (const DBDatabaseField& column : columns)
+        expression->addTable(&column.getEngineTable());
     return expression;
 }
 
-KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(
-    const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields)
+KTResult<RDColumnSource::Expression> DBDatabaseDefinition::tryExpression(
+    const KTString& text, std::vector<DBDatabaseField> columns)
+{
+    const QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, columns));
+    TRY(mapped(expression->check(&getCancellation())));
+    Expression result = describeValue(*expression, logon.getFirstTableConnectionInfo()->getConnection(), *this);
+    for (const DBDatabaseField& column : columns)
+        result.columns.push_back(std::make_shared<DBDatabaseField>(column));
+    return result;
+}
+
+// A name alone can also be a keyword, a type or a column of a subquery. So it only brings in a table without which the
+// database doesn't understand the expression: each further table changes which records the report has.
+KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(const KTString& text)
 {
     if (!m_owner.getReportDocument().isRunning()) // otherwise the job has done so
         TRY(beginQuestion());
     TRY(logon.openConnections());
     const DBConnectionUseGuard guard(*this);
-    const QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, fields));
-    TRY(mapped(expression->check(&getCancellation())));
-    return describeValue(*expression, *this);
+    const std::vector<DBDatabaseField> used = getUsedFields();
+    auto findColumn = [&](const KTString& name) -> std::optional<DBDatabaseField> {
+        std::optional<DBDatabaseField> found;
+        for (const auto& table : m_tables) {
+            auto isHere = [&](const DBDatabaseField& each) {
+                return &each.getEngineTable() == &table->getEngineTable();
+            };
+            const bool isRead = std::ranges::any_of(used, isHere);
+            if (const std::optional<DBDatabaseField> column = table->findField(name); column && (isRead || !found)) {
+                found = column;
+                if (isRead)
+                    break;
+            }
+        }
+        return found;
+    };
+    std::vector<DBDatabaseField> named;
+    std::vector<DBDatabaseField> possible;
+    for (const DBSQLName& name : findNamesInSQL(text, getDialect())) {
+        const auto column = name.table.isEmpty() ? findColumn(name.column) : findField(name.column, name.table);
+        if (column)
+            (name.isQuoted || !name.table.isEmpty() ? named : possible).push_back(*column);
+    }
+
+    const KTErrorChain errors = GetKTErrorChain();
+    KTResult<Expression> result = tryExpression(text, named);
+    auto attempt = [&](std::span<const DBDatabaseField> further) {
+        std::vector<DBDatabaseField> columns = named;
+        columns.insert(columns.end(), further.begin(), further.end());
+        SetKTErrorChain(errors);
+        result = tryExpression(text, std::move(columns));
+        return result.succeeded() || result.code() == codes::userCancelled;
+    };
+    if (result.succeeded() || result.code() == codes::userCancelled)
+        return result;
+    if (named.empty() && possible.empty() && !m_tables.empty()) // such as "rowid"
+        possible = used.empty() ? m_tables.front()->getAllFields() : used;
+    for (const DBDatabaseField& column : possible) {
+        if (attempt({&column, 1}))
+            return result;
+    }
+    if (possible.size() > 1)
+        attempt(possible);
+    return result;
 }
 
 // An expression is made anew each time. The engine compares expressions by their texts, not by their objects.
@@ -47,15 +96,24 @@ KTResult<QERef<QEField>> DBDatabaseDefinition::getEngineField(const RDFieldDefin
         if (const DBDatabaseField* column = DBDatabaseField::of(*own))
             return QERef<QEField>(&column->getEngineField());
     } else if (const auto* definition = castTo<RDSQLExpressionFieldDefinition>(&field)) {
-        std::vector<RDDatabaseFieldDefinition*> columns;
-        for (const auto& column : definition->getReferencedFields())
-            columns.push_back(column.get());
+        std::vector<DBDatabaseField> columns;
+        for (const auto& referenced : definition->getReferencedFields()) {
+            if (const DBDatabaseField* column = DBDatabaseField::of(*referenced))
+                columns.push_back(*column);
+        }
         const QERef<QESQLExpression> expression =
             TRY(makeSQLExpression(field.getName(), definition->getText(), columns));
+        // A report whose only field is an expression without columns still has one row for each row of its table.
+        if (columns.empty() && getUsedFields().empty())
+            expression->addTable(&m_tables.front()->getEngineTable());
         const bool mayBeMoment = getDateTimeConversion() == vxConvertDateTimeToString
             && field.getValueType() == RDValueType::string && field.getValueSize() == momentTextSize;
+        const bool isDayOfMoment =
+            getDateTimeConversion() == vxConvertDateTimeToDate && field.getValueType() == RDValueType::date;
         // Only the database knows whether such a text is a date-time that the report reads as a string.
-        expression->setType(mayBeMoment ? QEType::unknown : valueTypeToEngineType(field.getValueType()));
+        expression->setType(mayBeMoment ? QEType::unknown
+                : isDayOfMoment         ? QEType::dateTime
+                                        : valueTypeToEngineType(field.getValueType()));
         expression->setLength(field.getValueSize());
         return QERef<QEField>(expression);
     } else if (const auto* summary = castTo<RDSummaryFieldDefinition>(&field)) {
@@ -71,13 +129,26 @@ void DBDatabaseDefinition::compareSQLStatements(const KTString& edited, const KT
 {
     if (edited.isEmpty() || generated.isEmpty())
         return;
-    SQLStatementParts now = splitSQLStatement(edited);
-    SQLStatementParts before = splitSQLStatement(generated);
-    auto keepIfChanged = [&](KTString SQLStatementParts::*clause, DBSQLOverride& kept) {
-        if (now.*clause != before.*clause)
-            kept = {.isSet = true, .text = now.*clause};
+    const SQLStatementParts now = splitSQLStatement(edited);
+    const SQLStatementParts own = splitSQLStatement(generated);
+    auto keepIfChanged = [&](KTString SQLStatementParts::*clause) {
+        return now.*clause == own.*clause ? DBSQLOverride() : DBSQLOverride {.isSet = true, .text = now.*clause};
     };
-    keepIfChanged(&SQLStatementParts::fromClause, sqlOverrides.from);
-    keepIfChanged(&SQLStatementParts::whereClause, sqlOverrides.where);
-    keepIfChanged(&SQLStatementParts::orderByClause, sqlOverrides.orderBy);
+    sqlOverrides.from = keepIfChanged(&SQLStatementParts::fromClause);
+    sqlOverrides.orderBy = keepIfChanged(&SQLStatementParts::orderByClause);
+    const KTString added = findAddedConditions(now.whereClause, own.whereClause, getDialect());
+    sqlOverrides.where = {.isSet = !added.isEmpty(), .text = added};
+}
+
+KTCode DBDatabaseDefinition::refuseIfFromIsEdited() const
+{
+    return sqlOverrides.from.isSet ? KTRStoreError(codes::fromClauseEdited) : success;
+}
+
+const QEDialect& DBDatabaseDefinition::getDialect() const
+{
+    static const QEDialect usual;
+    const std::optional<DBConnectionInfo> connection = logon.getFirstTableConnectionInfo();
+    const QESession* session = connection ? connection->getConnection().getSession() : nullptr;
+    return session ? session->getDatabase().getDialect() : usual;
 }

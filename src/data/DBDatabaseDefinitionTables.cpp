@@ -4,6 +4,7 @@
 #include "data/connections/DBLogOn.h"
 #include "data/conversion/DBOlderQuery.h"
 #include "data/parameters/DBParameterPrompting.h"
+#include "data/reading/DBSQLStatement.h"
 #include "data/tables/DBStructureChange.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTFile.h"
@@ -79,6 +80,8 @@ KTResult<DBDatabaseTable*> DBDatabaseDefinition::addTableThroughConnection(
         if (values.needsValues && !table->getParameters().empty() && plat::userInterface().isAttended())
             values.given = answers.emplace_back(TRY(promptForTableParameters(*this, *table)));
         TRY(verifyNewTable(*this, *table, values));
+        if (table->getKind() == QETableKind::procedure)
+            TRY(refuseOtherParameters(*table));
         change.add(*this, table, values.given);
     }
     TRY(change.commit());
@@ -151,6 +154,22 @@ KTCode DBDatabaseDefinition::setTableLocation(
 {
     DBStructureChange change;
     TRY(stageLocation(change, table, newTable, options));
+    return change.commit();
+}
+
+KTCode DBDatabaseDefinition::editCommand(const QETable& command, const KTString& edited, const KTString& shown)
+{
+    DBDatabaseTable& table = *TRY(requireTable(command.getName()));
+    const std::optional<KTString> text = takeEditOfCommand(command.getCommandText(), shown, edited, getDialect());
+    if (!table.isCommand() || !text || text->isEmpty())
+        return KTRStoreError(codes::notSupported);
+    const QERef<QETable> changed = TRY(table.getConnectionInfo().makeCommandTextTable(
+        {.alias = table.getName(), .location = table.getLocation(), .commandText = *text}));
+    describeCommandParameters(*this, *changed, {});
+    TRY(verifyNewTable(*this, *changed, {}));
+    DBStructureChange change;
+    change.isForRun = true; // A column in use that the new text lacks is refused at once.
+    TRY(change.replace(table, changed, DBStructureChange::Mapping::byName));
     return change.commit();
 }
 
@@ -263,7 +282,7 @@ static KTCode stageRelocation(DBStructureChange& change, DBDatabaseTable& table,
     // The other database may keep it in another schema. A new name that doesn't exist mustn't lead back to the old
     // table.
     const bool keepsName = location.isEmpty() || location.equalsNoCase(table.getSubLocation());
-    if (!target && (keepsName || table.isCommand()))
+    if (!target && keepsName)
         target = TRY(findMatchingTable(table, connection, Search::bySubLocation));
     if (!target)
         return KTRStoreError(codes::tableNotFound, {}, location.isEmpty() ? table.getName() : location);

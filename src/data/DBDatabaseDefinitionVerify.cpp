@@ -64,13 +64,8 @@ static KTCode verifyTable(
     if (options.checkOnly || changes->isEmpty())
         return success;
 
-    if (isGone && options.isPrinting && !table.isUsed())
-        return success;
-    if (isGone && !options.fixUp)
-        return KTRStoreError(codes::tableNotFound, {}, table.getName());
-    result.reportChanged |= options.fixUp && (isGone || changes->fields || changes->parameters);
-    if (isGone)
-        return change.remove(table, DBDatabaseDefinition::Force::yes);
+    if (isGone) // perhaps only for the moment
+        return table.isUsed() ? KTRStoreError(codes::tableNotFound, {}, table.getName()) : success;
     return change.replace(table, copy->copy(), DBStructureChange::Mapping::byName); // without the removed columns
 }
 
@@ -90,7 +85,6 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
     DiagnosticLogger log;
     if (log.isLoggingEnabled())
         log.InitDiagnosticLogger(u"Verifying database connections");
-    result.reportChanged = false;
     if (KTCode code = logon.openConnections(); code.failed()) {
         result.differences = code == codes::logonFailed ? vxTDServerNotOpened : vxTDServerNotFound;
         return code;
@@ -98,7 +92,7 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
 
     const DBConnectionUseGuard guard(*this);
     DBStructureChange change;
-    change.keepsColumnsInUse = options.isPrinting;
+    change.isForRun = options.isPrinting;
     std::size_t index = 0;
     std::optional<QELookUps> lookUps(std::in_place);
     for (const auto& table : m_tables) {
@@ -108,10 +102,7 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
         ++index;
         if (!isChosen || !table->needsConnection() || (options.isPrinting && !isVerifiedBeforePrinting(*table)))
             continue;
-        if (KTCode code = verifyTable(change, *table, options, result); code.failed()) {
-            result.reportChanged = false;
-            return code;
-        }
+        TRY(verifyTable(change, *table, options, result));
     }
     lookUps.reset();
     if (!options.checkOnly)

@@ -348,7 +348,7 @@ KTCode RDExportSettings::setSQLQueryString(const KTString& text)
     DBDatabaseDefinition& database = DBDatabaseDefinition::of(m_document.getDefinition());
     DBSQLOverrides before = database.sqlOverrides;
     const KTCode code = catchExceptions([&]() -> KTCode {
-        database.compareSQLStatements(text, current);
+        TRY(editSQL(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader(), text));
         return checkSQL(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader());
     });
     if (code.failed()) {

@@ -1,5 +1,6 @@
 #include "automation/base/VCOMBases.h"
 #include "automation/base/VCOMValues.h"
+#include "automation/layout/CMSubreportLinks.h"
 #include "automation/layout/GroupConditions.h"
 #include "data/DBDatabaseDefinition.h"
 #include "interfaces/IFieldObject.h"
@@ -78,6 +79,8 @@ static KTCode setSelection(RDReportDocument& document, RDFormulaFieldDefinition&
     const KTCode code = formula.check();
     if (code.failed() && document.formulaSyntax != FLSyntax::vortane)
         return KTRStoreError(codes::basicSelectionFormula);
+    if (code.succeeded())
+        restoreLinkConditions(document, formula);
     return code;
 }
 

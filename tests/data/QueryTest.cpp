@@ -1,5 +1,6 @@
 #include "data/ServerShop.h"
 #include "data/reading/DBDataBrowser.h"
+#include "data/reading/DBSQLNames.h"
 #include "data/reading/DBSQLStatement.h"
 #include "query/stored/QEQueryDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
@@ -225,15 +226,16 @@ TEST(Rowset, readsAWideTable)
     ASSERT_EQ(query.open(), success);
     std::vector<DBFieldPlace> places;
     for (std::uint32_t i = 0; i < count; ++i) {
-        places.push_back({&report.report.databaseField(table.getFieldAt(i)->getFormulaName()), i * 4, i});
+        places.push_back({&report.report.databaseField(table.getFieldAt(i)->getFormulaName()), i * 8, i});
         ASSERT_EQ(query.addResultField(*places.back().field), success);
     }
-    std::vector<std::int32_t> record(count);
+    std::vector<double> record(count);
     auto* bytes = reinterpret_cast<std::byte*>(record.data());
     DBRowset rowset(report.database);
     ASSERT_EQ(query.execute(places, bytes, rowset, {}), success);
     rowset.bindFieldColumns(places, bytes).readFieldValues(nullptr);
-    EXPECT_TRUE(std::ranges::equal(record, std::views::iota(0, std::int32_t {count})));
+    for (std::uint32_t i = 0; i < count; ++i)
+        EXPECT_EQ(record[i], i * 100.0);
 }
 
 TEST(Rowset, convertsDateTimes)
@@ -307,6 +309,60 @@ TEST(SQLStatement, isSplitAtItsOwnKeywords)
             + parts.groupByClause + u"|" + parts.orderByClause;
         EXPECT_EQ(joined.toUtf8(), KTString(expected).toUtf8());
     }
+}
+
+TEST(SQLStatement, namesColumns)
+{
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"'Orders.Amount'||City||cast(Amount as text)", "City Amount "},
+        {u"\"Customers\".\"City\" + main.customers.[Order Date]", "Customers.City customers.Order Date "},
+        {u"MAX(`Order Date`) -- Orders.Nothing", "Order Date "},
+        {u"Amount::integer + 2 * date(x.day)", "Amount x.day "},
+        {u"(select max(o.day) from orders o, \"b\".c where o.c = orders.c and c.d = e.f)", "b.c orders.c e.f "},
+        {u"'it''s", ""},
+    };
+    for (const auto& [expression, expected] : cases) {
+        static constexpr std::string_view keywords[] = {"select", "from", "where", "and", "orders", "o", "as"};
+        std::string names;
+        for (const DBSQLName& name : findNamesInSQL(expression, {})) {
+            if (std::ranges::find(keywords, name.column.toUtf8()) == std::end(keywords))
+                names += (name.table.isEmpty() ? "" : name.table.toUtf8() + ".") + name.column.toUtf8() + " ";
+        }
+        EXPECT_EQ(names, expected);
+    }
+}
+
+TEST(SQLStatement, keepsTheConditionsThatAHostHasAdded)
+{
+    const std::array<const char16_t*, 3> cases[] = {
+        {u"a > 5", u"a > 5", u""},
+        {u"a > 5 AND b <> 6", u"a > 5", u"b <> 6"},
+        {u"b <> 6 and (a > 5)", u"a > 5", u"b <> 6"},
+        {u"a = 1 OR a = 2 AND b <> 6", u"a = 1 OR a = 2", u"b <> 6"},
+        {u"a BETWEEN 1 AND 5 AND b BETWEEN 2 AND 3", u"a BETWEEN 1 AND 5", u"b BETWEEN 2 AND 3"},
+        {u"a > 5 AND c = 1 AND case when a > 5 and b then 1 end = 1", u"a > 5 AND c = 1",
+            u"case when a > 5 and b then 1 end = 1"},
+        {u"a > 50", u"a > 5", u"a > 50"},
+        {u"b = 1 or b = 2", u"", u"b = 1 or b = 2"},
+    };
+    for (const auto& [edited, generated, added] : cases)
+        EXPECT_EQ(findAddedConditions(edited, generated, {}), added) << KTString(edited).toUtf8();
+}
+
+TEST(SQLStatement, keepsTheParametersOfACommand)
+{
+    const std::array<const char16_t*, 4> cases[] = {
+        {u"select a from t where b > {?p}", u"select a from t where b > 7.25", u"select a, c from t where b > 7.25",
+            u"select a, c from t where b > {?p}"},
+        {u"select a from t where b > {?p} and c = '{?q}' order by a",
+            u"select a from t where b > 7.25 and c = 'x' order by a",
+            u"select a from t where b > 8 and c = 'x' and d order by a desc",
+            u"select a from t where b > 8 and c = '{?q}' and d order by a desc"},
+        {u"select a from t where b in {?p}", u"select a from t where b in (1, 2)",
+            u"select a from u where b in (1, 2);", u"select a from u where b in {?p};"},
+    };
+    for (const auto& [command, shown, edited, expected] : cases)
+        EXPECT_EQ(takeEditOfCommand(command, shown, edited, {})->toUtf8(), KTString(expected).toUtf8());
 }
 
 TEST(SQLStatement, runsAsTheHostEditedIt)

@@ -71,20 +71,7 @@ public:
             columns, [=](const auto& column) { return column->type == type && column->size == size; });
         return found == columns.end() ? KTResult<RDColumnPtr>(KTCode(14598)) : RDColumnPtr(*found);
     }
-    KTResult<std::vector<Table>> getTables() override
-    {
-        std::vector<Table> tables;
-        for (const auto& column : columns) {
-            if (tables.empty() || tables.back().name != column->table)
-                tables.push_back({column->table, {}});
-            tables.back().columns.push_back(column->name);
-        }
-        return tables;
-    }
-    KTResult<Expression> checkSQLExpression(const KTString&, std::span<RDDatabaseFieldDefinition* const>) override
-    {
-        return expression;
-    }
+    KTResult<Expression> checkSQLExpression(const KTString&) override { return expression; }
     KTResult<std::vector<RDDatabaseParameter>> getParameters() override { return parameters; }
     KTResult<std::vector<RDDatabaseParameter>> getParametersOfTable(const KTString&) override
     {

@@ -24,8 +24,9 @@ struct QEDialect {
 
     // How many values one condition may have. Some databases give up with more than a few hundred.
     static constexpr std::size_t fewValues = 500;
-    static constexpr std::size_t manyValues = 30'000; // also the most of a statement
+    static constexpr std::size_t manyValues = 30'000;
     std::size_t mostValues = fewValues;
+    std::size_t getMostValuesOfStatement() const { return std::max(mostValues, 4 * fewValues); }
 
     // The type in a CAST for dates with a time. Empty: parameter markers aren't cast.
     KTString dateTimeType;

@@ -214,6 +214,8 @@ private:
     bool hasOtherColumns(SQLHSTMT) const;
     QEResult<bool> openCursor(QEODBCRows);
     QECode executePlainly();
+    QECode setLimited(bool);
+    QEResult<bool> executeIfShort(); // false if there are more rows
     QECode fetchFromCursor(std::size_t rowCount);
     QECode readRows();
     QECode readUnbound(std::size_t column);
@@ -246,4 +248,5 @@ private:
     std::vector<std::vector<std::byte>> m_longValues;
     std::size_t m_givenRows = 0; // in this run
     bool m_wasShort = false; // the last run returned only a few rows
+    bool m_isLimited = false; // the statement was prepared for a few rows alone
 };

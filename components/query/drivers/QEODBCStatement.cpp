@@ -242,6 +242,7 @@ private:
     void writeDigits(std::size_t row);
     template <typename Value, typename Read>
     void convertAs(std::size_t rowCount, Read read);
+    std::string_view digitsAt(std::size_t row);
     std::optional<plat::Decimal> decimalAt(std::size_t row);
     void loseValue(std::size_t row);
 
@@ -368,6 +369,18 @@ static double readLargeNumber(std::string_view text)
     return error == std::errc() && end == textEnd ? number : std::numeric_limits<double>::quiet_NaN();
 }
 
+// PostgreSQL's driver writes the decimal sign of the process's locale, or the first byte of that.
+std::string_view QEODBCStatement::Column::digitsAt(std::size_t row)
+{
+    static constexpr std::string_view ofNumbers =
+        "0123456789.+- ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz"; // also 1e5 and NaN
+    const std::string_view text = textAt(row);
+    const std::size_t sign = text.find_first_not_of(ofNumbers);
+    if (sign != text.npos && sign > 0 && text[sign - 1] >= '0' && text[sign - 1] <= '9')
+        places[row * width + sign] = std::byte {'.'};
+    return text;
+}
+
 std::optional<plat::Decimal> QEODBCStatement::Column::decimalAt(std::size_t row)
 {
     const bool isText = cType == SQL_C_CHAR || integerType != 0;
@@ -378,7 +391,7 @@ std::optional<plat::Decimal> QEODBCStatement::Column::decimalAt(std::size_t row)
             bits = bits << 8 | std::to_integer<std::uint64_t>(each);
         return plat::Decimal {.low = bits};
     }
-    if (auto decimal = isText ? QEReadDecimal(textAt(row)) : QEDecimalOf(at<double>(row)))
+    if (auto decimal = isText ? QEReadDecimal(digitsAt(row)) : QEDecimalOf(at<double>(row)))
         return decimal;
     const double number = isText ? readLargeNumber(textAt(row)) : at<double>(row);
     if (std::isnan(number))
@@ -654,6 +667,42 @@ bool QEODBCStatement::hasOtherColumns(SQLHSTMT handle) const
     return false;
 }
 
+// Whether a limit can be added at the end of the statement.
+static bool takesLimit(const KTString& sql, const QEDialect& dialect)
+{
+    static constexpr std::string_view last[] = {"LIMIT", "OFFSET", "FETCH", "FOR", "INTO", "LOCK", "PROCEDURE"};
+    auto isLast = [](const QESQLToken& token) {
+        return token.depth == 0
+            && (token.text == u";" || std::ranges::any_of(last, [&](auto word) { return token.isKeyword(word); }));
+    };
+    return dialect.takesLimit && QEIsSelect(sql) && std::ranges::none_of(QEScanSQL(sql, dialect), isLast);
+}
+
+QECode QEODBCStatement::setLimited(bool isLimited)
+{
+    if (std::exchange(m_isLimited, isLimited) == isLimited)
+        return {};
+    const KTString sql = isLimited ? m_sql + u"\nLIMIT " + KTString::fromInteger(firstCursorRows) : m_sql;
+    if (!SQL_SUCCEEDED(SQLPrepareW(m_handle.get(), QEToODBC(sql.c_str()), SQL_NTS)))
+        return QEODBCFail(SQL_HANDLE_STMT, m_handle.get());
+    return {};
+}
+
+// Other parameters can give millions of rows, which the driver would read into memory.
+QEResult<bool> QEODBCStatement::executeIfShort()
+{
+    if (m_database.getServer().cursors == QEODBCServer::Cursors::none || !takesLimit(m_sql, m_database.getDialect()))
+        return false;
+    TRY(setLimited(true));
+    TRY(executePlainly());
+    SQLLEN count = -1;
+    SQLRowCount(m_handle.get(), &count);
+    if (count >= 0 && count < static_cast<SQLLEN>(firstCursorRows))
+        return true;
+    SQLFreeStmt(m_handle.get(), SQL_CLOSE);
+    return false;
+}
+
 QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types)
 {
     const plat::ServerWait wait;
@@ -673,19 +722,24 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
     const bool mayHaveChanged = std::exchange(m_hasRun, true) && !m_isDescribedLate;
     constexpr std::u16string_view changed = u"The columns have changed since the statement was prepared.";
     if (mayHaveChanged && m_database.getServer().isLikeMySQL) {
-        if (!SQL_SUCCEEDED(SQLPrepareW(m_handle.get(), QEToODBC(m_sql.c_str()), SQL_NTS)))
-            return QEODBCFail(SQL_HANDLE_STMT, m_handle.get());
+        const bool isLimited = m_wasShort && takesLimit(m_sql, m_database.getDialect());
+        m_isLimited = !isLimited; // It is prepared again in any case.
+        TRY(setLimited(isLimited));
         if (hasOtherColumns(m_handle.get()))
             return QEFail(qe::databaseError, changed);
     }
 
     m_givenRows = 0;
     // A cursor costs some calls, which a statement that gives a few rows again and again does without.
-    if (!m_isDescribedLate && !m_wasShort
+    const bool isShort = m_wasShort && !m_isDescribedLate && TRY(executeIfShort());
+    if (!isShort && !m_isDescribedLate
         && (TRY(openCursor(QEODBCRows::stored)) || TRY(openCursor(QEODBCRows::computed)))) {
         m_reader = m_pieces->rows.get();
     } else {
-        TRY(executePlainly());
+        if (!isShort) {
+            TRY(setLimited(false));
+            TRY(executePlainly());
+        }
         if (m_columnInfos.empty())
             return {};
         m_reader = m_handle.get();

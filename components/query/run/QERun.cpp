@@ -116,6 +116,14 @@ static bool canHold(const QEField& field, const QEColumnInfo& column)
     return field.getLength() >= 2 * (longest.size() + 1);
 }
 
+// Its type and length are those of the latest check. A report reads no more of a text than fits into its longest one.
+static bool canHoldResult(const QESQLExpression& expression, QEColumnInfo column)
+{
+    column.name = expression.getSourceName();
+    column.length = std::min(column.length, qe::longestText);
+    return expression.getType() == QEType::unknown || canHold(expression, column);
+}
+
 QECode QERun::prepare(const QERunStep& step)
 {
     auto sessionLock = lock(step);
@@ -134,12 +142,17 @@ QECode QERun::checkColumns(const QERunStep& step)
     if (!step.session || columns.empty())
         return {};
     TRY(findPlaces(step));
+    constexpr std::u16string_view hasChanged = u" has another type or length than before. Verify the database.";
     const QETable* table = nullptr; // of the latest column whose declaration was needed
     std::vector<QEColumnInfo> declared;
     for (std::size_t i = 0; i < step.fields.size(); ++i) {
         const auto* summary = QEFieldAs<QESummary>(step.fields[i].get());
-        const auto* field = QEFieldAs<QETableField>(summary ? &summary->getSummarized() : step.fields[i].get());
+        const QEField* read = summary ? &summary->getSummarized() : step.fields[i].get();
+        const auto* field = QEFieldAs<QETableField>(read);
         const std::size_t place = step.commandColumns.empty() ? i : m_places[i];
+        const auto* expression = QEFieldAs<QESQLExpression>(read);
+        if (expression && !summary && place < columns.size() && !canHoldResult(*expression, columns[place]))
+            return QEFail(qe::columnMissing, expression->getName() + hasChanged);
         if (!field || place >= columns.size())
             continue;
         const QEColumnInfo* column = &columns[place];
@@ -159,8 +172,7 @@ QECode QERun::checkColumns(const QERunStep& step)
             column = found == declared.end() ? nullptr : &*found;
         }
         if (column && !canHold(*field, *column))
-            return QEFail(qe::columnMissing,
-                field->getLongName() + u" has another type or length than before. Verify the database.");
+            return QEFail(qe::columnMissing, field->getLongName() + hasChanged);
     }
     return {};
 }

@@ -25,7 +25,7 @@ private:
     QESession* findSharedSession() const;
     const QETable* getOnlyCommand() const;
     QECode addCommand(const QETable&);
-    QEResult<bool> addWhole(); // false when the database can't do all of it
+    QECode addWhole(); // adds no step when the database can't do all of it
     QECode addEdited();
     QECode loadJoined();
     QECode loadTable(const QETable&);
@@ -154,21 +154,20 @@ bool Planner::canJoin() const
     return QESelectWriter(out, m_query).canJoin(m_groups);
 }
 
-QEResult<bool> Planner::addWhole()
+QECode Planner::addWhole()
 {
     QESQLWriter out = makeWriter();
     QESelectWriter select(out, m_query);
     const bool isExact = m_query.getOptions().isExact;
     if (!select.canJoin(m_groups) || !select.canCombineRows() || (isExact && !select.canSort()))
-        return false;
+        return {};
     out << u"SELECT ";
     select.writeResultFields();
     TRY(select.writeFrom(m_groups));
     TRY(writeRest(out, select));
-    if (!isExact || m_plan.isSelected)
-        return true;
-    m_plan.steps.clear();
-    return false;
+    if (isExact && !m_plan.isSelected)
+        m_plan.steps.clear();
+    return {};
 }
 
 QECode Planner::addEdited()
@@ -192,9 +191,7 @@ QECode Planner::addEdited()
     else
         TRY(select.writeFrom(m_groups));
     leaveToCaller();
-    if (edited.where)
-        writeEdited(u"\nWHERE ", *edited.where);
-    else if (select.writeSelection() == QEFit::exact && !edited.from)
+    if (select.writeSelectionAnd(edited.where.value_or(KTString())) == QEFit::exact && !edited.from)
         m_plan.isSelected = true;
     select.writeGroups();
     if (edited.orderBy)
@@ -376,7 +373,9 @@ QEResult<QERunPlan> Planner::run()
         TRY(addCommand(*command));
         return std::move(m_plan);
     }
-    if (m_session && TRY(addWhole()))
+    if (m_session)
+        TRY(addWhole());
+    if (!m_plan.steps.empty())
         return std::move(m_plan);
 
     m_fields.add(m_query);

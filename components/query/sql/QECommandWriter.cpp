@@ -117,8 +117,14 @@ QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type)
     const bool needsBrackets = !before.ends_with(u'(') && (values.size() > 1 || endsWithWord(before, u"IN"));
 
     std::u16string_view separator = needsBrackets ? u"(" : u"";
+    const bool becomesText = type == QEType::string && parameter.getType() != QEType::string;
     for (plat::Variant& value : values) {
         m_out << separator;
+        if (becomesText) { // in the form that SQL has, not in that of the user's country
+            const QEPlainValue plain = TRY(QEPlainValue::read({value, parameter.getType()}));
+            if (!std::holds_alternative<std::monostate>(plain.getContent()))
+                value = plat::Variant(QETextOf(plain.getContent()).view());
+        }
         m_out.writeValue(std::move(value), type);
         separator = u", ";
     }

@@ -63,13 +63,38 @@ QEFit QESelectWriter::writeSelection(const QETable* onlyTable)
     return fit;
 }
 
+static bool hasOr(std::u16string_view condition, const QEDialect& dialect)
+{
+    return std::ranges::any_of(QEScanSQL(condition, dialect),
+        [](const QESQLToken& token) { return token.depth == 0 && token.isKeyword("OR"); });
+}
+
+QEFit QESelectWriter::writeSelectionAnd(std::u16string_view condition)
+{
+    const QESQLWriter::Mark start = m_out.getMark();
+    const QESelection* selection = m_query.getSelection();
+    const bool needsBrackets = selection && selection->getKind() == QESelection::Kind::any;
+    m_out << (needsBrackets ? u"\nWHERE (" : u"\nWHERE ");
+    const QEFit fit = selection ? write(*m_query.getSelection()) : QEFit::exact;
+    if (!selection || fit == QEFit::none) {
+        m_out.cutBackTo(start);
+        if (!condition.empty())
+            m_out << u"\nWHERE " << condition;
+        return fit;
+    }
+    m_out << (needsBrackets ? u")" : u"");
+    if (!condition.empty())
+        hasOr(condition, m_dialect) ? m_out << u" AND (" << condition << u")" : m_out << u" AND " << condition;
+    return fit;
+}
+
 QEFit QESelectWriter::write(QESelection& selection)
 {
     const QESQLWriter::Mark start = m_out.getMark();
     const std::size_t filledBefore = m_filled.size();
     QEFit fit =
         selection.getKind() == QESelection::Kind::condition ? writeCondition(selection) : writeChildren(selection);
-    if (m_loaded.empty() && m_out.getMark().valueCount > QEDialect::manyValues)
+    if (m_loaded.empty() && m_out.getMark().valueCount > m_dialect.getMostValuesOfStatement())
         fit = QEFit::none;
     if (fit == QEFit::none || selection.getKind() == QESelection::Kind::any)
         m_filled.resize(filledBefore);

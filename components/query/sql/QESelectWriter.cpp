@@ -29,8 +29,6 @@ static constexpr std::u16string_view notANumber = u"CAST('NaN' AS NUMERIC)";
 
 static bool isMoment(const QEField& field) { return QEStorageOf(field.getType()) == QEStorage::moment; }
 
-static bool isShortInteger(const QEField& field) { return field.getType() <= QEType::uint32; }
-
 bool QESelectWriter::groupsRows() const
 {
     return !m_query.getGroupFields().empty() || std::ranges::any_of(m_query.getResultFields(), isSummary);
@@ -210,8 +208,7 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     const QEField& field = summary.getSummarized();
     auto writeWith = [&](const KTString& collation, std::u16string_view function) {
         m_out << function;
-        // For numbers, that would take nearly as long as adding them up.
-        isMoment(field) && mayBeUnreadable(field) ? writeReadable(field) : writeComparable(field, collation);
+        mayBeUnreadable(field) ? writeReadable(field) : writeComparable(field, collation);
         m_out << u")";
     };
     auto write = [&](std::u16string_view function) { writeWith(getCollation(), function); };
@@ -220,13 +217,13 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     auto writeNumber = [&](std::u16string_view function) {
         if (!m_dialect.hasShortSums || field.getType() != QEType::number)
             return write(function);
-        m_out << function << u"CASE WHEN PG_TYPEOF(";
+        m_out << function << u"NULLIF(CASE WHEN PG_TYPEOF(";
         writeField(field);
         m_out << u") = CAST('real' AS REGTYPE) THEN CAST(CAST(";
         writeField(field);
         m_out << u" AS TEXT) AS DOUBLE PRECISION) ELSE ";
         writeField(field);
-        m_out << u" END)";
+        m_out << u" END, 'NaN'))";
     };
     switch (summary.getAggregate()) {
     case QEAggregate::sum:
@@ -256,8 +253,6 @@ bool QESelectWriter::mayBeUnreadable(const QEField& field) const
 {
     if (!m_loaded.empty() || QEFieldAs<QESummary>(&field))
         return false;
-    if (isShortInteger(field))
-        return !m_dialect.numberFunction.isEmpty(); // Such a database keeps any number in any column.
     const bool isFraction = field.getType() == QEType::decimal || field.getType() == QEType::number;
     return isFraction ? m_dialect.hasNaN : m_dialect.hasUnreadableMoments && isMoment(field);
 }
@@ -265,13 +260,8 @@ bool QESelectWriter::mayBeUnreadable(const QEField& field) const
 void QESelectWriter::writeIsReadable(const QEField& field)
 {
     if (!isMoment(field)) {
-        static constexpr std::u16string_view ranges[] = {u"-128.5 AND 127.5", u"-0.5 AND 255.5",
-            u"-32768.5 AND 32767.5", u"-0.5 AND 65535.5", u"-2147483648.5 AND 2147483647.5", u"-0.5 AND 4294967295.5"};
         writeComparable(field);
-        if (isShortInteger(field))
-            m_out << u" BETWEEN " << ranges[static_cast<std::size_t>(field.getType())];
-        else
-            m_out << u" <> " << notANumber;
+        m_out << u" <> " << notANumber;
         return;
     }
     const bool hasMissingDays = m_dialect.hasMissingDays && field.getType() != QEType::time;
@@ -300,7 +290,7 @@ void QESelectWriter::requireReadable(const QEField& field)
 
 void QESelectWriter::writeReadable(const QEField& field)
 {
-    if (!isMoment(field) && !isShortInteger(field)) {
+    if (!isMoment(field)) {
         m_out << u"NULLIF(";
         writeField(field);
         m_out << u", " << notANumber << u")";
@@ -402,6 +392,28 @@ void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
         m_out << u" WHERE " << (isForward ? pairs->from : pairs->to) << u" = ";
         writeField(isForward ? from : to);
         m_out << u")";
+        return;
+    }
+    auto isDay = [](const QEField& field) { return field.getType() == QEType::date; };
+    auto isDayWithTime = [](const QEField& field) { return field.getType() == QEType::dateTime; };
+    if (!m_loaded.empty() && ((isDay(from) && isDayWithTime(to)) || (isDayWithTime(from) && isDay(to)))) {
+        auto writeAs = [&](const QEField& field, const QEField& model) {
+            m_out << getFunction(model.getType()) << u"(";
+            writeField(field);
+            m_out << u")";
+        };
+        const QEField& moment = isDay(from) ? to : from;
+        writeAs(from, moment);
+        m_out << operatorOf(link.getOperator());
+        writeAs(to, moment);
+        if (link.getOperator() != QELinkOperator::equal)
+            return;
+        // An index serves a plain column alone.
+        const QEField& indexed = leadsTo(link, joined) ? to : from;
+        m_out << u" AND ";
+        writeField(indexed);
+        m_out << u" = ";
+        writeAs(&indexed == &to ? from : to, indexed);
         return;
     }
     const bool hasForm = !getFunction(from.getType()).isEmpty() || !getFunction(to.getType()).isEmpty();

@@ -53,6 +53,7 @@ public:
     QECode writeTable(const QETable&); // as FROM names it
     // If a table is given, writes only conditions on that table alone which are also valid before an outer join.
     QEFit writeSelection(const QETable* onlyTable = nullptr);
+    QEFit writeSelectionAnd(std::u16string_view condition); // that the host has written
     void writeGroups();
     void writeSorts();
     void writeLimit();

@@ -171,6 +171,7 @@ KTResult<Ref<CMTableLink>> CMTableLinks::add(IDatabaseTable* sourceObject, IData
         return refusals::invalidArgument;
 
     DBDatabaseDefinition& database = getDatabase();
+    TRY(database.refuseIfFromIsEdited());
     std::vector<DBTableLink> before(database.getLinks().begin(), database.getLinks().end());
     KTAtEnd undo([&] { database.setLinks(std::move(before)); });
     database.removeLinksBetween(source, destination);
@@ -190,6 +191,7 @@ KTCode CMTableLinks::remove(std::int32_t position)
 {
     const std::vector<DBLinkGroup> groups = getDatabase().groupLinksByTables();
     const DBLinkGroup& group = groups[TRY(indexOfPosition(position, groups.size()))];
+    TRY(getDatabase().refuseIfFromIsEdited());
     getDatabase().removeLinksBetween(group.getSourceTable(), group.getDestinationTable());
     // A second call would delete other links, so a lack of memory is no failure any more.
     KTDoIfPossible([&] { reportChanged(getDatabase(), RDChange::tables); });

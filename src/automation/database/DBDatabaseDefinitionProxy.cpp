@@ -63,9 +63,7 @@ KTCode DBDatabaseDefinitionProxy::verify()
 {
     const bool mayPrompt = TRY(isParameterPromptingEnabled(getObject()));
     TRY(verifyDatabase(getDefinition(),
-        {.isQuiet = getObject().fieldMappingType != vxPromptFieldMapping,
-            .keepParameters = !mayPrompt,
-            .fixUp = true}));
+        {.isQuiet = getObject().fieldMappingType != vxPromptFieldMapping, .keepParameters = !mayPrompt}));
     reportChanged(getObject(), RDChange::tables);
     return success;
 }

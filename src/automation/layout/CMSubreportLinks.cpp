@@ -63,11 +63,15 @@ static bool bindsAsTightlyAsAnd(RDReportDefinition& report, const RDFormulaField
     return (top.kind >= notOperator && top.kind <= andOperator) || std::ranges::count(operands, top.kind) > 0;
 }
 
+static RDFormulaFieldDefinition& getSelectionFor(RDReportDefinition& subreport, const RDFieldDefinition& field)
+{
+    return field.isPrintTime() ? subreport.getGroupSelectionFormula() : subreport.getRecordSelectionFormula();
+}
+
 static void addLinkCondition(
     RDReportDefinition& subreport, const RDFieldDefinition& field, const RDFieldDefinition& parameter)
 {
-    RDFormulaFieldDefinition& formula =
-        field.isPrintTime() ? subreport.getGroupSelectionFormula() : subreport.getRecordSelectionFormula();
+    RDFormulaFieldDefinition& formula = getSelectionFor(subreport, field);
     (void)formula.check();
     KTString text = formula.getText();
     if (formula.hasCode()) {
@@ -81,6 +85,22 @@ static void addLinkCondition(
     formula.setFormulaText(text + field.getFormulaForm() + u"=" + parameter.getFormulaForm(), FLSyntax::vortane);
     (void)formula.check(); // it must use its parameter before the next run asks for those in use
     reportChanged(subreport.getReportDocument());
+}
+
+void restoreLinkConditions(RDReportDocument& subreport, const RDFormulaFieldDefinition& selection)
+{
+    RDReportDefinition& definition = subreport.getDefinition();
+    for (const RDSubreportObject* object : definition.getMainReport().getSubreportObjects()) {
+        if (object->getSubreportDocument() != &subreport)
+            continue;
+        for (const auto& link : getLinks(*object)) {
+            const RDFieldDefinition* field = link->getSubreportField();
+            const RDPromptingVarFieldDefinition* parameter = link->getParameterField();
+            if (field && parameter && parameter->isMadeForLink() && &getSelectionFor(definition, *field) == &selection
+                && selection.getText().findIgnoringCase(parameter->getFormulaForm()) == KTString::notFound)
+                addLinkCondition(definition, *field, *parameter);
+        }
+    }
 }
 
 namespace {

@@ -20,6 +20,7 @@ inline constexpr std::u16string_view queryFile = u"Vortane SQL Query";
 inline constexpr std::u16string_view useSavedProperties = u"Use Saved Properties";
 
 inline constexpr std::u16string_view adoDriver = u"vxdb_ado.dll";
+inline constexpr std::u16string_view sqliteDriver = u"vxdb_sqlite.dll";
 inline constexpr std::u16string_view queryDriver = u"vxdb_query.dll";
 inline constexpr std::u16string_view xmlDriver = u"vxdb_xml.dll";
 } // namespace db

@@ -151,6 +151,8 @@ KTResult<std::vector<KTString>> DBDatabaseQuery::getSQLStatements() const
     return mapped(query->getSQL());
 }
 
+const QETable* DBDatabaseQuery::findOnlyCommand() const { return m_query ? m_query->findOnlyCommand() : nullptr; }
+
 KTCode DBDatabaseQuery::check() const
 {
     const KTCode code = mapped(TRY(getOpenQuery())->check());

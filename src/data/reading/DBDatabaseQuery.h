@@ -45,6 +45,7 @@ public:
     bool hasNothingToRead() const { return !m_query || nothingToRead || m_query->getResultFields().empty(); }
 
     KTResult<std::vector<KTString>> getSQLStatements() const;
+    const QETable* findOnlyCommand() const; // whose own text is the statement; else null
     KTCode check() const; // Returns what the database refuses in the statements, without running them.
     // Whether the databases have sorted and selected the rows of the last run. After a lost connection that may differ
     // from what was planned.

@@ -55,6 +55,183 @@ SQLStatementParts splitSQLStatement(std::u16string_view text)
     return parts;
 }
 
+// --- Conditions
+
+using SQLTokens = std::span<const QESQLToken>;
+
+static std::u16string_view textOf(SQLTokens tokens)
+{
+    return tokens.empty() ? std::u16string_view()
+                          : std::u16string_view(tokens.front().text.begin(), tokens.back().text.end());
+}
+
+static SQLTokens withoutBrackets(SQLTokens tokens)
+{
+    auto isInside = [&](const QESQLToken& token) { return token.depth > tokens.front().depth; };
+    while (tokens.size() > 2 && tokens.front().text == u"(" && std::ranges::all_of(tokens.subspan(1), isInside))
+        tokens = tokens.subspan(1, tokens.size() - 2);
+    return tokens;
+}
+
+static bool isSameSQL(SQLTokens a, SQLTokens b)
+{
+    return std::ranges::equal(withoutBrackets(a), withoutBrackets(b), {}, &QESQLToken::text, &QESQLToken::text);
+}
+
+// Splits the clause at each AND between its conditions. With an OR between them it is a single one.
+static std::vector<SQLTokens> splitConditions(SQLTokens tokens)
+{
+    std::vector<SQLTokens> conditions;
+    std::size_t first = 0;
+    int cases = 0;
+    bool isBetween = false;
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        if (tokens[i].depth != tokens.front().depth)
+            continue;
+        cases += tokens[i].isKeyword("CASE") - tokens[i].isKeyword("END");
+        if (cases == 0 && tokens[i].isKeyword("OR"))
+            return {tokens};
+        isBetween |= tokens[i].isKeyword("BETWEEN");
+        if (cases > 0 || !tokens[i].isKeyword("AND") || std::exchange(isBetween, false))
+            continue;
+        conditions.push_back(tokens.subspan(first, i - first));
+        first = i + 1;
+    }
+    if (first < tokens.size())
+        conditions.push_back(tokens.subspan(first));
+    return conditions;
+}
+
+KTString findAddedConditions(std::u16string_view edited, std::u16string_view generated, const QEDialect& dialect)
+{
+    const std::vector<QESQLToken> editedTokens = QEScanSQL(edited, dialect),
+                                  generatedTokens = QEScanSQL(generated, dialect);
+    const SQLTokens all = editedTokens, own = generatedTokens;
+    if (isSameSQL(all, own))
+        return {};
+    // What follows "a OR b AND" is meant for both, since the host has only added to the end.
+    if (!own.empty() && all.size() > own.size() + 1 && all[own.size()].isKeyword("AND")
+        && isSameSQL(all.first(own.size()), own))
+        return textOf(all.subspan(own.size() + 1));
+
+    const std::vector<SQLTokens> ownConditions = splitConditions(own);
+    KTString added;
+    for (const SQLTokens condition : splitConditions(all)) {
+        if (std::ranges::any_of(ownConditions, [&](SQLTokens each) { return isSameSQL(each, condition); }))
+            continue;
+        added += KTString(added.isEmpty() ? u"" : u" AND ") + textOf(condition);
+    }
+    return added;
+}
+
+// --- Commands
+
+namespace {
+
+struct ShownValue {
+    std::u16string_view parameter;
+    std::size_t first; // of its tokens in the shown text
+    std::size_t end;
+};
+
+} // namespace
+
+static bool hasParameter(const QESQLToken& token)
+{
+    return token.text.find(QESQLToken::parameterStart) != token.text.npos;
+}
+
+// Finds them by what stands between them.
+static std::optional<std::vector<ShownValue>> findShownValues(SQLTokens command, SQLTokens shown)
+{
+    auto agreesUntilNextValue = [&](std::size_t place, std::size_t placeShown) {
+        for (; place < command.size() && !hasParameter(command[place]); ++place, ++placeShown) {
+            if (placeShown >= shown.size() || shown[placeShown].text != command[place].text)
+                return false;
+        }
+        return place < command.size() || placeShown == shown.size();
+    };
+    if (!agreesUntilNextValue(0, 0))
+        return {};
+    std::vector<ShownValue> values;
+    std::size_t placeShown = 0;
+    for (std::size_t place = 0; place < command.size(); ++place) {
+        const std::size_t first = placeShown++;
+        if (!hasParameter(command[place]))
+            continue;
+        while (placeShown <= shown.size() && !agreesUntilNextValue(place + 1, placeShown))
+            ++placeShown;
+        if (placeShown > shown.size())
+            return {};
+        values.push_back({command[place].text, first, placeShown});
+    }
+    return values;
+}
+
+// Returns for each token of the first text its place in the second, or none if it was changed.
+static std::vector<std::optional<std::size_t>> alignTokens(SQLTokens before, SQLTokens after)
+{
+    std::vector<std::optional<std::size_t>> places(before.size());
+    std::size_t start = 0;
+    for (; start < std::min(before.size(), after.size()) && before[start].text == after[start].text; ++start)
+        places[start] = start;
+    std::size_t end = before.size(), endAfter = after.size();
+    for (; end > start && endAfter > start && before[end - 1].text == after[endAfter - 1].text; --end, --endAfter)
+        places[end - 1] = endAfter - 1;
+
+    // Between them, the longest series counts that both texts have.
+    constexpr std::size_t mostMemory = 4'000'000;
+    const std::size_t width = endAfter - start + 1;
+    if ((end - start + 1) * width > mostMemory)
+        return places;
+    std::vector<std::uint32_t> lengths((end - start + 1) * width); // of the series in the rests of both
+    auto lengthAt = [&](std::size_t i, std::size_t j) -> std::uint32_t& {
+        return lengths[(i - start) * width + j - start];
+    };
+    for (std::size_t i = end; i-- > start;) {
+        for (std::size_t j = endAfter; j-- > start;) {
+            lengthAt(i, j) = before[i].text == after[j].text ? lengthAt(i + 1, j + 1) + 1
+                                                             : std::max(lengthAt(i + 1, j), lengthAt(i, j + 1));
+        }
+    }
+    for (std::size_t i = start, j = start; i < end && j < endAfter;) {
+        if (before[i].text == after[j].text)
+            places[i++] = j++;
+        else
+            ++(lengthAt(i + 1, j) >= lengthAt(i, j + 1) ? i : j);
+    }
+    return places;
+}
+
+std::optional<KTString> takeEditOfCommand(
+    std::u16string_view command, std::u16string_view shown, std::u16string_view edited, const QEDialect& dialect)
+{
+    const std::vector<QESQLToken> before = QEScanSQL(shown, dialect), after = QEScanSQL(edited, dialect);
+    const auto values = findShownValues(QEScanSQL(command, dialect), before);
+    if (!values)
+        return {};
+    const std::vector<std::optional<std::size_t>> places = alignTokens(before, after);
+    KTString text;
+    const char16_t* done = edited.data();
+    for (const auto& [parameter, first, end] : *values) {
+        // What stands before the value must be there, too: another place may have the same value.
+        bool isUnchanged = true;
+        for (std::size_t i = first; i < end; ++i)
+            isUnchanged &= places[i] && (i == 0 || (places[i - 1] && *places[i - 1] + 1 == *places[i]));
+        if (!isUnchanged)
+            continue;
+        text += std::u16string_view(done, after[*places[first]].text.data());
+        text += parameter;
+        const std::u16string_view last = after[*places[end - 1]].text;
+        done = last.data() + last.size();
+    }
+    text += std::u16string_view(done, edited.data() + edited.size());
+    text.trim();
+    return text;
+}
+
+// --- Names
+
 std::optional<KTString> renameTableInSQL(
     std::u16string_view text, const QEDialect& dialect, const KTString& oldName, const KTString& newName)
 {

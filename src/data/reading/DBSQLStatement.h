@@ -14,6 +14,14 @@ struct SQLStatementParts {
 // Keywords in parentheses, quotes and comments don't count. The statement ends at a semicolon.
 SQLStatementParts splitSQLStatement(std::u16string_view);
 
+// Returns the conditions of an edited clause that the generated one doesn't have.
+KTString findAddedConditions(std::u16string_view edited, std::u16string_view generated, const QEDialect&);
+
+// A command is shown with the values of its parameters. Returns its text as the host has edited it, with the parameters
+// wherever their values are unchanged, or nothing if it isn't clear where they stand.
+std::optional<KTString> takeEditOfCommand(
+    std::u16string_view command, std::u16string_view shown, std::u16string_view edited, const QEDialect&);
+
 // Returns the expression with a table's new name before its columns, or nothing where only the database could tell what
 // the old name means.
 std::optional<KTString> renameTableInSQL(

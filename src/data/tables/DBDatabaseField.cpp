@@ -5,9 +5,16 @@
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 
-RDColumnSource::Expression describeValue(const QEField& field, const DBDatabaseDefinition& definition)
+RDColumnSource::Expression describeValue(
+    const QEField& field, const QEConnectionInfo& connection, const DBDatabaseDefinition& definition)
 {
     RDValueType type = engineTypeToValueType(field.getType());
+    // Whatever size a column of SQLite declares, it holds any whole number and any text.
+    const bool hasLimits = !connection.getDriverName().equalsNoCase(db::sqliteDriver);
+    if (!hasLimits && isIntegerType(type))
+        type = RDValueType::number;
+    if (!hasLimits && type == RDValueType::string)
+        return {type, mostTextBytes};
     if (type == RDValueType::none || type == RDValueType::sameAsInput)
         return {RDValueType::string, mostTextBytes};
     if (type == RDValueType::dateTime) {
@@ -47,9 +54,15 @@ KTString DBDatabaseField::getQualifiedName(RDColumnNameForm form) const
     return form.asStored ? withDescription(name, description) : chooseDisplayName(name, description);
 }
 
-RDValueType DBDatabaseField::getValueType() const { return describeValue(*m_field, *m_owner).valueType; }
+RDValueType DBDatabaseField::getValueType() const
+{
+    return describeValue(*m_field, getEngineTable().getConnection(), *m_owner).valueType;
+}
 
-std::uint32_t DBDatabaseField::getValueSize() const { return describeValue(*m_field, *m_owner).valueSize; }
+std::uint32_t DBDatabaseField::getValueSize() const
+{
+    return describeValue(*m_field, getEngineTable().getConnection(), *m_owner).valueSize;
+}
 
 // A table with long values is read row by row anyway.
 bool DBDatabaseField::isConstant() const

@@ -33,7 +33,7 @@ private:
     QERef<QETableField> m_field;
 };
 
-// Returns the type and size in which a report reads a column or an SQL expression.
-RDColumnSource::Expression describeValue(const QEField&, const DBDatabaseDefinition&);
+// Returns the type and size in which a report reads a column or an SQL expression of the connection.
+RDColumnSource::Expression describeValue(const QEField&, const QEConnectionInfo&, const DBDatabaseDefinition&);
 // Returns the name, the description or both, as the setting "DisplayDBFieldBy" asks.
 KTString chooseDisplayName(const KTString& name, const KTString& description);

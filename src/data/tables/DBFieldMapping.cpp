@@ -72,10 +72,9 @@ static void autoMatchField(const DBDatabaseField& field, DBTypeMatch match, std:
         mapping.mapped.emplace_back(field, *partner);
 }
 
-static void pairIfCompatible(
-    const DBDatabaseField& field, const DBDatabaseField& partner, DBTypeMatch match, DBFieldMapping& mapping)
+static void pairIfCompatible(const DBDatabaseField& field, const DBDatabaseField& partner, DBFieldMapping& mapping)
 {
-    if (areTypesCompatible(match, field.getValueType(), partner.getValueType()))
+    if (areTypesCompatible(DBTypeMatch::loose, field.getValueType(), partner.getValueType()))
         mapping.mapped.emplace_back(field, partner);
     else
         mapping.dropped.push_back(field);
@@ -95,8 +94,7 @@ DBFieldMapping mapFieldsByIndexes(std::span<const DBDatabaseField> reportFields,
     DBFieldMapping mapping;
     for (std::size_t i = 0; i < reportFields.size(); ++i) {
         if (i < indexes.size() && indexes[i] >= 0 && indexes[i] < std::ssize(candidates))
-            pairIfCompatible(
-                reportFields[i], candidates[static_cast<std::size_t>(indexes[i])], DBTypeMatch::loose, mapping);
+            pairIfCompatible(reportFields[i], candidates[static_cast<std::size_t>(indexes[i])], mapping);
         else
             autoMatchField(reportFields[i], DBTypeMatch::loose, candidates, mapping);
     }
@@ -195,11 +193,42 @@ DBFieldMapping mapFieldsByPosition(const DBDatabaseTable& oldTable, const DBData
     std::size_t position = 0;
     for (const DBDatabaseField& field : oldTable.getAllFields()) {
         if (std::optional<DBDatabaseField> partner = newTable.getFieldAt(position++))
-            pairIfCompatible(field, *partner, DBTypeMatch::strict, mapping);
+            mapping.mapped.emplace_back(field, *partner);
         else
             mapping.dropped.push_back(field);
     }
     return mapping;
+}
+
+bool isColumnNeeded(const DBDatabaseTable& table, const DBDatabaseField& column, DBNeed need)
+{
+    const auto* field = table.getOwner().getOwner().getFieldManager().findDatabaseField(column);
+    auto isLinked = [&](const DBTableLink& link) {
+        return link.getSourceField() == column || link.getDestinationField() == column;
+    };
+    return (field && (need == DBNeed::ofRun ? field->isUsed() : field->isNeeded()))
+        || std::ranges::any_of(table.getOwner().getLinks(), isLinked) || contains(getListOfValuesFields(table), column);
+}
+
+void keepNeededColumns(const DBDatabaseTable& oldTable, QETable& newTable, DBFieldMapping& mapping)
+{
+    for (const DBDatabaseField& column : std::exchange(mapping.dropped, {})) {
+        const QETableField& old = column.getEngineField();
+        const std::span<QETableField* const> candidates = newTable.getFields();
+        auto found = std::ranges::find_if(
+            candidates, [&](const QETableField* each) { return namesMatch(old.getName(), each->getName()); });
+        QETableField* partner = found == candidates.end() ? nullptr : *found;
+        if (!partner && isColumnNeeded(oldTable, column, DBNeed::ofReport)) {
+            partner = &newTable.addField(old.getName(), old.getType(), old.getLength());
+            partner->setSourceName(old.getSourceName());
+            partner->setMadeText(old.isMadeText());
+            partner->setDescription(old.getDescription());
+        }
+        if (partner)
+            mapping.mapped.emplace_back(column, DBDatabaseField(oldTable.getOwner(), *partner));
+        else
+            mapping.dropped.push_back(column);
+    }
 }
 
 static bool hasOtherType(const auto& field, const DBDatabaseField& partner)

@@ -5,7 +5,7 @@
 // When a table changes or moves, each column that the report needs is paired with a column of the new table.
 struct DBFieldMapping {
     std::vector<std::pair<DBDatabaseField, DBDatabaseField>> mapped; // old and new
-    std::vector<DBDatabaseField> dropped; // they leave the report, with their links and objects
+    std::vector<DBDatabaseField> dropped; // those without a partner
 };
 
 // A host may pair the columns itself. The Report object implements this by firing its FieldMapping event; the database
@@ -34,5 +34,13 @@ DBFieldMapping mapFieldsByIndexes(std::span<const DBDatabaseField> reportFields,
 // These map the columns of a report's table. Neither changes anything.
 KTResult<DBFieldMapping> mapFieldsByName(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable);
 DBFieldMapping mapFieldsByPosition(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable);
+// Returns whether a link, a parameter's list of values or a field needs the column. A report also needs those that its
+// runs don't read now, for an unused formula or a total that isn't shown.
+enum class DBNeed { ofRun, ofReport };
+bool isColumnNeeded(const DBDatabaseTable&, const DBDatabaseField&, DBNeed);
+// Pairs the dropped columns that the report needs: with a column of that name and of another kind, or else with one
+// that is added to the new table. It stands for what the database lacks, so that a run names it, and finds it again if
+// it comes back.
+void keepNeededColumns(const DBDatabaseTable& oldTable, QETable& newTable, DBFieldMapping&);
 // Returns QETableChanges bits for the first column in use that the new table lacks or has with another type or size.
 std::uint32_t checkTableFields(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable);

@@ -121,37 +121,22 @@ KTString DBStructureChange::repairAlias(DBDatabaseTable& table)
 
 static bool keepsChildren(const DBDatabaseTable& table) { return table.getConnectionInfo().usesDriver(db::xmlDriver); }
 
-static KTCode checkDroppedColumns(const DBDatabaseTable& table, const DBFieldMapping& mapping, bool keepsColumnsInUse)
-{
-    std::vector<DBDatabaseField> used = table.getOwner().getUsedFields();
-    std::ranges::copy(getListOfValuesFields(table), std::back_inserter(used));
-    for (const DBDatabaseField& column : mapping.dropped) {
-        const bool isLinked = std::ranges::any_of(table.getOwner().getLinks(), [&](const DBTableLink& link) {
-            return link.getSourceField() == column || link.getDestinationField() == column;
-        });
-        if (isLinked || (keepsColumnsInUse && std::ranges::find(used, column) != used.end()))
-            return KTRStoreError(codes::columnMissing, {}, table.getName() + u"." + column.getName());
-    }
-    return success;
-}
-
 KTCode DBStructureChange::replace(
     DBDatabaseTable& table, QERef<QETable> newTable, Mapping kind, std::span<const DBParameterInfo> given)
 {
     if (std::ranges::find(m_replacements, &table, &Replacement::table) != m_replacements.end())
         return success;
+    if (!newTable->getLocation().equalsNoCase(table.getLocation()))
+        TRY(table.getOwner().refuseIfFromIsEdited());
     newTable->forceName(table.getName());
     const DBDatabaseTable holder(table.getOwner(), newTable);
     DBFieldMapping mapping =
         kind == Mapping::byPosition ? mapFieldsByPosition(table, holder) : TRY(mapFieldsByName(table, holder));
-    TRY(checkDroppedColumns(table, mapping, keepsColumnsInUse));
+    auto isNeeded = [&](const DBDatabaseField& column) { return isColumnNeeded(table, column, DBNeed::ofRun); };
+    if (auto missing = std::ranges::find_if(mapping.dropped, isNeeded); isForRun && missing != mapping.dropped.end())
+        return KTRStoreError(codes::columnMissing, {}, table.getName() + u"." + missing->getName());
+    keepNeededColumns(table, *newTable, mapping);
     newTable->forceName(repairAlias(table));
-
-    // The tables below it would be left without a parent.
-    if (!keepsChildren(table) && newTable->getLocation() != table.getLocation()) {
-        for (DBDatabaseTable* child : table.getChildTables(Relation::any))
-            TRY(remove(*child, DBDatabaseDefinition::Force::yes));
-    }
     m_replacements.push_back({&table, std::move(newTable), std::move(mapping), kind, given});
     involve(table.getOwner());
     return success;

@@ -8,9 +8,9 @@
 class DBStructureChange {
 public:
     bool isEmpty() const { return m_definitions.empty(); }
-    // A replacement may lack columns that the report uses. They leave the report, unless this is set: then replace()
-    // fails and names the first one. It always does for a column of a link, as unlinked tables give other records.
-    bool keepsColumnsInUse = false;
+    // A replacement may lack columns that the report needs, or have values of another kind in them. The report keeps
+    // them, and the next run names what is missing. This is that run: replace() fails and names the first one.
+    bool isForRun = false;
 
     // The engine tables must be verified and belong to nobody else. The given values must outlive this object.
     // Gives the table a free alias.

@@ -49,12 +49,27 @@ KTResult<std::vector<KTString>> getSQLStatements(DSDataSource& source)
     return statements;
 }
 
-KTResult<KTString> getSQLQueryText(DSDataSource& source)
+static KTString joinStatements(const std::vector<KTString>& statements)
 {
     KTString text;
-    for (const KTString& statement : TRY(getSQLStatements(source)))
+    for (const KTString& statement : statements)
         text += statement + u"\r\n\r\n";
     return text;
+}
+
+KTResult<KTString> getSQLQueryText(DSDataSource& source) { return joinStatements(TRY(getSQLStatements(source))); }
+
+KTCode editSQL(DSDataSource& source, const KTString& statement)
+{
+    DBDatabaseQuery query = makeQuery(source);
+    query.getDefinition().sqlOverrides = {}; // The edit is compared with what would be sent without any.
+    if (!source.getReportState()->isValid() || !TRY(setUpQuery(source, query)).hasQuery)
+        return success;
+    const KTString own = joinStatements(TRY(query.getSQLStatements()));
+    if (const QETable* command = query.findOnlyCommand())
+        return query.getDefinition().editCommand(*command, statement, own);
+    query.getDefinition().compareSQLStatements(statement, own);
+    return success;
 }
 
 KTCode checkSQL(DSDataSource& source)

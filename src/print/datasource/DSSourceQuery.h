@@ -14,4 +14,5 @@ KTResult<bool> canApplySelection(DSDataSource&);
 bool canApplySelection(const DSDataSource&, const DSQueryPlan&);
 KTResult<std::vector<KTString>> getSQLStatements(DSDataSource&);
 KTResult<KTString> getSQLQueryText(DSDataSource&);
+KTCode editSQL(DSDataSource&, const KTString& statement); // which takes the place of the one that it shows
 KTCode checkSQL(DSDataSource&); // returns what the database refuses in the query

@@ -67,17 +67,12 @@ public:
         return RDColumnPtr();
     }
 
-    struct Table {
-        KTString name;
-        std::vector<KTString> columns;
-    };
-    virtual KTResult<std::vector<Table>> getTables() = 0;
     struct Expression {
         RDValueType valueType;
         std::uint32_t valueSize;
+        std::vector<RDColumnPtr> columns = {}; // whose tables it needs
     };
-    virtual KTResult<Expression> checkSQLExpression(
-        const KTString& text, std::span<RDDatabaseFieldDefinition* const> fields) = 0;
+    virtual KTResult<Expression> checkSQLExpression(const KTString& text) = 0;
 
     // --- Parameters that the database asks for
     virtual KTResult<std::vector<RDDatabaseParameter>> getParameters() = 0; // the input parameters of all tables

@@ -1,6 +1,7 @@
 // The database changes behind a report. No run may then print other rows, or lack a column, and report success.
 #include "automation/Model.h"
 #include "automation/Survey.h"
+#include "components/query/HostObject.h"
 #include "data/ServerShop.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -147,24 +148,176 @@ TEST_F(ChangedDatabase, linkedTablesNeverLoseTheirLink)
     report(u"DiscardSavedData");
     rename("customer", "client");
     EXPECT_THAT(run(), HasSubstr("customer"));
-    EXPECT_THAT(report(u"Database").invoke(u"Verify", CallKind::method, {}).error, HasSubstr("customer"));
+    report(u"Database")(u"Verify");
+    EXPECT_THAT(run(), HasSubstr("customer"));
     EXPECT_EQ(report(u"Database")(u"Links")(u"Count").number(), 1);
     rename("client", "customer");
     EXPECT_EQ(countRecords(), 4);
 }
 
-TEST_F(ChangedDatabase, verifyingDropsWhatIsGoneButKeepsFormulas)
+TEST_F(ChangedDatabase, verifyingKeepsWhatIsGoneAndFindsWhatIsNew)
 {
     design();
-    addField(u"{orders.amount}");
     report(u"FormulaFields")(u"Add", u"Twice", u"{orders.amount} * 2");
     addField(u"{@Twice}");
     rename("amount", "total");
-    report(u"Database")(u"Verify");
-    EXPECT_EQ(details()(u"ReportObjects")(u"Count").number(), 3);
-    EXPECT_THAT(run(), HasSubstr("Twice"));
+    for (int time = 0; time < 2; ++time) {
+        report(u"Database")(u"Verify");
+        EXPECT_EQ(details()(u"ReportObjects")(u"Count").number(), 3);
+        EXPECT_THAT(run(), HasSubstr("amount"));
+        reopen();
+    }
     report(u"FormulaFields")[1].put(u"Text", u"{orders.total} * 2");
     EXPECT_EQ(run(), "");
+}
+
+// Whatever a report can't match in another source, it has again when it returns. Either the call or the run tells what
+// is missing there.
+TEST_F(ChangedDatabase, noWayToAnotherSourceTakesAnythingOutOfAReport)
+{
+    constexpr const char* shopTables =
+        "create table customers (id integer primary key, name varchar(20), country varchar(2));"
+        "insert into customers values (1, 'Ames', 'US'), (2, 'Bode', 'DE');"
+        "create table orders (id integer primary key, customer integer, amount double);"
+        "insert into orders values (1, 1, 10), (2, 1, 20), (3, 2, 40);";
+    const std::pair<const char*, const char*> changes[] = {
+        {"alter table customers rename country to old; alter table customers add country clob;"
+         "update customers set country = old",
+            ""},
+        {"alter table customers rename name to title", "name"},
+        {"alter table orders drop amount", "amount"},
+        {"drop table customers", "customers"},
+    };
+    std::string errors;
+    std::string present; // the file that the report reads
+    auto onEachTable = [&](const std::function<std::string(const Late&)>& move) {
+        for (const int table : {1, 2})
+            errors += move(report(u"Database")(u"Tables")[table]);
+    };
+    auto textOf = [](const std::string& file) { return text("Data File=" + file); };
+    const std::pair<const char*, std::function<void(const std::string&)>> ways[] = {
+        {"Verify",
+            [&](const std::string& file) {
+                std::filesystem::copy_file(file, present, std::filesystem::copy_options::overwrite_existing);
+                errors += report(u"Database").invoke(u"Verify", CallKind::method, {}).error;
+            }},
+        {"Location",
+            [&](const std::string& file) {
+                onEachTable(
+                    [&](const Late& table) { return table.invoke(u"Location", CallKind::put, {text(file)}).error; });
+            }},
+        {"SetTableLocation",
+            [&](const std::string& file) {
+                onEachTable([&](const Late& table) {
+                    return table
+                        .invoke(u"SetTableLocation", CallKind::method, {text(file), table(u"Name"), Variant(u"")})
+                        .error;
+                });
+            }},
+        {"SetTableLocation with a connection",
+            [&](const std::string& file) {
+                onEachTable([&](const Late& table) {
+                    const Variant name = table(u"Name");
+                    return table.invoke(u"SetTableLocation", CallKind::method, {name, name, textOf(file)}).error;
+                });
+            }},
+        {"ConnectBufferString",
+            [&](const std::string& file) {
+                errors += report(u"Database")(u"Tables")[1]
+                              .invoke(u"ConnectBufferString", CallKind::put, {textOf(file)})
+                              .error;
+            }},
+        {"SetLogOnInfo",
+            [&](const std::string& file) {
+                errors += report(u"Database")(u"Tables")[1]
+                              .invoke(u"SetLogOnInfo", CallKind::method, {Variant(u""), text(file)})
+                              .error;
+            }},
+        {"ConnectionProperties",
+            [&](const std::string& file) {
+                errors += report(u"Database")(u"Tables")[1](u"ConnectionProperties")[u"Data File"]
+                              .invoke(u"Value", CallKind::put, {text(file)})
+                              .error;
+            }},
+        {"ConnectBufferString, then Verify",
+            [&](const std::string& file) {
+                errors += report(u"Database")(u"Tables")[1]
+                              .invoke(u"ConnectBufferString", CallKind::put, {textOf(file)})
+                              .error;
+                errors += report(u"Database").invoke(u"Verify", CallKind::method, {}).error;
+            }},
+    };
+    for (const auto& [way, go] : ways) {
+        for (const auto& [change, missing] : changes) {
+            SCOPED_TRACE(std::string(way) + ": " + change);
+            const DataFile original(shopTables), home(shopTables), other(shopTables);
+            other.run(change);
+            present = home.getPath();
+            report = application(u"NewReport");
+            for (const char16_t* table : {u"orders", u"customers"})
+                report(u"Database")(u"Tables")(u"Add", text(present), table);
+            report(u"Database")(u"Links")(u"Add", report(u"Database")(u"Tables")[1], report(u"Database")(u"Tables")[2],
+                u"{orders.customer}", u"{customers.id}", +vxJTEqual, +vxLTLookupParallel, false, 0);
+            addField(u"{customers.name}");
+            addField(u"{customers.country}").put(u"Left", 3000);
+            group(report(u"Database")(u"Tables")[1](u"Fields")[2]);
+            section(u"GF1")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 5000, 0);
+            report(u"FormulaFields")(u"Add", u"Unused", u"{orders.amount} * 2");
+            const std::string pages = print();
+            EXPECT_THAT(pages, AllOf(HasSubstr("30.00"), HasSubstr("US")));
+            report(u"DiscardSavedData");
+            const std::vector<std::string> before = Survey(report).facts;
+
+            errors.clear();
+            go(other.getPath());
+            errors += run();
+            if (*missing || !errors.empty()) { // A run may leave values of another kind to Verify.
+                EXPECT_THAT(errors, HasSubstr(*missing ? missing : "country"));
+            }
+            go(present == home.getPath() && std::string(way) == "Verify" ? original.getPath() : home.getPath());
+            EXPECT_EQ(print(), pages);
+            report(u"DiscardSavedData");
+            EXPECT_THAT(differences(before, Survey(report).facts), testing::IsEmpty());
+        }
+    }
+}
+
+// The columns of a host's records may come and go, and change their types, from one run to the next.
+TEST_F(ChangedDatabase, recordsOfTheHostTakeNothingOutOfAReport)
+{
+    using Arguments = const plat::DispatchArguments&;
+    struct Column {
+        std::u16string_view name;
+        std::int32_t type;
+        Variant value;
+    };
+    auto makeCursor = [](std::vector<Column> columns) {
+        std::vector<Variant> fields;
+        for (const Column& column : columns) {
+            fields.push_back(objectOf(
+                {{u"Name", [=](Arguments) { return column.name; }}, {u"Type", [=](Arguments) { return column.type; }},
+                    {u"Value", [=](Arguments) { return column.value; }}}));
+        }
+        const Variant list = objectOf({{u"Count", [=](Arguments) { return std::int32_t(fields.size()); }},
+            {u"Item", [=](Arguments given) { return fields[*given.values[0].getIf<std::int32_t>()]; }}});
+        const auto isAtEnd = std::make_shared<bool>();
+        return objectOf({{u"Fields", [=](Arguments) { return list; }}, {u"EOF", [=](Arguments) { return *isAtEnd; }},
+            {u"MoveNext", [=](Arguments) { return *isAtEnd = true; }},
+            {u"MoveFirst", [=](Arguments) { return *isAtEnd = false; }}});
+    };
+    const Column name {u"name", plat::vt::bstr, u"Ada"}, hours {u"hours", plat::vt::r8, 38.5};
+    const Column longName {u"name", 201, u"Ada"}, textOfHours {u"hours", plat::vt::bstr, u"38.5"};
+    report(u"Database")(u"Tables")(u"Add", u"pay", Variant(), makeCursor({name, hours}), Variant(), u"vxdb_ado.dll");
+    addField(u"{pay.name}");
+    addField(u"{pay.hours}").put(u"Left", 4000);
+    const Late table = report(u"Database")(u"Tables")[1];
+    const std::pair<std::vector<Column>, const char*> cursors[] = {{{name}, "hours"}, {{name, hours}, "Ada 38.50"},
+        {{longName, textOfHours}, "Ada 38.5"}, {{hours, name}, "Ada 38.50"}};
+    for (const auto& [columns, expected] : cursors) {
+        table(u"SetDataSource", makeCursor(columns));
+        EXPECT_THAT(columns.size() == 1 ? run() : print(), HasSubstr(expected));
+        EXPECT_EQ(details()(u"ReportObjects")(u"Count").number(), 2);
+    }
 }
 
 TEST_F(ChangedDatabase, anUnusedTableThatIsGoneStopsNoRun)
@@ -176,7 +329,7 @@ TEST_F(ChangedDatabase, anUnusedTableThatIsGoneStopsNoRun)
     data.run("drop table extra");
     EXPECT_EQ(run(), "");
     report(u"Database")(u"Verify");
-    EXPECT_EQ(report(u"Database")(u"Tables")(u"Count").number(), 2);
+    EXPECT_EQ(report(u"Database")(u"Tables")(u"Count").number(), 3);
     data.run("drop table customers");
     report(u"DiscardSavedData");
     EXPECT_THAT(run(), HasSubstr("customers"));

@@ -349,8 +349,9 @@ TEST_F(Database, verifiesTheTablesOfSubreportsToo)
     data.run("alter table customers drop column country; alter table customers add column city varchar(9);");
     database()(u"Verify");
     EXPECT_EQ(inner[1](u"Fields")[3](u"Name").string(), "{customers.city}");
-    EXPECT_EQ(shownIn(u"ReportObjects")(u"Count").number(), 1);
+    EXPECT_EQ(shownIn(u"ReportObjects")(u"Count").number(), 2);
     EXPECT_FALSE(report(u"HasSavedData").isTrue());
+    data.run("alter table customers add column country varchar(2);");
     EXPECT_EQ(countPages(), 1);
 }
 

@@ -442,6 +442,7 @@ TEST_F(Sources, editedSQLIsTakenOrLeavesTheReportAsItWas)
 
     report = application(u"NewReport");
     addShop();
+    data.run("alter table orders add day date");
     tables()[2].put(u"Location", text(data.getPath()));
     const std::string twoDatabases = report(u"SQLQueryString").string();
     EXPECT_TRUE(failed(report.tryPut(u"SQLQueryString", u"select name from customers where id = 1")));
@@ -624,7 +625,7 @@ TEST_F(Sources, tablesStayWhileTheHostMapsTheirFields)
         [&](std::vector<Variant>&) { moved = tables()[1].tryPut(u"Name", u"sales"); });
     database()(u"Verify");
     EXPECT_EQ(moved, E_ACCESSDENIED);
-    tables()(u"Delete", 1);
+    EXPECT_EQ(tables()(u"Count").number(), 1);
 }
 
 TEST_F(Sources, aFractionInAnIntegerColumnIsKept)

@@ -263,3 +263,24 @@ TEST(CubeFigures, areAskedForByTheRulesOfANewSession)
     ASSERT_EQ(TestCube::makeView(session, {}, {})->run().take()->readCells(0, cell), success);
     EXPECT_EQ(cell[0], 2);
 }
+
+TEST(CubeFigures, addUpWhatAServerKeepsShortAsAReportDoes)
+{
+    ASSERT_TRUE(DatabaseServer::postgreSql().isRunning());
+    const std::string server = DatabaseServer::postgreSql().getConnectionText();
+    PlainSql plain(u"odbc", KTString::fromUtf8(server));
+    plain.run("CREATE TABLE weights AS SELECT 1 AS k, CAST(19.99 AS REAL) AS w FROM generate_series(1, 1000)");
+    plain.run("INSERT INTO weights VALUES (1, 'NaN')");
+    for (const auto& [function, expected] : {std::pair("sum", 19990.0), {"average", 19.99}, {"maximum", 19.99}}) {
+        TestCube files("",
+            (std::string(R"(<Cube table="weights"><Dimension name="D"><Level key="k"/></Dimension>)")
+                + R"(<Measure name="W" column="w" function=")" + function + R"("/></Cube>)")
+                .c_str());
+        const std::shared_ptr<OlapSession> session =
+            OlapSession::open(KTString::fromUtf8("olap:odbc:;" + server + ";CUBE=" + files.getDescriptionPath()))
+                .take();
+        OlapResult::Cell cell[1];
+        ASSERT_EQ(TestCube::makeView(session, {}, {})->run().take()->readCells(0, cell), success);
+        EXPECT_NEAR(cell[0].value_or(0), expected, 0.001) << function;
+    }
+}

@@ -4,6 +4,7 @@
 #include "query/QEQuery.h"
 #include "query/QERoot.h"
 #include "query/drivers/QEODBC.h"
+#include "query/drivers/QEValues.h"
 #include "query/run/QERunPlan.h"
 
 namespace {
@@ -557,7 +558,7 @@ TEST_F(ServerConnection, addsUpShortNumbersAsTheEngineDoes)
     const QERef<QETable> table = connection->findTable(u"shorts").take();
     auto query = plat::makeObject<QEQuery>();
     query->addResultField(plat::makeObject<QESummary>(QEAggregate::sum, table->findField(u"price")));
-    EXPECT_NEAR(std::stod(query->execute().take()->getColumns().front()->getText().toUtf8()), 999000, 0.001);
+    EXPECT_NEAR(*QEReadNumber(query->execute().take()->getColumns().front()->getText().toUtf8()), 999000, 0.001);
 
     // More groups than are fetched at once.
     query->addResultField(table->findField(u"n"));
@@ -567,6 +568,44 @@ TEST_F(ServerConnection, addsUpShortNumbersAsTheEngineDoes)
     for (QERef<QERowset> rowset = query->execute().take(); !rowset->isAtEnd(); (void)rowset->moveNext())
         ASSERT_EQ(rowset->getColumns()[1]->getText(), KTString::fromInteger(expected++));
     EXPECT_EQ(expected, 20000);
+}
+
+TEST_F(ServerConnection, leavesNaNOutOfTotals)
+{
+    run(u"create table odd_numbers as select 'NaN'::numeric n, 'NaN'::real r union all select 2, 3");
+    const QERef<QETable> table = connection->findTable(u"odd_numbers").take();
+    for (const QEAggregate aggregate : {QEAggregate::sum, QEAggregate::maximum, QEAggregate::count}) {
+        auto query = plat::makeObject<QEQuery>();
+        for (QETableField* field : table->getFields())
+            query->addResultField(plat::makeObject<QESummary>(aggregate, QERef<QEField>(field)));
+        const QERef<QERowset> rows = query->execute().take();
+        EXPECT_EQ(rows->getColumns()[0]->getText(), aggregate == QEAggregate::count ? u"1" : u"2");
+        EXPECT_EQ(rows->getColumns()[1]->getText(), aggregate == QEAggregate::count ? u"1" : u"3");
+    }
+}
+
+// A statement that gave a few rows is run without a cursor. Another value may then give many.
+TEST_F(ServerConnection, readsAllRowsAfterAFew)
+{
+    run(u"create table rising as select n from generate_series(1, 1000) n");
+    auto countRows = [&] {
+        const QERef<QETable> table = connection->findTable(u"rising").take();
+        std::vector<int> counts;
+        for (const int most : {5, 249, 250, 3, 251, 2, 1000, 1000, 4}) {
+            auto query = plat::makeObject<QEQuery>();
+            query->addResultField(table->findField(u"n"));
+            query->setSelection(plat::makeObject<QESelection>(
+                table->findField(u"n"), QEComparison::lessOrEqual, plat::Variant(std::int32_t {most})));
+            counts.push_back(0);
+            for (QERef<QERowset> rows = query->execute().take(); !rows->isAtEnd(); (void)rows->moveNext())
+                ++counts.back();
+        }
+        EXPECT_THAT(counts, testing::ElementsAre(5, 249, 250, 3, 251, 2, 1000, 1000, 4));
+    };
+    countRows();
+    useMariaDb();
+    run(u"create table rising as select seq as n from seq_1_to_1000");
+    countRows();
 }
 
 TEST_F(ServerConnection, keepsLogonsApart)

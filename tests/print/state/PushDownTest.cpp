@@ -242,7 +242,7 @@ TEST(PushDown, whatReadsAsNullIsNullInTheDatabase)
         addServerTable(server, run.report.document, u"odd");
         compareOddValues(run, limit, nulls);
     }
-    for (const auto& [type, nulls] : {std::pair("smallint", "2|3|4|6"), {"decimal(9, 2)", "2|3"}}) {
+    for (const auto& [type, nulls] : {std::pair("smallint", "2|3"), {"decimal(9, 2)", "2|3"}}) {
         SCOPED_TRACE(type);
         const DataFile data(("create table odd (id integer, v " + std::string(type)
             + "); insert into odd values (1, 1), (2, null), (3, 'x'), (4, 9e999), (5, 9), (6, 100000)")

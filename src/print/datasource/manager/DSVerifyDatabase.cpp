@@ -98,7 +98,6 @@ KTCode Verification::compare(DBVerifyResult& result)
     const DBVerifyOptions options {
         .isQuiet = m_options.isQuiet,
         .isPrinting = m_options.isPrinting,
-        .fixUp = m_options.fixUp,
         .parameterValues = values,
     };
     return m_database.verify(options, result);
@@ -125,7 +124,7 @@ KTCode Verification::run()
     }
 
     m_definition.settings.loadedFromOldVersion = false;
-    if (result.differences != 0 || result.reportChanged) {
+    if (result.differences != 0) {
         m_document.getMainReport().discardSavedData();
         m_definition.setModified();
     }

@@ -11,7 +11,6 @@ struct DSVerifyOptions {
     DSReportParameters* parameters = nullptr; // null: those of the document's own data source
     bool force = false; // stored procedures are asked for their parameters again
     bool isPrinting = false; // only the tables that the report wants verified before each run
-    bool fixUp = false; // a table that no longer exists is removed; otherwise it is an error
 };
 
 // Brings a report and its subreports into line with their databases: parameters, columns, formulas and saved data. It

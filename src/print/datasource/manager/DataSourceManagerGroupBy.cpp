@@ -44,7 +44,7 @@ static KTResult<bool> takesGroups(const RDReportDefinition& report, std::uint16_
 }
 
 // This may log on.
-static bool canGroupOnServer(const RDReportDefinition& report, std::uint16_t levelCount = 0)
+static bool canGroupOnServer(const RDReportDefinition& report, std::uint16_t levelCount)
 {
     DBDatabaseDefinition& database = DBDatabaseDefinition::of(report);
     KTResult<bool> canGroup = takesGroups(report, levelCount);
@@ -87,15 +87,8 @@ void DataSourceManager::analyzeGroupBy()
 KTResult<bool> DataSourceManager::overrideGroupBy(DSDataSourceBase& source)
 {
     RDReportDefinition& report = m_document.getDefinition();
-    if (!report.getPerformGroupingOnServer() || source.hasRecords() || isUsingDummyValues())
-        return false;
-    if (m_readingRanges.size() == 1) {
-        DBDatabaseDefinition& database = DBDatabaseDefinition::of(report);
-        if (!canGroupOnServer(report) && database.logon.checkConnectionState())
-            report.setPerformGroupingOnServer(false, RDReportDefinition::Notify::no);
-        return false;
-    }
-    if (TRY(canApplySelection(source.getReader())))
+    if (!report.getPerformGroupingOnServer() || source.hasRecords() || isUsingDummyValues()
+        || m_readingRanges.size() == 1 || TRY(canApplySelection(source.getReader())))
         return false;
     const DiagnosticLogger log(u"Override group-by flag is set");
     m_isGroupByOverridden = m_needsAnalysis = true;

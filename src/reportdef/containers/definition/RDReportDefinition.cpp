@@ -219,12 +219,12 @@ void RDReportDefinition::setCaseInsensitiveCompare(bool ignoresCase)
         announceSetting(RDChange::stringComparison);
 }
 
-void RDReportDefinition::setPerformGroupingOnServer(bool isOn, Notify notify)
+void RDReportDefinition::setPerformGroupingOnServer(bool isOn)
 {
     isOn = isOn && options.useIndexForSpeed;
     if (isOn)
         options.convertNullFieldToDefault = false;
-    if (std::exchange(m_performGroupingOnServer, isOn) != isOn && notify == Notify::yes)
+    if (std::exchange(m_performGroupingOnServer, isOn) != isOn)
         announceSetting(RDChange::groupingOnServer);
 }
 

@@ -158,7 +158,7 @@ public:
     KTCase getStringCompare() const { return isCaseSensitive() ? KTCase::exact : KTCase::ignore; }
     void setCaseInsensitiveCompare(bool);
     bool getPerformGroupingOnServer() const { return m_performGroupingOnServer; }
-    void setPerformGroupingOnServer(bool, Notify = Notify::yes); // stays off without useIndexForSpeed
+    void setPerformGroupingOnServer(bool); // stays off without useIndexForSpeed
     bool getSuppressIfNoRecords() const { return m_suppressIfNoRecords; }
     void setSuppressIfNoRecords(bool);
     bool getShowAllHeadersOnDrillDown() const { return m_showAllHeadersOnDrillDown; }

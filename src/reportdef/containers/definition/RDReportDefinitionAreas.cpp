@@ -192,6 +192,7 @@ void RDReportDefinition::deleteGroupAreaPair(RDGroupAreaPair& group)
     renumberGroups(&group);
     destroyAreaPair(group);
     undo.dismiss();
+    KTDoIfPossible([&] { (void)updateSubreportParameterLinks(); }); // which may pass the group's totals
     KTDoIfPossible([&] { alerts.groupsRenumbered(); });
     KTDoIfPossible([&] { sendChangeHint(RDChange::summariesOrGroups); });
     setModified();

@@ -26,87 +26,6 @@ void RDSQLExpressionFieldDefinition::setText(const KTString& text)
     changed(TextChanged {oldText});
 }
 
-// --- Columns in the text
-
-namespace {
-
-struct ColumnName {
-    KTString table;
-    KTString column;
-};
-
-using Tables = std::vector<RDColumnSource::Table>;
-
-} // namespace
-
-static constexpr std::u16string_view identifierQuotes = u"\"[]`";
-
-// The words outside texts. A quoted identifier belongs to the word around it, with its blanks and without its quotes.
-// None when a quote isn't closed.
-static std::optional<std::vector<KTString>> splitWords(std::u16string_view text)
-{
-    static constexpr std::u16string_view separators = u" \t\n\r!%&()*+,-/:;<=>^{|}~";
-    std::vector<KTString> words;
-    KTString word;
-    auto endWord = [&] {
-        word.trim();
-        if (!word.isEmpty())
-            words.push_back(std::exchange(word, {}));
-    };
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const bool isText = text[i] == u'\'';
-        if (isText || identifierQuotes.find(text[i]) != text.npos) {
-            const std::size_t end = isText ? text.find(u'\'', i + 1) : text.find_first_of(identifierQuotes, i + 1);
-            if (end == text.npos)
-                return {};
-            if (isText) // a doubled quote begins the next one at once
-                endWord();
-            else
-                word += text.substr(i + 1, end - i - 1);
-            i = end;
-        } else if (separators.find(text[i]) != text.npos) {
-            endWord();
-        } else {
-            word += text[i];
-        }
-    }
-    endWord();
-    return words;
-}
-
-static const RDColumnSource::Table* findTableWithColumn(const Tables& tables, const KTString& column)
-{
-    auto hasColumn = [&](const RDColumnSource::Table& table) {
-        return std::ranges::any_of(table.columns, [&](const KTString& name) { return name.equalsNoCase(column); });
-    };
-    auto found = std::ranges::find_if(tables, hasColumn);
-    return found == tables.end() ? nullptr : &*found;
-}
-
-// Other words are keywords, functions and numbers. A column that is qualified must belong to a table of the report.
-static std::optional<std::vector<ColumnName>> findColumns(const KTString& text, const Tables& tables)
-{
-    std::optional<std::vector<KTString>> words = splitWords(text);
-    if (!words)
-        return {};
-    std::vector<ColumnName> columns;
-    for (const KTString& word : *words) {
-        const std::int32_t dot = word.find(u".");
-        const KTString column = word.mid(dot + 1);
-        const RDColumnSource::Table* table = findTableWithColumn(tables, column);
-        if (!table)
-            continue;
-        if (KTString name = word.left(std::max(dot, 0)); dot >= 0 && !table->name.equalsNoCase(name)) {
-            auto named = std::ranges::find_if(tables, [&](auto& other) { return other.name.equalsNoCase(name); });
-            if (named == tables.end())
-                return {};
-            table = &*named;
-        }
-        columns.push_back({table->name, column});
-    }
-    return columns;
-}
-
 // --- Checking
 
 KTCode RDSQLExpressionFieldDefinition::check()
@@ -126,17 +45,13 @@ KTCode RDSQLExpressionFieldDefinition::findFieldsAndType()
     RDColumnSource* source = getFieldManager()->getColumnSource();
     if (!source)
         return KTRStoreError(codes::notSupported);
-    auto columns = findColumns(m_text, TRY(source->getTables()));
-    if (!columns)
-        return KTRStoreError(codes::sqlExpressionInvalid, {}, m_text);
+    const RDColumnSource::Expression expression = TRY(source->checkSQLExpression(m_text));
     std::vector<RDDatabaseFieldDefinition*> fields;
-    for (const ColumnName& name : *columns) {
-        auto* field = TRY(getFieldManager()->getOrCreateDatabaseField(name.table, name.column));
+    for (const RDColumnPtr& column : expression.columns) {
+        auto* field = TRY(getFieldManager()->getOrCreateDatabaseField(column->getTableName(), column->getName()));
         if (std::ranges::find(fields, field) == fields.end())
             fields.push_back(field);
     }
-    const RDColumnSource::Expression expression = TRY(source->checkSQLExpression(m_text, fields));
-
     if (isUsed()) {
         std::vector<RDFieldUse<RDDatabaseFieldDefinition>> uses;
         uses.reserve(fields.size());

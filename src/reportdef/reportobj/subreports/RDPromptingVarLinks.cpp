@@ -27,7 +27,8 @@ void RDPromptingVarLinkItem::dependeeChanged(KTObject& sender, const KTChange& c
     if (change.code != KTChange::goingAway)
         return;
     m_subreportField.set(nullptr);
-    m_parameter.set(nullptr);
+    if (m_parameter.get() == &sender)
+        m_parameter.set(nullptr);
     m_mainReportField.set(nullptr);
 }
 

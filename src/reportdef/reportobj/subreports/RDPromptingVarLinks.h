@@ -5,7 +5,7 @@
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 
 // Passes the value of a field of the main report to a parameter of a subreport. When one of its fields is removed, the
-// link releases all of them and is incomplete.
+// link is incomplete. It still knows its parameter, with which the subreport's condition goes.
 class RDPromptingVarLinkItem final : public KTObject {
 public:
     explicit RDPromptingVarLinkItem(RDPromptingVarFieldDefinition* parameter = nullptr,

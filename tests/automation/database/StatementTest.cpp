@@ -1,0 +1,308 @@
+// SQL that a host writes into a report: expressions, edits of the report's own statement, and commands.
+#include "automation/Model.h"
+#include "data/ServerShop.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class Statements : public HostTest {
+protected:
+    std::string error(
+        const Late& object, std::u16string_view member, CallKind kind, std::vector<Variant> arguments) const
+    {
+        return object.invoke(member, kind, std::move(arguments)).error;
+    }
+    std::string statement() const
+    {
+        std::string sql = report(u"SQLQueryString").string();
+        sql.erase(sql.find_last_not_of("\r\n") + 1);
+        return sql;
+    }
+    std::string edit(const std::string& sql) const
+    {
+        return error(report, u"SQLQueryString", CallKind::put, {text(sql)});
+    }
+    void select(std::u16string_view formula) const { report.put(u"RecordSelectionFormula", formula); }
+    void addParameter(double value) const
+    {
+        report(u"ParameterFields")(u"Add", u"p", +vxNumberField)(u"SetCurrentValue", value);
+    }
+    void setParameter(double value) const { report(u"ParameterFields")[1](u"SetCurrentValue", value); }
+};
+
+} // namespace
+
+// The report's other tables have columns that are named like types, functions and units.
+TEST_F(Statements, anExpressionJoinsNoTableThatItDoesNotNeed)
+{
+    data.run("create table notes (oid integer, text varchar(20), date integer, day integer, year integer)");
+    data.run("insert into notes values (1, 'a', 1, 1, 1), (1, 'b', 1, 1, 1), (2, 'c', 1, 1, 1)");
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"cast(orders.id as text)", "1 2 3 4"},
+        {u"cast(id as text)", "1 2 3 4"},
+        {u"date(orders.id)", nullptr},
+        {u"orders.id /* text */ -- date", "1.00 2.00 3.00 4.00"},
+        {u"(select count(*) from notes where oid = orders.id)", "2.00 1.00 0.00 0.00"},
+        {u"(select max(o.id) from orders o where o.customer = orders.customer)", "4.00 4.00 3.00 4.00"},
+        {u"(select text from notes n left join customers c on c.id = n.oid where c.id = orders.id limit 1)", "a c"},
+        {u"\"amount\" + 1", "11.00 21.00 41.00 81.00"},
+        {u"amount + \"orders\".amount", "20.00 40.00 80.00 160.00"},
+    };
+    for (const auto& [expression, expected] : cases) {
+        SCOPED_TRACE(KTString(expression).toUtf8());
+        report = application(u"NewReport");
+        for (const char16_t* table : {u"notes", u"orders"})
+            addTable(table);
+        report(u"Database")(u"Links")(u"Add", report(u"Database")(u"Tables")[2], report(u"Database")(u"Tables")[1],
+            u"{orders.id}", u"{notes.oid}", +vxJTEqual, +vxLTLookupParallel, false, 0);
+        report(u"SQLExpressionFields")(u"Add", u"x", expression);
+        addField(u"{%x}");
+        EXPECT_EQ(countRecords(), 4);
+        if (expected) {
+            EXPECT_EQ(print(), expected);
+        }
+    }
+}
+
+TEST_F(Statements, anAddedConditionStaysAndTheSelectionGoesOnChanging)
+{
+    addOrders();
+    addParameter(15);
+    select(u"{orders.amount} > {?p}");
+    EXPECT_EQ(print(), "20.00 40.00 80.00");
+    const std::string own = statement();
+    ASSERT_EQ(edit(own + " AND orders.id <> 3"), "");
+    EXPECT_EQ(statement(), own + " AND orders.id <> 3");
+    EXPECT_EQ(print(), "20.00 80.00");
+    setParameter(5);
+    EXPECT_EQ(print(), "10.00 20.00 80.00");
+    reopen();
+    select(u"{orders.amount} < 15 or {orders.amount} > 30");
+    EXPECT_EQ(print(), "10.00 80.00");
+    ASSERT_EQ(edit(statement() + " AND orders.id <> 1"), "");
+    EXPECT_EQ(print(), "80.00");
+    select(u"");
+    EXPECT_EQ(print(), "20.00 80.00");
+    EXPECT_THAT(statement(), HasSubstr("WHERE orders.id <> 3 AND orders.id <> 1"));
+
+    std::string bare = statement();
+    bare.erase(bare.find("\nWHERE"));
+    ASSERT_EQ(edit(bare), ""); // The clause is the engine's own again.
+    select(u"{orders.amount} < 50");
+    EXPECT_EQ(print(), "10.00 20.00 40.00");
+}
+
+TEST_F(Statements, whatWasReadCanBePutBack)
+{
+    addOrders();
+    select(u"{orders.amount} > 15");
+    const std::string own = statement();
+    ASSERT_EQ(edit(own + " AND orders.id <> 3"), "");
+    ASSERT_EQ(edit(own), "");
+    select(u"{orders.amount} < 15");
+    EXPECT_EQ(print(), "10.00");
+}
+
+TEST_F(Statements, anEditedFromRefusesWhatItCannotFollow)
+{
+    data.run("create table old as select id, customer, amount + 1 as amount from orders where id < 3");
+    addOrders();
+    addTable(u"customers");
+    const Late tables = report(u"Database")(u"Tables");
+    const std::string own = statement();
+    std::string edited = own;
+    edited.replace(edited.find("\nFROM"), std::string::npos, "\nFROM old \"orders\"");
+    ASSERT_EQ(edit(edited), "");
+    EXPECT_EQ(print(), "11.00 21.00");
+    auto link = [&] {
+        return error(report(u"Database")(u"Links"), u"Add", CallKind::method,
+            {tables[1], tables[2], Variant(u"{orders.customer}"), Variant(u"{customers.id}"), Variant(+vxJTEqual),
+                Variant(+vxLTLookupParallel), Variant(false), Variant(0)});
+    };
+    EXPECT_THAT(link(), HasSubstr("SQLQueryString"));
+    EXPECT_THAT(error(tables[1], u"Location", CallKind::put, {Variant(u"old")}), HasSubstr("SQLQueryString"));
+    EXPECT_EQ(print(), "11.00 21.00");
+    ASSERT_EQ(edit(own), "");
+    EXPECT_EQ(link(), "");
+    EXPECT_EQ(error(tables[1], u"Location", CallKind::put, {Variant(u"old")}), "");
+    addField(u"{customers.name}").put(u"Left", 4000);
+    EXPECT_EQ(print(), "11.00 21.00 Ames Ames");
+}
+
+TEST_F(Statements, aCommandTakesItsNewTextAndKeepsItsParameters)
+{
+    addParameter(15);
+    report(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()),
+        u"select id, amount as v from orders where amount > {?p} and id <> 2");
+    addField(u"{ado.v}");
+    EXPECT_EQ(print(), "40.00 80.00");
+    std::string sql = statement();
+    sql.replace(sql.find("id <> 2"), 7, "id <> 4");
+    ASSERT_EQ(edit(sql), "");
+    EXPECT_EQ(print(), "20.00 40.00");
+    setParameter(5);
+    EXPECT_EQ(print(), "10.00 20.00 40.00");
+    EXPECT_THAT(edit("select id from orders"), HasSubstr("ado.v"));
+    EXPECT_EQ(print(), "10.00 20.00 40.00");
+    ASSERT_EQ(edit("select id as v from customers"), "");
+    EXPECT_EQ(print(), "1.00 2.00 3.00");
+}
+
+// SQLite takes any value, whatever the column declares.
+TEST_F(Statements, columnsOfSQLiteHaveNoLimits)
+{
+    data.run("create table codes (code varchar(4), number smallint)");
+    data.run("insert into codes values ('AB-10', 40000), ('AB-11', 5000000000), ('AB-12', 3)");
+    addTable(u"codes");
+    report(u"SQLExpressionFields")(u"Add", u"x", u"codes.code");
+    for (const char16_t* field : {u"{codes.code}", u"{%x}", u"{codes.number}"})
+        addField(field).put(u"Left", 2000 * details()(u"ReportObjects")(u"Count").number());
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[1], +vxGCAnyValue, +vxAscendingOrder);
+    const Late total = report(u"Sections")[u"RF"](u"AddSummaryFieldObject", u"{codes.number}", +vxSTSum, 0, 0);
+    for (const Late& number : {details()(u"ReportObjects")[3], total})
+        number.put(u"Width", 3000);
+    const std::string pages = print();
+    for (const char* value : {"AB-10", "AB-11", "AB-12", "40,000.00", "5,000,000,000.00", "5,000,040,003.00"})
+        EXPECT_THAT(pages, HasSubstr(value));
+    for (const char16_t* selection : {u"{codes.code} = 'AB-11'", u"{codes.number} = 5000000000", u"{%x} > 'AB-10'"}) {
+        select(selection);
+        EXPECT_THAT(print(), HasSubstr("AB-11"));
+    }
+}
+
+TEST_F(Statements, anotherSelectionKeepsTheLinksOfASubreport)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    const Late object = details()(u"AddSubreportObject", u"Sub", 4000, 0);
+    const Late sub = object(u"OpenSubreport");
+    sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    sub(u"Sections")[u"D"](u"AddFieldObject", u"{orders.amount}", 0, 0);
+    object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
+    EXPECT_EQ(print(), "Ames 10.00 20.00 80.00 Bode 40.00 Cruz");
+    for (const char16_t* selection : {u"{orders.amount} > 15", u"{orders.amount} = 20 or {orders.amount} > 30"}) {
+        sub.put(u"RecordSelectionFormula", selection);
+        EXPECT_EQ(print(), "Ames 20.00 80.00 Bode 40.00 Cruz");
+    }
+    sub.put(u"RecordSelectionFormula", u"");
+    EXPECT_EQ(print(), "Ames 10.00 20.00 80.00 Bode 40.00 Cruz");
+    object(u"Links")(u"Delete", 1);
+    EXPECT_EQ(sub(u"RecordSelectionFormula").string(), "");
+}
+
+TEST_F(Statements, aLinkGoesWithItsGroupAndItsCondition)
+{
+    addOrders();
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCAnyValue, +vxAscendingOrder);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{orders.id}", +vxSTMaximum, 0, 0);
+    const Late object = report(u"Sections")[u"RF"](u"AddSubreportObject", u"Sub", 0, 0);
+    const Late sub = object(u"OpenSubreport");
+    sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"customers");
+    sub(u"Sections")[u"D"](u"AddFieldObject", u"{customers.name}", 0, 0);
+    object(u"Links")(u"Add", u"Maximum ({orders.id}, {orders.customer})", u"{customers.id}");
+    ASSERT_EQ(object(u"Links")(u"Count").number(), 1);
+    report(u"DeleteGroup", 1);
+    EXPECT_EQ(object(u"Links")(u"Count").number(), 0);
+    EXPECT_EQ(print(), "10.00 20.00 40.00 80.00 Ames Bode Cruz");
+}
+
+TEST_F(Statements, aServersColumnIsReadAsItIsNow)
+{
+    runOn(
+        getServerShop(), {"create table codes (code varchar(4), n smallint)", "insert into codes values ('AB-1', 6)"});
+    report(u"Database")(u"Tables")(u"Add", u"codes", Variant(), getServerShop().view(), Variant(), u"odbc");
+    report(u"SQLExpressionFields")(u"Add", u"x", u"codes.code");
+    report(u"SQLExpressionFields")(u"Add", u"y", u"codes.n");
+    addField(u"{%x}");
+    addField(u"{%y}").put(u"Left", 4000);
+    for (const int object : {1, 2})
+        details()(u"ReportObjects")[object].put(u"Width", 3500);
+    report.put(u"VerifyOnEveryPrint", false);
+    EXPECT_EQ(print(), "AB-1 6");
+    report(u"DiscardSavedData");
+    runOn(getServerShop(),
+        {"alter table codes alter code type varchar(20), alter n type int",
+            "update codes set code = 'AB-1000', n = 70000"});
+    EXPECT_THAT(error(report, u"ReadRecords", CallKind::method, {}), HasSubstr("Verify"));
+    report(u"Database")(u"Verify");
+    EXPECT_EQ(print(), "AB-1000 70,000");
+}
+
+TEST_F(Statements, aServerTakesThousandsOfValues)
+{
+    runOn(getServerShop(), {"create table many as select n as id from generate_series(1, 20000) n"});
+    report(u"Database")(u"Tables")(u"Add", u"many", Variant(), getServerShop().view(), Variant(), u"odbc");
+    addField(u"{many.id}");
+    const Late parameter = report(u"ParameterFields")(u"Add", u"p", +vxNumberField);
+    parameter.put(u"EnableMultipleValues", true);
+    for (int value = 1; value <= 8000; ++value)
+        parameter(u"AddCurrentValue", static_cast<double>(value));
+    select(u"{many.id} = {?p}");
+    EXPECT_EQ(countRecords(), 8000);
+    select(u"{many.id} in [1 to 5] or {many.id} = {?p} or {many.id} - 1 = 10000");
+    EXPECT_EQ(countRecords(), 8001);
+}
+
+TEST_F(Statements, daysMeetMidnightsOfAnotherDatabase)
+{
+    const DataFile moments(
+        "create table moments (at datetime, what varchar(9));"
+        "insert into moments values ('2024-03-05 00:00:00', 'start'), ('2024-03-05 10:00:00', 'ten')");
+    data.run("create table days (day date); insert into days values ('2024-03-05'), ('2024-03-06')");
+    for (const bool isForward : {true, false}) {
+        report = application(u"NewReport");
+        const Late tables = report(u"Database")(u"Tables");
+        addTable(u"days");
+        tables(u"Add", text(moments.getPath()), u"moments");
+        report(u"Database")(u"Links")(u"Add", tables[isForward ? 1 : 2], tables[isForward ? 2 : 1],
+            isForward ? u"{days.day}" : u"{moments.at}", isForward ? u"{moments.at}" : u"{days.day}", +vxJTEqual,
+            +vxLTLookupParallel, false, 0);
+        addField(u"{days.day}");
+        addField(u"{moments.what}").put(u"Left", 4000);
+        EXPECT_EQ(print(), "3/5/2024 start");
+    }
+}
+
+TEST_F(Statements, aValueInQuotesHasTheFormOfSQL)
+{
+    addParameter(7.25);
+    report(u"ParameterFields")(u"Add", u"b", +vxBooleanField)(u"SetCurrentValue", true);
+    report(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()),
+        u"select id as v from orders where '{?p}' = '7.25' and '{?b}' = '1' and id < 3");
+    addField(u"{ado.v}");
+    EXPECT_EQ(print(), "1.00 2.00");
+}
+
+TEST_F(Statements, groupingOnTheServerIsOnlyPutOff)
+{
+    const DataFile elsewhere("create table extra (id integer); insert into extra values (1)");
+    addTable(u"orders");
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCAnyValue, +vxAscendingOrder);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0);
+    report(u"Sections")[u"D"].put(u"Suppress", true);
+    report.put(u"PerformGroupingOnServer", true);
+    ASSERT_THAT(statement(), HasSubstr("GROUP BY"));
+    report(u"Database")(u"Tables")(u"Add", text(elsewhere.getPath()), u"extra");
+    EXPECT_EQ(statement().find("GROUP BY"), std::string::npos);
+    EXPECT_EQ(print(), "110.00 40.00");
+    EXPECT_TRUE(report(u"PerformGroupingOnServer").isTrue());
+    report(u"Database")(u"Tables")(u"Delete", 2);
+    report(u"DiscardSavedData");
+    EXPECT_THAT(statement(), HasSubstr("GROUP BY"));
+}
+
+// Tables, commands and formulas share a parameter by its name.
+TEST_F(Statements, aProcedureLeavesTheReportsParametersAsTheyAre)
+{
+    runOn(getMariaDbShop(), {"create or replace procedure of_year(y varchar(10)) select y as year"});
+    addOrders();
+    const Late parameter = report(u"ParameterFields")(u"Add", u"y", +vxNumberField);
+    parameter(u"SetCurrentValue", 15.0);
+    select(u"{orders.amount} > {?y}");
+    EXPECT_THAT(error(report(u"Database")(u"Tables"), u"AddStoredProcedure", CallKind::method,
+                    {Variant(u"of_year"), Variant(), getMariaDbShop().view(), Variant(), Variant(u"odbc")}),
+        HasSubstr("'y'"));
+    EXPECT_EQ(print(), "20.00 40.00 80.00");
+    EXPECT_EQ(report(u"Database")(u"Tables")(u"Count").number(), 1);
+}
