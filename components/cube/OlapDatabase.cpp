@@ -40,6 +40,7 @@ static QERef<QEConnectionInfo> makeConnection(const OlapConnectionText& text)
         properties += QEQuoteConnectionValue(value) + u";";
     }
     connection->setConnectionText(properties);
+    QEMarkAsOfReport(connection->getLogonProperties());
     return connection;
 }
 

@@ -4,6 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/olap.h"
 #include "platform/files/File.h"
+#include "platform/system/OutsideNames.h"
 
 #include <unordered_set>
 
@@ -98,12 +99,12 @@ KTResult<OlapDescription> OlapDescription::parse(std::u16string_view text)
     return cube;
 }
 
-// The path may come from a report, and so may name a device or a pipe. Those have no size.
 KTResult<OlapDescription> OlapDescription::read(const KTString& path)
 {
     plat::FileStatus status;
     std::string content;
-    if (plat::getFileStatus(path, status).failed() || status.size == 0 || status.size > maxDescriptionSize
+    if (!plat::refuseOutside(plat::Outside::file, plat::NamedBy::report, path).empty()
+        || plat::getFileStatus(path, status).failed() || status.size == 0 || status.size > maxDescriptionSize
         || plat::readFile(path, content).failed())
         return refuseDescription(path);
     return parse(KTString::fromUtf8(content));

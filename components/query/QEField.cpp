@@ -51,6 +51,7 @@ QESQLExpression::QESQLExpression(QEConnectionInfo& connection, KTString name, KT
     , m_text(std::move(text))
 {
     setName(std::move(name));
+    m_connection->noteOwnSQL();
 }
 
 QESQLExpression::~QESQLExpression() = default;

@@ -18,7 +18,19 @@ public:
     // Returns a logged-on connection info that matches the given one (see QELogon::matches), else one whose session the
     // server has ended, else the given one.
     QERef<QEConnectionInfo> findMatching(QEConnectionInfo&, bool withUser) const;
-    void closeSession(const QESession&); // and makes its connections forget their passwords
+    // Adds what it leaves to the host: to an equal logon, else to the latest one.
+    void completeByHost(QELogon&, const QEDriver*) const;
+    // A host may know a server only by the name that a table tells. Adds how the open reports reach it; returns false
+    // if none does, or not all in the same way.
+    bool completeByReports(QEConnectionInfo& named) const;
+    // A session of the same database, whose password may open another one with other settings or another owner. Null if
+    // there is none.
+    QERef<QESession> findLender(const QEDriver&, const QELogon&) const;
+    // The open session that a host means which names as much of its logon as it likes, and no password. Its own ones
+    // are preferred; with the user, only they count.
+    QERef<QESession> findNamed(const QEConnectionInfo&, bool withUser) const;
+    // And those that its password has opened. Their connections forget their passwords.
+    void closeSession(const QESession&);
     const QEDriver* findDriver(std::u16string_view name) const; // null for one that isn't there
 
 private:

@@ -11,35 +11,54 @@ bool QESession::isAlive(Doubt doubt)
     return !m_hasGone;
 }
 
-// Rates how well an entry matches; 0 means not at all.
-static int rate(const QETableInfo& entry, const QETableInfo& meant)
+// Whether the entry's name, with as many of its qualifiers as the wanted one has, is the wanted one.
+static bool isNamed(const QETableInfo& entry, const QETableInfo& meant, KTCase letterCase)
 {
     if ((entry.kind == QETableKind::procedure) != (meant.kind == QETableKind::procedure))
-        return 0;
-    KTString full = entry.getQualifiedName();
-    KTString wanted = meant.getQualifiedName();
-    if (full == wanted)
-        return 4;
-    if (full.equalsNoCase(wanted))
-        return 3;
-    auto fits = [&](KTCase letterCase) {
-        const std::int32_t start = full.getCharCount() - wanted.getCharCount();
-        return start > 0 && full[start - 1] == u'.' && full.mid(start).startsWith(wanted, letterCase);
-    };
-    return fits(KTCase::exact) ? 2 : fits(KTCase::ignore) ? 1 : 0;
+        return false;
+    const KTString wanted = meant.getQualifiedName();
+    KTString name = entry.name;
+    for (std::size_t left = entry.qualifiers.size();; --left) {
+        if (letterCase == KTCase::exact ? name == wanted : name.equalsNoCase(wanted))
+            return true;
+        if (left == 0)
+            return false;
+        name = entry.qualifiers[left - 1] + u"." + name;
+    }
 }
 
-static const QETableInfo* findIn(const std::vector<QETableInfo>& tables, const QETableInfo& meant)
+// Of several tables with that name, the server's own order decides. Where it has none, nobody can know which is meant.
+static QEResult<std::optional<QETableInfo>> choose(
+    QEDatabase& database, const std::vector<QETableInfo>& tables, const QETableInfo& meant)
 {
-    const QETableInfo* best = nullptr;
-    int bestRate = 0;
+    std::vector<const QETableInfo*> named;
     for (const QETableInfo& entry : tables) {
-        if (const int each = rate(entry, meant); each > bestRate) {
-            best = &entry;
-            bestRate = each;
-        }
+        if (isNamed(entry, meant, KTCase::ignore))
+            named.push_back(&entry);
     }
-    return best;
+    if (named.empty())
+        return std::nullopt;
+    const std::vector<KTString> path = TRY(database.getSearchPath());
+    if (std::ranges::count(path, KTString()) > 0) { // Other databases than the open one must be named.
+        std::erase_if(named, [&](const QETableInfo* entry) {
+            return !entry->qualifiers.empty() && !entry->getQualifiedName().equalsNoCase(meant.getQualifiedName());
+        });
+        if (named.empty())
+            return std::nullopt;
+    }
+    auto rank = [&](const QETableInfo* entry) {
+        const KTString place = entry->qualifiers.empty() ? KTString() : entry->qualifiers.back();
+        const auto position = std::ranges::find(path, place) - path.begin();
+        const bool isOnPath = position < std::ssize(path);
+        return std::tuple(!isOnPath, !isNamed(*entry, meant, KTCase::exact), isOnPath ? position : 0);
+    };
+    std::ranges::stable_sort(named, {}, rank);
+    if (named.size() > 1 && rank(named[0]) == rank(named[1])) {
+        return QEFail(qe::databaseError,
+            KTString(u"Several tables have this name: ") + named[0]->getQualifiedName() + u", "
+                + named[1]->getQualifiedName());
+    }
+    return *named.front();
 }
 
 // The whole catalogue is read only if the name isn't there as it is written.
@@ -47,11 +66,9 @@ QEResult<std::optional<QETableInfo>> QESession::findTable(const QETableInfo& mea
 {
     const std::scoped_lock lock(m_mutex);
     const std::u16string_view name = meant.name;
-    std::vector<QETableInfo> tables = TRY(m_database->findTables(name.substr(name.rfind(u'.') + 1)));
-    if (!findIn(tables, meant))
-        tables = TRY(m_database->getTables());
-    const QETableInfo* found = findIn(tables, meant);
-    return found ? std::optional(*found) : std::nullopt;
+    if (auto found = TRY(choose(*m_database, TRY(m_database->findTables(name.substr(name.rfind(u'.') + 1))), meant)))
+        return found;
+    return choose(*m_database, TRY(m_database->getTables()), meant);
 }
 
 QEResult<bool> QESession::isThere(const QETableInfo& table)

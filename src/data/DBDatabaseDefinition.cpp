@@ -57,6 +57,12 @@ const KTString& DBDatabaseDefinition::getReportFolder() const
     return main ? static_cast<const DBDatabaseDefinition*>(main)->m_reportFolder : m_reportFolder;
 }
 
+QESessionOwner& DBDatabaseDefinition::getSessionOwner() const
+{
+    const RDDatabase* main = m_owner.getMainReport().getDatabase();
+    return main ? *static_cast<const DBDatabaseDefinition*>(main)->m_sessionOwner : *m_sessionOwner;
+}
+
 QECancellation& DBDatabaseDefinition::getCancellation() const
 {
     const bool isInJob = m_owner.getReportDocument().isRunning();

@@ -150,6 +150,7 @@ public:
 
     // --- Connections
     DBConnectionInfo makeConnectionInfo() const; // a new, empty one
+    QESessionOwner& getSessionOwner() const; // the main report's
     const DBReportLogon logon {*this};
     bool usesDataLayer() override; // the first result is cached
 
@@ -267,6 +268,7 @@ private:
     std::unique_ptr<DBDatabaseTable> m_hiddenTable;
     std::vector<DBTableLink> m_links;
     KTString m_reportFolder;
+    const QERef<QESessionOwner> m_sessionOwner = plat::makeObject<QESessionOwner>();
     const QERef<QECancellation> m_cancellation = plat::makeObject<QECancellation>();
     std::optional<bool> m_usesDataLayer;
     std::vector<ParameterValueSet> m_parameterValueSets;

@@ -7,6 +7,7 @@
 #include "main/OptionGroups.h"
 #include "messages/database.h"
 #include "platform/com/SafeArray.h"
+#include "platform/system/OutsideNames.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
@@ -67,8 +68,13 @@ KTCode DBDatabaseDefinition::convertOlderDatabase(TLVDescriptor& stream)
 KTCode DBDatabaseDefinition::addQueryFile(const PreQEFileReference& file)
 {
     TLVDescriptor copy;
-    if (file.embeddedCopy)
+    if (file.embeddedCopy) {
         TRY(file.open(copy));
+    } else {
+        const std::u16string refusal = plat::refuseOutside(plat::Outside::queryFile, plat::NamedBy::report, file.path);
+        if (!refusal.empty())
+            return KTRStoreErrorAt(refusal, codes::dataObjectInaccessible);
+    }
     const QEQueryDefinition query =
         TRY(file.embeddedCopy ? convertOlderQuery(copy, *m_root) : makeQueryDefinitionFromFile(file.path, *m_root));
     const DBConnectionInfo connection = makeConnectionInfo();
@@ -106,7 +112,8 @@ KTCode DBDatabaseDefinition::refreshQueryConnections()
         const KTString path = connection.getAttributeValue(db::queryFile);
         if (!connection.usesDriver(db::queryDriver) || connection.getLogonProperties().getFlag(db::useSavedProperties))
             continue;
-        const bool exists = !path.isEmpty() && KTFile::Exists(path);
+        const bool exists = !path.isEmpty() && KTFile::Exists(path)
+            && plat::refuseOutside(plat::Outside::queryFile, plat::NamedBy::report, path).empty();
         if (exists)
             TRY(connection.setUpQueryConnection(TRY(makeQueryDefinitionFromFile(path, *m_root))));
         connection.setAttributeValue(db::useSavedProperties, !exists);

@@ -11,9 +11,9 @@
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
 #include "platform/system/Library.h"
+#include "platform/system/OutsideNames.h"
 
 #include <curl/curl.h>
-#include <sys/stat.h>
 
 using Bytes = std::vector<std::byte>;
 
@@ -34,18 +34,9 @@ static KTResult<KTString> resolvePicturePath(const KTString& path, KTDoc* docume
     return KTString(report.drive + report.folder) + path;
 }
 
-// Opening a pipe would block, and a device has no end.
-static bool isSpecialFile(const KTString& path)
-{
-    std::string native;
-    struct stat status;
-    return !plat::nativePath(path, plat::PathUse::read, native).failed() && stat(native.c_str(), &status) == 0
-        && !S_ISREG(status.st_mode);
-}
-
 static KTResult<Bytes> readPictureFile(const KTString& path)
 {
-    if (isSpecialFile(path))
+    if (!plat::refuseOutside(plat::Outside::file, plat::NamedBy::report, path).empty())
         return KTRStoreError(codes::invalidFileHandle);
     KTFile file;
     TRY(file.open(path, plat::access::read | plat::access::denyNone));
@@ -231,7 +222,10 @@ static KTResult<Bytes> fetchURL(const KTString& url, const std::function<bool()>
 
 KTResult<Bytes> fetchPicture(const KTString& location, KTDoc* document, const std::function<bool()>& isCancelled)
 {
-    if (IsURLPathName(location))
+    if (IsURLPathName(location)) {
+        if (!plat::refuseOutside(plat::Outside::address, plat::NamedBy::report, location).empty())
+            return KTRStoreError(codes::curlBadUrl);
         return fetchURL(location, isCancelled);
+    }
     return readPictureFile(TRY(resolvePicturePath(location, document)));
 }

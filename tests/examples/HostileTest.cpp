@@ -289,6 +289,23 @@ TEST_F(Hostile, connectionsAreRefused)
              postgres + ";SSLmode=verify-ca;pqopt={sslrootcert=/proc/self/fd/0}"})
         EXPECT_THAT(renderOn(u"odbc", text), refusedWith("Failed to open the connection")) << text;
 
+    // Through a socket, a database may know the process by its account.
+    const std::string local = "Driver=PostgreSQL Unicode;Database=x;Uid=postgres";
+    for (const std::string& text : {local + ";Servername=/var/run/postgresql", local + ";Servername=@x",
+             local + ";Servername=127.0.0.1,/var/run/postgresql", std::string("Driver=MariaDB Unicode;Socket=/x")})
+        EXPECT_THAT(renderOn(u"odbc", text), refusedWith("is a socket of this machine")) << text;
+    for (const std::string& text : {local, std::string("Driver=MariaDB Unicode;Server=localhost;Uid=root")})
+        EXPECT_THAT(renderOn(u"odbc", text), refusedWith("by the account of this process")) << text;
+    std::ofstream(folder / "machine.ini") << "[Reports]\nMayOpen = Drivers, sockets\n";
+    EXPECT_THAT(renderOn(u"odbc", local + ";Servername=/nowhere", "MOBELUX_SETTINGS=" + folder.getPath()),
+        refusedWith("\"/nowhere/"));
+
+    // Other drivers do more than ask a server.
+    std::ofstream(folder / "odbc.ini") << "[files]\nDriver=/usr/lib/odbc/libsqlite3odbc.so\nDatabase=x.db\n";
+    EXPECT_THAT(renderOn(u"odbc", "DSN=files", "ODBCINI=" + (folder / "odbc.ini")), refusedWith("is a driver that"));
+    std::ofstream(folder / "source.dsn") << "DSN=prod\nSERVER=198.51.100.1\n";
+    EXPECT_THAT(renderOn(u"odbc", "FILEDSN=" + (folder / "source.dsn")), refusedWith("is a file data source"));
+
     // The password of the machine's data source stays with its server.
     std::ofstream(folder / "odbc.ini") << "[prod]\nDriver=PostgreSQL Unicode\nServername=localhost\nPort=1\n";
     EXPECT_THAT(renderOn(u"odbc", "DSN=prod;Servername=198.51.100.1", "ODBCINI=" + (folder / "odbc.ini")),

@@ -45,7 +45,7 @@ private:
 using QEODBCStatementHandle = QEODBCHandle<SQL_HANDLE_STMT>;
 
 // Makes a failure from all diagnostic records of the last call on a handle.
-QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE);
+QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE, std::u16string_view user = {}); // who has tried to log on
 
 // Lists the driver manager's drivers or data sources, each with its attributes or its driver.
 using QEODBCNames = std::vector<std::pair<KTString, KTString>>;
@@ -107,7 +107,7 @@ public:
     QEODBCConnection(QEODBCConnection&&) = default;
     ~QEODBCConnection();
 
-    QECode open(std::u16string_view connectionText);
+    QECode open(std::u16string_view connectionText, std::u16string_view user = {});
     SQLHDBC get() const { return m_handle.get(); }
     QEResult<QEODBCConnection> openAnother() const; // to the same database
 
@@ -128,6 +128,7 @@ public:
     bool hasLostConnection() override;
     QEResult<std::vector<QETableInfo>> getTables() override { return findTables({}); }
     QEResult<std::vector<QETableInfo>> findTables(const KTString& name) override; // all for an empty name
+    QEResult<std::vector<KTString>> getSearchPath() override;
     QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) override;
     QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) override;
     QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;

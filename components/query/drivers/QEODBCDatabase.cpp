@@ -160,6 +160,8 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
 // driver.
 QECode QEODBCDatabase::adaptToServer()
 {
+    if (m_server.isPostgreSQL && getText(SQL_DRIVER_NAME).findIgnoringCase(u"psqlodbca") != KTString::notFound)
+        return QEFail(qe::cannotOpen, u"The driver PostgreSQL ANSI can't pass on all texts. Use PostgreSQL Unicode.");
     if (m_server.waitsToPrepare) {
         // Some servers speak PostgreSQL's protocol without having this function. They only miss these cancels.
         if (QEResult<KTString> id = ask(u"SELECT pg_backend_pid()"); id.succeeded())
@@ -480,6 +482,18 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
             tables.push_back(std::move(info));
     }
     return tables;
+}
+
+QEResult<std::vector<KTString>> QEODBCDatabase::getSearchPath()
+{
+    std::vector<KTString> path;
+    if (m_server.isLikeMySQL && !m_catalogue.isEmpty())
+        path.emplace_back();
+    if (m_server.isPostgreSQL) {
+        for (auto& row : TRY(select(1, u"SELECT unnest(current_schemas(FALSE))", {})))
+            path.push_back(std::move(row[0]));
+    }
+    return path;
 }
 
 // Runs a catalogue function for a table. Some of them take names as patterns.

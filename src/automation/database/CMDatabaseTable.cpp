@@ -80,7 +80,8 @@ KTCode CMDatabaseTable::setDataSource(const Variant& data, const Variant& dataTa
 
 // --- Its connection
 
-// The text that a host reads has no secrets and no hidden properties, so putting it back must not remove them.
+// The text that a host reads has no secrets and no hidden properties, so putting it back must not remove them. A secret
+// that the report file itself has brought isn't kept, as it may say where to connect.
 void CMDatabaseTable::setConnectBufferString(std::u16string_view text)
 {
     const DBConnectionInfo connection = getConnection();
@@ -88,7 +89,8 @@ void CMDatabaseTable::setConnectBufferString(std::u16string_view text)
     const QERef<QEPropertyBag> before = properties.copy();
     connection.setConnectBuffer(text);
     for (const QERef<QEProperty>& property : before->getProperties()) {
-        const bool isUnseen = property->isSecret() || (property->getFlags() & qe::hiddenProperty);
+        const bool isOfReport = property->getFlags() & qe::ofReportFile;
+        const bool isUnseen = (property->isSecret() && !isOfReport) || (property->getFlags() & qe::hiddenProperty);
         if (isUnseen && !properties.find(property->getName()))
             properties.add(property);
     }

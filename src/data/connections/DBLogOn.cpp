@@ -95,7 +95,17 @@ static KTResult<DBConnectionInfo> makeConnection(const DBServerLogon& logon)
     return connection;
 }
 
-KTCode logOnServer(const DBServerLogon& logon) { return TRY(makeConnection(logon)).logOn(nullptr, {.keep = true}); }
+KTCode logOnServer(const DBServerLogon& logon)
+{
+    const DBConnectionInfo connection = TRY(makeConnection(logon));
+    const KTCode code = connection.logOn(nullptr, {.keep = true});
+    // No data source has this name. A table may have told it, as that of its server.
+    if (code != codes::connectionOpenFailed || !logon.connectionString.isEmpty()
+        || !getQueryEngineRoot().completeByReports(connection.getConnection()))
+        return code;
+    KTRIgnoreError();
+    return connection.logOn(nullptr, {.keep = true});
+}
 
 static constexpr std::u16string_view handleName = u"Connection Handle";
 
@@ -127,32 +137,13 @@ KTCode logOnServerWithHandle(const KTString& driverName, std::uint32_t handle)
     return connection.logOn(nullptr, {.keep = true});
 }
 
-// A host that logs off gives no password, so only the user is compared.
-static QERef<QESession> findSessionOfUser(const QEConnectionInfo& wanted)
-{
-    const KTString user = wanted.getLogon().user;
-    QERef<QESession> found;
-    for (const QERef<QEConnectionInfo>& kept : DBThreadState::getCurrent().getKept()) {
-        const QERef<QESession> session = kept->getSession();
-        if (!session || !wanted.isServedBy(*session, false) || (!user.isEmpty() && user != session->getLogon().user))
-            continue;
-        found = session;
-        if (!session->hasGone())
-            break;
-    }
-    return found;
-}
-
 KTCode logOffServer(const DBServerLogon& logon)
 {
     const plat::LazyServerWaitLimit limit(plat::patienceAfterCancel); // Nobody can cancel what closing waits for.
     const DBConnectionInfo wanted = TRY(makeConnection(logon));
     adoptHandleOfHost(wanted);
     QERoot& root = getQueryEngineRoot();
-    QEConnectionInfo& connection = wanted.getConnection();
-    const QERef<QESession> session =
-        getMatchLogOnInfo() ? findSessionOfUser(connection) : root.findMatching(connection, false)->getSession();
-    if (session) {
+    if (const QERef<QESession> session = root.findNamed(wanted.getConnection(), getMatchLogOnInfo())) {
         DBThreadState::getCurrent().forget(*session);
         root.closeSession(*session);
     }

@@ -116,6 +116,7 @@ DBConnectionInfo convertOlderConnection(const PreQEConnection& older, QERoot& ro
         set(db::userId, codes::olderUserIdLabel, logon.userId);
     if (connection.getDllName().findIgnoringCase(u"odbc") != KTString::notFound)
         set(u"UseDSNProperties", codes::useDSNPropertiesLabel, true);
+    QEMarkAsOfReport(connection.getLogonProperties());
     return connection;
 }
 

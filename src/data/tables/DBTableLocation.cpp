@@ -3,7 +3,9 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/connections/DBConnectionInfo.h"
 #include "data/tables/DBDatabaseTable.h"
+#include "ktlib/base/KTError.h"
 #include "ktlib/files/KTPaths.h"
+#include "messages/database.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
@@ -38,10 +40,23 @@ static bool isPath(const KTString& location)
     return !drive.isEmpty() || !folder.isEmpty();
 }
 
+// Whether the location says more than which table is meant, which the sub-location says, too.
+static bool namesAnotherPlace(const DBDatabaseTable& table, const KTString& location, const KTString& subLocation)
+{
+    return !location.isEmpty() && !subLocation.isEmpty() && !location.equalsNoCase(table.getLocation())
+        && !(KTString(u".") + subLocation).right(location.getCharCount() + 1).equalsNoCase(KTString(u".") + location);
+}
+
 KTCode setTableLocation(DBDatabaseTable& table, const KTString& location, KTString subLocation, KTString connectBuffer)
 {
     DBDatabaseDefinition& database = table.getOwner();
-    const bool namesFile = isPath(location);
+    bool namesFile = isPath(location);
+    if (!namesFile && connectBuffer.isEmpty() && namesAnotherPlace(table, location, subLocation)) {
+        const QEDriver* driver = database.getEngineRoot().findDriver(table.getDllName());
+        namesFile = driver && driver->usesFiles();
+        if (!namesFile) // A server's name needs its connection text.
+            return KTRStoreErrorAt(location, codes::dataObjectInaccessible);
+    }
     if (namesFile)
         connectBuffer += (connectBuffer.isEmpty() ? u"" : u";") + makeConnectBufferEntry(db::dataFile, location);
     if (subLocation.isEmpty())

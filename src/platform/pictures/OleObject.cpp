@@ -2,9 +2,11 @@
 
 #include "platform/files/Bytes.h"
 #include "platform/files/File.h"
+#include "platform/files/Settings.h"
 #include "platform/locale/CodePages.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/storage/Storage.h"
+#include "platform/system/OutsideNames.h"
 
 namespace plat {
 
@@ -36,8 +38,12 @@ std::optional<OleObject> OleObject::fromPicture(std::shared_ptr<const Picture> p
 
 bool OleObject::updateLink()
 {
+    constexpr std::int32_t usualMegabytes = 64;
+    const std::int32_t most = std::max(getProfileInt(u"FormatOptions", u"MaxPictureMegabytes", usualMegabytes), 0);
     std::string content;
-    if (m_kind != OleKind::linked)
+    FileStatus status;
+    if (m_kind != OleKind::linked || !refuseOutside(Outside::file, NamedBy::report, m_linkSource).empty()
+        || getFileStatus(m_linkSource, status).failed() || status.size > static_cast<std::uint64_t>(most) << 20)
         return false;
     const FileError error = readFile(m_linkSource, content);
     error.throwIfTooManyOpenFiles(m_linkSource);

@@ -407,6 +407,48 @@ TEST_F(Sources, aNewDataObjectReplacesTheRecordsThatWereRead)
     EXPECT_EQ(print(), "Ada Bob Cy");
 }
 
+TEST_F(Sources, theNamesThatATableTellsSufficeForALogon)
+{
+    tables()(u"Add", u"customers", Variant(), server(), Variant(), u"odbc");
+    show({u"{customers.name}"});
+    reopen();
+    const Late table = tables()[1];
+    ASSERT_FALSE(table(u"TestConnectivity").isTrue());
+    const Late name = table(u"LogOnServerName"), database = table(u"LogOnDatabaseName");
+    application(u"LogOnServer", u"odbc", name, database, u"tester", u"secret");
+    EXPECT_EQ(print(), "Ada Bob Cy");
+    application(u"LogOffServer", u"odbc", name);
+    EXPECT_FALSE(table(u"TestConnectivity").isTrue());
+}
+
+TEST_F(Sources, aDeletedPropertyLeavesNoSessionBehind)
+{
+    tables()(u"Add", u"customers", Variant(), getMariaDbShop().view(), Variant(), u"odbc");
+    show({u"{customers.name}"});
+    ASSERT_EQ(print(), "Ada Bob Cy");
+    tables()[1](u"ConnectionProperties")(u"Delete", u"Database");
+    report(u"DiscardSavedData");
+    EXPECT_NE(exportPdf(report, folder / "report.pdf"), "") << "No database is named any more.";
+}
+
+TEST_F(Sources, aBareNameOfAFileIsAFile)
+{
+    addShop();
+    reopen(); // Its folder is then the one that counts.
+    EXPECT_TRUE(failed(tables()[2].tryCall(u"SetTableLocation", u"live.db", u"orders", u"")));
+    const ShopFile live;
+    live.run("update orders set amount = 7");
+    std::filesystem::copy(live.getPath(), folder / "live.db");
+    tables()[2](u"SetTableLocation", u"live.db", u"orders", u"");
+    EXPECT_THAT(print(), HasSubstr("Ada 7.00"));
+    tables()[2](u"SetTableLocation", tables()[2](u"Location"), tables()[2](u"SubLocation"), u"");
+    EXPECT_THAT(print(), HasSubstr("Ada 7.00"));
+
+    report = application(u"NewReport");
+    tables()(u"Add", u"customers", Variant(), server(), Variant(), u"odbc");
+    EXPECT_TRUE(failed(tables()[1].tryCall(u"SetTableLocation", u"elsewhere", u"customers", u"")));
+}
+
 TEST_F(Sources, aTableOnAnOpenFileMovesAloneAndOnlyToAFileThatHasIt)
 {
     addShop();

@@ -91,6 +91,9 @@ TEST(Connection, findsTables)
     auto root = plat::makeObject<QERoot>();
     auto connection = connect(*root, file.getConnectionText());
     EXPECT_EQ(connection->getTables()->size(), 2u);
+    file.run("create table \"old.items\" (id integer)");
+    EXPECT_EQ(connection->findTable(u"items").code(), plat::DISP_E_BADINDEX);
+    EXPECT_EQ(describe(**connection->findTable(u"old.items")), "old_items (old.items) id:17");
     EXPECT_EQ(describe(**connection->findTable(u"order details")),
         "Order_Details (Order Details) id:17 amount:16 customer:17");
     EXPECT_EQ(connection->findTable(u"Nobody").code(), plat::DISP_E_BADINDEX);

@@ -26,14 +26,20 @@ class DatabaseServer {
 public:
     static const DatabaseServer& postgreSql()
     {
-        static const DatabaseServer server("postgresql", "PostgreSQL Unicode;Servername=127.0.0.1", "postgres");
+        static const DatabaseServer server = makePostgreSql();
         return server;
     }
     static const DatabaseServer& mariaDb()
     {
-        static const DatabaseServer server("mariadb", "MariaDB Unicode;Server=127.0.0.1", "tests");
+        static const DatabaseServer server = makeMariaDb();
         return server;
     }
+    // Further ones, for tests that need two.
+    static DatabaseServer makePostgreSql()
+    {
+        return {"postgresql", "PostgreSQL Unicode;Servername=127.0.0.1", "postgres"};
+    }
+    static DatabaseServer makeMariaDb() { return {"mariadb", "MariaDB Unicode;Server=127.0.0.1", "tests"}; }
 
     bool isRunning() const { return m_isRunning; }
     int getPort() const { return m_port; }

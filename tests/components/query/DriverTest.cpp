@@ -1,3 +1,4 @@
+#include "MachineSettings.h"
 #include "components/query/DataFile.h"
 #include "components/query/DatabaseServer.h"
 #include "components/query/HostObject.h"
@@ -489,14 +490,8 @@ TEST(ODBCDriver, passesOnlyListedKeywords)
     read(*openMariaDb(), "SET GLOBAL interactive_timeout = 12345");
     const char* question = "SELECT @@wait_timeout = 12345, @listed + 0";
     EXPECT_EQ(read(*open(QEGetODBCDriver(), text), question), "0|1");
-    ScratchFolder folder;
-    ASSERT_FALSE(
-        plat::replaceFile(folder / u"machine.ini", "[QueryEngine]\nODBCKeywords = Other, INTERACTIVE\n").failed());
-    setenv("MOBELUX_SETTINGS", plat::toUtf8(folder.path).c_str(), 1);
-    plat::setSettingsLocation(u"mobelux", u"settings");
+    const MachineSettings settings("[QueryEngine]\nODBCKeywords = Other, INTERACTIVE\n");
     EXPECT_EQ(read(*open(QEGetODBCDriver(), text), question), "1|1");
-    unsetenv("MOBELUX_SETTINGS");
-    plat::setSettingsLocation(u"mobelux", u"settings");
 }
 
 TEST(ODBCDriver, sendsNoFileToAServer)

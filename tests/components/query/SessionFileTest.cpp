@@ -41,6 +41,27 @@ struct Report {
 
 } // namespace
 
+// Otherwise a host would give its password to a server that it isn't shown.
+TEST(SessionFile, hidesNoServerFromTheHost)
+{
+    Report report;
+    for (const std::uint32_t flag : {qe::hiddenProperty, qe::internalProperty, qe::secretProperty}) {
+        report.connection->getLogonProperties().set(u"Dictionary Location", u"elsewhere", flag);
+        KTMemFile file;
+        auto writer = plat::makeObject<QESessionWriter>();
+        ASSERT_TRUE(writer->write(file, report.tables, report.links).succeeded());
+        ASSERT_TRUE(file.seek(0).succeeded());
+        auto reader = plat::makeObject<QESessionReader>(*report.root);
+        ASSERT_TRUE(reader->read(file).succeeded());
+        const auto& table = dynamic_cast<QETable&>(**reader->getObject(*writer->getId(*report.tables[0])));
+        const QELogon logon = table.getConnection().getLogon();
+        EXPECT_TRUE(logon.isPlaceOfReport);
+        // A secret isn't stored.
+        EXPECT_EQ(table.getConnection().getConnectionText().find(u"elsewhere") != KTString::notFound,
+            logon.server == u"elsewhere");
+    }
+}
+
 TEST(SessionFile, comesBackAsItWas)
 {
     Report report;

@@ -1,3 +1,4 @@
+#include "MachineSettings.h"
 #include "data/DataReport.h"
 #include "data/conversion/DBOlderConnection.h"
 #include "data/conversion/DBOlderQuery.h"
@@ -410,13 +411,18 @@ TEST(OlderQuery, aSavedReportFollowsTheFileWhileItExists)
     };
     query.addItem(2);
     writeQuery();
+    const std::string mayName = "[Reports]\nMayOpen=QueryFiles";
+    EXPECT_TRUE(Converted(oldFileReference(queryPath, {})).code.failed()) << "A report alone can't name it.";
     {
+        const MachineSettings settings(mayName);
         Converted old(oldFileReference(queryPath, {}));
         old.show({u"Query.name"});
         ASSERT_EQ(old.report.document.saveAs(reportPath), success);
     }
     query.addCondition(1, 1, {"Bob"});
     writeQuery();
+    EXPECT_EQ(DataReport<>(reportPath).rows(), "Ada|Bob|Cy") << "its own copy";
+    const MachineSettings settings(mayName);
     EXPECT_EQ(DataReport<>(reportPath).rows(), "Bob");
     std::remove(queryPath.c_str());
     EXPECT_EQ(DataReport<>(reportPath).rows(), "Ada|Bob|Cy");

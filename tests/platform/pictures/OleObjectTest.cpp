@@ -124,6 +124,12 @@ TEST_F(OleObjectTest, followsItsLink)
     }
     EXPECT_TRUE(object->updateLink());
     EXPECT_FALSE(object->offers(DataFormat::enhancedMetafile));
+
+    std::filesystem::resize_file(path, 65 << 20);
+    EXPECT_FALSE(object->updateLink()) << "too large";
+    std::filesystem::remove(path);
+    std::filesystem::create_symlink("/dev/zero", path); // which has no end
+    EXPECT_FALSE(object->updateLink());
     std::filesystem::remove(path);
 }
 

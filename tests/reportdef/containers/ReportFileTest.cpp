@@ -1,3 +1,4 @@
+#include "MachineSettings.h"
 #include "OrdersReport.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/documents/KTSummInfo.h"
@@ -346,10 +347,33 @@ TEST_F(ReportFile, noticesAChangedSource)
     EXPECT_FALSE(RDSubreportSourceRef().needsReimport(Forced::yes));
 }
 
+// Otherwise a stranger's report could show those of others.
+TEST_F(ReportFile, isReadAgainAsASourceOnlyWhereTheMachineWantsThat)
+{
+    saveSource(u"First");
+    RDReportDocument& child = *document.importSubreport(sourcePath).take();
+    report.addSubreport(report.details(), child);
+    child.subreportSource.mode = RDSubreportSourceRef::Mode::onOpening;
+    child.subreportSource.setTimeStamp(RDReportDocument());
+    ASSERT_EQ(document.saveAs(path), success);
+    saveSource(u"Second");
+    std::filesystem::last_write_time(
+        sourcePath.toUtf8(), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    auto shows = [&](const char16_t* text) {
+        RDReportDocument opened;
+        EXPECT_EQ(opened.open(path, KTOpenMode::readOnly), success);
+        return opened.getSubreports().at(0)->getDefinition().getSection(1)->findTextObjectByText(text) != nullptr;
+    };
+    EXPECT_TRUE(shows(u"First"));
+    const MachineSettings settings("[NewObject]\nReimportSubrptsOnFileOpen=Yes");
+    EXPECT_TRUE(shows(u"Second"));
+}
+
 TEST_F(ReportFile, isNotOpenedWithAnOldSubreportForLackOfFiles)
 {
     if (newClassesNeedFiles)
         GTEST_SKIP();
+    const MachineSettings settings("[NewObject]\nReimportSubrptsOnFileOpen=Yes");
     saveSource(u"First");
     RDReportDocument& child = *document.importSubreport(sourcePath).take();
     report.addSubreport(report.details(), child);

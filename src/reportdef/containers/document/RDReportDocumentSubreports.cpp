@@ -7,6 +7,7 @@
 #include "platform/com/Exceptions.h"
 #include "platform/files/Access.h"
 #include "platform/files/Path.h"
+#include "platform/system/OutsideNames.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -314,7 +315,9 @@ void RDReportDocument::reimportSubreports()
 {
     for (RDReportDocument* child : getSubreports()) {
         RDSubreportObject* object = m_definition->findSubreportObject(*child);
-        if (!object || !child->subreportSource.needsReimport(Forced::no))
+        const KTString& source = child->subreportSource.getPath();
+        if (!object || !child->subreportSource.needsReimport(Forced::no)
+            || !plat::refuseOutside(plat::Outside::reportFile, plat::NamedBy::report, source).empty())
             continue;
         m_lastError = reimportSubreport(*object, Forced::no).code();
         requireFaultOfSource(m_lastError);
