@@ -34,6 +34,24 @@ SRStoredPart SRStoredPart::of(const DSRecordLayout& layout, SRPart kind)
     return part;
 }
 
+KTCode SRStoredPart::fitSlots()
+{
+    std::vector<std::uint32_t> ends {length};
+    for (const Column& column : columns)
+        ends.push_back(column.slot.offset);
+    std::ranges::sort(ends);
+    for (Column& column : columns) {
+        SRFieldSlot& slot = column.slot;
+        const auto next = std::ranges::upper_bound(ends, slot.offset);
+        const std::uint32_t room = next == ends.end() ? 0 : *next - slot.offset;
+        if (slot.type == RDValueType::string)
+            slot.size = std::min(slot.size, room);
+        else if (!slot.isMemo() && slot.size > room)
+            return refuseDamagedData();
+    }
+    return success;
+}
+
 const SRStoredPart::Column* SRStoredPart::find(const RDFieldDefinition* field, std::uint16_t originalOrderLevel) const
 {
     auto found = std::ranges::find_if(columns, [&](const Column& column) {

@@ -35,6 +35,9 @@ struct SRStoredPart {
     const Column* find(const RDFieldDefinition*, std::uint16_t originalOrderLevel = 0) const;
     // Appends a column with the next presence bit.
     SRFieldSlot& add(RDFieldDefinition*, RDValueType, std::uint32_t size);
+    // Report files don't tell the sizes of the values, and a column may have been narrower when they were saved. A text
+    // ends where the next value begins; any other value must have its place.
+    KTCode fitSlots();
 
     std::vector<Column> columns;
     std::uint32_t length = 0;

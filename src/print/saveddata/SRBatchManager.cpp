@@ -222,8 +222,9 @@ KTResult<SRStoredBatches> SRBatchManager::store(
     return SRBatchWriter(*this, m_part, part, m_storage).write(pool, division, sink);
 }
 
-KTCode SRBatchManager::load(SRStoredBatches stored, DSReportStreamPool& pool, const SRStoredPart& part)
+KTCode SRBatchManager::load(SRStoredBatches stored, DSReportStreamPool& pool, SRStoredPart part)
 {
+    TRY(part.fitSlots());
     SRBatchDivision division = TRY(getBatchDivision(stored.batches, SRBatchDivision::recordsPerBatch));
     m_reader = TRY(SRBatchReader::open(std::move(stored), pool, m_part, part));
     m_division = std::move(division);

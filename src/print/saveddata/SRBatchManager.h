@@ -46,7 +46,7 @@ public:
 
     // Loaded batches are copied as they are when they have that layout and division, and converted otherwise.
     KTResult<SRStoredBatches> store(DSReportStreamPool&, const SRStoredPart&, const SRBatchDivision&, DSStatusSink*);
-    KTCode load(SRStoredBatches, DSReportStreamPool&, const SRStoredPart&);
+    KTCode load(SRStoredBatches, DSReportStreamPool&, SRStoredPart);
 
 private:
     struct Rows {

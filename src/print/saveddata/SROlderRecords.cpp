@@ -165,7 +165,8 @@ KTCode OlderRecordsReader::convertBatch(SRRowConverter& converter, SRBatch& batc
 
 KTResult<SRBatchDivision> OlderRecordsReader::convert(SRBatchManager& rows)
 {
-    const SRStoredPart part = m_older.texts == SRTextForm::narrow ? withNarrowTexts(m_older.part) : m_older.part;
+    SRStoredPart part = m_older.texts == SRTextForm::narrow ? withNarrowTexts(m_older.part) : m_older.part;
+    TRY(part.fitSlots());
     for (const SRStoredPart::Column& column : part.columns)
         m_slots.push_back(column.slot);
     if (m_older.form != Form::batches)

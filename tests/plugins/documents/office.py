@@ -41,11 +41,22 @@ def write_documents(program, folder):
             yield folder / language / (name + ".pdf")
 
 
+def find_office_kinds():
+    """LibreOffice can be installed without the part for texts or for worksheets, each of which is a library."""
+    program = shutil.which("soffice")
+    folder = pathlib.Path(program or "").resolve().parent
+    parts = {"rtf": "libswlo.so", "doc": "libswlo.so", "xls": "libsclo.so"}
+    return [kind for kind in parts if program and (folder / parts[kind]).exists()]
+
+
 def show_in_office(documents, folder):
     """Returns the PDF that LibreOffice makes of each file. It takes them all at once, so their names must differ."""
+    kinds = find_office_kinds()
+    if not kinds:
+        return []
     shown = {}
     for pdf in documents:
-        for kind in "rtf", "doc", "xls":
+        for kind in kinds:
             copy = folder / f"{pdf.parent.name}-{pdf.stem}-{kind}.{kind}"
             shutil.copy(pdf.with_suffix("." + kind), copy)
             shown[copy] = (pdf, kind, copy.with_suffix(".pdf"))
@@ -90,9 +101,8 @@ def main(program, folder):
     documents = list(write_documents(program, folder))
     shown = folder / "shown"
     shown.mkdir(exist_ok=True)
-    if shutil.which("soffice"):
-        for result in show_in_office(documents, shown):
-            compare(*result)
+    for result in show_in_office(documents, shown):
+        compare(*result)
     if shutil.which("chromium"):
         for result in show_in_browser(documents, shown):
             compare(*result)

@@ -141,10 +141,11 @@ TEST_F(Formats, aFailingFormulaIsTheCauseAndLeavesTheOlderFile)
 
 TEST_F(Formats, olderFormatsWriteTheDetails)
 {
+    const std::string gap(239, ' '); // a text of SQLite may have 255 characters, whatever its column says
     EXPECT_EQ(exportAs(vxEFTRecordStyle),
-        "Tea; \"green\"                   1234.5 2024-01-31\r\n"
-        "Öl & <Salz>                    -0.125           \r\n"
-        "                                    7 1999-12-01\r\n");
+        "Tea; \"green\"    " + gap + "               1234.5 2024-01-31\r\n" //
+            + "Öl & <Salz>     " + gap + "               -0.125           \r\n" //
+            + "                " + gap + "                    7 1999-12-01\r\n");
     exportAs(vxEFTDataInterchange);
     EXPECT_EQ(python("print(*open('out', encoding='utf-8').read().splitlines()[3:])"),
         R"(VECTORS 0,3 "" TUPLES 0,0000000003 "" LABEL 1,0 "name" LABEL 2,0 "price" LABEL 3,0 "day" DATA 0,0 "" )"

@@ -57,14 +57,14 @@ TEST_F(GridFormats, eachSummaryHasALineOrAColumn)
     crossTab(u"SummaryFields")[1].put(u"SummaryType", std::int32_t {vxSTMaximum});
     crossTab.put(u"EnableSuppressRowGrandTotals", true);
     crossTab.put(u"EnableSuppressColumnGrandTotals", true);
-    EXPECT_EQ(values(), ",cheap,dear\na,-0.125,1234.5\na,1,1\nb,7,0\nb,1,0\n");
+    EXPECT_EQ(values(), ",cheap,dear\na,-0.125,1234.5\na,1,1\nb,7,\nb,1,0\n");
     RDCrossTabDefinition& definition = engineObject().getDefinition();
     ASSERT_EQ(definition.showSummaryLabels(true), success);
-    EXPECT_THAT(values(), HasSubstr("\nb,Max of items.price,7,0\nb,Count of items.kind,1,0\n"));
+    EXPECT_THAT(values(), HasSubstr("\nb,Max of items.price,7,\nb,Count of items.kind,1,0\n"));
     ASSERT_EQ(definition.setSummaryOrientation(RDSummaryOrientation::sideBySide), success);
     EXPECT_EQ(values(),
         ",cheap,cheap,dear,dear\n,Max of items.price,Count of items.kind,Max of items.price,Count of items.kind\n"
-        "a,-0.125,1,1234.5,1\nb,7,1,0,0\n");
+        "a,-0.125,1,1234.5,1\nb,7,1,,0\n");
 }
 
 TEST_F(GridFormats, aSummaryBecomesAPercentageOfARowGroup)

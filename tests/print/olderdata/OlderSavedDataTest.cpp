@@ -220,8 +220,8 @@ Bytes compressed(const Bytes& content, std::uint64_t offset = 0)
 TEST_P(OlderRecords, areConverted)
 {
     const int version = GetParam();
-    constexpr int amountOffset = 13; // as the report state stores it
-    constexpr int recordSize = 29;
+    constexpr int amountOffset = 513; // as the report state stores it, since a text of SQLite has no limit of its own
+    constexpr int recordSize = amountOffset + 16;
     auto formula = [](double value) { return Bytes().u8(1).f64(value * 100); };
     const Bytes formulaBatches[] = {oldBatch(5, {formula(30), formula(40)}), oldBatch(5, {formula(140)})};
     const Bytes batches = OldSampleData::makeBatches(amountOffset);
@@ -239,9 +239,10 @@ TEST_P(OlderRecords, areConverted)
         };
         rowStream = formulaStream = {};
         descriptors.u16(3, 2, 0, 1);
-        add(rowStream, std::span(batches).first(80), 2);
-        add(rowStream, std::span(batches).last(49), 1);
-        add(rowStream, std::span(batches).subspan(80, 60), 3);
+        constexpr std::size_t firstSize = 22 + 2 * recordSize;
+        add(rowStream, std::span(batches).first(firstSize), 2);
+        add(rowStream, std::span(batches).last(20 + recordSize), 1);
+        add(rowStream, std::span(batches).subspan(firstSize, 60), 3);
         add(formulaStream, formulaBatches[0], 2);
         add(formulaStream, formulaBatches[1], 1);
     }
