@@ -32,7 +32,7 @@ KTCode RDExportSettings::getNextRows(
     const auto wanted = static_cast<std::uint32_t>(std::exchange(rowCount, 0));
     KTCode code = runJob(startRow > 0 ? JobKind::laterRows : JobKind::ofHost, [&]() -> KTCode {
         DSDataSourceBase& source = *TRY(obtainDataSource(FirstPass::read)).source;
-        std::vector<RDFieldDefinition*> columns = getColumns(m_document.getDefinition(), fields);
+        const std::vector<RDFieldDefinition*> columns = getColumns(m_document.getDefinition(), fields);
         std::unique_ptr<DSRowCursor>& kept = PFInfoList::of(m_document).rowCursor;
         std::unique_ptr<DSRowCursor> cursor = std::exchange(kept, nullptr);
         if (!cursor || !cursor->isFor(source, columns))
