@@ -16,6 +16,9 @@ function(interface_tables name)
             list(APPEND fronts ${folder}/${interface}Front.h)
         endif()
     endforeach()
+    if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/changes.txt)
+        list(APPEND headers ${folder}/Changes.h)
+    endif()
     add_custom_command(
         OUTPUT ${sources} ${headers} ${fronts} ${folder}/Types.h ${folder}/Recorders.h
         COMMAND Python3::Interpreter ${generator} ${name} ${CMAKE_CURRENT_SOURCE_DIR} ${folder}

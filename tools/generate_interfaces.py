@@ -12,6 +12,7 @@ enumerations.txt  the name of each enumeration, below it its constants: VALUE NA
 members.txt       a text about members, NAME TEXT, that serves all interfaces whose tables have none. Interface.NAME
                   serves that one alone.
 defaults.txt      the values of properties in new objects: Interface.NAME VALUE
+changes.txt       what a change tells the host: IName {id} CODES (NAME TYPE, ...), where Bounds has no type
 documents.txt     the documents in which a property shows: Interface.NAME PDF HTML ..., or "elsewhere" if it needs
                   another report than that of the test
 IName.txt         the members of an interface, one row for each slot. Comment lines directly above a row, or above the
@@ -549,6 +550,51 @@ void visitRecorders(Visitor&& visitor)
 """
 
 
+def changes_header(tables, path):
+    """The interfaces of changes, which are called early only, and the codes that they belong to."""
+    blocks, names, listed, types, comment = [], [], "", set(), []
+    for line in filter(None, path.read_text(encoding="utf-8").split("\n\n", 1)[1].splitlines()):
+        if line.startswith("#"):
+            comment.append(line[1:].strip())
+            continue
+        match = re.fullmatch(rf"(\w+) ({GUID}) ([\d,]+) \((.*)\)", line) or fail(path, f"expected a change: {line}")
+        name, guid, codes, given = match.groups()
+        members = ""
+        for member, type_name in (one.partition(" ")[::2] for one in given.split(", ")):
+            arguments = [f"std::int32_t& {side}" for side in ("left", "top", "right", "bottom")]
+            if member != "Bounds":
+                arguments = [f"{tables.result(type_name)} out"]
+                types |= {type_name} - VALUES.keys()
+            members += declaration(f"virtual plat::HResult get{member}", arguments, " = 0;")
+        blocks.append(
+            f"{comment_text(comment)}struct {name} : plat::IUnknown {{\n"
+            f'    static constexpr plat::Guid iid {{"{guid}"}};\n{members}\nprotected:\n    ~{name}() = default;\n}};\n'
+        )
+        listed += "".join(f"    {{{code}, {name}::iid}},\n" for code in codes.split(","))
+        names.append(name)
+        comment = []
+    return f"""#pragma once
+
+#include "platform/com/Bstr.h"
+#include "platform/com/Object.h"
+
+{''.join(f"struct {name};{chr(10)}" for name in sorted(types))}
+{chr(10).join(blocks)}
+// The interfaces of each code. The first one is its main interface.
+struct ChangeInterface {{
+    std::int32_t code;
+    plat::Guid id;
+}};
+inline constexpr ChangeInterface changeInterfaces[] = {{
+{listed}}};
+
+// An object with all of them.
+template <typename Base>
+using ImplementsChanges = plat::Implements<Base,
+    {(',' + chr(10) + '    ').join(names)}>;
+"""
+
+
 def write_if_changed(path, text):
     if not path.exists() or path.read_text(encoding="utf-8") != text:
         path.write_text(text, encoding="utf-8")
@@ -570,6 +616,8 @@ def main():
     write_if_changed(output / "Enumerations.h", enumerations_header(tables))
     write_if_changed(output / "Classes.h", classes_header(tables))
     write_if_changed(output / "All.h", all_header(tables, library))
+    if (folder / "changes.txt").exists():
+        write_if_changed(output / "Changes.h", changes_header(tables, folder / "changes.txt"))
     write_if_changed(output / "Types.h", types_header(tables, library))
     write_if_changed(output / "Types.cpp", types_source(tables, library))
     write_if_changed(output / "Recorders.h", recorders_header(tables, library))

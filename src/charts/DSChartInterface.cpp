@@ -186,3 +186,14 @@ std::optional<DSChartCell> DSChartInterface::hitTestDataPoint(TwipPoint point, c
     DSChartCell cell = mapElementToGrid(element);
     return m_source->findDrillDownCell(cell.row, cell.column) ? std::optional(cell) : std::nullopt;
 }
+
+TwipRect DSChartInterface::getAreaBounds(const TwipRect& rect) const { return findBounds(ChartObject::plot, rect); }
+
+TwipRect DSChartInterface::getGroupLabelBounds(const TwipRect& rect) const
+{
+    // The axis is a line, which would count as empty.
+    TwipRect axis = findBounds(ChartObject::groupAxis, rect);
+    if (axis != TwipRect())
+        axis = {axis.left, axis.top, std::max(axis.right, axis.left + 1), std::max(axis.bottom, axis.top + 1)};
+    return axis.unionWith(findBounds(ChartObject::groupLabel, rect));
+}

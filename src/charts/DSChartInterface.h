@@ -109,6 +109,9 @@ public:
     };
     Tooltip getTooltipText(TwipPoint, const TwipRect&) const;
     std::optional<DSChartCell> hitTestDataPoint(TwipPoint, const TwipRect&) const; // the cell to drill down on
+    TwipRect findBounds(ChartElement, const TwipRect&) const; // all zero when it isn't in the chart
+    TwipRect getAreaBounds(const TwipRect&) const;
+    TwipRect getGroupLabelBounds(const TwipRect&) const;
 
     // --- Storing. The graph lies in the document's stream "CHART" of that number.
     std::vector<std::byte> saveGraphToBytes() const;
@@ -124,9 +127,6 @@ public:
     Region hitTestRegions(TwipPoint, const TwipRect&) const;
     KTCode loadGraphFromBytes(std::span<const std::byte>); // notSupported when they are no graph
     static std::unique_ptr<ChartGraph> cloneGraph(const ChartGraph&);
-    TwipRect findBounds(ChartElement, const TwipRect&) const; // all zero when it isn't in the chart
-    TwipRect getAreaBounds(const TwipRect&) const;
-    TwipRect getGroupLabelBounds(const TwipRect&) const;
 
 private:
     friend class DSChartBinding;

@@ -22,14 +22,3 @@ std::unique_ptr<ChartGraph> DSChartInterface::cloneGraph(const ChartGraph& graph
 {
     return std::make_unique<ChartGraph>(graph);
 }
-
-TwipRect DSChartInterface::getAreaBounds(const TwipRect& rect) const { return findBounds(ChartObject::plot, rect); }
-
-TwipRect DSChartInterface::getGroupLabelBounds(const TwipRect& rect) const
-{
-    // The axis is a line, which would count as empty.
-    TwipRect axis = findBounds(ChartObject::groupAxis, rect);
-    if (axis != TwipRect())
-        axis = {axis.left, axis.top, std::max(axis.right, axis.left + 1), std::max(axis.bottom, axis.top + 1)};
-    return axis.unionWith(findBounds(ChartObject::groupLabel, rect));
-}

@@ -214,9 +214,9 @@ public:
     std::vector<std::unique_ptr<RDPromptingVarFieldDefinition>> takeParameterFields() override;
     void parameterTypeWillChange(RDPromptingVarFieldDefinition&) override;
     void dropParameterField(RDPromptingVarFieldDefinition&) override;
+    void keepParameterValue(const DSPromptingVarValue&); // for each table that has the parameter
 
     // --- For designers
-    void keepParameterValue(const DSPromptingVarValue&); // for each table that has the parameter
     KTResult<DBReplaceConnectionResult> replaceConnection(
         const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions&);
 

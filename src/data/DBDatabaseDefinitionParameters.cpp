@@ -236,3 +236,17 @@ KTCode DBDatabaseDefinition::bindParameterValueSets()
     }
     return success;
 }
+
+void DBDatabaseDefinition::keepParameterValue(const DSPromptingVarValue& value)
+{
+    const RDPromptingVarFieldDefinition& field = *value.getPromptingVarField();
+    for (const QEParameter* parameter : findTableParameters(field.getCreationName())) {
+        const KTString& table = parameter->getTable().getName();
+        auto found = std::ranges::find_if(
+            m_parameterValueSets, [&](const ParameterValueSet& set) { return set.tableName.equalsNoCase(table); });
+        ParameterValueSet& set =
+            found != m_parameterValueSets.end() ? *found : m_parameterValueSets.emplace_back(ParameterValueSet {table});
+        std::erase_if(set.values, [&](const auto& kept) { return kept->matches(field.getParameterId()); });
+        set.values.push_back(std::make_unique<DSPromptingVarValue>(value));
+    }
+}

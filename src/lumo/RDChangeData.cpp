@@ -7,42 +7,9 @@
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
-// The first row of a code names its main interface.
-static constexpr struct ChangeInterface {
-    RDChange::Code code;
-    plat::Guid id;
-} changeInterfaces[] = {
-    {RDChange::sectionHeight, ISectionHeightChange::iid},
-    {RDChange::objectInserted, IObjectInsertChange::iid},
-    {RDChange::objectDeleted, IObjectDeleteChange::iid},
-    {RDChange::objectBounds, IObjectBoundsChange::iid},
-    {RDChange::objectChanged, IObjectPropertyChange::iid},
-    {RDChange::objectChanged, IObjectChange::iid},
-    {RDChange::formulaText, IFormulaTextChange::iid},
-    {RDChange::parameterChanged, IParameterTextsChange::iid},
-    {RDChange::parameterRenamed, IParameterRenameChange::iid},
-    {RDChange::fieldFormat, IFieldFormatChange::iid},
-    {RDChange::conditionalFormats, IObjectChange::iid},
-    {RDChange::objectAttribute, IObjectAttributeChange::iid},
-    {RDChange::textContent, ITextObjectChange::iid},
-    {RDChange::textContent, ITextChange::iid},
-    {RDChange::sections, ISectionChange::iid},
-    {RDChange::sectionDeleted, ISectionChange::iid},
-    {RDChange::sectionSuppression, ISectionChange::iid},
-    {RDChange::groupDeleted, IAreaPairChange::iid},
-    {RDChange::areaOptions, IAreaChange::iid},
-    {RDChange::savedDataDiscarded, ISavedDataChange::iid},
-    {RDChange::subreportRemoved, ISubreportChange::iid},
-    {RDChange::sqlExpressionText, ISQLExpressionChange::iid},
-    {RDChange::fieldUsed, IFieldUseChange::iid},
-    {RDChange::fieldUnused, IFieldUnuseChange::iid},
-    {RDChange::renamed, INameChange::iid},
-    {RDChange::subreportRenamed, INameChange::iid},
-};
-
 static const ChangeInterface* findMainInterface(RDChange::Code code)
 {
-    const ChangeInterface* row = std::ranges::find(changeInterfaces, code, &ChangeInterface::code);
+    const ChangeInterface* row = std::ranges::find(changeInterfaces, std::int32_t {code}, &ChangeInterface::code);
     return row == std::end(changeInterfaces) ? nullptr : row;
 }
 

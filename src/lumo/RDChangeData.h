@@ -10,12 +10,7 @@ class KTObjectWithProxy;
 
 // Shows one change to the host's change sinks. The class implements the interfaces of all changes, but an object
 // exposes only those of its own code.
-class RDChangeData final
-    : public plat::Implements<KTChangeData, ISectionHeightChange, IObjectInsertChange, IObjectDeleteChange,
-          IObjectBoundsChange, IObjectPropertyChange, IFormulaTextChange, IParameterTextsChange, IParameterRenameChange,
-          IFieldFormatChange, IObjectChange, IObjectAttributeChange, ITextObjectChange, ITextChange, ISectionChange,
-          IAreaPairChange, IAreaChange, ISavedDataChange, ISubreportChange, ISQLExpressionChange, IFieldUseChange,
-          IFieldUnuseChange, INameChange> {
+class RDChangeData final : public ImplementsChanges<KTChangeData> {
 public:
     RDChangeData(RDReportDocument&, RDChange::Code, RDChange);
 

@@ -64,132 +64,21 @@ void OptionReader::readColour(std::u16string_view key, std::uint32_t& value) con
     }
 }
 
-void FormatOptionGroup::load()
+ExportOptionGroup::ExportOptionGroup()
+    : exportDirectory(options.get(u"ExportDirectory", KTString(plat::documentsFolder())))
 {
-    const OptionReader options(u"FormatOptions");
-    options.read(u"TextualObjectsCanShrink", textualObjectsCanShrink);
-    options.read(u"UseOldLineBoxFormatter", useOldLineBoxFormatter);
-    options.read(u"DisableScriptsInHyperlinks", disableScriptsInHyperlinks);
-    options.read(u"ThinningOutPageStartInfo", thinningOutPageStartInfo);
-    options.read(u"IgnoreSharedVarStateInLinkedSubRpt", ignoreSharedVarStateInLinkedSubRpt);
-    options.read(u"EnableDDCParameterOption", enableDDCParameterOption);
-    options.read(u"MaxPictureMegabytes", maxPictureMegabytes);
-}
-
-void SavedDataOptionGroup::load()
-{
-    const OptionReader options(u"SavedData");
-    options.read(u"SavingDataInPresortedOrder", savingDataInPresortedOrder);
-    options.read(u"DiscardDataSavedWithReport", discardDataSavedWithReport);
-    options.read(u"Use70TextCompatability", use70TextCompatability);
-    options.read(u"MultiplyFontSize", multiplyFontSize);
-    options.read(u"KeepImageColourDepth", keepImageColourDepth);
-    options.read(u"UseSavedDataForParameterChanges", useSavedDataForParameterChanges);
-    options.read(u"GenerateDataForAllSubreportInstances", generateDataForAllSubreportInstances);
-    options.read(u"ComplexScriptSupport", complexScriptSupport);
-    options.read(u"TruncateClippedFieldStrings", truncateClippedFieldStrings);
-}
-
-void ExportOptionGroup::load()
-{
-    exportDirectory = plat::documentsFolder();
-    const OptionReader options(u"Export");
-    options.read(u"MailDestDLL", mailDestDLL);
-    options.read(u"MailDestType", mailDestType);
-    options.read(u"ExportDirectory", exportDirectory);
-    options.read(u"BitMapMagnifNumerator", bitMapMagnifNumerator);
-    options.read(u"BitMapMagnifDenominator", bitMapMagnifDenominator);
-    options.read(u"DisableCompanionFormats", disableCompanionFormats);
-
     constexpr std::int64_t largestTenths = 125;
     const std::int64_t numerator = bitMapMagnifNumerator, denominator = bitMapMagnifDenominator;
     if (denominator <= 0 || numerator < denominator || numerator * 10 / denominator > largestTenths)
         bitMapMagnifNumerator = bitMapMagnifDenominator = 1;
 }
 
-void NewObjectOptionGroup::load()
+DatabaseOptionGroup::DatabaseOptionGroup()
 {
-    const OptionReader options(u"NewObject");
-    options.read(u"InsertHeadings", insertHeadings);
-    options.read(u"InsertGroupName", insertGroupName);
-    options.read(u"ReimportSubrptsOnFileOpen", reimportSubrptsOnFileOpen);
-}
-
-void DatabaseOptionGroup::load()
-{
-    const OptionReader options(u"DatabaseOptions");
-    options.read(u"CaseSensitiveSQLData", caseSensitiveSQLData);
-    options.read(u"ConvertDatabaseNullToDefault", convertDatabaseNullToDefault);
-    options.read(u"DatabaseSelector", databaseSelector);
-    options.read(u"DataDirectory", dataDirectory);
-    options.read(u"DefaultDictionary", defaultDictionary);
-    options.read(u"SkipServerTypeDialog", skipServerTypeDialog);
-    options.read(u"SortFieldNames", sortFieldNames);
-    options.read(u"SortTableNames", sortTableNames);
-    options.read(u"DatabaseDLLPath", databaseDLLPath);
-    options.read(u"CommandDLLPath", commandDLLPath);
-    options.read(u"SuppressPrintingIfNoRecordsSelected", suppressPrintingIfNoRecordsSelected);
-    options.read(u"ViewOutOfPlaceSubreports", viewOutOfPlaceSubreports);
-    options.read(u"DoAsyncQuery", doAsyncQuery);
-    options.read(u"BrowseDistinct", browseDistinct);
-    options.read(u"ShowAllHeadersOnDrillDown", showAllHeadersOnDrillDown);
-    options.read(u"AlwaysSortLocally", alwaysSortLocally);
-    options.read(u"VerifyOnFirstRefresh", verifyOnFirstRefresh);
-    options.read(u"VerifyWhenDBDriverUpgraded", verifyWhenDBDriverUpgraded);
-    options.read(u"ConvertOtherNullsToDefault", convertOtherNullsToDefault);
-    options.read(u"VerifyStoredProceduresOnFirstRefresh", verifyStoredProceduresOnFirstRefresh);
-    options.read(u"AllowMultipleLinkPaths", allowMultipleLinkPaths);
-    options.read(u"AutoExpandCurrentConnection", autoExpandCurrentConnection);
-    options.read(u"DontAutoConvertODBC", dontAutoConvertODBC);
-    options.read(u"DontChangeJoinType", dontChangeJoinType);
-    options.read(u"CloseConnectionAfterFirstPass", closeConnectionAfterFirstPass);
-    options.read(u"DoAutoSmartLinking", doAutoSmartLinking);
-    options.read(u"VerifyStoredProceduresOnSetLocation", verifyStoredProceduresOnSetLocation);
-    options.read(u"DontVerifyAttachedRecordset", dontVerifyAttachedRecordset);
-    options.read(u"MapFieldsByOrdinalForAttachedRecordset", mapFieldsByOrdinalForAttachedRecordset);
-    options.read(u"NeverShowLexifoldWarningAgain", neverShowLexifoldWarningAgain);
-    options.read(u"PreventDrillDownToSuppressedDetailArea", preventDrillDownToSuppressedDetailArea);
-    options.read(u"DataExplorerDatabaseOrder", dataExplorerDatabaseOrder);
-    options.read(u"IndexSpeed", indexSpeed);
-    options.read(u"GroupingOnServer", groupingOnServer);
-    options.read(u"SaveDataWithReport", saveDataWithReport);
-    options.read(u"SaveSummariesWithReport", saveSummariesWithReport);
-    options.read(u"MaxRecordsToRead", maxRecordsToRead);
-    options.read(u"OverrideConvertDatabaseNullsToDefault", overrideConvertDatabaseNullsToDefault);
-    options.read(u"OverrideConvertOtherNullsToDefault", overrideConvertOtherNullsToDefault);
-    options.read(u"ViewTimeDynamicLexifoldPrompt", viewTimeDynamicLexifoldPrompt);
-    options.read(u"TrimTrailingSpace", trimTrailingSpace);
-    options.read(u"DisplayDBFieldBy", {u"Name", u"Description", u"NameAndDescription"}, displayDBFieldBy);
-    options.read(u"LinkMethod", {u"LinkByName", u"LinkByKey", u"LinkByKeyThenName"}, linkMethod);
     groupingOnServer = groupingOnServer && indexSpeed;
     saveSummariesWithReport = saveSummariesWithReport && saveDataWithReport;
-
-    const OptionReader server(u"DatabaseServer");
-    server.read(u"ServerType", serverType);
-    server.read(u"ServerName", serverName);
-    server.read(u"DatabaseName", databaseName);
-    server.read(u"UserID", userID);
-    server.read(u"DictFile", dictFile);
-    server.read(u"DataFile", dataFile);
-    server.read(u"ConvertDateTimeOption", convertDateTimeOption);
-    server.read(u"NRecordsThreshold", nRecordsThreshold);
-    server.read(u"MaxNBrowseValues", maxNBrowseValues);
     constexpr std::int32_t millisecondsInSecond = 1000;
-    std::int32_t seconds = browseTimeout / millisecondsInSecond;
-    server.read(u"BrowseTimeout", seconds);
-    browseTimeout = std::clamp(seconds, 0, INT32_MAX / millisecondsInSecond) * millisecondsInSecond;
-
-    const OptionReader fetch(u"FetchOptions");
-    fetch.read(u"IncludeBaseTable", includeBaseTable);
-    fetch.read(u"IncludeView", includeView);
-    fetch.read(u"IncludeSystemTable", includeSystemTable);
-    fetch.read(u"IncludeSynonym", includeSynonym);
-    fetch.read(u"IncludeStoredProcedure", includeStoredProcedure);
-    fetch.read(u"IncludeAlias", includeAlias);
-    fetch.read(u"TableNameLike", tableNameLike);
-    fetch.read(u"OwnerNameLike", ownerNameLike);
-    fetch.read(u"CountNTablesToReturn", countNTablesToReturn);
-    fetch.read(u"NTablesMax", nTablesMax);
+    browseTimeout = std::clamp(browseTimeout, 0, INT32_MAX / millisecondsInSecond) * millisecondsInSecond;
     constexpr std::int32_t longestPattern = 128;
     tableNameLike = tableNameLike.left(longestPattern);
     ownerNameLike = ownerNameLike.left(longestPattern);

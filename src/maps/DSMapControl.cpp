@@ -12,9 +12,8 @@ DSMapControl::DSMapControl()
 
 DSMapControl::Layers DSMapControl::getInstalledLayers()
 {
-    KTString folder = plat::appendToPath(plat::getUserSettingsFolder(), u"maps");
-    OptionReader(u"Maps").read(u"Folder", folder);
-    return loadMapLayers(folder);
+    const KTString usual = plat::appendToPath(plat::getUserSettingsFolder(), u"maps");
+    return loadMapLayers(OptionReader(u"Maps").get(u"Folder", usual));
 }
 
 KTCode DSMapControl::setMapInstance(DSMapState* instance, DSMapBinding binding)

@@ -128,3 +128,11 @@ enum class FLDependency : std::uint8_t {
     currentTime, // and currentDate with it
 };
 inline constexpr int dependencyCount = 20;
+
+// For how long a function gives the same result for the same arguments.
+enum class FLConstancy : std::uint8_t {
+    none, // it asks the records, the pages or the report
+    call, // it asks none of them, but is called each time
+    run,
+    always,
+};

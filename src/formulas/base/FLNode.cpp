@@ -273,17 +273,10 @@ bool isConstantArray(const FLNode& node)
     return isLiteral(node) || (node.kind == FLNodeKind::arrayLiteral && node.first && isLiteralList(*node.first));
 }
 
-bool isRunConstantFunction(const FLNode& functionName, const FLUserFunctionManager& userFunctions)
+bool isRunConstantUserFunction(const FLNode& functionName, const FLUserFunctionManager& userFunctions)
 {
-    using enum FLFunctionId;
-    const FLFunctionId id = functionName.function;
-    if (id == UserFunction) {
-        const FLUserFunctionInfo* info = userFunctions.getFunctionInfo(functionName.userFunction);
-        return info && !info->library.isEmpty() && !info->isForbiddenAtPrintTime;
-    }
-    return (id >= Remainder && id <= Log) || (id >= Roman && id <= DistinctCount) || (id >= CDate && id <= vxBoldItalic)
-        || id == CustomFunction || id == PrintTimeZone || id == vxLeftToRightTextReadingOrder
-        || id == vxRightToLeftTextReadingOrder || (id >= GroupingLevel && id <= vxOriginalOrder);
+    const FLUserFunctionInfo* info = userFunctions.getFunctionInfo(functionName.userFunction);
+    return info && !info->library.isEmpty() && !info->isForbiddenAtPrintTime;
 }
 
 FLType fieldFormulaType(const FLField& field)

@@ -138,6 +138,7 @@ struct FLNodeData {
 
     FLFieldUse field; // field references and names of custom functions
     FLFunctionId function = FLFunctionId::BeforeReadingRecords;
+    FLConstancy constancy = FLConstancy::none; // of a checked function
     std::uint16_t userFunction = 0; // index of a function of a user-function library
     KTRef<FLAlert> alert;
     FLScope scope = FLScope::global; // of a variable
@@ -215,9 +216,8 @@ bool unpackList(FLNode*, std::span<FLNode*> items); // null for missing items; f
 bool isLiteral(const FLNode&);
 bool isLiteralList(const FLNode&);
 bool isConstantArray(const FLNode&);
-// Whether custom functions may call the function that the node names: its result depends on nothing but its arguments
-// and the run.
-bool isRunConstantFunction(const FLNode& functionName, const FLUserFunctionManager&);
+// Whether the result of a function of a user-function library depends on nothing but its arguments and the run.
+bool isRunConstantUserFunction(const FLNode& functionName, const FLUserFunctionManager&);
 
 // The type of a field in a formula.
 FLType fieldFormulaType(const FLField&);

@@ -1,7 +1,12 @@
 #pragma once
 
-// The fields whose values the engine provides. The numbers are stored in reports.
+#include "formulas/base/FLFunctionId.h"
+#include "ktlib/base/KTCode.h"
+#include "values/RDValueType.h"
+
+// One of the fields whose values the engine provides.
 struct FLSpecialField {
+    // The numbers are stored in reports.
     enum Kind : std::int32_t {
         printDate = 0,
         printTime = 1,
@@ -30,4 +35,19 @@ struct FLSpecialField {
         contentLocale = 24,
         selectionLocale = 25,
     };
+    static constexpr std::size_t kindCount = 26;
+
+    // In the order on which references in report files rely. New ones belong at the end.
+    static std::span<const FLSpecialField> getAll();
+    // Both return null where there is none. Numbers from files may be unknown.
+    static const FLSpecialField* find(std::int32_t kind);
+    static const FLSpecialField* find(FLFunctionId);
+
+    Kind kind;
+    const char16_t* name; // in formulas
+    std::optional<FLFunctionId> function; // by which a formula gets the value
+    KTCode displayName;
+    RDValueType type;
+    bool isPrintTime = false; // else known before records are read
+    std::uint32_t size = 0; // of texts that are shorter than any other
 };

@@ -8,14 +8,20 @@ bool FLFormulaChecker::checkFunctionCall(FLNodePtr& call)
 {
     if (!checkExpression(call->first))
         return false;
-    const FLNode& name = *call->first;
+    FLNode& name = *call->first;
     if (name.type != FLType::function)
         return reportError(codes::errorInParseTree, call.get());
-    if (isCustomFunction() && !isRunConstantFunction(name, m_interface.getUserFunctions()))
+    const FLFunctionId id = name.function;
+    const std::optional<double> constant = findConstant(id);
+    const std::span<const FLFunctionSignature> signatures = getSignatures(id);
+    name.constancy = signatures.empty() ? FLConstancy::none : signatures.front().constancy;
+    const bool isForCustomFunctions = id == FLFunctionId::UserFunction
+        ? isRunConstantUserFunction(name, m_interface.getUserFunctions())
+        : constant || name.constancy >= FLConstancy::call || id == FLFunctionId::PrintTimeZone;
+    if (isCustomFunction() && !isForCustomFunctions)
         return reportError(codes::notInCustomFunction, &name);
 
     // Whether a blob is null can be asked, although its value can't be used.
-    const FLFunctionId id = name.function;
     const FLNode* argument = call->second.get();
     const bool testsBlob = id >= FLFunctionId::PreviousIsNull && id <= FLFunctionId::NextIsNull && argument
         && argument->kind == FLNodeKind::fieldReference && argument->field->getValueType() == RDValueType::blob;
@@ -24,15 +30,14 @@ bool FLFormulaChecker::checkFunctionCall(FLNodePtr& call)
     for (FLNodePtr* slot : listSlots(call->second))
         readVariable(*slot);
 
-    if (std::optional<double> constant = findConstant(id)) {
+    if (constant) {
         if (!fetchArguments(call, 0, {}))
             return false;
         call = newNumberLiteral(flTimes100(*constant), false, call->textStart, call->textEnd);
         return true;
     }
-    const std::span<const FLFunctionSignature> signatures = getSignatures(id);
     if (signatures.empty())
-        return reportError(codes::errorInParseTree, &name);
+        return checkSpecialVariableCall(call);
     if (signatures.front().check)
         return (this->*signatures.front().check)(call);
     return checkArguments(call, signatures);

@@ -162,48 +162,17 @@ bool FLFormulaChecker::checkGridRowColumnValue(FLNodePtr& call)
 
 // --- Special fields
 
-static constexpr struct SpecialVariable {
-    FLFunctionId function;
-    FLSpecialField::Kind kind;
-} specialVariables[] = {
-    {FLFunctionId::CurrentDate, FLSpecialField::printDate}, // these two only where a field is wanted
-    {FLFunctionId::CurrentTime, FLSpecialField::printTime},
-    {FLFunctionId::ModificationDate, FLSpecialField::modificationDate},
-    {FLFunctionId::ModificationTime, FLSpecialField::modificationTime},
-    {FLFunctionId::DataDate, FLSpecialField::dataDate},
-    {FLFunctionId::DataTime, FLSpecialField::dataTime},
-    {FLFunctionId::RecordNumber, FLSpecialField::recordNumber},
-    {FLFunctionId::PageNumber, FLSpecialField::pageNumber},
-    {FLFunctionId::GroupNumber, FLSpecialField::groupNumber},
-    {FLFunctionId::TotalPageCount, FLSpecialField::totalPageCount},
-    {FLFunctionId::ReportTitle, FLSpecialField::reportTitle},
-    {FLFunctionId::ReportComments, FLSpecialField::reportComments},
-    {FLFunctionId::RecordSelection, FLSpecialField::recordSelection},
-    {FLFunctionId::GroupSelection, FLSpecialField::groupSelection},
-    {FLFunctionId::Filename, FLSpecialField::fileName},
-    {FLFunctionId::FileAuthor, FLSpecialField::fileAuthor},
-    {FLFunctionId::FileCreationDate, FLSpecialField::fileCreationDate},
-    {FLFunctionId::PageNofM, FLSpecialField::pageNofM},
-    {FLFunctionId::CurrentVEUserName, FLSpecialField::currentUserName},
-    {FLFunctionId::CurrentVEUserID, FLSpecialField::currentUserID},
-    {FLFunctionId::CurrentVEUserTimeZone, FLSpecialField::currentTimeZone},
-    {FLFunctionId::PrintTimeZone, FLSpecialField::printTimeZone},
-    {FLFunctionId::DataTimeZone, FLSpecialField::dataTimeZone},
-    {FLFunctionId::ContentLocale, FLSpecialField::contentLocale},
-    {FLFunctionId::SelectionLocale, FLSpecialField::selectionLocale},
-};
-
 bool FLFormulaChecker::checkSpecialVariableCall(FLNodePtr& call)
 {
     const FLFunctionId function = call->first->function;
-    auto row = std::ranges::find(specialVariables, function, &SpecialVariable::function);
-    if (row == std::end(specialVariables))
+    const FLSpecialField* special = FLSpecialField::find(function);
+    if (!special)
         return reportError(codes::errorInParseTree, call->first.get());
     if (!fetchArguments(call, 0, {}))
         return false;
     if (function >= FLFunctionId::CurrentVEUserName && function <= FLFunctionId::CurrentVEUserTimeZone)
         depend(FLDependency::userIdentity);
-    return replaceByField(call, m_interface.getSpecialVarField(row->kind), codes::specialFieldNotCreated);
+    return replaceByField(call, m_interface.getSpecialVarField(special->kind), codes::specialFieldNotCreated);
 }
 
 // --- Alerts

@@ -23,13 +23,26 @@ struct FLFunctionSignature {
                 bits |= 1ULL << static_cast<unsigned>(dependency);
             return bits;
         }())
+        , constancy([&] {
+            auto depends = [&](FLDependency on) { return std::ranges::count(dependsOn, on) > 0; };
+            return depends(FLDependency::printTime) || depends(FLDependency::randomNumbers) ? FLConstancy::none
+                : depends(FLDependency::currentDate)                                        ? FLConstancy::run
+                                                                                            : FLConstancy::always;
+        }())
     {
         std::copy(takes.begin(), takes.end(), arguments.begin());
     }
-    constexpr FLFunctionSignature(FLFunctionId id, Check ownCheck)
+    constexpr FLFunctionSignature(FLFunctionId id, Check ownCheck, FLConstancy lasts = FLConstancy::none)
         : function(id)
+        , constancy(lasts)
         , check(ownCheck)
     {
+    }
+    constexpr FLFunctionSignature calledEachTime() const
+    {
+        FLFunctionSignature copy = *this;
+        copy.constancy = FLConstancy::call;
+        return copy;
     }
 
     FLFunctionId function;
@@ -38,6 +51,7 @@ struct FLFunctionSignature {
     std::uint8_t mostArguments = 0;
     std::array<FLRequirement, 9> arguments {};
     std::bitset<dependencyCount> dependencies; // printTime: must be evaluated while records are printed
+    FLConstancy constancy; // at least "call": custom functions may call it, too
     Check check = nullptr;
 };
 

@@ -90,25 +90,18 @@ private:
 
 bool FLFormulaSimplifier::isConstantFunction(const FLNode& name) const
 {
-    using enum FLFunctionId;
-    const FLFunctionId id = name.function;
-    auto isBetween = [=](FLFunctionId first, FLFunctionId last) { return first <= id && id <= last; };
-    if (id == UserFunction) {
+    if (name.function == FLFunctionId::UserFunction) {
         const FLUserFunctionManager& functions = m_interface.getUserFunctions();
         const FLUserFunctionInfo* info = functions.getFunctionInfo(name.userFunction);
         // One that keeps state, such as a counter, gives something else with each call.
-        return isRunConstantFunction(name, functions) && !info->keepsState && !info->isPrintTime;
+        return isRunConstantUserFunction(name, functions) && !info->keepsState && !info->isPrintTime;
     }
-    if (id == CustomFunction) { // which has no variables that last, but may call a function that keeps state
+    if (name.function == FLFunctionId::CustomFunction) { // it may call a function that keeps state
         const FLFormula* function = name.field ? name.field->getFormula() : nullptr;
         const FLCompiledFormula* compiled = function ? function->getCompiled() : nullptr;
         return m_options.foldsRunConstants && compiled && !compiled->usesNonLocalVariables;
     }
-    if (id == Timer || isBetween(CurrentTime, CurrentDateTime) || isBetween(WeekToDateFromSun, LastYearYTD))
-        return m_options.foldsRunConstants;
-    return isBetween(Remainder, Sgn) || isBetween(Sin, Log) || isBetween(Roman, Switch)
-        || isBetween(Round, DistinctCount) || isBetween(CDate, TimeSerial) || isBetween(Hour, Second)
-        || isBetween(Year, AscW) || isBetween(URLEncode, ShiftDateTime) || id == Color || id == GroupingLevel;
+    return name.constancy >= (m_options.foldsRunConstants ? FLConstancy::run : FLConstancy::always);
 }
 
 bool FLFormulaSimplifier::isConstantField(FLField& field) const

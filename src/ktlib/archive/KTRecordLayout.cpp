@@ -92,6 +92,26 @@ void dumpRecord(KTString& out, const KTRecordLayout& layout, const void* object)
     out += u'\n';
 }
 
+static bool isSameField(const KTRecordField& field, const void* object, const void* other)
+{
+    if (!applies(field, object) || !applies(field, other))
+        return applies(field, object) == applies(field, other);
+    const void* value = find(field, object);
+    const void* otherValue = find(field, other);
+    if (field.kind->isEqual)
+        return field.kind->isEqual(value, otherValue);
+    KTString texts[2];
+    field.kind->dump(texts[0], value);
+    field.kind->dump(texts[1], otherValue);
+    return texts[0] == texts[1];
+}
+
+bool isSameRecord(const KTRecordLayout& layout, const void* object, const void* other)
+{
+    auto isSame = [&](const KTRecordField& field) { return isSameField(field, object, other); };
+    return std::ranges::all_of(layout.fields, isSame) && std::ranges::all_of(layout.parts, isSame);
+}
+
 void dumpInnerRecord(KTString& out, const KTRecordLayout& layout, const void* object)
 {
     bool isFirst = true;

@@ -27,6 +27,7 @@ struct KTRecordKind {
     KTCode (*store)(KTRecordArchive&, const void* value);
     KTCode (*load)(KTRecordArchive&, void* value);
     void (*dump)(KTString& out, const void* value);
+    bool (*isEqual)(const void* value, const void* other) = nullptr; // null: values are equal if they are dumped alike
 };
 
 struct KTRecordField {
@@ -52,6 +53,8 @@ KTCode storeRecord(KTRecordArchive&, const KTRecordLayout&, const void* object);
 KTCode loadRecord(KTRecordArchive&, const KTRecordLayout&, void* object);
 // Writes one line for each field: its name and its value. Nested records are put in braces.
 void dumpRecord(KTString& out, const KTRecordLayout&, const void* object);
+// Returns whether both objects have the same fields. What the layout leaves out may differ.
+bool isSameRecord(const KTRecordLayout&, const void* object, const void* other);
 
 template <typename T>
 concept KTHasLayout = std::same_as<decltype(T::layout()), KTRecordLayout>;
@@ -289,11 +292,22 @@ void dumpAny(KTString& out, const void* value)
     dumpValue(out, *static_cast<const T*>(value));
 }
 
+template <typename T>
+inline constexpr auto equalityOf = [] {
+    if constexpr (KTNumber<T> || std::same_as<T, KTString>)
+        return +[](const void* value, const void* other) {
+            return *static_cast<const T*>(value) == *static_cast<const T*>(other);
+        };
+    else
+        return nullptr;
+}();
+
 template <typename T, typename As>
 inline constexpr KTRecordKind storedKind {
     [](KTRecordArchive& archive, const void* value) { return storeValue<As>(archive, *static_cast<const T*>(value)); },
     [](KTRecordArchive& archive, void* value) { return loadValue<As>(archive, *static_cast<T*>(value)); },
     &dumpAny<T>,
+    equalityOf<T>,
 };
 template <auto member, typename As = typename KTStoredAs<KTMemberType<member>>::Type>
 constexpr KTRecordField stored(const char* name)
@@ -307,6 +321,7 @@ inline constexpr KTRecordKind compressedKind {
     [](KTRecordArchive& archive, const void* value) { return archive.storeCompressed(*static_cast<const T*>(value)); },
     [](KTRecordArchive& archive, void* value) { return archive.loadCompressed(*static_cast<T*>(value)); },
     &dumpAny<T>,
+    equalityOf<T>,
 };
 template <auto member>
 constexpr KTRecordField compressed(const char* name)

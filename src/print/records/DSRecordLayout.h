@@ -89,7 +89,7 @@ private:
     std::array<std::uint32_t, 3> m_lengths {};
     std::vector<Level> m_levels;
     std::unordered_map<const RDFieldDefinition*, const DSFieldPlace*> m_placeOfField;
-    std::array<const DSFieldPlace*, RDSpecialVarFieldDefinition::kindCount> m_specialPlaces {};
+    std::array<const DSFieldPlace*, FLSpecialField::kindCount> m_specialPlaces {};
     std::uint32_t m_longValueCount = 0;
     std::uint64_t m_serialNumber;
 };

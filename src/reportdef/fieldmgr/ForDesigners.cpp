@@ -219,12 +219,3 @@ KTCode RDPromptingVarFieldDefinition::openValueListSource(const PromptValueSourc
     *source = getValueListSource();
     return *source || getValueListSourceId().isEmpty() ? success : KTRStoreError(codes::parameterComponentFailed);
 }
-
-const FLCustomFunctionPrototype* RDCustomFunctionFieldDefinition::getPrototype()
-{
-    if (!getCompiled()) {
-        m_prototype.reset();
-        (void)check(); // an error stays with the function
-    }
-    return m_prototype.get();
-}

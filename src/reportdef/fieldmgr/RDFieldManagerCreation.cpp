@@ -56,14 +56,8 @@ RDSpecialVarFieldDefinition& RDFieldManager::getOrCreateSpecialVarField(std::int
 
 void RDFieldManager::createAllSpecialVarFields()
 {
-    using enum RDSpecialVarFieldDefinition::Kind;
-    static constexpr std::int32_t kinds[RDSpecialVarFieldDefinition::kindCount] = {printDate, printTime,
-        modificationDate, modificationTime, dataDate, dataTime, reportTitle, reportComments, recordSelection,
-        groupSelection, fileName, fileAuthor, fileCreationDate, recordNumber, groupNumber, totalPageCount, pageNofM,
-        pageNumber, horizontalPageNumber, currentUserName, currentUserID, currentTimeZone, printTimeZone, dataTimeZone,
-        contentLocale, selectionLocale};
-    for (const std::int32_t kind : kinds)
-        getOrCreateSpecialVarField(kind);
+    for (const FLSpecialField& field : FLSpecialField::getAll())
+        getOrCreateSpecialVarField(field.kind);
 }
 
 RDGroupNameFieldDefinition& RDFieldManager::getOrCreateGroupNameField(RDGroupKind groupKind, std::uint16_t groupNumber)

@@ -2,59 +2,9 @@
 
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
-#include "messages/definition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
 #include "reportdef/report/RDRecordFields.h"
-
-namespace {
-
-struct KindRow {
-    const char16_t* form; // in formulas
-    KTCode name;
-    RDValueType type;
-    bool isPrintTime = false; // else known before records are read
-    std::uint32_t size = 0; // of texts that are shorter than any other
-};
-
-} // namespace
-
-// Null for kinds that are unknown.
-static const KindRow* findRow(std::int32_t kind)
-{
-    using enum RDValueType;
-    constexpr std::uint32_t localeSize = 28;
-    static constexpr KindRow rows[RDSpecialVarFieldDefinition::kindCount] = {
-        {u"PrintDate", codes::printDateField, date},
-        {u"PrintTime", codes::printTimeField, time},
-        {u"ModificationDate", codes::modificationDateField, date},
-        {u"ModificationTime", codes::modificationTimeField, time},
-        {u"DataDate", codes::dataDateField, date},
-        {u"DataTime", codes::dataTimeField, time},
-        {u"RecordNumber", codes::recordNumberField, int32u, true},
-        {u"PageNumber", codes::pageNumberField, int32u, true},
-        {u"GroupNumber", codes::groupNumberField, int32u, true},
-        {u"TotalPageCount", codes::totalPageCountField, int32u, true},
-        {u"ReportTitle", codes::reportTitleField, string},
-        {u"ReportComments", codes::reportCommentsField, string},
-        {u"RecordSelection", codes::recordSelectionField, string},
-        {u"GroupSelection", codes::groupSelectionField, string},
-        {u"Filename", codes::fileNameField, string},
-        {u"FileAuthor", codes::fileAuthorField, string},
-        {u"FileCreationDate", codes::fileCreationDateField, date},
-        {u"PageNofM", codes::pageNofMField, string, true},
-        {u"HPageNumber", codes::horizontalPageNumberField, int32u},
-        {u"CurrentUserName", codes::currentUserNameField, string},
-        {u"CurrentUserID", codes::currentUserIdField, int32u},
-        {u"CurrentTimeZone", codes::currentTimeZoneField, string},
-        {u"PrintTimeZone", codes::printTimeZoneField, string},
-        {u"DataTimeZone", codes::dataTimeZoneField, string},
-        {u"ContentLocale", codes::contentLocaleField, string, true, localeSize},
-        {u"SelectionLocale", codes::selectionLocaleField, string, false, localeSize},
-    };
-    auto index = static_cast<std::size_t>(kind);
-    return index < std::size(rows) ? &rows[index] : nullptr;
-}
 
 RDSpecialVarFieldDefinition::RDSpecialVarFieldDefinition(RDFieldManager* manager, std::int32_t kind)
     : RDFieldDefinition(manager)
@@ -65,7 +15,7 @@ RDSpecialVarFieldDefinition::RDSpecialVarFieldDefinition(RDFieldManager* manager
 void RDSpecialVarFieldDefinition::setKind(std::int32_t kind)
 {
     m_kind = kind;
-    const KindRow* row = findRow(kind);
+    const FLSpecialField* row = FLSpecialField::find(kind);
     if (row && row->type != RDValueType::string)
         storeValueType(row->type, getFixedValueSize(row->type));
     else
@@ -74,13 +24,13 @@ void RDSpecialVarFieldDefinition::setKind(std::int32_t kind)
 
 bool RDSpecialVarFieldDefinition::isConstant() const
 {
-    const KindRow* row = findRow(m_kind);
+    const FLSpecialField* row = FLSpecialField::find(m_kind);
     return row && !row->isPrintTime;
 }
 
 bool RDSpecialVarFieldDefinition::isPrintTime() const
 {
-    const KindRow* row = findRow(m_kind);
+    const FLSpecialField* row = FLSpecialField::find(m_kind);
     return row && row->isPrintTime;
 }
 
@@ -93,15 +43,15 @@ bool RDSpecialVarFieldDefinition::isEqual(const KTObject& other) const
 KTString RDSpecialVarFieldDefinition::getDisplayName() const
 {
     KTString name;
-    if (const KindRow* row = findRow(m_kind))
-        name.loadString(row->name);
+    if (const FLSpecialField* row = FLSpecialField::find(m_kind))
+        name.loadString(row->displayName);
     return name;
 }
 
 KTString RDSpecialVarFieldDefinition::getFormulaForm() const
 {
-    const KindRow* row = findRow(m_kind);
-    return row ? row->form : u"";
+    const FLSpecialField* row = FLSpecialField::find(m_kind);
+    return row ? row->name : u"";
 }
 
 // --- What "Page 3 of 7" is made of

@@ -11,7 +11,6 @@ public:
 
     using Kind = FLSpecialField::Kind;
     using enum Kind;
-    static constexpr std::size_t kindCount = 26;
 
     RDSpecialVarFieldDefinition(RDFieldManager*, std::int32_t kind = 0); // numbers from files may lie beyond the table
 

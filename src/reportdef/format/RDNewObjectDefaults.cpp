@@ -12,7 +12,7 @@ struct ObjectDefaults {
 struct NewObjectDefaults {
     ObjectDefaults numeric, currency, boolean, date, time, dateTime, text;
 
-    void load();
+    NewObjectDefaults();
 };
 
 } // namespace
@@ -51,7 +51,7 @@ static void readBorder(const OptionReader& options, RDAdornmentTypeInstance& bor
     options.readColour(u"BackgroundColour", border.backgroundColour);
 }
 
-void NewObjectDefaults::load()
+NewObjectDefaults::NewObjectDefaults()
 {
     const std::pair<const char16_t*, ObjectDefaults&> slots[] = {{u"Numeric", numeric}, {u"Currency", currency},
         {u"Boolean", boolean}, {u"Date", date}, {u"Time", time}, {u"DateTime", dateTime}, {u"Text", text}};

@@ -26,6 +26,7 @@ inline constexpr KTRecordKind sharedTextKind {
         return archive.load(index);
     },
     &dumpAny<KTString>,
+    equalityOf<KTString>,
 };
 template <auto member>
 constexpr KTRecordField sharedText(const char* name)

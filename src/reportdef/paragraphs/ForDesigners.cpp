@@ -65,18 +65,6 @@ std::unique_ptr<RDParagraph> RDParagraph::clone() const
     return copy;
 }
 
-RDParagraph::Place RDParagraph::getElementAtCharOffset(std::int32_t offset) const
-{
-    for (const std::unique_ptr<RDParagraphElement>& element : m_elements) {
-        const std::int32_t count = element->getCharCount();
-        if (offset < count)
-            return {element.get(), offset};
-        offset -= count;
-    }
-    RDParagraphElement* last = m_elements.empty() ? nullptr : m_elements.back().get();
-    return {last, last ? last->getCharCount() : 0};
-}
-
 void RDParagraph::deleteCharRange(RDParagraphElement& element, std::int32_t first, std::int32_t last)
 {
     auto* run = castTo<RDTextElement>(&element);

@@ -15,7 +15,7 @@ struct NewObjectFont {
 struct NewObjectFonts {
     std::array<NewObjectFont, 6> fonts;
 
-    void load();
+    NewObjectFonts();
 };
 
 } // namespace
@@ -101,7 +101,7 @@ static NewObjectFont readFont(RDNewObjectFont kind, std::u16string_view name)
     return result;
 }
 
-void NewObjectFonts::load()
+NewObjectFonts::NewObjectFonts()
 {
     fonts = {
         readFont(RDNewObjectFont::field, u"Field"),

@@ -131,6 +131,18 @@ void RDParagraph::dependeeChanged(KTObject& sender, const KTChange& change)
 
 // --- Editing
 
+RDParagraph::Place RDParagraph::getElementAtCharOffset(std::int32_t offset) const
+{
+    for (const std::unique_ptr<RDParagraphElement>& element : m_elements) {
+        const std::int32_t count = element->getCharCount();
+        if (offset < count)
+            return {element.get(), offset};
+        offset -= count;
+    }
+    RDParagraphElement* last = m_elements.empty() ? nullptr : m_elements.back().get();
+    return {last, last ? last->getCharCount() : 0};
+}
+
 void RDParagraph::insertFieldAtCharOffset(std::unique_ptr<RDFieldElement> field, std::int32_t offset)
 {
     std::size_t index = 0;

@@ -93,6 +93,7 @@ public:
         RDParagraphElement* element; // null in an empty paragraph
         std::int32_t offset; // in the element
     };
+    Place getElementAtCharOffset(std::int32_t offset) const; // past the text, it is the end of the last element
     void insertFieldAtCharOffset(std::unique_ptr<RDFieldElement>, std::int32_t offset);
 
     KTCode store(KTRecordArchive&) override;
@@ -102,7 +103,6 @@ public:
 
     // --- For designers
     std::unique_ptr<RDParagraph> clone() const;
-    Place getElementAtCharOffset(std::int32_t offset) const; // past the text, it is the end of the last element
     // Both ends are included, and `open` leaves an end unbounded. Fields are deleted whole, and surrogate pairs aren't
     // split.
     static constexpr std::int32_t open = -1;

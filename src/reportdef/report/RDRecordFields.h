@@ -102,6 +102,9 @@ inline constexpr KTRecordKind flagBitsKind {
         return archive.load(bits);
     },
     [](KTString& out, const void* object) { dumpValue(out, std::int64_t {gatherBits<C, flags...>(object)}); },
+    [](const void* object, const void* other) {
+        return gatherBits<C, flags...>(object) == gatherBits<C, flags...>(other);
+    },
 };
 template <typename C, auto... flags>
 constexpr KTRecordField flagBits(const char* name)

@@ -1,4 +1,5 @@
 #include "formulas/base/FLFunctionNames.h"
+#include "formulas/base/FLSpecialField.h"
 #include "formulas/checker/CheckerFixture.h"
 #include "formulas/checker/FLFunctionSignature.h"
 
@@ -6,11 +7,13 @@ using FunctionCallsTest = CheckerTest;
 
 static constexpr int functionCount = 368;
 
-TEST_F(FunctionCallsTest, everyFunctionHasASignatureOrIsAConstant)
+TEST_F(FunctionCallsTest, everyFunctionHasASignatureOrIsAConstantOrAField)
 {
     for (int i = 0; i < functionCount; ++i) {
         auto id = static_cast<FLFunctionId>(i);
-        EXPECT_NE(FLFormulaChecker::getSignatures(id).empty(), !findConstant(id)) << i;
+        const bool hasSignature = !FLFormulaChecker::getSignatures(id).empty();
+        EXPECT_TRUE(hasSignature || findConstant(id) || FLSpecialField::find(id)) << i;
+        EXPECT_FALSE(hasSignature && findConstant(id)) << i;
     }
 }
 

@@ -73,11 +73,9 @@ std::int16_t PFEncapsulationArchive::findOrAdd(std::vector<Entry>& table, const 
 
 std::int16_t PFEncapsulationArchive::getIndex(const RDReportObjectFormatInstance& format)
 {
-    auto written = [](const RDReportObjectFormatInstance& of) {
-        return std::tie(of.visible, of.splitAdornment, of.canGrow, of.auxFlag1, of.auxFlag2, of.horizontalAlignment,
-            of.textRotation, of.changedByFormulas, of.cssClass);
-    };
-    return findOrAdd(m_formats, &format, [&](const auto* other) { return written(*other) == written(format); });
+    return findOrAdd(m_formats, &format, [&, layout = RDReportObjectFormatInstance::pageLayout()](const auto* other) {
+        return other == &format || isSameRecord(layout, other, &format);
+    });
 }
 
 std::int16_t PFEncapsulationArchive::getIndex(const RDAdornmentTypeInstance& border)

@@ -16,6 +16,15 @@ void RDCustomFunctionFieldDefinition::setCompiled(FLCompiledFormula compiled)
     RDFormulaFieldDefinitionBase::setCompiled(std::move(compiled));
 }
 
+const FLCustomFunctionPrototype* RDCustomFunctionFieldDefinition::getPrototype()
+{
+    if (!getCompiled()) {
+        m_prototype.reset();
+        (void)check(); // an error stays with the function
+    }
+    return m_prototype.get();
+}
+
 // --- Descriptions of the arguments
 
 static RDCustomFunctionArgumentInfo describe(
