@@ -12,18 +12,21 @@ bool QESession::isAlive(Doubt doubt)
 }
 
 // Whether the entry's name, with as many of its qualifiers as the wanted one has, is the wanted one.
-static bool isNamed(const QETableInfo& entry, const QETableInfo& meant, KTCase letterCase)
+static bool isNamed(const QETableInfo& entry, const QETableInfo& meant, KTCase letterCase, const KTString& openDatabase)
 {
     if ((entry.kind == QETableKind::procedure) != (meant.kind == QETableKind::procedure))
         return false;
     const KTString wanted = meant.getQualifiedName();
+    std::vector<KTString> qualifiers = entry.qualifiers;
+    if (qualifiers.empty() && !openDatabase.isEmpty())
+        qualifiers.push_back(openDatabase);
     KTString name = entry.name;
-    for (std::size_t left = entry.qualifiers.size();; --left) {
+    for (std::size_t left = qualifiers.size();; --left) {
         if (letterCase == KTCase::exact ? name == wanted : name.equalsNoCase(wanted))
             return true;
         if (left == 0)
             return false;
-        name = entry.qualifiers[left - 1] + u"." + name;
+        name = qualifiers[left - 1] + u"." + name;
     }
 }
 
@@ -31,26 +34,27 @@ static bool isNamed(const QETableInfo& entry, const QETableInfo& meant, KTCase l
 static QEResult<std::optional<QETableInfo>> choose(
     QEDatabase& database, const std::vector<QETableInfo>& tables, const QETableInfo& meant)
 {
+    KTString openDatabase; // of a server without schemas
+    if (!database.getDialect().hasSchemas) {
+        for (const KTString& name : TRY(database.getSearchPath()))
+            openDatabase = name;
+    }
     std::vector<const QETableInfo*> named;
     for (const QETableInfo& entry : tables) {
-        if (isNamed(entry, meant, KTCase::ignore))
+        // Other databases than the open one must be named.
+        const bool isLeftOut = !openDatabase.isEmpty() && !entry.qualifiers.empty()
+            && !entry.getQualifiedName().equalsNoCase(meant.getQualifiedName());
+        if (!isLeftOut && isNamed(entry, meant, KTCase::ignore, openDatabase))
             named.push_back(&entry);
     }
     if (named.empty())
         return std::nullopt;
     const std::vector<KTString> path = TRY(database.getSearchPath());
-    if (std::ranges::count(path, KTString()) > 0) { // Other databases than the open one must be named.
-        std::erase_if(named, [&](const QETableInfo* entry) {
-            return !entry->qualifiers.empty() && !entry->getQualifiedName().equalsNoCase(meant.getQualifiedName());
-        });
-        if (named.empty())
-            return std::nullopt;
-    }
     auto rank = [&](const QETableInfo* entry) {
         const KTString place = entry->qualifiers.empty() ? KTString() : entry->qualifiers.back();
         const auto position = std::ranges::find(path, place) - path.begin();
         const bool isOnPath = position < std::ssize(path);
-        return std::tuple(!isOnPath, !isNamed(*entry, meant, KTCase::exact), isOnPath ? position : 0);
+        return std::tuple(!isOnPath, !isNamed(*entry, meant, KTCase::exact, openDatabase), isOnPath ? position : 0);
     };
     std::ranges::stable_sort(named, {}, rank);
     if (named.size() > 1 && rank(named[0]) == rank(named[1])) {

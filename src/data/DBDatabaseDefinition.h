@@ -244,6 +244,9 @@ private:
 
     // Tables and formulas share a parameter by its name.
     KTCode refuseOtherParameters(const QETable& procedure) const;
+    KTCode refuseOtherValues(std::span<const DBParameterInfo> given) const;
+    static KTResult<std::unique_ptr<DSPromptingVarValue>> makeParameterValue(
+        RDPromptingVarFieldDefinition&, const DBParameterInfo& given);
     KTCode updateStoredProcedureParameterFields(const QETable&);
     KTCode addParameterValueSet(const QETable&, std::span<const DBParameterInfo>);
     void removeParameterValueSet(const KTString& tableName);

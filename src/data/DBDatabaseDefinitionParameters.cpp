@@ -133,6 +133,19 @@ KTCode DBDatabaseDefinition::refuseOtherParameters(const QETable& procedure) con
     return success;
 }
 
+KTCode DBDatabaseDefinition::refuseOtherValues(std::span<const DBParameterInfo> given) const
+{
+    for (const DBParameterInfo& info : given) {
+        if (info.values.empty() || findTableParameters(info.name).empty())
+            continue;
+        const DSPromptingVarValue* present = findCurrentParameterValue(*this, info.name);
+        if (present && !present->isAnsweredByDefault()
+            && !TRY(makeParameterValue(*present->getPromptingVarField(), info))->hasSameValues(*present))
+            return KTRStoreError(codes::parameterHasOtherValue, {}, info.name);
+    }
+    return success;
+}
+
 KTCode DBDatabaseDefinition::updateStoredProcedureParameterFields(const QETable& table)
 {
     RDFieldManager& manager = m_owner.getFieldManager();
@@ -180,22 +193,28 @@ void DBDatabaseDefinition::dropParameterField(RDPromptingVarFieldDefinition& fie
 
 // --- The values with which tables were added
 
+KTResult<std::unique_ptr<DSPromptingVarValue>> DBDatabaseDefinition::makeParameterValue(
+    RDPromptingVarFieldDefinition& field, const DBParameterInfo& given)
+{
+    auto made = std::make_unique<DSPromptingVarValue>(&field);
+    for (const DBParameterInfo::Value& value : given.values) {
+        const RDValueBytes start = TRY(variantToValue(value.start, field.getValueType()));
+        if (value.rangeBounds)
+            TRY(made->addRange(start, TRY(variantToValue(value.end, field.getValueType())), *value.rangeBounds));
+        else
+            made->addValue(start);
+    }
+    return made;
+}
+
 KTCode DBDatabaseDefinition::addParameterValueSet(const QETable& table, std::span<const DBParameterInfo> given)
 {
     removeParameterValueSet(table.getName());
     ParameterValueSet set {.tableName = table.getName()};
     for (const DBParameterInfo& info : given) {
         RDPromptingVarFieldDefinition* field = m_owner.getFieldManager().findPromptingVarFieldByName(info.name);
-        if (!field || info.values.empty())
-            continue;
-        auto& kept = set.values.emplace_back(std::make_unique<DSPromptingVarValue>(field));
-        for (const DBParameterInfo::Value& value : info.values) {
-            RDValueBytes start = TRY(variantToValue(value.start, field->getValueType()));
-            if (value.rangeBounds)
-                TRY(kept->addRange(start, TRY(variantToValue(value.end, field->getValueType())), *value.rangeBounds));
-            else
-                kept->addValue(start);
-        }
+        if (field && !info.values.empty())
+            set.values.push_back(TRY(makeParameterValue(*field, info)));
     }
     if (!set.values.empty())
         m_parameterValueSets.push_back(std::move(set));

@@ -129,8 +129,8 @@ void DBDatabaseDefinition::compareSQLStatements(const KTString& edited, const KT
 {
     if (edited.isEmpty() || generated.isEmpty())
         return;
-    const SQLStatementParts now = splitSQLStatement(edited);
-    const SQLStatementParts own = splitSQLStatement(generated);
+    const SQLStatementParts now = splitSQLStatement(edited, getDialect());
+    const SQLStatementParts own = splitSQLStatement(generated, getDialect());
     auto keepIfChanged = [&](KTString SQLStatementParts::*clause) {
         return now.*clause == own.*clause ? DBSQLOverride() : DBSQLOverride {.isSet = true, .text = now.*clause};
     };

@@ -82,6 +82,7 @@ KTResult<DBDatabaseTable*> DBDatabaseDefinition::addTableThroughConnection(
         TRY(verifyNewTable(*this, *table, values));
         if (table->getKind() == QETableKind::procedure)
             TRY(refuseOtherParameters(*table));
+        TRY(refuseOtherValues(values.given));
         change.add(*this, table, values.given);
     }
     TRY(change.commit());

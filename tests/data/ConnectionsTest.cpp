@@ -177,9 +177,11 @@ static void checkPair(const Text& one, const Text& other, const KTString& path)
     ASSERT_EQ(logOffServer(logon), success);
 }
 
-static void checkAll(const Servers& servers)
+// Also if a session may serve only its own user.
+static void checkAll(const Servers& servers, bool matchesLogon = false)
 {
     const ScratchFolder folder;
+    setMatchLogOnInfo(matchesLogon);
     for (const std::vector<Text>& texts : servers.groups) {
         for (const Text& text : texts) {
             const KTString path = KTString(folder.path) + u"/own.rpt";
@@ -195,6 +197,9 @@ static void checkAll(const Servers& servers)
             }
         }
     }
+    setMatchLogOnInfo(false);
+    if (!matchesLogon)
+        checkAll(servers, true);
 }
 
 TEST(Connections, leadWhereTheirOwnTextSays)

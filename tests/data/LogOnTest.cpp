@@ -46,7 +46,6 @@ TEST(SavedReport, opensWithoutItsDatabaseAndPassword)
         EXPECT_THAT(text, testing::Not(testing::HasSubstr("secret")));
     }
     EXPECT_FALSE(report.database.logon.getFirstTableConnectionInfo()->isConnected());
-    EXPECT_TRUE(report.database.logon.checkConnectionState());
     EXPECT_EQ(report.database.getTable(1)->getConnectionInfo().getSessionUserId(), u"me");
     EXPECT_TRUE(report.database.logon.testConnectivity(0).failed());
 

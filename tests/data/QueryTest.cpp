@@ -309,6 +309,9 @@ TEST(SQLStatement, isSplitAtItsOwnKeywords)
             + parts.groupByClause + u"|" + parts.orderByClause;
         EXPECT_EQ(joined.toUtf8(), KTString(expected).toUtf8());
     }
+    const QEDialect ofMariaDb {.hasBackslashEscapes = true};
+    EXPECT_EQ(
+        splitSQLStatement(u"select a from t where b = 'O\\'B' order by c", ofMariaDb).whereClause, u"b = 'O\\'B'");
 }
 
 TEST(SQLStatement, namesColumns)
@@ -344,6 +347,7 @@ TEST(SQLStatement, keepsTheConditionsThatAHostHasAdded)
             u"case when a > 5 and b then 1 end = 1"},
         {u"a > 50", u"a > 5", u"a > 50"},
         {u"b = 1 or b = 2", u"", u"b = 1 or b = 2"},
+        {u"b = 1 xor b = 2 and c", u"c", u"b = 1 xor b = 2 and c"},
     };
     for (const auto& [edited, generated, added] : cases)
         EXPECT_EQ(findAddedConditions(edited, generated, {}), added) << KTString(edited).toUtf8();

@@ -73,7 +73,10 @@ TEST(Tables, areRemovedWithThoseBelowThemOrNotAtAll)
         R"(create table a (n int); create table "a/b" (n int); create table "a/b/c" (n int); create table ab (n int))");
     DataReport report;
     report.add(file.getConnectionText(), {.allTables = true});
-    EXPECT_EQ(report.database.getTable(0)->getChildTables(DBDatabaseTable::Relation::direct).size(), 1U);
+    DBDatabaseTable& first = *report.database.getTable(0);
+    EXPECT_EQ(report.database.getTable(1)->findParentTable(DBDatabaseTable::Relation::any), nullptr);
+    first.getConnectionInfo().setDllName(u"tree");
+    EXPECT_EQ(first.getChildTables(DBDatabaseTable::Relation::direct).size(), 1U);
     report.show({u"a.n"});
     EXPECT_EQ(report.database.removeTable(u"a", Force::no), codes::tableInUse);
     EXPECT_EQ(report.database.getNTables(), 4U);

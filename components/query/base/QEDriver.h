@@ -104,8 +104,8 @@ public:
     virtual QEResult<std::vector<QETableInfo>> getTables() = 0;
     // Returns at least those with exactly this name, in all schemas. A large catalogue needn't be read for that.
     virtual QEResult<std::vector<QETableInfo>> findTables(const KTString&) { return getTables(); }
-    // The schemas in which the server looks for a name without one, in its order. An empty one is the open database of
-    // a server that has no schemas.
+    // The schemas in which the server looks for a name without one, in its order. A server that has no schemas looks in
+    // the open database.
     virtual QEResult<std::vector<KTString>> getSearchPath() { return std::vector<KTString>(); }
     virtual QEResult<std::vector<QEColumnInfo>> getColumns(const QETableInfo&) = 0; // none: there is no such table
     virtual QEResult<std::vector<QEIndexInfo>> getIndexes(const QETableInfo&) = 0;

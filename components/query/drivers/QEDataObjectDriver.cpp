@@ -1,6 +1,6 @@
 // Data that the host hands over as an object, a cursor that is called by names:
 //
-//   Fields         a collection with Count and Item(index); each field has Name, Type, DefinedSize and Value
+//   Fields         a collection with Count and Item(index); each field has Name, Type and Value
 //   MoveNext, EOF  the next row, and whether there is none any more
 //   MoveFirst      back to the first row; objects that can't do that are read from their current row
 //
@@ -132,9 +132,6 @@ QECode ObjectRows::open()
         QEColumnInfo column;
         column.name = makeName(TRY(callFor<plat::Bstr>(*field, u"Name")).view());
         column.type = typeOf(TRY(callFor<std::int32_t>(*field, u"Type")));
-        auto size = callFor<std::int32_t>(*field, u"DefinedSize");
-        if (size.succeeded() && *size > 0 && *size < 65535)
-            column.length = static_cast<std::uint32_t>(*size + 1) * 2;
         m_columns.push_back(std::move(column));
         m_fields.push_back(std::move(field));
     }

@@ -47,7 +47,7 @@ using QEODBCStatementHandle = QEODBCHandle<SQL_HANDLE_STMT>;
 // Makes a failure from all diagnostic records of the last call on a handle.
 QECode QEODBCFail(SQLSMALLINT kind, SQLHANDLE, std::u16string_view user = {}); // who has tried to log on
 
-// Lists the driver manager's drivers or data sources, each with its attributes or its driver.
+// Lists the driver manager's drivers or data sources, each with its attributes, between zeros, or with its driver.
 using QEODBCNames = std::vector<std::pair<KTString, KTString>>;
 QEODBCNames QEODBCListKnown(SQLHENV, decltype(&SQLDriversW) list);
 // Only installed drivers and harmless keywords are let through.

@@ -20,9 +20,10 @@ QEODBCNames QEODBCListKnown(SQLHENV environment, decltype(&SQLDriversW) list)
     char16_t name[256];
     char16_t more[4096];
     SQLUSMALLINT direction = SQL_FETCH_FIRST;
+    SQLSMALLINT length = 0;
     while (SQL_SUCCEEDED(list(
-        environment, direction, QEToODBC(name), std::size(name), nullptr, QEToODBC(more), std::size(more), nullptr))) {
-        names.emplace_back(name, more);
+        environment, direction, QEToODBC(name), std::size(name), nullptr, QEToODBC(more), std::size(more), &length))) {
+        names.emplace_back(name, std::u16string_view(more, std::clamp<std::size_t>(length, 0, std::size(more) - 1)));
         direction = SQL_FETCH_NEXT;
     }
     return names;
@@ -318,6 +319,21 @@ static QECode addOptions(ConnectionText& text, const QEODBCNames& options)
     return {};
 }
 
+// A driver may be installed under any name, but its library is still the one that it is.
+static QECode admitDriver(SQLHENV environment, const KTString& name, plat::NamedBy by)
+{
+    constexpr std::u16string_view library = u"Driver=";
+    const QEODBCNames drivers = QEODBCListKnown(environment, SQLDriversW);
+    if (const auto* installed = findIn(drivers, name)) {
+        for (const std::u16string& attribute : plat::splitAt(installed->second, u'\0')) {
+            if (attribute.starts_with(library)
+                && plat::refuseOutside(plat::Outside::databaseDriver, by, attribute.substr(library.size())).empty())
+                return {};
+        }
+    }
+    return admit(plat::Outside::databaseDriver, by, name);
+}
+
 // Only drivers that are installed: the driver manager would load any library whose path it gets.
 static QEResult<KTString> findDriver(SQLHENV environment, const KTString& name, plat::NamedBy by)
 {
@@ -325,7 +341,7 @@ static QEResult<KTString> findDriver(SQLHENV environment, const KTString& name, 
     const auto* installed = findIn(drivers, name);
     if (!installed)
         return QEFail(qe::cannotOpen, name);
-    TRY(admit(plat::Outside::databaseDriver, by, installed->first));
+    TRY(admitDriver(environment, installed->first, by));
     return installed->first;
 }
 
@@ -384,7 +400,7 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV environment, const QELogon&
     if (serverKeyword.equalsNoCase(u"DSN")) {
         const QEODBCNames sources = QEODBCListKnown(environment, SQLDataSourcesW);
         if (const auto* source = findIn(sources, server))
-            TRY(admit(plat::Outside::databaseDriver, namedBy, source->second));
+            TRY(admitDriver(environment, source->second, namedBy));
     } else if (!isServerName(server)) {
         return QEFail(qe::cannotOpen, server + u" names no server.");
     }

@@ -71,7 +71,7 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
     default: {
         static constexpr std::u16string_view texts[] = {u"char", u"text", u"string", u"name", u"enum"};
         column.type = QEType::string;
-        column.length = textLength(size);
+        column.length = textLength(isNamed(u"bit") ? 0 : size); // PostgreSQL's driver tells a wrong one for these.
         column.isMadeText = type == SQL_GUID || (!typeName.empty() && std::ranges::none_of(texts, isNamed));
         break;
     }
@@ -488,7 +488,7 @@ QEResult<std::vector<KTString>> QEODBCDatabase::getSearchPath()
 {
     std::vector<KTString> path;
     if (m_server.isLikeMySQL && !m_catalogue.isEmpty())
-        path.emplace_back();
+        path.push_back(m_catalogue);
     if (m_server.isPostgreSQL) {
         for (auto& row : TRY(select(1, u"SELECT unnest(current_schemas(FALSE))", {})))
             path.push_back(std::move(row[0]));
@@ -608,7 +608,8 @@ QEResult<std::vector<QEParameterInfo>> QEODBCDatabase::getParametersOfPostgreSQL
         u" ORDER BY s.nspname, p.oid LIMIT 1),"
         u" parts AS (SELECT 0 AS place, '' AS name, 'r' AS mode, prorettype AS type FROM f"
         u" WHERE proallargtypes IS NULL UNION ALL"
-        u" SELECT place, proargnames[place], COALESCE(proargmodes[place], 'i'), a.type FROM f,"
+        u" SELECT place, COALESCE(NULLIF(proargnames[place], ''), '$' || place), COALESCE(proargmodes[place], 'i'),"
+        u" a.type FROM f,"
         u" UNNEST(COALESCE(proallargtypes, CAST(proargtypes AS OID[]))) WITH ORDINALITY AS a(type, place))"
         u" SELECT name, mode, CASE typtype WHEN 'p' THEN 'text' ELSE FORMAT_TYPE(t.oid, NULL) END"
         u" FROM parts JOIN pg_catalog.pg_type t ON t.oid = parts.type"
@@ -645,7 +646,10 @@ QEResult<std::vector<QEParameterInfo>> QEODBCDatabase::getParameters(const QETab
         + KTString::fromInteger(SQL_PARAM_INPUT_OUTPUT) + u" WHEN 'OUT' THEN " + KTString::fromInteger(SQL_PARAM_OUTPUT)
         + u" ELSE " + KTString::fromInteger(SQL_RETURN_VALUE) + u" END, " + writeTypeOfMySQL()
         + u", DATA_TYPE, COALESCE(CHARACTER_MAXIMUM_LENGTH, 0) FROM information_schema.PARAMETERS"
-          u" WHERE SPECIFIC_SCHEMA = COALESCE(?, DATABASE()) AND SPECIFIC_NAME = ? ORDER BY ORDINAL_POSITION";
+          u" WHERE SPECIFIC_SCHEMA = COALESCE(?, DATABASE()) AND SPECIFIC_NAME = ?"
+          u" AND ROUTINE_TYPE = (SELECT MAX(ROUTINE_TYPE) FROM information_schema.ROUTINES r" // before a function
+          u" WHERE r.ROUTINE_SCHEMA = SPECIFIC_SCHEMA AND r.SPECIFIC_NAME = PARAMETERS.SPECIFIC_NAME)"
+          u" ORDER BY ORDINAL_POSITION";
     const Rows rows = TRY(m_server.isLikeMySQL ? select(8, ofMySQL, placeOf(procedure))
                                                : askCatalogue(procedure, true, 8, SQLProcedureColumnsW, nullptr, 0));
     std::vector<QEParameterInfo> parameters;

@@ -275,9 +275,9 @@ static QERef<QETable> fromStored(const QEStoredTable& stored, QERef<QEConnection
         .name = stored.location,
         .description = stored.description,
     };
-    auto table = plat::makeObject<QETable>(std::move(connection), stored.name, std::move(place));
+    auto table = plat::makeObject<QETable>(std::move(connection), stored.name, place);
     if (!stored.isLocated)
-        table->setLocation(stored.location);
+        table->setPlace(std::move(place));
     table->setExtraText(stored.extraText);
     table->setCommandText(stored.commandText);
     for (const QEStoredField& field : stored.fields)

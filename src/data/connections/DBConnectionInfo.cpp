@@ -19,8 +19,6 @@ bool DBConnectionInfo::isSameConnection(const DBConnectionInfo& other) const
     return m_connection->isSameConnection(*other.m_connection, false);
 }
 
-bool DBConnectionInfo::isActive() const { return m_connection->getCapabilities().find(u"Can Push Down Grouping"); }
-
 void DBConnectionInfo::chooseDriverForProvider() const
 {
     constexpr std::u16string_view providerName = u"Provider";

@@ -86,9 +86,6 @@ public:
     // Joins an open session that matches, or opens one. The owner supplies the folder of relative data files.
     KTCode logOn(const DBDatabaseDefinition* owner, DBLogOnOptions = {}) const;
     void logOff() const { m_connection->close(); } // takes effect when the last query that uses it ends
-    // Whether it has logged on with this driver, now or before the report was saved, so that its capabilities are
-    // known.
-    bool isActive() const;
 
     // --- Tables. They don't belong to a report until they are added to its definition.
     // A table has no fields until it is verified. lookUpTable returns null where findTable fails with tableNotFound.

@@ -131,9 +131,3 @@ KTCode DBReportLogon::testConnectivity(std::size_t index) const
     (void)connection.getConnection().hasLostSession(); // which then logs on again
     return m_owner.getTable(index)->needsConnection() ? connection.logOn(&m_owner) : success;
 }
-
-bool DBReportLogon::checkConnectionState() const
-{
-    const DBDatabaseTable* table = m_owner.getTable(0);
-    return !table || table->getConnectionInfo().isActive();
-}

@@ -19,7 +19,6 @@ public:
     // Returns the report's own connection if it has an equal one, so that their tables share it.
     KTResult<DBConnectionInfo> openNewConnection(const DBConnectionInfo&) const;
     void logOffConnections() const; // a connection in use is closed when its last use ends
-    bool checkConnectionState() const; // whether the first table's connection is active; true without tables
 
     // --- Of one table. These fail with tableNotFound for an index past the end.
     struct LogOnInfo {

@@ -120,7 +120,12 @@ KTResult<PromptValueList> readListOfValues(DBDatabaseDefinition& database, const
         const std::span<const std::byte> bytes = browser.getValue(0);
         if (bytes.empty())
             continue;
-        PromptRow row {.value = TRY(columnValueToPromptText(value->getValueType(), bytes, request.kind))};
+        KTResult<KTString> text = columnValueToPromptText(value->getValueType(), bytes, request.kind);
+        if (text.failed()) { // The column has another type than the parameter, which can't have this value.
+            KTRIgnoreError();
+            continue;
+        }
+        PromptRow row {.value = text.take()};
         if (description)
             row.description = TRY(describeColumnValue(description->getValueType(), browser.getValue(1)));
         if (seen.insert(row.value).second)
@@ -171,10 +176,7 @@ static std::optional<DBDatabaseField> findReboundField(
         return std::nullopt;
     const auto& mapped = change.mapping->mapped;
     auto pair = std::ranges::find_if(mapped, [&](const auto& each) { return each.first == *old; });
-    std::optional<DBDatabaseField> found =
-        context.findField(change.newTableName, pair == mapped.end() ? column : pair->second.getName());
-    const bool fits = found && areTypesCompatible(DBTypeMatch::strict, old->getValueType(), found->getValueType());
-    return fits ? found : std::nullopt;
+    return context.findField(change.newTableName, pair == mapped.end() ? column : pair->second.getName());
 }
 
 static bool deriveSourceField(PromptSourceField& field, const DBSourceContext& context, const DBTableChange& change)

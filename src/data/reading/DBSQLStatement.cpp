@@ -30,9 +30,9 @@ static bool begins(const Clause& clause, std::span<const QESQLToken> tokens, std
         && (!clause.hasBy || (index + 1 < tokens.size() && tokens[index + 1].isKeyword("BY")));
 }
 
-SQLStatementParts splitSQLStatement(std::u16string_view text)
+SQLStatementParts splitSQLStatement(std::u16string_view text, const QEDialect& dialect)
 {
-    std::vector<QESQLToken> tokens = QEScanSQL(text);
+    std::vector<QESQLToken> tokens = QEScanSQL(text, dialect);
     tokens.erase(std::ranges::find(tokens, std::u16string_view(u";"), &QESQLToken::text), tokens.end());
 
     SQLStatementParts parts;
@@ -89,7 +89,7 @@ static std::vector<SQLTokens> splitConditions(SQLTokens tokens)
         if (tokens[i].depth != tokens.front().depth)
             continue;
         cases += tokens[i].isKeyword("CASE") - tokens[i].isKeyword("END");
-        if (cases == 0 && tokens[i].isKeyword("OR"))
+        if (cases == 0 && (tokens[i].isKeyword("OR") || tokens[i].isKeyword("XOR")))
             return {tokens};
         isBetween |= tokens[i].isKeyword("BETWEEN");
         if (cases > 0 || !tokens[i].isKeyword("AND") || std::exchange(isBetween, false))

@@ -12,7 +12,7 @@ struct SQLStatementParts {
 };
 
 // Keywords in parentheses, quotes and comments don't count. The statement ends at a semicolon.
-SQLStatementParts splitSQLStatement(std::u16string_view);
+SQLStatementParts splitSQLStatement(std::u16string_view, const QEDialect& = {});
 
 // Returns the conditions of an edited clause that the generated one doesn't have.
 KTString findAddedConditions(std::u16string_view edited, std::u16string_view generated, const QEDialect&);

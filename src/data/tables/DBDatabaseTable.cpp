@@ -72,8 +72,13 @@ static std::pair<KTString, KTString> cutLocationSegment(const KTString& location
     return {location.left(first) + location.mid(second), location.mid(first + 1, second - first - 1)};
 }
 
+// With the drivers that we have, a "/" belongs to a table's name.
+bool DBDatabaseTable::isOfHierarchy() const { return !m_owner->getEngineRoot().findDriver(getDllName()); }
+
 DBDatabaseTable* DBDatabaseTable::findParentTable(Relation relation) const
 {
+    if (!isOfHierarchy())
+        return nullptr;
     auto [own, ownSegment] = cutLocationSegment(getLocation());
     for (const auto& table : m_owner->getTableList()) {
         auto [other, otherSegment] = cutLocationSegment(table->getLocation());
@@ -89,7 +94,7 @@ std::vector<DBDatabaseTable*> DBDatabaseTable::getChildTables(Relation relation)
 {
     std::vector<DBDatabaseTable*> children;
     for (const auto& table : m_owner->getTableList()) {
-        if (liesBelow(table->getLocation(), getLocation(), relation))
+        if (isOfHierarchy() && liesBelow(table->getLocation(), getLocation(), relation))
             children.push_back(table.get());
     }
     return children;

@@ -44,7 +44,8 @@ public:
     std::vector<RDDatabaseFieldDefinition*> getReportFields() const;
     bool isUsed() const; // whether the report uses one of them
 
-    // --- Hierarchical sources. A table lies below another if its location begins with the other's and "/".
+    // --- Hierarchical sources. A table lies below another if its location begins with the other's and "/". Only
+    // outside drivers have such tables.
     enum class Relation { direct, any };
     // Returns the table directly above this one, or with `any` the topmost one. Null if the report has none.
     DBDatabaseTable* findParentTable(Relation) const;
@@ -54,6 +55,8 @@ public:
     std::vector<DBDatabaseField> getFields() const; // sorted by name if the setting "SortFieldNames" is on
 
 private:
+    bool isOfHierarchy() const;
+
     DBDatabaseDefinition* m_owner;
     QERef<QETable> m_table;
 };

@@ -2,7 +2,9 @@
 
 #include "data/DBDatabaseDefinition.h"
 #include "data/reading/DBDatabaseQuery.h"
+#include "ktlib/base/KTError.h"
 #include "messages/datasource.h"
+#include "messages/ktlib.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSFormulaContexts.h"
 #include "print/datasource/manager/DataSourceManager.h"
@@ -64,7 +66,7 @@ KTCode editSQL(DSDataSource& source, const KTString& statement)
     DBDatabaseQuery query = makeQuery(source);
     query.getDefinition().sqlOverrides = {}; // The edit is compared with what would be sent without any.
     if (!source.getReportState()->isValid() || !TRY(setUpQuery(source, query)).hasQuery)
-        return success;
+        return KTRStoreError(codes::notSupported); // There is no statement yet that could be edited.
     const KTString own = joinStatements(TRY(query.getSQLStatements()));
     if (const QETable* command = query.findOnlyCommand())
         return query.getDefinition().editCommand(*command, statement, own);

@@ -241,7 +241,7 @@ static KTResult<std::vector<RDDatabaseParameter>> getParametersOfUsedTables(
     return parameters;
 }
 
-// Those that the database still asks for follow what it says now; the others are removed.
+// Those that the database still asks for follow what it says now; the others are removed unless the report uses them.
 KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAskedParameters(RDColumnSource& source,
     const std::vector<RDDatabaseParameter>& ofAllTables, const std::vector<RDDatabaseParameter>& ofUsedTables)
 {
@@ -264,6 +264,10 @@ KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAske
             return failure.succeeded();
         }
         if (!findParameter(ofAllTables, field.getCreationName())) {
+            if (field.isUsed()) { // in formulas, which go on with the report's own
+                field.parameterType = vxReportParameter;
+                return true;
+            }
             source.dropParameterField(field);
             removeField(field);
             sendParameterChange(RDChange::parameterRemoved);

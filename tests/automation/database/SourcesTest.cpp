@@ -204,6 +204,10 @@ TEST_F(Sources, aProcedureRunsWithTheGivenAndThenTheCurrentValue)
 
     report(u"ParameterFields")[1](u"SetCurrentValue", 10.0);
     EXPECT_EQ(print(), "11");
+    // Tables share a parameter by its name, so this one can't run with another value.
+    EXPECT_EQ(tables().tryCall(u"AddStoredProcedure", u"above", none, server(), none, u"odbc", none, none, none, none,
+                  none, parameters),
+        resultOf(codes::parameterHasOtherValue));
 
     // With nobody to ask, an empty list of values means none.
     report = application(u"NewReport");
@@ -290,6 +294,35 @@ TEST_F(Sources, aTableMovesBetweenServersAndStaysInItsSchema)
     EXPECT_EQ(print(), "Eve");
     tables()[1].put(u"Location", tables()[1](u"Location")); // the name alone
     EXPECT_EQ(print(), "Eve");
+
+    runOn(getMariaDbShop(),
+        {"create database branch", "create table branch.customers (name varchar(40))",
+            "insert into branch.customers values ('Eve')"});
+    report = application(u"NewReport");
+    tables()(u"Add", u"customers", Variant(), places[0], Variant(), u"odbc");
+    show({u"{customers.name}"});
+    for (const auto& [place, names] : {std::pair(u"branch.customers", "Eve"), {u"tests.customers", "Ada Bob Cy"}}) {
+        tables()[1].put(u"Location", place);
+        EXPECT_EQ(print(), names);
+    }
+}
+
+TEST_F(Sources, aFunctionWithoutNamesTakesEachValue)
+{
+    runOn(getServerShop(),
+        {"create function spans(int, int) returns setof orders language sql"
+         " as 'select * from orders where id between $1 and $2'"});
+    const Variant none;
+    tables()(u"AddStoredProcedure", u"spans", none, server(), none, u"odbc", none, none, none, none, none,
+        Variant(createObject<IDispatch>(classes::ParameterValueInfos)));
+    show({u"{spans.id}"});
+    for (const int position : {1, 2})
+        report(u"ParameterFields")[position](u"SetCurrentValue", 10.0 + position);
+    for (int run = 0; run < 2; ++run) {
+        EXPECT_EQ(print(), "11 12");
+        database()(u"Verify");
+        report(u"DiscardSavedData");
+    }
 }
 
 TEST_F(Sources, aParameterMayHaveThousandsOfValues)

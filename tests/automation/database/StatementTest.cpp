@@ -292,6 +292,30 @@ TEST_F(Statements, groupingOnTheServerIsOnlyPutOff)
     EXPECT_THAT(statement(), HasSubstr("GROUP BY"));
 }
 
+TEST_F(Statements, theSelectionKeepsItsParameterWhenACommandGoes)
+{
+    addOrders();
+    addParameter(15);
+    select(u"{orders.amount} > {?p}");
+    const Late database = report(u"Database");
+    database(u"AddADOCommand", text("Data File=" + data.getPath()), u"select 1 as n where 1 < {?p}");
+    EXPECT_EQ(print(), "20.00 40.00 80.00");
+    database(u"Tables")(u"Delete", 2);
+    setParameter(30);
+    EXPECT_EQ(print(), "40.00 80.00");
+}
+
+TEST_F(Statements, aStatementNeedsFieldsBeforeItCanBeEdited)
+{
+    addTable(u"orders");
+    const Late field = addField(u"{orders.amount}");
+    ASSERT_EQ(edit(statement() + "\nWHERE orders.id > 2"), "");
+    details()(u"DeleteObject", field);
+    EXPECT_NE(edit("SELECT orders.amount FROM orders WHERE orders.id > 3"), "");
+    addField(u"{orders.amount}");
+    EXPECT_EQ(print(), "40.00 80.00");
+}
+
 // Tables, commands and formulas share a parameter by its name.
 TEST_F(Statements, aProcedureLeavesTheReportsParametersAsTheyAre)
 {

@@ -483,6 +483,27 @@ TEST(ODBCDriver, letsNoTextNameALibrary)
         "bills");
 }
 
+TEST(ODBCDriver, isKnownByItsLibraryUnderAnyName)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // The driver manager reads where its files are only once.
+    auto logOnAsReport = [](const char16_t* driver) {
+        auto properties = plat::makeObject<QEPropertyBag>();
+        properties->set(u"Driver", driver);
+        properties->set(u"Server", u"127.0.0.1");
+        properties->set(u"Port", 1);
+        QEMarkAsOfReport(*properties);
+        return QEGetODBCDriver()->open(QELogon::read(*properties)).code();
+    };
+    auto run = [&] {
+        const ScratchFolder folder;
+        std::ofstream(plat::toUtf8(folder.path) + "/odbcinst.ini")
+            << "[Our Server]\nDescription=Ours\nDriver=psqlodbcw.so\n[Other]\nDriver=libother.so\n";
+        setenv("ODBCSYSINI", plat::toUtf8(folder.path).c_str(), 1);
+        return logOnAsReport(u"Our Server") == qe::sourceNotReached && logOnAsReport(u"Other") == qe::cannotOpen;
+    };
+    EXPECT_EXIT(std::_Exit(run() ? 0 : 1), testing::ExitedWithCode(0), "");
+}
+
 TEST(ODBCDriver, passesOnlyListedKeywords)
 {
     // PLUGIN_DIR is left out in the same way.
@@ -733,6 +754,15 @@ TEST(ODBCDriver, tellsParametersOfProcedures)
     }
     QEBoundValue values[] = {{21.5, QEType::decimal}, {2, QEType::int32}};
     EXPECT_EQ(read(*server, "{call twice(?, ?)}", values), "43.0");
+
+    const QETableInfo pair {.kind = QETableKind::procedure, .name = u"pair"};
+    read(*server, "CREATE FUNCTION pair(integer, integer) RETURNS integer LANGUAGE sql AS 'SELECT $1 * $2'");
+    EXPECT_EQ(server->getParameters(pair)->at(1).name, u"$1");
+    EXPECT_EQ(server->getParameters(pair)->at(2).name, u"$2");
+    read(*maria, "CREATE FUNCTION pair(a integer, b integer) RETURNS integer RETURN a * b");
+    read(*maria, "CREATE PROCEDURE pair(c integer) SELECT c");
+    ASSERT_EQ(maria->getParameters(pair)->size(), 1u);
+    EXPECT_EQ(maria->getParameters(pair)->front().name, u"c");
 }
 
 // --- What SQLite does as the engine does
@@ -778,6 +808,7 @@ TEST(DataObjectDriver, copiesTheRows)
     std::size_t current = 1; // somebody has read a row already
     auto field = [&](std::u16string_view name, std::int32_t type, std::size_t index) {
         return objectOf({{u"Name", [=](Arguments) { return name; }}, {u"Type", [=](Arguments) { return type; }},
+            {u"DefinedSize", [](Arguments) { return std::int32_t {2}; }},
             {u"Value", [&rows, &current, index](Arguments) { return rows[current][index]; }}});
     };
     const plat::Variant fields[] = {
@@ -800,6 +831,7 @@ TEST(DataObjectDriver, copiesTheRows)
         auto columns = (*database)->getColumns({.name = u"Data"}).take();
         ASSERT_EQ(columns.size(), 4u);
         EXPECT_EQ(columns[0].type, QEType::int32);
+        EXPECT_EQ(columns[1].length, QELongestText) << "whatever size the object tells";
         EXPECT_EQ(columns[3].name, u"text_1");
         EXPECT_EQ(columns[3].type, QEType::currency);
     }

@@ -25,6 +25,7 @@ struct Report {
             tables.back()->addField(u"name", QEType::string, 42);
         }
         tables.back()->removeField(*tables.back()->findField(u"name"));
+        tables.back()->setConnection(connection); // where it is looked up when it is needed
         QEParameter& parameter = tables.front()->addParameter(u"Region", QEType::string);
         parameter.setValue(plat::SafeArray(std::vector<plat::Variant> {u"North", std::int32_t {5}}));
         parameter.getPrompting().text = u"Which region?";

@@ -56,6 +56,19 @@ protected:
         });
     }
 
+    // Presses keys until the page of questions has the text as its "title" or its "selectedText". A page needs as long
+    // as the machine takes, so only the time-out of the whole test ends this.
+    static void waitForPage(const QWidget& window, const char* property, const QString& text, auto pressKeys)
+    {
+        const QList<QWidget*> widgets = window.findChildren<QWidget*>();
+        const auto view =
+            std::ranges::find_if(widgets, [](auto* widget) { return widget->inherits("QWebEngineView"); });
+        ASSERT_NE(view, widgets.end());
+        do
+            pressKeys();
+        while (!QTest::qWaitFor([&] { return (*view)->property(property) == text; }, 1000));
+    }
+
     template <typename Widget>
     static Widget* nth(QWidget& window, int index = 0)
     {
@@ -229,10 +242,14 @@ TEST_F(QtDialogs, promptPagesSubmitUntilTheEngineIsContent)
             return plat::PromptPage {
                 functions + u"<body onload=\"send('shown')\"><h1>Region</h1><input>", u"", u"leave"};
         if (values.size() == 2) {
-            QTimer::singleShot(1000, [] {
-                drive("prompt", [](QWidget& window) { QTest::keyClick(window.focusWidget(), Qt::Key_Escape); });
+            drive("prompt", [](QWidget& window) {
+                waitForPage(window, "title", "Loaded", [] {});
+                savePicture(window, "prompt");
+                QTest::keyClick(window.focusWidget(), Qt::Key_Escape);
             });
-            return plat::PromptPage {functions + u"<h1>Region</h1><input value=Süd>", u"", u"leave"};
+            return plat::PromptPage {
+                functions + u"<body onload=\"document.title = 'Loaded'\"><h1>Region</h1><input value=Süd>", u"",
+                u"leave"};
         }
         return std::nullopt;
     };
@@ -249,21 +266,15 @@ TEST_F(QtDialogs, aReportAsksForItsParameter)
     least.put(u"Prompt", u"The smallest amount");
     report.put(u"RecordSelectionFormula", u"{orders.amount} >= 40 and {?Least} >= 9");
 
-    // Nothing tells when the page takes keys, so they are typed again until it has closed. Keys that come too early
-    // make it load again, so each pause is longer than the one before, and the number may arrive twice or in part.
-    QTimer typist;
-    QObject::connect(&typist, &QTimer::timeout, [&typist] {
-        QWidget* window = QApplication::activeModalWidget();
-        if (!window)
-            return;
-        typist.setInterval(typist.interval() * 2);
-        savePicture(*window, "parameters");
-        QWidget* page = window->focusWidget();
-        QTest::keyClick(page, Qt::Key_A, Qt::ControlModifier);
-        QTest::keyClicks(page, "99");
-        QTest::keyClick(page, Qt::Key_Return);
+    drive("parameters", [](QWidget& window) {
+        waitForPage(window, "selectedText", "99", [&] { // keys are lost until the page's script has chosen the field
+            QTest::keyClick(window.focusWidget(), Qt::Key_A, Qt::ControlModifier);
+            QTest::keyClicks(window.focusWidget(), "99");
+            QTest::keyClick(window.focusWidget(), Qt::Key_A, Qt::ControlModifier);
+        });
+        savePicture(window, "parameters");
+        QTest::keyClick(window.focusWidget(), Qt::Key_Return);
     });
-    typist.start(1500);
     EXPECT_EQ(countRecords(), 2);
 }
 

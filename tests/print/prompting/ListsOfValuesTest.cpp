@@ -193,6 +193,21 @@ TEST_P(ListsOfValues, aRenamedColumnIsOfferedForMapping)
     run.report.document.setProxy(nullptr);
 }
 
+TEST_P(ListsOfValues, aColumnOfAnotherTypeKeepsItsList)
+{
+    if (GetParam() != ListHost::sqlite)
+        return;
+    addTable({.location = u"kinds"});
+    addList(u"Price", {{{u"kinds", u"price"}}}, {numberPrompt});
+    file.run("alter table kinds rename price to old; alter table kinds add price varchar(9);"
+             "update kinds set price = iif(id = 1, 'none', old)");
+    DBVerifyResult result;
+    EXPECT_EQ(DBDatabaseDefinition::of(run.report.definition).verify({}, result), success);
+    PromptUser user({"action=ok&chosen0=1.15"});
+    EXPECT_EQ(ask(), success);
+    EXPECT_EQ(user.getOptions(0), "1.15") << "without what is no number";
+}
+
 INSTANTIATE_TEST_SUITE_P(Databases, ListsOfValues, testing::Values(ListHost::sqlite, ListHost::postgreSql));
 
 using ListsInAFile = ListsOfValues;
