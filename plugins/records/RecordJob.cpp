@@ -104,17 +104,21 @@ void RecordJob::exportArea(const QPFAreaRecord& area)
     QPFSectionFormatRecord areaFormat;
     bool hasBegun = false;
     for (const QPFSectionRecord* section : area.sections) {
-        call(&Engine::enterSection, section, true);
-        if (section == area.sections.elements[0])
-            areaFormat = getCurrent(&Engine::getSectionFormat, area.format);
-        QPFSectionFormatRecord format = getCurrent(&Engine::getSectionFormat, section->format);
-        format.suppressIfBlank = format.suppressIfBlank || areaFormat.suppressIfBlank;
-        const bool isShown = areaFormat.isShown && areaFormat.isNotHidden && format.isShown
-            && !(format.suppressIfBlank && isBlank(*section));
-        if (isShown && !std::exchange(hasBegun, true))
-            beginArea(area, areaFormat);
-        if (isShown)
-            writeSection(area, *section, format);
+        QPFSectionFormatRecord format;
+        bool isShown = false;
+        do {
+            call(&Engine::enterSection, section, true);
+            if (section == area.sections.elements[0])
+                areaFormat = getCurrent(&Engine::getSectionFormat, area.format);
+            format = getCurrent(&Engine::getSectionFormat, section->format);
+            format.suppressIfBlank = format.suppressIfBlank || areaFormat.suppressIfBlank;
+            isShown = areaFormat.isShown && areaFormat.isNotHidden && format.isShown
+                && !(format.suppressIfBlank && isBlank(*section));
+            if (isShown && !std::exchange(hasBegun, true))
+                beginArea(area, areaFormat);
+            if (isShown)
+                writeSection(area, *section, format);
+        } while (isShown && beginsPageBefore(format));
         call(&Engine::leaveSections);
         isShown ? sectionLeft(*section, format) : passHidden(format);
     }

@@ -25,6 +25,9 @@ protected:
     virtual void endArea(const QPFSectionFormatRecord&) { }
     // The values of the section's objects can be read only in the first of these.
     virtual void writeSection(const QPFAreaRecord&, const QPFSectionRecord&, const QPFSectionFormatRecord&) = 0;
+    // Returns whether it has taken the section back, to begin a page before it. The section is then written anew, since
+    // its values may depend on the page.
+    virtual bool beginsPageBefore(const QPFSectionFormatRecord&) { return false; }
     virtual void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord&) { }
     // A section that isn't shown, or an area without shown sections. It may still break the page.
     virtual void passHidden(const QPFSectionFormatRecord&) { }

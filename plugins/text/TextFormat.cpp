@@ -133,6 +133,7 @@ protected:
         return lines;
     }
     bool isCollecting() const { return m_collected != nullptr; }
+    const TextLines& getSectionLines() const { return m_sectionLines; } // of the section that was written
 
 private:
     struct Block {
@@ -280,6 +281,24 @@ private:
             return;
         m_breaksBefore = m_breaksBefore || format.newPageBefore;
         finish(format);
+    }
+
+    // The footer of the page before and the header of the new one come before the section's formulas.
+    bool beginsPageBefore(const QPFSectionFormatRecord& format) override
+    {
+        const TextLines& lines = getSectionLines();
+        const bool isEmpty = std::ranges::all_of(lines, &std::string::empty);
+        const bool endsPage = m_hasBody && !(isEmpty && format.suppressIfBlank)
+            && (m_breaksBefore || format.newPageBefore || m_lineCount + lines.size() > m_bodyLines);
+        const bool opensPage = !isEmpty && m_isPastReportHeader && (endsPage || !m_isPageOpen);
+        if (isCollecting() || !(endsPage || opensPage))
+            return false;
+        call(&QPFEngineCallbacks::takeBackSections);
+        if (endsPage)
+            breakPage();
+        if (opensPage)
+            openPage();
+        return true;
     }
 
     void addSection(const TextLines& lines, const QPFSectionFormatRecord& format) override

@@ -1,7 +1,8 @@
 // What isn't shown changes nothing. Random sheets in which something is hidden are compared with sheets that lack it,
-// those whose sections are cut with the same on higher paper, and views with their piece of the pages.
+// those whose sections are cut with the same on higher paper, and views and texts with their piece of the pages.
 //
 //   DESIGNS=100000 FIRST_DESIGN=500 build/bin/test-history --gtest_filter='*Absence*'     tries more than ./check does
+//   FORMAT=8                                              compares texts, or another VXExportFormatType, and not PDFs
 
 #include "automation/Survey.h"
 #include "automation/output/Viewer.h"
@@ -139,8 +140,10 @@ void addItem(const Late& report, const Item& item, const std::string& database)
     case field:
         object = place(u"AddFieldObject", item.content, left, 0);
         object.put(u"Width", 2400);
-        if (item.content == u"{lines.amount}")
-            object.put(u"CurrencySymbolType", +vxCSTFixedSymbol);
+        if (item.content == u"{lines.amount}") {
+            object.put(u"CurrencySymbolType", +vxCSTFloatingSymbol);
+            object.put(u"CurrencySymbol", u"$");
+        }
         break;
     case words:
         object = place(u"AddTextObject", u"Of ", left, 0);
@@ -198,6 +201,7 @@ public:
     void hideObjects();
     void cutSections();
     void openViews();
+    void exportTexts();
 
     std::string difference; // the first that was found
 
@@ -244,7 +248,8 @@ Sheet Absence::without(Names options, std::initializer_list<Item::Kind> kinds) c
 std::string Absence::show(const Late& report) const
 {
     try {
-        return exportTo(report, m_folder / "shown", vxEFTPortableDocFormat);
+        static const auto format = static_cast<VXExportFormatType>(readNumber("FORMAT", vxEFTPortableDocFormat));
+        return exportTo(report, m_folder / "shown", format);
     } catch (const std::runtime_error& error) {
         return std::string("error: ") + error.what();
     }
@@ -308,9 +313,11 @@ void Absence::hideSection()
 void Absence::hideObjects()
 {
     const std::u16string place = m_draw.pick<std::u16string>({u"GH1", u"GH2", u"D", u"D", u"GF2", u"GF1"});
-    const Late expected = make(m_sheet);
+    Sheet sheet = m_sheet;
+    sheet.push_back({.kind = Item::Kind::field, .place = place, .content = u"{lines.id}", .suppressedIf = u"true"});
+    const Late expected = make(sheet); // A section without any objects isn't blank.
     expected(u"Sections")[place].put(u"Height", 900);
-    const Late hidden = make(m_sheet);
+    const Late hidden = make(sheet);
     const Late objects = hidden(u"Sections")[place](u"ReportObjects");
     const int before = objects(u"Count").number();
     for (int slot = 0; slot < 4; ++slot) {
@@ -345,6 +352,10 @@ void Absence::cutSections()
     // Where sections lie over each other, pdftotext takes the same word for one.
     Sheet sheet = without({u"SuppressIfDuplicated", u"UseOneSymbolPerPage", u"RepeatGroupHeader", u"UnderlaySection"},
         {Item::Kind::special, Item::Kind::paper});
+    std::set<std::pair<std::u16string, std::int32_t>> taken; // The same goes for objects.
+    std::erase_if(sheet, [&](const Item& item) {
+        return item.kind <= Item::Kind::subreport && !taken.emplace(item.place, item.number).second;
+    });
     sheet.push_back({.kind = Item::Kind::paper, .place = u"", .number = 32'000});
     const Late high = make(sheet);
     sheet.back().number = m_draw.pick({500, 800, 1200});
@@ -392,7 +403,14 @@ std::string addValues(Draw& draw, const Late& report, const std::string& databas
         target(u"FormulaFields")(u"Add", name,
             u"WhilePrintingRecords; numberVar shown := (" + statement + u"); '[' & " + key
                 + u" & ':' & ToText(shown, 0, '') & ']'");
-        target(u"Sections")[section](u"AddFieldObject", u"{@" + name + u"}", 0, number % 4 * 250).put(u"Width", 4000);
+        const Late field = target(u"Sections")[section](u"AddFieldObject", u"{@" + name + u"}", 0, number % 4 * 250);
+        field.put(u"Width", 4000);
+        if (draw.chance(25)) {
+            const std::u16string counts =
+                u"WhilePrintingRecords; numberVar a := a + 3; shared numberVar s := s + 5; false";
+            putFormula(draw.chance(50) ? field : target(u"Sections")[section], u"Suppress", counts);
+            added += "(counts) ";
+        }
         ++number;
         added += utf8(section) + " " + utf8(statement) + "; ";
     };
@@ -467,6 +485,40 @@ void Absence::openViews()
     }
 }
 
+// --- Formats without pages
+
+std::string listWordsOf(const std::string& text)
+{
+    std::istringstream stream(text);
+    const std::multiset<std::string> words {std::istream_iterator<std::string>(stream), {}};
+    std::string lines;
+    for (const std::string& word : words)
+        lines += word + "\n";
+    return lines;
+}
+
+// A text shows the same words as a page that is high enough for all records.
+void Absence::exportTexts()
+{
+    using enum Item::Kind;
+    Sheet sheet = without(
+        {u"NewPageBefore", u"NewPageAfter", u"PrintAtBottomOfPage", u"RepeatGroupHeader", u"UseOneSymbolPerPage"},
+        {special, subreport, paper});
+    for (Item& item : sheet) {
+        if (item.kind <= words) // A text isn't cut.
+            item.options.push_back(u"CanGrow");
+    }
+    sheet.push_back({.kind = paper, .place = u"", .number = 32'000});
+    const Late report = make(sheet);
+    const std::string values = m_draw.chance(60) ? addValues(m_draw, report, m_data.getPath()) : "";
+    const std::string pages = readPages(report(u"PageEngine")(u"CreatePageGenerator", groupPath()));
+    report(u"ExportOptions").put(u"NumberOfLinesPerPage", std::int16_t {30'000});
+    const auto format = m_draw.pick({vxEFTText, vxEFTPaginatedText, vxEFTTabSeparatedText});
+    std::string shown = exportTo(report, m_folder / "shown", format);
+    std::erase(shown, '"');
+    compare("format " + std::to_string(format) + ", " + values, listWordsOf(shown), listWordsOf(pages));
+}
+
 struct AbsenceCase {
     const char* name;
     void (Absence::*compare)();
@@ -479,27 +531,8 @@ constexpr AbsenceCase absences[] = {
     {"Objects", &Absence::hideObjects},
     {"Cuts", &Absence::cutSections},
     {"Views", &Absence::openViews},
+    {"Texts", &Absence::exportTexts},
 };
-
-// Faults that are known: the case is tried without what they need. Delete a row when its fault is mended.
-struct OpenAbsence {
-    void (Absence::*compare)();
-    std::string_view part; // of an item's description
-    const char* fault;
-};
-constexpr OpenAbsence openAbsences[] = {
-    {&Absence::hideRecords, "SuppressIfDuplicated", "a value is compared with that of a hidden record"},
-    {&Absence::hideObjects, "not KeepTogether", "a section is cut elsewhere if it has hidden objects"},
-    {&Absence::hideObjects, "SuppressIfBlank", "a section of which all objects are hidden isn't blank"},
-    {&Absence::cutSections, "suppressed if", "the condition of an object counts again on each page"},
-};
-
-bool isLeftOut(const Item& item, void (Absence::*compare)())
-{
-    const std::string text = describe(item);
-    return std::ranges::any_of(openAbsences,
-        [&](const OpenAbsence& open) { return open.compare == compare && text.find(open.part) != text.npos; });
-}
 
 class Absences : public testing::TestWithParam<AbsenceCase> { };
 
@@ -518,7 +551,6 @@ TEST_P(Absences, changeNothing)
         };
         Draw draw(seed);
         Sheet sheet = drawSheet(draw);
-        std::erase_if(sheet, [](const Item& item) { return isLeftOut(item, GetParam().compare); });
         std::string difference = findDifference(sheet);
         if (difference.empty())
             continue;

@@ -282,6 +282,9 @@ struct QPFEngineCallbacks {
 
     // For page formats: the path of a file with the group tree, which plugins/pagereader reads.
     Service<const char16_t**> getTotallerFile = [](QPContext*, const char16_t**) { return QPStatus::notImplemented; };
+
+    // Leaves the section as if it hadn't been entered: a format that counts its pages begins a new one before it.
+    Service<> takeBackSections = nullptr;
 };
 
 // A formatted page for a format that has it drawn on a surface of its own.

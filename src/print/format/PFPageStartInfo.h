@@ -13,6 +13,7 @@ struct PFFormattedReportObjectState {
     const RDReportObject* reportObject = nullptr;
     Twips consumedHeight = 0; // shown on all earlier pages together
     bool hasMoreContent = false; // if false, only the object's frame continues
+    bool isEmpty = false; // it has no value, or doesn't repeat it, so not even its frame is shown
 
     // Texts, and the labels of OLAP grids
     std::shared_ptr<const RDScriptTextLayout> layout = {};

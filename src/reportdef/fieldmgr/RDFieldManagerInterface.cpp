@@ -188,7 +188,7 @@ std::vector<FLFormulaVariable*> RDFieldManagerInterface::getSharedVariables() co
     std::vector<FLFormulaVariable*> result;
     for (auto* formula : getFields<RDFormulaFieldDefinition>()) {
         const FLCompiledFormula* compiled = formula->getCompiled(); // only while it is used
-        if (!compiled || !compiled->usesSharedVariables || formula->getFormulaKind() != FLFormulaKind::formulaField)
+        if (!compiled || !compiled->usesSharedVariables)
             continue;
         for (FLFormulaVariable* variable : compiled->variables) {
             if (variable->getScope() == FLScope::shared && std::ranges::find(result, variable) == result.end())

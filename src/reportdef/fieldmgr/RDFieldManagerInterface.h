@@ -59,7 +59,7 @@ public:
     RDPromptingVarFieldDefinition* findPromptingVarFieldByParameterID(std::uint16_t) const;
 
     bool usesSharedVariables() const { return !getSharedVariables().empty(); }
-    std::vector<FLFormulaVariable*> getSharedVariables() const; // of formulas in use that users see, each once
+    std::vector<FLFormulaVariable*> getSharedVariables() const; // of all formulas in use, each once
 
     // --- Names as keys. A field calls nameChanged after it was renamed.
     bool getUniqueNamesMode() const { return m_hasUniqueNames; }

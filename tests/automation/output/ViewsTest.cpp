@@ -21,6 +21,7 @@ protected:
         return {reinterpret_cast<const char*>(document.data()), document.size()};
     }
     void compareGroups() const;
+    std::string openSubreports() const;
 };
 
 struct OuterHeaders {
@@ -34,15 +35,16 @@ void Views::compareGroups() const
     count(u"SetSummarizedField", u"{shops.name}");
     count.put(u"SummaryType", +vxSTCount);
     addFormula(report, u"RH", u"numberVar rate := 3; shared numberVar steps := 5; 0"); // which is hidden
+    putFormula(section(u"RH"), u"Suppress", u"WhilePrintingRecords; shared numberVar steps := steps + 1; true");
     addFormula(report, u"GH1", u"global numberVar region := region + 1; 0");
     addFormula(report, u"D",
         u"numberVar n := n + 1; shared numberVar steps := steps + 1; numberVar rate; global numberVar region;"
         u"ToText({#count} * 100000 + steps * 1000 + n * rate * 10 + region, 0, '')");
     const std::pair<std::vector<std::int32_t>, std::vector<std::string>> cases[] = {
-        {{}, {"106031", "207061", "308091", "409122", "510152", "611183", "712213"}},
-        {{1}, {"409122", "510152"}},
-        {{0, 1}, {"308091"}},
-        {{2, 1}, {"712213"}},
+        {{}, {"107031", "208061", "309091", "410122", "511152", "612183", "713213"}},
+        {{1}, {"410122", "511152"}},
+        {{0, 1}, {"309091"}},
+        {{2, 1}, {"713213"}},
     };
     const Late options = report(u"ExportOptions");
     for (const auto& [path, expected] : cases) {
@@ -64,15 +66,9 @@ void Views::compareGroups() const
 TEST_F(Views, ofAGroupGoOnWithItsVariablesAndRunningTotals) { compareGroups(); }
 TEST_F(ViewsWithOuterHeaders, ofAGroupGoOnWithItsVariablesAndRunningTotals) { compareGroups(); }
 
-TEST_F(Views, ofASubreportHaveTheSharedVariablesOfItsPlace)
+// Returns what the subreport of each record shows in a view of its own, as a page and as text.
+std::string Views::openSubreports() const
 {
-    const Late object = section(u"D")(u"AddSubreportObject", u"Staff", 6000, 0);
-    const Late staff = object(u"OpenSubreport");
-    addShops(staff, u"staff");
-    object(u"Links")(u"Add", u"{shops.name}", u"{staff.shop}");
-    addFormula(report, u"GH1", u"shared stringVar region := {shops.region}; ''");
-    addFormula(staff, u"RF", u"shared stringVar region; shared numberVar n := n + 1; region & ToText(n, 0)");
-
     const Late whole = view();
     std::string opened;
     for (int page = 1; page <= 3; ++page) {
@@ -87,7 +83,90 @@ TEST_F(Views, ofASubreportHaveTheSharedVariablesOfItsPlace)
             opened += document + " ";
         });
     }
-    EXPECT_EQ(opened, "East1=East1 East2=East2 East3=East3 North4=North4 North5=North5 West6=West6 West7=West7 ");
+    return opened;
+}
+
+TEST_F(Views, ofASubreportHaveTheSharedVariablesOfItsPlace)
+{
+    const Late object = section(u"D")(u"AddSubreportObject", u"Staff", 6000, 0);
+    const Late staff = object(u"OpenSubreport");
+    addShops(staff, u"staff");
+    object(u"Links")(u"Add", u"{shops.name}", u"{staff.shop}");
+    addFormula(report, u"GH1", u"shared stringVar region := {shops.region}; ''");
+    addFormula(staff, u"RF", u"shared stringVar region; shared numberVar n := n + 1; region & ToText(n, 0)");
+    EXPECT_EQ(
+        openSubreports(), "East1=East1 East2=East2 East3=East3 North4=North4 North5=North5 West6=West6 West7=West7 ");
+}
+
+TEST_F(Views, ofASubreportHaveTheSharedVariablesOfItsConditions)
+{
+    const Late staff = section(u"D")(u"AddSubreportObject", u"Staff", 6000, 0)(u"OpenSubreport");
+    addShops(staff, u"staff");
+    addFormula(report, u"GH1", u"shared stringVar region := {shops.region}; ''");
+    for (const std::u16string region : {u"East", u"North", u"West"}) {
+        putFormula(staff(u"Sections")[u"RF"](u"AddTextObject", region, 0, 0), u"Suppress",
+            u"WhilePrintingRecords; shared stringVar region; region <> '" + region + u"'");
+    }
+    EXPECT_EQ(openSubreports(), "East=East East=East East=East North=North North=North West=West West=West ");
+}
+
+TEST_F(Views, ofDetailsThatAreHiddenElsewhereCountInTheirConditions)
+{
+    report(u"Areas")[u"D"].put(u"HideForDrillDown", true);
+    for (const int place : {2000, 4000}) {
+        const Late field = details()(u"AddFieldObject", u"{shops.name}", place, 0);
+        putFormula(field, u"Suppress", u"WhilePrintingRecords; numberVar n := n + 1; n mod 3 = 0");
+    }
+    const Late east = view({0});
+    std::string pages;
+    for (int page = 1; page <= east(u"Pages")(u"Count").number(); ++page)
+        pages += listTexts(render(east, page)) + " ";
+    report(u"ExportOptions").put(u"FormatType", +vxEFTText);
+    for (const char* name : {"s1", "s2", "s3"}) {
+        auto count = [&](const std::string& text) {
+            std::size_t found = 0;
+            for (std::size_t at = text.find(name); at != text.npos; at = text.find(name, at + 1))
+                ++found;
+            return found;
+        };
+        EXPECT_EQ(count(exportView(east)), count(pages)) << name << ": " << pages << exportView(east);
+    }
+}
+
+// On the second paper, a page ends early, since the next record doesn't fit.
+TEST_F(Views, ofPaginatedTextHaveTheValuesOfTheirPages)
+{
+    for (const char16_t* name : {u"GH1", u"GH2"})
+        section(name).put(u"Suppress", true);
+    for (const char16_t* name : {u"PH", u"PF"})
+        section(name).put(u"Suppress", false);
+    addFormula(report, u"PH", u"numberVar n := 0; '>'");
+    addFormula(report, u"D", u"numberVar n := n + 1; ToText(n, 0)");
+    addFormula(report, u"PF", u"numberVar n; '=' & ToText(n, 0)");
+    for (const char16_t* name : {u"PH", u"PF"})
+        section(name).put(u"Height", 240);
+    details()(u"AddFieldObject", u"{shops.region}", 4000, 0).put(u"SuppressIfDuplicated", true);
+    report(u"FormulaFields")(u"Add", u"cost", u"5");
+    const Late cost = details()(u"AddFieldObject", u"{@cost}", 5500, 0);
+    cost.put(u"CurrencySymbolType", +vxCSTFloatingSymbol);
+    cost.put(u"CurrencySymbol", u"$");
+    cost.put(u"UseOneSymbolPerPage", true);
+    details()(u"AddSpecialVarFieldObject", +vxSVTPageNofM, 9000, 0);
+    details().put(u"Height", 480);
+    const Late options = report(u"ExportOptions");
+    options.put(u"FormatType", +vxEFTPaginatedText);
+    for (const std::int16_t lines : {6, 7}) {
+        options.put(u"NumberOfLinesPerPage", lines);
+        std::istringstream words(exportView(view()));
+        std::string text;
+        for (std::string word; words >> word;)
+            text += word + " ";
+        EXPECT_EQ(text,
+            "> s1 1 East $5.00 Page 1 of 4 s2 2 5.00 Page 1 of 4 =2 "
+            "> s3 1 East $5.00 Page 2 of 4 s4 2 North 5.00 Page 2 of 4 =2 "
+            "> s5 1 North $5.00 Page 3 of 4 s6 2 West 5.00 Page 3 of 4 =2 > s7 1 West $5.00 Page 4 of 4 =1 ")
+            << lines;
+    }
 }
 
 TEST_F(Views, inHTMLLeaveNothingOut)

@@ -206,6 +206,34 @@ TEST_F(GridPages, eachPageRepeatsTheColumnHeadingsAndTheOuterGroup)
         " x y z / FR Nice 0 0 0 / Total 0 8 0 / Total 5 10 0");
 }
 
+TEST_F(GridPages, aTitleStaysAboveACrossTabThatFitsNoPage)
+{
+    run.hide(run.report.reportHeader());
+    RDSection& title = run.report.reportFooter();
+    run.put(run.report.details(), run.field(u"n"));
+    run.put(title, u"'title'");
+    RDSection& below = run.use(run.report.definition.addSection(title.getArea()));
+    addCrossTab(run.report, below, {u"t.city"}, {}, {u"t.n"});
+    title.getArea().options.change().keepTogether = true;
+    setPage({12000, toTwips(crossTab.getLabelExtent(columns)) + 4 * getRowHeight()});
+    EXPECT_THAT(run.texts(), HasSubstr("title Total Bonn"));
+}
+
+TEST_F(GridPages, aCrossTabWithoutValuesIsBlank)
+{
+    require(run.report.select(u"{t.n} > 100"));
+    crossTab.style.suppressRowGrandTotals = crossTab.style.suppressColumnGrandTotals = true;
+    run.put(run.report.reportFooter(), u"'end'");
+    auto countSections = [&] {
+        return std::ranges::count_if(
+            run.page(1)->getSections(), [](const auto& section) { return !section->isEmptyMarker(); });
+    };
+    EXPECT_EQ(countSections(), 2);
+    run.set(run.report.reportHeader(), &RDSectionOptionsInstance::suppressIfBlank);
+    run.startAnew();
+    EXPECT_EQ(countSections(), 1);
+}
+
 TEST_F(GridPages, aRowThatFitsNoPageIsAnError)
 {
     setPage({12000, toTwips(crossTab.getLabelExtent(columns)) + getRowHeight()});

@@ -228,13 +228,32 @@ TEST(Subreports, continueOverPagesWithTheirOwnNumbers)
 
 TEST(Subreports, shareVariablesOnceEvenIfTheyMove)
 {
-    WithItems run;
-    run.set(run.inner.object, &Format::keepTogether);
-    run.inner.builder.addField(run.inner.builder.details(),
-        run.formula(run.inner.builder, u"WhilePrintingRecords; Shared NumberVar n := n + 1; ''"),
-        {1000, 0, 2000, line});
-    run.put(run.report.reportFooter(), u"WhilePrintingRecords; Shared NumberVar n; ToText(n, 0)");
-    EXPECT_TRUE(run.texts().ends_with(" 7")) << run.texts(); // B's empty subreport prints its details once
+    for (const bool isCondition : {false, true}) {
+        WithItems run;
+        TestBuilder& inner = run.inner.builder;
+        run.set(run.inner.object, &Format::keepTogether);
+        const KTString counts = u"WhilePrintingRecords; Shared NumberVar n := n + 1; ";
+        if (isCondition)
+            inner.details().getObjects().front()->setConditionFormula(RDFormattingKind::suppressObject,
+                &inner.condition(RDFormattingKind::suppressObject, RDResultKind::boolean, counts + u"false"));
+        else
+            inner.addField(inner.details(), run.formula(inner, counts + u"''"), {1000, 0, 2000, line});
+        run.put(run.report.reportFooter(), u"WhilePrintingRecords; Shared NumberVar n; ToText(n, 0)");
+        EXPECT_TRUE(run.texts().ends_with(" 7")) << run.texts(); // B's empty subreport prints its details once
+    }
+}
+
+TEST(Subreports, thatFitNoPageBeginBelowTheirTitle)
+{
+    for (const bool isAreaKept : {false, true}) {
+        WithItems run;
+        run.report.definition.deleteObject(run.inner.object);
+        RDSection& below = run.report.definition.addSection(run.report.details().getArea());
+        run.set(run.putSubreport(below, run, {0, 0, 4000, line}).object, &Format::canGrow);
+        run.report.details().getArea().options.change().keepTogether = isAreaKept;
+        require(run.report.select(u"{t.name} <> 'B'"));
+        EXPECT_EQ(run.texts(), "A a1 C c1 | c2 c3 c4 c5") << isAreaKept;
+    }
 }
 
 TEST(Subreports, withoutRecordsMayCountAsBlank)

@@ -270,6 +270,17 @@ page 2
     const plat::Bitmap rest = run.draw(2);
     EXPECT_EQ(run.colourAt(rest, {300, 300}), red);
     EXPECT_EQ(run.colourAt(rest, {300, 450}), 0xFFFFFFu);
+
+    // Without the blank sections all fits on one page.
+    run.set(details, &RDSectionOptionsInstance::suppressIfBlank);
+    run.startAnew();
+    EXPECT_EQ(run.dump(), R"(
+page 1
+  D at 0,0 size 3000x600
+    Blob at 0,0 size 600x600 of 2400x2400
+  D at 0,600 size 3000x600
+    Blob at 0,600 size 600x600 of 2400x2400
+)");
 }
 
 } // namespace

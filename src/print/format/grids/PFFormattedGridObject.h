@@ -25,6 +25,7 @@ public:
     bool overflows(Twips limit) const override { return m_mustMove || PFFormattedReportObject::overflows(limit); }
     KTResult<bool> fitAtPageBreak(PFObjectRequest&) override;
     bool shiftsLaterObjects() const override { return true; }
+    bool isBlank() const override { return !isVisible() || (!m_sizes && !isDeferred); }
     // Positions count through the texts of all objects in reading order.
     std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const override;
 

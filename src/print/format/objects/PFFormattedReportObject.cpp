@@ -127,6 +127,7 @@ void PFFormattedReportObject::startInSection(const PFContinuation& previous)
         return;
     }
     continuedFromPreviousPage = true;
+    m_hasContent = !state->isEmpty;
     m_consumedHeight = state->consumedHeight;
     top = getTopBorderExtent();
     height = std::max(height - m_consumedHeight, 0);
@@ -146,6 +147,7 @@ void PFFormattedReportObject::cut(PFObjectRequest& request, Twips shownHeight, P
 {
     state.reportObject = &m_info.reportObject;
     state.consumedHeight = toTwips(std::int64_t {m_consumedHeight} + shownHeight);
+    state.isEmpty = !m_hasContent;
     request.next.addState(std::move(state));
     continuesOnNextPage = true;
     height = shownHeight;

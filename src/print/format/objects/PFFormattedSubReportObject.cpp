@@ -115,7 +115,7 @@ PFFormattedInPlaceSubReportObject::~PFFormattedInPlaceSubReportObject() = defaul
 KTCode PFFormattedInPlaceSubReportObject::format(PFObjectRequest& request)
 {
     const PFFormattedReportObjectState* previous = request.previous.findState(m_subreport);
-    m_hasContent = !lacksRecord(m_subreport, request.context);
+    m_hasContent = m_hasContent && !lacksRecord(m_subreport, request.context);
     if (!isVisible() || (previous && !previous->hasMoreContent))
         return success;
     TRY(storeSubreportError(prepareLink(request.context, previous)));
