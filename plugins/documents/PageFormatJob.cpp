@@ -1,7 +1,5 @@
 #include "plugins/documents/PageFormatJob.h"
 
-#include "plugins/pagereader/PageReader.h"
-
 static PageFormatJob& pageJob(QPFJob* job) { return static_cast<PageFormatJob&>(*job); }
 
 QPFFormatEntry makePageFormatEntry(const char16_t* name, std::uint32_t index, std::uint8_t pageOptions)
@@ -33,15 +31,17 @@ static void addPage(QPFJob* job, const KTResult<pages::Page>& page)
 
 QPStatus QPFProcessMemPageW(QPFJob* job, std::uint32_t, std::uint16_t, const void* bytes, std::uint32_t size)
 {
-    return PluginJob::guard(job, [&] { addPage(job, pages::readPage({static_cast<const std::byte*>(bytes), size})); });
+    return PluginJob::guard(job, [&] {
+        addPage(job, pages::readPage({static_cast<const std::byte*>(bytes), size}, pageJob(job).pageWidth));
+    });
 }
 
 QPStatus QPFProcessPageSectionsW(
     QPFJob* job, std::uint32_t, std::uint16_t, const void* bytes, std::uint32_t size, PageSections* sections)
 {
     return PluginJob::guard(job, [&] {
-        KTResult<pages::Page> page = pages::readPage(
-            {static_cast<const std::byte*>(bytes), size}, *sections, std::move(pageJob(job).emptiedPage));
+        KTResult<pages::Page> page = pages::readPage({static_cast<const std::byte*>(bytes), size}, *sections,
+            std::move(pageJob(job).emptiedPage), pageJob(job).pageWidth);
         addPage(job, page);
         pageJob(job).emptiedPage = pages::emptyPage(std::move(*page));
     });

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "plugins/format/FormatPlugin.h"
-#include "plugins/pagereader/Page.h"
+#include "plugins/pagereader/PageReader.h"
 
 // The job of a format that reads formatted pages. Deriving from it adds the entry points for pages and page ranges.
 class PageFormatJob : public QPFJob {
@@ -11,6 +11,7 @@ public:
     virtual void addPage(const pages::Page&) = 0;
 
     QPFPageRangeOptions range;
+    pages::PageWidth pageWidth = pages::PageWidth::inParts; // see qpfPageOption::horizontalPages
     pages::Page emptiedPage; // gives its memory to the next one
 
 protected:

@@ -282,7 +282,10 @@ void TextWriter::addPiece(
             addRunStyle(*run, 0);
             m_out += "\">";
         }
-        appendEscaped(m_out, plat::toUtf8(text));
+        const bool isHyphenated = run == runs.back().run && text.ends_with(pages::softHyphen);
+        appendEscaped(m_out, plat::toUtf8(text.substr(0, text.size() - isHyphenated)));
+        if (isHyphenated) // a browser would show it only where it breaks a line itself
+            m_out += '-';
         if (!isOfOneFont && !text.empty())
             m_out += "</span>";
     }

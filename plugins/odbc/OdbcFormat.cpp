@@ -25,7 +25,7 @@ private:
             throw PluginError {u"No data source or no table name was given."};
         if (const QPFAreaRecord* details = findArea(QPFAreaKind::details)) {
             for (const QPFSectionRecord* section : details->sections) {
-                if (section->format->isShown || section->format->suppressFormula)
+                if (mayBeShown(*section->format))
                     addColumns(*section);
             }
         }
@@ -36,7 +36,7 @@ private:
 
     void addColumns(const QPFSectionRecord& section)
     {
-        for (const Line& line : getLines(section)) {
+        for (const Line& line : getDesignedLines(section)) {
             for (const QPFObjectRecord* object : line) {
                 if (object->kind != QPFObjectKind::field)
                     continue;

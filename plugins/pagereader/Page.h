@@ -6,7 +6,8 @@
 
 namespace plat {
 class Picture;
-}
+struct SymbolFont;
+} // namespace plat
 
 // A formatted page as plain values. Lengths are twips. All rectangles, also those inside subreports, count from the top
 // left corner inside the page's margins. Enumerations may hold unlisted numbers, since they come from a file.
@@ -27,6 +28,9 @@ using GroupPath = std::vector<std::uint32_t>; // a group's position at each leve
 // --- Formats. Objects of one page that look alike share them.
 
 struct Font {
+    // A font such as Wingdings shows signs in place of letters, and only some programs know it. It is replaced by a
+    // usual one, and its texts by the signs in Unicode.
+    const plat::SymbolFont* replaced = nullptr;
     KTString face;
     Twips size = 0;
     bool isBold = false;
@@ -116,6 +120,8 @@ struct FieldFormat {
 };
 
 // --- Texts
+
+inline constexpr char16_t softHyphen = 0x00AD; // seen as "-" at the end of a line that breaks there
 
 // Characters of one font and direction, in logical order. A tab is a run of its own with the text "\t".
 struct Run {

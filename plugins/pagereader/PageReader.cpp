@@ -12,8 +12,9 @@ constexpr Twips sliver = 20; // What reaches over the edge of a page's part by n
 
 class PageReader {
 public:
-    explicit PageReader(std::span<const std::byte> bytes, PageSections* values = nullptr, Page page = {})
+    PageReader(std::span<const std::byte> bytes, PageWidth width, PageSections* values = nullptr, Page page = {})
         : m_reader(bytes)
+        , m_width(width)
         , m_values(values)
         , m_page(std::move(page))
     {
@@ -49,6 +50,7 @@ private:
     bool cutAtEdges(TwipRect&, Border&) const;
 
     RecordReader m_reader;
+    const PageWidth m_width;
     PageSections* const m_values; // null when the sections are in the bytes
     std::size_t m_contentCount = 0;
     SharedTables m_tables;
@@ -302,6 +304,8 @@ KTCode PageReader::readObject(
 // shows its end. Only what is longer comes again.
 bool PageReader::isOnNeighbour(const TwipRect& rect) const
 {
+    if (m_width == PageWidth::whole)
+        return false;
     const Twips edge = m_page.size.width;
     const bool comesNext = rect.left >= edge - sliver && rect.right > edge;
     const bool wasShown =
@@ -345,11 +349,11 @@ KTCode PageReader::readPicture()
 
 } // namespace
 
-KTResult<Page> readPage(std::span<const std::byte> bytes) { return PageReader(bytes).read(); }
+KTResult<Page> readPage(std::span<const std::byte> bytes, PageWidth width) { return PageReader(bytes, width).read(); }
 
-KTResult<Page> readPage(std::span<const std::byte> bytes, PageSections& sections, Page emptied)
+KTResult<Page> readPage(std::span<const std::byte> bytes, PageSections& sections, Page emptied, PageWidth width)
 {
-    return PageReader(bytes, &sections, std::move(emptied)).read();
+    return PageReader(bytes, width, &sections, std::move(emptied)).read();
 }
 
 Page emptyPage(Page page)

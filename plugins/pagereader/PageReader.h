@@ -8,10 +8,13 @@ struct PageSections;
 // These read what the engine hands to page formats and viewers. Damaged or incomplete bytes give an error code.
 namespace pages {
 
-KTResult<Page> readPage(std::span<const std::byte>);
+// Whether the reader gets a wide page in parts. Each part leaves what begins at its right edge to the next one.
+enum class PageWidth : bool { inParts, whole };
+
+KTResult<Page> readPage(std::span<const std::byte>, PageWidth = PageWidth::inParts);
 
 // Reads a page whose sections are values. A page that emptyPage() returned gives its memory for the new one.
-KTResult<Page> readPage(std::span<const std::byte>, PageSections&, Page emptied);
+KTResult<Page> readPage(std::span<const std::byte>, PageSections&, Page emptied, PageWidth = PageWidth::inParts);
 Page emptyPage(Page); // keeps only the memory of sections and plain values
 KTResult<GroupTree> readGroupTree(std::span<const std::byte>);
 

@@ -1,5 +1,7 @@
 #include "plugins/pagereader/SharedTables.h"
 
+#include "platform/drawing/SymbolFonts.h"
+
 namespace pages {
 
 static bool hasBit(std::uint32_t flags, int bit) { return flags >> bit & 1; }
@@ -17,6 +19,11 @@ static KTResult<std::shared_ptr<const Font>> readFont(RecordReader& reader)
     font.isItalic = hasBit(style, 1);
     font.isUnderlined = hasBit(style, 2);
     font.isStruckOut = hasBit(style, 3);
+    font.replaced = plat::SymbolFont::find(font.face);
+    if (font.replaced) {
+        font.face = font.replaced->substitute;
+        font.characterSet = 0;
+    }
     return std::make_shared<const Font>(std::move(font));
 }
 

@@ -1,6 +1,7 @@
 #include "plugins/pagereader/TextReader.h"
 
 #include "platform/drawing/ScriptText.h"
+#include "platform/drawing/SymbolFonts.h"
 
 namespace pages {
 
@@ -133,6 +134,8 @@ KTCode TextReader::readRun(PageRecordType type)
         std::uint8_t direction = 0;
         TRY(m_reader.read(run.text, Compressed(run.characterSpacing), direction));
         run.isRightToLeft = direction != 0;
+        if (run.font->replaced)
+            run.text = run.font->replaced->translate(run.text);
     } else if (type == PageRecordType::tabRun) {
         run.text = u"\t";
         // The tabs that lead to a segment follow its record.
@@ -221,7 +224,10 @@ void setPlainText(
             text.paragraphs.emplace_back().lines.emplace_back().runs.emplace_back();
         Paragraph& paragraph = text.paragraphs[count++];
         Run& run = paragraph.lines.front().runs.front();
-        run.text.assign(line);
+        if (font->replaced)
+            run.text = font->replaced->translate(line);
+        else
+            run.text.assign(line);
         run.font = font;
         run.isRightToLeft = plat::isRightToLeft(line);
         paragraph.isRightToLeft = run.isRightToLeft;

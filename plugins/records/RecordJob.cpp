@@ -165,23 +165,13 @@ static bool isLeftToHandler(const QPFObjectRecord* object)
     return object->format->isShown.formula && !*object->format->isShown.formula;
 }
 
-const std::vector<RecordJob::Line>& RecordJob::getLines(const QPFSectionRecord& section)
+const std::vector<RecordJob::Line>& RecordJob::getDesignedLines(const QPFSectionRecord& section)
 {
     constexpr std::int32_t halfLine = 120;
     auto [entry, isNew] = m_lines.try_emplace(&section);
     std::vector<Line>& lines = entry->second.all;
-    if (!isNew && !entry->second.hasHandler)
+    if (!isNew)
         return lines;
-    if (!isNew) { // what the handler doesn't show leaves no empty place
-        std::vector<Line>& shown = entry->second.shown = lines;
-        for (Line& line : shown) {
-            std::erase_if(line, [&](const QPFObjectRecord* object) {
-                return isLeftToHandler(object) && !getFormat(*object).isShown.value;
-            });
-        }
-        std::erase_if(shown, &Line::empty);
-        return shown;
-    }
 
     Line objects;
     std::ranges::copy_if(section.objects, std::back_inserter(objects), [&](const QPFObjectRecord* object) {
@@ -198,7 +188,24 @@ const std::vector<RecordJob::Line>& RecordJob::getLines(const QPFSectionRecord& 
     for (Line& line : lines)
         std::ranges::stable_sort(line, {}, &QPFObjectRecord::left);
     entry->second.hasHandler = std::ranges::any_of(objects, isLeftToHandler);
-    return entry->second.hasHandler ? getLines(section) : lines;
+    return lines;
+}
+
+// What the handler doesn't show leaves no empty place.
+const std::vector<RecordJob::Line>& RecordJob::getLines(const QPFSectionRecord& section)
+{
+    const std::vector<Line>& designed = getDesignedLines(section);
+    Lines& lines = m_lines.at(&section);
+    if (!lines.hasHandler)
+        return designed;
+    lines.shown = designed;
+    for (Line& line : lines.shown) {
+        std::erase_if(line, [&](const QPFObjectRecord* object) {
+            return isLeftToHandler(object) && !getFormat(*object).isShown.value;
+        });
+    }
+    std::erase_if(lines.shown, &Line::empty);
+    return lines.shown;
 }
 
 const QPFObjectFormatRecord& RecordJob::getFormat(const QPFObjectRecord& object) const

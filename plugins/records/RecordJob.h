@@ -50,9 +50,11 @@ protected:
     bool isInSubreport() const { return m_run.report != &report; }
     const QPFAreaRecord* findArea(QPFAreaKind) const; // the first one of the main report
 
-    // The fields, texts, subreports and grids of a section, line by line and from left to right. Those that are
-    // suppressed by design, without a formula, are missing.
+    static bool mayBeShown(const QPFSectionFormatRecord& design) { return design.isShown || design.suppressFormula; }
+    // The fields, texts, subreports and grids of a section that may be shown, line by line and from left to right.
     using Line = std::vector<const QPFObjectRecord*>;
+    const std::vector<Line>& getDesignedLines(const QPFSectionRecord&);
+    // The same without those that a handler hides for the current record. Call it only in writeSection().
     const std::vector<Line>& getLines(const QPFSectionRecord&);
 
     const QPFObjectFormatRecord& getFormat(const QPFObjectRecord&) const; // for the current record

@@ -26,6 +26,8 @@ static void appendEscaped(std::string& out, std::u16string_view text)
             out += {'\\', static_cast<char>(unit)};
         else if (unit == u'\t')
             out += "\\tab ";
+        else if (unit == pages::softHyphen)
+            out += "\\-";
         else if (unit > u'~')
             out += word("u", static_cast<std::int16_t>(unit)) + "?";
         else if (unit >= u' ')
@@ -181,9 +183,13 @@ void Tables::appendRuns(
             out += "\\line ";
         for (const pages::Run& run : line.runs) {
             std::u16string_view text = run.text;
-            if (breaks == LineBreaks::kept && &run == &line.runs.back())
+            const bool isLast = breaks == LineBreaks::kept && &run == &line.runs.back();
+            if (isLast)
                 text = text.substr(0, text.find_last_not_of(u' ') + 1);
-            appendRun(out, run, text);
+            if (isLast && text.ends_with(pages::softHyphen)) // it is seen only where the reader's program breaks lines
+                appendRun(out, run, std::u16string(text.substr(0, text.size() - 1)) + u'-');
+            else
+                appendRun(out, run, text);
         }
     }
     if (!link.empty())

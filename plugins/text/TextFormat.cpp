@@ -229,11 +229,12 @@ public:
         , m_bodyLines(options.linesPerPage ? options.linesPerPage : defaultLinesPerPage)
     {
         const QPFAreaRecord* footer = findArea(QPFAreaKind::pageFooter);
-        if (!footer || !footer->format->isShown)
+        if (!footer || !mayBeShown(*footer->format))
             return;
         for (const QPFSectionRecord* section : footer->sections) {
-            if (section->format->isShown)
-                m_bodyLines -= std::min(m_bodyLines, std::max(toLines(section->height), getLines(*section).size()));
+            if (mayBeShown(*section->format))
+                m_bodyLines -=
+                    std::min(m_bodyLines, std::max(toLines(section->height), getDesignedLines(*section).size()));
         }
     }
 

@@ -1,5 +1,6 @@
 #include "plugins/workbook/Workbook.h"
 
+#include "platform/drawing/PaperSize.h"
 #include "platform/files/Text.h"
 #include "platform/storage/CompoundFile.h"
 #include "platform/storage/Storage.h"
@@ -69,23 +70,11 @@ Bytes writeFormula(const Subtotal& subtotal)
     return Bytes().real(subtotal.result).zeros(6).u16(tokens.size()).raw(tokens.data);
 }
 
-// Returns 0, the reader's default, for a size that has no number here.
+// Worksheets number their paper as printers do. 0 is the reader's default.
 std::uint16_t findPaper(const Setup& setup)
 {
-    struct Paper {
-        std::uint16_t number;
-        std::int32_t shortSide;
-        std::int32_t longSide;
-    };
-    constexpr Paper letter {1, 12240, 15840}, tabloid {3, 15840, 24480}, legal {5, 12240, 20160};
-    constexpr Paper a3 {8, 16838, 23811}, a4 {9, 11906, 16838}, a5 {11, 8391, 11906};
-    constexpr std::int32_t tolerance = 60;
-    const auto [shortSide, longSide] = std::minmax(setup.paperWidth, setup.paperHeight);
-    for (const Paper& paper : {letter, tabloid, legal, a3, a4, a5}) {
-        if (std::abs(paper.shortSide - shortSide) < tolerance && std::abs(paper.longSide - longSide) < tolerance)
-            return paper.number;
-    }
-    return 0;
+    const std::int16_t number = plat::findPaperNumber({setup.paperWidth, setup.paperHeight});
+    return number == plat::userPaper ? 0 : static_cast<std::uint16_t>(number);
 }
 
 // Returns the percentage at which all that lies between two column breaks fits on the paper. Some programs make columns

@@ -1,8 +1,9 @@
 #include "plugins/worksheet/CellMaker.h"
 
+#include "ktlib/base/KTLineBreaks.h"
+#include "ktlib/base/KTNumber.h"
 #include "platform/drawing/ScriptText.h"
 #include "plugins/documents/PageParts.h"
-#include "plugins/worksheet/NumberFormats.h"
 
 namespace worksheet {
 
@@ -18,14 +19,14 @@ const pages::NumberFormat& getNumberFormat(const pages::Field& field)
     return field.type == pages::ValueType::currency ? field.format->currency : field.format->number;
 }
 
-std::u16string getFormatCode(const pages::Field& field)
+std::u16string getFormatCode(const pages::Field& field, Sign sign, std::uint32_t locale)
 {
     if (field.type == pages::ValueType::date)
-        return toFormatCode(field.format->date);
+        return toFormatCode(field.format->date, locale);
     if (field.type == pages::ValueType::time)
         return toFormatCode(field.format->time);
-    return field.type == pages::ValueType::dateTime ? toDateTimeFormatCode(*field.format)
-                                                    : toFormatCode(getNumberFormat(field));
+    return field.type == pages::ValueType::dateTime ? toDateTimeFormatCode(*field.format, locale)
+                                                    : toFormatCode(getNumberFormat(field), sign);
 }
 
 std::u16string getPlainFormatCode(pages::ValueType type)
@@ -63,6 +64,8 @@ void CellMaker::beginPage()
 std::u16string_view CellMaker::getShownText(const pages::Object& object)
 {
     const std::u16string_view text = object.text.getText(m_text);
+    if (takeFurtherLines(object, text))
+        return m_text;
     const bool hasFixedSpaces =
         object.field && object.field->type < pages::ValueType::string && text.find(u'\u00A0') != text.npos;
     const bool isCut = object.field && (object.isContinued || object.continues);
@@ -77,6 +80,28 @@ std::u16string_view CellMaker::getShownText(const pages::Object& object)
             m_text.erase(++at, 1);
     }
     return m_text;
+}
+
+// A field of one line shows only the first line of its string. Returns false if that is all.
+bool CellMaker::takeFurtherLines(const pages::Object& object, std::u16string_view shown)
+{
+    const auto* string = object.field && !object.text.isLaidOut ? std::get_if<KTString>(&object.field->value) : nullptr;
+    if (!string || string->view().find_first_of(lineBreaks) == std::u16string_view::npos)
+        return false;
+    std::u16string_view rest = *string;
+    rest = rest.substr(0, rest.find_last_not_of(u" \t\r\n") + 1);
+    auto isSame = [](char16_t a, char16_t b) { return a == b || (b == u' ' && (a == u'\t' || a == u'\u00A0')); };
+    const std::size_t behind = rest.find_first_not_of(u" \t", std::min(shown.size(), rest.size()));
+    if (!std::ranges::equal(rest.substr(0, shown.size()), shown, isSame) || behind == rest.npos
+        || getLineBreakLength(rest.substr(behind)) == 0)
+        return false;
+    m_text.clear();
+    while (!rest.empty()) {
+        const std::size_t length = getLineBreakLength(rest);
+        m_text += length > 0 ? u'\n' : rest.front();
+        rest.remove_prefix(std::max<std::size_t>(length, 1));
+    }
+    return true;
 }
 
 xls::Cell CellMaker::makeCell(const pages::Object& object)
@@ -119,16 +144,21 @@ bool CellMaker::putValue(xls::Cell& cell, const pages::Field& field, std::u16str
     return both && putMoment(cell, both->date, both->time, field);
 }
 
-// A format code can neither reverse a sign nor round to fewer places than it shows, so the value does.
+// A format code can neither reverse a sign nor round to fewer places than it shows, so the value does. The page shows
+// no sign at what it rounds to zero.
 void CellMaker::putNumber(xls::Cell& cell, double number, const pages::Field& field)
 {
     if (options.keepsFormats) {
         const pages::NumberFormat& format = getNumberFormat(field);
+        auto roundTo = [](double value, int places) {
+            return std::round(NormalizeNumber(value * std::pow(10, places))) / std::pow(10, places);
+        };
         if (const int places = vxRoundToUnit - format.roundingType; places < format.decimalPlaces)
-            number = std::round(number * std::pow(10, places)) / std::pow(10, places);
+            number = roundTo(number, places);
         if (format.reversesSign && number != 0)
             number = -number;
-        cell.style.numberFormat = findFormat(field);
+        const bool isBelowZero = number < 0 && roundTo(number, format.decimalPlaces) < 0;
+        cell.style.numberFormat = findFormat(field, isBelowZero || number >= 0 ? Sign::shown : Sign::omitted);
     }
     cell.value = number;
 }
@@ -139,19 +169,20 @@ bool CellMaker::putMoment(
     // Worksheets know the days from 1 March 1900 to the end of 9999.
     constexpr double firstDay = 61, lastDay = 2958465, secondsPerDay = 86400;
     const double day = date ? static_cast<double>(date->day) - pages::Date::dayOf30December1899 : 0;
-    if (options.convertsDatesToTexts || (date && (day < firstDay || day > lastDay)))
+    const bool hasNoCode = time && options.keepsFormats && showsMinutesAlone(field.format->time);
+    if (options.convertsDatesToTexts || hasNoCode || (date && (day < firstDay || day > lastDay)))
         return false;
     cell.value = day + (time ? std::max(time->seconds, 0) / secondsPerDay : 0);
     cell.style.numberFormat = findFormat(field);
     return true;
 }
 
-std::uint16_t CellMaker::findFormat(const pages::Field& field)
+std::uint16_t CellMaker::findFormat(const pages::Field& field, Sign sign)
 {
-    auto [entry, isNew] = m_formats.try_emplace({field.format.get(), field.type});
+    auto [entry, isNew] = m_formats.try_emplace({field.format.get(), field.type, sign});
     if (isNew) {
-        entry->second =
-            m_book.styles.addNumberFormat(options.keepsFormats ? getFormatCode(field) : getPlainFormatCode(field.type));
+        entry->second = m_book.styles.addNumberFormat(
+            options.keepsFormats ? getFormatCode(field, sign, options.locale) : getPlainFormatCode(field.type));
     }
     return entry->second;
 }
@@ -189,7 +220,8 @@ void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
         cell.style.alignment = runsUp ? left : right;
     }
     const Twips room = isTurned(object) ? object.contentRect.width() : object.contentRect.height();
-    if (std::holds_alternative<std::u16string_view>(cell.value) && room >= 2 * font.size)
+    const auto* text = std::get_if<std::u16string_view>(&cell.value);
+    if (text && (room >= 2 * font.size || text->find(u'\n') != text->npos))
         cell.style.overflow = Overflow::wraps;
 }
 

@@ -3,6 +3,7 @@
 #include "platform/drawing/Font.h"
 #include "plugins/pagereader/Page.h"
 #include "plugins/workbook/Workbook.h"
+#include "plugins/worksheet/NumberFormats.h"
 
 #include <deque>
 
@@ -14,6 +15,7 @@ public:
     struct Options {
         bool keepsFormats = true; // otherwise only dates and times have one, since they can't be read without it
         bool convertsDatesToTexts = false;
+        std::uint32_t locale = 0; // of the report
     };
 
     CellMaker(xls::Workbook&, Options);
@@ -35,11 +37,12 @@ public:
 
 private:
     std::u16string_view getShownText(const pages::Object&); // is valid until m_text changes
+    bool takeFurtherLines(const pages::Object&, std::u16string_view shown);
     bool putValue(xls::Cell&, const pages::Field&, std::u16string_view shown);
     void putNumber(xls::Cell&, double, const pages::Field&);
     bool putMoment(xls::Cell&, std::optional<pages::Date>, std::optional<pages::Time>, const pages::Field&);
     void putLook(xls::Cell&, const pages::Object&);
-    std::uint16_t findFormat(const pages::Field&);
+    std::uint16_t findFormat(const pages::Field&, Sign = Sign::shown);
     struct Lines {
         std::int32_t count = 1;
         Twips longestWord = 0;
@@ -51,7 +54,7 @@ private:
     xls::Workbook& m_book;
     std::map<const pages::Font*, std::uint16_t> m_fonts;
     std::map<std::uint16_t, std::shared_ptr<const plat::Font>> m_measures; // of the workbook's fonts, in twips
-    std::map<std::pair<const pages::FieldFormat*, pages::ValueType>, std::uint16_t> m_formats;
+    std::map<std::tuple<const pages::FieldFormat*, pages::ValueType, Sign>, std::uint16_t> m_formats;
     std::map<const plat::Picture*, std::optional<std::size_t>> m_pictures;
     std::u16string m_text; // the last text that was put together
     std::deque<std::u16string> m_texts; // those that are in cells

@@ -32,19 +32,18 @@ struct GridPart {
 
 std::u16string_view getFieldName(const pages::Object& object) { return object.field ? object.field->name.view() : u""; }
 
-// A summary without a value has no object, so the fullest cell shows which summaries there are and how they stand.
-void addValueParts(
-    const pages::Grid::Cell& cell, std::span<const pages::Object> summaries, std::vector<GridPart>& parts)
+// Each summary has its place in every cell. One without a value has no object there.
+void addValueParts(const pages::Grid::Cell& cell, const QPFGridRecord& design, std::vector<GridPart>& parts)
 {
-    const bool isStacked = summaries.size() < 2 || summaries[0].rect.top != summaries[1].rect.top;
-    const std::size_t count = std::max<std::size_t>(summaries.size(), 1);
+    const std::size_t count = std::max<std::size_t>(design.summaryNames.count, 1);
+    const bool isComplete = cell.objects.size() == count;
     auto next = cell.objects.begin();
     for (std::size_t summary = 0; summary < count; ++summary) {
         GridPart& part = parts.emplace_back(cell);
-        GridSpan& span = isStacked ? part.rows : part.columns;
+        GridSpan& span = design.summaryLayout == QPFGridRecord::SummaryLayout::sideBySide ? part.columns : part.rows;
         span.narrowToSummary(summary);
         span.start += static_cast<Twips>(summary) * (span.end - span.start) / static_cast<Twips>(count);
-        if (next != cell.objects.end() && getFieldName(*next) == getFieldName(summaries[summary]))
+        if (next != cell.objects.end() && (isComplete || getFieldName(*next) == design.summaryNames.elements[summary]))
             part.object = &*next++;
     }
 }
@@ -61,16 +60,15 @@ void addHeadingParts(std::span<const pages::Grid::Cell> cells, std::vector<GridP
 }
 
 // The parts of the values come first.
-std::vector<GridPart> divideIntoParts(const pages::Grid& grid)
+std::vector<GridPart> divideIntoParts(const pages::Grid& grid, const QPFGridRecord& design)
 {
     const auto headings = std::ranges::find(grid.cells, true, &pages::Grid::Cell::isHeading);
     const std::span values(grid.cells.begin(), headings);
     if (values.empty())
         return {};
     std::vector<GridPart> parts;
-    const auto fullest = std::ranges::max_element(values, {}, [](const auto& cell) { return cell.objects.size(); });
     for (const pages::Grid::Cell& cell : values)
-        addValueParts(cell, fullest->objects, parts);
+        addValueParts(cell, design, parts);
 
     for (auto first = headings; first != grid.cells.end();) {
         const auto end = std::find_if(first, grid.cells.end(), [&](const pages::Grid::Cell& cell) {
@@ -81,10 +79,11 @@ std::vector<GridPart> divideIntoParts(const pages::Grid& grid)
     return parts;
 }
 
-// Counts the rows or the columns at which some part begins.
+// Counts the rows or the columns at which some part begins, and the first `laneCount` ones in any case.
 class GridNumbering {
 public:
-    GridNumbering(std::span<const GridPart> parts, GridSpan GridPart::*axis, std::vector<Twips>& edges)
+    GridNumbering(
+        std::span<const GridPart> parts, GridSpan GridPart::*axis, std::int32_t laneCount, std::vector<Twips>& edges)
     {
         std::map<GridSpan::Name, Twips> starts;
         Twips end = INT32_MIN;
@@ -92,6 +91,8 @@ public:
             starts.try_emplace((part.*axis).first, (part.*axis).start);
             end = std::max(end, (part.*axis).end);
         }
+        while (laneCount-- > 0) // an unused one has no extent
+            starts.try_emplace({laneCount, 0}, starts.lower_bound({laneCount, 0})->second);
         for (const auto& [name, start] : starts) {
             m_names.push_back(name);
             edges.push_back(start);
@@ -113,13 +114,19 @@ private:
 
 } // namespace
 
-GridTable::GridTable(const pages::Grid& grid)
+GridTable::GridTable(const pages::Grid& grid, const QPFGridRecord& design, HeadingPlaces headingPlaces)
 {
-    const std::vector<GridPart> parts = divideIntoParts(grid);
+    const std::vector<GridPart> parts = divideIntoParts(grid, design);
     if (parts.empty())
         return;
-    const GridNumbering rows(parts, &GridPart::rows, rowEdges);
-    const GridNumbering columns(parts, &GridPart::columns, columnEdges);
+    // The values begin behind the places of the headings.
+    auto countLanes = [&](bool areIndented, std::int32_t count) {
+        return headingPlaces == HeadingPlaces::all && !areIndented ? count : 0;
+    };
+    const pages::Grid::Cell& first = grid.cells.front();
+    const GridNumbering rows(parts, &GridPart::rows, countLanes(design.indentsColumnLabels, first.firstRow), rowEdges);
+    const GridNumbering columns(
+        parts, &GridPart::columns, countLanes(design.indentsRowLabels, first.firstColumn), columnEdges);
     for (const GridPart& part : parts) {
         places.push_back({{rows.getFirst(part.rows), rows.getLast(part.rows), columns.getFirst(part.columns),
                               columns.getLast(part.columns)},
@@ -127,6 +134,29 @@ GridTable::GridTable(const pages::Grid& grid)
     }
     headingRowCount = places.front().range.firstRow;
     headingColumnCount = places.front().range.firstColumn;
+}
+
+GridDesigns::GridDesigns(const QPFReportRecord& report) { add(report, {}); }
+
+void GridDesigns::add(const QPFReportRecord& report, std::u16string_view subreport)
+{
+    for (const QPFAreaRecord* area : report.areas) {
+        for (const QPFSectionRecord* section : area->sections) {
+            for (const QPFObjectRecord* object : section->objects) {
+                if (object->kind == QPFObjectKind::grid)
+                    m_designs[{subreport, object->name}] = object->grid;
+                else if (object->kind == QPFObjectKind::subreport && object->subreport->report)
+                    add(*object->subreport->report, object->name);
+            }
+        }
+    }
+}
+
+const QPFGridRecord& GridDesigns::find(const pages::Object* subreport, const pages::Object& grid) const
+{
+    static const QPFGridRecord unknown;
+    const auto found = m_designs.find({subreport ? subreport->name.view() : u"", grid.name.view()});
+    return found == m_designs.end() ? unknown : *found->second;
 }
 
 bool isFurtherPiece(const pages::Section& section, const pages::Object& object)

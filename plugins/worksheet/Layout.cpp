@@ -41,7 +41,8 @@ void appendObjects(const QPFAreaRecord& area, std::vector<const QPFObjectRecord*
 Layout::Layout(const QPFReportRecord& report, const QPFWorksheetOptions& options, CellMaker::Options cellOptions)
     : m_report(report)
     , m_options(options)
-    , m_cells(m_book, cellOptions)
+    , m_grids(report)
+    , m_cells(m_book, {cellOptions.keepsFormats, cellOptions.convertsDatesToTexts, report.locale})
     , m_columns(makeColumnsByPosition())
 {
     if (options.useWorksheetFunctions)

@@ -3,6 +3,7 @@
 #include "export/interface/QPOptions.h"
 #include "plugins/worksheet/Axis.h"
 #include "plugins/worksheet/CellMaker.h"
+#include "plugins/worksheet/GridTable.h"
 #include "plugins/worksheet/Totals.h"
 
 namespace worksheet {
@@ -36,6 +37,7 @@ protected:
 
     const QPFReportRecord& m_report;
     const QPFWorksheetOptions m_options;
+    const GridDesigns m_grids;
     xls::Workbook m_book;
     CellMaker m_cells;
     Axis m_columns;

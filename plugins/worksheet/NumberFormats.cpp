@@ -1,5 +1,7 @@
 #include "plugins/worksheet/NumberFormats.h"
 
+#include <charconv>
+
 namespace worksheet {
 
 namespace {
@@ -61,19 +63,41 @@ Code decorate(const pages::NumberFormat& format, const Code& signBefore, const C
 } // namespace
 
 // The sections of a code are for positive numbers, negative ones and zero. "_" leaves the room of the next character.
-Code toFormatCode(const pages::NumberFormat& format)
+Code toFormatCode(const pages::NumberFormat& format, Sign sign)
 {
     const Code signBefore = choose(format.negativeType, {u"", u"\\-", u"", u"\\("});
     const Code signBehind = choose(format.negativeType, {u"", u"", u"\\-", u"\\)"});
     const Code room = choose(format.negativeType, {u"", u"", u"_-", u"_)"});
-    const Code code = decorate(format, u"", room) + u';' + decorate(format, signBefore, signBehind);
+    const Code unsignedCode = decorate(format, u"", room);
+    const Code code =
+        unsignedCode + u';' + (sign == Sign::shown ? decorate(format, signBefore, signBehind) : unsignedCode);
     if (format.suppressesZero)
         return code + u';';
     const bool hasZeroText = !format.zeroValueText.isEmpty() && format.zeroValueText != u"<Default Format>";
     return hasZeroText ? code + u';' + literal(format.zeroValueText) : code;
 }
 
-Code toFormatCode(const pages::DateFormat& format)
+// A worksheet program counts the years as the calendar whose number stands in the code, and writes names in the
+// language whose number follows. Without it they are in the language of the program.
+static Code getConventions(const pages::DateFormat& format, std::uint32_t locale)
+{
+    const bool hasOwnYears = format.calendarType >= vxTaiwaneseCalendar && format.calendarType <= vxHebrewCalendar;
+    const bool hasNames =
+        format.monthType == vxShortMonth || format.monthType == vxLongMonth || format.dayOfWeekType != vxNoLeadingDay;
+    if (!hasOwnYears && !hasNames)
+        return {};
+    constexpr std::uint32_t calendarStep = 0x10000, usualDigits = 0x1000000;
+    std::uint32_t conventions = hasNames ? locale : 0;
+    if (hasOwnYears)
+        conventions += usualDigits + static_cast<std::uint32_t>(format.calendarType) * calendarStep;
+    std::array<char, 16> digits;
+    const auto end = std::to_chars(digits.begin(), digits.end(), conventions, 16).ptr;
+    Code code = u"[$-";
+    std::transform(digits.begin(), end, std::back_inserter(code), [](char digit) { return std::toupper(digit); });
+    return code + u']';
+}
+
+static Code toDateCode(const pages::DateFormat& format)
 {
     const Code year = choose(format.yearType, {u"yy", u"yyyy"});
     const Code month = choose(format.monthType, {u"m", u"mm", u"mmm", u"mmmm"});
@@ -81,15 +105,16 @@ Code toFormatCode(const pages::DateFormat& format)
     const auto [first, second, third] = format.order == vxYearMonthDay ? std::array {year, month, day}
         : format.order == vxDayMonthYear                               ? std::array {day, month, year}
                                                                        : std::array {month, day, year};
-    // A worksheet program counts the years as the calendar whose number stands in the code.
-    const bool hasOwnYears = format.calendarType >= vxTaiwaneseCalendar && format.calendarType <= vxHebrewCalendar;
-    const Code calendar =
-        hasOwnYears ? u"[$-10" + Code(1, static_cast<char16_t>(u'0' + format.calendarType)) + u"0000]" : u"";
-    const Code date = calendar + literal(format.prefix)
+    const Code date = literal(format.prefix)
         + join(first, format.firstSeparator, join(second, format.secondSeparator, third)) + literal(format.suffix);
     const Code weekday = choose(format.dayOfWeekType, {u"ddd", u"dddd"});
     return format.dayOfWeekPosition == vxLeadingDayOfWeek ? join(weekday, format.dayOfWeekSeparator, date)
                                                           : join(date, format.dayOfWeekSeparator, weekday);
+}
+
+Code toFormatCode(const pages::DateFormat& format, std::uint32_t locale)
+{
+    return getConventions(format, locale) + toDateCode(format);
 }
 
 Code toFormatCode(const pages::TimeFormat& format)
@@ -102,13 +127,22 @@ Code toFormatCode(const pages::TimeFormat& format)
     return format.amPmType == vxAmPmBefore ? u"AM/PM " + clock : clock + u" AM/PM";
 }
 
-Code toDateTimeFormatCode(const pages::FieldFormat& format)
+bool showsMinutesAlone(const pages::TimeFormat& format)
+{
+    auto isShown = [](std::int32_t type) { return type >= 0 && type < 2; };
+    return isShown(format.minuteType) && !isShown(format.hourType) && !isShown(format.secondType);
+}
+
+Code toDateTimeFormatCode(const pages::FieldFormat& format, std::uint32_t locale)
 {
     using enum pages::DateTimeOrder;
-    const Code date = format.dateTimeOrder == timeOnly ? u"" : toFormatCode(format.date);
+    if (format.dateTimeOrder == timeOnly)
+        return toFormatCode(format.time);
+    const Code date = toDateCode(format.date);
     const Code time = format.dateTimeOrder == dateOnly ? u"" : toFormatCode(format.time);
-    return format.dateTimeOrder == timeThenDate ? join(time, format.dateTimeSeparator, date)
-                                                : join(date, format.dateTimeSeparator, time);
+    return getConventions(format.date, locale)
+        + (format.dateTimeOrder == timeThenDate ? join(time, format.dateTimeSeparator, date)
+                                                : join(date, format.dateTimeSeparator, time));
 }
 
 } // namespace worksheet

@@ -1,7 +1,6 @@
 // The form that looks like the pages. Each page gets its own rows, from the edges of the things on it.
 
 #include "plugins/documents/PageParts.h"
-#include "plugins/worksheet/GridTable.h"
 #include "plugins/worksheet/Layout.h"
 
 #include <numeric>
@@ -13,7 +12,7 @@ namespace {
 // The cells of one page. The next page uses their memory.
 class PageCells {
 public:
-    PageCells(const Axis& columns, CellMaker&);
+    PageCells(const GridDesigns&, const Axis& columns, CellMaker&);
 
     void arrange(const pages::Page&, Sections);
 
@@ -37,8 +36,8 @@ private:
     };
 
     void clear();
-    void collect(const pages::Section&, const pages::Section* mainSection);
-    std::size_t collectGrid(const pages::Object&, std::size_t firstColumn);
+    void collect(const pages::Section&, const pages::Object* subreport);
+    std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
     void makeRows(Sections);
     xls::Range findRange(const TwipRect&);
     void widen(std::size_t row, std::size_t lastColumn);
@@ -50,6 +49,7 @@ private:
     void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
 
+    const GridDesigns& m_grids;
     const Axis& m_columns;
     CellMaker& m_cells;
     const pages::Page* m_page = nullptr;
@@ -63,8 +63,9 @@ private:
     std::vector<std::size_t> m_newNumbers; // of the rows, without those that are dropped
 };
 
-PageCells::PageCells(const Axis& columns, CellMaker& cells)
-    : m_columns(columns)
+PageCells::PageCells(const GridDesigns& grids, const Axis& columns, CellMaker& cells)
+    : m_grids(grids)
+    , m_columns(columns)
     , m_cells(cells)
 {
 }
@@ -91,7 +92,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections)
             (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
     }
     for (const pages::Section* section : sections)
-        collect(*section, section);
+        collect(*section, nullptr);
     makeRows(sections);
 
     for (const pages::Box& box : m_boxes)
@@ -119,10 +120,10 @@ static TwipRect getPlace(const pages::Object& object)
     return rect;
 }
 
-void PageCells::collect(const pages::Section& section, const pages::Section* mainSection)
+void PageCells::collect(const pages::Section& section, const pages::Object* subreport)
 {
     const auto first = std::ssize(m_items);
-    std::vector<const pages::Content*> subreports;
+    std::vector<const pages::Object*> subreports;
     std::size_t columnAfterGrid = 0;
     for (const pages::Object& object : section.objects) {
         if (object.grid) {
@@ -131,16 +132,16 @@ void PageCells::collect(const pages::Section& section, const pages::Section* mai
                 firstColumn = std::min(std::max(firstColumn, columnAfterGrid), xls::maxColumns - 1);
                 block.columnBreaks.push_back(firstColumn);
             }
-            columnAfterGrid = collectGrid(object, firstColumn);
+            columnAfterGrid = collectGrid(object, m_grids.find(subreport, object), firstColumn);
         } else if (object.picture || object.text.paragraphs.empty()) {
             m_boxes.push_back({object.rect, object.border});
         } else {
-            m_items.push_back({&object, mainSection, getPlace(object)});
+            m_items.push_back({&object, subreport ? nullptr : &section, getPlace(object)});
         }
         if (object.picture)
             m_pictures.push_back(&object);
         if (object.subreport)
-            subreports.push_back(object.subreport.get());
+            subreports.push_back(&object);
     }
     const std::span<Item> items = std::span(m_items).subspan(first);
     auto getLeft = [](const Item& item) { return item.rect.left; };
@@ -153,20 +154,21 @@ void PageCells::collect(const pages::Section& section, const pages::Section* mai
     }
     separateFrames(m_frames);
 
-    for (const pages::Content* subreport : subreports) {
-        for (const pages::Section& inner : subreport->sections)
+    for (const pages::Object* object : subreports) {
+        const pages::Content& content = *object->subreport;
+        for (const pages::Section& inner : content.sections)
             m_boxes.push_back({inner.rect, {.background = inner.background}});
-        for (const pages::Drawing& drawing : subreport->drawings)
+        for (const pages::Drawing& drawing : content.drawings)
             (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
-        for (const pages::Section& inner : subreport->sections)
-            collect(inner, nullptr);
+        for (const pages::Section& inner : content.sections)
+            collect(inner, object);
     }
 }
 
 // Each column of a cross-tab gets whole columns of the sheet, at least one. Returns the column after the last.
-std::size_t PageCells::collectGrid(const pages::Object& object, std::size_t firstColumn)
+std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRecord& design, std::size_t firstColumn)
 {
-    const GridTable table(*object.grid);
+    const GridTable table(*object.grid, design, GridTable::HeadingPlaces::used);
     if (table.places.empty())
         return firstColumn;
     std::size_t column = firstColumn;
@@ -327,8 +329,11 @@ void PageCells::fill(const Item& item)
     cell.style.top = painted.top;
     cell.style.right = lastPainted.right;
     cell.style.bottom = lastPainted.bottom;
-    if (range.lastRow > range.firstRow || range.lastColumn > range.firstColumn)
+    if (range.lastRow > range.firstRow || range.lastColumn > range.firstColumn) {
         block.mergedRanges.push_back(range);
+        if (cell.style.overflow == xls::Style::Overflow::spills) // which merged cells never do
+            cell.style.overflow = xls::Style::Overflow::shrinks;
+    }
 
     const Twips left = m_columns.getStart(range.firstColumn);
     Twips width = m_columns.getStart(range.lastColumn + 1) - left;
@@ -412,7 +417,7 @@ class PageLayout final : public Layout {
 public:
     PageLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options)
         : Layout(report, options, {.convertsDatesToTexts = options.convertDateToString != 0})
-        , m_pageCells(m_columns, m_cells)
+        , m_pageCells(m_grids, m_columns, m_cells)
     {
     }
 

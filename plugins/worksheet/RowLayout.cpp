@@ -1,7 +1,6 @@
 // The tabular and the data-only form, in which every object is one cell and nothing is merged.
 
 #include "plugins/common/ColumnName.h"
-#include "plugins/worksheet/GridTable.h"
 #include "plugins/worksheet/Layout.h"
 
 namespace worksheet {
@@ -26,13 +25,13 @@ private:
 
     void arrange(const pages::Page&, Sections) override;
     void beginSheet() override;
-    void addSection(const pages::Section&, const pages::Section* mainSection);
-    void addGrid(const pages::Section&, const pages::Object& firstPiece);
+    void addSection(const pages::Section&, const pages::Object* subreport);
+    void addGrid(const pages::Section&, const pages::Object* subreport, const pages::Object& firstPiece);
     void putGridCell(xls::Block&, std::size_t row, std::size_t column, const GridTable::Place&);
     void raiseRow(xls::Row&, std::size_t column, const pages::Object&);
-    bool continueText(const pages::Object&, const pages::Section* mainSection);
+    bool continueText(const pages::Object&, const pages::Object* subreport);
     void addEmptyRows(Twips gap);
-    void addRow(Objects, const pages::Section&, const pages::Section* mainSection);
+    void addRow(Objects, const pages::Section&, const pages::Object* subreport);
     std::size_t findColumn(const pages::Object&, const pages::Section* mainSection) const;
     std::optional<std::size_t> findOverlapped(const pages::Object&) const;
     void addPicture(xls::Block&, const pages::Object&, std::size_t column, bool isLastInRow);
@@ -40,9 +39,14 @@ private:
     const RowOptions m_wanted;
     std::vector<const QPFObjectRecord*> m_columnObjects;
     std::map<std::u16string_view, std::size_t> m_columnsByName;
-    // The texts that a page break has cut, by the name of their object and whether that is in the main report.
-    std::map<std::pair<std::u16string, bool>, xls::OpenText> m_openTexts;
-    KTString m_lastGridName;
+    // Each subreport may have objects of the same name, so its own name comes first. It is empty in the main report.
+    using FullName = std::pair<std::u16string, std::u16string>;
+    static FullName getFullName(const pages::Object* subreport, const pages::Object& object)
+    {
+        return {std::u16string(subreport ? subreport->name.view() : u""), std::u16string(object.name.view())};
+    }
+    std::map<FullName, xls::OpenText> m_openTexts; // those that a page break has cut
+    FullName m_lastGrid;
 };
 
 RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options, RowOptions wanted)
@@ -91,17 +95,17 @@ void RowLayout::arrange(const pages::Page&, Sections sections)
     for (const pages::Section* section : sections) {
         if (!m_wanted.chopsPageHeader || !isPageHeader(section)
             || (lastHeader != sections.rend() && section == *lastHeader))
-            addSection(*section, section);
+            addSection(*section, nullptr);
     }
 }
 
 // The rows of a section's cross-tabs and subreports follow its own.
-void RowLayout::addSection(const pages::Section& section, const pages::Section* mainSection)
+void RowLayout::addSection(const pages::Section& section, const pages::Object* subreport)
 {
     std::vector<const pages::Object*> objects;
     for (const pages::Object& object : section.objects) {
         const bool showsText = object.kind == pages::Object::Kind::field || !object.text.paragraphs.empty();
-        if ((showsText || (object.picture && m_wanted.keepsPictures)) && !continueText(object, mainSection))
+        if ((showsText || (object.picture && m_wanted.keepsPictures)) && !continueText(object, subreport))
             objects.push_back(&object);
     }
     std::vector<Objects> lines = sortIntoLines(std::span(objects), [](const pages::Object* object) {
@@ -118,31 +122,32 @@ void RowLayout::addSection(const pages::Section& section, const pages::Section* 
     for (const Objects line : lines) {
         if (m_wanted.keepsPositions)
             addEmptyRows(line.front()->rect.top - reached);
-        addRow(line, section, mainSection);
+        addRow(line, section, subreport);
         for (const pages::Object* object : line)
             reached = std::max(reached, object->rect.bottom);
     }
     for (const pages::Object& object : section.objects) {
         if (object.grid && !isFurtherPiece(section, object))
-            addGrid(section, object);
+            addGrid(section, subreport, object);
         for (const pages::Section& inner :
             object.subreport ? std::span(object.subreport->sections) : std::span<const pages::Section>())
-            addSection(inner, nullptr);
+            addSection(inner, &object);
     }
 }
 
 // The pieces and pages of a cross-tab are joined into one table, in which each row and column names all its groups.
-void RowLayout::addGrid(const pages::Section& section, const pages::Object& firstPiece)
+void RowLayout::addGrid(const pages::Section& section, const pages::Object* subreport, const pages::Object& firstPiece)
 {
-    const bool hasHeadings =
-        std::exchange(m_lastGridName, firstPiece.name) != firstPiece.name || !firstPiece.isContinued;
+    const FullName name = getFullName(subreport, firstPiece);
+    const bool hasHeadings = std::exchange(m_lastGrid, name) != name || !firstPiece.isContinued;
+    const QPFGridRecord& design = m_grids.find(subreport, firstPiece);
     xls::Block block;
     std::vector<CellSource> sources;
     std::size_t start = m_wanted.keepsPositions ? m_columns.findNearestEdge(firstPiece.rect.left) : 0;
     for (const pages::Object& piece : std::span(&firstPiece, &section.objects.back() + 1)) {
         if (&piece != &firstPiece && !isFurtherPiece(section, piece))
             break;
-        const GridTable table(*piece.grid);
+        const GridTable table(*piece.grid, design, GridTable::HeadingPlaces::all);
         const std::size_t firstRow = hasHeadings ? 0 : table.headingRowCount;
         const std::size_t firstColumn = &piece == &firstPiece ? 0 : table.headingColumnCount;
         for (const GridTable::Place& place : table.places) {
@@ -196,11 +201,11 @@ void RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object&
 }
 
 // Returns true for the rest of a text from the page before, and appends it to that text's cell.
-bool RowLayout::continueText(const pages::Object& object, const pages::Section* mainSection)
+bool RowLayout::continueText(const pages::Object& object, const pages::Object* subreport)
 {
     if (!object.isContinued)
         return false;
-    const auto open = m_openTexts.find({std::u16string(object.name.view()), mainSection != nullptr});
+    const auto open = m_openTexts.find(getFullName(subreport, object));
     if (open == m_openTexts.end())
         return false;
     std::u16string& text = *open->second.text;
@@ -223,8 +228,9 @@ void RowLayout::addEmptyRows(Twips gap)
 }
 
 // An object whose cell is taken moves to the right, so that none is lost.
-void RowLayout::addRow(Objects objects, const pages::Section& section, const pages::Section* mainSection)
+void RowLayout::addRow(Objects objects, const pages::Section& section, const pages::Object* subreport)
 {
+    const pages::Section* mainSection = subreport ? nullptr : &section;
     xls::Block block {.rows = {{}}};
     std::vector<xls::Cell>& cells = block.rows[0].cells;
     std::vector<CellSource> sources;
@@ -237,7 +243,7 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         cells[column] = m_cells.makeCell(*object);
         if (const auto* text = std::get_if<std::u16string_view>(&cells[column].value); text && object->continues) {
             const xls::OpenText open = m_book.addOpenText(std::u16string(*text));
-            cells[column].value = m_openTexts[{std::u16string(object->name.view()), mainSection != nullptr}] = open;
+            cells[column].value = m_openTexts[getFullName(subreport, *object)] = open;
         }
         // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
         const bool isValue =

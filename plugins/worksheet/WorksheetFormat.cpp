@@ -34,6 +34,7 @@ public:
         , m_format(format)
         , m_options(options)
     {
+        pageWidth = pages::PageWidth::whole;
         range.usesRange = !options.allPages;
         range.firstPage = options.firstPage;
         range.lastPage = options.lastPage;

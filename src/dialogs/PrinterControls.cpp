@@ -1,8 +1,8 @@
 #include "dialogs/PrinterControls.h"
 
 #include "interfaces/Enumerations.h"
+#include "platform/drawing/PaperSize.h"
 #include "platform/files/Text.h"
-#include "platform/printing/PaperSize.h"
 #include "platform/printing/Printer.h"
 
 plat::DeviceMode getModeOf(const plat::PrinterChoice& choice)

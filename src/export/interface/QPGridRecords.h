@@ -53,6 +53,9 @@ struct QPFGridRecord {
     std::int32_t suppressesEmptyColumns = 0;
     SummaryLayout summaryLayout = SummaryLayout::none;
     std::int32_t showsSummaryLabels = 0;
+    QPList<char16_t> summaryNames; // the names that the summaries of a cell have on pages, in their order
+    std::int32_t indentsRowLabels = 0; // so that they all share one column
+    std::int32_t indentsColumnLabels = 0;
 };
 
 // --- The table

@@ -181,6 +181,8 @@ struct QPFReportRecord {
     const char16_t* author = nullptr;
     const char16_t* subject = nullptr;
     const char16_t* keywords = nullptr;
+
+    std::uint32_t locale = 0; // in whose language the report writes the names of months and days
 };
 
 enum class QPSeekOrigin : std::uint16_t { start = 0, current = 1, end = 2 };

@@ -45,13 +45,20 @@ const QPFGridRecord* ExportJobContext::makeGridRecord(RDGridObject& grid)
     record.rows = m_arena.makeList(definition.getGroups(RDGridAxis::rows), describeGroup);
     record.columns = m_arena.makeList(definition.getGroups(RDGridAxis::columns), describeGroup);
     if (definition.getNSummarizedFields() > 0) {
-        record.summarizedFields = m_arena.makeList(definition.getCells().front()->content.getObjects(),
-            [&](const auto& object) { return getFieldRecord(object->getFieldDefinition()); });
+        const auto summaries = definition.getCells().front()->content.getObjects();
+        record.summarizedFields = m_arena.makeList(
+            summaries, [&](const auto& object) { return getFieldRecord(object->getFieldDefinition()); });
+        record.summaryNames = m_arena.makeList(summaries, [&](const auto& object) {
+            const RDFieldDefinition* field = object->getFieldDefinition();
+            return m_arena.copyText(field ? field->getFormulaName() : KTString());
+        });
         record.firstSummarizedField = record.summarizedFields.elements[0];
     }
 
     record.lineStyles = makeLineStyleRecords(m_arena, style.lineStyles);
     record.drawsLines = style.hasLineStyles || style.showGrid;
+    record.indentsRowLabels = style.indentLabels.rows;
+    record.indentsColumnLabels = style.indentLabels.columns;
     record.isOlapGrid = isA<RDOlapGridObject>(grid);
     record.rowTotalsOnTop = style.totalsFirst.rows;
     record.columnTotalsOnLeft = style.totalsFirst.columns;

@@ -71,6 +71,7 @@ QPFReportRecord& ExportJobContext::makeReportRecord(const View& view, const KTSt
     record.usesComplexScripts = definition.complexScriptMode;
     record.allowsCompanionFormats = getExportOptionGroup().disableCompanionFormats == 0;
     record.parameters = makeParameterListRecord(view.parameters);
+    record.locale = plat::getUserLocale();
     return record;
 }
 

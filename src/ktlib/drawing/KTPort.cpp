@@ -156,13 +156,6 @@ void KTPort::drawText(TwipPoint point, std::u16string_view text, const TwipRect*
     m_surface->drawGlyphs(limited(docPtToViewPt(point)), line.asRun(text), clip ? &limit : nullptr);
 }
 
-std::size_t KTPort::getLineBreakLength(std::u16string_view text)
-{
-    if (text.starts_with(u"\r\n"))
-        return 2;
-    return text.starts_with(u'\r') || text.starts_with(u'\n') ? 1 : 0;
-}
-
 std::int16_t KTPort::startDoc(std::u16string_view name, std::u16string_view file)
 {
     return m_pages && m_pages->startDocument(name, file);

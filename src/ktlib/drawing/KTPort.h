@@ -58,10 +58,6 @@ public:
     void drawText(
         TwipPoint, std::u16string_view, const TwipRect* clip = nullptr, plat::TextAlign = plat::TextAlign::left);
 
-    // --- Measuring with the selected font
-    // Returns the length of the line break at the start of the text: 0 for none, 2 for CR LF, otherwise 1.
-    static std::size_t getLineBreakLength(std::u16string_view text);
-
     // --- Pages. These return 0 for ports without pages.
     std::int16_t startDoc(std::u16string_view name, std::u16string_view file = {});
     std::int16_t startPage();

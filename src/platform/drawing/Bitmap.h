@@ -12,6 +12,7 @@ struct Bitmap {
     double horizontalDpi = 96;
     double verticalDpi = 96;
     bool hasOpacity = false; // colours are not multiplied by it
+    bool isPhoto = false; // from a JPEG, so that documents may store parts of it as one
     std::vector<std::uint32_t> pixels; // 0xAARRGGBB
 
     // Code that changes the pixels of a bitmap that it didn't create must call pixelsChanged(), which resets these two.

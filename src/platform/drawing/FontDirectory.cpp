@@ -95,8 +95,8 @@ bool getFlag(FcPattern* pattern, const char* property)
     return FcPatternGetBool(pattern, property, 0, &value) == FcResultMatch && value == FcTrue;
 }
 
-// Outlines in a file with tables, which both shaping and drawing can read. Instances of a variable font are left
-// out: they are its plain face at other weights.
+// Outlines in a file with tables, which both shaping and drawing can read. A variable font is listed once as a whole,
+// which has no weight of its own, and then by its named instances.
 bool isUsable(FcPattern* pattern)
 {
     FcChar8* format = nullptr;
@@ -104,13 +104,12 @@ bool isUsable(FcPattern* pattern)
     FcChar8* file = nullptr;
     FcCharSet* characters = nullptr;
     return getFlag(pattern, FC_SCALABLE) && getFlag(pattern, FC_OUTLINE) && !getFlag(pattern, FC_COLOR)
-        && FcPatternGetString(pattern, FC_FONTFORMAT, 0, &format) == FcResultMatch
+        && !getFlag(pattern, FC_VARIABLE) && FcPatternGetString(pattern, FC_FONTFORMAT, 0, &format) == FcResultMatch
         && (std::strcmp(reinterpret_cast<char*>(format), "TrueType") == 0
             || std::strcmp(reinterpret_cast<char*>(format), "CFF") == 0)
         && FcPatternGetString(pattern, FC_FAMILY, 0, &family) == FcResultMatch
         && FcPatternGetString(pattern, FC_FILE, 0, &file) == FcResultMatch
-        && FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) == FcResultMatch
-        && getInteger(pattern, FC_INDEX, 0) <= 0xFFFF;
+        && FcPatternGetCharSet(pattern, FC_CHARSET, 0, &characters) == FcResultMatch;
 }
 
 FT_Library getFreeType(std::unique_lock<std::mutex>& lock)

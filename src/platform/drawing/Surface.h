@@ -145,8 +145,13 @@ public:
     virtual void drawBitmap(const Bitmap&, const Rect& source, const Rect& target, Smooth) = 0;
     // Draws a whole bitmap again, of which it gets everything but the pixels. Returns false if it needs them.
     virtual bool drawKnownBitmap(const Bitmap&, const Rect& /*target*/, Smooth) { return false; }
-    // Draws a picture file with so many pixels if the document can hold it as it is. Otherwise it returns false.
-    virtual bool drawFile(std::span<const std::byte> /*file*/, Size, const Rect& /*target*/) { return false; }
+    // Draws a picture file with so many pixels if the document can hold it as it is. Otherwise it returns false. The
+    // transform maps the unit square of the stored picture to that of the shown one, downwards.
+    virtual bool drawFile(
+        std::span<const std::byte> /*file*/, Size, const Transform& /*upright*/, const Rect& /*target*/)
+    {
+        return false;
+    }
 
     // The reference point is on the upper edge of the text's cell. The clip rectangle has logical units.
     virtual void drawGlyphs(Point, const GlyphRun&, const Rect* clip) = 0;

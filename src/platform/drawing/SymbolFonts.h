@@ -11,8 +11,9 @@ struct SymbolFont {
     static const SymbolFont* find(std::u16string_view name); // null for all other fonts
     // Returns the Unicode text for one code unit, or an empty text when the font has no symbol there.
     std::u16string toUnicode(char16_t) const;
+    std::u16string translate(std::u16string_view) const; // keeps characters without a symbol
 
-    std::u16string_view name; // in small letters
+    std::u16string_view name; // in small letters, without spaces
     std::u16string_view substitute; // gives the metrics, and the symbols that it has
     std::array<char32_t, lastCode - firstCode + 1> characters; // 0: none
 };

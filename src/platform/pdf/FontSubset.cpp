@@ -1,6 +1,7 @@
 #include "platform/pdf/FontSubset.h"
 
 #include "platform/drawing/FontDirectory.h"
+#include "platform/pdf/OutlineFont.h"
 
 #include <hb-ot.h>
 #include <hb-subset.h>
@@ -89,6 +90,7 @@ bool makeCidsGlyphIndices(std::string& table, std::size_t glyphCount)
             writeNumber(table, charset, 1, rangeFormat);
             writeNumber(table, charset + 1, 2, 1); // one range from CID 1, as glyph 0 is implied
             writeNumber(table, charset + 3, 2, std::max<std::size_t>(glyphCount, 2) - 2);
+            table += '\0'; // Some readers reject a charset that ends with the table.
             return true;
         }
         if (first <= lastOperator) {
@@ -128,8 +130,25 @@ void describe(hb_face_t* face, FontSubset& subset)
 
 } // namespace
 
+// The glyphs come in ascending order, each as often as it has codes.
+static FontSubset drawSubset(const InstalledFace& installed, std::span<const std::uint16_t> glyphs)
+{
+    FontSubset subset;
+    describe(hb_font_get_face(installed.getShapingFont()), subset);
+    std::vector<std::uint16_t> drawn {0};
+    for (const std::uint16_t glyph : glyphs) {
+        if (glyph != drawn.back())
+            drawn.push_back(glyph);
+        subset.glyphs.push_back(static_cast<std::uint16_t>(drawn.size() - 1));
+    }
+    subset.bytes = makeOutlineFont(installed, drawn);
+    return subset;
+}
+
 bool FontSubset::isCompact(const InstalledFace& face)
 {
+    if (needsOutlineFont(face))
+        return true;
     const Owned<hb_blob_t, hb_blob_destroy> table(
         hb_face_reference_table(hb_font_get_face(face.getShapingFont()), compactTable));
     return hb_blob_get_length(table.get()) > 0;
@@ -137,6 +156,8 @@ bool FontSubset::isCompact(const InstalledFace& face)
 
 std::optional<FontSubset> FontSubset::create(const InstalledFace& installed, std::span<const std::uint16_t> glyphs)
 {
+    if (needsOutlineFont(installed))
+        return drawSubset(installed, glyphs);
     const Owned<hb_subset_input_t, hb_subset_input_destroy> input(hb_subset_input_create_or_fail());
     if (!input)
         throw std::bad_alloc();

@@ -16,7 +16,8 @@ struct FontSubset {
     std::int32_t descent = 0; // negative below the baseline
     std::array<std::int32_t, 4> bounds {}; // left, bottom, right, top
 
-    static bool isCompact(const InstalledFace&); // whether it has CFF outlines
+    static bool isCompact(const InstalledFace&); // whether its subset is a CFF table
+    // The glyphs must be sorted. One that has several codes comes several times.
     static std::optional<FontSubset> create(const InstalledFace&, std::span<const std::uint16_t> glyphs);
 };
 

@@ -1,5 +1,6 @@
 #include "platform/pdf/PdfImages.h"
 
+#include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
 
 #include <libdeflate.h>
@@ -43,6 +44,51 @@ std::string extractChannels(const Bitmap& bitmap, const Rect& part, std::initial
         }
     }
     return bytes;
+}
+
+// Writes each byte as its difference from a neighbour, as PNG files do, which compresses much better. `pixelSize` is in
+// bytes. Each row begins with the filter that leaves the smallest differences.
+std::string filterRows(std::string_view bytes, std::size_t rowLength, std::size_t pixelSize)
+{
+    using Byte = std::uint8_t;
+    enum Filter : char { none = 0, left = 1, above = 2, nearest = 4 };
+    const std::vector<Byte> empty(rowLength);
+    std::vector<Byte> tried(rowLength);
+    std::vector<Byte> best(rowLength);
+    std::string filtered;
+    filtered.reserve(bytes.size() + bytes.size() / rowLength);
+    const auto* row = reinterpret_cast<const Byte*>(bytes.data());
+    const Byte* before = empty.data();
+    for (std::size_t rest = bytes.size(); rest > 0; rest -= rowLength, before = std::exchange(row, row + rowLength)) {
+        std::uint64_t smallest = UINT64_MAX;
+        Filter chosen = none;
+        auto tryFilter = [&](Filter filter, auto predict) {
+            std::uint64_t sum = 0;
+            for (std::size_t i = 0; i < rowLength; ++i) {
+                const bool isFirst = i < pixelSize;
+                const int toLeft = isFirst ? 0 : row[i - pixelSize];
+                tried[i] = static_cast<Byte>(row[i] - predict(toLeft, before[i], isFirst ? 0 : before[i - pixelSize]));
+                sum += static_cast<std::uint64_t>(std::abs(static_cast<std::int8_t>(tried[i])));
+            }
+            if (sum < smallest) {
+                smallest = sum;
+                chosen = filter;
+                tried.swap(best);
+            }
+        };
+        tryFilter(none, [](int, int, int) { return 0; });
+        tryFilter(left, [](int a, int, int) { return a; });
+        tryFilter(above, [](int, int b, int) { return b; });
+        tryFilter(nearest, [](int a, int b, int c) {
+            const int fromLeft = std::abs(b - c);
+            const int fromAbove = std::abs(a - c);
+            const int fromCorner = std::abs(a + b - 2 * c);
+            return fromLeft <= fromAbove && fromLeft <= fromCorner ? a : fromAbove <= fromCorner ? b : c;
+        });
+        filtered += chosen;
+        filtered.append(best.begin(), best.end());
+    }
+    return filtered;
 }
 
 constexpr std::uint32_t colourBits = 0xFFFFFF;
@@ -204,8 +250,11 @@ PdfObject PdfImages::find(const Bitmap& bitmap, const Rect& part, Smooth smooth)
 
 // The same logo stands on all invoices of a day, and compressing it takes longer than drawing the rest of a page.
 PdfObject PdfImages::writePixels(
-    std::string_view entries, const Bitmap& bitmap, const Rect& part, std::initializer_list<int> shifts)
+    std::string_view description, const Bitmap& bitmap, const Rect& part, std::initializer_list<int> shifts)
 {
+    PdfText all;
+    all << description << "/DecodeParms<</Predictor 15/Colors " << shifts.size() << "/Columns " << part.width() << ">>";
+    const std::string_view entries = all.view();
     static ConvertedPictures recent;
     constexpr std::size_t largestLogo = 1 << 20;
     const auto source = std::as_bytes(std::span(bitmap.pixels));
@@ -214,8 +263,9 @@ PdfObject PdfImages::writePixels(
         part.left, part.top, part.right, part.bottom, static_cast<std::int32_t>(bitmap.width * 4 + shifts.size())};
     auto compressed = kept.empty() ? nullptr : recent.find(kept, options);
     if (!compressed) {
-        const std::string_view made =
-            m_file.compress(extractChannels(bitmap, part, shifts), PdfFile::Compression::small);
+        const std::string filtered = filterRows(extractChannels(bitmap, part, shifts),
+            static_cast<std::size_t>(part.width()) * shifts.size(), shifts.size());
+        const std::string_view made = m_file.compress(filtered, PdfFile::Compression::small);
         if (kept.empty())
             return m_file.addCompressedStream(entries, made);
         const auto bytes = std::as_bytes(std::span(made));
@@ -238,6 +288,11 @@ PdfObject PdfImages::write(const Bitmap& bitmap, const Rect& part, Smooth smooth
         const std::string_view file = asCharacters(std::span(*bitmap.jpeg));
         if (const std::string_view space = findJpegColourSpace(file); !space.empty())
             return m_file.addStream((describe(space) << "/Filter/DCTDecode").view(), file, PdfFile::Compression::none);
+    }
+    if (bitmap.isPhoto && !bitmap.hasOpacity) {
+        const std::vector<std::byte> file = encodeJpeg(bitmap, part);
+        return m_file.addStream((describe("/DeviceRGB") << "/Filter/DCTDecode").view(), asCharacters(std::span(file)),
+            PdfFile::Compression::none);
     }
     const auto twoColours = findTwoColours(bitmap, part);
     PdfText entries;

@@ -23,7 +23,8 @@ private:
     static Key makeKey(const Bitmap&, const Rect& part, Smooth, std::uint64_t first, std::uint64_t second);
     PdfObject write(const Bitmap&, const Rect& part, Smooth);
     PdfObject writeFile(std::string_view file, Size pixels);
-    PdfObject writePixels(std::string_view entries, const Bitmap&, const Rect& part, std::initializer_list<int> shifts);
+    PdfObject writePixels(
+        std::string_view description, const Bitmap&, const Rect& part, std::initializer_list<int> shifts);
 
     PdfFile& m_file;
     std::map<Key, PdfObject> m_byIdentity;

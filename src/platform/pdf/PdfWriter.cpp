@@ -51,15 +51,14 @@ public:
     void drawPath(const Path&, const Pen*, const Brush*) override;
     void drawBitmap(const Bitmap&, const Rect& source, const Rect& target, Smooth) override;
     bool drawKnownBitmap(const Bitmap&, const Rect& target, Smooth) override;
-    bool drawFile(std::span<const std::byte>, Size, const Rect& target) override;
+    bool drawFile(std::span<const std::byte>, Size, const Transform& upright, const Rect& target) override;
     void drawGlyphs(Point, const GlyphRun&, const Rect* clip) override;
 
 private:
     bool prepare(const Bounds&, const Rect* limit = nullptr);
     void fill(const Path&, const Transform&, const Brush&, Bounds);
     void fillBox(const Bounds&, const Transform&, Colour);
-    template <typename FindImage>
-    void drawImage(const Bitmap&, const Rect& source, const Rect& target, FindImage);
+    void drawImage(PdfObject, const BitmapPlace&, const Transform& upright = {});
     PdfObject findPattern(const Bitmap&);
     void addResources(PdfText& page) const;
     void endBranch();
@@ -155,43 +154,81 @@ PdfObject PdfSurface::findPattern(const Bitmap& bitmap)
     return pattern = m_file.addStream(entries.view(), tile.view(), PdfFile::Compression::none);
 }
 
+// An image fills the unit square, with its first row at y = 1.
+static Transform getImageTransform(const BitmapPlace& place, const Transform& upright = {})
+{
+    const Transform downwards {.yy = -1, .dy = 1};
+    return downwards.then(upright)
+        .then({.xx = 0.0 + place.part.width(), .yy = 0.0 + place.part.height()})
+        .then(place.toDevice);
+}
+
+// Leaves out the pixels that the clip hides, as whoever cuts a picture believes them gone.
+static void narrowToClip(BitmapPlace& place, const Region& clip)
+{
+    if (clip.unlimited || clip.rectangles.empty())
+        return;
+    Rect visible = clip.rectangles.front();
+    for (const Rect& rect : clip.rectangles) {
+        visible = {std::min(visible.left, rect.left), std::min(visible.top, rect.top),
+            std::max(visible.right, rect.right), std::max(visible.bottom, rect.bottom)};
+    }
+    const Bounds seen =
+        boundsOf(Bounds {0.0 + visible.left, 0.0 + visible.top, 0.0 + visible.right, 0.0 + visible.bottom},
+            place.toDevice.inverse());
+    // Where a picture is smoothed, the next pixel still counts.
+    auto before = [](double at, std::int32_t length) {
+        return static_cast<std::int32_t>(std::clamp(std::floor(at) - 1, 0.0, length - 1.0));
+    };
+    auto behind = [](double at, std::int32_t length) {
+        return static_cast<std::int32_t>(std::clamp(std::ceil(at) + 1, 1.0, 0.0 + length));
+    };
+    const Rect whole = place.part;
+    const std::int32_t left = before(seen.left, whole.width());
+    const std::int32_t top = before(seen.top, whole.height());
+    place.part = {whole.left + left, whole.top + top,
+        whole.left + std::max(behind(seen.right, whole.width()), left + 1),
+        whole.top + std::max(behind(seen.bottom, whole.height()), top + 1)};
+    place.toDevice = Transform {.dx = 0.0 + left, .dy = 0.0 + top}.then(place.toDevice);
+}
+
 void PdfSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target, Smooth smooth)
 {
-    drawImage(bitmap, source, target, [&](const Rect& part) { return m_images.find(bitmap, part, smooth); });
+    std::optional<BitmapPlace> place = placeBitmap(bitmap, source, target, getDeviceTransform());
+    if (!place || !prepare(boundsOf(Bounds {0, 0, 1, 1}, getImageTransform(*place))))
+        return;
+    narrowToClip(*place, m_state.clip);
+    drawImage(m_images.find(bitmap, place->part, smooth), *place);
 }
 
 bool PdfSurface::drawKnownBitmap(const Bitmap& bitmap, const Rect& target, Smooth smooth)
 {
     const Rect whole {0, 0, bitmap.width, bitmap.height};
     const PdfObject image = m_images.findKnown(bitmap, whole, smooth);
-    if (image != PdfObject::none)
-        drawImage(bitmap, whole, target, [image](const Rect&) { return image; });
-    return image != PdfObject::none;
+    if (image == PdfObject::none)
+        return false;
+    if (const std::optional<BitmapPlace> place = placeBitmap(bitmap, whole, target, getDeviceTransform()))
+        drawImage(image, *place);
+    return true;
 }
 
-bool PdfSurface::drawFile(std::span<const std::byte> file, Size pixels, const Rect& target)
+bool PdfSurface::drawFile(std::span<const std::byte> file, Size pixels, const Transform& upright, const Rect& target)
 {
     const PdfObject image = m_images.findFile(file, pixels);
     if (image == PdfObject::none)
         return false;
     const Bitmap size {.width = pixels.width, .height = pixels.height};
-    drawImage(size, {0, 0, pixels.width, pixels.height}, target, [image](const Rect&) { return image; });
+    if (const std::optional<BitmapPlace> place =
+            placeBitmap(size, {0, 0, pixels.width, pixels.height}, target, getDeviceTransform()))
+        drawImage(image, *place, upright);
     return true;
 }
 
-// The function gets the part of the bitmap that is drawn.
-template <typename FindImage>
-void PdfSurface::drawImage(const Bitmap& bitmap, const Rect& source, const Rect& target, FindImage findImage)
+void PdfSurface::drawImage(PdfObject image, const BitmapPlace& place, const Transform& upright)
 {
-    std::optional<BitmapPlace> place = placeBitmap(bitmap, source, target, getDeviceTransform());
-    if (!place)
-        return;
-    // An image fills the unit square, with its first row at y = 1.
-    const double width = place->part.width();
-    const double height = place->part.height();
-    const Transform fromUnitSquare = Transform {width, 0, 0, -height, 0, height}.then(place->toDevice);
-    if (prepare(boundsOf(Bounds {0, 0, 1, 1}, fromUnitSquare)))
-        m_content.drawImage(*m_pageImages.insert(findImage(place->part)).first, fromUnitSquare);
+    const Transform transform = getImageTransform(place, upright);
+    if (prepare(boundsOf(Bounds {0, 0, 1, 1}, transform)))
+        m_content.drawImage(*m_pageImages.insert(image).first, transform);
 }
 
 void PdfSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* clip)

@@ -62,15 +62,23 @@ enum class Orientation : std::uint16_t {
     turnedLeft,
 };
 
-static Orientation readOrientation(std::span<const std::uint8_t> exif)
+// What the file's EXIF data says of the picture.
+struct ExifData {
+    Orientation orientation = Orientation::upright;
+    double horizontalDpi = 0; // 0: not said
+    double verticalDpi = 0;
+};
+
+static ExifData readExif(std::span<const std::uint8_t> exif)
 {
     constexpr std::size_t markSize = 6; // "Exif", 0, 0
     constexpr std::size_t directoryPlace = 4;
     constexpr std::size_t entrySize = 12;
     constexpr std::size_t valuePlace = 8;
-    constexpr std::uint32_t orientationTag = 0x0112;
+    enum : std::uint32_t { orientation = 0x0112, horizontal = 0x011A, vertical = 0x011B, unit = 0x0128 };
+    ExifData data;
     if (exif.size() < markSize || std::memcmp(exif.data(), "Exif\0", markSize) != 0)
-        return Orientation::upright;
+        return data;
     const std::span<const std::uint8_t> content = exif.subspan(markSize);
     const bool isLittle = !content.empty() && content[0] == 'I';
     auto read = [&](std::size_t at, std::size_t count) {
@@ -79,50 +87,87 @@ static Orientation readOrientation(std::span<const std::uint8_t> exif)
             value |= std::uint32_t {content[at + i]} << 8 * (isLittle ? i : count - 1 - i);
         return value;
     };
+    auto readFraction = [&](std::size_t at) {
+        const std::size_t place = read(at, 4);
+        const std::uint32_t divisor = read(place + 4, 4);
+        return divisor == 0 ? 0 : static_cast<double>(read(place, 4)) / divisor;
+    };
+    double unitsPerInch = 1;
     const std::size_t directory = read(directoryPlace, 4);
     for (std::size_t i = 0, count = read(directory, 2); i < count; ++i) {
         const std::size_t entry = directory + 2 + i * entrySize;
-        if (read(entry, 2) != orientationTag)
-            continue;
-        const std::uint32_t value = read(entry + valuePlace, 2);
-        return value >= 1 && value <= 8 ? Orientation(value) : Orientation::upright;
+        const std::size_t valueAt = entry + valuePlace;
+        switch (read(entry, 2)) {
+        case orientation:
+            if (const std::uint32_t value = read(valueAt, 2); value >= 1 && value <= 8)
+                data.orientation = Orientation(value);
+            break;
+        case horizontal:
+            data.horizontalDpi = readFraction(valueAt);
+            break;
+        case vertical:
+            data.verticalDpi = readFraction(valueAt);
+            break;
+        case unit:
+            unitsPerInch = read(valueAt, 2) == 3 ? centimetresPerInch : 1;
+            break;
+        default:
+            break;
+        }
     }
-    return Orientation::upright;
+    constexpr double meansUnknown = 72; // Cameras have to say this if they know no resolution.
+    if (data.horizontalDpi == meansUnknown && data.verticalDpi == meansUnknown)
+        data.horizontalDpi = data.verticalDpi = 0;
+    data.horizontalDpi *= unitsPerInch;
+    data.verticalDpi *= unitsPerInch;
+    return data;
 }
 
-static Orientation readOrientation(const JpegReader& reader)
+static ExifData readExif(const JpegReader& reader)
 {
     for (jpeg_saved_marker_ptr marker = reader.marker_list; marker; marker = marker->next) {
-        const Orientation orientation = readOrientation({marker->data, marker->data_length});
-        if (orientation != Orientation::upright)
-            return orientation;
+        const ExifData data = readExif({marker->data, marker->data_length});
+        if (data.orientation != Orientation::upright || data.horizontalDpi > 0)
+            return data;
     }
-    return Orientation::upright;
+    return {};
 }
+
+// Which sides of the stored pixels are on the other side of what is shown.
+struct Flips {
+    explicit Flips(Orientation orientation)
+    {
+        using enum Orientation;
+        swapsAxes = orientation >= transposed;
+        fromRight = orientation == mirrored || orientation == upsideDown || orientation == mirroredTurned
+            || orientation == turnedLeft;
+        fromBelow = orientation == upsideDown || orientation == mirroredUpsideDown || orientation == turnedRight
+            || orientation == mirroredTurned;
+    }
+    bool swapsAxes;
+    bool fromRight;
+    bool fromBelow;
+};
 
 static void turn(Bitmap& bitmap, Orientation orientation)
 {
-    using enum Orientation;
+    const Flips flips(orientation);
     const std::int32_t width = bitmap.width;
     const std::int32_t height = bitmap.height;
-    if (orientation >= transposed) {
+    if (flips.swapsAxes) {
         std::swap(bitmap.width, bitmap.height);
         std::swap(bitmap.horizontalDpi, bitmap.verticalDpi);
     }
     if (bitmap.pixels.empty())
         return;
-    const bool fromRight = orientation == mirrored || orientation == upsideDown || orientation == mirroredTurned
-        || orientation == turnedLeft;
-    const bool fromBelow = orientation == upsideDown || orientation == mirroredUpsideDown || orientation == turnedRight
-        || orientation == mirroredTurned;
     const std::vector<std::uint32_t> stored = bitmap.pixels;
     for (std::int32_t y = 0; y < bitmap.height; ++y) {
         const std::span<std::uint32_t> row = bitmap.row(y);
         for (std::int32_t x = 0; x < bitmap.width; ++x) {
-            const std::int32_t column = orientation >= transposed ? y : x;
-            const std::int32_t line = orientation >= transposed ? x : y;
-            row[x] = stored[std::size_t(fromBelow ? height - 1 - line : line) * width
-                + (fromRight ? width - 1 - column : column)];
+            const std::int32_t column = flips.swapsAxes ? y : x;
+            const std::int32_t line = flips.swapsAxes ? x : y;
+            row[x] = stored[std::size_t(flips.fromBelow ? height - 1 - line : line) * width
+                + (flips.fromRight ? width - 1 - column : column)];
         }
     }
 }
@@ -146,6 +191,9 @@ static bool tryToDecode(JpegReader& reader, std::span<const std::byte> bytes, De
         const double unit = reader.density_unit == 2 ? centimetresPerInch : 1;
         result.horizontalDpi = reader.X_density * unit;
         result.verticalDpi = reader.Y_density * unit;
+    } else if (const ExifData exif = readExif(reader); exif.horizontalDpi > 0 && exif.verticalDpi > 0) {
+        result.horizontalDpi = exif.horizontalDpi;
+        result.verticalDpi = exif.verticalDpi;
     }
     if (mode == Decode::sizeOnly)
         return true;
@@ -173,16 +221,19 @@ static bool decode(JpegReader& reader, std::span<const std::byte> bytes, Decode 
     return isDecoded;
 }
 
-static bool isPlain(const JpegReader& reader)
-{
-    return reader.num_components != 4 && readOrientation(reader) == Orientation::upright;
-}
-
-bool isPlainJpeg(std::span<const std::byte> bytes)
+std::optional<StoredJpeg> describeJpeg(std::span<const std::byte> bytes)
 {
     JpegReader reader;
-    Bitmap size;
-    return decode(reader, bytes, Decode::sizeOnly, size) && isPlain(reader);
+    Bitmap stored;
+    if (!decode(reader, bytes, Decode::sizeOnly, stored) || reader.num_components == 4)
+        return std::nullopt;
+    const Flips flips(readExif(reader).orientation);
+    const double across = flips.fromRight ? -1 : 1;
+    const double down = flips.fromBelow ? -1 : 1;
+    const double left = flips.fromRight ? 1 : 0;
+    const double top = flips.fromBelow ? 1 : 0;
+    return StoredJpeg {{stored.width, stored.height},
+        flips.swapsAxes ? Transform {0, across, down, 0, top, left} : Transform {across, 0, 0, down, left, top}};
 }
 
 std::optional<Bitmap> decodeJpeg(std::span<const std::byte> bytes, Decode mode)
@@ -191,12 +242,65 @@ std::optional<Bitmap> decodeJpeg(std::span<const std::byte> bytes, Decode mode)
     Bitmap result;
     if (!decode(reader, bytes, mode, result))
         return std::nullopt;
-    const Orientation orientation = readOrientation(reader);
+    const Orientation orientation = readExif(reader).orientation;
     if (orientation != Orientation::upright)
         turn(result, orientation);
-    if (mode == Decode::pixels && isPlain(reader))
+    result.isPhoto = true;
+    if (mode == Decode::pixels && reader.num_components != 4 && orientation == Orientation::upright)
         result.jpeg = std::make_shared<std::vector<std::byte>>(bytes.begin(), bytes.end());
     return result;
+}
+
+// --- Writing
+
+struct JpegWriter : jpeg_compress_struct {
+    JpegErrors errors;
+    unsigned char* bytes = nullptr;
+    unsigned long size = 0;
+
+    JpegWriter()
+        : jpeg_compress_struct {}
+    {
+        err = &errors;
+    }
+    ~JpegWriter()
+    {
+        jpeg_destroy_compress(this);
+        std::free(bytes);
+    }
+    JpegWriter(const JpegWriter&) = delete;
+};
+
+static bool tryToEncode(JpegWriter& writer, const Bitmap& bitmap, const Rect& part)
+{
+    constexpr int quality = 92; // the loss can't be seen
+    if (setjmp(writer.errors.mark))
+        return false;
+    jpeg_create_compress(&writer);
+    jpeg_mem_dest(&writer, &writer.bytes, &writer.size);
+    writer.image_width = static_cast<JDIMENSION>(part.width());
+    writer.image_height = static_cast<JDIMENSION>(part.height());
+    writer.input_components = 4;
+    writer.in_color_space = JCS_EXT_BGRX;
+    jpeg_set_defaults(&writer);
+    jpeg_set_quality(&writer, quality, TRUE);
+    jpeg_start_compress(&writer, TRUE);
+    for (std::int32_t y = part.top; y < part.bottom; ++y) {
+        const std::uint32_t* row = bitmap.row(y).data() + part.left;
+        auto* source = reinterpret_cast<JSAMPROW>(const_cast<std::uint32_t*>(row)); // which is only read
+        jpeg_write_scanlines(&writer, &source, 1);
+    }
+    jpeg_finish_compress(&writer);
+    return true;
+}
+
+std::vector<std::byte> encodeJpeg(const Bitmap& bitmap, const Rect& part)
+{
+    JpegWriter writer;
+    if (!tryToEncode(writer, bitmap, part))
+        throw std::bad_alloc(); // Nothing else can be wrong.
+    const auto* bytes = reinterpret_cast<const std::byte*>(writer.bytes);
+    return {bytes, bytes + writer.size};
 }
 
 } // namespace plat

@@ -203,8 +203,10 @@ std::span<const std::byte> Picture::getBytes() const
 
 bool Picture::isPlainFile() const
 {
-    return m_content->format == PictureFormat::png
-        || (m_content->format == PictureFormat::jpeg && isPlainJpeg(*m_content->bytes));
+    if (m_content->format != PictureFormat::jpeg)
+        return m_content->format == PictureFormat::png;
+    const std::optional<StoredJpeg> jpeg = describeJpeg(*m_content->bytes);
+    return jpeg && jpeg->upright == Transform();
 }
 
 static std::int32_t toLength(double pixels, double dpi, double unitsPerInch)
@@ -306,13 +308,38 @@ std::vector<std::byte> Picture::toPackedBitmap() const
     return PackedBitmap::fromBitmap(*bitmap).toBytes();
 }
 
+// Returns false if the document can't hold the file as it is.
+bool Picture::drawFile(Surface& surface, const Rect& target) const
+{
+    const std::vector<std::byte>& bytes = *m_content->bytes;
+    if (m_content->format == PictureFormat::png)
+        return surface.drawFile(bytes, {m_content->size.width, m_content->size.height}, {}, target);
+    const std::optional jpeg = m_content->format == PictureFormat::jpeg ? describeJpeg(bytes) : std::nullopt;
+    return jpeg && surface.drawFile(bytes, jpeg->size, jpeg->upright, target);
+}
+
+bool Picture::drawPart(Surface& surface, const Rect& pixels, const Rect& wholeTarget) const
+{
+    const Bitmap& size = m_content->size;
+    if (m_content->metafile || pixels == Rect {0, 0, size.width, size.height})
+        return draw(surface, wholeTarget);
+    const std::shared_ptr<const Bitmap> bitmap = getBitmap();
+    if (!bitmap)
+        return false;
+    auto mapX = [&](std::int32_t x) { return wholeTarget.left + mulDiv(wholeTarget.width(), x, size.width); };
+    auto mapY = [&](std::int32_t y) { return wholeTarget.top + mulDiv(wholeTarget.height(), y, size.height); };
+    surface.drawBitmap(
+        *bitmap, pixels, {mapX(pixels.left), mapY(pixels.top), mapX(pixels.right), mapY(pixels.bottom)}, Smooth::yes);
+    return true;
+}
+
 bool Picture::draw(Surface& surface, const Rect& target) const
 {
     if (m_content->metafile) {
         m_content->metafile->play(surface, target);
         return true;
     }
-    if (isPlainFile() && surface.drawFile(*m_content->bytes, {m_content->size.width, m_content->size.height}, target))
+    if (drawFile(surface, target))
         return true;
     {
         const std::scoped_lock lock(m_content->decoding);

@@ -42,8 +42,13 @@ public:
 
     // Returns false when there is nothing to draw.
     bool draw(Surface&, const Rect& target) const;
+    // Draws some of the pixels where they lie in the whole picture, so that documents don't get the others. A metafile
+    // has none and is drawn whole, which leaves it to the surface's clip.
+    bool drawPart(Surface&, const Rect& pixels, const Rect& wholeTarget) const;
 
 private:
+    bool drawFile(Surface&, const Rect& target) const;
+
     struct Content;
     class KeptPixels;
     explicit Picture(std::unique_ptr<Content>);

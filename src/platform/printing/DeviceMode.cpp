@@ -1,8 +1,8 @@
 #include "platform/printing/DeviceMode.h"
 
+#include "platform/drawing/PaperSize.h"
 #include "platform/files/Bytes.h"
 #include "platform/locale/CodePages.h"
-#include "platform/printing/PaperSize.h"
 
 namespace plat {
 

@@ -1,8 +1,8 @@
 #include "platform/printing/Printer.h"
 
+#include "platform/drawing/PaperSize.h"
 #include "platform/files/Text.h"
 #include "platform/locale/Locale.h"
-#include "platform/printing/PaperSize.h"
 
 namespace plat {
 

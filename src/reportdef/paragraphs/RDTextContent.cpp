@@ -1,6 +1,7 @@
 #include "reportdef/paragraphs/RDTextContent.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTLineBreaks.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 
@@ -107,13 +108,13 @@ KTCode RDTextContent::appendText(
     const RDFontColour ownFontColour = fontColour; // that of an element here may change on the way
     std::u16string_view rest = text.view();
     for (;;) {
-        const std::size_t lineEnd = std::min(rest.find_first_of(u"\r\n"), rest.size());
+        const std::size_t lineEnd = std::min(rest.find_first_of(lineBreaks), rest.size());
         m_paragraphs.back()->addElement(
             std::make_unique<RDTextElement>(KTString(rest.substr(0, lineEnd)), ownFontColour, characterSpacing));
         if (lineEnd == rest.size())
             return success;
         rest.remove_prefix(lineEnd);
-        rest.remove_prefix(rest.starts_with(u"\r\n") ? 2 : 1);
+        rest.remove_prefix(getLineBreakLength(rest));
         if (rest.empty() && lastBreak == LastBreak::isIgnored)
             return success;
         auto next = std::make_unique<RDParagraph>();

@@ -130,8 +130,8 @@ bool RDLineBreaker::placeNextSegment()
     const std::int64_t available = LogicalFont::toMeasured(m_paragraph.lineEnd) - LogicalFont::toMeasured(spaceStart);
     const std::int32_t limit = findNextTab();
     const std::int64_t* positions = m_layout.m_positions.data();
-    const std::int64_t* overflow =
-        std::upper_bound(positions + m_position + 1, positions + limit + 1, positions[m_position] + available);
+    m_room = positions[m_position] + available;
+    const std::int64_t* overflow = std::upper_bound(positions + m_position + 1, positions + limit + 1, m_room);
     const auto fitting = static_cast<std::int32_t>(overflow - positions) - 1;
 
     const bool isFirst = m_line.firstSegment == countOf(m_layout.m_segments) && tabs.count <= 1;
@@ -175,7 +175,8 @@ std::int32_t RDLineBreaker::findBreak(std::int32_t fitting, std::int32_t limit, 
 {
     auto isOpportunity = [&](std::int32_t at) {
         const plat::CharacterBreak& character = getBreak(at);
-        return character.whiteSpace || (at > m_position && character.characterStop && character.softBreak);
+        return character.whiteSpace
+            || (at > m_position && character.characterStop && character.softBreak && hasRoomForHyphen(at));
     };
     std::int32_t end = fitting;
     if (m_wrap == RDTextWrap::characters) {
@@ -190,7 +191,17 @@ std::int32_t RDLineBreaker::findBreak(std::int32_t fitting, std::int32_t limit, 
     }
     while (end < limit && getBreak(end).whiteSpace)
         ++end;
+    if (end < limit && m_layout.m_text[end - 1] == Layout::softHyphen && hasRoomForHyphen(end)) {
+        m_layout.m_shownHyphens.push_back({end - 1, m_layout.measureHyphen(end - 1)});
+        m_layout.m_text[end - 1] = u'-';
+    }
     return end;
+}
+
+bool RDLineBreaker::hasRoomForHyphen(std::int32_t end) const
+{
+    return m_layout.m_text[end - 1] != Layout::softHyphen
+        || m_layout.m_positions[end] + m_layout.measureHyphen(end - 1) <= m_room;
 }
 
 // --- Segments

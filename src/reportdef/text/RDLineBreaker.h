@@ -30,6 +30,7 @@ private:
     std::int32_t findBreak(std::int32_t fitting, std::int32_t limit, Forced);
     std::int32_t findClusterStart(std::int32_t position, std::int32_t limit);
     const plat::CharacterBreak& getBreak(std::int32_t position);
+    bool hasRoomForHyphen(std::int32_t end) const; // also true if the line doesn't break at a soft hyphen there
 
     void addSegment(const Tabs&, std::int32_t end);
     void align(Layout::Segment&, const Tabs&, Twips beforeDecimalPoint) const;
@@ -50,5 +51,6 @@ private:
     std::int32_t m_position; // the next character
     std::int32_t m_run; // the run that holds it
     std::int32_t m_nextTab = -1;
+    std::int64_t m_room = 0; // where the segment's text must end, in the measure of the layout's positions
     Twips m_x = 0;
 };

@@ -153,7 +153,13 @@ KTCode RDLineWriter::storeSegment(const Layout::Segment& segment)
 
 KTCode RDLineWriter::storeTextRun(const Layout::Run& run, std::int32_t fittingEnd)
 {
-    const std::u16string_view text = m_layout.getText(run.start, run.end);
+    std::u16string_view text = m_layout.getText(run.start, run.end);
+    std::u16string original; // as formats with flowing text need it
+    if (m_layout.findShownHyphen(run.end - 1)) {
+        original = text;
+        original.back() = Layout::softHyphen;
+        text = original;
+    }
     // White space that goes over the edge stays, as formats with flowing text join the lines again.
     const bool isCut = m_fonts && m_fonts->wantsOnlyFittingCharacters() && fittingEnd > run.start
         && fittingEnd < m_layout.findTextEnd(run.start, run.end);

@@ -62,20 +62,19 @@ KTCode interpretRtfText(FontManager& fonts, RDTextContent& content, std::u16stri
     TRY(text.readRtf(rtf));
 
     RDTextContent result;
+    bool continues = false; // the paragraph goes on, since its end is hidden like a text
     for (std::size_t index = 0; index < text.getParagraphCount(); ++index) {
         const KTRichEditCtrl::Paragraph source = text.getParagraph(index);
         const std::vector<KTRichEditCtrl::Run> runs = text.getRuns(source.range);
         if (hasFieldMarker(text, runs))
             return KTRStoreError(codes::notSupported);
 
-        result.insertParagraph(std::make_unique<RDParagraph>()).format = toParagraphFormat(source.format);
+        if (!std::exchange(continues, text.getCharFormat(source.range.end).hidden))
+            result.insertParagraph(std::make_unique<RDParagraph>()).format = toParagraphFormat(source.format);
         for (const KTRichEditCtrl::Run& run : runs) {
             plat::DecodingLimit::throwIfOverdue();
-            // A paragraph of ours has no breaks inside it, so each one begins a new paragraph.
-            std::u16string piece(text.getText(run.range));
-            std::ranges::replace_if(
-                piece, [](char16_t c) { return c == u'\v' || c == u'\f' || c == u'\u2029'; }, u'\n');
-            TRY(result.appendText(piece, toFontColour(fonts, run.format)));
+            if (!run.format.hidden)
+                TRY(result.appendText(text.getText(run.range), toFontColour(fonts, run.format)));
         }
     }
     content.takeParagraphs(result);

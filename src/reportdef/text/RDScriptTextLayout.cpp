@@ -1,8 +1,8 @@
 #include "reportdef/text/RDScriptTextLayout.h"
 
+#include "ktlib/base/KTLineBreaks.h"
 #include "ktlib/base/KTText.h"
 #include "ktlib/drawing/FontManager.h"
-#include "ktlib/drawing/KTPort.h"
 #include "main/OptionGroups.h"
 #include "platform/pictures/DecodingLimit.h"
 #include "reportdef/paragraphs/RDTextContent.h"
@@ -18,6 +18,7 @@ void RDScriptTextLayout::clear()
     m_styles.clear();
     m_paragraphs.clear();
     m_runs.clear();
+    m_shownHyphens.clear();
 }
 
 void RDScriptTextLayout::format(const RDTextContent& content, Twips width, RDTextWrap wrap)
@@ -49,16 +50,15 @@ void RDScriptTextLayout::format(
     clear();
     const std::int32_t styleIndex = addStyle(style);
     for (;;) {
-        const auto lineBreak = std::ranges::find_if(text, [](char16_t c) { return c == u'\r' || c == u'\n'; });
-        const std::u16string_view line(text.begin(), lineBreak);
+        const std::u16string_view line = text.substr(0, text.find_first_of(lineBreaks));
         const std::int32_t start = countOf(m_text);
         m_text += line;
         const StyledRange range {countOf(m_text), styleIndex};
         addParagraph(format, start, {&range, 1});
-        if (lineBreak == text.end())
+        if (line.size() == text.size())
             break;
         text.remove_prefix(line.size());
-        text.remove_prefix(KTPort::getLineBreakLength(text));
+        text.remove_prefix(getLineBreakLength(text));
     }
     reformat(width, wrap);
 }
@@ -202,6 +202,9 @@ void RDScriptTextLayout::reformat(Twips width, RDTextWrap wrap)
     m_lines.clear();
     m_segments.clear();
     m_lineRuns.clear();
+    for (const ShownHyphen& hyphen : m_shownHyphens)
+        m_text[hyphen.position] = softHyphen;
+    m_shownHyphens.clear();
     for (std::int32_t paragraph = 0; paragraph < countOf(m_paragraphs); ++paragraph)
         RDLineBreaker(*this, paragraph, width, wrap).breakIntoLines();
 }
@@ -231,7 +234,22 @@ std::u16string_view RDScriptTextLayout::getText(std::int32_t start, std::int32_t
 
 Twips RDScriptTextLayout::getWidth(std::int32_t start, std::int32_t end) const
 {
-    return measuredToTwips(m_positions[end] - m_positions[start]);
+    const ShownHyphen* hyphen = end > start ? findShownHyphen(end - 1) : nullptr;
+    return measuredToTwips(m_positions[end] - m_positions[start] + (hyphen ? hyphen->width : 0));
+}
+
+const RDScriptTextLayout::ShownHyphen* RDScriptTextLayout::findShownHyphen(std::int32_t position) const
+{
+    const auto found = std::ranges::lower_bound(m_shownHyphens, position, {}, &ShownHyphen::position);
+    return found != m_shownHyphens.end() && found->position == position ? &*found : nullptr;
+}
+
+std::int32_t RDScriptTextLayout::measureHyphen(std::int32_t position) const
+{
+    const auto run = std::ranges::upper_bound(m_runs, position, {}, &Run::end);
+    std::int32_t width = 0;
+    getFont(*run).getMeasuringFont().getExtents(u"-", {&width, 1});
+    return std::max(width - static_cast<std::int32_t>(m_positions[position + 1] - m_positions[position]), 0);
 }
 
 std::int32_t RDScriptTextLayout::findTextEnd(std::int32_t start, std::int32_t end) const

@@ -174,9 +174,19 @@ private:
     Twips getLineOffset(const Line&, Twips boxWidth) const; // by which its alignment moves it
     static std::vector<std::int32_t> getVisualOrder(std::span<const Run>); // their indexes from left to right
 
+    // A soft hyphen is seen only where a line breaks behind it. It is then "-" in m_text.
+    static constexpr char16_t softHyphen = 0x00AD;
+    struct ShownHyphen {
+        std::int32_t position;
+        std::int32_t width; // in measuring units, which m_positions doesn't include
+    };
+    const ShownHyphen* findShownHyphen(std::int32_t position) const; // null for all other characters
+    std::int32_t measureHyphen(std::int32_t position) const; // what it would take there
+
     std::u16string m_text;
     // The position of each character and of the end, in measuring units, as if the text were one line.
     std::vector<std::int64_t> m_positions;
+    std::vector<ShownHyphen> m_shownHyphens; // in their order
     std::vector<RDTextStyle> m_styles;
     std::vector<Paragraph> m_paragraphs;
     std::vector<Run> m_runs;

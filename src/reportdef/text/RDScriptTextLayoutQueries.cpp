@@ -8,10 +8,18 @@
 KTString RDScriptTextLayout::getPlainText(std::u16string_view paragraphSeparator) const
 {
     KTString text;
+    auto hyphen = m_shownHyphens.begin();
     for (const Paragraph& paragraph : m_paragraphs) {
         if (&paragraph != &m_paragraphs.front())
             text += paragraphSeparator;
-        text += getText(m_runs[paragraph.firstRun].start, m_runs[paragraph.endRun - 1].end);
+        std::int32_t start = m_runs[paragraph.firstRun].start;
+        const std::int32_t end = m_runs[paragraph.endRun - 1].end;
+        for (; hyphen != m_shownHyphens.end() && hyphen->position < end; ++hyphen) {
+            text += getText(start, hyphen->position);
+            text += softHyphen;
+            start = hyphen->position + 1;
+        }
+        text += getText(start, end);
     }
     text.replace(u"\u00A0", u" ");
     return text;
@@ -55,7 +63,10 @@ Twips RDScriptTextLayout::getLongestWordWidth() const
         for (std::int32_t word = start, next = start + 1; next <= end; ++next) {
             if (next < end && !breaks[next - start].softBreak)
                 continue;
-            longest = std::max(longest, getWidth(word, findTextEnd(word, next)));
+            const bool isHyphenated = next < end && m_text[next - 1] == softHyphen;
+            longest = std::max(longest,
+                getWidth(word, findTextEnd(word, next))
+                    + (isHyphenated ? measuredToTwips(measureHyphen(next - 1)) : 0));
             word = next;
         }
     }

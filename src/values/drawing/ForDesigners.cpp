@@ -1,5 +1,6 @@
 // What waits for a designer of reports: nothing else calls these functions. On pages, RDScriptTextLayout breaks texts.
 
+#include "ktlib/base/KTLineBreaks.h"
 #include "ktlib/base/KTText.h"
 #include "ktlib/drawing/KTPort.h"
 #include "platform/files/Text.h"
@@ -24,10 +25,12 @@ bool isWhiteSpace(char16_t unit)
 // each line.
 std::u16string_view nextTextToken(std::u16string_view text)
 {
-    if (const std::size_t length = KTPort::getLineBreakLength(text); length > 0)
+    if (const std::size_t length = getLineBreakLength(text); length > 0)
         return text.substr(0, length);
     bool isBlank = !text.empty() && isWhiteSpace(text.front());
-    auto isOther = [&](char16_t unit) { return unit == u'\r' || unit == u'\n' || isWhiteSpace(unit) != isBlank; };
+    auto isOther = [&](char16_t unit) {
+        return lineBreaks.find(unit) != lineBreaks.npos || isWhiteSpace(unit) != isBlank;
+    };
     constexpr std::size_t longestWord = 1024;
     text = KTUTF16SafeLeft(text, longestWord);
     return {text.begin(), std::ranges::find_if(text, isOther)};
@@ -138,7 +141,7 @@ private:
     bool takeToken()
     {
         const std::u16string_view token = nextTextToken(m_text.substr(m_position));
-        if (KTPort::getLineBreakLength(token) > 0) {
+        if (getLineBreakLength(token) > 0) {
             endLine(m_position, true);
             m_position += token.size();
             return nextLine();

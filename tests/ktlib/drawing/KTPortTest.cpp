@@ -1,4 +1,5 @@
 #include "ktlib/drawing/KTPort.h"
+#include "ktlib/base/KTLineBreaks.h"
 #include "ktlib/drawing/FontManager.h"
 #include "ktlib/drawing/KTRotation.h"
 #include "ktlib/drawing/PageMargins.h"
@@ -72,11 +73,12 @@ TEST(KTPort, farPointsStayDrawable)
     EXPECT_GT(port.docPtToViewPt({INT32_MAX, 0}).x, 800'000'000);
 }
 
-TEST(KTPort, lineBreaksHaveOneOrTwoCharacters)
+TEST(LineBreaks, haveOneOrTwoCharacters)
 {
-    EXPECT_EQ(KTPort::getLineBreakLength(u"\r\nx"), 2U);
-    EXPECT_EQ(KTPort::getLineBreakLength(u"\n\r"), 1U);
-    EXPECT_EQ(KTPort::getLineBreakLength(u"x\n"), 0U);
+    EXPECT_EQ(getLineBreakLength(u"\r\nx"), 2U);
+    EXPECT_EQ(getLineBreakLength(u"\n\r"), 1U);
+    EXPECT_EQ(getLineBreakLength(u"\u2028\n"), 1U);
+    EXPECT_EQ(getLineBreakLength(u"x\n"), 0U);
 }
 
 TEST(KTRotation, quarterTurnsAreExact)

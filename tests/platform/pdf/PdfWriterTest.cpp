@@ -22,6 +22,9 @@ constexpr SurfaceInfo printedPage {
 
 class Pdf : public testing::Test {
 protected:
+    // The folder has a font whose outlines are in a CFF2 table, with a bold instance. Fonts are read once.
+    static void SetUpTestSuite() { setenv("XDG_DATA_HOME", std::filesystem::absolute("data").c_str(), 1); }
+
     // Writes a document whose pages are all drawn by the function, and has it checked.
     void write(const SurfaceInfo& info, const std::function<void(Surface&)>& draw, int pages = 1)
     {
@@ -37,6 +40,11 @@ protected:
         ASSERT_TRUE(writer->finish({.title = u"Umsätze (Q1)", .author = u"山田"}));
         file.close();
         outputOf("qpdf --check " + path);
+    }
+
+    std::string sizesOfPictures() const
+    {
+        return outputOf("pdfimages -list " + path + " | awk 'NR > 2 { print $4, $5 }'");
     }
 
     ScratchFolder folder;
@@ -101,6 +109,8 @@ TEST_F(Pdf, looksLikeTheSameDrawingOnABitmap)
     const std::pair<const char*, std::function<void(Surface&)>> drawings[] = {
         {"TrueType", text({.height = -90, .face = u"Arial"}, u"Ag(1) é\\")},
         {"decorated", text({.height = -90, .weight = 700, .underline = 1, .strikeOut = 1, .face = u"Times"}, u"Total")},
+        {"CFF2", text({.height = -90, .face = u"Stripes VF"}, u"HOTEL")},
+        {"an instance", text({.height = -90, .weight = 700, .face = u"Stripes VF"}, u"HOTEL")},
         {"narrow", text({.height = -90, .width = 20, .face = u"Arial"}, u"Narrow text")},
         {"CFF", text({.height = -90, .face = u"MS Gothic"}, u"日本語 a")},
         {"synthetic italic", text({.height = -90, .italic = 1, .face = u"MS Gothic"}, u"日本語")},
@@ -150,6 +160,18 @@ TEST_F(Pdf, looksLikeTheSameDrawingOnABitmap)
                     left += 120;
                 }
             }},
+        {"photos",
+            [](Surface& surface) {
+                for (int orientation = 1; orientation <= 8; ++orientation) {
+                    const std::int32_t left = orientation * 48 - 40;
+                    Picture::load(addCameraData(saveAsJpeg(gradient(false)), orientation))
+                        ->draw(surface, {left, 16, left + 44, 176});
+                }
+            }},
+        {"a part of a photo",
+            [](Surface& surface) {
+                Picture::load(saveAsJpeg(gradient(false)))->drawPart(surface, {16, 8, 64, 40}, {16, 16, 380, 180});
+            }},
         {"a picture of two colours",
             [](Surface& surface) {
                 surface.drawBitmap(stripes(100, 50), {3, 1, 97, 49}, {16, 16, 380, 180}, Smooth::no);
@@ -176,6 +198,30 @@ TEST_F(Pdf, looksLikeTheSameDrawingOnABitmap)
         draw(*createBitmapSurface(expected));
         EXPECT_LT(difference(expected, *page->getBitmap()), 0.2) << name;
     }
+}
+
+// Ghostscript is stricter than others, and stands behind many print queues.
+TEST_F(Pdf, isDrawnByGhostscript)
+{
+    for (const char16_t* face : {u"MS Gothic", u"Stripes VF"}) {
+        const auto draw = text({.height = -90, .face = face}, face[0] == u'M' ? u"日本語" : u"HOTEL");
+        write(smallPage, draw);
+        EXPECT_EQ(outputOf("gs -q -r144 -sDEVICE=png16m -dTextAlphaBits=4 -o " + folder / "page.png" + " " + path), "");
+        const std::string file = contentOf(folder / "page.png");
+        Bitmap expected = whiteBitmap(400, 200);
+        draw(*createBitmapSurface(expected));
+        EXPECT_LT(difference(expected, *Picture::load(std::as_bytes(std::span(file)))->getBitmap()), 0.2);
+    }
+}
+
+TEST_F(Pdf, usesTheBoldInstanceOfAVariableFont)
+{
+    auto countDark = [](std::int32_t weight) {
+        Bitmap page = whiteBitmap(400, 200);
+        text({.height = -90, .weight = weight, .face = u"Stripes VF"}, u"HOTEL")(*createBitmapSurface(page));
+        return std::ranges::count_if(page.pixels, [](std::uint32_t pixel) { return (pixel >> 8 & 0xFF) < 128; });
+    };
+    EXPECT_GT(countDark(700), 2 * countDark(400));
 }
 
 TEST_F(Pdf, givesBackTheTextOfEveryScript)
@@ -218,6 +264,42 @@ TEST_F(Pdf, storesAPictureOnceAndPassesPhotosThrough)
     EXPECT_EQ(outputOf("grep -ac /Subtype/Image " + path), "2\n");
     EXPECT_THAT(contentOf(path), HasSubstr(std::string(reinterpret_cast<const char*>(photo.data()), photo.size())));
     EXPECT_EQ(outputOf("qpdf --show-npages " + path), "300\n");
+}
+
+TEST_F(Pdf, takesAPhotoAsItsCameraStoredIt)
+{
+    const std::vector<std::byte> photo = addCameraData(saveAsJpeg(gradient(false)), 6);
+    write(smallPage, [&](Surface& surface) { Picture::load(photo)->draw(surface, {0, 0, 64, 64}); });
+    EXPECT_THAT(contentOf(path), HasSubstr(std::string(reinterpret_cast<const char*>(photo.data()), photo.size())));
+}
+
+TEST_F(Pdf, hasNoPixelsThatWereCutOff)
+{
+    Bitmap picture = stripes(300, 200);
+    picture.row(0)[0] = 0xFF00FF00; // a third colour
+    for (const std::vector<std::byte>& file : {saveAsJpeg(picture), encodePng(picture)}) {
+        write(smallPage, [&](Surface& surface) {
+            Picture::load(file)->drawPart(surface, {200, 0, 300, 200}, {0, 0, 64, 64});
+        });
+        EXPECT_EQ(sizesOfPictures(), "100 200\n");
+    }
+    write(smallPage, [&](Surface& surface) { // such as one that lies inside a cropped metafile
+        surface.intersectClip(Rect {100, 0, 400, 50});
+        surface.drawBitmap(picture, {0, 0, 300, 200}, {0, 0, 300, 200}, Smooth::yes);
+    });
+    EXPECT_EQ(sizesOfPictures(), "201 51\n");
+}
+
+// A picture without noise, as of a screen or a drawing program
+TEST_F(Pdf, storesSmoothColoursAsSmallAsAPngFile)
+{
+    Bitmap sky = whiteBitmap(1000, 800);
+    for (std::int32_t i = 0; i < 800'000; ++i)
+        sky.pixels[i] = 0xFF000000 | (i / 4000) << 16 | (i % 1000 / 4) << 8 | ((i / 1000 + i % 1000) / 8);
+    write(smallPage, [&](Surface& surface) {
+        surface.drawBitmap(sky, {0, 0, 1000, 800}, {0, 0, 300, 200}, Smooth::yes);
+    });
+    EXPECT_LT(std::filesystem::file_size(path), encodePng(sky).size() + 4000);
 }
 
 TEST_F(Pdf, storesAScannedPageWithABitForEachPixel)

@@ -28,6 +28,21 @@ inline std::vector<std::byte> saveAsBitmapFile(const plat::Bitmap& bitmap)
     return saveAsBitmapFile(plat::PackedBitmap::fromBitmap(bitmap));
 }
 
+// Adds the data of a camera, which was held in one of eight ways. Without dots per inch it doesn't say them.
+inline std::vector<std::byte> addCameraData(std::vector<std::byte> jpeg, int orientation, int dpi = 0)
+{
+    const char low = static_cast<char>(dpi);
+    const char high = static_cast<char>(dpi >> 8);
+    const char exif[] = {'\xFF', '\xE1', 0, 66, 'E', 'x', 'i', 'f', 0, 0, 'M', 'M', 0, '*', 0, 0, 0, 8, 0, 3, // entries
+        1, 0x12, 0, 3, 0, 0, 0, 1, 0, static_cast<char>(orientation), 0, 0, //
+        1, 0x1A, 0, 5, 0, 0, 0, 1, 0, 0, 0, 50, 1, 0x1B, 0, 5, 0, 0, 0, 1, 0, 0, 0, 50, // both point to the fraction
+        0, 0, 0, 0, 0, 0, high, low, 0, 0, 0, 1};
+    static_assert(sizeof exif == 68);
+    const auto bytes = std::as_bytes(std::span(exif));
+    jpeg.insert(jpeg.begin() + 2, bytes.begin(), bytes.end());
+    return jpeg;
+}
+
 inline std::vector<std::byte> saveAsJpeg(const plat::Bitmap& bitmap)
 {
     jpeg_error_mgr errors; // ends the program
@@ -43,7 +58,7 @@ inline std::vector<std::byte> saveAsJpeg(const plat::Bitmap& bitmap)
     writer.in_color_space = JCS_EXT_BGRX;
     jpeg_set_defaults(&writer);
     jpeg_set_quality(&writer, 90, TRUE);
-    writer.density_unit = 1;
+    writer.density_unit = bitmap.horizontalDpi > 0 ? 1 : 0;
     writer.X_density = static_cast<UINT16>(std::lround(bitmap.horizontalDpi));
     writer.Y_density = static_cast<UINT16>(std::lround(bitmap.verticalDpi));
     jpeg_start_compress(&writer, TRUE);

@@ -79,6 +79,12 @@ TEST(Picture, isKnownByItsContent)
         Bitmap page = whiteBitmap(30, 20);
         EXPECT_TRUE(picture->draw(*createBitmapSurface(page), {0, 0, 30, 20}));
         EXPECT_LE(difference(page, flag()), sample.tolerance);
+        for (const Rect half : {Rect {0, 0, 15, 20}, Rect {15, 0, 30, 20}}) { // over the whole, which doesn't change
+            const std::unique_ptr<Surface> surface = createBitmapSurface(page);
+            surface->intersectClip(half);
+            EXPECT_TRUE(picture->drawPart(*surface, half, {0, 0, 30, 20}));
+        }
+        EXPECT_LE(difference(page, flag()), sample.tolerance);
         std::optional<PackedBitmap> packed = PackedBitmap::fromBytes(picture->toPackedBitmap());
         ASSERT_TRUE(packed);
         EXPECT_EQ(packed->width, 30);
@@ -243,6 +249,21 @@ TEST(StandardPicture, tellsItsSizeAndShowsParts)
 
 } // namespace
 
+TEST(Picture, hasTheSizeThatItsCameraOrScannerSays)
+{
+    Bitmap photo = whiteBitmap(600, 300);
+    const struct {
+        double inFile;
+        int byCamera;
+        std::int32_t width;
+    } cases[] = {{0, 300, 2880}, {150, 300, 5760}, {0, 0, 9000}, {0, 72, 9000}}; // 72 means unknown
+    for (const auto& [inFile, byCamera, width] : cases) {
+        photo.horizontalDpi = photo.verticalDpi = inFile;
+        EXPECT_EQ(Picture::load(addCameraData(saveAsJpeg(photo), 1, byCamera))->getSizeInTwips().width, width)
+            << inFile << " " << byCamera;
+    }
+}
+
 TEST(Picture, isShownAsTheCameraWasHeld)
 {
     constexpr std::uint32_t red = 0xFF0000;
@@ -261,12 +282,7 @@ TEST(Picture, isShownAsTheCameraWasHeld)
     } shown[] = {{red, green, {64, 32}}, {green, red, {64, 32}}, {white, blue, {64, 32}}, {blue, white, {64, 32}},
         {red, blue, {32, 64}}, {blue, red, {32, 64}}, {white, green, {32, 64}}, {green, white, {32, 64}}};
     for (int orientation = 1; const auto& [upperLeft, upperRight, size] : shown) {
-        const char exif[] = {'\xFF', '\xE1', 0, 34, 'E', 'x', 'i', 'f', 0, 0, 'M', 'M', 0, '*', 0, 0, 0, 8, 0, 1, 1,
-            0x12, 0, 3, 0, 0, 0, 1, 0, static_cast<char>(orientation), 0, 0, 0, 0, 0, 0};
-        std::vector<std::byte> turned = file;
-        const auto bytes = std::as_bytes(std::span(exif));
-        turned.insert(turned.begin() + 2, bytes.begin(), bytes.end());
-        const auto picture = Picture::load(turned);
+        const auto picture = Picture::load(addCameraData(file, orientation));
         ASSERT_TRUE(picture && picture->getBitmap());
         const Bitmap& bitmap = *picture->getBitmap();
         EXPECT_EQ((Size {bitmap.width, bitmap.height}), size) << orientation;

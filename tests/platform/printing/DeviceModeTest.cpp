@@ -1,6 +1,6 @@
 #include "platform/printing/DeviceMode.h"
+#include "platform/drawing/PaperSize.h"
 #include "platform/files/Bytes.h"
-#include "platform/printing/PaperSize.h"
 
 namespace plat {
 namespace {

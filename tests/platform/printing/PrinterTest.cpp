@@ -1,8 +1,8 @@
 #include "TestQueues.h"
 
+#include "platform/drawing/PaperSize.h"
 #include "platform/drawing/Surface.h"
 #include "platform/files/File.h"
-#include "platform/printing/PaperSize.h"
 #include "platform/printing/Printer.h"
 
 #include <filesystem>

@@ -56,6 +56,22 @@ TEST_F(Html, picturesKeepTheirTransparency)
     EXPECT_EQ(plat::Picture::load(std::as_bytes(std::span(cropped)))->getBitmap()->pixels.back() >> 24, 0U);
 }
 
+TEST_F(Html, aPhotoThatIsTurnedOrCroppedStaysOne)
+{
+    const plat::Bitmap white {.width = 64, .height = 32, .pixels = std::vector<std::uint32_t>(64 * 32, 0xFFFFFFFF)};
+    const std::vector<std::byte> photo = addCameraData(saveAsJpeg(white), 6);
+    std::ofstream(folder / "photo.jpg").write(reinterpret_cast<const char*>(photo.data()), std::ssize(photo));
+    const Late picture = section(u"RH")(u"AddPictureObject", text(folder / "photo.jpg"), 0, 0);
+    auto getHeight = [&] {
+        exportNamed("out.html");
+        const std::string shown = contentOf(folder / "out.picture1.jpg");
+        return plat::Picture::load(std::as_bytes(std::span(shown)))->getSizeInPixels().height;
+    };
+    EXPECT_EQ(getHeight(), 64);
+    picture.put(u"TopCropping", 480);
+    EXPECT_EQ(getHeight(), 32);
+}
+
 TEST_F(Html, aWideCrossTabComesInPartsThatFitThePaper)
 {
     const Late crossTab = addWideCrossTab();

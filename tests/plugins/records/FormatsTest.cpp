@@ -231,6 +231,22 @@ TEST_F(Formats, hiddenSectionsBreakPagesOfTextToo)
     EXPECT_EQ(countPages(), 2);
 }
 
+// The handler shows a line of the footer on the second page only. Both pages keep room for it.
+TEST_F(Formats, pagesOfTextKeepRoomForWhatAHandlerShows)
+{
+    placeText(u"PF", u"always");
+    const Late note = placeText(u"PF", u"sometimes");
+    note.put(u"Top", 240);
+    note.put(u"Suppress", true);
+    int page = 0;
+    ReportEvent event(
+        section(u"PF"), ISectionEvent::format, [&](auto&) { note.put(u"Suppress", ++page != 2); }, ISectionEvent::iid);
+    options.put(u"NumberOfLinesPerPage", 4);
+    const std::string text = exportAs(vxEFTPaginatedText);
+    EXPECT_EQ(std::ranges::count(text, '\f'), 1);
+    EXPECT_THAT(text, testing::EndsWith("7.00 12/1/1999\n\nalways\nsometimes\n"));
+}
+
 TEST_F(Formats, anEmptySubreportLeavesItsBlankSectionOutOfText)
 {
     const Late orders = details()(u"AddSubreportObject", u"Orders", 4800, 0)(u"OpenSubreport");
@@ -341,6 +357,13 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
     options.put(u"ODBCExportTableName", u"exact");
     exportAs(vxEFTODBC);
     EXPECT_EQ(ask("select amount, price = amount from exact"), "4111111111111112.0000|t\n12345678901234.5600|t\n");
+
+    price.put(u"Suppress", true);
+    ReportEvent event(
+        details(), ISectionEvent::format, [&](auto&) { price.put(u"Suppress", false); }, ISectionEvent::iid);
+    options.put(u"ODBCExportTableName", u"shown");
+    exportAs(vxEFTODBC);
+    EXPECT_EQ(ask("select count(price) from shown"), "2\n");
 }
 
 TEST_F(Formats, odbcKeepsLettersOnMariaDb)

@@ -1,3 +1,4 @@
+#include "UserLocale.h"
 #include "lumo/CMApplication.h"
 #include "lumo/RDReportDocumentProxy.h"
 #include "platform/drawing/Font.h"
@@ -88,6 +89,57 @@ TEST_F(Worksheet, signsAndSymbolsStandAsOnThePage)
             std::erase_if(shown, [](char c) { return c == '"' || c == '\\'; });
             EXPECT_THAT(exportAs(vxEFTText), testing::HasSubstr(shown)) << position << " " << type;
         }
+    }
+}
+
+// The page cuts the third one off, and has room for one line of an address.
+TEST_F(Worksheet, hasWhatThePageHasNoRoomFor)
+{
+    report(u"FormulaFields")(u"Add", u"address", u"'Quay Street' & Chr(13) & Chr(10) & 'Bristol' & ChrW(8232) & 'UK'");
+    place(u"D", u"{@address}", 30000);
+    for (VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel80Tabular, vxEFTExcel97})
+        EXPECT_EQ(read(type, "cells()[-1].value"), "Quay Street\nBristol\nUK") << type;
+}
+
+TEST_F(Worksheet, valuesReadAsOnThePage)
+{
+    report(u"FormulaFields")(u"Add", u"rest", u"-0.004 * {items.id}");
+    const Late rest = place(u"D", u"{@rest}", 5000);
+    rest.put(u"DecimalPlaces", std::int16_t {2});
+    // The first is -0.00 elsewhere, the second -0.01.
+    EXPECT_EQ(read(vxEFTExcel97, "[code(-0.004), code(-0.008)]"), R"(['#,##0.00;#,##0.00', '#,##0.00;\\-#,##0.00'])");
+
+    report(u"FormulaFields")(u"Add", u"start", u"Time(9, 5 * {items.id}, 0)");
+    const Late start = place(u"D", u"{@start}", 6500);
+    start.put(u"HourType", +vxNoHour);
+    start.put(u"SecondType", +vxNumericNoSecond);
+    EXPECT_THAT(read(vxEFTExcel97, "row(1)"), testing::EndsWith("|'10AM'"));
+
+    const UserLocale greek("el_GR.UTF-8");
+    day.put(u"MonthType", +vxLongMonth);
+    EXPECT_THAT(read(vxEFTExcel97, "code(36495)"), testing::StartsWith("[$-408]"));
+}
+
+// A name that is wider than its field's columns, beside an empty one
+TEST_F(Worksheet, namesInMergedCellsAreWhole)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    const char16_t* const names[] = {u"Kassenwartinnen", u"Mme Lefèvre-Dupont", u"Wohnungsbauamtes"};
+    for (int i = 0; i < 3; ++i) {
+        const Late object = section(u"RH")(u"AddTextObject", names[i], 0, 400 * i);
+        const std::int32_t width = object(u"Width").number();
+        placeText(u"RH", u"next", width + 900).put(u"Top", 400 * i);
+        const auto font = plat::findFont({.height = -200, .face = u"Arial"});
+        EXPECT_GE(std::stoi(read(vxEFTExcel97, "width('" + KTString(names[i]).toUtf8() + "')")),
+            font->getWidth(names[i]) + 60);
+    }
+}
+
+TEST_F(Worksheet, printsOnThePaperOfTheReport)
+{
+    for (const auto& [paper, number] : {std::pair {vxPaperEnvelopeDL, 27}, {vxPaperB4, 12}, {vxPaperExecutive, 7}}) {
+        report.put(u"PaperSize", +paper);
+        EXPECT_EQ(read(vxEFTExcel97, "struct.unpack_from('<H', next(records(0xA1)))[0]"), std::to_string(number));
     }
 }
 

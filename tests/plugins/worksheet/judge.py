@@ -25,6 +25,11 @@ def rows():
     return " / ".join(map(row, range(sheet.nrows)))
 
 
+def cells():
+    """Those with a value, in reading order."""
+    return [cell for r in range(sheet.nrows) for cell in sheet.row(r) if cell.value != ""]
+
+
 def find(value):
     return next((r, c) for r in range(sheet.nrows) for c in range(sheet.ncols) if sheet.cell_value(r, c) == value)
 

@@ -98,7 +98,8 @@ TEST(Rtf, becomesParagraphsAndRuns)
         {u"{\\colortbl;\\red255\\green0\\blue0;}\\cf1 a\\cf0 b", "[#ff]ab"},
         {u"\\qc a\\line b", "(centre)a|(centre)b"},
         {u"\\tb500\\tx900 a\\tab b", "a\tb"},
-        {u"a\\{{\\v 1}b", "a{1b"},
+        {u"a{\\v  b}c\\par d{\\v e\\par f}g", "ac|dg"},
+        {u"a\\{{\\v 1}b", "a{b"},
         {u"a\\{{\\v 1}b\\}", "failed"},
     };
     for (const auto& [rtf, expected] : cases) {

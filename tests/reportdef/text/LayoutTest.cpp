@@ -62,6 +62,9 @@ TEST_F(Layout, breaksLines)
         {u"ab-cde", "0: 0 \"ab-\"\n200: 0 \"cde\"\n"},
         {u"a b\u00A0cd", "0: 0 \"a \"\n200: 0 \"b\u00A0cd\"\n"},
         {u"a\r\n\nb", "0: 0 \"a\"\n200:\n400: 0 \"b\"\n"},
+        {u"a\u2028\u0085b", "0: 0 \"a\"\n200:\n400: 0 \"b\"\n"},
+        {u"abcd\u00ADefgh", "0: 0 \"abcd-\"\n200: 0 \"efgh\"\n"},
+        {u"a bcd\u00ADef", "0: 0 \"a \"\n200: 0 \"bcd\u00ADef\"\n"}, // no room for a hyphen
         {u"a\tb", "0: 0 \"a\" 360 \"b\"\n"},
         {u"a\tbcd", "0: 0 \"a\"\n200: 360 \"bc\"\n400: 0 \"d\"\n"},
         {u"abcd\te", "0: 0 \"abcd\"\n200: 360 \"e\"\n"},
@@ -76,6 +79,16 @@ TEST_F(Layout, breaksLines)
     format.indents = {};
     style.characterSpacing = 300;
     EXPECT_EQ(layOut(u"abc", 600), "0: 0 \"ab\"\n200: 0 \"c\"\n");
+}
+
+TEST_F(Layout, takesHyphensBackWhereALineGoesOn)
+{
+    layOut(u"ab\u00ADcd\u00ADef gh\u00ADij", 600);
+    EXPECT_EQ(layout.dump(), u"0: 0 \"ab\u00ADcd-\"\n200: 0 \"ef \"\n400: 0 \"gh\u00ADij\"\n");
+    EXPECT_EQ(layout.getPlainText(), u"ab\u00ADcd\u00ADef gh\u00ADij");
+    EXPECT_EQ(layout.getLongestWordWidth(), 360);
+    layout.reformat(2000, RDTextWrap::words);
+    EXPECT_EQ(layout.dump(), u"0: 0 \"ab\u00ADcd\u00ADef gh\u00ADij\"\n");
 }
 
 TEST_F(Layout, alignsAtTabs)

@@ -56,10 +56,11 @@ static KTRatio getMagnification()
     return isValid ? ratio : KTRatio();
 }
 
-static plat::Bitmap drawIntoBitmap(const PFFormattedReportObject& object)
+constexpr std::uint32_t white = 0xFFFFFFFF;
+
+static plat::Bitmap drawIntoBitmap(const PFFormattedReportObject& object, std::uint32_t paper = white)
 {
     constexpr std::int32_t longestSide = 8192;
-    constexpr std::uint32_t white = 0xFFFFFFFF;
     const TwipRect content = getContentAtOrigin(object);
     KTRatio scale = getMagnification();
     const KTRatio fitting {
@@ -71,10 +72,35 @@ static plat::Bitmap drawIntoBitmap(const PFFormattedReportObject& object)
     plat::Bitmap bitmap;
     bitmap.width = std::max(transform.mapX(content.right), 1);
     bitmap.height = std::max(transform.mapY(content.bottom), 1);
-    bitmap.pixels.assign(static_cast<std::size_t>(bitmap.width) * static_cast<std::size_t>(bitmap.height), white);
+    bitmap.pixels.assign(static_cast<std::size_t>(bitmap.width) * static_cast<std::size_t>(bitmap.height), paper);
     const std::unique_ptr<plat::Surface> surface = plat::createBitmapSurface(bitmap);
     KTPort port(*surface, scale);
     object.draw(port, content);
+    return bitmap;
+}
+
+// What lies behind a chart is seen where the chart draws nothing. A surface keeps no opacity, but it shows in how much
+// black paper differs from white.
+static plat::Bitmap drawWithOpacity(const PFFormattedReportObject& object)
+{
+    constexpr std::uint32_t black = 0xFF000000;
+    plat::Bitmap bitmap = drawIntoBitmap(object);
+    const plat::Bitmap onBlack = drawIntoBitmap(object, black);
+    for (std::size_t i = 0; i < bitmap.pixels.size(); ++i) {
+        const std::uint32_t dark = onBlack.pixels[i];
+        auto channel = [](std::uint32_t pixel, int shift) { return static_cast<int>(pixel >> shift & 255); };
+        int opacity = 0;
+        for (const int shift : {0, 8, 16})
+            opacity = std::max(opacity, 255 - channel(bitmap.pixels[i], shift) + channel(dark, shift));
+        opacity = std::min(opacity, 255);
+        std::uint32_t pixel = static_cast<std::uint32_t>(opacity) << 24;
+        for (const int shift : {0, 8, 16}) {
+            const int colour = opacity == 0 ? 255 : std::min(channel(dark, shift) * 255 / opacity, 255);
+            pixel |= static_cast<std::uint32_t>(colour) << shift;
+        }
+        bitmap.pixels[i] = pixel;
+    }
+    bitmap.hasOpacity = true;
     return bitmap;
 }
 
@@ -99,7 +125,8 @@ static std::shared_ptr<const plat::Bitmap> cropPixels(const plat::Picture& pictu
         .height = source->height - top - plat::mulDiv(crop.cropBottom, source->height, size.height),
         .horizontalDpi = source->horizontalDpi,
         .verticalDpi = source->verticalDpi,
-        .hasOpacity = source->hasOpacity};
+        .hasOpacity = source->hasOpacity,
+        .isPhoto = source->isPhoto};
     if (cropped.width <= 0 || cropped.height <= 0)
         return nullptr;
     cropped.pixels.reserve(static_cast<std::size_t>(cropped.width) * static_cast<std::size_t>(cropped.height));
@@ -130,11 +157,14 @@ static plat::PackedBitmap packPixels(const plat::Bitmap& pixels, const RDReportD
         pixels, main.settings.keepImageColourDepth ? std::vector<std::uint32_t>() : KTQuantizer().findColours(pixels));
 }
 
-// Returns nothing when the picture can be packed without a loss.
-static Bytes makeTransparentFile(const plat::Picture& picture, const KTPictureFormat& crop)
+// Returns nothing when the picture can be packed without a loss. A photo is a file in any case, since packed it takes
+// ten times as much room.
+static Bytes makePictureFile(const plat::Picture& picture, const KTPictureFormat& crop)
 {
     const std::shared_ptr<const plat::Bitmap> pixels = cropPixels(picture, crop);
-    return pixels && pixels->hasOpacity ? plat::encodePng(*pixels) : Bytes();
+    if (pixels && pixels->hasOpacity)
+        return plat::encodePng(*pixels);
+    return pixels && pixels->isPhoto ? plat::encodeJpeg(*pixels, {0, 0, pixels->width, pixels->height}) : Bytes();
 }
 
 // Returns nothing when the object must be drawn.
@@ -170,7 +200,7 @@ static std::shared_ptr<const Bytes> makeBitmap(
             return std::make_shared<const Bytes>(picture.getBytes().begin(), picture.getBytes().end());
         if (std::shared_ptr<const Bytes> finished = recent.find(picture.getBytes(), options))
             return finished;
-        if (Bytes file = keepsPictureFiles ? makeTransparentFile(picture, crop) : Bytes(); !file.empty())
+        if (Bytes file = keepsPictureFiles ? makePictureFile(picture, crop) : Bytes(); !file.empty())
             return recent.add(picture.getBytes(), options, std::move(file));
         if (std::optional own = packOwnPixels(picture, crop, main))
             return recent.add(picture.getBytes(), options, finish(std::move(*own)));
@@ -209,9 +239,10 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
         if (!graphic && !isCut && properties.chartPictures == Pictures::metafiles)
             continue;
         const RDReportDefinition& main = report.definition.getMainReport();
-        const std::shared_ptr<const Bytes> bitmap = graphic
-            ? makeBitmap(*graphic, main, properties.keepsPictureFiles)
-            : std::make_shared<const Bytes>(finish(packPixels(drawIntoBitmap(object), main)));
+        const std::shared_ptr<const Bytes> bitmap = graphic ? makeBitmap(*graphic, main, properties.keepsPictureFiles)
+                                                            : std::make_shared<const Bytes>(properties.keepsPictureFiles
+                                                                    ? plat::encodePng(drawWithOpacity(object))
+                                                                    : finish(packPixels(drawIntoBitmap(object), main)));
         TRY(storePicture(*this, PageRecordType::bitmap, index, *bitmap));
     }
     return storePageMark(*this, PageRecordType::endOfPictures);

@@ -18,7 +18,8 @@ struct PFEncapsulationProperties {
     std::uint32_t placeholders = 0;
     Pictures chartPictures = Pictures::both; // also of maps
     bool cutsClippedText = false; // characters that can't be seen are left out
-    bool keepsPictureFiles = false; // a PNG or JPEG comes as it is, and what is partly transparent as a PNG
+    // A PNG or JPEG comes as it is. Other photos become JPEGs, and other pictures with transparent parts PNGs.
+    bool keepsPictureFiles = false;
     bool includesTypedFormats = false; // those of numbers, dates and times; such a page has no CSS classes
 
     bool has(ValueFormat flag) const { return valueFormat & flag; }

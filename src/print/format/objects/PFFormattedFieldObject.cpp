@@ -1,6 +1,7 @@
 #include "print/format/objects/PFFormattedFieldObject.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTLineBreaks.h"
 #include "ktlib/base/KTText.h"
 #include "main/OptionGroups.h"
 #include "messages/pages.h"
@@ -127,11 +128,9 @@ KTCode PFFormattedOtherFieldObject::format(PFObjectRequest& request)
 // Returns the first line of a string as a field of one line shows it.
 static std::u16string_view getFirstLine(std::u16string_view text)
 {
-    auto end = std::ranges::find_if(text, [](char16_t unit) { return unit == u'\r' || unit == u'\n'; });
-    while (end != text.begin() && (end[-1] == u' ' || end[-1] == u'\t'))
-        --end;
     constexpr std::size_t longest = 32766;
-    text = {text.begin(), end};
+    text = text.substr(0, text.find_first_of(lineBreaks));
+    text = text.substr(0, text.find_last_not_of(u" \t") + 1);
     return text.size() > longest ? KTUTF16SafeLeft(text, longest) : text;
 }
 

@@ -90,6 +90,18 @@ bool PFFormattedGraphicObject::shiftsLaterObjects() const
     return m_source == Source::location || PFFormattedReportObject::shiftsLaterObjects();
 }
 
+// Returns the pixels that cropping leaves, also those of which it leaves a part.
+static plat::Rect findCroppedPixels(const KTPictureFormat& format, TwipSize natural, plat::Size pixels)
+{
+    auto scale = [](Twips crop, std::int32_t count, Twips length) {
+        return static_cast<std::int32_t>(std::int64_t {std::max(crop, 0)} * count / std::max(length, 1));
+    };
+    const std::int32_t left = std::min(scale(format.cropLeft, pixels.width, natural.width), pixels.width - 1);
+    const std::int32_t top = std::min(scale(format.cropTop, pixels.height, natural.height), pixels.height - 1);
+    return {left, top, std::max(pixels.width - scale(format.cropRight, pixels.width, natural.width), left + 1),
+        std::max(pixels.height - scale(format.cropBottom, pixels.height, natural.height), top + 1)};
+}
+
 void PFFormattedGraphicObject::draw(KTPort& port, const TwipRect& content) const
 {
     if (!m_picture)
@@ -105,7 +117,8 @@ void PFFormattedGraphicObject::draw(KTPort& port, const TwipRect& content) const
     port.save();
     if (picture != content)
         port.intersectClipRect(content);
-    m_picture->draw(port.getSurface(), port.docRectToViewRect(port.limitRect(picture)));
+    m_picture->drawPart(port.getSurface(), findCroppedPixels(format, m_naturalSize, m_picture->getSizeInPixels()),
+        port.docRectToViewRect(port.limitRect(picture)));
     port.restore();
 }
 

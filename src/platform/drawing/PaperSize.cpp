@@ -1,4 +1,4 @@
-#include "platform/printing/PaperSize.h"
+#include "platform/drawing/PaperSize.h"
 
 #include <cstdlib>
 #include <iterator>
