@@ -41,6 +41,48 @@ TEST_F(EverydayFormulas, selectTheMonthBefore)
     EXPECT_EQ(print(), "2");
 }
 
+// The month before may have its own formula, which fails in January, where nothing but the other branch reads it.
+TEST_F(EverydayFormulas, guardAgainstFormulasThatFail)
+{
+    useTable("create table t (id varchar(2), day date);"
+             "insert into t values (1, '2023-12-31'), (2, '2024-01-01'), (3, '2024-11-15'), (4, null)");
+    addField(u"{t.id}");
+    addFormula(u"before", u"Date(Year(CurrentDate), Month(CurrentDate) - 1, 1)");
+    addFormula(u"title", u"if Month(CurrentDate) = 1 then 'New year' else ToText({@before}, 'MMMM')");
+    report(u"Sections")[u"RF"](u"AddFieldObject", u"{@title}", 0, 0);
+    report.put(
+        u"RecordSelectionFormula", u"if Month(CurrentDate) = 1 then {t.day} < CurrentDate else {t.day} >= {@before}");
+    for (int round = 0; round < 2; ++round) {
+        setPrintDate(2024, 1, 1);
+        EXPECT_EQ(print(), "1 New year");
+        reopen(); // with the records
+        setPrintDate(2024, 1, 1);
+        EXPECT_EQ(print(), "1 New year");
+        setPrintDate(2024, 12, 31);
+        EXPECT_EQ(print(), "3 November");
+    }
+    report(u"Sections")[u"RF"](u"AddFieldObject", u"{@before}", 0, 300);
+    setPrintDate(2024, 1, 1);
+    EXPECT_NE(exportPdf(report, folder / "x.pdf"), "");
+}
+
+// A date without a year lies in that of the run, also among records that are there already.
+TEST_F(EverydayFormulas, readDatesInTheYearOfTheRun)
+{
+    useTable("create table t (id varchar(2), day date);"
+             "insert into t values (1, '2023-03-05'), (2, '2031-03-05'), (3, '2024-02-29')");
+    addField(u"{t.id}");
+    addFormula(u"marked", u"if {t.day} = CDate('3/5') then '!' else ''");
+    for (const char16_t* selection :
+        {u"{t.day} = #3/5#", u"{t.day} = CDate('March 5')", u"{@marked} = '!'", u"{t.day} in #2/29# to #12/31#"}) {
+        report.put(u"RecordSelectionFormula", selection);
+        for (const auto& [year, expected] : {std::pair(2031, "2"), {2023, "1"}, {2031, "2"}}) {
+            setPrintDate(year, 12, 31);
+            EXPECT_EQ(print(), expected) << KTString(selection).toUtf8();
+        }
+    }
+}
+
 // Two purchases and many withdrawals of a stock with three decimals leave nothing.
 TEST_F(EverydayFormulas, totalsThatCancelOutAreZero)
 {

@@ -187,6 +187,58 @@ TEST_F(Choices, totalsAndPeriodsOutlastAWrongText)
     }
 }
 
+// The file has the choices, too.
+TEST_F(Choices, aReportMayBeSavedWhileAFormulaGivesTexts)
+{
+    const Late amount = addFormula(u"Amount", u"{orders.amount} / 8");
+    addFormula(u"Day", u"Date(2020, {orders.id}, 1)");
+    report(u"AddGroup", -1, report(u"FormulaFields")[2], +vxGCQuarterly, +vxAscendingOrder);
+    section(u"GH2")(u"AddFieldObject", report(u"GroupNameFields")[2], 0, 0);
+    addField(u"{@Amount}").put(u"DecimalPlaces", 3);
+    addText(u"RF", amount)(u"FieldElements")[1].put(u"DecimalPlaces", 4);
+    section(u"RF")(u"AddSummaryFieldObject", amount, +vxSTSum, 0, 300).put(u"DecimalPlaces", 1);
+    section(u"RF")(u"AddSummaryFieldObject", amount, +vxSTDWeightedAvg, 3000, 300, u"{orders.id}");
+    const Late total = report(u"RunningTotalFields")(u"Add", u"Total");
+    total(u"SetSummarizedField", amount);
+    total.put(u"SummaryType", +vxSTDNthLargest);
+    total.put(u"SummaryOperationParameter", 2);
+    section(u"RF")(u"AddFieldObject", total, 6000, 300);
+    const std::string before = print();
+    EXPECT_THAT(before, testing::HasSubstr("5.000"));
+    EXPECT_THAT(before, testing::HasSubstr("5.0000"));
+    EXPECT_THAT(before, testing::HasSubstr("18.8"));
+    for (const char16_t* name : {u"Amount", u"Day"}) {
+        const Variant text = report(u"FormulaFields")(u"GetItemByName", name)(u"Text");
+        report(u"FormulaFields")(u"GetItemByName", name).put(u"Text", u"ToText({orders.id}, 0)");
+        const std::string meanwhile = print();
+        EXPECT_NE(meanwhile, before);
+        EXPECT_EQ(printAfterReopening(), meanwhile);
+        report(u"FormulaFields")(u"GetItemByName", name).put(u"Text", text);
+        EXPECT_EQ(print(), before);
+    }
+}
+
+TEST_F(Choices, onlyNumbersAreSummed)
+{
+    const Late day = addFormula(u"Day", u"Date(2020, {orders.id}, 1)");
+    const Late total = report(u"RunningTotalFields")(u"Add", u"Total");
+    section(u"RF")(u"AddFieldObject", total, 0, 0);
+    total(u"SetSummarizedField", u"{orders.amount}");
+    for (const std::int32_t type : {vxSTSum, vxSTSampleVariance, vxSTDMedian, vxSTDWeightedAvg}) {
+        const Late footer = section(u"RF");
+        EXPECT_TRUE(failed(footer.tryCall(u"AddSummaryFieldObject", day, type, 0, 300, u"{orders.id}")));
+        EXPECT_TRUE(failed(footer.tryCall(u"AddSummaryFieldObject", u"{orders.id}", +vxSTDWeightedAvg, 0, 300, day)));
+        total.put(u"SummaryType", type);
+        total(u"SetSecondarySummarizedField", u"{orders.id}");
+        total(u"SetSummarizedField", day);
+        EXPECT_EQ(print(), "4"); // the count
+        total(u"SetSummarizedField", u"{orders.amount}");
+        EXPECT_NE(print(), "4");
+    }
+    total(u"SetSecondarySummarizedField", day); // as a weight
+    EXPECT_EQ(print(), "4");
+}
+
 TEST_F(Choices, alertsMayAskForFormulasOfTotals)
 {
     addFormula(u"Sum", u"Sum({orders.amount}, {orders.customer})");

@@ -244,7 +244,10 @@ static std::u16string drawCondition(Draw& draw, int depth)
         u"{orders.price} > 9.99", u"{orders.code} > 1646275244786000", u"{orders.customer} in [1, 3]",
         u"{orders.city} in 'Bern' to 'Oslo'", u"10 / ({orders.id} - 7) < 5", u"{orders.pieces} <> 9",
         u"{orders.pieces} * 2 > 30", u"{orders.placed} < CurrentDateTime", u"{customers.name} <> ReportTitle",
-        u"IsNull({customers.name})", u"Year({orders.day}) = 2024", u"{orders.city} <> ''"});
+        u"IsNull({customers.name})", u"Year({orders.day}) = 2024", u"{orders.city} <> ''", u"{orders.id} = 8",
+        u"{orders.id} < 0",
+        u"if Month(CurrentDate) = 1 then {orders.day} < CurrentDate else"
+        u" {orders.day} >= Date(Year(CurrentDate), Month(CurrentDate) - 1, 1)"});
 }
 
 // Groups of dates are months.
@@ -288,7 +291,9 @@ Design drawDesign(Draw& draw)
         addFormula(draw.pick<std::u16string>({u"{orders.amount} * 2", u"if {orders.day} < CurrentDate then 1 else 0",
             u"ToText({orders.amount})", u"ToText({orders.day})", u"ToText(CurrentDate + 14)", u"Filename",
             u"if {orders.paid} then {orders.pieces} else 7", u"CurrentDate - {orders.day}", u"UpperCase({orders.city})",
-            u"100 / ({orders.id} - 11)", u"ReportTitle & {orders.city}", u"{orders.day} + 3"}));
+            u"100 / ({orders.id} - 11)", u"ReportTitle & {orders.city}", u"{orders.day} + 3",
+            u"if Month(CurrentDate) = 1 then {orders.id} else Month(Date(Year(CurrentDate), Month(CurrentDate) - 1, "
+            u"1))"}));
     for (int count = draw.below(4); count > 0; --count) {
         const std::u16string field = draw.pick(fields);
         if (std::ranges::find(groups, field) != groups.end())

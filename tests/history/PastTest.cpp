@@ -82,6 +82,20 @@ TEST_F(Past, aChartWhoseGroupWasDeletedIsSavedAsItPrints)
     EXPECT_EQ(print(application(u"OpenReport", text(path))), print()); // with a legend, as there is no axis of groups
 }
 
+// Its records are read again as soon as the formula is right.
+TEST_F(Past, aReportIsSavedWhoseFormulaFails)
+{
+    const Late divided = report(u"FormulaFields")(u"Add", u"Divided", u"{orders.id}");
+    report(u"RecordSortFields")(u"Add", divided, +vxDescendingOrder);
+    const std::string plain = print();
+    for (const char16_t* wrong : {u"1 / ({orders.id} - 2)", u"1 / 0", u"{orders.id} +"}) {
+        divided.put(u"Text", wrong);
+        EXPECT_EQ(report.tryCall(u"SaveAs", text(path), +vxDefaultFileFormat), plat::S_OK);
+        divided.put(u"Text", u"{orders.id}");
+        EXPECT_EQ(print(), plain);
+    }
+}
+
 // --- Parameters
 
 TEST_F(Past, discardingTheDataKeepsTheParametersValues)

@@ -29,15 +29,26 @@ const char* const tables = R"(
         'Note ' || n || substr(' about a rather long matter that takes more than one line', 1, n * 5 % 60)
     from numbers;)";
 
-constexpr const char* otherRows =
-    "update orders set city = 'Other' where id % 2 = 0; delete from orders where id > 30;";
+constexpr const char* otherRows[] = {
+    "update orders set city = 'Other' where id % 2 = 0; delete from orders where id > 30;",
+    "delete from orders;",
+    "delete from orders where id <> 7;",
+    "update orders set customer = null, amount = null, city = null, day = null, paid = null, placed = null, note = "
+    "null;",
+};
 
 } // namespace
 
 SampleShop::SampleShop()
     : m_orders(tables)
-    , m_otherOrders((std::string(tables) + otherRows).c_str())
 {
+    for (const char* const rows : otherRows)
+        m_otherOrders.push_back(std::make_unique<DataFile>((std::string(tables) + rows).c_str()));
+}
+
+const std::string& SampleShop::pickPath(Draw& draw) const
+{
+    return draw.chance(50) ? getPath() : draw.pick(m_otherOrders)->getPath();
 }
 
 struct RandomReport::Operation {
@@ -78,6 +89,7 @@ const std::vector<RandomReport::Operation>& RandomReport::getOperations()
         {"change a chart", design, 2, &R::changeChart},
         {"set a condition", design, 5, &R::setCondition},
         {"change an option", design, 4, &R::changeOption},
+        {"change the date", design, 4, &R::changeDate},
         {"change the tables", design, 3, &R::changeTables},
         {"add an SQL expression", design, 1, &R::addSqlExpression},
         {"add a command", design, 2, &R::addCommand},
@@ -125,7 +137,7 @@ RandomReport::RandomReport(const SampleShop& shop, std::string folder)
     , m_application(createObject<plat::IDispatch>(classes::Application))
     , m_report(m_application(u"NewReport"))
 {
-    m_report.put(u"PrintDate", 46000.0);
+    m_report.put(u"PrintDate", m_date);
     const Late database = m_report(u"Database");
     const Late added = database(u"Tables");
     added(u"Add", text(shop.getPath()), u"orders");
@@ -216,7 +228,7 @@ std::u16string RandomReport::drawFormula(Draw& draw)
     const std::u16string column = draw.pick(columns);
     const std::u16string number = draw.pick(numbers);
     const std::u16string field = utf16(Late(pickField(draw)).string());
-    switch (draw.below(19)) {
+    switch (draw.below(22)) {
     case 0:
         return number + u" * 2";
     case 1:
@@ -254,6 +266,12 @@ std::u16string RandomReport::drawFormula(Draw& draw)
         return u"Next(" + column + u")";
     case 17:
         return u"UpperCase({orders.city})";
+    case 18:
+        return u"Date(Year(CurrentDate), Month(CurrentDate) - 1, 1)"; // fails in January
+    case 19:
+        return u"if Month(CurrentDate) = 1 then 'New year' else ToText(" + field + u")";
+    case 20:
+        return u"#2/29# - {orders.day}";
     default:
         return u"NthLargest(2, " + number + u", {orders.city})";
     }
@@ -267,7 +285,16 @@ void RandomReport::releaseSavedOrder()
         m_report(u"DiscardSavedData");
 }
 
-Late RandomReport::pickSummary(Draw& draw) const { return pickFrom(draw, m_report(u"SummaryFields")); }
+// By name, since a total that only a formula uses gets another place when the text of the formula changes and comes
+// back.
+Late RandomReport::pickSummary(Draw& draw) const
+{
+    const Late summaries = m_report(u"SummaryFields");
+    std::map<std::string, Late> byName;
+    for (int index = 1; index <= summaries(u"Count").number(); ++index)
+        byName.emplace(summaries[index](u"Name").string(), summaries[index]);
+    return byName.empty() ? Late() : std::next(byName.begin(), draw.below(static_cast<int>(byName.size())))->second;
+}
 
 // --- Groups and fields
 
@@ -431,7 +458,10 @@ void RandomReport::select(Draw& draw)
     m_report.put(u"RecordSelectionFormula",
         draw.pick<std::u16string>({u"", u"", u"{orders.id} > 5", u"{orders.amount} < 500", u"{orders.amount} < 900",
             u"{orders.city} = 'Oslo' or {orders.id} < 12", u"{orders.paid}", u"{orders.day} > Date(2024, 6, 1)",
-            u"not IsNull({orders.city})", u"{customers.country} = 'US'", field + u" = " + field, u"{orders.id} > 99"}));
+            u"not IsNull({orders.city})", u"{customers.country} = 'US'", field + u" = " + field, u"{orders.id} > 99",
+            u"{orders.id} = 8", u"{orders.day} in YearToDate",
+            u"if Month(CurrentDate) = 1 then {orders.day} < CurrentDate else"
+            u" {orders.day} >= Date(Year(CurrentDate), Month(CurrentDate) - 1, 1)"}));
 }
 
 void RandomReport::sort(Draw& draw)
@@ -758,11 +788,18 @@ void RandomReport::changeOption(Draw& draw)
     m_report.put(name, draw.chance(50));
 }
 
+// 1 January, 29 February and 31 December 2024, and a day like any other
+void RandomReport::changeDate(Draw& draw)
+{
+    m_date = draw.pick({45292.0, 45351.0, 45657.0, 46000.0});
+    m_report.put(u"PrintDate", m_date);
+}
+
 void RandomReport::changeTables(Draw& draw)
 {
     const Late database = m_report(u"Database");
     const Late tables = database(u"Tables");
-    const std::string path = draw.pick({m_shop.getPath(), m_shop.getOtherPath()});
+    const std::string& path = m_shop.pickPath(draw);
     switch (draw.below(5)) {
     case 0:
         return tables[1].put(u"Location", text(path));

@@ -46,11 +46,11 @@ class SampleShop {
 public:
     SampleShop();
     const std::string& getPath() const { return m_orders.getPath(); }
-    const std::string& getOtherPath() const { return m_otherOrders.getPath(); } // the same tables with other rows
+    const std::string& pickPath(Draw&) const; // also of the same tables with other rows, one, none, or nulls
 
 private:
     DataFile m_orders;
-    DataFile m_otherOrders;
+    std::vector<std::unique_ptr<DataFile>> m_otherOrders;
 };
 
 std::uint32_t readNumber(const char* variable, std::uint32_t fallback); // of the environment
@@ -109,6 +109,7 @@ private:
     void changeChart(Draw&);
     void setCondition(Draw&);
     void changeOption(Draw&);
+    void changeDate(Draw&);
     void changeTables(Draw&);
     void addSqlExpression(Draw&);
     void addCommand(Draw&);
@@ -136,7 +137,7 @@ private:
     void saveWithData(Draw&);
     void lookAround(Draw&);
     void browse(Draw&);
-    void changeForAMoment(Draw&); // types, operations, periods and decimals
+    void changeForAMoment(Draw&); // types, operations, periods, decimals, names and places
 
     Late pickFrom(Draw&, const Late& collection) const; // empty when the collection is
     Late pickSection(Draw&) const;
@@ -155,6 +156,7 @@ private:
     Late m_application;
     Late m_report;
     std::uint32_t m_step = 0;
+    double m_date = 46000; // on which it is printed
     bool m_hasDataOfFile = false;
     std::vector<std::unique_ptr<FormatEvent>> m_handlers;
 };

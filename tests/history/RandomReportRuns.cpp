@@ -183,7 +183,7 @@ void RandomReport::saveAndOpen(Draw& draw)
     m_handlers.clear();
     m_report = m_application(u"OpenReport", path);
     m_hasDataOfFile = true;
-    m_report.put(u"PrintDate", plat::VariantDate {46000});
+    m_report.put(u"PrintDate", m_date);
     giveParameters(); // which are saved only with data
 }
 
@@ -220,14 +220,27 @@ void RandomReport::changeForAMoment(Draw& draw)
             (void)m_report.invoke(u"ReadRecords", CallKind::method, {});
         object.put(property, present);
     };
-    switch (draw.below(4)) {
-    case 0:
-        return change(pickFrom(draw, m_report(u"FormulaFields")), u"Text",
+    const Late table = m_report(u"Database")(u"Tables")[1];
+    switch (draw.below(6)) {
+    case 0: {
+        const Late formula = pickFrom(draw, m_report(u"FormulaFields"));
+        Variant isSound = false;
+        Variant fault = u"";
+        formula(u"Check", Variant::reference(isSound), Variant::reference(fault));
+        if (!Late(isSound).isTrue())
+            return; // one with a fault keeps the type that it had before
+        return change(formula, u"Text",
             {u"ToText({orders.id})", u"Date(2020, 1, {orders.id})", u"{orders.id} > 3", u"{orders.id} +"});
-    case 1:
-        return change(pickSummary(draw), u"SummaryType", {+vxSTCount, +vxSTMaximum, +vxSTAverage});
+    }
+    case 1: // of a total that is shown, as one that only formulas use ends with the change
+        return change(
+            pickObject(draw, vxFieldObject)(u"Field"), u"SummaryType", {+vxSTCount, +vxSTMaximum, +vxSTAverage});
     case 2:
         return change(pickObject(draw, vxFieldObject), u"DecimalPlaces", {0, 1, 5});
+    case 3:
+        return change(table, u"Name", {u"sales", u"Orders of {today}"});
+    case 4:
+        return change(table, u"ConnectBufferString", {text("Data File=" + m_shop.pickPath(draw))});
     default:
         return change(m_report(u"Areas")[u"GH1"], u"GroupCondition", {+vxGCAnyValue, +vxGCMonthly});
     }

@@ -166,10 +166,12 @@ Design Comparison::without(std::initializer_list<Part::Kind> kinds) const
 void Comparison::changeSurroundings()
 {
     using namespace std::chrono_literals;
+    constexpr std::chrono::sys_days before = 2024y / 3 / 28, newYear = 2024y / 1 / 1, leapDay = 2024y / 2 / 29,
+                                    lastDay = 2024y / 12 / 31, later = 2024y / 9 / 10;
     const std::string path = m_folder / "saved.rpt";
     Late plain, kept;
     {
-        const Surroundings before(2024y / 3 / 28, "en_US.UTF-8");
+        const Surroundings surroundings(m_draw.pick({before, newYear, leapDay, lastDay}));
         plain = make(m_design);
         plain(u"SaveAs", text(path), +vxDefaultFileFormat);
         std::filesystem::rename(path, m_folder / "plain.rpt");
@@ -178,7 +180,8 @@ void Comparison::changeSurroundings()
         if (failed(kept.tryCall(u"SaveAs", text(path), +vxDefaultFileFormat)))
             return; // as its records can't be read
     }
-    const Surroundings after(2024y / 9 / 10, m_draw.pick({"en_US.UTF-8", "de_DE.UTF-8", "en_GB.UTF-8"}));
+    const Surroundings surroundings(m_draw.pick({later, newYear, leapDay, lastDay}),
+        m_draw.pick({"en_US.UTF-8", "de_DE.UTF-8", "en_GB.UTF-8", "tr_TR.UTF-8"}));
     for (const Late& report : {plain, kept})
         report.put(u"ReportTitle", u"Ames");
     compare("kept open", show(kept), show(plain));

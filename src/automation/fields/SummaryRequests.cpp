@@ -59,9 +59,11 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
     manager.checkUsedFormulas(); // whose totals come first, as they do after a run
     if (request.type == vxSTDPercentage)
         return &manager.getOrCreateSummaryField(TRY(makePercentageSettings(request, *field)));
-    if (!suits(request.type, row, *field)) {
-        TRY(refuseFaultyFormula(*field));
-        return KTRStoreErrorAt(field->getFormulaForm(), codes::invalidSummaryType);
+    for (RDFieldDefinition* totalled : {field.get(), second.get()}) {
+        if (!totalled || suits(request.type, row, *totalled))
+            continue;
+        TRY(refuseFaultyFormula(*totalled));
+        return KTRStoreErrorAt(totalled->getFormulaForm(), codes::invalidSummaryType);
     }
     TRY(checkSummarized(*field));
     const std::int32_t factor = row.takesNumber() ? variantToLong(request.secondFieldOrFactor) : 0;

@@ -7,6 +7,7 @@
 #include "formulas/code/FLFormulaEncoder.h"
 #include "formulas/code/FLFormulaSimplifier.h"
 #include "formulas/code/FLStringSizeEstimator.h"
+#include "formulas/code/FLTreeVisitor.h"
 #include "formulas/parser/FLParser.h"
 #include "messages/formulas.h"
 
@@ -232,6 +233,29 @@ bool FLFormulaChecker::checkResult()
     }
 }
 
+namespace {
+
+// Finds texts such as "5 March", which lie in the year of the run. The simplifier has read all others.
+class DateTextFinder final : public FLTreeVisitor {
+public:
+    bool isFound = false;
+
+private:
+    bool leave(FLNodePtr& slot) override
+    {
+        using enum FLFunctionId;
+        if (slot->kind == FLNodeKind::functionCall) {
+            const FLFunctionId id = slot->first->function;
+            const std::vector<FLNodePtr*> arguments = listSlots(slot->second);
+            isFound |= (id == CDate || id == CDateTime || id == IsDate || id == IsDateTime) && arguments.size() == 1
+                && (*arguments.front())->kind == FLNodeKind::stringLiteral;
+        }
+        return !isFound;
+    }
+};
+
+} // namespace
+
 bool FLFormulaChecker::translate()
 {
     if (m_root && getKind() == FLFormulaKind::formulaField && !pass(m_formula->examineTree(*m_root)))
@@ -240,6 +264,11 @@ bool FLFormulaChecker::translate()
     const FLSimplifierOptions options {.keepsParameters = m_formula->keepsParametersOpen(), .foldsRunConstants = true};
     if (!pass(simplifier.simplify(*m_formula, options, m_root)))
         return false;
+    DateTextFinder dateTexts;
+    if (m_root)
+        dateTexts.visit(m_root);
+    if (dateTexts.isFound)
+        depend(FLDependency::currentDate);
     if (!pass(FLFormulaEncoder(m_interface).encode(*m_formula, m_root.get(), m_result.code)))
         return false;
     if (isCustomFunction())

@@ -286,7 +286,10 @@ static bool parse(FLFormulaEvaluator& evaluator, std::uint32_t flags, bool tries
         auto readIn = [&](std::int32_t year) {
             return parseOn(YearMonthDayToDate(year, 1, 1)) ? std::pair(date, time) : std::pair(noDate, noTime);
         };
-        if (readIn(2024) != readIn(2028)) // both have a 29 February
+        std::int32_t year = 0, month = 0, day = 0;
+        DateToYearMonthDay(evaluator.getInterface().getDayOfRun(), year, month, day);
+        const std::int32_t leapYear = year / 4 * 4; // "29 February" is found in it and in the next one
+        if (readIn(leapYear) != readIn(leapYear + 4))
             return evaluator.raiseError(codes::notSupported);
     }
     return parseOn(evaluator.getInterface().getDayOfRun());

@@ -267,6 +267,31 @@ FLTokenKind FLScanner::scanField()
     return FLTokenKind::field;
 }
 
+// The same day in the year of the run.
+static FLNodePtr newDayOfRunsYear(FLNodePtr day, std::int32_t year)
+{
+    const std::uint32_t start = day->textStart, end = day->textEnd;
+    auto makeNode = [&](FLNodeKind kind, FLNodePtr first, FLNodePtr second) {
+        auto node = std::make_unique<FLNode>(kind, start, end);
+        node->first = std::move(first);
+        node->second = std::move(second);
+        std::ignore = updateHeight(*node); // never more than 6
+        return node;
+    };
+    auto makeCall = [&](FLFunctionId id, FLNodePtr arguments) {
+        auto name = std::make_unique<FLNode>(FLNodeKind::functionName, start, end);
+        name->function = id;
+        return makeNode(FLNodeKind::functionCall, std::move(name), std::move(arguments));
+    };
+    std::vector<FLNodePtr> arguments;
+    arguments.push_back(newStringLiteral(u"yyyy", start, end));
+    arguments.push_back(
+        makeNode(FLNodeKind::subtract, makeCall(FLFunctionId::Year, makeCall(FLFunctionId::CurrentDate, nullptr)),
+            newNumberLiteral(100.0 * year, false, start, end)));
+    arguments.push_back(std::move(day));
+    return makeCall(FLFunctionId::DateAdd, makeList(FLNodeKind::listCell, std::move(arguments)));
+}
+
 // Dates are read as people in the United States write them, wherever the formula is opened.
 FLTokenKind FLScanner::scanDateTime()
 {
@@ -275,17 +300,32 @@ FLTokenKind FLScanner::scanDateTime()
         u'#', {.tooLong = codes::dateTimeLiteralTooLong, .unclosed = codes::hashMissing, .maxLength = 254});
     if (!text)
         return FLTokenKind::invalid;
-    std::optional<double> days = plat::parseDate(*text, englishUnitedStates, plat::dateflags::noUserOverrides);
-    if (!days)
-        return fail(codes::dateTimeLiteralInvalid);
-
     KTDate date = noDate;
     KTTime time = noTime;
-    COleToDateTime(*days, date, time);
+    auto readIn = [&](std::optional<plat::Date> today) {
+        const std::optional<double> days =
+            plat::parseDate(*text, englishUnitedStates, plat::dateflags::noUserOverrides, today);
+        if (days)
+            COleToDateTime(*days, date, time);
+        return days.has_value();
+    };
+    auto takesYear = [&](std::int32_t year) {
+        return readIn(plat::Date {year, 1, 1}) && date >= YearMonthDayToDate(year, 1, 1)
+            && date <= YearMonthDayToDate(year, 12, 31);
+    };
+    // Custom functions don't see the day of the run.
+    const bool isCustomFunction = m_formula && m_formula->getFormulaKind() == FLFormulaKind::customFunction;
+    constexpr std::int32_t leapYear = 2024;
+    const bool lacksYear = !isCustomFunction && takesYear(leapYear + 4) && takesYear(leapYear);
+    if (!lacksYear && !readIn({}))
+        return fail(codes::dateTimeLiteralInvalid);
+
     // A time alone comes as one of the calendar's origin.
     if (date == oleOrigin && text->find(u"1899") == KTString::notFound)
         date = noDate;
     m_token.leaf = newDateTimeLiteral(date, time, m_token.textStart, m_position);
+    if (lacksYear)
+        m_token.leaf = newDayOfRunsYear(std::move(m_token.leaf), leapYear);
     return FLTokenKind::dateTime;
 }
 

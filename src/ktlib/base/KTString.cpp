@@ -174,9 +174,15 @@ static std::u16string formatDouble(double value, std::chars_format format, int d
     return std::u16string(buffer, end);
 }
 
+// Behind the 15th digit of a fraction there is only noise, so zeros stand there. Hundredths are always shown.
 bool KTString::formatNumber(double hundredths, bool& negative, int decimals)
 {
     negative = hundredths < 0;
-    m_text = formatDouble(HundredthsToNumber(std::fabs(hundredths)), std::chars_format::fixed, decimals);
+    const double number = HundredthsToNumber(std::fabs(hundredths));
+    int exactDecimals = decimals;
+    if (decimals > 2 && number >= 1 && std::isfinite(number))
+        exactDecimals = std::clamp(14 - static_cast<int>(std::log10(number)), 2, decimals);
+    m_text = formatDouble(number, std::chars_format::fixed, exactDecimals);
+    m_text.append(static_cast<std::size_t>(decimals - exactDecimals), u'0');
     return std::isfinite(hundredths);
 }

@@ -692,12 +692,10 @@ KTCode DSDataSourceArchive::loadConstants()
     TRY(isNarrow ? loadNarrowConstants(constants, columnImage, columns)
                  : constants.loadColumnImage(columnImage, columns));
 
-    // The image can't tell a null from a formula that the report state evaluates itself.
+    // The image can't tell a null from a formula that has failed or that the report state evaluates itself. These are
+    // computed when they are read.
     for (const SRStoredPart::Column& column : layout.constantFormulas.columns) {
-        if (!column.field)
-            continue;
-        const FLFormulaKind kind = static_cast<RDFormulaFieldDefinition&>(*column.field).getFormulaKind();
-        if (kind == FLFormulaKind::topNValue || kind == FLFormulaKind::groupSortOrder)
+        if (column.field && !constants.getValue(*column.field))
             constants.remove(*column.field);
     }
     return success;

@@ -329,22 +329,22 @@ KTCode DSReadingPass::evaluateGroupAlerts()
 {
     if (m_source.getParameters().hasAlerts())
         return success;
-    KTRef<SRRecord> record;
+    const KTRef<SRRecord> record = SRRecord::create(m_source);
     for (RDReportAlert* alert : getActiveAlerts(m_source.getDefinitionInterface().getDefinition())) {
         auto level = static_cast<std::uint16_t>(alert->getEvaluationLevel());
-        if (alert->isRecordLevel() || level >= m_data.totaller->getTotallerInfo().getNLevels()
-            || m_data.totaller->getRecordCount() == 0)
+        if (alert->isRecordLevel() || level >= m_data.totaller->getTotallerInfo().getNLevels())
             continue;
-        if (!record)
-            record = SRRecord::create(m_source);
-        for (auto group = TRY(m_data.totaller->getNodeForRecord(level, 0)); group; group = group->getNextInLevel()) {
-            const std::uint32_t last = group->getFirstRecordNumber() + group->getRecordCount() - 1;
-            m_data.totaller->setRecordGroupFlags(last, *record);
+        auto evaluateAt = [&](std::uint32_t recordNumber) -> KTCode {
+            m_data.totaller->setRecordGroupFlags(recordNumber, *record);
             DSDataContext& context = m_source.getContexts().getVisitingContext();
             const DSRecordVisit visit(context, record.get());
-            if (TRY(m_source.testGroupSelection(*record)))
-                TRY(evaluateAlert(*alert, context));
-        }
+            const bool isShown = record->isEndOfData || TRY(m_source.testGroupSelection(*record));
+            return isShown ? evaluateAlert(*alert, context) : success;
+        };
+        if (level == 0 && m_data.totaller->getRecordCount() == 0)
+            TRY(evaluateAt(0)); // "Count ({orders.id}) = 0" is about the records that are missing
+        for (auto group = TRY(m_data.totaller->getNodeForRecord(level, 0)); group; group = group->getNextInLevel())
+            TRY(evaluateAt(group->getFirstRecordNumber() + group->getRecordCount() - 1));
     }
     return success;
 }

@@ -1,5 +1,6 @@
 #include "print/datasource/DSRunConstants.h"
 
+#include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "ktlib/locale/KTLocale.h"
@@ -100,11 +101,15 @@ KTCode DSRunConstants::evaluateFormulas()
     DSFormulaContexts& contexts = m_source.getContexts();
     values.removeIf([](const RDFieldDefinition& field) { return !isA<RDDatabaseFieldDefinition>(field); });
     contexts.getReadingVariables().removeAllValues();
+    const KTErrorChain errors = GetKTErrorChain();
     for (RDFormulaFieldDefinition* formula : m_source.getReportState()->getConstantFormulas()) {
         // The report state evaluates those that give a group's N or direction, with their default values.
         const FLFormulaKind kind = formula->getFormulaKind();
-        if (kind != FLFormulaKind::topNValue && kind != FLFormulaKind::groupSortOrder)
-            TRY_AS(codes::constantRecordFailed, getValue(*formula));
+        if (kind == FLFormulaKind::topNValue || kind == FLFormulaKind::groupSortOrder)
+            continue;
+        // Others may guard against the failure, as by an "if" that leaves it out. Who does read it gets the error.
+        if (getValue(*formula).failed())
+            SetKTErrorChain(errors);
     }
     variables = TRY(contexts.captureReadingVariables());
     return success;

@@ -16,7 +16,8 @@ public:
 
     KTResult<const void*> getValue(RDFieldDefinition&); // null for no value
     void forgetSpecialValues(); // they are computed again when they are read
-    // All of them in order and with fresh variables, which the formulas of the records then start from.
+    // All of them in order and with fresh variables, which the formulas of the records then start from. One that fails
+    // has no value, and fails again for who reads it.
     KTCode evaluateFormulas();
 
     // Describes what such formulas see: equal texts mean that they have the same values for the same records.

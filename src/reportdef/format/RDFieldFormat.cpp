@@ -167,7 +167,7 @@ void RDFieldFormat::fitTo(RDFormatBasis basis)
     if (known != m_formerValues.end()) {
         m_values = known->second;
         m_formerValues.erase(known);
-        takeChoices(change(), basis, {former, *m_first, *last});
+        takeChoices(change(), basis, {former, m_first ? *m_first : *last, *last});
     } else {
         applyDefault(basis);
         RDFieldFormatInstance first;
@@ -258,23 +258,57 @@ void RDFieldFormat::visitConditionFormulas(RDFieldVisit& visit) const
 
 // --- Storage
 
-// Nothing but the mark that the parts follow, or have ended.
-static constexpr KTRecordLayout markLayout(RecordType type) { return {.type = type, .level = 0}; }
+// A report may be saved while a formula gives texts for a moment.
+KTCode RDFieldFormat::storeFormerValues(KTRecordArchive& archive) const
+{
+    for (const auto& [basis, values] : m_formerValues) {
+        TRY(archive.storeEnum(basis.type));
+        TRY(archive.storeEnum(basis.unit));
+        for (const RDFieldFormatPart* part : getParts())
+            TRY(storeRecord(archive, part->getRecord().values(), part->findIn(*values)));
+    }
+    return success;
+}
+
+KTCode RDFieldFormat::loadFormerValues(KTRecordArchive& archive)
+{
+    m_formerValues.clear();
+    while (archive.getNBytesLeftInRecord() > 0) {
+        RDValueType type {};
+        RDFormatBasis::Unit unit {};
+        TRY(archive.loadEnum(type));
+        TRY(archive.loadEnum(unit));
+        RDFieldFormat former;
+        for (RDFieldFormatPart* part : former.getParts())
+            TRY(loadRecord(archive, part->getRecord().values(), part->changePlainValues()));
+        m_formerValues.emplace_back(RDFormatBasis(type, unit), former.getValues());
+    }
+    return success;
+}
+
+KTRecordLayout RDFieldFormat::layout()
+{
+    static constexpr KTRecordField fields[] = {
+        byHand<&RDFieldFormat::storeFormerValues, &RDFieldFormat::loadFormerValues>("formerValues")};
+    return {.type = RecordType::fieldFormat, .level = 0, .fields = fields};
+}
+
+static constexpr KTRecordLayout endLayout {.type = RecordType::endOfFieldFormat, .level = 0};
 
 KTCode RDFieldFormat::store(KTRecordArchive& archive, const RDFieldFormatInstance& inPlaceOfItsOwn) const
 {
-    TRY(storeRecord(archive, markLayout(RecordType::fieldFormat), this));
+    TRY(storeRecord(archive, *this));
     for (const RDFieldFormatPart* part : getParts())
         TRY(part->storeWith(archive, part->findIn(inPlaceOfItsOwn)));
-    return storeRecord(archive, markLayout(RecordType::endOfFieldFormat), this);
+    return storeRecord(archive, endLayout, this);
 }
 
 KTCode RDFieldFormat::load(KTRecordArchive& archive)
 {
-    TRY(loadRecord(archive, markLayout(RecordType::fieldFormat), this));
+    TRY(loadRecord(archive, *this));
     for (RDFieldFormatPart* part : getParts())
         TRY(part->load(archive));
-    return loadRecord(archive, markLayout(RecordType::endOfFieldFormat), this);
+    return loadRecord(archive, endLayout, this);
 }
 
 void RDFieldFormat::dump(KTString& out) const

@@ -112,6 +112,7 @@ public:
     KTCode store(KTRecordArchive&, const RDFieldFormatInstance& inPlaceOfItsOwn) const; // with the same formulas
     KTCode load(KTRecordArchive&);
     void dump(KTString& out) const;
+    static KTRecordLayout layout(); // of the first record, which is empty unless the field has had other values
 
 private:
     explicit RDFieldFormat(Values);
@@ -119,10 +120,12 @@ private:
     std::array<const RDFieldFormatPart*, 8> getParts() const;
     // Returns the common part and the type's parts, padded with null. Types that have no text have no parts.
     std::array<const RDFieldFormatPart*, 4> getPartsOfType(RDValueType) const;
+    KTCode storeFormerValues(KTRecordArchive&) const;
+    KTCode loadFormerValues(KTRecordArchive&);
 
     Values m_values;
     std::optional<RDFormatBasis> m_basis; // of the values that the format was made for
-    Values m_first; // as it began when it was fitted to them
+    Values m_first; // as it began when it was fitted to them; null if it never was since it was made or opened
     using FormerValues = std::pair<RDFormatBasis, Values>;
     std::vector<FormerValues> m_formerValues; // as it was for other values
 };

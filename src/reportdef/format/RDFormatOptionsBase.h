@@ -41,6 +41,7 @@ public:
     void takeFormulas(RDFormatOptionsBase&);
 
     // --- Storage
+    const RDFormatRecord& getRecord() const { return m_record; }
     virtual KTCode store(KTRecordArchive&) const;
     virtual KTCode load(KTRecordArchive&);
     KTCode storeWith(KTRecordArchive&, const void* plainValues) const; // stores these values instead

@@ -166,6 +166,37 @@ TEST_F(MissingValues, aNamedGroupHoldsNoRecordWhoseConditionMeetsANull)
     }
 }
 
+TEST_F(MissingValues, aNamedGroupMayHoldTheNulls)
+{
+    data.run("create table people (name varchar(9), town varchar(9));"
+             "insert into people values ('Ann', 'Oslo'), ('Bob', 'Rome'), ('Cid', null), ('Dan', null), ('Eve', '');");
+    plat::SafeArray groups = plat::SafeArray::of<plat::Bstr>(2, 2);
+    *groups.getIf<plat::Bstr>() = {u"North", u"{people.town} = 'Oslo'", u"Nowhere", u"isNull( {people.town} )"};
+    addTable(u"people");
+    const Late area = addGroup(u"town");
+    area.put(u"SortDirection", +vxSpecifiedOrder);
+    area.put(u"SpecifiedGroups", groups);
+    addFormula(u"GF1", u"GroupName({people.town}) + ' ' + ToText(Count({people.name}, {people.town}), 0)");
+    EXPECT_EQ(print(), "North 1 Nowhere 2 Others 2");
+}
+
+TEST_F(MissingValues, anAlertMissesRecords)
+{
+    addTable(u"orders");
+    addGroup(u"customer");
+    const Late alerts = report(u"ReportAlerts");
+    alerts(u"Add", u"few", u"Few", true, u"Count({orders.id}, {orders.customer}) < 2");
+    alerts(u"Add", u"none", u"Nothing", true, u"Count({orders.id}) = 0");
+    alerts(u"Add", u"some", u"Something", true, u"Count({orders.id}) > 0");
+    for (const auto& [selection, counts] :
+        {std::pair(u"{orders.id} > 1000", std::array {0, 1, 0}), {u"", std::array {1, 0, 1}}}) {
+        report.put(u"RecordSelectionFormula", selection);
+        print();
+        for (int i = 0; i < 3; ++i)
+            EXPECT_EQ(alerts[i + 1](u"AlertInstances")(u"Count").number(), counts[static_cast<std::size_t>(i)]) << i;
+    }
+}
+
 TEST_F(MissingValues, groupsArentSelectedByNumbersThatFollowFromTheSelection)
 {
     addTable(u"orders");

@@ -81,6 +81,7 @@ TEST_F(VortaneParserTest, readsLiteralsAndNames)
 
         {"#1/2/2003 10:30#", "#2003-01-02 10:30:00#"},
         {"#10:30#", "#10:30:00#"},
+        {"#2/29 10:30#", "DateAdd(\"yyyy\", Subtract(Year(CurrentDate), 2024), #2024-02-29 10:30:00#)"},
         {"#December 30, 1899#", "#1899-12-30 00:00:00#"},
         {"#nonsense#", "This date time literal was not understood. <#nonsense#>"},
         {"#1/2/2003", "The matching # for this date time literal is missing. <#1/2/2003>"},

@@ -11,6 +11,8 @@ TEST(ToText, showsValuesAsFieldsDo)
         {"ToText(1234.5, 1, \"\")", "\"1234.5\""},
         {"ToText(1234.5, 2, \".\", \",\")", "\"1.234,50\""},
         {"ToText(1/3, 10)", "\"0.3333333333\""},
+        {"ToText(1234567.89, 10)", "\"1,234,567.8900000000\""},
+        {"ToText(12345678901234.56, 5)", "\"12,345,678,901,234.56000\""},
         {"ToText(-5, 0)", "\"-5\""},
         {"ToText($-5)", "\"($5.00)\""},
         {"ToText(5, 11)", "error: The number of decimal places is too large or not an integer. <ToText(5, 11)>"},

@@ -83,7 +83,11 @@ KTCode RDReportDocument::completeSavedData()
         || (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled)))
         return KTRStoreError(codes::userCancelled);
     m_omitsData = isComplete.failed() || !*isComplete;
-    if (m_omitsData && isPromised)
+    // The same goes for one whose formula fails on rows that the database has just returned, and will return again.
+    const KTErrorChain errors = GetKTErrorChain(isComplete.code());
+    const bool failsOnRows =
+        isComplete.failed() && errors.contains(codes::readLoopFailed) && !errors.contains(codes::readNextRecordFailed);
+    if (m_omitsData && isPromised && !failsOnRows)
         return KTRStoreError(codes::savedDataIncomplete, isComplete.code());
     if (isComplete.failed())
         KTRIgnoreError();

@@ -3,6 +3,7 @@
 #include "formulas/report/FLGroupConditions.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
+#include "platform/files/Text.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFieldNames.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
@@ -402,6 +403,17 @@ bool RDGroupOptions::hasConstantOrderFormula() const
         && m_orderFormula->getText() == makeOrderFormulaText();
 }
 
+// Whether a named group takes the records without a value, which otherwise belong to none.
+static bool asksForNull(const RDValueRange& range, const RDFieldDefinition& field)
+{
+    auto withoutBlanks = [](std::u16string text) {
+        std::erase_if(text, plat::isBlank);
+        return KTString(std::move(text));
+    };
+    const KTString question = withoutBlanks(u"IsNull(" + field.getFormulaForm().string() + u")");
+    return withoutBlanks(range.condition.string()).findIgnoringCase(question) != KTString::notFound;
+}
+
 KTString RDGroupOptions::makeOrderFormulaText() const
 {
     KTString others;
@@ -410,7 +422,10 @@ KTString RDGroupOptions::makeOrderFormulaText() const
     auto addCase = [&](const KTString& condition, const KTString& code) {
         text += u"if " + condition + u"\r\nthen " + code + u"\r\nelse ";
     };
-    if (m_conditionField)
+    const bool hasGroupOfNull = m_conditionField && m_valueRanges
+        && std::ranges::any_of(
+            m_valueRanges->ranges, [&](const RDValueRange& range) { return asksForNull(range, *m_conditionField); });
+    if (m_conditionField && !hasGroupOfNull)
         addCase(u"IsNull (" + m_conditionField->getFormulaForm() + u")", others);
     if (m_valueRanges) {
         auto code = -static_cast<std::int64_t>(m_valueRanges->ranges.size()) - 1;
