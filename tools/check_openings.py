@@ -11,7 +11,8 @@ ROOT = Path(__file__).resolve().parent.parent
 OPENS = re.compile(
     r"\b(?:dlopen|posix_spawnp?|execv\w*|execl\w*|popen|std::system|fopen|readFile|httpConnect2|loadFromSystem"
     r"|sqlite3_open\w*|SQLDriverConnectW?|SQLConnectW?|curl_easy_perform)\("
-    r"|std::i?fstream\b|[^\w.>]::open\(|\bKTFile \w+;|\bsockaddr\*>"
+    r"|std::i?fstream\b|[^\w.>]::open\(|\b(?:KTFile|plat::File) \w+;|\bsockaddr\*>"
+    r"|KTStgOpenStorage\(|plat::(?:openStorage|copyFile)\("
 )
 GATE = '#include "platform/system/OutsideNames.h"'
 
@@ -22,9 +23,12 @@ BY_HOST = {
     "src/reportdef/containers/document/RDReportDocumentOpen.cpp",
     "src/reportdef/designers/editing/CRichTextEditCtrl.cpp",
     "src/values/designers/CPickListFile.cpp",
+    "src/older/tagged/RDOldReportFile.cpp",
     "src/formulas/console/program/Main.cpp",
     "src/formulas/console/program/Reference.cpp",
-    "plugins/destination/Program.cpp",  # the destination of an export
+    "src/export/ExportOutputFile.cpp",  # the destination of an export, as the rest
+    "plugins/application/ApplicationDestination.cpp",
+    "plugins/destination/Program.cpp",
     "plugins/html/DocumentFiles.cpp",
     "plugins/odbc/OdbcTable.cpp",
 }
@@ -38,7 +42,11 @@ BY_MACHINE = {
 }
 BY_ENGINE = {
     "components/query/drivers/QEODBCDriver.cpp",  # with the text that QEODBCWriteConnectionText has made
+    "plugins/mail/MailJob.cpp",
+    "plugins/rtfwriter/RtfJob.cpp",
     "plugins/translator/Translator.cpp",
+    "src/export/ExportRouter.cpp",
+    "src/ktlib/documents/KTOleStreamFile.cpp",  # for those who open reports
     "src/main/TempFile.cpp",
     "src/platform/pictures/Tiff.cpp",
     "src/platform/system/Crypto.cpp",
@@ -49,6 +57,26 @@ BY_ENGINE = {
     "src/platform/threads/ServerWait.cpp",
 }
 LISTED = BY_HOST | BY_MACHINE | BY_ENGINE
+# A report may hold such a name, and it is only looked up in a list of what is installed. So nobody else opens these.
+INSTALLED = {
+    "library": (
+        r"(?:[lL]ibrary|probe)\.load\(",
+        {
+            "src/export/libraries/ExportRegistry.cpp",  # from findLibraries
+            "src/export/libraries/PageTranslator.cpp",  # from findLibrary, as the next two
+            "src/formulas/userfunctions/UdfHost.cpp",
+            "src/ktlib/module/KTDLL.cpp",
+            "src/platform/com/Components.cpp",  # by the class, from the machine's list
+            "src/platform/printing/PrintQueues.cpp",  # the engine's own, as the next
+            "src/dialogs/ui/DialogUserInterface.cpp",
+        },
+    ),
+    "font": (
+        r"hb_blob_create_from_file|FT_New_Face\(|FcConfigAppFont|FcFontMatch|FcNameParse",
+        {"src/platform/drawing/FontDirectory.cpp"},  # from fontconfig's list
+    ),
+    "printer": (r"\bcups[A-Z]\w+\(", {"src/platform/printing/cups/CupsQueues.cpp"}),  # findPrinter has found it
+}
 BELOW = ("src/platform/files/", "src/platform/storage/", "src/ktlib/files/")  # which do the opening for all
 
 
@@ -59,6 +87,9 @@ def main():
         for path in sorted((ROOT / top).rglob("*.cpp")):
             name = str(path.relative_to(ROOT))
             text = path.read_text()
+            for kind, (pattern, files) in INSTALLED.items():
+                if name not in files and re.search(pattern, text):
+                    faults.append(f"{name} opens a {kind} that may not come from the list of installed ones.")
             match = None if name.startswith(BELOW) else OPENS.search(text)
             if not match:
                 continue

@@ -21,13 +21,8 @@ static bool isSame(const KTString& a, std::u16string_view b)
 template <typename T>
 T* PromptManager::find(std::u16string_view uri)
 {
-    // Formulas look a parameter up for every record, and the URI nearly always matches exactly.
-    auto found = std::ranges::find_if(objects<T>(), [&](const T& object) {
-        return std::ranges::equal(object.uri.view(), uri); // unlike ==, this compares many characters at a time
-    });
-    if (found == objects<T>().end())
-        found = std::ranges::find_if(objects<T>(), [&](const T& object) { return isSame(object.uri, uri); });
-    return found == objects<T>().end() ? nullptr : &*found;
+    const auto found = index<T>().find(uri); // Formulas look a parameter up for every record.
+    return found == index<T>().end() ? nullptr : found->second;
 }
 
 template <typename T>
@@ -55,7 +50,10 @@ KTResult<T*> PromptManager::addObject(T object)
     if (!isNameUnique<T>(object.name))
         return KTRStoreError(codes::parameterComponentFailed, {}, object.name);
     object.uri = makeNewPromptObjectURI();
-    T& result = objects<T>().emplace_back(std::move(object));
+    std::list<T> added;
+    T& result = added.emplace_back(std::move(object));
+    index<T>().emplace(result.uri.view(), &result);
+    objects<T>().splice(objects<T>().end(), added);
     if (m_setModified)
         m_setModified();
     return &result;
@@ -78,9 +76,12 @@ KTCode PromptManager::updateObject(T object)
 template <typename T>
 void PromptManager::removeEntry(std::u16string_view uri)
 {
-    auto found = std::ranges::find_if(objects<T>(), [&](const T& object) { return isSame(object.uri, uri); });
-    if (found != objects<T>().end())
-        objects<T>().erase(found);
+    const auto found = index<T>().find(uri);
+    if (found == index<T>().end())
+        return;
+    const T* object = found->second;
+    index<T>().erase(found);
+    objects<T>().remove_if([object](const T& each) { return &each == object; });
 }
 
 // --- Operations on related objects
@@ -174,7 +175,10 @@ KTCode PromptManager::loadObjects(KTFileBase& file)
     const KTCode code = loadPromptObjectFromStream(file, stored);
     if (code.failed())
         return KTRStoreError(codes::promptStorageFailed, code);
+    index<T>().clear();
     objects<T>().assign(std::make_move_iterator(stored.objects.begin()), std::make_move_iterator(stored.objects.end()));
+    for (T& object : objects<T>())
+        index<T>().emplace(object.uri.view(), &object);
     return success;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/files/TextKeys.h"
 #include "prompting/PromptObjects.h"
 
 #include <list>
@@ -80,6 +81,15 @@ private:
         return std::get<std::list<T>>(m_objects);
     }
 
+    template <typename T>
+    using Index = std::unordered_multimap<std::u16string, T*, plat::HashIgnoringCase, plat::EqualIgnoringCase>;
+    template <typename T>
+    Index<T>& index()
+    {
+        return std::get<Index<T>>(m_byUri);
+    }
+
     std::function<void()> m_setModified;
     std::tuple<std::list<PromptParameter>, std::list<PromptGroup>, std::list<PromptValueSource>> m_objects;
+    std::tuple<Index<PromptParameter>, Index<PromptGroup>, Index<PromptValueSource>> m_byUri;
 };

@@ -101,6 +101,7 @@ KTCode PromptManager::store(KTRecordArchive& archive) const
 template <typename T>
 KTCode PromptManager::loadBlock(KTFileBase& stream, const KTRecordArchive& archive, const Place& place)
 {
+    index<T>().clear();
     objects<T>().clear();
     if (place.offset == 0 && place.length == 0)
         return success;
@@ -114,6 +115,7 @@ KTCode PromptManager::loadBlock(KTFileBase& stream, const KTRecordArchive& archi
 
 KTCode PromptManager::load(KTRecordArchive& archive)
 {
+    std::apply([](auto&... indexes) { (indexes.clear(), ...); }, m_byUri);
     std::apply([](auto&... lists) { (lists.clear(), ...); }, m_objects);
     Places places;
     TRY(loadRecord(archive, places));

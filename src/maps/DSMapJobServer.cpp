@@ -6,9 +6,9 @@
 #include "platform/drawing/ScriptText.h"
 #include "platform/threads/ServerThread.h"
 
-std::recursive_mutex& getMapLock()
+std::recursive_timed_mutex& getMapLock()
 {
-    static std::recursive_mutex lock;
+    static std::recursive_timed_mutex lock;
     return lock;
 }
 

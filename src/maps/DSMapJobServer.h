@@ -7,7 +7,7 @@ class ServerThread;
 }
 
 // All reports share the map control. Hold this lock around each sequence of requests that begins with setMapInstance.
-std::recursive_mutex& getMapLock();
+std::recursive_timed_mutex& getMapLock();
 
 // The one way to the map control. In thread-safe mode the control lives on a worker thread, which runs the requests in
 // their order of arrival while each caller handles its own pending tasks. Otherwise it is called directly.

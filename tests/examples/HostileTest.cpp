@@ -302,7 +302,8 @@ TEST_F(Hostile, connectionsAreRefused)
 
     // Other drivers do more than ask a server.
     std::ofstream(folder / "odbc.ini") << "[files]\nDriver=/usr/lib/odbc/libsqlite3odbc.so\nDatabase=x.db\n";
-    EXPECT_THAT(renderOn(u"odbc", "DSN=files", "ODBCINI=" + (folder / "odbc.ini")), refusedWith("is a driver that"));
+    for (const char* source : {"DSN=files", "DSN=Ŧiles"}) // The driver manager drops half of each character.
+        EXPECT_THAT(renderOn(u"odbc", source, "ODBCINI=" + (folder / "odbc.ini")), refusedWith("is a driver that"));
     std::ofstream(folder / "source.dsn") << "DSN=prod\nSERVER=198.51.100.1\n";
     EXPECT_THAT(renderOn(u"odbc", "FILEDSN=" + (folder / "source.dsn")), refusedWith("is a file data source"));
 
@@ -350,6 +351,17 @@ TEST_F(Hostile, usersWhoNeedNoPasswordHaveTheirOwnRights)
     connection.replace(u"Uid=tester", u"Uid=guest");
     useServer(u"odbc", connection.toUtf8());
     EXPECT_THAT(exportPdf(report, folder / "stolen.pdf"), HasSubstr("permission denied"));
+}
+
+TEST_F(Hostile, serversGetNoPasswordOfTheProcess)
+{
+    KTString connection = getServerShop();
+    connection.replace(u";Pwd=secret", u"");
+    EXPECT_THAT(renderOn(u"odbc", connection.toUtf8(), "PGPASSWORD=secret"), refusedWith("Logon failed"));
+    std::ofstream(folder / "machine.ini") << "[Reports]\nMayOpen = Sockets\n";
+    EXPECT_THAT(renderOn(u"odbc", connection.toUtf8(), "PGPASSWORD=secret MOBELUX_SETTINGS=" + folder.getPath()),
+        HasSubstr("ended with 0"))
+        << "where reports may use what the process has";
 }
 
 TEST_F(Hostile, serversGetNeitherFilesNorPasswords)

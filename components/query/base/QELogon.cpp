@@ -141,6 +141,14 @@ QELogon QELogon::read(const QEPropertyBag& properties)
         if (KTString value = property->getText(); !value.isEmpty())
             logon.options.emplace_back(property->getName(), std::move(value));
     }
+    // A database of this machine may know the process by its account, whatever the password. Only the host's counts.
+    const bool isLocal = logon.server.isEmpty() || logon.server.equalsNoCase(u"localhost");
+    const bool isOfHost = std::ranges::any_of(properties.getProperties(), [&](const auto& property) {
+        return !(property->getFlags() & qe::ofReportFile) && findIn(passwordNames, property->getName())
+            && property->getText() == logon.password;
+    });
+    if (logon.isPlaceOfReport && isLocal && !isOfHost)
+        logon.password.clear();
     return logon;
 }
 

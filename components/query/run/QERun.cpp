@@ -1,6 +1,7 @@
 #include "query/run/QERun.h"
 
 #include "ktlib/base/KTScope.h"
+#include "query/base/QEAccountGuard.h"
 #include "query/base/QEPatience.h"
 #include "query/run/QEQueryBurst.h"
 
@@ -131,6 +132,8 @@ QECode QERun::prepare(const QERunStep& step)
     const auto hasToEnd = [this] { return isCancelled(); };
     const QEPatience patience(hasToEnd);
     return ask(step, database, [&]() -> QECode {
+        if (step.session && step.session->getDriver().keepsTraces()) // It may be a report's own SQL.
+            TRY(QERefuseAccountChange(step.text.sql));
         m_statement = TRY(database.prepare(step.text.sql));
         return {};
     });

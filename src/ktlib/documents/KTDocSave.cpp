@@ -16,7 +16,10 @@ KTString KTDoc::getStorageName() const
 
 KTDoc* KTDoc::childFromID(std::uint32_t id) const
 {
-    auto found = std::ranges::find(m_children, id, [](const auto& child) { return child->m_childID; });
+    auto idOf = [](const auto& child) { return child->m_childID; };
+    auto found = std::ranges::lower_bound(m_children, id, {}, idOf);
+    if (found == m_children.end() || idOf(*found) != id) // They needn't be in order.
+        found = std::ranges::find(m_children, id, idOf);
     return found == m_children.end() ? nullptr : found->get();
 }
 

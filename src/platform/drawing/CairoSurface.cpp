@@ -101,7 +101,7 @@ private:
     void fill(const Path&, const Transform&, const Brush&);
     void fillWithHatch(Hatch, Colour);
     void stroke(const Stroke&, Colour);
-    void showGlyphs(const Font&, std::span<const std::uint16_t> glyphs, std::span<const cairo_glyph_t> places);
+    void showGlyphs(const Font&, std::span<const GlyphNumber> glyphs, std::span<const cairo_glyph_t> places);
 
     cairo_t* m_cairo;
     Region m_clip; // as cairo has it
@@ -299,7 +299,7 @@ void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* c
         cairo_fill(m_cairo);
     }
 
-    std::vector<std::uint16_t> glyphs(run.glyphs.begin(), run.glyphs.end());
+    std::vector<GlyphNumber> glyphs(run.glyphs.begin(), run.glyphs.end());
     std::vector<cairo_glyph_t> places(glyphs.size());
     double x = 0;
     for (std::size_t i = 0; i < glyphs.size(); ++i) {
@@ -321,7 +321,7 @@ void CairoSurface::drawGlyphs(Point position, const GlyphRun& run, const Rect* c
 }
 
 void CairoSurface::showGlyphs(
-    const Font& font, std::span<const std::uint16_t> glyphs, std::span<const cairo_glyph_t> places)
+    const Font& font, std::span<const GlyphNumber> glyphs, std::span<const cairo_glyph_t> places)
 {
     const Typeface& typeface = font.getTypeface();
     const FontStyle& style = typeface.getStyle();

@@ -223,11 +223,11 @@ void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
         line.advances.resize(text.size());
         line.offsets.clear();
         line.clusters.clear();
-        std::uint16_t* glyph = line.glyphs.data();
+        GlyphNumber* glyph = line.glyphs.data();
         std::int32_t* advance = line.advances.data();
         for (const char16_t unit : text) {
             const SizedCharacter sized = getSized(unit);
-            *glyph++ = static_cast<std::uint16_t>(sized.glyph);
+            *glyph++ = sized.glyph;
             *advance++ = sized.advance;
         }
         if (drawsJapaneseForms())
@@ -257,13 +257,13 @@ void Font::shapeLine(std::u16string_view text, GlyphLine& line) const
     }
 }
 
-char32_t Font::getCharacter(std::uint16_t glyph) const
+char32_t Font::getCharacter(GlyphNumber glyph) const
 {
     const Typeface::Glyph found = m_typeface.getGlyph(glyph);
     return found.face ? found.face->getCharacter(found.index) : 0;
 }
 
-Path Font::getOutline(std::uint16_t glyph) const
+Path Font::getOutline(GlyphNumber glyph) const
 {
     Path path = m_typeface.getOutline(glyph);
     const Typeface::Glyph found = m_typeface.getGlyph(glyph);
@@ -278,7 +278,7 @@ Path Font::getOutline(std::uint16_t glyph) const
     return path;
 }
 
-PathPoint Font::getTurnedPlace(std::uint16_t glyph) const
+PathPoint Font::getTurnedPlace(GlyphNumber glyph) const
 {
     const Typeface::Glyph found = m_typeface.getGlyph(glyph);
     const PathPoint origin = found.face->getVerticalOrigin(found.index);

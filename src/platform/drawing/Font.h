@@ -43,6 +43,9 @@ struct FontMetrics {
 
 class Typeface;
 
+// The number that a glyph has in its typeface, which may take glyphs from many font files.
+using GlyphNumber = std::uint32_t;
+
 struct GlyphOffset {
     std::int32_t x = 0;
     std::int32_t y = 0; // upwards
@@ -50,7 +53,7 @@ struct GlyphOffset {
 
 // Glyphs of one font in visual order, from left to right, each with its advance.
 struct GlyphRun {
-    std::span<const std::uint16_t> glyphs;
+    std::span<const GlyphNumber> glyphs;
     std::span<const std::int32_t> advances;
     std::span<const GlyphOffset> offsets; // empty: none
     bool glyphsAreCharacters = false; // for symbol fonts and when nothing was shaped
@@ -64,7 +67,7 @@ struct GlyphRun {
 
 // The storage behind a GlyphRun. Reusing one line avoids allocations.
 struct GlyphLine {
-    std::vector<std::uint16_t> glyphs;
+    std::vector<GlyphNumber> glyphs;
     std::vector<std::int32_t> advances;
     std::vector<GlyphOffset> offsets;
     std::vector<std::uint32_t> clusters;
@@ -95,11 +98,11 @@ public:
 
     // Glyph numbers are the same in all sizes of a face, but are valid only within this process: stored data must hold
     // the character that the glyph shows by itself (0: there is none) or its outline.
-    char32_t getCharacter(std::uint16_t glyph) const;
+    char32_t getCharacter(GlyphNumber) const;
     // Returns the outline in device units, relative to the start of an unrotated baseline, with y downwards.
-    Path getOutline(std::uint16_t glyph) const;
+    Path getOutline(GlyphNumber) const;
     // Returns the origin of a glyph that is upright in vertical text, relative to the start of the baseline.
-    PathPoint getTurnedPlace(std::uint16_t glyph) const;
+    PathPoint getTurnedPlace(GlyphNumber) const;
 
     // These convert design units to device units, rounding halves away from zero.
     std::int32_t toDeviceWidth(std::int32_t designed) const { return rounded(designed * m_horizontalScale); }
@@ -111,7 +114,7 @@ public:
 private:
     static std::int32_t rounded(double value) { return static_cast<std::int32_t>(value + (value < 0 ? -0.5 : 0.5)); }
     struct SizedCharacter {
-        std::uint32_t glyph;
+        GlyphNumber glyph;
         std::int32_t advance; // device units
     };
     SizedCharacter getSized(char16_t) const; // of a character that stands alone

@@ -93,7 +93,7 @@ struct GlyphAttributes {
 
 // Glyphs are in logical order, also for right-to-left text.
 struct ShapedText {
-    std::vector<std::uint16_t> glyphs; // or characters, see ScriptAnalysis
+    std::vector<GlyphNumber> glyphs; // or characters, see ScriptAnalysis
     std::vector<GlyphAttributes> attributes; // for each glyph, as advances and offsets
     std::vector<std::int32_t> advances;
     std::vector<GlyphOffset> offsets;
@@ -130,7 +130,7 @@ void appendClusterStarts(std::span<const std::uint16_t> clusters, std::size_t gl
 struct ScriptRun {
     std::u16string_view text;
     std::span<const std::uint16_t> clusters; // for each character of `text`; clusters[0] names the first of `glyphs`
-    std::span<const std::uint16_t> glyphs;
+    std::span<const GlyphNumber> glyphs;
     std::span<const std::int32_t> advances;
     std::span<const std::int32_t> justified; // replace the advances; may be empty
     std::span<const GlyphOffset> offsets; // may be empty

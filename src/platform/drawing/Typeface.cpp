@@ -1,6 +1,5 @@
 #include "platform/drawing/Typeface.h"
 
-#include "platform/drawing/Font.h"
 #include "platform/drawing/ScriptText.h"
 #include "platform/drawing/SymbolFonts.h"
 #include "platform/locale/Locale.h"
@@ -242,7 +241,6 @@ Typeface::Typeface(const InstalledFace* face, const FontStyle& style, bool verti
     , m_vertical(vertical)
     , m_symbolFont(symbolFont)
 {
-    m_glyphs.reserve(glyphLimit);
     if (face) {
         m_metrics = metricsOf(face->getShapingFont());
         m_boxAdvance = hb_font_get_glyph_h_advance(face->getShapingFont(), 0);
@@ -250,12 +248,14 @@ Typeface::Typeface(const InstalledFace* face, const FontStyle& style, bool verti
     numberOf({face, 0, false});
 }
 
-Typeface::Glyph Typeface::getGlyph(std::uint16_t number) const
+Typeface::Glyph Typeface::getGlyph(GlyphNumber number) const
 {
-    return m_glyphs.data()[number < m_glyphCount.load(std::memory_order_acquire) ? number : 0];
+    if (number >= m_glyphCount.load(std::memory_order_acquire))
+        number = 0;
+    return (*m_glyphs[number / blockSize].load(std::memory_order_relaxed))[number % blockSize];
 }
 
-Path Typeface::getOutline(std::uint16_t number) const
+Path Typeface::getOutline(GlyphNumber number) const
 {
     const Glyph glyph = getGlyph(number);
     if (glyph.face)
@@ -269,31 +269,34 @@ Path Typeface::getOutline(std::uint16_t number) const
 }
 
 // Needs the lock.
-std::uint16_t Typeface::numberOf(const Glyph& glyph)
+GlyphNumber Typeface::numberOf(const Glyph& glyph)
 {
-    auto [entry, isNew] = m_numbers.try_emplace(glyph, 0);
-    if (isNew) {
-        if (m_glyphs.size() == glyphLimit)
-            return 0;
-        entry->second = static_cast<std::uint16_t>(m_glyphs.size());
-        m_glyphs.push_back(glyph);
-        m_glyphCount.store(static_cast<std::uint32_t>(m_glyphs.size()), std::memory_order_release);
-    }
-    return entry->second;
+    if (const auto known = m_numbers.find(glyph); known != m_numbers.end())
+        return known->second;
+    const GlyphNumber number = m_glyphCount.load(std::memory_order_relaxed);
+    if (number / blockSize == m_glyphs.size())
+        return 0;
+    std::atomic<Block*>& block = m_glyphs[number / blockSize];
+    if (!block.load(std::memory_order_relaxed))
+        block.store(new Block {}, std::memory_order_relaxed);
+    (*block.load(std::memory_order_relaxed))[number % blockSize] = glyph;
+    m_numbers.emplace(glyph, number);
+    m_glyphCount.store(number + 1, std::memory_order_release);
+    return number;
 }
 
-void Typeface::takeJapaneseForms(std::span<std::uint16_t> glyphs)
+void Typeface::takeJapaneseForms(std::span<GlyphNumber> glyphs)
 {
     if (m_style.eastAsian || m_style.region == HanRegion::japan)
         return;
-    auto isOfFallback = [this](std::uint16_t number) {
+    auto isOfFallback = [this](GlyphNumber number) {
         const InstalledFace* face = getGlyph(number).face;
         return face && face != m_face;
     };
     if (std::ranges::none_of(glyphs, isOfFallback))
         return;
     const std::scoped_lock lock(m_lock);
-    for (std::uint16_t& number : glyphs) {
+    for (GlyphNumber& number : glyphs) {
         if (!isOfFallback(number))
             continue;
         auto entry = m_japaneseForms.find(number);
@@ -304,7 +307,7 @@ void Typeface::takeJapaneseForms(std::span<std::uint16_t> glyphs)
 }
 
 // Needs the lock.
-std::uint16_t Typeface::findJapaneseForm(std::uint16_t number)
+GlyphNumber Typeface::findJapaneseForm(GlyphNumber number)
 {
     const Glyph glyph = getGlyph(number);
     const char32_t character = glyph.face->getCharacter(glyph.index);
@@ -370,9 +373,9 @@ Typeface::Character Typeface::addCharacter(char16_t unit)
     return result;
 }
 
-Typeface::Character Typeface::getCharacter(std::span<const std::uint16_t> text, std::size_t position)
+Typeface::Character Typeface::getCharacter(std::span<const GlyphNumber> text, std::size_t position)
 {
-    const std::uint16_t unit = text[position];
+    const GlyphNumber unit = text[position];
     if (U16_IS_TRAIL(unit) && position > 0 && U16_IS_LEAD(text[position - 1]))
         return {getCharacter(u' ').glyph, 0};
     if (!U16_IS_LEAD(unit) || position + 1 == text.size() || !U16_IS_TRAIL(text[position + 1]))

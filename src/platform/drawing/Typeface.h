@@ -1,16 +1,15 @@
 #pragma once
 
+#include "platform/drawing/Font.h"
 #include "platform/drawing/FontDirectory.h"
-#include "platform/drawing/Path.h"
 
 // Size-independent text shaping. This header is internal to the drawing libraries.
 namespace plat {
 
-struct FontDescription;
 struct SymbolFont;
 
 struct ShapedGlyph {
-    std::uint16_t glyph = 0;
+    GlyphNumber glyph = 0;
     std::uint16_t cluster = 0; // the first code unit that it represents
     std::int32_t advance = 0; // design units, as the offsets
     std::int32_t x = 0;
@@ -64,7 +63,7 @@ public:
         auto operator<=>(const Glyph&) const = default;
     };
     struct Character {
-        std::uint16_t glyph = 0;
+        GlyphNumber glyph = 0;
         std::int32_t advance = 0; // design units
     };
     struct Metrics {
@@ -95,20 +94,19 @@ public:
     }
 
     // Returns the character at a position in text. The second half of a surrogate pair has no width.
-    Character getCharacter(std::span<const std::uint16_t> text, std::size_t position);
+    Character getCharacter(std::span<const GlyphNumber> text, std::size_t position);
 
     // Returns the glyphs in logical order, also for right-to-left text.
     std::shared_ptr<const ShapedWord> shapeWord(const WordKey&);
 
     // Replaces the glyphs of fallback faces by those of a Japanese one, unless the font's character set names a region.
-    void takeJapaneseForms(std::span<std::uint16_t> glyphs);
+    void takeJapaneseForms(std::span<GlyphNumber> glyphs);
 
-    Glyph getGlyph(std::uint16_t number) const;
-    Path getOutline(std::uint16_t number) const; // design units, upwards
+    Glyph getGlyph(GlyphNumber) const;
+    Path getOutline(GlyphNumber) const; // design units, upwards
 
 private:
     static constexpr std::int32_t boxWidth = designUnits * 3 / 5;
-    static constexpr std::size_t glyphLimit = 0x10000;
     using Page = std::array<std::atomic<std::uint64_t>, 256>;
 
     static constexpr std::uint64_t known = 1ULL << 63;
@@ -118,7 +116,7 @@ private:
     }
     static Character unpack(std::uint64_t entry)
     {
-        return {static_cast<std::uint16_t>(entry >> 32), static_cast<std::int32_t>(entry)};
+        return {static_cast<GlyphNumber>((entry & ~known) >> 32), static_cast<std::int32_t>(entry)};
     }
 
     Character addCharacter(char16_t);
@@ -128,8 +126,8 @@ private:
         const InstalledFace&, const WordKey&, std::size_t start, std::size_t end, std::vector<ShapedGlyph>& out);
     const InstalledFace* findFaceFor(char32_t);
     const InstalledFace* findFaceForAll(std::u16string_view cluster);
-    std::uint16_t numberOf(const Glyph&);
-    std::uint16_t findJapaneseForm(std::uint16_t number);
+    GlyphNumber numberOf(const Glyph&);
+    GlyphNumber findJapaneseForm(GlyphNumber);
 
     const InstalledFace* m_face;
     FontStyle m_style;
@@ -143,10 +141,13 @@ private:
 
     std::mutex m_lock; // guards everything below, and the adding of pages and glyphs
     std::unordered_map<char32_t, const InstalledFace*> m_standIns;
-    std::map<Glyph, std::uint16_t> m_numbers;
-    std::unordered_map<std::uint16_t, std::uint16_t> m_japaneseForms; // of the glyphs that were asked for
-    std::vector<Glyph> m_glyphs; // is allocated in full at the start, so that readers need no lock
-    std::atomic<std::uint32_t> m_glyphCount = 0;
+    std::map<Glyph, GlyphNumber> m_numbers;
+    std::unordered_map<GlyphNumber, GlyphNumber> m_japaneseForms; // of the glyphs that were asked for
+    // Blocks are added and never moved, so that readers need no lock. There is room for all glyphs of a hundred fonts.
+    static constexpr GlyphNumber blockSize = 0x1000;
+    using Block = std::array<Glyph, blockSize>;
+    std::array<std::atomic<Block*>, 0x1000> m_glyphs {};
+    std::atomic<GlyphNumber> m_glyphCount = 0;
 };
 
 } // namespace plat

@@ -13,7 +13,7 @@
 
 #include <cerrno>
 #include <filesystem>
-#include <set>
+#include <map>
 
 namespace fs = std::filesystem;
 
@@ -38,7 +38,8 @@ static FileError openExisting(const std::string& path, std::uint32_t mode, int& 
 namespace {
 
 // SQLite's locks belong to the process, and the system releases them when the process closes any descriptor of their
-// file. A report may name a database as a picture, also by a link. So it is refused, and its descriptor stays open.
+// file. A report may name a database as a picture, also by a link. So it is refused, and its descriptor stays open for
+// as long as anybody has a lock.
 class DatabaseFiles {
 public:
     static DatabaseFiles& get()
@@ -66,17 +67,39 @@ public:
         const std::string_view text(start.data(), start.size());
         if (text != "SQLite format 3\0"sv && !text.starts_with("\x18\xE2\x2D\0\0\0\0\0"sv))
             return false;
-        descriptor = -1;
         const std::scoped_lock lock(m_lock);
-        m_known.emplace(status.st_dev, status.st_ino);
-        m_hasAny = true;
+        m_known.emplace(std::pair(status.st_dev, status.st_ino), std::exchange(descriptor, -1));
+        std::erase_if(m_known, [](const auto& entry) {
+            const bool isDone = !isLocked(entry.second);
+            if (isDone)
+                ::close(entry.second);
+            return isDone;
+        });
+        m_hasAny = !m_known.empty();
         return true;
     }
 
 private:
+    // Asks with the locks of an open file, which also notice those of this process. The first keeps writers away until
+    // the file is closed.
+    static bool isLocked(int descriptor)
+    {
+        struct flock whole { };
+        whole.l_type = F_RDLCK;
+        if (fcntl(descriptor, F_OFD_SETLK, &whole) != 0)
+            return true;
+        struct flock other { };
+        other.l_type = F_WRLCK;
+        if (fcntl(descriptor, F_OFD_GETLK, &other) == 0 && other.l_type == F_UNLCK)
+            return false;
+        whole.l_type = F_UNLCK;
+        fcntl(descriptor, F_OFD_SETLK, &whole);
+        return true;
+    }
+
     std::atomic<bool> m_hasAny = false;
     std::mutex m_lock;
-    std::set<std::pair<dev_t, ino_t>> m_known;
+    std::multimap<std::pair<dev_t, ino_t>, int> m_known; // with their descriptors
 };
 
 } // namespace

@@ -138,7 +138,7 @@ void PdfFonts::select(const std::shared_ptr<Font>& font)
         m_selected->font = font;
 }
 
-const PdfCode& PdfFonts::findOther(std::uint16_t glyph, std::u16string_view text, std::int32_t width)
+const PdfCode& PdfFonts::findOther(GlyphNumber glyph, std::u16string_view text, std::int32_t width)
 {
     std::vector<Usual>& usual = m_selected->usual;
     usual.resize(std::max(usual.size(), glyph + std::size_t {1}));
@@ -152,7 +152,7 @@ const PdfCode& PdfFonts::findOther(std::uint16_t glyph, std::u16string_view text
     return entry->second;
 }
 
-PdfCode PdfFonts::addCode(std::uint16_t number, std::u16string_view text, std::int32_t width)
+PdfCode PdfFonts::addCode(GlyphNumber number, std::u16string_view text, std::int32_t width)
 {
     const Font& source = *m_selected->font;
     const Typeface::Glyph glyph = source.getTypeface().getGlyph(number);

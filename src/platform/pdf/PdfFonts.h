@@ -51,7 +51,7 @@ public:
 
     void select(const std::shared_ptr<Font>&);
     // For a glyph of the selected font. `width` counts only when the glyph is first shown.
-    const PdfCode& find(std::uint16_t glyph, std::u16string_view text, std::int32_t width)
+    const PdfCode& find(GlyphNumber glyph, std::u16string_view text, std::int32_t width)
     {
         if (text.size() == 1 && glyph < m_selected->usual.size() && m_selected->usual[glyph].unit == text[0])
             return m_selected->usual[glyph].code;
@@ -66,11 +66,11 @@ private:
     struct Known {
         std::shared_ptr<Font> font;
         std::vector<Usual> usual; // by glyph number: the first single character that each glyph was shown for
-        std::map<std::pair<std::uint16_t, std::u16string>, PdfCode> others;
+        std::map<std::pair<GlyphNumber, std::u16string>, PdfCode> others;
     };
 
-    const PdfCode& findOther(std::uint16_t glyph, std::u16string_view text, std::int32_t width);
-    PdfCode addCode(std::uint16_t glyph, std::u16string_view text, std::int32_t width);
+    const PdfCode& findOther(GlyphNumber, std::u16string_view text, std::int32_t width);
+    PdfCode addCode(GlyphNumber, std::u16string_view text, std::int32_t width);
     PdfFace& findFace(const InstalledFace&);
     PdfFont& findFont(PdfFace&, double emWidth);
     void writeFace(const PdfFace&);

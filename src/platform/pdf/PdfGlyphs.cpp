@@ -58,13 +58,13 @@ private:
     // Shows glyph i of the run, which must be the next one, and advances.
     void showNext(std::size_t i, std::u16string_view text, std::int32_t width)
     {
-        const std::uint16_t glyph =
+        const GlyphNumber glyph =
             m_run.glyphsAreCharacters ? m_font.getTypeface().getCharacter(m_run.glyphs, i).glyph : m_run.glyphs[i];
         const GlyphOffset offset = m_run.offsets.empty() ? GlyphOffset() : m_run.offsets[i];
         show(glyph, text, width, m_x + offset.x, -offset.y);
         m_x += m_run.advances[i];
     }
-    void show(std::uint16_t glyph, std::u16string_view text, std::int32_t width, std::int64_t x, std::int32_t y)
+    void show(GlyphNumber glyph, std::u16string_view text, std::int32_t width, std::int64_t x, std::int32_t y)
     {
         const PdfCode& code = m_fonts.find(glyph, text, width);
         if (!code.font) [[unlikely]]
@@ -76,13 +76,13 @@ private:
         if (code.isTurned) [[unlikely]]
             endString();
     }
-    void startString(const PdfCode&, std::uint16_t glyph, std::int64_t x, std::int32_t y);
+    void startString(const PdfCode&, GlyphNumber glyph, std::int64_t x, std::int32_t y);
     void endString()
     {
         if (std::exchange(m_stringFont, nullptr))
             m_content.endString();
     }
-    void fillOutline(std::uint16_t glyph, std::int64_t x, std::int32_t y);
+    void fillOutline(GlyphNumber glyph, std::int64_t x, std::int32_t y);
 
     PdfContent& m_content;
     PdfFonts& m_fonts;
@@ -128,9 +128,9 @@ std::size_t GlyphWriter::continueString(std::size_t first)
 
 void GlyphWriter::writeWithoutText()
 {
-    const std::span<const std::uint16_t> glyphs = m_run.glyphs;
+    const std::span<const GlyphNumber> glyphs = m_run.glyphs;
     for (std::size_t i = 0; i < glyphs.size(); ++i) {
-        UChar32 character = glyphs[i];
+        auto character = static_cast<UChar32>(glyphs[i]);
         if (!m_run.glyphsAreCharacters)
             character = static_cast<UChar32>(m_font.getCharacter(glyphs[i]));
         else if (U16_IS_LEAD(character) && i + 1 < glyphs.size() && U16_IS_TRAIL(glyphs[i + 1]))
@@ -199,7 +199,7 @@ void GlyphWriter::writeRightToLeft(std::size_t first, std::size_t end, std::u16s
         show(m_font.getTypeface().getCharacter(u' ').glyph, takeLast(), share, m_x - left * share, 0);
 }
 
-void GlyphWriter::startString(const PdfCode& code, std::uint16_t glyph, std::int64_t x, std::int32_t y)
+void GlyphWriter::startString(const PdfCode& code, GlyphNumber glyph, std::int64_t x, std::int32_t y)
 {
     endString();
     const InstalledFace& face = *code.font->face->installed;
@@ -227,7 +227,7 @@ void GlyphWriter::startString(const PdfCode& code, std::uint16_t glyph, std::int
     m_stringY = y;
 }
 
-void GlyphWriter::fillOutline(std::uint16_t glyph, std::int64_t x, std::int32_t y)
+void GlyphWriter::fillOutline(GlyphNumber glyph, std::int64_t x, std::int32_t y)
 {
     endString();
     const Transform toFrame {.dx = static_cast<double>(x), .dy = static_cast<double>(y)};

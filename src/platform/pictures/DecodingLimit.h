@@ -45,6 +45,15 @@ public:
         if (isOverdue())
             throw OleException(E_ABORT);
     }
+    // Waits for what the work of another report may hold for long.
+    template <typename Mutex>
+    static std::unique_lock<Mutex> lock(Mutex& mutex)
+    {
+        std::unique_lock lock(mutex, std::defer_lock);
+        while (!lock.try_lock_for(std::chrono::milliseconds {10}))
+            throwIfOverdue();
+        return lock;
+    }
 
 private:
     static inline thread_local DecodingLimit* current = nullptr;

@@ -675,7 +675,7 @@ bool needsShaping(std::u16string_view text)
     return std::ranges::any_of(text, isSurrogate) || std::ranges::any_of(itemise(text, 0, {}), isComplex);
 }
 
-void addGlyph(Path& path, const Font& font, std::uint16_t glyph, PathPoint baseline, const Transform& turn)
+void addGlyph(Path& path, const Font& font, GlyphNumber glyph, PathPoint baseline, const Transform& turn)
 {
     Path outline = font.getOutline(glyph);
     for (PathPoint& point : outline.points)

@@ -173,6 +173,6 @@ private:
 // Returns true for letters that join, stack or run from right to left; recorded advances would tear them apart.
 bool needsShaping(std::u16string_view text);
 // Adds a glyph's outline. `baseline` is its origin before the line is rotated.
-void addGlyph(Path&, const Font&, std::uint16_t glyph, PathPoint baseline, const Transform& turn);
+void addGlyph(Path&, const Font&, GlyphNumber, PathPoint baseline, const Transform& turn);
 
 } // namespace plat

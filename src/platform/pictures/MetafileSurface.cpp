@@ -439,7 +439,7 @@ void MetafileRecorder::drawGlyphs(Point position, const GlyphRun& run, const Rec
     const Font& font = *m_state.font;
     const FontMetrics& metrics = font.getMetrics();
     std::u16string text;
-    for (const std::uint16_t glyph : run.glyphs) {
+    for (const GlyphNumber glyph : run.glyphs) {
         const char32_t character = run.glyphsAreCharacters ? glyph : font.getCharacter(glyph);
         text += character < 0x10000 ? static_cast<char16_t>(character) : u'\0';
     }

@@ -2,6 +2,8 @@
 
 #include "platform/files/Bytes.h"
 #include "platform/files/File.h"
+#include "platform/files/FileIdentity.h"
+#include "platform/files/Path.h"
 #include "platform/files/Settings.h"
 #include "platform/locale/CodePages.h"
 #include "platform/pictures/Metafile.h"
@@ -36,20 +38,44 @@ std::optional<OleObject> OleObject::fromPicture(std::shared_ptr<const Picture> p
     return object;
 }
 
+// A small report may have thousands of links to one large file, which is kept once.
+static std::shared_ptr<const Picture> loadLinked(std::u16string_view path)
+{
+    static std::mutex mutex;
+    static auto& loaded = *new std::vector<std::pair<FileIdentity, std::weak_ptr<const Picture>>>;
+    std::string native;
+    if (nativePath(path, PathUse::read, native).failed())
+        return nullptr;
+    const FileIdentity file = FileIdentity::of(native);
+    std::unique_lock lock(mutex);
+    std::erase_if(loaded, [](const auto& entry) { return entry.second.expired(); });
+    for (const auto& [known, entry] : loaded) {
+        std::shared_ptr<const Picture> picture = known == file ? entry.lock() : nullptr;
+        if (picture)
+            return picture;
+    }
+    lock.unlock();
+
+    std::string content;
+    const FileError error = readFile(path, content);
+    error.throwIfTooManyOpenFiles(path);
+    std::shared_ptr<const Picture> picture =
+        error.failed() ? nullptr : Picture::load(std::as_bytes(std::span(content)));
+    lock.lock();
+    if (picture)
+        loaded.emplace_back(file, picture);
+    return picture;
+}
+
 bool OleObject::updateLink()
 {
     constexpr std::int32_t usualMegabytes = 64;
     const std::int32_t most = std::max(getProfileInt(u"FormatOptions", u"MaxPictureMegabytes", usualMegabytes), 0);
-    std::string content;
     FileStatus status;
     if (m_kind != OleKind::linked || !refuseOutside(Outside::file, NamedBy::report, m_linkSource).empty()
         || getFileStatus(m_linkSource, status).failed() || status.size > static_cast<std::uint64_t>(most) << 20)
         return false;
-    const FileError error = readFile(m_linkSource, content);
-    error.throwIfTooManyOpenFiles(m_linkSource);
-    if (error.failed())
-        return false;
-    std::shared_ptr<const Picture> picture = Picture::load(std::as_bytes(std::span(content)));
+    std::shared_ptr<const Picture> picture = loadLinked(m_linkSource);
     if (!picture)
         return false;
     m_picture = std::move(picture);

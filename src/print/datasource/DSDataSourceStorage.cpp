@@ -214,13 +214,18 @@ DSStoredBase DSDataSourceBase::makeStoredBase() const
 
 KTCode DSDataSourceBase::takeStoredBase(const DSStoredBase& record)
 {
+    std::map<std::uint32_t, std::span<const std::unique_ptr<DSDataSourceBase>>> sourcesOf; // Each list unpacks all.
     for (auto [documentID, index] : record.attachments) {
-        RDReportDocument* document = RDReportDocument::of(getReportDocument().childFromID(documentID));
-        const std::span sources = document ? DataSourceManager::of(*document).getDataSources()
-                                           : std::span<const std::unique_ptr<DSDataSourceBase>>();
-        if (index >= 0 && static_cast<std::size_t>(index) < sources.size())
-            attachObject(*sources[static_cast<std::size_t>(index)]);
+        const auto [sources, isNew] = sourcesOf.try_emplace(documentID);
+        RDReportDocument* document =
+            isNew ? RDReportDocument::of(getReportDocument().childFromID(documentID)) : nullptr;
+        if (document)
+            sources->second = DataSourceManager::of(*document).getDataSources();
+        if (index >= 0 && static_cast<std::size_t>(index) < sources->second.size())
+            attach(*sources->second[static_cast<std::size_t>(index)], m_formattingRun);
     }
+    if (!record.attachments.empty())
+        packAttachments();
     auto message = record.messages.begin();
     for (std::size_t i = 0; i < record.alertNames.size(); ++i) {
         TriggeredAlert triggered {.count = i < record.triggerCounts.size() ? record.triggerCounts[i] : 1};

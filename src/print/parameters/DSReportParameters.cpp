@@ -79,10 +79,15 @@ bool DSReportParameters::isComplete(DSParameterRules rules) const
         return false;
     rules.usesLinks = !m_document->isSubreport();
     std::vector<RDReportDocument*> documents = m_document->getAllDocuments();
-    return documents.size() == m_parameters.size() && std::ranges::all_of(documents, [&](const auto* document) {
-        const DSDataSourceParameters* parameters = findDataSourceParameters(document);
-        return parameters && parameters->isComplete(rules);
-    });
+    if (documents.size() != m_parameters.size())
+        return false;
+    for (std::size_t i = 0; i < documents.size(); ++i) {
+        const bool isInOrder = m_parameters[i]->getReportDocument() == documents[i]; // as nearly always
+        const auto* parameters = isInOrder ? m_parameters[i].get() : findDataSourceParameters(documents[i]);
+        if (!parameters || !parameters->isComplete(rules))
+            return false;
+    }
+    return true;
 }
 
 void DSReportParameters::matchDocuments()

@@ -8,6 +8,7 @@
 #include "print/state/DSUsedFields.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
+#include "reportdef/fieldmgr/RDFieldIndexes.h"
 #include "reportdef/fieldmgr/RDFieldReferences.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/values/RDValueTypes.h"
@@ -119,6 +120,13 @@ public:
         , m_stored(stored)
         , m_run(run)
     {
+        for (const SRStoredPart* part : {&stored.database, &stored.formulas, &stored.constantColumns,
+                 &stored.specialFields, &stored.constantFormulas}) {
+            for (const SRStoredPart::Column& column : part->columns) {
+                if (column.field && column.originalOrderLevel == 0)
+                    m_columns.try_emplace(column.field.get(), &column);
+            }
+        }
     }
 
     KTCode storeHeader(const DSQueryPlan&);
@@ -148,6 +156,7 @@ private:
         return storeRecordOf(end);
     }
 
+    const SRStoredPart::Column* findColumn(const RDFieldDefinition*) const;
     std::vector<const DSFieldItem*> getItems(const ItemList&) const;
     KTCode startItem(StateRecord, const RDFieldDefinition*);
     KTCode storeItem(StateRecord, const RDFieldDefinition*, const DSFieldItem&);
@@ -160,8 +169,15 @@ private:
     const DSReportSnapshot& m_snapshot;
     const DSRecordLayout& m_layout;
     const SRStoredLayout& m_stored;
+    std::unordered_map<const RDFieldDefinition*, const SRStoredPart::Column*> m_columns; // the same by their fields
     const DSReportDefinitionInterface& m_run;
 };
+
+const SRStoredPart::Column* StateWriter::findColumn(const RDFieldDefinition* field) const
+{
+    const auto found = m_columns.find(field);
+    return found == m_columns.end() ? nullptr : found->second;
+}
 
 std::vector<const DSFieldItem*> StateWriter::getItems(const ItemList& list) const
 {
@@ -170,10 +186,11 @@ std::vector<const DSFieldItem*> StateWriter::getItems(const ItemList& list) cons
         if (item.field && item.field->getFieldKindCode() == list.kind && item.time == list.time.value_or(item.time))
             items.push_back(&item);
     }
-    std::ranges::stable_sort(items, {}, [&](const DSFieldItem* item) {
-        const SRStoredPart::Column* column = list.holdsColumns() ? nullptr : m_stored.find(item->field.get());
-        return column ? column->slot.presenceBit : 0;
-    });
+    if (!list.holdsColumns())
+        std::ranges::stable_sort(items, {}, [&](const DSFieldItem* item) {
+            const SRStoredPart::Column* column = findColumn(item->field.get());
+            return column ? column->slot.presenceBit : 0;
+        });
     return items;
 }
 
@@ -211,7 +228,7 @@ KTCode StateWriter::startItem(StateRecord type, const RDFieldDefinition* field)
     std::uint16_t number = place ? static_cast<std::uint16_t>(place->number) : noNumber;
     std::uint16_t slot = place ? number : 0;
     std::uint32_t offset = place ? place->offset : 0;
-    if (const SRStoredPart::Column* column = m_stored.find(field)) {
+    if (const SRStoredPart::Column* column = findColumn(field)) {
         slot = column->slot.presenceBit;
         number = column->slot.isMemo() ? column->slot.memoIndex : slot;
         offset = column->slot.offset;
@@ -587,6 +604,7 @@ KTCode DSReportState::store(KTRecordArchive& archive, const SRDataSourceRecord& 
     if (!isValid())
         return KTRStoreError(codes::notSupported);
     const SRStoredLayout stored = makeStoredLayout(constants);
+    const RDFieldIndexes indexes;
     StateWriter writer(archive, *m_snapshot, *m_layout, stored, *m_definition);
     TRY(writer.storeHeader(m_lastPlan));
     return writer.storeLists(m_keyLayout);

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "reportdef/fieldmgr/RDDatabaseFieldDefinition.h"
+#include "reportdef/fieldmgr/RDFieldIndexes.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDFieldRecords.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
@@ -74,7 +75,8 @@ static constexpr KTRecordLayout endLayout {.type = RecordType::endOfFieldSet, .l
 
 bool RDFieldManager::isInFieldSet(const RDFieldDefinition& field)
 {
-    if (isA<RDDatabaseFieldDefinition>(field))
+    const RDFieldKind kind = field.getFieldKindCode();
+    if (kind == RDFieldKind::database)
         return field.isNeeded();
     if (const auto* formula = castTo<RDFormulaFieldDefinition>(&field))
         return formula->getPurpose().isSaved;
@@ -108,6 +110,7 @@ KTCode RDFieldManager::storeFieldSet(KTRecordArchive& archive)
     }
     TRY(storeRecord(archive, set));
 
+    const RDFieldIndexes indexes;
     for (const RDFieldRecordRow& row : getFieldRecordRows()) {
         for (RDFieldDefinition* field : getFields(row.kind)) {
             if (isInFieldSet(*field))

@@ -4,6 +4,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
+#include "reportdef/fieldmgr/RDFieldIndexes.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDOlapFieldDefinitions.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
@@ -23,19 +24,39 @@ KTResult<std::uint16_t> RDFieldManager::getFieldIndex(const RDFieldDefinition& f
             return static_cast<std::uint16_t>(ownFormula | static_cast<std::uint16_t>(formulaKind));
     }
 
-    std::size_t index = 0;
-    for (const RDFieldDefinition* candidate : getFields(kind)) {
-        const bool counts = indexing == Indexing::inMemory || isInFieldSet(*candidate);
-        if (candidate == &field) {
-            if (!counts)
-                break;
-            if (index >= (kind == RDFieldKind::formula ? ownFormula : noIndex))
-                return KTRStoreError(codes::fieldReferenceInvalid);
-            return static_cast<std::uint16_t>(index);
+    auto visitPlaces = [&](auto visit) {
+        std::size_t index = 0;
+        for (const RDFieldDefinition* candidate : getFields(kind)) {
+            const bool counts = indexing == Indexing::inMemory || isInFieldSet(*candidate);
+            if (counts && visit(candidate, index))
+                return;
+            index += counts;
         }
-        index += counts;
+    };
+    std::optional<std::size_t> place;
+    RDFieldIndexes* const indexes = indexing == Indexing::stored ? RDFieldIndexes::getCurrent() : nullptr;
+    if (indexes) {
+        std::optional<RDFieldIndexes::Places>& places = indexes->of(*this, kind);
+        if (!places) {
+            RDFieldIndexes::Places found;
+            visitPlaces([&found](const RDFieldDefinition* candidate, std::size_t index) {
+                found.emplace(candidate, index);
+                return false;
+            });
+            places = std::move(found);
+        }
+        if (const auto known = places->find(&field); known != places->end())
+            place = known->second;
+    } else {
+        visitPlaces([&](const RDFieldDefinition* candidate, std::size_t index) {
+            if (candidate == &field)
+                place = index;
+            return candidate == &field;
+        });
     }
-    return noIndex;
+    if (place && *place >= (kind == RDFieldKind::formula ? ownFormula : noIndex))
+        return KTRStoreError(codes::fieldReferenceInvalid);
+    return place ? static_cast<std::uint16_t>(*place) : noIndex;
 }
 
 RDFieldDefinition* RDFieldManager::getFieldByKindAndIndex(RDFieldKind kind, std::uint16_t index) const

@@ -402,8 +402,76 @@ static std::uintptr_t findStackEnd()
     return reinterpret_cast<std::uintptr_t>(end);
 }
 
+namespace {
+
+// Finds where the parser sees a tag end and how many attributes that has, also where quotes and signs are misplaced.
+class TagScanner {
+public:
+    std::size_t attributeCount = 0;
+
+    bool isAtEnd(char unit) // Must be asked for each byte of the tag.
+    {
+        const bool isBlank = static_cast<unsigned char>(unit) <= ' ';
+        const bool isQuote = unit == '"' || unit == '\'';
+        if (m_place == Place::quoted) {
+            if (unit == m_quote)
+                m_place = Place::between;
+            return false;
+        }
+        if (unit == '>' || unit == '<')
+            return true;
+        if (isQuote && m_place == Place::beforeValue) {
+            m_place = Place::quoted;
+            m_quote = unit;
+        } else if (isBlank) {
+            m_place = m_place == Place::name ? Place::afterName : m_place == Place::value ? Place::between : m_place;
+        } else if (unit == '=' && (m_place == Place::name || m_place == Place::afterName)) {
+            m_place = Place::beforeValue;
+        } else if (m_place == Place::beforeValue) {
+            m_place = Place::value;
+        } else if (m_place == Place::afterName || (m_place == Place::between && !isQuote && unit != '=')) {
+            m_place = Place::name;
+            ++attributeCount;
+        }
+        return false;
+    }
+
+private:
+    enum class Place : std::uint8_t { between, name, afterName, beforeValue, value, quoted };
+    Place m_place = Place::between;
+    char m_quote = 0;
+};
+
+} // namespace
+
+// The parser compares each attribute of a tag with all others, and no cancel reaches it meanwhile.
+static std::string leaveOutEndlessAttributes(std::string html)
+{
+    constexpr std::size_t mostAttributes = 1000; // in one tag
+    std::string kept;
+    std::size_t keptUntil = 0;
+    for (std::size_t start = html.find('<'); start != html.npos; start = html.find('<', start)) {
+        if (++start == html.size()
+            || (html[start] != '?' && std::isalpha(static_cast<unsigned char>(html[start])) == 0))
+            continue;
+        TagScanner tag;
+        std::size_t last = html.npos; // where the first attribute begins that is too many
+        for (; start < html.size() && !tag.isAtEnd(html[start]); ++start) {
+            if (last == html.npos && tag.attributeCount > mostAttributes)
+                last = start;
+        }
+        if (last != html.npos) {
+            kept.append(html, keptUntil, last - keptUntil);
+            keptUntil = start;
+        }
+    }
+    if (keptUntil == 0)
+        return html;
+    return kept.append(html, keptUntil);
+}
+
 HtmlSource::HtmlSource(std::u16string_view html)
-    : m_text(plat::toUtf8(html.substr(0, html.find(u'\0'))))
+    : m_text(leaveOutEndlessAttributes(plat::toUtf8(html.substr(0, html.find(u'\0')))))
 {
     static thread_local const std::uintptr_t stackEnd = findStackEnd();
     const std::uintptr_t start = getStackPosition();
@@ -497,10 +565,11 @@ KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
 
 KTCode interpretHtmlText(FontManager& fonts, RDTextContent& content, std::u16string_view html, LogicalFont* baseFont)
 {
-    static std::mutex htmlParseLock; // The parser has global state.
-    const std::scoped_lock lock(htmlParseLock);
+    static std::timed_mutex htmlParseLock; // The parser has global state, which its tree doesn't need.
+    std::unique_lock lock = plat::DecodingLimit::lock(htmlParseLock);
     HtmlDocument document;
     const TidyNode body = document.parse(html);
+    lock.unlock();
     if (!body)
         return KTRStoreError(codes::memoryFull);
     return HtmlWalk(fonts, content, document).walk(body, fonts.findFont(KTFontDesc(), baseFont)->getFontDesc());

@@ -143,7 +143,7 @@ TEST(Font, missingSymbolFontsShowTheirUnicodeEquivalents)
         GlyphLine line;
         font->shapeLine(text, line);
         std::u32string shown;
-        for (std::uint16_t glyph : line.glyphs)
+        for (const GlyphNumber glyph : line.glyphs)
             shown += font->getCharacter(glyph);
         EXPECT_EQ(shown, expected);
     }
@@ -176,6 +176,26 @@ TEST(Font, thaiAndDevanagariUseThePlainFamilies)
     };
     EXPECT_EQ(familyOf(u'ก'), "Noto Sans Thai");
     EXPECT_EQ(familyOf(u'क'), "Noto Sans Devanagari");
+}
+
+// One report may show more characters than 16 bits count, and later ones need their letters, too.
+TEST(Font, hasANumberForEachGlyph)
+{
+    Typeface& typeface = makeFont(u"Arial")->getTypeface();
+    GlyphNumber greatest = 0;
+    for (char32_t character = U'!'; character < 0x40000; ++character) {
+        if (character >= 0xD800 && character < 0xF900)
+            continue;
+        GlyphNumber units[] = {character, 0};
+        if (character >= 0x10000) {
+            units[0] = 0xD7C0 + (character >> 10);
+            units[1] = 0xDC00 | (character & 0x3FF);
+        }
+        greatest = std::max(greatest, typeface.getCharacter(units, 0).glyph);
+    }
+    ASSERT_GT(greatest, 0xFFFF) << "The machine has too few fonts for this test.";
+    EXPECT_TRUE(typeface.getGlyph(greatest).face);
+    EXPECT_NE(typeface.getGlyph(greatest), typeface.getGlyph(greatest & 0xFFFF));
 }
 
 TEST(Font, storedFormKeepsTheDescription)

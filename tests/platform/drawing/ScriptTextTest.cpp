@@ -202,7 +202,7 @@ TEST(ScriptText, aScriptWithoutAFontIsShownAsBoxes)
     HResult first = S_OK;
     ShapedText shaped = shapeFirst(u"\U00011900\U00011901", &first); // Dives Akuru
     EXPECT_EQ(first, scriptNotInFont);
-    EXPECT_EQ(shaped.glyphs, (std::vector<std::uint16_t> {0, 0}));
+    EXPECT_EQ(shaped.glyphs, (std::vector<GlyphNumber> {0, 0}));
     EXPECT_GT(shaped.width, 0);
 
     // One letter that is missing doesn't spoil the others.
@@ -217,7 +217,7 @@ TEST(ScriptText, charactersCanStandForGlyphs)
 {
     ShapedText shaped;
     ASSERT_EQ(shape(*arial(), u"a\U00020B9F(", {.rightToLeft = true, .noGlyphIndices = true}, shaped), S_OK);
-    EXPECT_EQ(shaped.glyphs, (std::vector<std::uint16_t> {u'a', 0xD842, 0xDF9F, u')'}));
+    EXPECT_EQ(shaped.glyphs, (std::vector<GlyphNumber> {u'a', 0xD842, 0xDF9F, u')'}));
     EXPECT_EQ(shaped.clusters, (std::vector<std::uint16_t> {0, 1, 1, 3}));
     EXPECT_EQ(shaped.advances[1], 100);
     EXPECT_EQ(shaped.advances[2], 0);

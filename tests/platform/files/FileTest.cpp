@@ -227,3 +227,22 @@ TEST(File, leavesTheLocksOfDatabases)
         close(database);
     }
 }
+
+TEST(File, keepsDatabasesOpenOnlyForTheirLocks)
+{
+    const ScratchFolder folder;
+    auto countOpen = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); };
+    auto name = [&](int number) { return folder / fromUtf8(std::to_string(number)); };
+    for (int i = 0; i < 20; ++i)
+        ASSERT_FALSE(replaceFile(name(i), std::string("SQLite format 3", 16)).failed());
+    const auto before = countOpen();
+    for (int i = 0; i < 20; ++i) {
+        const int database = open(toUtf8(name(i)).c_str(), O_RDONLY | O_CLOEXEC);
+        struct flock lock { };
+        lock.l_type = F_RDLCK;
+        ASSERT_EQ(fcntl(database, F_SETLK, &lock), 0);
+        EXPECT_EQ(causeOfOpening(name(i), access::read), FileCause::accessDenied);
+        EXPECT_LE(countOpen(), before + 2) << "with that of the last lock alone";
+        close(database);
+    }
+}

@@ -124,6 +124,9 @@ TEST_F(OleObjectTest, followsItsLink)
     }
     EXPECT_TRUE(object->updateLink());
     EXPECT_FALSE(object->offers(DataFormat::enhancedMetafile));
+    std::optional<OleObject> other = OleObject::fromStorage(*storage);
+    EXPECT_TRUE(other->updateLink());
+    EXPECT_EQ(&other->getPicture(), &object->getPicture()) << "many links share the memory";
 
     std::filesystem::resize_file(path, 65 << 20);
     EXPECT_FALSE(object->updateLink()) << "too large";

@@ -1,6 +1,7 @@
 #include "MemoryLimit.h"
 #include "UserLocale.h"
 #include "ktlib/drawing/FontManager.h"
+#include "platform/files/Text.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDTextInterpretation.h"
@@ -80,6 +81,27 @@ TEST(Html, takesDeepNesting)
     while (html.size() < 10'000'000)
         html += html;
     EXPECT_EQ(fromHtml(html), "failed") << "as the stack has an end";
+}
+
+// The parser compares each attribute with all others, which would take minutes.
+TEST(Html, leavesOutEndlessAttributes)
+{
+    auto check = [](std::u16string_view first, std::u16string_view attribute) {
+        std::u16string html = std::u16string(u"<p align=center ").append(first);
+        for (int i = 0; i < 200'000; ++i)
+            html += attribute;
+        EXPECT_EQ(fromHtml(u"1 < 2" + html + u">all</p> of it").substr(0, 100), "1 < 2|(centre)all|of it")
+            << KTString(first).toUtf8() << KTString(attribute).toUtf8();
+    };
+    for (const std::u16string_view attribute : {u" a=b", u" a", u" a='b c'", u"a=\"b\""})
+        check(u"title='x > y'", attribute);
+    for (const std::u16string_view first : {u"title = '>'", u"a=b'c", u"' =", u"a=b/"})
+        check(first, u" a=b");
+
+    std::string words;
+    for (int i = 0; i < 2000; ++i)
+        words += " a=b";
+    EXPECT_EQ(fromHtml(u"<p title '>" + plat::fromUtf8(words) + u"</p>"), words.substr(1)) << "beside the tag";
 }
 
 // By itself, the parser would end the process.

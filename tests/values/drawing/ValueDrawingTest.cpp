@@ -130,7 +130,7 @@ public:
     void drawGlyphs(plat::Point point, const plat::GlyphRun& run, const plat::Rect* clip) override
     {
         KTString text;
-        for (std::uint16_t glyph : run.glyphs)
+        for (const plat::GlyphNumber glyph : run.glyphs)
             text += static_cast<char16_t>(m_state.font->getCharacter(glyph));
         drawn.push_back(
             {point, text.toUtf8(), m_state.textAlign == plat::TextAlign::right, clip ? *clip : plat::Rect()});

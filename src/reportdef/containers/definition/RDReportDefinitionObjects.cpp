@@ -259,8 +259,11 @@ std::vector<RDReportDefinition*> RDReportDefinition::getSubreportDefinitions() c
 
 RDSubreportObject* RDReportDefinition::findSubreportObject(const KTDoc& subreport) const
 {
-    auto found = std::ranges::find(m_subreportObjects, &subreport, &RDSubreportObject::getSubreportDocument);
-    return found == m_subreportObjects.end() ? nullptr : *found;
+    const std::uint32_t id = subreport.getChildID();
+    auto found = std::ranges::lower_bound(m_subreportObjects, id, {}, &RDSubreportObject::getChildDocumentId);
+    if (found == m_subreportObjects.end() || (*found)->getChildDocumentId() != id) // They needn't be in order.
+        found = std::ranges::find(m_subreportObjects, id, &RDSubreportObject::getChildDocumentId);
+    return found == m_subreportObjects.end() || (*found)->getSubreportDocument() != &subreport ? nullptr : *found;
 }
 
 RDSubreportPromptingVarLinkObject* RDReportDefinition::getSubreportPromptingVarLinks(const KTDoc& subreport) const

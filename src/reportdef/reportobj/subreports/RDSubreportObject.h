@@ -21,6 +21,7 @@ public:
     KTDoc* getSubreportDocument() const; // null when it was removed
     RDReportDefinition* getSubreportDefinition() const;
     KTString getSubreportName() const;
+    std::uint32_t getChildDocumentId() const { return m_childDocumentId; }
     void setChildDocumentId(std::uint32_t id) { m_childDocumentId = id; }
     bool isOnDemand = false; // shown as a link
     bool isBlankWithoutRecords = false; // or without sections

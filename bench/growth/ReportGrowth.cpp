@@ -1,0 +1,399 @@
+// report-growth [KIND…]
+//
+// For each kind of thing that a report can hold many of, makes a file with some and one with four times as many, and
+// measures the processor time for opening, exporting and saving them. Whatever takes more than six times as long grows
+// with the square of the file's size, and a small file of that kind could stop a server. Then the result is 1.
+
+#include "Engine.h"
+
+#include <sqlite3.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <vector>
+
+namespace {
+
+constexpr int factor = 4;
+constexpr double mostGrowth = 6;
+constexpr double leastSeconds = 0.4; // of the larger file; below that, the figures say nothing
+
+std::u16string number(int value) { return plat::fromUtf8(std::to_string(value)); }
+
+// An object of the engine whose members are called by name.
+class Object {
+public:
+    Object(plat::Variant value)
+        : m_value(std::move(value))
+    {
+    }
+
+    Object operator()(std::u16string_view member, const auto&... arguments) const
+    {
+        return call(member, plat::CallKind::method | plat::CallKind::get, {plat::Variant(arguments)...});
+    }
+    Object operator[](const plat::Variant& index) const { return (*this)(u"Item", index); }
+    void put(std::u16string_view member, const plat::Variant& value) const
+    {
+        call(member, plat::CallKind::put, {value});
+    }
+    operator const plat::Variant&() const { return m_value; }
+
+private:
+    Object call(std::u16string_view member, plat::CallKind kind, const std::vector<plat::Variant>& arguments) const
+    {
+        plat::Variant result;
+        plat::ExceptionInfo exception;
+        const auto* object = m_value.getIf<Ref<plat::IDispatch>>();
+        if (!object || !*object || failed(callByName(**object, member, kind, arguments, &result, &exception)))
+            throw std::runtime_error(plat::toUtf8(member) + ": " + plat::toUtf8(exception.description));
+        return result;
+    }
+
+    plat::Variant m_value;
+};
+
+class Database {
+public:
+    explicit Database(const std::string& path)
+        : m_path(path)
+    {
+        sqlite3_open(path.c_str(), &m_handle);
+        run("create table few (id integer, name varchar(20)); insert into few values (1, 'a'), (2, 'b')");
+    }
+    Database(const Database&) = delete;
+    Database& operator=(const Database&) = delete;
+    ~Database() { sqlite3_close(m_handle); }
+
+    const std::string& getPath() const { return m_path; }
+    void run(const std::string& sql) const
+    {
+        if (sqlite3_exec(m_handle, sql.c_str(), nullptr, nullptr, nullptr) != SQLITE_OK)
+            throw std::runtime_error(sqlite3_errmsg(m_handle));
+    }
+    // Makes the table "many", with the numbers from 1 on.
+    void fill(int count) const
+    {
+        run("drop table if exists many; create table many (id integer, name varchar(20));"
+            "with recursive n (id) as (select 1 union all select id + 1 from n where id < "
+            + std::to_string(count) + ") insert into many select id, 'name ' || id from n");
+    }
+
+private:
+    std::string m_path;
+    sqlite3* m_handle = nullptr;
+};
+
+struct Design {
+    Object report;
+    const Database& database;
+
+    Object section(std::u16string_view code) const { return report(u"Sections")[code]; }
+    Object details() const { return section(u"D"); }
+    Object addTable(std::u16string_view name) const
+    {
+        const Object tables = report(u"Database")(u"Tables");
+        tables(u"Add", plat::fromUtf8(database.getPath()), name);
+        return tables[tables(u"Count")];
+    }
+    void show(std::u16string_view field) const { details()(u"AddFieldObject", field, 0, 0); }
+    Object addFormula(int position, std::u16string_view text) const
+    {
+        return report(u"FormulaFields")(u"Add", u"f" + number(position), text);
+    }
+};
+
+struct Kind {
+    const char* name;
+    int count;
+    void (*add)(const Design&, int count);
+};
+
+void repeat(int count, const auto& add)
+{
+    for (int i = 1; i <= count; ++i)
+        add(i);
+}
+
+constexpr std::int32_t numberType = 7; // of a parameter
+constexpr std::int32_t sum = 0;
+
+const Kind kinds[] = {
+    {"formulas", 1000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"{few.id} + " + number(i));
+                design.show(u"{@f" + number(i) + u"}");
+            });
+        }},
+    {"formulas that nobody uses", 5000,
+        [](const Design& design, int count) { repeat(count, [&](int i) { design.addFormula(i, u"{few.id} + 1"); }); }},
+    {"formulas that each name the one before", 200, // over 1,000 are refused
+        [](const Design& design, int count) {
+            design.addFormula(0, u"{few.id}");
+            repeat(count, [&](int i) { design.addFormula(i, u"{@f" + number(i - 1) + u"} + 1"); });
+            design.show(u"{@f" + number(count) + u"}");
+        }},
+    {"formulas that each name the next", 5000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) { design.addFormula(i, u"1"); });
+            for (int i = count - 1; i > 0; --i)
+                design.report(u"FormulaFields")[i].put(u"Text", u"{@f" + number(i + 1) + u"} + 1");
+            design.show(u"{@f1}");
+        }},
+    {"variables of a formula", 5000,
+        [](const Design& design, int count) {
+            std::u16string text;
+            repeat(count, [&](int i) { text += u"numberVar v" + number(i) + u" := " + number(i) + u"; "; });
+            design.addFormula(1, text + u"v1");
+            design.show(u"{@f1}");
+        }},
+    {"parameters", 1500,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) { design.report(u"ParameterFields")(u"Add", u"p" + number(i), numberType); });
+        }},
+    {"values of a parameter", 4000,
+        [](const Design& design, int count) {
+            const Object parameter = design.report(u"ParameterFields")(u"Add", u"p", numberType);
+            parameter.put(u"EnableMultipleValues", true);
+            repeat(count, [&](int i) {
+                parameter(u"AddDefaultValue", 1.0 * i);
+                parameter(u"AddCurrentValue", 1.0 * i);
+            });
+            design.report.put(u"RecordSelectionFormula", u"{few.id} = {?p}");
+        }},
+    {"running totals", 400,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                const Object total = design.report(u"RunningTotalFields")(u"Add", u"r" + number(i));
+                total(u"SetSummarizedField", design.report(u"Database")(u"Tables")[1](u"Fields")[1]);
+                design.show(u"{#r" + number(i) + u"}");
+            });
+        }},
+    {"summaries", 400,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"{few.id} + " + number(i));
+                design.section(u"RF")(u"AddSummaryFieldObject", u"{@f" + number(i) + u"}", sum, 0, 0);
+            });
+        }},
+    {"sort fields", 400,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                const Object formula = design.addFormula(i, u"{few.id} + " + number(i));
+                design.report(u"RecordSortFields")(u"Add", formula, std::int32_t {0});
+            });
+        }},
+    {"alerts", 500,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                design.report(u"ReportAlerts")(u"Add", u"a" + number(i), u"message", true, u"{few.id} > 1");
+            });
+        }},
+    {"sections", 500,
+        [](const Design& design, int count) {
+            repeat(count, [&](int) { design.report(u"Areas")[u"D"](u"Sections")(u"Add"); });
+        }},
+    {"texts", 3000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int) { design.details()(u"AddTextObject", u"text", 0, 0); });
+        }},
+    {"lines and boxes", 3000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                design.details()(u"AddLineObject", 0, 0, 100 + i, 0);
+                design.details()(u"AddBoxObject", 0, 0, 100 + i, 100);
+            });
+        }},
+    {"fields in a text", 1000,
+        [](const Design& design, int count) {
+            std::u16string text;
+            repeat(count, [&](int) { text += u"{few.name} "; });
+            design.details()(u"AddTextObject", text, 0, 0, true);
+        }},
+    {"empty subreports", 100,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) { design.section(u"RH")(u"AddSubreportObject", u"s" + number(i), 0, 0); });
+        }},
+    {"links of a subreport", 100,
+        [](const Design& design, int count) {
+            const Object subreport = design.section(u"RH")(u"AddSubreportObject", u"s", 0, 0);
+            const Design inner {subreport(u"OpenSubreport"), design.database};
+            inner.addTable(u"few");
+            inner.show(u"{few.id}");
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"{few.id} + 0 * " + number(i));
+                subreport(u"Links")(u"Add", u"{@f" + number(i) + u"}", u"{few.id}");
+            });
+        }},
+    {"runs of a subreport that are saved", 2000,
+        [](const Design& design, int count) {
+            design.database.fill(count);
+            design.addTable(u"many");
+            const Object subreport = design.details()(u"AddSubreportObject", u"s", 0, 0);
+            const Design inner {subreport(u"OpenSubreport"), design.database};
+            inner.addTable(u"few");
+            inner.show(u"{few.name}");
+            subreport(u"Links")(u"Add", u"{many.id}", u"{few.id}");
+            design.report(u"ReadRecords");
+        }},
+    {"groups", 10000,
+        [](const Design& design, int count) {
+            design.database.fill(count);
+            const Object table = design.addTable(u"many");
+            design.report(u"AddGroup", std::int16_t {0}, table(u"Fields")[2], std::int32_t {vxGCAnyValue},
+                std::int32_t {vxAscendingOrder});
+            design.section(u"GF1")(u"AddSummaryFieldObject", u"{many.id}", sum, 0, 0);
+        }},
+    {"rows of a cross-tab", 2000,
+        [](const Design& design, int count) {
+            design.database.fill(count);
+            design.addTable(u"many");
+            const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
+            grid(u"RowGroups")(u"Add", u"{many.name}");
+            grid(u"SummaryFields")(u"Add", u"{many.id}");
+        }},
+    {"charts", 10,
+        [](const Design& design, int count) {
+            repeat(count, [&](int) {
+                const Object chart = design.section(u"RH")(u"AddGraphObject", std::int32_t {1}, 0, 0);
+                chart.put(u"Height", 100);
+            });
+        }},
+    {"pictures", 200,
+        [](const Design& design, int count) {
+            const std::string file = design.database.getPath() + ".bmp";
+            std::ofstream(file, std::ios::binary)
+                << std::string("BM\x3A\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\1\0\0\0\1\0\0\0"
+                               "\1\0\x18\0\0\0\0\0\4\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0"
+                               "\0\xFF\0\0\0",
+                       58);
+            repeat(count, [&](int) { design.section(u"RH")(u"AddPictureObject", plat::fromUtf8(file), 0, 0); });
+        }},
+    {"columns", 450,
+        [](const Design& design, int count) {
+            std::string columns = "id integer";
+            repeat(count, [&](int i) { columns += ", c" + std::to_string(i) + " integer"; });
+            design.database.run("drop table if exists wide; create table wide (" + columns
+                + "); insert into wide (id) values (1), (2)");
+            design.addTable(u"wide");
+            repeat(count, [&](int i) { design.show(u"{wide.c" + number(i) + u"}"); });
+        }},
+    {"tables", 10,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                const Object table = design.addTable(u"few");
+                table.put(u"Name", u"t" + number(i));
+                design.report(u"Database")(u"Links")(u"Add", design.report(u"Database")(u"Tables")[1], table,
+                    u"{few.id}", u"{t" + number(i) + u".id}", std::int32_t {vxJTEqual},
+                    std::int32_t {vxLTLookupParallel}, false, std::int32_t {0});
+                design.show(u"{t" + number(i) + u".id}");
+            });
+        }},
+    {"SQL expressions", 300,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                design.report(u"SQLExpressionFields")(u"Add", u"e" + number(i), u"\"few\".\"id\" + " + number(i));
+                design.show(u"{%e" + number(i) + u"}");
+            });
+        }},
+    {"attributes of an HTML tag", 20000,
+        [](const Design& design, int count) {
+            std::string tag = "<p ";
+            repeat(count, [&](int) { tag += "a=b "; });
+            design.database.run("drop table if exists page; create table page (html text);"
+                                "insert into page values ('"
+                + tag + ">x</p>')");
+            design.addTable(u"page");
+            design.details()(u"AddFieldObject", u"{page.html}", 0, 0).put(u"TextFormat", std::int32_t {2});
+        }},
+};
+
+double processorSeconds()
+{
+    timespec time {};
+    clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+struct Growth {
+    double opening = 0;
+    double exporting = 0;
+    double saving = 0;
+
+    double getTotal() const { return opening + exporting + saving; }
+};
+
+Growth measure(const Engine& engine, const Kind& kind, int count, const std::filesystem::path& folder)
+{
+    const std::string file = (folder / "report.rpt").native();
+    std::filesystem::remove(folder / "data.db");
+    const Database database(folder / "data.db");
+    {
+        const Ref<IReport> report = engine.newReport();
+        const Design design {plat::Variant(Ref<plat::IDispatch>(plat::query<plat::IDispatch>(report.get()))), database};
+        design.addTable(u"few");
+        design.show(u"{few.id}");
+        kind.add(design, count);
+        engine.check(report->SaveAs(plat::fromUtf8(file), vxDefaultFileFormat));
+    }
+    Growth growth;
+    const double start = processorSeconds();
+    const Ref<IReport> report = engine.openReport(file);
+    growth.opening = processorSeconds() - start;
+    engine.exportReport(*report, folder / "out.pdf");
+    growth.exporting = processorSeconds() - start - growth.opening;
+    engine.check(report->SaveAs(plat::fromUtf8((folder / "again.rpt").native()), vxDefaultFileFormat));
+    growth.saving = processorSeconds() - start - growth.opening - growth.exporting;
+    return growth;
+}
+
+// Returns whether the kind is sound.
+bool report(const Kind& kind, const Growth& few, const Growth& many)
+{
+    bool isSound = true;
+    std::printf("%-40s", kind.name);
+    for (const auto& [name, part] : {std::pair("open", &Growth::opening), std::pair("export", &Growth::exporting),
+             std::pair("save", &Growth::saving)}) {
+        const bool isFinding = many.*part > leastSeconds && many.*part > mostGrowth * few.*part;
+        std::printf("  %s %.2f -> %.2f s%s", name, few.*part, many.*part, isFinding ? " !" : "");
+        isSound = isSound && !isFinding;
+    }
+    std::printf("\n");
+    std::fflush(stdout);
+    return isSound;
+}
+
+} // namespace
+
+int main(int argumentCount, char** arguments)
+{
+    return runProgram("report-growth", [&] {
+        const std::vector<std::string> wanted(arguments + 1, arguments + argumentCount);
+        std::string name = std::filesystem::temp_directory_path() / "growth-XXXXXX";
+        if (!mkdtemp(name.data()))
+            throw std::runtime_error("no folder for the reports");
+        const std::filesystem::path folder = name;
+        const Engine engine;
+        int findings = 0;
+        for (const Kind& kind : kinds) {
+            if (!wanted.empty() && std::ranges::count(wanted, kind.name) == 0)
+                continue;
+            try {
+                const Growth few = measure(engine, kind, kind.count, folder);
+                findings += !report(kind, few, measure(engine, kind, factor * kind.count, folder));
+            } catch (const std::exception& error) {
+                std::printf("%-40s  %s\n", kind.name, error.what());
+                ++findings;
+            }
+        }
+        std::filesystem::remove_all(folder);
+        if (findings > 0)
+            throw std::runtime_error(std::to_string(findings) + " kinds grow too fast or fail");
+    });
+}

@@ -1,0 +1,93 @@
+#include "query/base/QEAccountGuard.h"
+
+#include "platform/files/Text.h"
+
+static constexpr std::u16string_view blankSigns = u" \t\r\n\v\f";
+
+static bool isOneOf(std::u16string_view word, std::initializer_list<std::u16string_view> words)
+{
+    return std::ranges::any_of(words, [word](auto each) { return plat::equalsIgnoreCase(word, each); });
+}
+
+static bool isOfWord(char16_t unit)
+{
+    return (unit >= u'a' && unit <= u'z') || (unit >= u'A' && unit <= u'Z') || (unit >= u'0' && unit <= u'9')
+        || unit >= 0x80 || unit == u'_' || unit == u'@';
+}
+
+static bool beginsWithComment(std::u16string_view sql)
+{
+    return sql.starts_with(u"--") || sql.starts_with(u'#') || sql.starts_with(u"/*") || sql.starts_with(u"*/");
+}
+
+// Removes comments that all servers read alike: none within another, none that a server runs, and lines that end for
+// all of them.
+static std::u16string_view skipPlainComments(std::u16string_view sql)
+{
+    while (true) {
+        sql.remove_prefix(std::min(sql.find_first_not_of(blankSigns), sql.size()));
+        const bool isLine = sql.starts_with(u"--");
+        if (!isLine && !sql.starts_with(u"/*"))
+            return sql;
+        const std::size_t end = isLine ? sql.find(u'\n') : sql.find(u"*/", 2);
+        if (end == sql.npos)
+            return sql;
+        const std::u16string_view comment = sql.substr(2, end - 2);
+        const std::size_t stop = comment.find(u'\r');
+        if (isLine ? stop < comment.size() - 1 : comment.find(u"/*") != comment.npos || comment.find(u'!') < 2)
+            return sql;
+        sql.remove_prefix(end + (isLine ? 1 : 2));
+    }
+}
+
+// A single question changes nothing but what functions of the server may do.
+static bool isPlainQuestion(std::u16string_view sql)
+{
+    sql = skipPlainComments(sql);
+    sql.remove_prefix(std::min(sql.find_first_not_of(u"({ \t\r\n"), sql.size()));
+    const std::u16string_view verb(sql.begin(), std::ranges::find_if_not(sql, isOfWord));
+    return isOneOf(verb, {u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"DESC", u"DESCRIBE", u"EXPLAIN", u"CALL"})
+        && sql.find(u';') >= sql.find_last_not_of(u"; \t\r\n\v\f") + 1;
+}
+
+// In all other texts, each word counts wherever it stands, since servers differ about quotes and comments. The text of
+// a statement that the server puts together can't be read at all.
+QECode QERefuseAccountChange(std::u16string_view sql)
+{
+    if (isPlainQuestion(sql))
+        return {};
+    auto isDigit = [](char16_t unit) { return unit >= u'0' && unit <= u'9'; };
+    bool isSetting = false;
+    bool isCreating = false;
+    bool isObjectNext = false;
+    bool canObjectFollow = false; // after a comment
+    for (auto end = sql.begin(); end != sql.end();) {
+        const auto start = std::find_if(end, sql.end(), isOfWord);
+        end = std::find_if_not(start, sql.end(), isOfWord);
+        const bool isQuoted = start != sql.begin() && std::u16string_view(u"'\"`").find(start[-1]) != sql.npos;
+        const std::u16string_view word(std::find_if_not(start, end, isDigit), end); // "/*!50000SET" sets something
+        std::u16string_view rest(end, sql.end());
+        rest.remove_prefix(std::min(rest.find_first_not_of(blankSigns), rest.size()));
+        const std::u16string_view next(rest.begin(), std::ranges::find_if_not(rest, isOfWord));
+        const bool hasComment = beginsWithComment(rest);
+
+        const bool isObject =
+            (isObjectNext || canObjectFollow) && isOneOf(word, {u"USER", u"ROLE", u"GROUP", u"LOGIN", u"IMMEDIATE"});
+        const bool isPassword = isSetting && isOneOf(word, {u"PASSWORD"})
+            && (hasComment || rest.starts_with(u'=') || rest.starts_with(u":=") || isOneOf(next, {u"FOR"}));
+        const bool isCode = (isCreating && isOneOf(word, {u"FUNCTION", u"PROCEDURE"}))
+            || (isOneOf(word, {u"DO"})
+                && (hasComment || rest.starts_with(u'\'') || rest.starts_with(u'$')
+                    || isOneOf(next, {u"LANGUAGE", u"E", u"U"})));
+        if (isObject || isPassword || isCode || (!isQuoted && isOneOf(word, {u"GRANT", u"REVOKE", u"PREPARE"})))
+            return QEFail(qe::databaseError,
+                KTString(u"A report can't change users, passwords and rights, nor run code that might: ") + word);
+        isSetting = isSetting || isOneOf(word, {u"SET"});
+        isCreating = isCreating || isOneOf(word, {u"CREATE"});
+        const bool takesObject =
+            isOneOf(word, {u"CREATE", u"ALTER", u"DROP", u"RENAME", u"REPLACE", u"DEFAULT", u"EXECUTE"});
+        isObjectNext = takesObject && !next.empty();
+        canObjectFollow = canObjectFollow || (takesObject && hasComment);
+    }
+    return {};
+}
