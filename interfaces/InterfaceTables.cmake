@@ -19,6 +19,9 @@ function(interface_tables name)
     if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/changes.txt)
         list(APPEND headers ${folder}/Changes.h)
     endif()
+    if(EXISTS ${CMAKE_CURRENT_SOURCE_DIR}/charts.txt)
+        list(APPEND fronts ${folder}/ChartTypes.h)
+    endif()
     add_custom_command(
         OUTPUT ${sources} ${headers} ${fronts} ${folder}/Types.h ${folder}/Recorders.h
         COMMAND Python3::Interpreter ${generator} ${name} ${CMAKE_CURRENT_SOURCE_DIR} ${folder}

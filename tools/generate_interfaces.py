@@ -15,6 +15,7 @@ defaults.txt      the values of properties in new objects: Interface.NAME VALUE
 changes.txt       what a change tells the host: IName {id} CODES (NAME TYPE, ...), where Bounds has no type
 documents.txt     the documents in which a property shows: Interface.NAME PDF HTML ..., or "elsewhere" if it needs
                   another report than that of the test
+charts.txt        what the charts of each type show, which the file itself explains
 IName.txt         the members of an interface, one row for each slot. Comment lines directly above a row, or above the
                   first one, are handed on.
                       get Count 0xA1 I4
@@ -122,6 +123,15 @@ class ObjectClass:
     events: str | None
 
 
+@dataclass
+class ChartType:
+    number: int
+    constant: str | None  # of hosts
+    conditions: int
+    fewest_values: int
+    most_values: int | None
+
+
 class Tables:
     def __init__(self, folder):
         self.interfaces, self.classes, self.enumerations = {}, [], {}
@@ -129,6 +139,7 @@ class Tables:
         self.library = None
         self.read_objects(folder / "objects.txt")
         self.read_enumerations(folder / "enumerations.txt")
+        self.chart_types = [self.parse_chart_type(*row) for row in rows(folder / "charts.txt")]
         paths = sorted(folder.glob("I*.txt"))
         # Rows may be taken from other tables, which must be read first.
         self.paths = {path.stem: path for path in paths}
@@ -156,7 +167,7 @@ class Tables:
 
     def read_enumerations(self, path):
         constants = None
-        for place, line in rows(path) if path.exists() else ():
+        for place, line in rows(path):
             value, name, text = re.fullmatch(r"(-?\d+\s+)?(\w+)\s*(.*)", line).groups()
             if name in self.texts or (value and constants is None):
                 fail(place, "expected a new name, or a value and a new name")
@@ -165,6 +176,14 @@ class Tables:
                 constants.append((name, int(value)))
             else:
                 constants = self.enumerations.setdefault(name, [])
+
+    def parse_chart_type(self, place, line):
+        match = re.fullmatch(r"(\d+)\s+(\w+|-)\s+([12])\s+(\d)(\+?)", line) or fail(place, "expected: NUMBER NAME 1 2+")
+        number, name, conditions, values, has_more = match.groups()
+        if name != "-" and name not in self.texts:
+            fail(place, f"{name} is no constant")
+        most = None if has_more else int(values)
+        return ChartType(int(number), name if name != "-" else None, int(conditions), int(values), most)
 
     def read_members(self, path):
         interface = self.interfaces.get(path.stem) or fail(path, "the interface has no row in objects.txt")
@@ -278,7 +297,8 @@ class Tables:
 
 
 def rows(path):
-    for number, line in enumerate(path.read_text(encoding="utf-8").splitlines(), 1):
+    lines = path.read_text(encoding="utf-8").splitlines() if path.exists() else []
+    for number, line in enumerate(lines, 1):
         if line.strip() and not line.startswith("#"):
             yield f"{path}:{number}", line
 
@@ -435,6 +455,31 @@ def enumerations_header(tables):
         listed = "".join(f"    {constant} = {value},\n" for constant, value in constants)
         blocks.append(f"enum {name} : std::int32_t {{\n{listed}}};\n")
     return "#pragma once\n\n#include <cstdint>\n\n" + "\n".join(blocks)
+
+
+def charts_header(tables, library):
+    listed = "".join(
+        f"    {{{one.number}, {one.constant or 'noChartConstant'}, {one.conditions}, {one.fewest_values}, "
+        f"{one.most_values or 'UINT8_MAX'}}},\n"
+        for one in tables.chart_types
+    )
+    return f"""#pragma once
+
+#include "{library}/Enumerations.h"
+
+// What the charts of a type show.
+struct ChartTypeFields {{
+    std::int32_t type; // in files
+    std::int32_t constant; // of hosts
+    std::uint8_t mostConditions; // beside two of them there is one value
+    std::uint8_t fewestValues; // beside a single condition
+    std::uint8_t mostValues;
+}};
+
+inline constexpr std::int32_t noChartConstant = -1;
+inline constexpr ChartTypeFields chartTypes[] = {{
+{listed}}};
+"""
 
 
 def classes_header(tables):
@@ -621,6 +666,8 @@ def main():
     write_if_changed(output / "Types.h", types_header(tables, library))
     write_if_changed(output / "Types.cpp", types_source(tables, library))
     write_if_changed(output / "Recorders.h", recorders_header(tables, library))
+    if tables.chart_types:
+        write_if_changed(output / "ChartTypes.h", charts_header(tables, library))
 
 
 if __name__ == "__main__":

@@ -152,6 +152,20 @@ def conditions_text(tables):
     return text
 
 
+def chart_types_text(tables):
+    """The types of charts, by what they show."""
+    by_fields = {}
+    for one in tables.chart_types:
+        if one.constant:
+            fields = (one.conditions, one.fewest_values, one.most_values)
+            by_fields.setdefault(fields, []).append(f"`{one.constant}`")
+    text = "\n| summary fields beside one condition field | beside two | types |\n|---|---|---|\n"
+    for (conditions, fewest, most), names in by_fields.items():
+        values = str(fewest) if most else "any number" if fewest == 1 else f"{fewest} or more"
+        text += f"| {values} | {'1' if conditions > 1 else 'refused'} | {', '.join(names)} |\n"
+    return text
+
+
 def enumeration_text(tables, name, constants):
     if not tables.texts[name]:
         sys.exit(f"{name} needs a text, in enumerations.txt")
@@ -162,6 +176,8 @@ def enumeration_text(tables, name, constants):
         )
     else:
         listed = ", ".join(f"`{constant}` {value}" for constant, value in constants) + "\n"
+    if name == "VXGraphType":
+        listed += chart_types_text(tables)
     return f"\n### {name}\n\n{tables.texts[name]}\n\n{listed}"
 
 

@@ -201,6 +201,7 @@ void ChartAxes::chooseScale(ChartAxis& axis, const ChartBox& room, bool runsAcro
         axis.scale = ChartScale::fit(axis.extent, axis.rules, runsAcross ? 8 : room.height() / height / 2);
         if (runsAcross)
             axis.scale = ChartScale::fit(axis.extent, axis.rules, room.width() * 0.8 / (measureWidest(axis) + height));
+        axis.format = axis.format.tellingApart(axis.scale->ticks, axis.scale->step);
     }
     // In a tiny chart the data matters more than its labels.
     const bool isNumeric = axis.groups == ChartAxis::Groups::none;

@@ -50,6 +50,19 @@ static double chooseTextScale(TwipSize size)
     return std::clamp(std::min(size.width / 2880.0, size.height / 1800.0), 0.7, 1.0);
 }
 
+// Small fractions, which need more decimals, keep their own.
+static std::optional<int> countLabelDecimals(const ChartSeries& data)
+{
+    constexpr int most = 2;
+    int decimals = 0;
+    for (int series = 0; series < data.seriesCount; ++series) {
+        for (int group = 0; group < data.groupCount; ++group)
+            decimals =
+                std::max(decimals, ChartNumberFormat::countNeededDecimals(data.getValue(series, group).value_or(0)));
+    }
+    return decimals <= most ? std::optional(decimals) : std::nullopt;
+}
+
 ChartCanvas::ChartCanvas(const ChartGraph& shown, ChartPicture& picture)
     : graph(shown)
     , type(shown.getType())
@@ -63,6 +76,7 @@ ChartCanvas::ChartCanvas(const ChartGraph& shown, ChartPicture& picture)
     , m_textScale(chooseTextScale(picture.size))
     , m_isOutlined(shown.isOn(ChartAttribute::isOutlined))
     , m_showsDataLabels(shown.isOn(ChartAttribute::showDataLabels))
+    , m_labelDecimals(countLabelDecimals(data))
 {
 }
 
@@ -72,7 +86,15 @@ ChartFill ChartCanvas::getPaletteFill(int index) const
     const ChartElement entry = ChartElement::paletteEntry(index % ChartGraph::paletteSize);
     const ChartValue* own = graph.find(fillColour, ChartElement::paletteEntry(index));
     const plat::Colour colour = (own ? *own : graph.getLook(fillColour, entry)).toColour();
-    return {graph.isOn(isFilled, entry) ? colour : white, graph.getAs<ChartHatch>(fillHatch, entry)};
+    const ChartFill fill {graph.isOn(isFilled, entry) ? colour : white, graph.getAs<ChartHatch>(fillHatch, entry)};
+    // Where the palette begins again, it is lighter, then darker, and so on.
+    constexpr int mostRounds = 5;
+    const int round = index / ChartGraph::paletteSize % mostRounds;
+    if (own || round == 0)
+        return fill;
+    const int strength = (round + 1) / 2;
+    const double change = 0.15 + 0.2 * strength;
+    return fill.shaded(round % 2 ? 1 + change : 1 - change);
 }
 
 ChartFill ChartCanvas::getFill(int series, int group) const
@@ -118,6 +140,14 @@ ChartTextStyle ChartCanvas::getTextStyle(ChartObject object) const
     description.style = static_cast<std::uint32_t>(style) & KTFontDesc::styles;
     description.weight = style & chartFontStyle::bold ? KTFontDesc::boldWeight : KTFontDesc::normalWeight;
     return {m_picture.fonts.findFont(description), graph.getColour(textColour, object)};
+}
+
+ChartNumberFormat ChartCanvas::getLabelFormat(ChartAttribute attribute) const
+{
+    const ChartNumberFormat format = getFormat(attribute);
+    return format.kind == ChartNumberFormat::Kind::general && m_labelDecimals
+        ? ChartNumberFormat {ChartNumberFormat::Kind::fixed, *m_labelDecimals, 1, {}}
+        : format;
 }
 
 double ChartCanvas::getMarkerSize() const
@@ -322,7 +352,7 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
         words = style.shortened(words, std::min(std::max(label.width, 3 * style.height()), frame.width() / 4));
     }
     if (parts & chartLabelPart::value || label.series < 0)
-        words = words + (words.isEmpty() ? u"" : u": ") + getFormat(dataLabelFormat).format(label.value);
+        words = words + (words.isEmpty() ? u"" : u": ") + getLabelFormat(dataLabelFormat).format(label.value);
 
     constexpr double smallest = 0.6;
     if (!label.inside) {
@@ -332,12 +362,16 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
             style = resized(style, std::max(room / style.height(), smallest));
         bool isPlaced = isTurned ? addText(element, style, words, anchor, {1 - label.align.y, 0.5}, 90)
                                  : addText(element, style, words, anchor, label.align);
-        // Where the label of a point doesn't fit, it may on another side of it, or at a corner.
+        // Where the label of a point doesn't fit, it may on another side of it, or at a corner. Round the middle of a
+        // radar chart the points are so close that some labels must stand farther off.
         const bool mayMove = type.family == ChartFamily::line || type.family == ChartFamily::special;
-        for (const ChartPoint side : {chartAlign::top, chartAlign::left, chartAlign::right, chartAlign::bottom,
-                 ChartPoint {0, 0}, {1, 0}, {0, 1}, {1, 1}}) {
-            const ChartPoint offset = (chartAlign::centre - side) * (2 * getMarkerSize() + textGap);
-            isPlaced = isPlaced || (mayMove && addText(element, style, words, label.anchor + offset, side));
+        const int farthest = type.is(ChartType::radar) ? 3 : 1;
+        for (int reach = 1; reach <= farthest; ++reach) {
+            for (const ChartPoint side : {chartAlign::top, chartAlign::left, chartAlign::right, chartAlign::bottom,
+                     ChartPoint {0, 0}, {1, 0}, {0, 1}, {1, 1}}) {
+                const ChartPoint offset = (chartAlign::centre - side) * (reach * (2 * getMarkerSize() + textGap));
+                isPlaced = isPlaced || (mayMove && addText(element, style, words, label.anchor + offset, side));
+            }
         }
         if (isPlaced
             && (type.family != ChartFamily::bar || graph.isOn(depthEffect) || label.width < style.height() * 0.7))

@@ -47,6 +47,7 @@ public:
     const ChartBox frame;
     const bool coloursGroups; // the palette and the legend go by groups, of which there are few enough
     const bool isVertical;
+    bool namesSlices = false; // since there is no room for a legend
 
     // --- Looks
     ChartFill getPaletteFill(int index) const;
@@ -57,6 +58,9 @@ public:
     {
         return ChartNumberFormat::from(graph.get(attribute));
     }
+    // Returns the format of the values that label the chart. If none was chosen, they all have as many decimals as one
+    // of them needs.
+    ChartNumberFormat getLabelFormat(ChartAttribute) const;
     double getMarkerSize() const;
     double getBarShare() const; // of the width of a group
     std::optional<ChartBox> findPlacement(ChartElement) const; // where it was moved to
@@ -112,6 +116,7 @@ private:
     const double m_textScale;
     const bool m_isOutlined;
     const bool m_showsDataLabels;
+    const std::optional<int> m_labelDecimals; // of values without a chosen format
     std::vector<std::pair<ChartBox, ChartOutline>> m_texts;
     std::vector<DataLabel> m_dataLabels;
 };

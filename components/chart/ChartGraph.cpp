@@ -140,6 +140,7 @@ const ChartPicture& ChartGraph::getPicture(TwipSize size) const
 ChartSeries::ChartSeries(const ChartGraph& graph)
     : isNumeric(graph.getType().isFlat() && graph.get(ChartAttribute::xAxisKind).integer(chartXAxis::isNumeric))
     , isExchanged(!isNumeric && graph.isOn(ChartAttribute::seriesInColumns))
+    , isMissingZero(graph.getData().isMissingZero)
     , seriesCount(isExchanged ? graph.getData().getColumnCount() : graph.getData().getRowCount())
     , groupCount(isExchanged ? graph.getData().getRowCount() : graph.getData().getColumnCount() / (isNumeric ? 2 : 1))
     , m_data(graph.getData())

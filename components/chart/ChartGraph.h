@@ -19,9 +19,8 @@ public:
 
     std::vector<KTString> rowLabels;
     std::vector<KTString> columnLabels;
-    // How many more rows or columns were asked for than the limit allows.
-    std::int32_t excessPoints = 0;
-    std::int32_t pointLimit = 0;
+    KTString notice; // why the data can't be shown
+    bool isMissingZero = false; // the values are sums, so a missing one adds nothing to a stack
 
 private:
     std::vector<std::vector<double>> m_rows; // each ends with its last value
@@ -126,6 +125,7 @@ public:
 
     const bool isNumeric;
     const bool isExchanged; // a column is a series
+    const bool isMissingZero;
     const int seriesCount;
     const int groupCount;
 

@@ -42,7 +42,9 @@ public:
         , m_hasBars(canvas.type.family != ChartFamily::line && canvas.type.family != ChartFamily::area)
         , m_isPercent(canvas.type.minor == ChartType::percent)
         , m_isStacked(m_isPercent || (canvas.type.minor & ChartType::stacked))
+        , m_bridgesGaps(m_isStacked && m_data.isMissingZero && m_data.seriesCount > 1)
         , m_firstOnSecondAxis(canvas.type.hasSecondAxis() ? (m_data.seriesCount + 1) / 2 : m_data.seriesCount)
+        , m_longestLabel(measureLongestLabel())
         , m_freeShare(computeFreeShare(room))
     {
         orderGroups();
@@ -76,18 +78,25 @@ private:
         return m_axes->at(x, getScale(series).limit(y), getScale(series));
     }
 
+    double measureLongestLabel() const
+    {
+        const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
+        const ChartNumberFormat format = m_canvas.getLabelFormat(ChartAttribute::dataLabelFormat);
+        double longest = 0;
+        for (int series = 0; series < m_data.seriesCount && m_canvas.showsDataLabels(); ++series) {
+            for (int group = 0; group < m_data.groupCount; ++group)
+                longest = std::max(longest, style.widthOf(format.format(m_data.getValue(series, group).value_or(0))));
+        }
+        return longest;
+    }
+
     // Returns how much longer than the values their axis must be, so that the longest label fits behind its value.
     double computeFreeShare(const ChartBox& room) const
     {
         if (!m_canvas.showsDataLabels() || (m_isStacked && m_hasBars))
             return 0.02;
         const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
-        const ChartNumberFormat format = m_canvas.getFormat(ChartAttribute::dataLabelFormat);
-        double longest = 0;
-        for (int series = 0; series < m_data.seriesCount; ++series) {
-            for (int group = 0; group < m_data.groupCount; ++group)
-                longest = std::max(longest, style.widthOf(format.format(m_data.getValue(series, group).value_or(0))));
-        }
+        const double longest = m_longestLabel;
         constexpr double shareOfAxis = 0.75; // the rest of the room goes to its title and to the names of the groups
         const double slot = room.width() * shareOfAxis / std::max(m_data.seriesCount * m_data.groupCount, 1);
         const bool isAlong = !m_canvas.isVertical || (m_hasBars && longest > slot);
@@ -109,6 +118,14 @@ private:
                 closest = std::min(closest, distance);
         }
         m_slot = std::isinf(closest) ? 1 : closest;
+    }
+
+    // In a percent chart, a percentage is the share of the value.
+    double getLabelledNumber(const Riser& riser) const
+    {
+        const bool showsShare =
+            m_isPercent && m_canvas.getFormat(ChartAttribute::dataLabelFormat).kind == ChartNumberFormat::Kind::percent;
+        return showsShare ? (riser.to - riser.from) / 100 : riser.value;
     }
 
     // Bars stack their negative values downwards; lines and areas follow the running sum.
@@ -215,8 +232,10 @@ private:
 
         const ChartPoint middle = box.centre();
         const ChartPoint end = at(series, riser.position, riser.to);
+        if (!getScale(series).contains(riser.to))
+            addGap(box, end);
         if (m_isStacked) {
-            m_canvas.addDataLabel({series, riser.group, riser.value, middle, chartAlign::centre, box});
+            m_canvas.addDataLabel({series, riser.group, getLabelledNumber(riser), middle, chartAlign::centre, box});
         } else if (m_canvas.isVertical) {
             const ChartPoint anchor =
                 ChartPoint {middle.x, end.y} + (riser.value < 0 ? ChartPoint() : ChartPoint {depth.x / 2, depth.y});
@@ -229,6 +248,20 @@ private:
             m_canvas.addDataLabel(
                 {series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value), {}, INFINITY, thickness});
         }
+    }
+
+    // A gap near its end shows that a bar goes on beyond a fixed range.
+    void addGap(const ChartBox& bar, ChartPoint end)
+    {
+        constexpr double distance = 90, slope = 30, width = 40;
+        const ChartPoint inwards = bar.centre() - end;
+        if (std::abs(m_canvas.isVertical ? inwards.y : inwards.x) < 2 * distance)
+            return;
+        const double x = end.x + std::copysign(distance, inwards.x);
+        const double y = end.y + std::copysign(distance, inwards.y);
+        m_canvas.addLine(m_canvas.isVertical ? ChartOutline {{bar.left, y + slope}, {bar.right, y - slope}}
+                                             : ChartOutline {{x + slope, bar.top}, {x - slope, bar.bottom}},
+            {ChartCanvas::white, width});
     }
 
     // A missing value interrupts the line, and so does the end of a fixed range.
@@ -253,7 +286,7 @@ private:
             values.clear();
         };
         for (const Riser& riser : m_risers[series]) {
-            if (riser.isMissing && !m_isStacked)
+            if (riser.isMissing && !m_bridgesGaps)
                 endValues();
             else
                 values.push_back({riser.position, riser.to});
@@ -289,11 +322,24 @@ private:
             addArea(series);
     }
 
+    // A missing value interrupts the area as it does a line.
     void addArea(int series)
+    {
+        const Risers& all = m_risers[series];
+        for (std::size_t first = 0, end = 0; first < all.size(); first = end + 1) {
+            end = first;
+            while (end < all.size() && (m_bridgesGaps || !all[end].isMissing))
+                ++end;
+            if (end > first + 1 || (end > first && all.size() == 1))
+                addAreaPiece(series, std::span(all).subspan(first, end - first));
+        }
+    }
+
+    void addAreaPiece(int series, std::span<const Riser> risers)
     {
         const auto trace = [&](double Riser::*height) {
             ChartOutline values;
-            for (const Riser& riser : m_risers[series])
+            for (const Riser& riser : risers)
                 values.push_back({riser.position, riser.*height});
             // A single group has no width of its own.
             if (values.size() == 1) {
@@ -305,10 +351,8 @@ private:
                 points.push_back(at(series, point.x, point.y));
             return points;
         };
-        if (!m_risers[series].empty()) {
-            m_canvas.addSolid({ChartObject::area, series}, joinBackwards(trace(&Riser::to), trace(&Riser::from)),
-                m_axes->getDepth(), m_canvas.getPaletteFill(series));
-        }
+        m_canvas.addSolid({ChartObject::area, series}, joinBackwards(trace(&Riser::to), trace(&Riser::from)),
+            m_axes->getDepth(), m_canvas.getPaletteFill(series));
     }
 
     // Every point can be hit. It is marked if the chart has markers and room for them, or if nothing else shows it.
@@ -320,9 +364,14 @@ private:
         const bool hasMarkers = isLine
             && m_canvas.graph.getAs<ChartMarkers>(ChartAttribute::markers) == ChartMarkers::lineAndMarkers
             && m_data.groupCount * size < 2 * length;
+        // Labels that follow each other too closely would cover the line.
+        constexpr double mostLabels = 1.8; // of the axis' length
+        const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
+        const double labelLength = m_canvas.isVertical ? m_longestLabel : style.height();
+        const bool hasLabels = !isLine || m_data.groupCount * labelLength < mostLabels * length;
         const Risers& risers = m_risers[series];
         const auto isMissing = [&](std::size_t index) {
-            return index >= risers.size() || (risers[index].isMissing && !m_isStacked);
+            return index >= risers.size() || (risers[index].isMissing && !m_bridgesGaps);
         };
         for (std::size_t i = 0; i < risers.size(); ++i) {
             const Riser& riser = risers[i];
@@ -330,12 +379,13 @@ private:
                 continue;
             const ChartElement element {ChartObject::marker, series, riser.group};
             const ChartPoint point = at(series, riser.position, riser.to);
-            if (hasMarkers || (isLine && isMissing(i - 1) && isMissing(i + 1))
+            if (hasMarkers || ((isLine || risers.size() > 1) && isMissing(i - 1) && isMissing(i + 1))
                 || m_canvas.graph.isOn(ChartAttribute::hasOwnColour, {ChartObject::riser, series, riser.group}))
                 m_canvas.addMarker(element, point, m_canvas.getFill(series, riser.group));
             else
                 m_canvas.addHitArea(element, moved(ChartBox {}.inset(-size).corners(), point));
-            addPointLabel(series, riser);
+            if (hasLabels)
+                addPointLabel(series, riser);
         }
     }
 
@@ -348,7 +398,8 @@ private:
             + (chartAlign::centre - align) * m_canvas.getMarkerSize();
         if (const double along = m_axes->x().getFraction(riser.position); along == 0 || along == 1)
             (m_canvas.isVertical ? align.x : align.y) = m_canvas.isVertical || !m_data.isNumeric ? along : 1 - along;
-        m_canvas.addDataLabel({series, riser.group, riser.value, anchor, align, {}, m_slot * m_axes->getUnitWidth()});
+        m_canvas.addDataLabel(
+            {series, riser.group, getLabelledNumber(riser), anchor, align, {}, m_slot * m_axes->getUnitWidth()});
     }
 
     ChartCanvas& m_canvas;
@@ -356,7 +407,9 @@ private:
     const bool m_hasBars;
     const bool m_isPercent;
     const bool m_isStacked;
+    const bool m_bridgesGaps; // lines and areas go on where a value is missing
     const int m_firstOnSecondAxis;
+    const double m_longestLabel; // of a value
     const double m_freeShare;
     std::vector<int> m_groups; // along the axis
     double m_slot = 1; // the width that a group may take, in the units of its axis

@@ -10,7 +10,7 @@ constexpr int mostEntries = 200; // more never fit, so they aren't measured
 // smallest.
 class Legend {
 public:
-    explicit Legend(ChartCanvas& canvas)
+    Legend(ChartCanvas& canvas, ChartLegendValues figures)
         : m_canvas(canvas)
         , m_style(canvas.getTextStyle(ChartObject::legendText))
         , m_count(canvas.coloursGroups ? canvas.data.groupCount : canvas.data.seriesCount)
@@ -26,7 +26,7 @@ public:
             m_entries.push_back({i, std::move(name), {}});
         }
         if (canvas.type.isPieOrFunnel())
-            addFigures();
+            addFigures(figures);
         for (const Entry& entry : m_entries) {
             m_nameWidth = std::max(m_nameWidth, m_style.widthOf(entry.name));
             for (std::size_t i = 0; i < m_figureWidths.size(); ++i) {
@@ -133,10 +133,9 @@ private:
         return indexes;
     }
 
-    void addFigures()
+    void addFigures(ChartLegendValues shown)
     {
         using enum ChartLegendValues;
-        const auto shown = m_canvas.graph.getAs<ChartLegendValues>(ChartAttribute::legendValues);
         double total = 0;
         for (const std::optional<double>& slice : m_amounts)
             total += std::max(0.0, slice.value_or(0));
@@ -209,23 +208,47 @@ private:
     std::array<double, 2> m_figureWidths {};
 };
 
+// What a legend may give up to find room, from the most to the least.
+std::vector<ChartLegendValues> listFigures(const ChartCanvas& canvas)
+{
+    using enum ChartLegendValues;
+    const auto wanted = canvas.graph.getAs<ChartLegendValues>(ChartAttribute::legendValues);
+    if (!canvas.type.isPieOrFunnel() || (wanted != both && wanted != amount && wanted != percent))
+        return {wanted};
+    return wanted == both ? std::vector {both, percent, none} : std::vector {wanted, none};
+}
+
 } // namespace
 
 void addLegend(ChartCanvas& canvas, ChartBox& room)
 {
+    using enum ChartLegendSide;
     const ChartGraph& graph = canvas.graph;
     if (!graph.isOn(canvas.type.isThreeD() ? ChartAttribute::showLegend3D : ChartAttribute::showLegend)
         || graph.isOn(ChartAttribute::isRemoved, ChartObject::legend) || canvas.type.is(ChartType::histogram)
         || (canvas.type.hasPoints() && !tellsPointsApart(canvas)))
         return;
-    Legend legend(canvas);
-    if (legend.isEmpty())
+    const std::vector<ChartLegendValues> figures = listFigures(canvas);
+    const auto wantedSide = graph.getAs<ChartLegendSide>(ChartAttribute::legendSide);
+    if (const auto placed = wantedSide == custom ? canvas.findPlacement(ChartObject::legend) : std::nullopt) {
+        if (Legend legend(canvas, figures.front()); !legend.isEmpty())
+            legend.addTo(*placed, wantedSide);
         return;
-    const auto side = graph.getAs<ChartLegendSide>(ChartAttribute::legendSide);
-    std::optional<ChartBox> box =
-        side == ChartLegendSide::custom ? canvas.findPlacement(ChartObject::legend) : std::nullopt;
-    if (!box)
-        box = legend.takeRoom(room, side);
-    if (box)
-        legend.addTo(*box, side);
+    }
+    // Bars that stand beside their names can do without it, but nothing else names slices and series.
+    const bool isNeeded = !canvas.coloursGroups && canvas.data.seriesCount > 1;
+    for (const ChartLegendSide side : {wantedSide, bottom}) {
+        for (const ChartLegendValues shown : figures) {
+            Legend legend(canvas, shown);
+            if (legend.isEmpty())
+                return;
+            if (const std::optional<ChartBox> box = legend.takeRoom(room, side))
+                return legend.addTo(*box, side);
+        }
+        if (!isNeeded)
+            return;
+    }
+    constexpr double smallestWithNames = 900;
+    canvas.namesSlices =
+        canvas.type.isPieOrFunnel() && std::min(canvas.frame.width(), canvas.frame.height()) > smallestWithNames;
 }

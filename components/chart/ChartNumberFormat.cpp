@@ -27,24 +27,17 @@ int countDecimals(double number, int limit)
     return decimals;
 }
 
-// Returns the decimals that show three digits of the number, or two decimals if that is more, without trailing zeros.
-int chooseDecimals(double number)
-{
-    if (number == 0)
-        return 0;
-    const int limit = std::clamp(2 - static_cast<int>(std::floor(std::log10(std::abs(number)))), 2, maxDecimals);
-    return countDecimals(number, limit);
-}
-
 std::u16string writeMagnitude(double magnitude, int decimals)
 {
     char buffer[40];
     const bool isPlain = magnitude < largestPlainNumber
         && (magnitude == 0 || magnitude >= smallestPlainNumber || decimals < maxDecimals);
-    // Halves round away from zero, as they do in the report's fields.
+    // Halves round away from zero, as they do in the report's fields. 9.915 is a half, though its binary form lies
+    // below.
     const double unit = std::pow(10, decimals);
+    constexpr double binaryError = 4 * std::numeric_limits<double>::epsilon();
     if (isPlain)
-        std::snprintf(buffer, sizeof buffer, "%.*f", decimals, std::round(magnitude * unit) / unit);
+        std::snprintf(buffer, sizeof buffer, "%.*f", decimals, std::round(magnitude * unit * (1 + binaryError)) / unit);
     else
         std::snprintf(buffer, sizeof buffer, "%.4G", magnitude);
 
@@ -106,6 +99,33 @@ ChartNumberFormat ChartNumberFormat::from(const ChartValue& value)
     return {static_cast<Kind>(value.integer(0)), value.integer(1), value.numbers[2], value.text};
 }
 
+// These show three digits of the number, or two decimals if that is more, without trailing zeros.
+int ChartNumberFormat::countNeededDecimals(double number)
+{
+    if (number == 0)
+        return 0;
+    const int limit = std::clamp(2 - static_cast<int>(std::floor(std::log10(std::abs(number)))), 2, maxDecimals);
+    return countDecimals(number, limit);
+}
+
+ChartNumberFormat ChartNumberFormat::tellingApart(std::span<const double> marks, double step) const
+{
+    ChartNumberFormat result = *this;
+    const auto hasRepeatedLabel = [&] {
+        for (std::size_t i = 1; i < marks.size(); ++i) {
+            if (result.format(marks[i - 1], step) == result.format(marks[i], step))
+                return true;
+        }
+        return false;
+    };
+    if (kind == Kind::date || !hasRepeatedLabel())
+        return result;
+    result.decimals = std::max(result.decimals, countNeededDecimals(step * getFactor()));
+    while (result.decimals < maxDecimals && hasRepeatedLabel())
+        ++result.decimals;
+    return result;
+}
+
 KTString ChartNumberFormat::format(double value, double step) const
 {
     if (kind == Kind::date) {
@@ -116,11 +136,11 @@ KTString ChartNumberFormat::format(double value, double step) const
         return formatDate(value, isMidnight ? text.view() : step < minute * 0.99 ? u"H:mm:ss" : u"H:mm");
     }
 
-    const double factor = (kind == Kind::percent ? 100 : 1) / (scale >= 1 ? scale : 1);
+    const double factor = getFactor();
     value *= factor;
     int places = std::clamp(decimals, 0, maxDecimals);
     if (kind == Kind::general || kind == Kind::plain)
-        places = chooseDecimals(step > 0 ? step * factor : value);
+        places = countNeededDecimals(step > 0 ? step * factor : value);
 
     std::u16string number = writeMagnitude(std::abs(value), places);
     const bool isNegative = value < 0 && number.find_first_of(u"123456789") != number.npos;

@@ -16,6 +16,12 @@ struct ChartNumberFormat {
 
     // `step` is the distance between the numbers of an axis. The general format takes its decimals from it.
     KTString format(double value, double step = 0) const;
+    // Returns the format with as many more decimals as it takes to give each mark of an axis a label of its own.
+    ChartNumberFormat tellingApart(std::span<const double> marks, double step) const;
+
+    // Returns as many decimals as show the number well.
+    static int countNeededDecimals(double number);
+    double getFactor() const { return (kind == Kind::percent ? 100 : 1) / (scale >= 1 ? scale : 1); }
 
     bool operator==(const ChartNumberFormat&) const = default;
 };

@@ -33,8 +33,9 @@ double sumUp(const ChartSeries& data, int group)
 
 std::vector<Slice> cutSlices(const ChartCanvas& canvas, int group)
 {
-    const int parts = canvas.graph.getAs(ChartAttribute::sliceLabelParts, ChartObject::sliceLabel);
-    const ChartNumberFormat format = canvas.getFormat(ChartAttribute::sliceLabelFormat);
+    const int parts = canvas.graph.getAs(ChartAttribute::sliceLabelParts, ChartObject::sliceLabel)
+        | (canvas.namesSlices ? chartLabelPart::name : 0);
+    const ChartNumberFormat format = canvas.getLabelFormat(ChartAttribute::sliceLabelFormat);
     const double total = sumUp(canvas.data, group);
     std::vector<Slice> slices;
     double sum = 0;
@@ -197,7 +198,7 @@ private:
     void addTotal()
     {
         const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::ringTotal);
-        ChartNumberFormat format = m_canvas.getFormat(sliceLabelFormat);
+        ChartNumberFormat format = m_canvas.getLabelFormat(sliceLabelFormat);
         if (format.kind == ChartNumberFormat::Kind::percent)
             format = {};
         // It is the total of the report, so negative values count although they have no slice.

@@ -45,6 +45,8 @@ public:
         countLabelLines();
         measureDistances();
         m_scale = ChartScale::fit(m_values.extent, m_values.rules, m_radius / m_valueStyle.height() / 1.4);
+        m_values.format = m_values.format.tellingApart(m_scale.ticks, m_scale.step);
+        m_hasValueLabels = m_canvas.showsDataLabels() && hasRoomForValues();
     }
 
     void add()
@@ -63,6 +65,22 @@ public:
 
 private:
     static constexpr int mostSpokes = 36;
+
+    // Labels that fill the chart would stand far from their points.
+    bool hasRoomForValues() const
+    {
+        constexpr double largestShare = 0.35;
+        const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
+        const ChartNumberFormat format = m_canvas.getLabelFormat(ChartAttribute::dataLabelFormat);
+        double taken = 0;
+        for (int series = 0; series < m_data.seriesCount; ++series) {
+            for (int group = 0; group < m_data.groupCount; ++group) {
+                if (const std::optional<double> value = m_data.getValue(series, group))
+                    taken += style.widthOf(format.format(*value)) * style.height();
+            }
+        }
+        return taken < largestShare * m_room.width() * m_room.height();
+    }
 
     // Long names take the room above the web and between the spokes.
     void countLabelLines()
@@ -149,8 +167,9 @@ private:
                 m_canvas.addMarker(element, point, m_canvas.getFill(series, group));
             else
                 m_canvas.addHitArea(element, moved(ChartBox {}.inset(-textGap).corners(), point));
-            m_canvas.addDataLabel({series, group, *value, onEllipse(point, {textGap, textGap}, getAngle(group)),
-                alignOutside(getAngle(group))});
+            if (m_hasValueLabels)
+                m_canvas.addDataLabel({series, group, *value, onEllipse(point, {textGap, textGap}, getAngle(group)),
+                    alignOutside(getAngle(group))});
         }
     }
 
@@ -192,6 +211,7 @@ private:
     ChartPoint m_centre;
     double m_radius = 0;
     int m_labelLines = 1;
+    bool m_hasValueLabels = false;
 };
 
 // A scale round two thirds of a circle, with a needle for each value.
@@ -212,6 +232,7 @@ public:
             m_radius = std::min(cell.width() / 2, cell.height() / sweptHeight) * 0.9;
         m_centre = cell.centre() + ChartPoint {0, m_radius * (1 - sweptHeight / 2) + (m_showsLabels ? margin / 4 : 0)};
         m_scale = ChartScale::fit(axis.extent, axis.rules, 2 * halfSweep * m_radius / (1.5 * labelWidth));
+        m_format = axis.format.tellingApart(m_scale.ticks, m_scale.step);
     }
 
     void addFace()
@@ -227,7 +248,7 @@ public:
                 m_canvas.addLine({at(tick, 0.2), at(tick, 0.84)}, ChartCanvas::majorLine);
             m_canvas.addLine({at(tick, 0.84), at(tick, 1)}, ChartCanvas::axisLine);
             if (m_showsLabels)
-                m_canvas.addText(m_axis.label, m_style, m_axis.format.format(tick, m_scale.step),
+                m_canvas.addText(m_axis.label, m_style, m_format.format(tick, m_scale.step),
                     at(tick, 1 + textGap / m_radius), alignOutside(getAngle(tick)));
         }
     }
@@ -260,6 +281,7 @@ private:
     const ChartAxis& m_axis;
     const ChartTextStyle m_style;
     ChartScale m_scale;
+    ChartNumberFormat m_format;
     ChartPoint m_centre;
     double m_radius;
     bool m_showsLabels;

@@ -138,6 +138,8 @@ private:
         return {getX(group), getY(m_data.getValue(series, group).value_or(0)), getZ(series)};
     }
 
+    bool isPartOfSurface(int series, int group) const { return m_data.isMissingZero || m_data.getValue(series, group); }
+
     void chooseScale()
     {
         ChartExtent extent;
@@ -150,6 +152,7 @@ private:
         const double length = project({0, 0, 0}).y - project({0, 1, 0}).y;
         m_scale = ChartScale::fit(extent, ChartScaleRules::of(m_graph, yAutoScale, yRange3D, divisions3D),
             std::max(2.0, length / m_valueStyle.height() / 1.5));
+        m_format = m_format.tellingApart(m_scale.ticks, m_scale.step);
     }
 
     // --- Texts
@@ -316,6 +319,11 @@ private:
     {
         if (series + 1 == m_data.seriesCount || group + 1 == m_data.groupCount)
             return;
+        for (const auto& [s, g] :
+            {std::pair(series, group), {series, group + 1}, {series + 1, group}, {series + 1, group + 1}}) {
+            if (!isPartOfSurface(s, g))
+                return;
+        }
         const Point3D a = getPoint(series, group), b = getPoint(series, group + 1);
         const Point3D c = getPoint(series + 1, group + 1), d = getPoint(series + 1, group);
         const ChartElement element {ChartObject::area, series, group};
@@ -337,17 +345,30 @@ private:
 
     void addSides()
     {
-        const int lastGroup = m_data.groupCount - 1;
-        ChartOutline front = project({{1, getY(0), 0}, {0, getY(0), 0}});
-        ChartOutline right = project({{1, getY(0), 1}, {1, getY(0), 0}});
-        for (int group = 0; group <= lastGroup; ++group)
-            front.push_back(project(getPoint(0, group)));
-        for (int series = 0; series < m_data.seriesCount; ++series)
-            right.push_back(project(getPoint(series, lastGroup)));
-        m_canvas.addArea(
-            ChartObject::area, std::move(front), m_canvas.getPaletteFill(0).shaded(0.9), ChartCanvas::Edge::white);
-        m_canvas.addArea(
-            ChartObject::area, std::move(right), m_canvas.getPaletteFill(0).shaded(0.65), ChartCanvas::Edge::white);
+        addSide(m_data.groupCount, 0.9, [](int group) { return std::pair(0, group); });
+        addSide(m_data.seriesCount, 0.65, [&](int series) { return std::pair(series, m_data.groupCount - 1); });
+    }
+
+    // Missing values leave gaps between the pieces of a side.
+    template <typename ToCell>
+    void addSide(int count, double light, ToCell toCell)
+    {
+        ChartOutline top;
+        ChartOutline floor;
+        for (int i = 0; i <= count; ++i) {
+            const auto [series, group] = toCell(i);
+            if (i < count && isPartOfSurface(series, group)) {
+                const Point3D point = getPoint(series, group);
+                top.push_back(project(point));
+                floor.push_back(project({point.x, getY(0), point.z}));
+                continue;
+            }
+            if (top.size() > 1)
+                m_canvas.addArea(ChartObject::area, joinBackwards(std::move(top), floor),
+                    m_canvas.getPaletteFill(0).shaded(light), ChartCanvas::Edge::white);
+            top.clear();
+            floor.clear();
+        }
     }
 
     void addValuePoints()
@@ -377,7 +398,7 @@ private:
     const ChartTextStyle m_groupStyle;
     const ChartTextStyle m_seriesStyle;
     const ChartTextStyle m_valueStyle;
-    const ChartNumberFormat m_format;
+    ChartNumberFormat m_format;
     ChartScale m_scale;
     ChartPoint m_origin;
     ChartPoint m_size;

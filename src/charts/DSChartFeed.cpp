@@ -1,6 +1,7 @@
 #include "charts/DSChartFeed.h"
 
 #include "charts/valuegrid/DSValueGrids.h"
+#include "reportdef/reportobj/analysis/RDAnalysisObject.h"
 
 namespace {
 
@@ -28,6 +29,13 @@ std::optional<double> dataValueToChartNumber(const DSGridHeaderValue& value)
     return toGridNumber(value.type, value.get());
 }
 
+// The palette follows either the rows or the columns.
+GridAxis findPaletteAxis(const ChartGraph& graph)
+{
+    const bool coloursGroups = graph.getAs<ChartColourBy>(ChartAttribute::colourBy) == ChartColourBy::group;
+    return coloursGroups == ChartSeries(graph).isExchanged ? GridAxis::rows : GridAxis::columns;
+}
+
 // Brings the numbers, labels and colours of a value grid into a graph.
 class Feeder {
 public:
@@ -37,7 +45,12 @@ public:
         , m_grid(grid)
         , m_options(source.getOptions())
         , m_mapping(source, grid, m_graph)
+        , m_paletteAxis(findPaletteAxis(m_graph))
+        , m_placesInReport(grid.placesInReport[static_cast<std::size_t>(m_paletteAxis)])
+        , m_notice(source.getNotice())
     {
+        if (!m_placesInReport.empty() && std::ranges::max(m_placesInReport) >= ChartGraph::paletteSize)
+            m_placesInReport = {};
     }
 
     void feedData()
@@ -46,8 +59,12 @@ public:
         const auto rowCount = static_cast<int>(m_mapping.rows.size());
         const auto columnCount = static_cast<int>(m_mapping.columns.size());
         ChartData data(rowCount, columnCount * width);
-        data.excessPoints = m_mapping.clamped.excessPoints;
-        data.pointLimit = m_mapping.clamped.pointLimit;
+        data.notice = m_notice;
+        const RDAnalysisObjectDefinition* definition = m_grid.getAnalysisDefinition();
+        const RDValueGridDefinitionBase* values = definition ? definition->getValueGridDefinition() : nullptr;
+        data.isMissingZero = values && values->isZeroOfNothing();
+        if (const DSClampedWindow& window = m_mapping.clamped; data.notice.isEmpty() && window.excessPoints > 0)
+            data.notice = tooManyPointsText(window.pointLimit, std::int64_t {window.pointLimit} + window.excessPoints);
         for (int row = 0; row < rowCount; ++row)
             data.rowLabels[row] = makeLabel(m_grid.getRowLabel(m_mapping.rows[row]));
 
@@ -68,6 +85,7 @@ public:
 
     void feedColours()
     {
+        followReport();
         if (!m_options.seriesColours.empty()) {
             setHeaderColours(GridAxis::rows);
             setHeaderColours(GridAxis::columns);
@@ -129,22 +147,52 @@ private:
         }
     }
 
-    // The palette follows either the rows or the columns. A colour of the other kind is given to each of its values.
+    const std::vector<std::int32_t>& getShown(GridAxis axis) const
+    {
+        return axis == GridAxis::rows ? m_mapping.rows : m_mapping.columns;
+    }
+
+    ChartElement getPaletteEntry(std::int32_t index) const
+    {
+        const bool isRow = m_paletteAxis == GridAxis::rows;
+        const ChartSeries::Place place = *m_mapping.toPlace(
+            isRow ? DSChartCell {index, DSGridValueBase::whole} : DSChartCell {DSGridValueBase::whole, index});
+        return ChartElement::paletteEntry(std::max(place.series, place.group));
+    }
+
+    std::int32_t getPlaceInPalette(std::int32_t index) const
+    {
+        return std::cmp_less(index, m_placesInReport.size()) ? m_placesInReport[index] : index;
+    }
+
+    void followReport()
+    {
+        using enum ChartAttribute;
+        for (const std::int32_t index : getShown(m_paletteAxis)) {
+            const std::int32_t place = getPlaceInPalette(index);
+            for (const ChartAttribute attribute : {fillColour, isFilled, fillHatch, lineDash}) {
+                if (place != index)
+                    m_graph.setValue(attribute, getPaletteEntry(index),
+                        m_graph.getLook(attribute, ChartElement::paletteEntry(place)), ChartGraph::Layer::data);
+            }
+        }
+    }
+
+    // A colour that doesn't belong to the palette is given to each value of its row or column.
     void setHeaderColours(GridAxis axis)
     {
         const bool isRows = axis == GridAxis::rows;
-        const bool coloursGroups = m_graph.getAs<ChartColourBy>(ChartAttribute::colourBy) == ChartColourBy::group;
-        const bool paletteGoesByRows = coloursGroups == ChartSeries(m_graph).isExchanged;
         const auto cellAt = [&](std::int32_t own, std::int32_t other) {
             return isRows ? DSChartCell {own, other} : DSChartCell {other, own};
         };
-        for (const std::int32_t index : isRows ? m_mapping.rows : m_mapping.columns) {
+        for (const std::int32_t index : getShown(axis)) {
             const DSGridColour own = m_grid.getHeaderColour(index, axis);
-            if (isRows == paletteGoesByRows) {
-                const ChartSeries::Place place = *m_mapping.toPlace(cellAt(index, DSGridValueBase::whole));
-                const plat::Colour usual = m_options.seriesColours[index % m_options.seriesColours.size()];
-                m_charts.setElementColour(ChartElement::paletteEntry(std::max(place.series, place.group)),
-                    own.isSet() ? own.colour : usual, ChartGraph::Layer::data);
+            if (axis == m_paletteAxis) {
+                // Beyond the palette, the graph varies its colours.
+                const std::int32_t place = getPlaceInPalette(index);
+                if (own.isSet() || std::cmp_less(place, m_options.seriesColours.size()))
+                    m_charts.setElementColour(getPaletteEntry(index),
+                        own.isSet() ? own.colour : m_options.seriesColours[place], ChartGraph::Layer::data);
             } else if (own.isSet()) {
                 for (const std::int32_t other : isRows ? m_mapping.columns : m_mapping.rows) {
                     if (!outranks(other, isRows ? GridAxis::columns : GridAxis::rows, own))
@@ -159,6 +207,10 @@ private:
     const DSChartValueGrid& m_grid;
     const RDChartOptions& m_options;
     const DSChartMapping m_mapping;
+    const GridAxis m_paletteAxis;
+    // A name has the same colour in all groups of the report, if there are enough colours for them all.
+    std::span<const std::int32_t> m_placesInReport;
+    const KTString m_notice;
 };
 
 } // namespace
@@ -215,7 +267,9 @@ bool DSChartInterface::loadChartData()
 {
     const DSChartValueGrid* grid = m_source ? m_source->getValueGrid() : nullptr;
     if (!grid) {
-        getGraph().setData({});
+        ChartData nothing;
+        nothing.notice = m_source ? m_source->getNotice() : KTString();
+        getGraph().setData(std::move(nothing));
         return false;
     }
     const RDChartOptions& options = m_source->getOptions();

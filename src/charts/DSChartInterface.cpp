@@ -74,14 +74,12 @@ void DSChartInterface::fixAxisTitles()
     getGraph().erase(ChartAttribute::placement, ChartObject::yTitle3D);
 }
 
-KTString tooManyPointsText(std::int32_t limit, std::int32_t excess)
+KTString tooManyPointsText(std::int64_t limit, std::int64_t requested)
 {
     // The message takes numbers only, so a number that can't occur stands in for the text.
     constexpr std::int64_t mostNamed = 60000, standIn = 99999999;
-    const std::int64_t requested = std::int64_t {limit} + excess;
     KTString text;
-    text.loadMessage(
-        codes::tooManyChartPoints, {std::int64_t {limit}, requested > mostNamed ? standIn : requested}, GetLocaleID());
+    text.loadMessage(codes::tooManyChartPoints, {limit, requested > mostNamed ? standIn : requested}, GetLocaleID());
     text.replace(u"99999999", u"60000+");
     return text;
 }
@@ -101,7 +99,7 @@ static std::u16string chooseNoticeFace(plat::LocaleId locale)
     }
 }
 
-static void drawTooManyPointsNotice(plat::Surface& surface, const plat::Rect& rect, const KTString& text)
+static void drawNotice(plat::Surface& surface, const plat::Rect& rect, const KTString& text)
 {
     const std::shared_ptr<plat::Font> font = plat::findFont(
         {.height = std::max(1, (rect.width() + rect.height()) / 40), .face = chooseNoticeFace(GetLocaleID())});
@@ -133,9 +131,8 @@ void DSChartInterface::drawChart(KTPort& port, const TwipRect& rect) const
 {
     if (rect.isEmpty())
         return;
-    if (const ChartData& data = getGraph().getData(); data.excessPoints > 0)
-        drawTooManyPointsNotice(
-            port.getSurface(), port.docRectToViewRect(rect), tooManyPointsText(data.pointLimit, data.excessPoints));
+    if (const KTString& notice = getGraph().getData().notice; !notice.isEmpty())
+        drawNotice(port.getSurface(), port.docRectToViewRect(rect), notice);
     else
         layOutIn(getGraph(), rect).draw(port, {rect.left, rect.top});
 }
@@ -144,7 +141,7 @@ void DSChartInterface::drawChart(KTPort& port, const TwipRect& rect) const
 
 ChartElement DSChartInterface::findElement(TwipPoint point, const TwipRect& rect) const
 {
-    if (rect.isEmpty() || getGraph().getData().excessPoints > 0)
+    if (rect.isEmpty() || !getGraph().getData().notice.isEmpty())
         return {};
     return layOutIn(getGraph(), rect).findElement({1.0 * point.x - rect.left, 1.0 * point.y - rect.top});
 }

@@ -84,6 +84,7 @@ public:
         VXNumberFormat format;
     };
     DataLabels readDataLabels() const;
+    void readUnchosenFormats(RDChartOptions&) const; // which files don't tell from vxNoDecimal
     std::int16_t getEngineValue() const;
     void colourByGroup();
     void setElementColour(ChartElement, plat::Colour, ChartGraph::Layer = ChartGraph::Layer::look);
@@ -95,7 +96,7 @@ public:
     DSChartCell mapElementToGrid(ChartElement) const;
 
     // --- Drawing. A graph keeps its last layout, so drawing and hit tests at one size lay it out once.
-    void drawChart(KTPort&, const TwipRect&) const; // or a notice when it has too many values
+    void drawChart(KTPort&, const TwipRect&) const; // or the notice in its place
     // These undo what an editor has moved. Texts are the titles and labels, but not the legend.
     enum class Placing : bool { texts, all };
     void placeDefaultElements(Placing);
@@ -157,4 +158,4 @@ private:
 std::optional<ChartNumberFormat> makeChartNumberFormat(VXNumberFormat);
 VXNumberFormat chartNumberFormatCode(const ChartNumberFormat&);
 ChartNumberFormat makeDefaultDateAxisFormat();
-KTString tooManyPointsText(std::int32_t limit, std::int32_t excess);
+KTString tooManyPointsText(std::int64_t limit, std::int64_t requested);

@@ -81,6 +81,12 @@ void setTitle(
     graph.setValue(ChartAttribute::titleWords, title, {{}, words}, layer);
 }
 
+VXNumberFormat readNumberFormat(const ChartValue& value)
+{
+    const ChartNumberFormat format = ChartNumberFormat::from(value);
+    return format.kind == ChartNumberFormat::Kind::general ? neededDecimals : chartNumberFormatCode(format);
+}
+
 void applyDepth(ChartGraph& graph, const RDChartOptions& options)
 {
     using enum ChartAttribute;
@@ -187,7 +193,7 @@ void applyAxes(ChartGraph& graph, const RDChartOptions& options)
         graph.set(row.autoScale, axis.autoScale);
         graph.setNumbers(row.range, {1.0 * !axis.autoRange, axis.maximum, axis.minimum});
         if (const std::optional<ChartNumberFormat> format = makeChartNumberFormat(axis.numberFormat);
-            format && !axis.autoRange) {
+            format && !axis.autoRange && axis.numberFormat != neededDecimals) {
             graph.setValue(row.format, {}, format->toValue());
             if (type.isThreeD())
                 graph.setValue(ChartAttribute::y2Format, {}, format->toValue());
@@ -210,7 +216,7 @@ void readAxes(const ChartGraph& graph, RDChartOptions& options)
         axis.autoRange = !range.integer(chartRange::isFixed);
         axis.maximum = range.numbers[chartRange::maximum];
         axis.minimum = range.numbers[chartRange::minimum];
-        axis.numberFormat = chartNumberFormatCode(ChartNumberFormat::from(graph.get(row.format)));
+        axis.numberFormat = readNumberFormat(graph.get(row.format));
         axis.divisionMethod = static_cast<VXDivisionMethod>(grid.integer(chartGrid::isManual));
         axis.divisionCount = static_cast<std::uint32_t>(std::max(1, grid.integer(chartGrid::divisions)));
         axis.gridlines = static_cast<VXGridlineType>((grid.integer(chartGrid::major) ? vxMajorGridlines : vxNoGridlines)
@@ -327,7 +333,7 @@ DSChartInterface::DataLabels DSChartInterface::readDataLabels() const
         parts = graph.getAs(dataLabelParts, {ChartObject::series, 0});
     parts &= value | name | bubbleSize;
 
-    DataLabels labels {RDDataLabels::none, chartNumberFormatCode(ChartNumberFormat::from(graph.get(dataLabelFormat)))};
+    DataLabels labels {RDDataLabels::none, readNumberFormat(graph.get(dataLabelFormat))};
     if (parts == value || parts == (value | bubbleSize))
         labels.shown = RDDataLabels::value;
     else if (parts == name)
@@ -335,6 +341,20 @@ DSChartInterface::DataLabels DSChartInterface::readDataLabels() const
     else if (parts == (value | name))
         labels.shown = RDDataLabels::labelAndValue;
     return labels;
+}
+
+void DSChartInterface::readUnchosenFormats(RDChartOptions& options) const
+{
+    using enum ChartAttribute;
+    const auto read = [&](VXNumberFormat& format, ChartAttribute attribute) {
+        if (format == vxNoDecimal && readNumberFormat(getGraph().get(attribute)) == neededDecimals)
+            format = neededDecimals;
+    };
+    read(options.dataLabelFormat, dataLabelFormat);
+    read(options.dataAxis.numberFormat, yFormat);
+    read(options.data2Axis.numberFormat, y2Format);
+    if (options.seriesAxis.numberFormat == vxNoDecimal) // it has no labels of its own
+        options.seriesAxis.numberFormat = neededDecimals;
 }
 
 // --- Fonts

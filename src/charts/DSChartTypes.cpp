@@ -307,6 +307,8 @@ void DSChartInterface::colourByGroup() { getGraph().set(ChartAttribute::colourBy
 
 std::optional<ChartNumberFormat> makeChartNumberFormat(VXNumberFormat code)
 {
+    if (code == neededDecimals)
+        return ChartNumberFormat();
     const auto row = std::ranges::find(getFormatRows(), code, &FormatRow::code);
     if (row == getFormatRows().end())
         return {};

@@ -8,6 +8,8 @@
 #include "messages/ktlib.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
+#include <gmock/gmock.h>
+
 #include <numbers>
 
 namespace {
@@ -65,6 +67,131 @@ TEST(ChartDrawing, reachesThePortAndStaysInItsRectangle)
     EXPECT_EQ(bitmap.row(bar.y / 15)[bar.x / 15] & 0xFFFFFF, 0xEFA252u);
     EXPECT_TRUE(std::ranges::all_of(
         bitmap.row(TestChart::rect.top / 15 - 1), [](auto pixel) { return (pixel & 0xFFFFFF) == 0xFFFFFF; }));
+}
+
+TEST(ChartDrawing, labelsSayWhatTheyStandFor)
+{
+    using Options = RDChartOptions;
+    constexpr Object labels = Object::dataLabel, axis = Object::yLabel;
+    const struct {
+        Type type;
+        TestChart::Rows rows;
+        void (*change)(Options&);
+        Object object;
+        const char* texts;
+    } cases[] = {
+        {Type::sideBySideBar, {{4.4, 4.6}}, [](Options&) {}, labels, "4.4 | 4.6"},
+        {Type::sideBySideBar, {{1204, 996.5}}, [](Options&) {}, labels, "1,204.0 | 996.5"},
+        {Type::sideBySideBar, {{4.4, 4.6}}, [](Options& o) { o.dataLabelFormat = vxNoDecimal; }, labels, "4 | 5"},
+        {Type::percentBar, {{1}, {4}}, [](Options& o) { o.dataLabelFormat = vxPercentNoDecimal; }, labels, "20% | 80%"},
+        {Type::percentLine, {{1}, {4}}, [](Options& o) { o.dataLabelFormat = vxPercentNoDecimal; }, labels,
+            "20% | 80%"},
+        {Type::sideBySideBar, {{3, 5}},
+            [](Options& o) {
+                o.dataAxis = {.minimum = 0,
+                    .maximum = 5,
+                    .autoRange = false,
+                    .divisionMethod = vxManualDivision,
+                    .divisionCount = 2};
+            },
+            axis, "0.0 | 2.5 | 5.0"},
+        {Type::sideBySideBar, {{0.5, 1}},
+            [](Options& o) {
+                o.dataAxis = {.minimum = 0,
+                    .maximum = 1,
+                    .numberFormat = vxNoDecimal,
+                    .autoRange = false,
+                    .divisionMethod = vxManualDivision,
+                    .divisionCount = 4};
+            },
+            axis, "0.00 | 0.25 | 0.50 | 0.75 | 1.00"},
+    };
+    for (int index = 0; const auto& [type, rows, change, object, texts] : cases) {
+        TestChart chart(type, rows);
+        chart.options.dataLabels = RDDataLabels::value;
+        change(chart.options);
+        chart.update();
+        EXPECT_EQ(chart.textsOf(object), texts) << index++;
+    }
+}
+
+TEST(ChartDrawing, everySliceHasItsNameInSmallCharts)
+{
+    for (const VXPieLegendLayout layout : {vxPercentLayout, vxAmountLayout, vxBothLayout, vxNoneLayout}) {
+        for (const RDLegendPosition position : {RDLegendPosition::right, RDLegendPosition::bottom}) {
+            TestChart chart(Type::pie, {{12345678, 25000000, 9000000, 7000000, 8000000, 11000000}});
+            chart.options.legendLayout = layout;
+            chart.options.legendPosition = position;
+            chart.update();
+            for (const Twips width : {2300, 2800, 3400, 4400}) {
+                std::set<std::string> names;
+                for (const ChartItem& item : chart.graph.getPicture({width, 2400}).items) {
+                    if (item.text)
+                        names.insert(item.text->text.toUtf8());
+                }
+                EXPECT_THAT(names, testing::IsSupersetOf({"North", "East", "South", "West", "Central", "Islands"}))
+                    << width << " " << layout;
+            }
+        }
+    }
+}
+
+TEST(ChartDrawing, aMissingValueIsNoZero)
+{
+    TestChart area(Type::stackedArea, {{10, 20, NAN, 40, 50}});
+    double width = 0;
+    for (const ChartItem& item : area.picture().items)
+        width += item.element == ChartElement {Object::area, 0} ? ChartBox::around(item.outline).width() : 0;
+    EXPECT_NEAR(width / area.boundsOf(Object::plot).width(), 0.5, 0.01);
+
+    TestChart surface(Type::surface, {{1, 2, 3}, {1, 2, NAN}, {1, 2, 3}});
+    EXPECT_TRUE(surface.picture().findBounds({Object::area, 0, 0}));
+    EXPECT_FALSE(surface.picture().findBounds({Object::area, 0, 1}));
+}
+
+TEST(ChartDrawing, barsBeyondAFixedRangeAreCut)
+{
+    TestChart chart(Type::sideBySideBar, {{5, 10, 30}});
+    chart.options.dataAxis = {.minimum = 0, .maximum = 10, .autoRange = false};
+    chart.update();
+    std::vector<int> cut;
+    for (const ChartItem& item : chart.picture().items) {
+        for (int group = 0; group < 3 && !item.isClosed; ++group) {
+            const ChartBox line = ChartBox::around(item.outline), bar = chart.boundsOf({Object::riser, 0, group});
+            if (line.left == bar.left && line.right == bar.right)
+                cut.push_back(group);
+        }
+    }
+    EXPECT_EQ(cut, std::vector {2});
+}
+
+TEST(ChartDrawing, labelsOfPointsHideNeitherEachOtherNorTheLine)
+{
+    const auto countLabels = [](Type type, int seriesCount, int groupCount) {
+        TestChart::Rows rows(seriesCount);
+        for (int series = 0; series < seriesCount; ++series) {
+            for (int group = 0; group < groupCount; ++group)
+                rows[series].push_back(1e6 + (series * 7 + group * 13) % 11 * 87654);
+        }
+        TestChart chart(type, rows);
+        chart.options.dataLabels = RDDataLabels::value;
+        chart.update();
+        const std::string texts = chart.textsOf(Object::dataLabel);
+        return texts.empty() ? 0 : 1 + std::ranges::count(texts, '|');
+    };
+    EXPECT_EQ(countLabels(Type::line, 1, 6), 6);
+    EXPECT_EQ(countLabels(Type::line, 1, 40), 0);
+    for (const int groups : {3, 5, 6, 8})
+        EXPECT_EQ(countLabels(Type::radar, 2, groups), 2 * groups);
+}
+
+TEST(ChartDrawing, coloursDifferBeyondThePalette)
+{
+    TestChart chart(Type::stackedBar, TestChart::Rows(3 * ChartGraph::paletteSize, {1}));
+    std::set<plat::Colour> colours;
+    for (int series = 0; series < 3 * ChartGraph::paletteSize; ++series)
+        colours.insert(chart.itemOf({Object::riser, series, 0}).fill->colour);
+    EXPECT_GT(colours.size(), 2.9 * ChartGraph::paletteSize);
 }
 
 TEST(ChartDrawing, blackLinesDifferInTheirDashes)
@@ -183,8 +310,8 @@ TEST(ChartFeed, clampsTheWindow)
     EXPECT_EQ(clampDataWindow({0, 0, 0, 16000}, DSFeeding::pairs).excessPoints, 1);
     EXPECT_EQ(clampDataWindow({70000, 0, 70009, 0}, DSFeeding::cells).excessPoints, 10);
     EXPECT_EQ(clampDataWindow({}, DSFeeding::cells).window, DSChartWindow());
-    EXPECT_NE(tooManyPointsText(32000, 8000).find(u"32000 data points but 40000 points"), KTString::notFound);
-    EXPECT_NE(tooManyPointsText(32000, 38000).find(u"but 60000+ points"), KTString::notFound);
+    EXPECT_NE(tooManyPointsText(32000, 40000).find(u"32000 data points but 40000 points"), KTString::notFound);
+    EXPECT_NE(tooManyPointsText(32000, 70000).find(u"but 60000+ points"), KTString::notFound);
 
     TestChart chart(Type::sideBySideBar, twoSeries);
     const TwipPoint bar = chart.centreOf({Object::riser, 0, 0});
@@ -218,6 +345,23 @@ TEST(ChartFeed, coloursAndHitsFollowTheWindow)
             bound->getTooltipText(chart.centreOf({Object::riser, 1, 1}), TestChart::rect).text, u"South: Helmets : 5");
         EXPECT_EQ(bound->getTooltipText({1001, 2001}, TestChart::rect).text, u"Chart");
         EXPECT_EQ(bound->hitTestRegions(chart.centreOf(Object::plot), TestChart::rect), DSChartInterface::Region::area);
+    }
+}
+
+// A group that lacks a series has the other ones in their usual colours.
+TEST(ChartFeed, coloursFollowThePlacesInTheReport)
+{
+    const TestChart all(Type::stackedBar, {{1}, {2}, {3}});
+    for (const bool hasHighlighting : {false, true}) {
+        TestChart some(Type::stackedBar, {{1}, {3}});
+        if (hasHighlighting)
+            some.bind()->readPaletteIntoStyle(some.options);
+        some.grid.placesInReport[0] = {0, 2};
+        some.update();
+        EXPECT_EQ(some.itemOf({Object::riser, 1, 0}).fill->colour, all.itemOf({Object::riser, 2, 0}).fill->colour);
+        some.grid.placesInReport[0] = {0, ChartGraph::paletteSize}; // too many for the palette
+        some.update();
+        EXPECT_EQ(some.itemOf({Object::riser, 1, 0}).fill->colour, all.itemOf({Object::riser, 1, 0}).fill->colour);
     }
 }
 

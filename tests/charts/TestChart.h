@@ -106,6 +106,7 @@ public:
     {
         return column >= 0 && column < grid.getNColumns();
     }
+    KTString getNotice() override { return notice; }
     DSChartWindow getDataWindow() override
     {
         return window.value_or(DSChartWindow {0, 0, grid.getNRows() - 1, grid.getNColumns() - 1});
@@ -121,6 +122,7 @@ public:
     ChartGraph graph;
     DSChartInterface charts;
     std::optional<KTString> subtitle;
+    KTString notice;
     std::optional<DSChartWindow> window;
 };
 

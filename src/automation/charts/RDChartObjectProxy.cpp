@@ -1,6 +1,7 @@
 #include "automation/charts/RDChartObjectProxy.h"
 
 #include "automation/charts/Charts.h"
+#include "interfaces/ChartTypes.h"
 #include "interfaces/IGraphObjectFront.h"
 #include "ktlib/drawing/FontManager.h"
 #include "messages/chartdefinition.h"
@@ -32,26 +33,17 @@ KTCode RDChartObjectProxy::applyOptions()
 
 namespace {
 
-// Hosts number some types differently, and have several numbers for some. The first row of a type is the one they get.
-constexpr std::pair<std::int32_t, RDChartSubtype> renumberedTypes[] = {
-    {vxStackedAreaGraph, RDChartSubtype::stackedArea},
-    {vxPercentAreaGraph, RDChartSubtype::percentArea},
-    {vxFaked3DStackedAreaGraph, RDChartSubtype::deepStackedArea},
+// Further numbers that older hosts give. All types that hosts know are in the table of chart types.
+constexpr std::pair<std::int32_t, RDChartSubtype> olderNumbers[] = {
     {23, RDChartSubtype::deepStackedArea},
-    {vxFaked3DPercentAreaGraph, RDChartSubtype::deepPercentArea},
-    {vxXyScatterGraph, RDChartSubtype::scatter},
     {71, RDChartSubtype::scatter},
     {72, RDChartSubtype::scatter},
     {73, RDChartSubtype::scatter},
-    {vxRegularRadarGraph, RDChartSubtype::radar},
     {82, RDChartSubtype::radar},
-    {vxRegularBubbleGraph, RDChartSubtype::bubble},
     {91, RDChartSubtype::bubble},
-    {vxHighLowGraph, RDChartSubtype::highLow},
     {101, RDChartSubtype::highLow},
     {102, RDChartSubtype::highLow},
     {103, RDChartSubtype::highLow},
-    {vxHighLowOpenCloseGraph, RDChartSubtype::highLowOpenClose},
     {105, RDChartSubtype::highLowOpenClose},
 };
 
@@ -59,7 +51,11 @@ bool isKnownToHosts(RDChartSubtype type) { return type < RDChartSubtype::numeric
 
 RDChartSubtype toChartSubtype(VXGraphType given)
 {
-    for (const auto& [number, type] : renumberedTypes) {
+    for (const ChartTypeFields& row : chartTypes) {
+        if (row.constant == given)
+            return static_cast<RDChartSubtype>(row.type);
+    }
+    for (const auto& [number, type] : olderNumbers) {
         if (number == given)
             return type;
     }
@@ -71,9 +67,9 @@ RDChartSubtype toChartSubtype(VXGraphType given)
 KTResult<VXGraphType> RDChartObjectProxy::getGraphType() const
 {
     const RDChartSubtype present = TRY(getOptions())->subtype;
-    for (const auto& [number, type] : renumberedTypes) {
-        if (type == present)
-            return static_cast<VXGraphType>(number);
+    for (const ChartTypeFields& row : chartTypes) {
+        if (row.constant != noChartConstant && row.type == static_cast<std::int32_t>(present))
+            return static_cast<VXGraphType>(row.constant);
     }
     return isKnownToHosts(present) ? static_cast<VXGraphType>(present) : vxUnknownGraph;
 }
@@ -92,6 +88,8 @@ KTCode RDChartObjectProxy::setGraphType(VXGraphType given)
     options.setType(type);
     if (!chart.fitsData(options))
         return KTRStoreError(codes::chartTypeDoesNotFit);
+    if (!options.hasRoomFor({.groupLevels = 2, .valueCount = 1}))
+        chart.getValueGridDefinition()->forgetMissingConditions();
     chart.getStyle().options = std::move(options);
     chart.applyChartType();
     return applyOptions();

@@ -152,7 +152,11 @@ public:
 
     using RDReportObjectProxy::getRow;
     using RDReportObjectProxy::setRow;
-    KTResult<std::int64_t> getRow(const ChartRow& row) const { return row.get(*TRY(getOptions())); }
+    // Only a number format that isn't chosen is negative, and reads as vxNoDecimal.
+    KTResult<std::int64_t> getRow(const ChartRow& row) const
+    {
+        return std::max<std::int64_t>(row.get(*TRY(getOptions())), vxNoDecimal);
+    }
     KTCode setRow(const ChartRow&, const VCOMValue&);
     KTResult<KTString> getRow(Title) const;
     KTCode setRow(Title, const VCOMValue&);

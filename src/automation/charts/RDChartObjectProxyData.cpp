@@ -46,6 +46,8 @@ KTCode RDChartObjectProxy::setEnableForEachRecord(bool isOn)
 {
     if (isOn == TRY(getEnableForEachRecord()))
         return success;
+    if (!TRY(getChart())->mayShowEachRecord(isOn))
+        return KTRStoreError(codes::chartTypeDoesNotFit);
     TRY(getDetails())->setForEachRecord(isOn);
     getObject().definitionChanged();
     return applyOptions();
@@ -55,7 +57,7 @@ KTCode RDChartObjectProxy::setEnableSummarizeValues(bool isOn)
 {
     if (isOn == TRY(getEnableSummarizeValues()))
         return success;
-    std::ranges::fill(TRY(getDetails())->summariseFlags, !isOn);
+    TRY(getDetails())->setUnsummarised(!isOn);
     getObject().definitionChanged();
     return applyOptions();
 }

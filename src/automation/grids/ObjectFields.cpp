@@ -41,7 +41,12 @@ protected:
     {
         return isA<RDChartObject>(getOwner()) ? castTo<Definition>(getChart().getValueGridDefinition()) : nullptr;
     }
-    RDAnalysisObject& getChart() const { return static_cast<RDAnalysisObject&>(getOwner()); }
+    RDChartObject& getChart() const { return static_cast<RDChartObject&>(getOwner()); }
+    KTCode requireRoom(std::size_t newConditions, std::size_t newValues) const
+    {
+        const bool hasRoom = getChart().getChartDefinition()->hasRoomFor(newConditions, newValues);
+        return hasRoom ? success : KTRStoreError(codes::chartTypeDoesNotFit);
+    }
     void objectChanged() const { reportChanged(getReportDocument(), RDChange::objectChanged, {.object = &getOwner()}); }
 
     static KTResult<RDFieldDefinition*> getFieldAt(const FieldList& fields, std::int32_t position)
@@ -93,25 +98,25 @@ FieldList CMObjectSummaryFieldDefinitions::getFields() const
 
 RDSummarySettings chooseSummaryOf(RDFieldDefinition& field)
 {
-    RDSummarySettings settings {.field = &field};
-    if (const auto* summary = castTo<RDSummaryFieldDefinition>(&field))
-        settings.operation = summary->getOperation();
-    else if (!isNumericType(field.getValueType()))
-        settings.operation = RDSummaryOperation::count;
-    return settings;
+    const bool isNumber = isNumericType(field.getValueType());
+    return {.field = &field, .operation = isNumber ? RDSummaryOperation::sum : RDSummaryOperation::count};
 }
 
 KTCode CMObjectSummaryFieldDefinitions::addToChart(RDFieldDefinition& field)
 {
-    if (auto* details = findValueGrid<RDDetailValueGridDefinition>()) {
+    // The details would add up a total as often as it has records.
+    auto* details = findValueGrid<RDDetailValueGridDefinition>();
+    auto* groups = findValueGrid<RDGroupValueGridDefinition>();
+    if (!details && !groups)
+        return KTRStoreError(codes::invalidGraphType);
+    if (isA<RDSummaryFieldDefinition>(field) == (details != nullptr))
+        return KTRStoreErrorAt(field.getFormulaForm(), codes::invalidFieldName);
+    TRY(requireRoom(0, 1));
+    if (details) {
         details->addSummary(chooseSummaryOf(field));
-    } else if (auto* groups = findValueGrid<RDGroupValueGridDefinition>()) {
-        if (!isA<RDSummaryFieldDefinition>(field))
-            return KTRStoreError(codes::invalidFieldName);
+    } else {
         groups->addValueField(field);
         groups->rebuildValueFields();
-    } else {
-        return KTRStoreError(codes::invalidGraphType);
     }
     getChart().definitionChanged();
     return success;
@@ -271,6 +276,8 @@ KTCode CMFieldDefinitions::add(const Variant& given)
     if (getCount() >= mostConditions)
         return refusals::invalidArgument;
     VCOMFieldArgument field = TRY(fieldDefinitionFromVariant(getReportDocument(), given));
+    TRY(checkKind());
+    TRY(requireRoom(1, 0));
     TRY(addCondition(*field));
     finishChange();
     return success;

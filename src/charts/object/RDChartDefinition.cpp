@@ -3,6 +3,7 @@
 #include "charts/object/RDChartTitles.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
+#include "messages/chartdefinition.h"
 #include "messages/ktlib.h"
 
 RDChartDefinition::RDChartDefinition(
@@ -41,20 +42,53 @@ void RDChartDefinition::setValueGridDefinition(std::unique_ptr<RDValueGridDefini
 
 // --- Keeping the style in step with the data
 
-bool RDChartDefinition::fitsData(const RDChartOptions& options) const
+RDChartOptions::DataShape RDChartDefinition::getDataShape() const
 {
     using enum RDChartOptions::DataMode;
-    const auto* values = castTo<RDStandardValueGridDefinition>(getValueGridDefinition());
-    if (!values) {
-        const RDValueGridDefinitionBase* grid = getValueGridDefinition();
-        return options.fitsDataShape(grid && !grid->isSingleSeries() ? 2 : 1, 1, grouped);
+    const RDValueGridDefinitionBase* grid = getValueGridDefinition();
+    if (const auto* crossTab = castTo<RDCrossTabValueGridDefinition>(grid)) {
+        const std::size_t levels = !crossTab->getConditions()[0] ? 0 : crossTab->isSecondConditionInUse() ? 2 : 1;
+        return {levels, crossTab->getSummary() ? 1U : 0U, grouped};
     }
+    const auto* values = castTo<RDStandardValueGridDefinition>(grid);
+    if (!values)
+        return {grid && !grid->isSingleSeries() ? 2U : 1U, 1, grouped};
     const auto* details = castTo<RDDetailValueGridDefinition>(values);
     const auto mode = !details       ? grouped
         : details->isForEachRecord() ? forEachRecord
         : details->showsTotals       ? summarised
                                      : grouped;
-    return options.fitsDataShape(values->getConditionCount(), values->getNValueFields(), mode);
+    return {values->getConditionCount(), values->getNValueFields(), mode};
+}
+
+bool RDChartDefinition::fitsData(const RDChartOptions& options) const { return options.fitsDataShape(getDataShape()); }
+
+bool RDChartDefinition::hasRoomFor(std::size_t newConditions, std::size_t newValues) const
+{
+    const auto [levels, values, mode] = getDataShape();
+    return m_style->options.hasRoomFor({levels + newConditions, values + newValues, mode});
+}
+
+bool RDChartDefinition::mayShowEachRecord(bool isOn) const
+{
+    using enum RDChartOptions::DataMode;
+    return m_style->options.hasRoomFor({0, getDataShape().valueCount, isOn ? forEachRecord : grouped});
+}
+
+KTString RDChartDefinition::describeMissingFields() const
+{
+    const auto [levels, values, mode] = getDataShape();
+    const RDValueGridDefinitionBase* grid = getValueGridDefinition();
+    // A chart of groups without any shows the totals of its place.
+    const bool needsCondition = grid && grid->getKind() != RDValueGridKind::group;
+    KTString text;
+    if (needsCondition && levels == 0 && mode == RDChartOptions::DataMode::grouped)
+        text = KTString::fromMessage(codes::chartNeedsCondition);
+    if (const std::size_t fewest = m_style->options.getFewestValues(); values < fewest) {
+        text += text.isEmpty() ? u"" : u"\n";
+        text += KTString::fromMessage(codes::chartNeedsSummaries, {static_cast<std::int64_t>(fewest)});
+    }
+    return text;
 }
 
 void RDChartDefinition::applyChartType()

@@ -16,7 +16,12 @@ public:
     void setStyle(std::shared_ptr<RDChartStyle>); // never null
     void setValueGridDefinition(std::unique_ptr<RDValueGridDefinitionBase>) override;
 
+    // --- Does the type show these fields? Whoever changes the fields or the type asks here.
     bool fitsData(const RDChartOptions&) const; // a chart of their type can show the data
+    bool hasRoomFor(std::size_t newConditions, std::size_t newValues) const;
+    bool mayShowEachRecord(bool isOn) const; // in place of groups, or the other way round
+    KTString describeMissingFields() const; // without which the chart shows nothing; empty if it has them
+
     void applyChartType(); // after the style's type or its colour mode was changed
     void followValueGrid(); // fits the highlighting, the arrangement and the generated titles to the chart's fields
     void updateDefaultTitles();
@@ -30,6 +35,7 @@ public:
     KTString dump() const override;
 
 private:
+    RDChartOptions::DataShape getDataShape() const;
     static KTRecordLayout chartLayout();
     KTCode storeContents(KTRecordArchive&) const;
     KTCode loadContents(KTRecordArchive&);

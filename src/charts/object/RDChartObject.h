@@ -32,6 +32,7 @@ public:
     bool detachesSlice() override { return false; }
     bool findDrillDownCell(std::int32_t&, std::int32_t&) override { return false; }
     DSChartWindow getDataWindow() override;
+    KTString getNotice() override { return {}; }
     bool setDataWindow(DSChartWindow) override { return false; }
 
     KTRecordLayout getLayout() const override { return layout(); }

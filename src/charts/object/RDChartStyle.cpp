@@ -135,7 +135,8 @@ DSChartBinding RDChartStyle::bindWithData(DSChartSource& source)
         applyToGraph();
     DSChartInterface& charts = *getChartInterface();
     const DSChartValueGrid* grid = source.getValueGrid();
-    Feed feed {grid ? std::optional(grid->getRevision()) : std::nullopt, source.getSubtitle(), source.getDataWindow()};
+    Feed feed {grid ? std::optional(grid->getRevision()) : std::nullopt, source.getSubtitle(), source.getNotice(),
+        source.getDataWindow()};
     if (m_feed != feed) {
         m_feed.reset(); // in case this throws, and leaves half of the new data
         charts.setChartSource(source)->loadChartData();

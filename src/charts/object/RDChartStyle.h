@@ -53,6 +53,7 @@ private:
     struct Feed {
         std::optional<std::uint64_t> gridRevision;
         KTString subtitle;
+        KTString notice;
         DSChartWindow window;
         bool operator==(const Feed&) const = default;
     };

@@ -26,6 +26,10 @@ struct RDChartStyle::Record : RDChartOptions {
 
     static Record of(const RDChartStyle&);
     void restorePrefixes();
+    std::array<VXNumberFormat*, 4> getNumberFormats()
+    {
+        return {&dataLabelFormat, &dataAxis.numberFormat, &data2Axis.numberFormat, &seriesAxis.numberFormat};
+    }
 
     KTCode storeGraph(KTRecordArchive&) const;
     KTCode loadGraph(KTRecordArchive&);
@@ -265,6 +269,8 @@ RDChartStyle::Record RDChartStyle::Record::of(const RDChartStyle& style)
     }
     if (record.dataLabels == RDDataLabels::labelAndValue)
         record.dataLabels = RDDataLabels::unchanged;
+    for (VXNumberFormat* format : record.getNumberFormats())
+        *format = std::max(*format, vxNoDecimal);
     return record;
 }
 
@@ -456,6 +462,7 @@ KTResult<std::shared_ptr<RDChartStyle>> RDChartStyle::loadNew(KTRecordArchive& a
         axis->divisionCount = std::max(axis->divisionCount, 1U);
     record.setPieSizeValue(record.pieSizeValue);
     record.restorePrefixes();
+    charts->setGraph(style->m_graph)->readUnchosenFormats(record);
 
     style->options = record;
     style->m_pendingChanges = DSChartInterface::legendChanged | DSChartInterface::dataChanged;

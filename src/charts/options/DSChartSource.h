@@ -32,6 +32,7 @@ public:
     // Returns whether a click on that cell leads to a group. A chart with a single series sets the row to -1.
     virtual bool findDrillDownCell(std::int32_t& row, std::int32_t& column) = 0;
     virtual DSChartWindow getDataWindow() = 0;
+    virtual KTString getNotice() = 0; // why nothing can be shown; it takes the chart's place
     virtual bool setDataWindow(DSChartWindow) = 0; // false when the source has a fixed window
 
 protected:

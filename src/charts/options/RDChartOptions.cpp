@@ -1,5 +1,7 @@
 #include "charts/options/RDChartOptions.h"
 
+#include "interfaces/ChartTypes.h"
+
 // The engine's measures, by the steps that hosts set.
 static constexpr std::array<std::int16_t, 5> barWidths {11, 36, 51, 81, 99};
 static constexpr std::array<std::int16_t, 5> markerSizes {250, 500, 750, 1000, 1250};
@@ -71,31 +73,48 @@ bool RDChartOptions::isMultiplePie() const
     return isPieLike() && std::ranges::count(subtypes, subtype) > 0;
 }
 
-bool RDChartOptions::fitsDataShape(std::size_t groupLevels, std::size_t valueCount, DataMode mode) const
+static const ChartTypeFields& findTypeFields(RDChartSubtype type)
 {
-    using Subtype = RDChartSubtype;
+    static constexpr ChartTypeFields ofUnnamedType {
+        .type = 0, .constant = noChartConstant, .mostConditions = 2, .fewestValues = 1, .mostValues = UINT8_MAX};
+    const auto* found = std::ranges::find(chartTypes, static_cast<std::int32_t>(type), &ChartTypeFields::type);
+    return found == std::end(chartTypes) ? ofUnnamedType : *found;
+}
+
+static bool takesExactNumber(const ChartTypeFields& fields)
+{
+    return fields.fewestValues > 1 && fields.fewestValues == fields.mostValues;
+}
+
+std::size_t RDChartOptions::getFewestValues() const
+{
+    const ChartTypeFields& fields = findTypeFields(subtype);
+    return takesExactNumber(fields) ? fields.fewestValues : 1;
+}
+
+bool RDChartOptions::hasRoomFor(DataShape shape) const
+{
     if (kind == RDChartKind::fromGraph || kind == RDChartKind::none)
         return true;
-    if (mode == DataMode::forEachRecord)
-        groupLevels = 1;
-    if (groupLevels > 1 && valueCount > 1)
-        return false;
+    const ChartTypeFields& fields = findTypeFields(subtype);
+    const std::size_t levels = shape.mode == DataMode::forEachRecord ? 1 : shape.groupLevels;
+    if (levels > 1)
+        return fields.mostConditions > 1 && shape.valueCount <= 1;
+    // Without groups, a pie has a slice for each value.
+    return shape.valueCount <= fields.mostValues || (levels == 0 && fields.mostValues == 1);
+}
 
-    const bool hasOneSeries = groupLevels == 1 && valueCount == 1;
-    const bool hasSeveralSeries = groupLevels > 1 || (groupLevels == 1 && valueCount > 1);
-    const auto hasValuesPerPoint = [&](std::size_t count) { return groupLevels <= 1 && valueCount == count; };
-    if (isMultiplePie())
-        return groupLevels > 0 && !hasOneSeries;
-    if (isThreeD())
-        return !hasOneSeries;
-    if (subtype == Subtype::pie || subtype == Subtype::deepPie || subtype == Subtype::doughnut
-        || kind == RDChartKind::funnel)
-        return !hasSeveralSeries;
-    if (kind == RDChartKind::scatter || subtype == Subtype::highLow)
-        return hasValuesPerPoint(2);
-    if (kind == RDChartKind::bubble)
-        return hasValuesPerPoint(3);
-    if (subtype == Subtype::highLowOpenClose)
-        return hasValuesPerPoint(4);
-    return kind != RDChartKind::dateBars || (mode == DataMode::forEachRecord && valueCount == 2);
+bool RDChartOptions::fitsDataShape(DataShape shape) const
+{
+    if (kind == RDChartKind::fromGraph || kind == RDChartKind::none)
+        return true;
+    const ChartTypeFields& fields = findTypeFields(subtype);
+    const std::size_t levels = shape.mode == DataMode::forEachRecord ? 1 : shape.groupLevels;
+    if (!hasRoomFor(shape) || (kind == RDChartKind::dateBars && shape.mode != DataMode::forEachRecord))
+        return false;
+    if (takesExactNumber(fields))
+        return shape.valueCount == fields.fewestValues;
+    if (levels == 0)
+        return !isMultiplePie();
+    return levels > 1 || shape.valueCount == 0 || shape.valueCount >= fields.fewestValues;
 }

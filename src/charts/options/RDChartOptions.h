@@ -94,11 +94,14 @@ enum class RDLegendPosition : std::int32_t { right = 0, left = 1, bottom = 2, cu
 // A graph can show labels and values together. Files store that as `unchanged`, which leaves the graph as it is.
 enum class RDDataLabels : std::int32_t { none = 0, label = 1, value = 2, unchanged = 3, labelAndValue = 4 };
 
+// As many decimals as the numbers need, until a host chooses a format. Hosts and files know it as vxNoDecimal.
+inline constexpr auto neededDecimals = static_cast<VXNumberFormat>(-1);
+
 struct RDChartAxis {
     VXGridlineType gridlines = vxNoGridlines;
     double minimum = 0; // the range counts only without autoRange
     double maximum = 0;
-    VXNumberFormat numberFormat = vxNoDecimal;
+    VXNumberFormat numberFormat = neededDecimals;
     bool autoRange = true;
     bool autoScale = false;
     VXDivisionMethod divisionMethod = vxAutomaticDivision;
@@ -132,7 +135,7 @@ struct RDChartOptions {
     VXMarkerShape markerShape = vxRectangleShape;
     VXViewingAngle viewingAngle = vxStandardView;
     RDDataLabels dataLabels = RDDataLabels::none;
-    VXNumberFormat dataLabelFormat = vxNoDecimal;
+    VXNumberFormat dataLabelFormat = neededDecimals;
     bool hasDepthEffect = false;
 
     VXGridlineType groupGridlines = vxNoGridlines;
@@ -175,9 +178,16 @@ struct RDChartOptions {
     bool isSinglePie() const { return isPieLike() && !isMultiplePie(); }
     bool isBarOrLine() const { return kind == RDChartKind::bar || kind == RDChartKind::line; }
 
-    // Returns whether the type can show that many values by that many levels of groups.
+    // What a chart shows: values by levels of groups.
     enum class DataMode : std::uint8_t { grouped, forEachRecord, summarised };
-    bool fitsDataShape(std::size_t groupLevels, std::size_t valueCount, DataMode) const;
+    struct DataShape {
+        std::size_t groupLevels = 0;
+        std::size_t valueCount = 0;
+        DataMode mode = DataMode::grouped;
+    };
+    bool fitsDataShape(DataShape) const; // a chart of this type can show it
+    bool hasRoomFor(DataShape) const; // it can, or could with further fields
+    std::size_t getFewestValues() const; // without which there is nothing to draw
 
     bool operator==(const RDChartOptions&) const = default;
 };

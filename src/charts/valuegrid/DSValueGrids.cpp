@@ -185,10 +185,12 @@ static std::string makeValueKey(const RDFieldDefinition* field, RDValueType type
     return "t" + text.toUtf8();
 }
 
-Index DSGridValueBase::addRowValue(RDFieldDefinition* field, RDValueType type, const void* value)
+Index DSGridValueBase::addRowValue(
+    RDFieldDefinition* field, RDValueType type, const void* value, std::string_view distinction)
 {
     ++m_revision;
-    auto [found, isNew] = m_rowsByValue.try_emplace(makeValueKey(field, type, value), getNRows());
+    const std::string key = std::string(distinction) + makeValueKey(field, type, value);
+    auto [found, isNew] = m_rowsByValue.try_emplace(key, getNRows());
     return isNew ? m_rows.append(field, type, value) : found->second;
 }
 

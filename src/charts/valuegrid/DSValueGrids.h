@@ -55,6 +55,8 @@ public:
 
     DSGridKey key;
     std::uint16_t dataSourceStamp = 0; // the generation of the data that it was last used with
+    // By axis, for a chart that a group of the report has: the places of its names among those of all groups.
+    std::array<std::vector<Index>, 2> placesInReport;
 
     // --- Reading. What lies outside the table is empty.
     Index getNRows() const { return m_rows.size(); }
@@ -75,8 +77,9 @@ public:
     void clear();
     void setRowLabel(Index row, const KTString&); // labels lose their trailing blanks
     void setColumnLabel(Index column, const KTString&);
-    // Returns the row that has this value, which is appended if there is none.
-    Index addRowValue(RDFieldDefinition*, RDValueType, const void* value);
+    // Returns the row that has this value, which is appended if there is none. Equal values with another distinction
+    // have rows of their own.
+    Index addRowValue(RDFieldDefinition*, RDValueType, const void* value, std::string_view distinction = {});
     Index addColumnValue(RDFieldDefinition*, RDValueType, const void* value); // always appends a column
     void addNumber(Index row, Index column, double, std::uint16_t layer = 0); // to what the cell holds
     void setValueFromTyped(Index row, Index column, RDValueType, const void* value, std::uint16_t layer = 0);

@@ -56,23 +56,28 @@ bool DSChartInstance::findDrillDownCell(std::int32_t& row, std::int32_t& column)
     return column >= 0 && column < grid->getNColumns() && row < grid->getNRows();
 }
 
+// A three-dimensional chart has less room than a flat one.
+KTString DSChartInstance::getNotice()
+{
+    constexpr std::int64_t mostIn3D = 700, mostCellsIn3D = 5000;
+    const DSChartValueGrid* grid = getValueGrid();
+    if (KTString missing = getChartDefinition().describeMissingFields(); !missing.isEmpty() || !grid)
+        return missing;
+    const std::int64_t rows = grid->getNRows(), columns = grid->getNColumns();
+    if (getOptions().isThreeD() && std::max(rows, columns) > mostIn3D)
+        return tooManyPointsText(mostIn3D, std::max(rows, columns));
+    if (getOptions().isThreeD() && rows * columns > mostCellsIn3D)
+        return tooManyPointsText(mostCellsIn3D, rows * columns);
+    return {};
+}
+
 DSChartWindow DSChartInstance::getWholeWindow()
 {
-    constexpr std::int32_t mostIn3D = 700, mostCellsIn3D = 5000, mostOfBothIn3D = 100;
     const DSChartValueGrid* grid = getValueGrid();
-    std::int32_t rows = grid ? grid->getNRows() : 0;
+    const std::int32_t rows = grid ? grid->getNRows() : 0;
     std::int32_t columns = grid ? grid->getNColumns() : 0;
-    auto limit = [&](std::int32_t most) {
-        rows = std::min(rows, most);
-        columns = std::min(columns, most);
-    };
     if (getOptions().isSinglePie() && !isSingleSeries())
         columns = std::min(columns, 1);
-    if (getOptions().isThreeD()) {
-        limit(mostIn3D);
-        if (rows * columns > mostCellsIn3D)
-            limit(mostOfBothIn3D);
-    }
     return {.lastRow = rows - 1, .lastColumn = columns - 1};
 }
 

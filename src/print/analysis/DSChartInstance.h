@@ -24,6 +24,7 @@ public:
     bool detachesSlice() override;
     bool findDrillDownCell(std::int32_t& row, std::int32_t& column) override;
     DSChartWindow getDataWindow() override;
+    KTString getNotice() override;
     bool setDataWindow(DSChartWindow) override;
 
     // Bar and line charts may show a part of their grid. The window counts only while this is set.

@@ -6,7 +6,6 @@
 #include "print/datasource/DSErrors.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/status/DSStatusSink.h"
-#include "print/valuegrid/DSValueGridFilling.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/map/RDMapObject.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
@@ -28,19 +27,26 @@ KTResult<DSGridManager::Grid> DSGridManager::getGrid(DSDataContext& context, RDA
     if (key.dataSource != &reader && key.isComputableWhileReadingRecords())
         key.dataSource = &reader; // a view sees the same values
 
+    const std::pair runKey(&reader, &object);
+    DSValueGridRun run = std::exchange(m_runs[runKey], {}); // reading may change the lists
     const Grids& grids = m_grids[&reader];
     if (const auto found = grids.find(key); found != grids.end()) {
-        found->second->refreshLabelsForLocale();
-        return found->second;
+        const Grid known = found->second;
+        known->refreshLabelsForLocale();
+        TRY(placeNames(*known, context, run));
+        m_runs[runKey] = std::move(run);
+        return known;
     }
     if (DSStatusSink* sink = reader.getStatusSink())
         sink->showCalculatingAdvancedChart();
     Grid grid = createGrid(object);
     grid->key = ownKey;
-    TRY(fillValueGrid(*grid, context));
+    TRY(fillValueGrid(*grid, context, run));
+    TRY(placeNames(*grid, context, run));
+    m_runs[runKey] = std::move(run);
     grid->key = key;
     makeRoomFor(*grid);
-    return m_grids[&reader][key] = std::move(grid); // reading may have changed the lists
+    return m_grids[&reader][key] = std::move(grid);
 }
 
 // Values from a cube are kept, since the saved records can't give them again.
@@ -65,12 +71,14 @@ void DSGridManager::makeRoomFor(const DSGridValueBase& grid)
 
 void DSGridManager::removeGridsOfObject(const RDAnalysisObject& object)
 {
+    std::erase_if(m_runs, [&](const auto& entry) { return entry.first.second == &object; });
     for (auto& [reader, grids] : m_grids)
         std::erase_if(grids, [&](const auto& entry) { return entry.first.reportObject == &object; });
 }
 
 void DSGridManager::removeGridsOfDataSource(DSDataSourceBase& source)
 {
+    std::erase_if(m_runs, [&](const auto& entry) { return entry.first.first == &source.getReader(); });
     const auto found = m_grids.find(&source.getReader());
     if (found == m_grids.end())
         return;

@@ -2,6 +2,7 @@
 
 #include "charts/valuegrid/DSValueGrids.h"
 #include "print/Forward.h"
+#include "print/valuegrid/DSValueGridFilling.h"
 
 // Keeps the value grids of a document's charts and maps. It shares each with the pages that show it. Those of
 // groups are dropped when there are many and no page shows them; they can be computed again.
@@ -32,5 +33,6 @@ private:
     void makeRoomFor(const DSGridValueBase&);
 
     std::unordered_map<const DSDataSource*, Grids> m_grids; // by the reader of their records
+    std::map<std::pair<const DSDataSource*, const RDAnalysisObject*>, DSValueGridRun> m_runs;
     std::size_t m_newCells = 0; // since grids were last dropped
 };

@@ -3,6 +3,7 @@
 #include "reportdef/fieldmgr/totals/RDGroupValueNames.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
+#include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
 #include <sstream>
 
@@ -89,10 +90,7 @@ KTString DSCrossTabGrid::getHeadingText(const DSGridHeaderNode& node) const
 
 const void* DSCrossTabGrid::getValueOfNothing(std::size_t index) const
 {
-    const auto* summary = castTo<RDSummaryFieldDefinition>(getCrossTab().getSummarizedField(index));
-    const RDSummaryOperation operation = summary ? summary->getOperation() : RDSummaryOperation::placeholder;
-    const bool isZero = operation == RDSummaryOperation::sum || operation == RDSummaryOperation::count
-        || operation == RDSummaryOperation::distinctCount;
+    const bool isZero = isZeroOfNothing(getCrossTab().getSummarizedField(index));
     return isZero ? getDefaultFieldValue(getValueTypes()[index]) : nullptr;
 }
 

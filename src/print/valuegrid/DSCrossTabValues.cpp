@@ -5,6 +5,7 @@
 #include "print/crosstab/DSCrossTabGrid.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/valuegrid/DSValueGridWriter.h"
+#include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/grid/RDCrossTabObject.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
 
@@ -34,7 +35,7 @@ public:
     }
 
     void fillOneLevel();
-    void fillTwoLevels();
+    void fillTwoLevels(KTCase);
     void fillByOtherAxis(std::uint16_t seriesLevel);
 
 private:
@@ -62,8 +63,10 @@ std::vector<const Node*> CrossTabReader::getNodes(RDGridAxis axis, std::uint16_t
 
 DSGridHeading CrossTabReader::getHeading(const Node& node) const
 {
-    RDFieldDefinition* field = node.level == totalLevel ? nullptr : m_source.getGroupOptions(node).getConditionField();
-    return {field, field ? copyValue(field->getValueType(), m_source.getGroupValue(node)) : RDValueBytes(),
+    if (node.level == totalLevel)
+        return {.name = m_source.getGroupName(node)};
+    const RDGroupOptions& options = m_source.getGroupOptions(node);
+    return {options.getConditionField(), makeGroupValue(m_source.getGroupValue(node), options),
         m_source.getGroupName(node)};
 }
 
@@ -82,25 +85,23 @@ void CrossTabReader::fillOneLevel()
     }
 }
 
-// The series are the names of the second level, in the order of their character codes.
-void CrossTabReader::fillTwoLevels()
+// The series are the groups of the second level, in the order of the cross-tab.
+void CrossTabReader::fillTwoLevels(KTCase letterCase)
 {
     const std::vector<const Node*> innerNodes = getNodes(m_axis, secondLevel);
-    std::map<std::u16string, Index> seriesByName;
+    std::vector<DSGridHeading> headings;
     for (const Node* inner : innerNodes)
-        seriesByName.emplace(m_source.getGroupName(*inner).string(), 0);
-    for (Index next = 0; auto& [name, series] : seriesByName)
-        m_writer.getGrid().setRowLabel(series = next++, name);
+        headings.push_back(getHeading(*inner));
+    if (!innerNodes.empty())
+        m_writer.addSeriesInOrder(headings, m_source.getGroupOptions(*innerNodes.front()), letterCase);
 
     std::unordered_map<const Node*, Index> groups;
     for (const Node* outer : getNodes(m_axis, outerLevel))
         groups[outer] = m_writer.addGroup(getHeading(*outer));
     for (const Node* total : getNodes(m_otherAxis, totalLevel)) {
-        for (const Node* inner : innerNodes) {
-            const DSGridHeading heading = getHeading(*inner);
-            const Index series = seriesByName[heading.name.string()];
-            m_writer.highlight(series, DSGridValueBase::whole, heading.field, toPointer(heading.value));
-            setValue(series, groups[inner->parent], *inner, *total);
+        for (std::size_t i = 0; i < innerNodes.size(); ++i) {
+            const Index group = groups[innerNodes[i]->parent];
+            setValue(m_writer.findOrAddSeries(headings[i], group), group, *innerNodes[i], *total);
         }
     }
 }
@@ -109,7 +110,7 @@ void CrossTabReader::fillByOtherAxis(std::uint16_t seriesLevel)
 {
     std::vector<std::pair<const Node*, Index>> allSeries;
     for (const Node* node : getNodes(m_otherAxis, seriesLevel))
-        allSeries.emplace_back(node, m_writer.findOrAddSeries(getHeading(*node)));
+        allSeries.emplace_back(node, m_writer.findOrAddSeries(getHeading(*node), 0));
     for (const Node* outer : getNodes(m_axis, outerLevel)) {
         const Index group = m_writer.addGroup(getHeading(*outer));
         for (auto [across, series] : allSeries)
@@ -142,7 +143,7 @@ KTCode fillValueGridFromCrossTab(
     if (layout == Layout::rowsByColumns || layout == Layout::columnsByRows)
         reader.fillByOtherAxis(hasSeries ? outerLevel : totalLevel);
     else if (hasSeries)
-        reader.fillTwoLevels();
+        reader.fillTwoLevels(crossTab->getReport()->getStringCompare());
     else
         reader.fillOneLevel();
     return success;

@@ -12,21 +12,24 @@
 #include "print/valuegrid/DSValueGridWriter.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/fieldmgr/totals/RDGroupValueNames.h"
+#include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
 #include "reportdef/reportobj/analysis/RDValueGridDefinition.h"
-#include "values/PFPeriodValue.h"
-#include "values/RDFieldFormatInstance.h"
+#include "reportdef/reportobj/sections/RDSection.h"
 
 namespace {
 
 constexpr std::uint32_t maxRecordsAsGroups = 65536;
 
-// Walks the records of a group. Values that are known only while printing need a data context of their own, in which
-// running totals and formulas start at the group's first record.
+// Walks the records of a group. Values that are known only while printing need a data context of their own. If they go
+// on from record to record, it starts at the first record of all, so that they are the values that the details show.
 class RecordWalker {
 public:
-    RecordWalker(const RDDetailValueGridDefinition& definition, DSDataContext& context, const DSGroupNodeRef& group)
+    // `lastWalk` is where the object's last group ended, which saves walking there again.
+    RecordWalker(const RDDetailValueGridDefinition& definition, DSDataContext& context, const DSGroupNodeRef& group,
+        KTRef<DSDataContext>& lastWalk)
         : m_definition(definition)
         , m_origin(context)
+        , m_lastWalk(lastWalk)
         , m_source(*context.getDataSource())
         , m_first(group.getFirstRecordNumber())
         , m_end(m_first + group.getRecordCount())
@@ -48,9 +51,11 @@ private:
     bool collectPrintTimeFields(); // returns whether there are any
     KTCode startContext();
     KTCode evaluateFormulas();
+    KTCode passSections(RDAreaSide);
 
     const RDDetailValueGridDefinition& m_definition;
     DSDataContext& m_origin;
+    KTRef<DSDataContext>& m_lastWalk;
     DSDataSourceBase& m_source;
     std::uint32_t m_first; // in the numbering of the source's reader
     std::uint32_t m_end;
@@ -58,6 +63,8 @@ private:
     KTRef<SRRecord> m_record;
     KTRef<DSDataContext> m_context;
     std::vector<RDFormulaFieldDefinition*> m_formulas; // each after those that it uses
+    bool m_hasVariables = false;
+    bool m_goesOn = false; // from group to group
 };
 
 void RecordWalker::collectFormulas(RDFieldDefinition* field)
@@ -77,6 +84,16 @@ bool RecordWalker::collectPrintTimeFields()
     m_definition.visitFields(visit);
     for (RDFieldDefinition* field : visit.fields)
         collectFormulas(field);
+    m_hasVariables = std::ranges::any_of(m_formulas, &RDFormulaFieldDefinition::usesNonLocalVariables);
+    m_goesOn = m_hasVariables || std::ranges::any_of(visit.fields, [](const RDFieldDefinition* field) {
+        return isA<RDRunningTotalFieldDefinition>(*field);
+    });
+    for (const RDSection* section : m_source.getDefinitionInterface().getSections()) {
+        if (m_hasVariables && section->getAreaPair().getKind() == RDAreaPairKind::detail) {
+            for (const RDFormulaFieldDefinition* formula : m_source.getReportState()->getSectionFormulas(*section))
+                std::erase(m_formulas, formula); // passSections evaluates it
+        }
+    }
     return std::ranges::any_of(visit.fields, [](const RDFieldDefinition* field) {
         return field->isPrintTime() && !isA<RDSummaryFieldDefinition>(*field)
             && !isA<RDGroupNameFieldDefinition>(*field);
@@ -87,7 +104,13 @@ KTCode RecordWalker::startContext()
 {
     // The group selection may reject the first records.
     const std::uint32_t base = m_source.getFirstRecordNumber();
-    std::uint32_t first = std::max(m_first, base) - base;
+    const KTRef<DSDataContext> last = std::exchange(m_lastWalk, nullptr);
+    if (m_goesOn && last && last->getDataSource() == &m_source && !last->isEndOfData()
+        && base + last->getRecordNumber() <= m_first) {
+        m_context = last;
+        return success;
+    }
+    std::uint32_t first = m_goesOn ? 0 : std::max(m_first, base) - base;
     DSRecordWalk toShown;
     TRY(m_source.getRecord(first, *m_record, nullptr, toShown));
 
@@ -97,11 +120,27 @@ KTCode RecordWalker::startContext()
     DSRecordPosition start;
     start.current.recordNumber = start.recordCounter = first;
     start.current.isGroupStart = true;
-    start.current.groupStartLevel = m_level;
+    start.current.groupStartLevel = m_goesOn ? 0 : m_level;
     start.current.isGroupEnd = m_record->isGroupEnd;
     start.current.groupEndLevel = m_record->groupEndLevel;
     TRY(m_context->moveTo(start));
     return m_context->notifyRecordObserver();
+}
+
+// What formulas find in variables depends on the sections that are printed before them.
+KTCode RecordWalker::passSections(RDAreaSide side)
+{
+    const bool isBefore = side == RDAreaSide::header;
+    const bool isAtBorder = isBefore ? m_context->isGroupStart() : m_context->isGroupEnd();
+    const std::uint16_t level = isBefore ? m_context->getGroupStartLevel() : m_context->getGroupEndLevel();
+    for (const RDSection* section : m_source.getDefinitionInterface().getSections()) {
+        const RDAreaPair& pair = section->getAreaPair();
+        const bool isOfDetails = pair.getKind() == RDAreaPairKind::detail;
+        if (section->isHeader() == isBefore && pair.getKind() != RDAreaPairKind::page
+            && (isOfDetails || (isAtBorder && pair.getGroupLevel() >= level)))
+            TRY(m_context->evaluatePassFormulas(*section));
+    }
+    return success;
 }
 
 KTCode RecordWalker::evaluateFormulas()
@@ -120,7 +159,7 @@ KTCode RecordWalker::walk(const std::function<KTCode()>& visit, std::uint32_t mo
     m_record = SRRecord::create(reader);
     if (collectPrintTimeFields())
         TRY(startContext());
-    for (std::uint32_t number = m_first; most > 0; --most, ++number) {
+    for (std::uint32_t number = m_first; most > 0; ++number) {
         if (m_context) {
             number = m_source.getFirstRecordNumber() + m_context->getRecordNumber();
         } else if (number < m_end) {
@@ -131,11 +170,21 @@ KTCode RecordWalker::walk(const std::function<KTCode()>& visit, std::uint32_t mo
             break;
         if (m_source.checkForInterruption())
             return codes::userCancelled;
-        TRY(evaluateFormulas());
-        TRY(visit());
+        if (m_hasVariables)
+            TRY(passSections(RDAreaSide::header));
+        if (m_hasVariables || number >= m_first)
+            TRY(evaluateFormulas());
+        if (number >= m_first) {
+            TRY(visit());
+            --most;
+        }
+        if (m_hasVariables)
+            TRY(passSections(RDAreaSide::footer));
         if (m_context)
             TRY(m_context->moveAhead());
     }
+    if (m_goesOn)
+        m_lastWalk = m_context;
     return success;
 }
 
@@ -210,6 +259,7 @@ private:
     std::unordered_map<std::string, DSSubtotaller*> m_groups; // by the position of the parent and the key
     std::vector<DSGridHeading> m_headings; // by the viewPosition of a group, which numbers the groups here
     std::string m_key;
+    const bool m_showsRecords; // each in an innermost group of its own
 };
 
 KTResult<std::shared_ptr<const DSTotallerInfo>> describeTotals(
@@ -245,6 +295,7 @@ DSDetailValueGridTotaller::DSDetailValueGridTotaller(
     , m_info(std::move(info))
     , m_root(m_info->getSubtotalInfo(0))
     , m_headings(1)
+    , m_showsRecords(definition.isUnsummarised(0) && std::ranges::count(definition.summariseFlags, 0U) == 0)
 {
     for (std::size_t number = 0; number < m_info->getNLevels(); ++number) {
         const DSSubtotalInfo& level = m_info->getSubtotalInfo(number);
@@ -281,13 +332,7 @@ KTResult<DSGridHeading> DSDetailValueGridTotaller::makeHeading(const Level& leve
     TRY(records.getRecord().getGroupNameText(*level.options, heading.name));
     if (TRY(getGroupCode(level.info, records)) != RDGroupOptions::groupOfOwnValue)
         return heading;
-    if (const void* value = TRY(records.getValue(heading.field))) {
-        const RDValueType type = heading.field->getValueType();
-        RDFieldFormatInstance unusedFormat;
-        PFPeriodValue period = makeDateTimeGroupValue(value, type, static_cast<std::uint16_t>(level.info.condition),
-            unusedFormat, level.options->useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first);
-        heading.value = copyValue(type, period.size > 0 ? period.parts.data() : value);
-    }
+    heading.value = makeGroupValue(TRY(records.getValue(heading.field)), *level.options);
     return heading;
 }
 
@@ -311,9 +356,10 @@ KTResult<DSSubtotaller*> DSDetailValueGridTotaller::findOrAddGroup(
             last = nullptr;
         }
     }
-    if (last && last->key == key)
+    const bool isOfOneRecord = m_showsRecords && &level == &m_levels.back();
+    if (last && last->key == key && !isOfOneRecord)
         return last;
-    if (auto found = m_groups.find(m_key); found != m_groups.end())
+    if (auto found = m_groups.find(m_key); found != m_groups.end() && !isOfOneRecord)
         return found->second;
 
     DSSubtotaller* group = parent.children.emplace_back(std::make_unique<DSSubtotaller>(level.info)).get();
@@ -357,7 +403,7 @@ KTCode DSDetailValueGridTotaller::addDetailRecord(const RecordWalker& records)
 void DSDetailValueGridTotaller::sortByValue(DSSubtotaller& parent, std::size_t level)
 {
     if (level < m_levels.size() && !m_levels[level].info.keepsArrivalOrder)
-        std::ranges::sort(parent.children, {}, &DSSubtotaller::key);
+        std::ranges::stable_sort(parent.children, {}, &DSSubtotaller::key);
     for (const auto& child : parent.children) {
         DSGridHeading heading = std::move(m_headings[child->viewPosition]);
         child->viewPosition = static_cast<std::uint32_t>(m_headings.size());
@@ -428,9 +474,9 @@ KTCode DSDetailValueGridTotaller::finishAndFill(DSValueGridWriter& writer, KTCas
 } // namespace
 
 KTCode fillFromRecords(DSValueGridWriter& writer, const RDDetailValueGridDefinition& definition, DSDataContext& context,
-    const DSGroupNodeRef& group)
+    const DSGroupNodeRef& group, KTRef<DSDataContext>& lastWalk)
 {
-    RecordWalker records(definition, context, group);
+    RecordWalker records(definition, context, group, lastWalk);
     if (definition.isForEachRecord())
         return fillFromEachRecord(writer, definition, records);
     const KTCase letterCase = context.getDataSource()->getDefinitionInterface().getDefinition().getStringCompare();

@@ -14,10 +14,23 @@
 #include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/format/HighlightingItem.h"
 #include "reportdef/reportobj/analysis/RDAnalysisObject.h"
+#include "values/PFPeriodValue.h"
+#include "values/RDFieldFormatInstance.h"
 
 using Index = DSGridValueBase::Index;
 
 // --- Writing
+
+RDValueBytes makeGroupValue(const void* value, const RDGroupOptions& options)
+{
+    const RDValueType type = options.getConditionField()->getValueType();
+    if (!value)
+        return {};
+    RDFieldFormatInstance unusedFormat;
+    const PFPeriodValue period = makeDateTimeGroupValue(value, type, static_cast<std::uint16_t>(options.getCondition()),
+        unusedFormat, options.useEndOfPeriod ? PFPeriodEnd::last : PFPeriodEnd::first);
+    return copyValue(type, period.size > 0 ? period.parts.data() : value);
+}
 
 DSValueGridWriter::DSValueGridWriter(DSGridValueBase& grid)
     : m_grid(grid)
@@ -46,17 +59,27 @@ Index DSValueGridWriter::addGroup(const DSGridHeading& heading)
     return group;
 }
 
-Index DSValueGridWriter::findOrAddSeries(const DSGridHeading& heading)
+Index DSValueGridWriter::addSeries(const DSGridHeading& heading, std::size_t occurrence)
 {
     const Index next = m_grid.getNRows();
+    const std::string number = occurrence > 0 ? std::to_string(occurrence) : std::string();
     const Index series = heading.value.empty() && !heading.name.isEmpty()
-        ? m_grid.addRowValue(heading.field, RDValueType::string, heading.name.c_str())
-        : m_grid.addRowValue(heading.field, getValueType(heading), toPointer(heading.value));
+        ? m_grid.addRowValue(heading.field, RDValueType::string, heading.name.c_str(), number + "named ")
+        : m_grid.addRowValue(heading.field, getValueType(heading), toPointer(heading.value), number);
     if (series == next) {
         m_grid.setRowLabel(series, heading.name);
         highlight(series, DSGridValueBase::whole, heading.field, toPointer(getValueOrName(heading)));
     }
     return series;
+}
+
+Index DSValueGridWriter::findOrAddSeries(const DSGridHeading& heading, Index group)
+{
+    const Index series = addSeries(heading, 0);
+    Use& use = m_uses[series];
+    if (std::exchange(use.group, group) != group)
+        use.count = 0;
+    return use.count++ == 0 ? series : addSeries(heading, use.count - 1);
 }
 
 void DSValueGridWriter::setValue(
@@ -148,29 +171,40 @@ private:
 
 } // namespace
 
-// The first groups may lack some of the series. Those that are sorted by totals have another order in each group.
+// Series that are sorted by totals have another order in each group.
+void DSValueGridWriter::addSeriesInOrder(
+    std::span<const DSGridHeading> headings, const RDGroupOptions& options, KTCase letterCase)
+{
+    if (keepsArrivalOrder(options) || options.usesGroupSorting())
+        return;
+    const std::set<DSGridHeading, SeriesOrder> series(
+        headings.begin(), headings.end(), SeriesOrder(options, letterCase));
+    for (const DSGridHeading& heading : series)
+        addSeries(heading, 0);
+}
+
 static KTCode addSeriesInOrder(DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition,
     const DSChartedGroup& whole, KTCase letterCase)
 {
     const RDGroupOptions& options = *definition.getGroupOptions(1);
     const auto* details = castTo<RDDetailValueGridDefinition>(&definition);
-    if (keepsArrivalOrder(options) || options.usesGroupSorting() || (details && !details->conditionSorting[1].empty()))
+    if (details && !details->conditionSorting[1].empty())
         return success;
-    std::set<DSGridHeading, SeriesOrder> series(SeriesOrder(options, letterCase));
+    std::vector<DSGridHeading> series;
     TRY(whole.forEachChild([&](const DSChartedGroup& outer) {
         return outer.forEachChild([&](const DSChartedGroup& inner) {
-            series.insert(TRY(inner.getHeading(options.getConditionField())));
+            series.push_back(TRY(inner.getHeading(options.getConditionField())));
             return success;
         });
     }));
-    for (const DSGridHeading& heading : series)
-        writer.findOrAddSeries(heading);
+    writer.addSeriesInOrder(series, options, letterCase);
     return success;
 }
 
 KTCode fillFromGroups(DSValueGridWriter& writer, const RDStandardValueGridDefinition& definition,
     const DSChartedGroup& whole, KTCase letterCase)
 {
+    const auto* details = castTo<RDDetailValueGridDefinition>(&definition);
     std::size_t conditionCount = definition.getConditionCount();
     // If there are no groups inside the chart's own one, it shows the totals of its own.
     const bool isWithoutGroups = conditionCount == 0 && definition.getKind() == RDValueGridKind::group;
@@ -178,7 +212,11 @@ KTCode fillFromGroups(DSValueGridWriter& writer, const RDStandardValueGridDefini
     if (conditionCount == 0 && !keepsGrandTotal)
         return success;
     for (std::uint16_t i = 0; conditionCount < 2 && i < definition.getNValueFields(); ++i) {
-        if (const RDFieldDefinition* field = definition.getValueField(i))
+        const RDFieldDefinition* field = definition.getValueField(i);
+        const auto* summary = castTo<RDSummaryFieldDefinition>(field);
+        if (details && summary)
+            writer.getGrid().setRowLabel(i, summary->getDescriptiveName(details->isUnsummarised(i)));
+        else if (field)
             writer.getGrid().setRowLabel(i, field->getDescriptiveName());
     }
     if (keepsGrandTotal)
@@ -193,7 +231,7 @@ KTCode fillFromGroups(DSValueGridWriter& writer, const RDStandardValueGridDefini
         if (conditionCount == 1)
             return writeTotals(writer, definition, outer, group, std::nullopt);
         return outer.forEachChild([&](const DSChartedGroup& inner) {
-            Index series = writer.findOrAddSeries(TRY(inner.getHeading(definition.getConditionField(1))));
+            Index series = writer.findOrAddSeries(TRY(inner.getHeading(definition.getConditionField(1))), group);
             return writeTotals(writer, definition, inner, group, series);
         });
     });
@@ -203,16 +241,20 @@ namespace {
 
 class ReportGroup final : public DSChartedGroup {
 public:
-    explicit ReportGroup(const DSGroupNodeRef& node)
+    // With `skippedLevels`, its children are the groups that lie that much deeper.
+    explicit ReportGroup(const DSGroupNodeRef& node, int skippedLevels = 0)
         : m_node(node)
+        , m_skippedLevels(skippedLevels)
     {
     }
 
     KTCode forEachChild(const Visit& visit) const override
     {
         const std::uint32_t count = std::min(m_node.getChildCount(), DSValueGridWriter::maxGroups);
-        for (std::uint32_t i = 0; i < count; ++i)
-            TRY(visit(ReportGroup(TRY(m_node.getChild(i)))));
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const ReportGroup child(TRY(m_node.getChild(i)), std::max(m_skippedLevels - 1, 0));
+            TRY(m_skippedLevels > 0 ? child.forEachChild(visit) : visit(child));
+        }
         return success;
     }
     KTResult<DSGridHeading> getHeading(RDFieldDefinition* conditionField) const override
@@ -229,6 +271,7 @@ public:
 
 private:
     DSGroupNodeRef m_node;
+    int m_skippedLevels;
 };
 
 } // namespace
@@ -245,7 +288,8 @@ static KTResult<std::optional<DSGroupNodeRef>> getCompleteGroup(DSDataContext& c
     return context.getGroupNode(level);
 }
 
-static KTCode fill(DSGridValueBase& grid, DSDataContext& context)
+// A level above that of the object gives the values of all its places in that group.
+static KTCode fill(DSGridValueBase& grid, DSDataContext& context, std::uint16_t level, KTRef<DSDataContext>& lastWalk)
 {
     RDValueGridDefinitionBase* definition =
         grid.getReportObject() ? grid.getReportObject()->getValueGridDefinition() : nullptr;
@@ -256,20 +300,76 @@ static KTCode fill(DSGridValueBase& grid, DSDataContext& context)
     DSValueGridWriter writer(grid);
     if (const auto* crossTab = castTo<RDCrossTabValueGridDefinition>(definition))
         return fillValueGridFromCrossTab(writer, *crossTab, context);
-    std::optional<DSGroupNodeRef> group = TRY(getCompleteGroup(context, definition->getGroupLevel()));
+    std::optional<DSGroupNodeRef> group = TRY(getCompleteGroup(context, level));
     if (!group)
         return success;
     if (const auto* detail = castTo<RDDetailValueGridDefinition>(definition))
-        return fillFromRecords(writer, *detail, context, *group);
-    return fillFromGroups(writer, static_cast<RDStandardValueGridDefinition&>(*definition), ReportGroup(*group),
+        return fillFromRecords(writer, *detail, context, *group, lastWalk);
+    return fillFromGroups(writer, static_cast<RDStandardValueGridDefinition&>(*definition),
+        ReportGroup(*group, definition->getGroupLevel() - level),
         context.getDataSource()->getDefinitionInterface().getDefinition().getStringCompare());
 }
 
-KTCode fillValueGrid(DSGridValueBase& grid, DSDataContext& context)
+static KTCode describeFailure(KTCode code)
+{
+    return code.failed() && code != codes::userCancelled ? KTRStoreError(codes::fillingValueGrid, code) : code;
+}
+
+KTCode fillValueGrid(DSGridValueBase& grid, DSDataContext& context, DSValueGridRun& run)
 {
     grid.clear();
-    const KTCode code = fill(grid, context);
-    return code.failed() && code != codes::userCancelled ? KTRStoreError(codes::fillingValueGrid, code) : code;
+    return describeFailure(fill(grid, context, grid.key.index, run.lastWalk));
+}
+
+// --- Names
+
+static KTString getName(const DSGridValueBase& grid, DSGridValueBase::Axis axis, Index index)
+{
+    return axis == DSGridValueBase::Axis::rows ? grid.getRowLabel(index) : grid.getColumnLabel(index);
+}
+
+// Calls the function with each axis and the number of its names.
+template <typename F>
+static void forEachAxis(const DSGridValueBase& grid, F function)
+{
+    function(DSGridValueBase::Axis::rows, grid.getNRows());
+    function(DSGridValueBase::Axis::columns, grid.getNColumns());
+}
+
+KTCode placeNames(DSGridValueBase& grid, DSDataContext& context, DSValueGridRun& run)
+{
+    const RDAnalysisObject* object = grid.getReportObject();
+    const auto* values = object ? castTo<RDStandardValueGridDefinition>(object->getValueGridDefinition()) : nullptr;
+    const auto* details = castTo<RDDetailValueGridDefinition>(values);
+    if (!values || grid.isMapGrid() || grid.key.index == 0 || !grid.placesInReport[0].empty()
+        || (details && details->isForEachRecord()))
+        return success;
+    if (!run.names) {
+        DSChartValueGrid whole(grid.getReportObject());
+        KTRef<DSDataContext> unused;
+        TRY(describeFailure(fill(whole, context, 0, unused)));
+        run.names.emplace();
+        forEachAxis(whole, [&](DSGridValueBase::Axis axis, Index count) {
+            DSValueGridRun::Places& places = (*run.names)[static_cast<std::size_t>(axis)];
+            for (Index i = 0; i < count; ++i)
+                places.try_emplace(getName(whole, axis, i).string(), static_cast<Index>(places.size()));
+        });
+    }
+    // Names that only this group has, as in a top N, come after the others.
+    forEachAxis(grid, [&](DSGridValueBase::Axis axis, Index count) {
+        const DSValueGridRun::Places& known = (*run.names)[static_cast<std::size_t>(axis)];
+        std::vector<bool> isTaken(known.size());
+        auto next = static_cast<Index>(known.size());
+        for (Index i = 0; i < count; ++i) {
+            const auto found = known.find(getName(grid, axis, i).string());
+            const bool isFree = found != known.end() && !isTaken[static_cast<std::size_t>(found->second)];
+            const Index place = isFree ? found->second : next++;
+            if (isFree)
+                isTaken[static_cast<std::size_t>(place)] = true;
+            grid.placesInReport[static_cast<std::size_t>(axis)].push_back(place);
+        }
+    });
+    return success;
 }
 
 KTResult<DSGridKey> makeGridKey(DSDataContext& context, RDAnalysisObject& object)

@@ -262,6 +262,7 @@ KTCode RDGridObjectDefinition::addSummarizedField(RDFieldDefinition& field)
             return code;
         }
     }
+    KTDoIfPossible([&] { m_grid.changed(SummarizedFieldChanged {static_cast<std::uint16_t>(index)}); });
     return finishChange();
 }
 

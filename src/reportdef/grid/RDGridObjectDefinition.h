@@ -3,7 +3,7 @@
 #include "reportdef/grid/RDGridCell.h"
 #include "reportdef/grid/RDGridGroup.h"
 
-// What a cross-tab sends when one of its summarised fields was removed or replaced.
+// What a cross-tab sends when one of its summarised fields was added, removed or replaced.
 struct SummarizedFieldChanged {
     static constexpr auto changeCode = KTChange::summarizedFieldChanged;
     std::uint16_t index;

@@ -142,7 +142,7 @@ TEST_F(ChartTest, detailsAreSummarisedOrShownOneByOne)
         bool value;
         const char* shown;
     } cases[] = {
-        {u"EnableSummarizeValues", false, "East=4 North=60 West=40"},
+        {u"EnableSummarizeValues", false, "East=4 East=6 East=20 North=60 West=40 West=50"},
         {u"EnableSummarizeValues", true, "East=30 North=60 West=90"},
         {u"EnableForEachRecord", true, "1=4 2=6 3=20 4=60 5=40 6=50"},
     };

@@ -115,7 +115,7 @@ protected:
         wanted.setType(type == withTwoAxes ? Type::sideBySideBar : type);
         std::size_t count = wanted.kind == Kind::dial ? 1 : 2;
         for (std::size_t other : {1, 3, 4})
-            count = wanted.kind == Kind::dateBars || wanted.fitsDataShape(1, count, {}) ? count : other;
+            count = wanted.kind == Kind::dateBars || wanted.fitsDataShape({1, count}) ? count : other;
 
         const Late chart = addChart(u"RH", vxDetailGraph, {u"{sales.region}"}, {all.begin(), all.begin() + count});
         chart.put(u"Height", 4800);

@@ -85,7 +85,7 @@ TEST(ChartOptions, typesFitShapesOfData)
     for (const auto& [type, groups, values, fits, mode] : cases) {
         RDChartOptions options;
         options.setType(type);
-        EXPECT_EQ(options.fitsDataShape(groups, values, mode), fits)
+        EXPECT_EQ(options.fitsDataShape({groups, values, mode}), fits)
             << static_cast<int>(type) << " " << groups << values;
     }
 }

@@ -89,6 +89,8 @@ TEST(ChartNumberFormat, writes)
         {{}, 2e20, 0, "2E+20"},
         {{fixed, 0, 1, {}}, -0.2, 0, "0"},
         {{fixed, 0, 1, {}}, 2.5, 0, "3"},
+        {{fixed, 2, 1, {}}, 9.915, 0, "9.92"},
+        {{percent, 1, 1, {}}, 0.1005, 0, "10.1%"},
         {{percent, 1, 1, {}}, 0.1234, 0, "12.3%"},
         {{currency, 0, 1000, u"K"}, -1250000, 0, "-$1,250K"},
         {{date, 0, 1, u"dd'.'MM'.'yyyy"}, 45323, 1, "01.02.2024"},
@@ -96,4 +98,13 @@ TEST(ChartNumberFormat, writes)
     };
     for (const auto& [format, value, step, text] : cases)
         EXPECT_EQ(format.format(value, step).toUtf8(), text);
+}
+
+TEST(ChartNumberFormat, hasALabelForEachMark)
+{
+    const ChartNumberFormat whole {ChartNumberFormat::Kind::fixed, 0, 1, {}};
+    EXPECT_EQ(whole.tellingApart(std::array {0.0, 2.5, 5.0, 7.5}, 2.5), whole);
+    EXPECT_EQ(whole.tellingApart(std::array {1.0, 1.5, 2.0}, 0.5).decimals, 1);
+    const ChartNumberFormat thousands {ChartNumberFormat::Kind::fixed, 0, 1000, u"K"};
+    EXPECT_EQ(thousands.tellingApart(std::array {0.0, 250.0, 500.0}, 250).decimals, 2);
 }

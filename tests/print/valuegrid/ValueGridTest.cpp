@@ -105,7 +105,8 @@ protected:
         for (; record > 0; --record)
             require(context->advanceRecord());
         grid.key = require(makeGridKey(*context, *object));
-        require(fillValueGrid(grid, *context));
+        DSValueGridRun first;
+        require(fillValueGrid(grid, *context, first));
         return describe(grid);
     }
 
@@ -212,7 +213,7 @@ TEST_F(Filling, showsEachRecordOfItsOwnGroup)
     values.addSummary(
         {.field = &run.report.formula(u"so far",
              u"WhilePrintingRecords; numberVar total := total + (if IsNull({t.amount}) then 0 else {t.amount})")});
-    EXPECT_THAT(fill(4), testing::EndsWith("] tea=1/1 rye=8/9"));
+    EXPECT_THAT(fill(4), testing::EndsWith("] tea=1/23 rye=8/31"));
     EXPECT_THAT(fill(0), testing::EndsWith("] tea=2/2 jam=4/6 tea=16/22"));
 }
 

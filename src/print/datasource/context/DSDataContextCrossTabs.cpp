@@ -118,7 +118,7 @@ KTCode CrossTabReader::walkPrintedRecords(const DSGroupNodeRef& group)
     if (first > 0 && group.getLevel() > 0)
         position.previous.recordNumber = first - 1;
     const KTRef<DSDataContext> context = DSDataContext::create(m_source);
-    TRY(context->moveToKeepingVariables(position));
+    TRY(context->moveTo(position));
     context->setRecordObserver(
         std::make_shared<DSRunningTotalObserver>(TRY(m_source.getReportState()->getRunningTotalInfoList())));
     TRY(context->notifyRecordObserver());

@@ -57,7 +57,7 @@ void RDDetailValueGridDefinition::addValueField(RDFieldDefinition& field)
 {
     RDStandardValueGridDefinition::addValueField(field);
     if (summariseFlags.size() < m_valueFields.size())
-        summariseFlags.push_back(0);
+        summariseFlags.push_back(summariseFlags.empty() ? 0 : summariseFlags.back());
     removeUnneededSummaries();
 }
 
@@ -68,7 +68,7 @@ void RDDetailValueGridDefinition::removeValueField(std::size_t index)
         return;
     removeSortFieldsOf(*old);
     RDStandardValueGridDefinition::removeValueField(index);
-    if (index < summariseFlags.size())
+    if (index < summariseFlags.size() && summariseFlags.size() > 1)
         summariseFlags.erase(summariseFlags.begin() + static_cast<std::ptrdiff_t>(index));
     removeUnneededSummaries();
 }
@@ -169,6 +169,11 @@ bool RDDetailValueGridDefinition::hasPrintTimeSource() const
         auto* summary = castTo<RDSummaryFieldDefinition>(field.get());
         return summary && isPrintTime(summary->getSummarizedField());
     });
+}
+
+bool RDDetailValueGridDefinition::isZeroOfNothing() const
+{
+    return !m_forEachRecord && !isUnsummarised(0) && RDStandardValueGridDefinition::isZeroOfNothing();
 }
 
 bool RDDetailValueGridDefinition::hasPercentageValue() const

@@ -18,6 +18,19 @@ KTCode RDValueGridDefinitionBase::load(KTRecordArchive& archive) { return loadRe
 
 // --- Values and conditions
 
+bool isZeroOfNothing(const RDFieldDefinition* total)
+{
+    using enum RDSummaryOperation;
+    const auto* summary = castTo<RDSummaryFieldDefinition>(total);
+    const RDSummaryOperation operation = summary ? summary->getOperation() : placeholder;
+    return operation == sum || operation == count || operation == distinctCount;
+}
+
+bool RDStandardValueGridDefinition::isZeroOfNothing() const
+{
+    return std::ranges::all_of(m_valueFields, [](const auto& field) { return ::isZeroOfNothing(field.get()); });
+}
+
 RDFieldDefinition* RDStandardValueGridDefinition::getValueField(std::size_t index) const
 {
     return index < m_valueFields.size() ? m_valueFields[index].get() : nullptr;

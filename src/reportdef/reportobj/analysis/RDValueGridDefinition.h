@@ -8,6 +8,9 @@
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/olapgrid/RDOlapGridQualifyDimCondition.h"
 
+// Returns whether the total of no records is 0, as it is of sums and counts. Others have none.
+bool isZeroOfNothing(const RDFieldDefinition* total);
+
 enum class RDValueGridKind : std::int32_t { detail = 0, group = 1, crossTab = 2, olap = 3 };
 
 // A value grid defines which data a chart or map shows.
@@ -27,10 +30,12 @@ public:
 
     virtual std::size_t getConditionCount() const = 0;
     virtual std::array<RDGroupOptions*, 2> getConditions() const { return {}; } // the first two
+    virtual void forgetMissingConditions() { } // which were chosen, and would return with their groups
     virtual bool isSingleSeries() const = 0;
     virtual bool isComplete() const { return true; }
     virtual bool canComputeWhileReading() const { return false; }
     virtual bool hasPercentageValue() const { return false; }
+    virtual bool isZeroOfNothing() const { return false; } // its values are sums and counts
     virtual bool hasDataDependentContent() const { return false; }
     virtual void visitFields(RDFieldVisit&) const = 0;
 
@@ -84,6 +89,7 @@ public:
 
     bool isComplete() const override;
     bool canComputeWhileReading() const override { return true; }
+    bool isZeroOfNothing() const override;
     void visitFields(RDFieldVisit&) const override;
 
     bool showsTotals = false; // of older charts on detail records
@@ -109,6 +115,7 @@ public:
     void addCondition(const RDGroupOptions&) override;
     void removeCondition(std::size_t index) override;
     void removeAllConditions() override;
+    void forgetMissingConditions() override { m_pendingConditionCount = 0; }
     void followGroups(const KTObject* leaving = nullptr); // ignores the group that is being removed
     void rebuildValueFields(); // as totals of the last condition's group or, without one, the chart's own
     std::vector<RDAreaPair*> getGroupsBelow(const KTObject* leaving = nullptr) const; // below the object's area
@@ -142,6 +149,7 @@ public:
     bool canComputeWhileReading() const override;
     bool hasPrintTimeSource() const override;
     bool hasPercentageValue() const override;
+    bool isZeroOfNothing() const override;
     void setSerialNumber(std::uint16_t) override;
 
     RDSummaryFieldDefinition& addSummary(const RDSummarySettings&); // creates the summary and adds it as a value
@@ -160,7 +168,10 @@ public:
     void setExtraField(RDFieldDefinition* field) { m_extraField.set(field); }
     // The values by which the groups of the first and of the second condition are sorted.
     std::array<std::vector<std::unique_ptr<RDSortField>>, 2> conditionSorting;
-    std::vector<std::uint32_t> summariseFlags; // one for each value
+    // Not 0 for values that are shown record by record. There is one for each value, and the last one holds for new
+    // values.
+    std::vector<std::uint32_t> summariseFlags;
+    void setUnsummarised(bool isOn) { summariseFlags.assign(std::max<std::size_t>(m_valueFields.size(), 1), isOn); }
     bool isUnsummarised(std::size_t value) const { return value < summariseFlags.size() && summariseFlags[value] != 0; }
     // These come from charts in older files and become values and conditions when the groups are loaded.
     std::vector<RDFieldDefinition*> pendingValueSources;
@@ -222,10 +233,12 @@ public:
     void setGridObject(RDCrossTabObject*);
     RDFieldDefinition* getSummary() const { return m_summary; }
     bool isSecondConditionInUse() const;
+    void forgetMissingConditions() override { m_usesSecondCondition = isSecondConditionInUse(); }
     std::size_t getConditionCount() const override { return m_usesSecondCondition ? 2 : 1; }
     std::array<RDGroupOptions*, 2> getConditions() const override;
     bool isSingleSeries() const override { return !isSecondConditionInUse(); }
     bool isComplete() const override { return m_summary != nullptr; }
+    bool isZeroOfNothing() const override { return ::isZeroOfNothing(m_summary); }
     void visitFields(RDFieldVisit&) const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
