@@ -35,6 +35,7 @@ BY_HOST = {
 BY_MACHINE = {
     "components/map/MapLayer.cpp",  # a file of the folder with maps, by its list
     "src/main/LogonText.cpp",
+    "src/platform/drawing/FontDirectory.cpp",  # the fonts that fontconfig lists
     "src/platform/locale/Clock.cpp",
     "src/platform/printing/PrintQueues.cpp",
     "src/platform/printing/cups/CupsQueues.cpp",

@@ -3,7 +3,7 @@
 #include "ktlib/calendar/KTCalendar.h"
 #include "platform/locale/Locale.h"
 
-#include <cstdio>
+#include <charconv>
 
 namespace {
 
@@ -29,26 +29,28 @@ int countDecimals(double number, int limit)
 
 std::u16string writeMagnitude(double magnitude, int decimals)
 {
-    char buffer[40];
+    std::array<char, 40> buffer {};
     const bool isPlain = magnitude < largestPlainNumber
         && (magnitude == 0 || magnitude >= smallestPlainNumber || decimals < maxDecimals);
     // Halves round away from zero, as they do in the report's fields. 9.915 is a half, though its binary form lies
     // below.
     const double unit = std::pow(10, decimals);
     constexpr double binaryError = 4 * std::numeric_limits<double>::epsilon();
-    if (isPlain)
-        std::snprintf(buffer, sizeof buffer, "%.*f", decimals, std::round(magnitude * unit * (1 + binaryError)) / unit);
-    else
-        std::snprintf(buffer, sizeof buffer, "%.4G", magnitude);
+    const double rounded = isPlain ? std::round(magnitude * unit * (1 + binaryError)) / unit : magnitude;
+    const char* const end = std::to_chars(buffer.begin(), buffer.end(), rounded,
+        isPlain ? std::chars_format::fixed : std::chars_format::general, isPlain ? decimals : 4)
+                                .ptr;
 
-    const std::string_view digits = buffer;
+    const std::string_view digits(buffer.begin(), end);
     const std::size_t wholeDigits = std::min(digits.find_first_not_of("0123456789"), digits.size());
     std::u16string text;
     for (std::size_t i = 0; i < digits.size(); ++i) {
         if (i > 0 && i < wholeDigits && (wholeDigits - i) % 3 == 0)
             text += getLocaleItem(plat::LocaleItem::thousandsSeparator);
-        if (digits[i] == '.' || digits[i] == ',')
+        if (digits[i] == '.')
             text += getLocaleItem(plat::LocaleItem::decimalSeparator);
+        else if (digits[i] == 'e')
+            text += u'E';
         else
             text += static_cast<char16_t>(digits[i]);
     }

@@ -94,20 +94,27 @@ void Inputs::giveTo(const Engine& engine, const Ref<IReport>& report) const
         logOn(engine, report, *user, password ? password : "");
     }
 
+    if (parameters.empty())
+        return;
+    const std::vector<Ref<IReport>> parts = withSubreports(engine, report);
     std::set<std::string> given;
     for (const auto& [name, text] : parameters) {
-        Ref<IParameterFieldDefinition> parameter;
-        if (failed(
-                engine.get(*report, &IReport::get_ParameterFields)->GetItemByName(plat::fromUtf8(name), {}, parameter)))
-            throw std::runtime_error("the report has no parameter " + name);
-
-        const VXFieldValueType type = engine.get(*parameter, &IParameterFieldDefinition::get_ValueType);
-        const std::optional<plat::Variant> value = parseValue(engine, text, type);
-        if (!value)
-            throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name);
-
         const bool isFirst = given.insert(name).second;
-        engine.check(isFirst ? parameter->SetCurrentValue(*value, {}) : parameter->AddCurrentValue(*value),
-            "set the parameter " + name + " to " + text);
+        bool isKnown = false;
+        for (const Ref<IReport>& part : parts) {
+            Ref<IParameterFieldDefinition> parameter;
+            if (failed(engine.get(*part, &IReport::get_ParameterFields)
+                           ->GetItemByName(plat::fromUtf8(name), {}, parameter)))
+                continue;
+            isKnown = true;
+            const VXFieldValueType type = engine.get(*parameter, &IParameterFieldDefinition::get_ValueType);
+            const std::optional<plat::Variant> value = parseValue(engine, text, type);
+            if (!value)
+                throw std::runtime_error("\"" + text + "\" is not of the type of the parameter " + name);
+            engine.check(isFirst ? parameter->SetCurrentValue(*value, {}) : parameter->AddCurrentValue(*value),
+                "set the parameter " + name + " to " + text);
+        }
+        if (!isKnown)
+            throw std::runtime_error("the report has no parameter " + name);
     }
 }

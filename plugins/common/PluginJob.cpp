@@ -6,11 +6,13 @@
 #include "platform/threads/ServerWaitMarks.h"
 
 #include <cerrno>
+#include <cstring>
 
 static void check(plat::FileError error, const std::u16string& failure, const char16_t* advice = u"")
 {
     if (error.failed()) {
-        const std::string cause = std::generic_category().message(error.systemError ? error.systemError : EIO);
+        // It is English like our own texts, whatever locale the host has set.
+        const std::string cause = strerrordesc_np(error.systemError ? error.systemError : EIO);
         throw PluginError {failure + u": " + plat::fromUtf8(cause) + u"." + advice, QPStatus::fileError};
     }
 }

@@ -13,91 +13,85 @@
 #include <csignal>
 #include <thread>
 
+namespace {
+
+constexpr int resultDescriptor = 3;
+
+// A shell starts the program and tells its exit status. The host may ignore SIGCHLD or collect all its children, and
+// the system then tells us nothing.
+constexpr const char* shellCommand =
+    R"(PATH="$PATH:/usr/sbin:/sbin"; command -v "$1" >/dev/null || { echo missing >&3; exit; }; "$@" 3>&-; echo $? >&3)";
+
 struct FilesDeleter {
     void operator()(posix_spawn_file_actions_t* files) const { posix_spawn_file_actions_destroy(files); }
 };
+struct AttributesDeleter {
+    void operator()(posix_spawnattr_t* attributes) const { posix_spawnattr_destroy(attributes); }
+};
 
-static std::optional<pid_t> spawn(std::vector<std::string>& arguments, std::optional<int> input)
+class Descriptor {
+public:
+    explicit Descriptor(int number)
+        : m_number(number)
+    {
+    }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+    ~Descriptor() { close(); }
+
+    int get() const { return m_number; }
+    void close()
+    {
+        if (m_number >= 0)
+            ::close(std::exchange(m_number, -1));
+    }
+
+private:
+    int m_number;
+};
+
+// Returns 0 if there is none.
+pid_t startShell(std::vector<std::string>& arguments, std::optional<int> input, int result)
 {
+    std::string words[] = {"sh", "-c", shellCommand, "sh"};
     std::vector<char*> pointers;
+    for (std::string& word : words)
+        pointers.push_back(word.data());
     for (std::string& argument : arguments)
         pointers.push_back(argument.data());
     pointers.push_back(nullptr);
 
     posix_spawn_file_actions_t files;
     posix_spawn_file_actions_init(&files);
-    const std::unique_ptr<posix_spawn_file_actions_t, FilesDeleter> owner(&files);
-    const int status = input ? posix_spawn_file_actions_adddup2(&files, *input, STDIN_FILENO)
-                             : posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
-    if (status != 0 || posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1) != 0)
+    const std::unique_ptr<posix_spawn_file_actions_t, FilesDeleter> filesOwner(&files);
+    int status = input ? posix_spawn_file_actions_adddup2(&files, *input, STDIN_FILENO)
+                       : posix_spawn_file_actions_addopen(&files, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+    if (status == 0)
+        status = posix_spawn_file_actions_adddup2(&files, result, resultDescriptor);
+    if (status != 0 || posix_spawn_file_actions_addclosefrom_np(&files, resultDescriptor + 1) != 0)
         throw std::bad_alloc(); // Otherwise the program would inherit the standard input of this process.
+
+    posix_spawnattr_t attributes;
+    posix_spawnattr_init(&attributes);
+    const std::unique_ptr<posix_spawnattr_t, AttributesDeleter> attributesOwner(&attributes);
+    sigset_t reset;
+    sigemptyset(&reset);
+    sigaddset(&reset, SIGCHLD);
+    posix_spawnattr_setsigdefault(&attributes, &reset);
+    posix_spawnattr_setpgroup(&attributes, 0); // a group of their own, which can be ended as a whole
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETPGROUP);
     pid_t process = 0;
-    const bool isStarted = std::ranges::any_of(std::array {"", "/usr/sbin/", "/sbin/"}, [&](const char* folder) {
-        return posix_spawnp(&process, (folder + arguments[0]).c_str(), &files, nullptr, pointers.data(), environ) == 0;
-    });
-    return isStarted ? std::optional(process) : std::nullopt;
+    return posix_spawn(&process, "/bin/sh", &files, &attributes, pointers.data(), environ) == 0 ? process : 0;
 }
 
-namespace {
-
-// A program, and the thread that waits for its end. The thread sends the result over a connection, which a cancel can
-// shut, unlike other ways to wait for a thread.
-class RunningProgram {
-public:
-    RunningProgram() { socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends); }
-    RunningProgram(const RunningProgram&) = delete;
-    RunningProgram& operator=(const RunningProgram&) = delete;
-    ~RunningProgram()
-    {
-        for (const int end : ends)
-            close(end);
+// Lets the system forget a process that ends some time.
+void collectLater(pid_t process)
+{
+    try {
+        std::thread([process] { waitpid(process, nullptr, 0); }).detach();
+    } catch (const std::system_error&) { // It remains in the list of processes until this one ends.
     }
-
-    // The thread is started before the program: without it, a program that hangs could not be ended.
-    static bool start(
-        const std::shared_ptr<RunningProgram>& program, std::vector<std::string>& arguments, std::optional<int> input)
-    {
-        const std::scoped_lock lock(program->m_mutex);
-        try {
-            std::thread([program] { program->waitForEnd(); }).detach();
-        } catch (const std::system_error&) {
-            return false;
-        }
-        program->m_process = spawn(arguments, input);
-        return program->m_process.has_value();
-    }
-    void terminate()
-    {
-        const std::scoped_lock lock(m_mutex);
-        if (m_process) // After the program has ended, the system may reuse its process ID.
-            kill(*m_process, SIGTERM);
-    }
-
-    int ends[2] = {-1, -1};
-
-private:
-    // If the host ignores SIGCHLD, the exit status is lost.
-    void waitForEnd()
-    {
-        std::unique_lock lock(m_mutex); // held by the other thread until the program is started
-        if (!m_process)
-            return;
-        const pid_t process = *m_process;
-        lock.unlock();
-        siginfo_t info;
-        while (waitid(P_PID, static_cast<id_t>(process), &info, WEXITED | WNOWAIT) < 0 && errno == EINTR) { }
-        int status = 0;
-        lock.lock();
-        waitpid(process, &status, 0);
-        m_process.reset();
-        lock.unlock();
-        const bool hasSucceeded = WIFEXITED(status) && WEXITSTATUS(status) == 0;
-        send(ends[1], &hasSucceeded, sizeof hasSucceeded, MSG_NOSIGNAL);
-    }
-
-    std::mutex m_mutex;
-    std::optional<pid_t> m_process; // until it has ended
-};
+}
 
 } // namespace
 
@@ -105,25 +99,37 @@ void runProgram(
     std::vector<std::string> arguments, std::optional<int> input, std::optional<std::chrono::seconds> patience)
 {
     const std::u16string name = plat::fromUtf8(arguments[0]);
-    const auto program = std::make_shared<RunningProgram>();
-    const int end = program->ends[0];
-    if (end < 0 || !RunningProgram::start(program, arguments, input))
-        throw PluginError {u"The program " + name + u" could not be started."};
+    int ends[2] = {-1, -1};
+    socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends); // A cancel can shut it, unlike a pipe.
+    const Descriptor end(ends[0]);
+    Descriptor low(ends[1]);
+    Descriptor other(fcntl(low.get(), F_DUPFD_CLOEXEC, resultDescriptor + 1));
+    low.close();
+    const pid_t process = other.get() < 0 ? 0 : startShell(arguments, input, other.get());
+    other.close(); // so that the end of the shell is noticed
+    const PluginError notStarted {u"The program " + name + u" could not be started."};
+    if (process == 0)
+        throw notStarted;
 
     const plat::ServerWait wait;
     const timeval timeout {.tv_sec = patience ? patience->count() : 0}; // 0: none
-    setsockopt(end, SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
-    bool hasSucceeded = false;
+    setsockopt(end.get(), SOL_SOCKET, SO_RCVTIMEO, &timeout, sizeof timeout);
+    char answer = 0; // The first letter is enough.
     ssize_t length = 0;
     do
-        length = recv(end, &hasSucceeded, sizeof hasSucceeded, 0);
+        length = recv(end.get(), &answer, sizeof answer, 0);
     while (length < 0 && errno == EINTR);
-    if (length < 0) // It still runs.
-        return;
-    if (length == 0) {
-        program->terminate();
+    if (length <= 0) {
+        if (length == 0)
+            kill(-process, SIGTERM);
+        collectLater(process);
+        if (length < 0) // It still runs.
+            return;
         throw PluginError {u"The program " + name + u" was cancelled."};
     }
-    if (!hasSucceeded)
+    waitpid(process, nullptr, 0);
+    if (answer == 'm')
+        throw notStarted;
+    if (answer != '0')
         throw PluginError {u"The program " + name + u" reported a failure."};
 }

@@ -1,5 +1,6 @@
 #include "plugins/html/DocumentFiles.h"
 
+#include "platform/files/File.h"
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
 #include "plugins/common/PluginJob.h"
@@ -39,8 +40,20 @@ DocumentFiles::~DocumentFiles()
 
 void DocumentFiles::fail(const std::string& name) const
 {
-    const std::string reason = std::generic_category().message(errno);
+    const std::string reason = strerrordesc_np(errno);
     throw PluginError {plat::fromUtf8(m_folder + name + " could not be written: " + reason + ".")};
+}
+
+// On a share, what this process makes may belong to somebody else.
+static bool ownsNewFolders(uid_t user, const std::string& place)
+{
+    std::string path = place + ".~XXXXXX";
+    struct stat status { };
+    if (!mkdtemp(path.data()))
+        return false;
+    const bool isOwner = lstat(path.c_str(), &status) == 0 && status.st_uid == user;
+    rmdir(path.c_str());
+    return isOwner;
 }
 
 // The name of the folder can be guessed, so one that exists is used only if it is this user's own, and no link.
@@ -53,8 +66,8 @@ void DocumentFiles::lockStagingFolder()
     if (m_lock < 0)
         fail(m_mainName);
     struct stat status { };
-    if (flock(m_lock, LOCK_EX | LOCK_NB) < 0 || fstat(m_lock, &status) < 0 || status.st_uid != geteuid()
-        || status.st_nlink == 0) {
+    if (flock(m_lock, LOCK_EX | LOCK_NB) < 0 || fstat(m_lock, &status) < 0 || status.st_nlink == 0
+        || (status.st_uid != geteuid() && !ownsNewFolders(status.st_uid, m_folder))) {
         close(m_lock);
         throw PluginError {plat::fromUtf8(m_folder + m_mainName + " is being written by another export.")};
     }
@@ -109,7 +122,7 @@ void DocumentFiles::commit()
     for (const std::string& name : m_otherNames) {
         const int file = open((m_staging + name).c_str(), O_RDONLY | O_CLOEXEC);
         const bool isSafe =
-            file >= 0 && (!hasEarlier || fchmod(file, earlier.st_mode & ACCESSPERMS) == 0) && fsync(file) == 0;
+            file >= 0 && (!hasEarlier || plat::takePermissions(file, earlier.st_mode)) && fsync(file) == 0;
         if (file >= 0)
             close(file);
         if (!isSafe)

@@ -6,6 +6,9 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "print/status/DSStatusSink.h"
+#include "reportdef/containers/RDUpperLayers.h"
+#include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/document/RDReportDocument.h"
 
 KTResult<std::unique_ptr<ExportDriver>> ExportDriver::create(ExportRouter& router, QPFFormatType type)
 {
@@ -80,6 +83,11 @@ KTCode ExportDriver::readRecords()
             return codes::userCancelled;
     }
     m_totalRecords = source.getNRecordsTotalled();
+    // Pages ask by themselves.
+    if (RDDocumentProxy* host = source.getReportDocument().getProxy(); host && m_totalRecords == 0 && !exportsPages()) {
+        if (host->fireNoData() && source.getDefinitionInterface().getOlapGrids().empty())
+            return codes::userCancelled;
+    }
     showStatus(codes::exportingRecords);
     m_sink->setTotalRecords(m_totalRecords);
     return success;

@@ -97,8 +97,8 @@ static KTCode recordPluginError(KTCode code, QPStatus status, const KTString& te
 KTCode ExportRouter::initDestination()
 {
     const auto& [library, entry] = m_selection.destination;
-    const QPDJobRecord& record =
-        makeDestinationJobRecord(m_records, *m_report, m_selection.format.entry->index, m_formatJob, *m_announcedFiles);
+    const QPDJobRecord& record = makeDestinationJobRecord(
+        m_records, *m_report, m_selection.format.entry->index, m_formatJob, *m_announcedFiles, m_selection.fileName);
     const QPStatus status = library->initExportDestination(m_parent, entry->index, m_selection.destinationOptions.get(),
         record, m_destinationJob, m_destinationInfo, m_records);
     if (status != QPStatus::ok)

@@ -13,6 +13,7 @@ struct ExportSelection {
     std::shared_ptr<const QPOptions> formatOptions;
     ExportDestination destination;
     std::shared_ptr<const QPOptions> destinationOptions;
+    KTString fileName; // after which a document is named that the destination doesn't name itself; else the report's
 };
 
 // One export: it joins a job of a format plug-in and a job of a destination plug-in to a run of the report. Destroying

@@ -132,7 +132,8 @@ KTResult<bool> PageExportDriver::isPageNeeded(std::uint32_t number)
 
 KTCode PageExportDriver::run()
 {
-    TRY(recordExportError(m_route.countPagesIfNeeded()));
+    auto showCounted = [this] { m_router.progressCount = m_route.getCounts().printed; };
+    TRY(recordExportError(m_route.countPagesIfNeeded(showCounted)));
     const plat::PageRange range = TRY(getPageRange());
     bool hasSentPage = false;
     bool isRangeEmpty = range.first > range.last;

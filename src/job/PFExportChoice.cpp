@@ -203,7 +203,8 @@ KTResult<ExportSelection> buildExportChoice(Record& record)
         return KTRStoreError(codes::exportPluginMissing, foundDestination.code());
 
     auto build = [&](const Plugin& plugin) { return plugin.options.build ? plugin.options.build(record) : nullptr; };
-    return ExportSelection {*foundFormat, build(*format), *foundDestination, build(*destination)};
+    return ExportSelection {
+        *foundFormat, build(*format), *foundDestination, build(*destination), KTString(record.disk.path)};
 }
 
 VXExportFormatType getFormatType(const ExportFormat& format)

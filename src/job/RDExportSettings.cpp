@@ -184,11 +184,10 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     auto& keptRecords = m_document.getMainReport().attachments.get<RDKeptRecords>();
     const Cancellable cancellable(*this);
     const KTAtEnd end([&] {
-        manager.keepsPartialData = false;
         keptRecords = {.outlastFailedRun = outcome == vxPrintingFailed && manager.hasSavedData()};
         setState(outcome);
     });
-    manager.keepsPartialData = std::exchange(m_lastJobKind, kind) == kind && kind == JobKind::pageRequest;
+    m_lastJobKind = kind;
     setState(vxPrintingInProgress);
     const std::int64_t megapixels = GetAppDefaultInt(u"FormatOptions", u"MaxPictureMegapixels", 100'000);
     const plat::DecodingLimit pictures(megapixels * 1'000'000, [this] { return m_isCancelled.load(); });
@@ -207,7 +206,18 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     // A cancel makes queries and pages fail in many ways, none of which is an error for the host.
     const bool isCancelled = code == codes::userCancelled || (code.failed() && m_isCancelled);
     outcome = isCancelled ? vxPrintingCancelled : code.failed() ? vxPrintingFailed : vxPrintingCompleted;
+    if (isCancelled)
+        discardEmptyData();
     return isCancelled ? success : code;
+}
+
+// A host that stops a run since there is nothing yet asks again later.
+void RDExportSettings::discardEmptyData()
+{
+    DSDataSourceBase* source = m_binding ? m_binding->getDataSource() : nullptr;
+    if (source && source->isDataValid() && source->getNRecordsTotalled() == 0
+        && source->getReader().getData().source == DSReadData::Source::database)
+        source->invalidateDataSource();
 }
 
 KTCode RDExportSettings::runRoute(PFReportRoute& route, const std::function<KTCode()>& work)
@@ -411,10 +421,7 @@ KTResult<std::uint32_t> RDExportSettings::getNumberOfPages()
         PFFormattingRoute route(*run.source, *run.parameters);
         return runRoute(route, [&]() -> KTCode {
             TRY(route.countPagesIfNeeded());
-            std::uint32_t last = PFPrintOptions::toLastPage;
-            if (!TRY(route.getPage(last)) && !TRY(route.getPageBeforeCancel(last)))
-                return codes::userCancelled;
-            count = last;
+            count = TRY(route.countPages());
             return success;
         });
     }));

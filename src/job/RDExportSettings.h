@@ -107,11 +107,12 @@ private:
     enum class JobKind : std::uint8_t {
         ofHost, // takes back a record selection that a viewer has given
         outputOfView,
-        pageRequest, // continues with the records that a cancelled request before it has read
+        pageRequest, // continues with the pages of the one before it
         laterRows, // continues with the rows of an earlier job, and leaves the pages alone
     };
     KTCode runJob(JobKind, const std::function<KTCode()>& work);
     KTCode runJob(const std::function<KTCode()>& work) { return runJob(JobKind::ofHost, work); }
+    void discardEmptyData();
     KTCode runRoute(PFReportRoute&, const std::function<KTCode()>& work); // it is the current route meanwhile
     KTCode refuseWhileRunning() const;
     void renewPages(JobKind); // drops the pages of earlier jobs that may differ from those of the next one

@@ -67,10 +67,25 @@ KTResult<Bytes> RDViewerRequests::renderPage(const PFViewRequest& request, std::
     if (reader == PageReader::translator
         && properties.placeholders != 0) // Nobody could ask again for what is left out.
         properties.placeholders = PFEncapsulationProperties::delaysTotalPageCount;
-    Bytes bytes = TRY(run<Bytes>(
-        request, [&](PFViewerRoute& route) { return route.renderPage(pageNumber, 1, properties, &request.view); }));
-    if (m_jobs.m_isCancelled)
+    bool isStoppedByHost = false;
+    std::uint32_t reached = 0;
+    auto render = [&](std::uint32_t number) {
+        return run<Bytes>(request, [&](PFViewerRoute& route) -> KTResult<Bytes> {
+            KTResult<Bytes> page = route.renderPage(number, 1, properties, &request.view);
+            isStoppedByHost = route.isStoppedByHost;
+            if (page.code() == codes::userCancelled)
+                reached = TRY(route.countPagesBeforeCancel());
+            return page;
+        });
+    };
+    Bytes bytes = TRY(render(pageNumber));
+    if (isStoppedByHost)
+        m_jobs.discardEmptyData();
+    if (bytes.empty() && reached > 0 && reader == PageReader::viewer) {
+        properties.placeholders = PFEncapsulationProperties::delaysTotalPageCount; // The rest isn't to be formatted.
+        bytes = TRY(render(std::min(reached, pageNumber)));
         m_jobs.setState(vxPrintingFailed);
+    }
     if (bytes.empty())
         return KTRStoreError(codes::userCancelled);
     return bytes;

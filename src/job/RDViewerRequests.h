@@ -20,7 +20,11 @@ public:
     KTResult<std::uint32_t> ensurePage(const PFViewRequest&, std::uint32_t pageNumber); // returns the page it reached
     KTResult<std::uint32_t> getLastPageNumber(const PFViewRequest&);
     KTResult<bool> isMissingTotalPageCount(const PFViewRequest&, std::uint32_t pageNumber);
-    enum class PageReader : bool { host, translator }; // which can't measure texts, and writes for browsers
+    enum class PageReader : std::uint8_t {
+        host,
+        viewer, // whose user may give up waiting for a later page, and gets the one that was reached
+        translator, // which can't measure texts, and writes for browsers
+    };
     KTResult<Bytes> renderPage(const PFViewRequest&, std::uint32_t pageNumber, PageReader);
     // Returns the group tree. The root's children are counted from 1; a depth or a limit of a level may be 0 for all.
     KTResult<Bytes> renderTotaller(const PFViewRequest&, const DSGroupPath& root, std::int32_t firstChild,

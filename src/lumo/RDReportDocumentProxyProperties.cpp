@@ -139,14 +139,20 @@ plat::VariantDate Proxy::getPrintDate() const
     return days ? *days : plat::VariantDate();
 }
 
+// An empty date lets the clock go on.
 KTCode Proxy::setPrintDate(plat::VariantDate date)
 {
     plat::Date day;
     plat::TimeOfDay time;
     if (!toCalendar(date, day, time))
         return refusals::invalidArgument;
-    m_document->setPrintDate(static_cast<KTDate>(date.days) + oleOrigin, RDReportDocument::Fixed::yes);
-    if (m_document->getPrintTime() == noTime) {
+    if (const auto days = static_cast<KTDate>(date.days); days == 0) {
+        m_document->setPrintDate(noDate);
+        m_document->resetPrintDateTime();
+    } else {
+        m_document->setPrintDate(days + oleOrigin, RDReportDocument::Fixed::yes);
+    }
+    if (m_document->isPrintDateTimeFixed() && m_document->getPrintTime() == noTime) {
         KTDate today = noDate;
         KTTime now = noTime;
         GetToday(today, now);

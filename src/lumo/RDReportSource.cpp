@@ -296,7 +296,7 @@ HResult ReportSource::viewGetPage(const Request& request, std::int32_t pageNumbe
     return bind(request, [&](const PFViewRequest& view) -> KTResult<Answer> {
         return Answer {Events::bytes,
             bytesToVariant(
-                TRY(getJob().viewer.renderPage(view, toPageNumber(pageNumber), RDViewerRequests::PageReader::host)))};
+                TRY(getJob().viewer.renderPage(view, toPageNumber(pageNumber), RDViewerRequests::PageReader::viewer)))};
     });
 }
 

@@ -91,6 +91,14 @@ TEST_F(Examples, renderAndTheViewerTakeParameters)
     expectFailure("render report.rpt out.pdf --param Region=South --param Least=1", "From", "report.rpt");
     expectFailure("render report.rpt out.pdf --param Least=much", "Least", "much");
     expectFailure("render report.rpt out.pdf --param Least=19,75", "Least", "19,75");
+
+    report = application(u"NewReport");
+    const Late subreport = details()(u"AddSubreportObject", u"sub", 0, 0)(u"OpenSubreport");
+    subreport(u"ParameterFields")(u"Add", u"Greeting", vxStringField);
+    subreport(u"Sections")[u"RH"](u"AddFieldObject", u"{?Greeting}", 0, 0);
+    report(u"SaveAs", text(path), vxDefaultFileFormat);
+    output("render report.rpt sub.pdf --param Greeting=Welcome");
+    EXPECT_THAT(textOf("sub.pdf"), HasSubstr("Welcome"));
 }
 
 TEST_F(Examples, badInputIsNamedAndChangesNothing)

@@ -298,7 +298,7 @@ TEST_F(Hostile, connectionsAreRefused)
         EXPECT_THAT(renderOn(u"odbc", text), refusedWith("by the account of this process")) << text;
     std::ofstream(folder / "machine.ini") << "[Reports]\nMayOpen = Drivers, sockets\n";
     EXPECT_THAT(renderOn(u"odbc", local + ";Servername=/nowhere", "MOBELUX_SETTINGS=" + folder.getPath()),
-        refusedWith("\"/nowhere/"));
+        refusedWith("/nowhere/"));
 
     // Other drivers do more than ask a server.
     std::ofstream(folder / "odbc.ini") << "[files]\nDriver=/usr/lib/odbc/libsqlite3odbc.so\nDatabase=x.db\n";
@@ -310,7 +310,7 @@ TEST_F(Hostile, connectionsAreRefused)
     // The password of the machine's data source stays with its server.
     std::ofstream(folder / "odbc.ini") << "[prod]\nDriver=PostgreSQL Unicode\nServername=localhost\nPort=1\n";
     EXPECT_THAT(renderOn(u"odbc", "DSN=prod;Servername=198.51.100.1", "ODBCINI=" + (folder / "odbc.ini")),
-        refusedWith("\"localhost\""));
+        refusedWith("localhost"));
 }
 
 TEST_F(Hostile, logonsOfOtherReportsAreRefusedWhereTheHostWantsThat)

@@ -40,27 +40,12 @@ void loseDatabase(const std::string& path, const Output& output, int usualPoints
     EXPECT_GT(failures, 0);
 }
 
-// SQLite lets a program replace the system calls of its file layer.
 class DyingFile : public ExampleTest {
 protected:
-    DyingFile() { EXPECT_EQ(replaceRead(reinterpret_cast<sqlite3_syscall_ptr>(readOrFail)), SQLITE_OK); }
-    ~DyingFile() override { replaceRead(nullptr); }
-
     static void logOn(const OpenReport&) { }
 
 private:
-    static int replaceRead(sqlite3_syscall_ptr function)
-    {
-        sqlite3_vfs* files = sqlite3_vfs_find(nullptr);
-        return files->xSetSystemCall(files, "pread64", function);
-    }
-    static ssize_t readOrFail(int descriptor, void* buffer, std::size_t count, off_t position)
-    {
-        if (!Fault::strikes(Seam::databaseRead))
-            return pread(descriptor, buffer, count, position);
-        errno = EIO;
-        return -1;
-    }
+    const EveryRead m_reads {[] { return !Fault::strikes(Seam::databaseRead); }};
 };
 
 // The tables of the examples on a server, and reports that read them through a relay.

@@ -239,3 +239,23 @@ EveryEvent::~EveryEvent()
     plat::setHostPump(nullptr);
     s_handler = nullptr;
 }
+
+static int replaceRead(sqlite3_syscall_ptr function)
+{
+    sqlite3_vfs* files = sqlite3_vfs_find(nullptr);
+    return files->xSetSystemCall(files, "pread64", function);
+}
+
+EveryRead::EveryRead(std::function<bool()> handler)
+{
+    s_handler = std::move(handler);
+    auto read = [](int descriptor, void* buffer, std::size_t count, off_t position) -> ssize_t {
+        if (s_handler())
+            return pread(descriptor, buffer, count, position);
+        errno = EIO;
+        return -1;
+    };
+    EXPECT_EQ(replaceRead(reinterpret_cast<sqlite3_syscall_ptr>(+read)), SQLITE_OK);
+}
+
+EveryRead::~EveryRead() { replaceRead(nullptr); }

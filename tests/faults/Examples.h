@@ -84,6 +84,17 @@ private:
     ChangeListener m_changes;
 };
 
+// Calls a function before each read of an SQLite file. The read fails where it returns false. There can be only one of
+// these at a time.
+class EveryRead {
+public:
+    explicit EveryRead(std::function<bool()>);
+    ~EveryRead();
+
+private:
+    static inline std::function<bool()> s_handler;
+};
+
 std::string makeTestName(std::string); // of letters, digits and "_"
 
 // For tests that run once for each example.

@@ -46,6 +46,11 @@ protected:
         plat::setHostPump(nullptr);
         ASSERT_FALSE(std::exchange(toCancel, nullptr));
     }
+    Late pagesOfView() const
+    {
+        const Variant wholeReport = plat::SafeArray(std::vector<std::int32_t>());
+        return report(u"PageEngine")(u"CreatePageGenerator", wholeReport)(u"Pages");
+    }
     std::int32_t progress() const { return report(u"PrintingStatus")(u"Progress").number(); }
     std::string filesInFolder() const { return outputOf("ls -A " + folder.getPath()); }
 
@@ -276,14 +281,50 @@ TEST_F(Job, aCancelWithoutAJobDoesNotEndTheNextCall)
     }
 }
 
-TEST_F(Job, aViewKeepsTheRecordsOfItsCancelledReadingUntilTheNextJob)
+TEST_F(Job, aViewDoesNotShowAPartOfTheRecordsAfterACancel)
 {
-    const Variant wholeReport = plat::SafeArray(std::vector<std::int32_t>());
-    auto pagesOfView = [&] { return report(u"PageEngine")(u"CreatePageGenerator", wholeReport)(u"Pages"); };
-    cancelReading([&] { pagesOfView().tryCall(u"Count"); });
-    EXPECT_EQ(pagesOfView()(u"Count").number(), 1);
+    cancelReading([&] { EXPECT_EQ(pagesOfView()(u"Count").number(), 0); });
+    EXPECT_EQ(pagesOfView()(u"Count").number(), 4);
+}
+
+TEST_F(Job, aHostThatCancelsBeyondALimitGetsThePagesUpToIt)
+{
+    const ReportEvent cancel(report, IReportEvent::BeforeFormatPage, [&](std::vector<Variant>& arguments) {
+        if (Late(arguments[0]).number() >= 3)
+            report(u"CancelPrinting");
+    });
+    EXPECT_EQ(pagesOfView()(u"Count").number(), 2);
+    EXPECT_EQ(progress(), vxPrintingCancelled);
+    EXPECT_EQ(countPages(), 2);
+}
+
+TEST_F(Job, aPageThatTheHostHasStoppedWithoutDataAsksTheDatabaseAgain)
+{
+    const Late page = pagesOfView()[1];
+    data.run("delete from orders");
+    report(u"DiscardSavedData");
+    int events = 0;
+    const ReportEvent noData(report, IReportEvent::NoData, [&](std::vector<Variant>& arguments) {
+        ++events;
+        *arguments[0].getIf<plat::VariantBool>() = true;
+    });
+    page(u"RenderEPF", +vxUISafeArrayType);
+    EXPECT_EQ(std::exchange(events, 0), 1);
+    data.run("insert into orders values (5, 1, 10)");
+    page(u"RenderEPF", +vxUISafeArrayType);
+    EXPECT_EQ(events, 0);
+}
+
+TEST_F(Job, showsItsProgressAlsoWhilePagesAreCounted)
+{
+    details()(u"AddSpecialVarFieldObject", vxSVTTotalPageCount, 3000, 0);
+    std::vector<std::int32_t> printed;
+    const ReportEvent onPage(report, IReportEvent::BeforeFormatPage, [&](std::vector<Variant>&) {
+        printed.push_back(report(u"PrintingStatus")(u"NumberOfRecordPrinted").number());
+    });
     report(u"Export", false);
-    EXPECT_EQ(shown(), "1234");
+    printed.resize(4); // of the first time that the pages are formatted
+    EXPECT_EQ(printed, (std::vector {0, 1, 2, 3}));
 }
 
 TEST_F(Job, printsRangesAndCopiesIntoOneFile)

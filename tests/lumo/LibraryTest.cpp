@@ -26,6 +26,84 @@ TEST(Library, canBeLoadedAgainAfterItWasReleased)
     }
 }
 
+namespace {
+
+// What a host may keep anywhere, and release as late as it likes.
+struct Kept {
+    void fill()
+    {
+        const mobelux::Module engine(ENGINE_LIBRARY);
+        application = engine.create<IApplication>(classes::Application);
+        plat::Ref<IPrintingStatus> status;
+        if (failed(application->NewReport(report)) || failed(report->ReadRecords())
+            || failed(report->get_PrintingStatus(status)))
+            std::_Exit(EXIT_FAILURE);
+        std::int32_t pages = 0;
+        (void)status->get_NumberOfPages(pages);
+        (void)report->put_RecordSelectionFormula(u"1 +"); // leaves an error for the thread
+    }
+
+    plat::Ref<IApplication> application;
+    plat::Ref<IReport> report;
+};
+
+void keepAsDataOfTheThread()
+{
+    pthread_key_t key = 0;
+    pthread_key_create(&key, [](void* kept) { delete static_cast<Kept*>(kept); });
+    auto* const kept = new Kept;
+    kept->fill();
+    pthread_setspecific(key, kept);
+}
+
+} // namespace
+
+TEST(Library, worksWhenItsObjectsAreReleasedLate)
+{
+    const std::pair<const char*, void (*)()> cases[] = {
+        {"by a thread that ends",
+            [] {
+                std::thread([] {
+                    thread_local Kept kept;
+                    kept.fill();
+                }).join();
+            }},
+        {"with a thread's specific data", [] { std::thread(keepAsDataOfTheThread).join(); }},
+        {"by the main thread",
+            [] {
+                thread_local Kept kept;
+                kept.fill();
+            }},
+        {"after main",
+            [] {
+                static Kept kept;
+                kept.fill();
+            }},
+        {"after main, by a thread that has ended",
+            [] {
+                static Kept kept;
+                std::thread([] { kept.fill(); }).join();
+            }},
+        {"by a handler of exit",
+            [] {
+                static auto* const kept = new Kept;
+                std::atexit([] { delete kept; });
+                kept->fill();
+            }},
+    };
+    for (const auto& [name, keep] : cases) {
+        const pid_t child = fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            keep();
+            std::exit(EXIT_SUCCESS);
+        }
+        int status = -1;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        EXPECT_EQ(status, 0) << name;
+    }
+}
+
 TEST(Library, letsTheProcessEndWhileReportsRun)
 {
     const ScratchFolder folder;

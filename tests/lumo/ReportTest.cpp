@@ -346,19 +346,62 @@ TEST_F(Report, tellsTheOldTextOfAFormulaAndTheColumnsThatTheHostLooksAt)
     EXPECT_TRUE(oldText.view() == u"1");
 }
 
-TEST_F(Report, letsTheHostCancelAJobWithoutData)
+TEST_F(Report, hasSinksThatLookAtTheTypesOfFormulas)
+{
+    addTable(u"orders");
+    const Late formulas = report(u"FormulaFields");
+    const Ref<ChangeSink> sink = makeObject<ChangeSink>();
+    const Connection connection(report, IReportChangeSink::iid, sink->asSink());
+    int events = 0;
+    sink->handler = [&](std::int32_t, IUnknown*) {
+        ++events;
+        for (std::int32_t position = 1, count = formulas(u"Count").number(); position <= count; ++position)
+            (void)formulas[position].tryCall(u"ValueType");
+        return S_OK;
+    };
+    formulas(u"Add", u"twice", u"{orders.amount} * 2");
+    formulas(u"Add", u"counter", u"global numberVar n := n + {@twice}; n");
+    formulas(u"Add", u"faulty", u"{@counter} + 'a'");
+    formulas(u"Add", u"last", u"Previous({@twice}) + {@counter}");
+    for (const char16_t* replaced : {u"{orders.id} * 2", u"'text'", u"{orders.amount} * Random", u"1 +"})
+        formulas[1].put(u"Text", replaced);
+    addField(u"{@last}");
+    details()(u"DeleteObject", 1);
+    EXPECT_LT(events, 1000);
+}
+
+TEST_F(Report, lettingTheHostCancelAJobWithoutDataAsksTheDatabaseAgain)
 {
     addOrders();
-    report.put(u"RecordSelectionFormula", u"{orders.amount} < 0");
+    report.put(u"RecordSelectionFormula", u"{orders.amount} > 5000");
     const Late options = report(u"ExportOptions");
-    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
     options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
-    options.put(u"DiskFileName", text(folder / "report.pdf"));
-    const ReportEvent event(
-        report, IReportEvent::NoData, [](auto& arguments) { *arguments[0].template getIf<VariantBool>() = true; });
-    report(u"Export", false);
-    EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
-    EXPECT_FALSE(std::filesystem::exists(folder / "report.pdf"));
+    const std::string file = folder / "document";
+    for (const char16_t* name : {u"DiskFileName", u"HTMLFileName", u"XMLFileName"})
+        options.put(name, text(file));
+    int events = 0;
+    const ReportEvent event(report, IReportEvent::NoData, [&](auto& arguments) {
+        ++events;
+        *arguments[0].template getIf<VariantBool>() = true;
+    });
+    for (const VXExportFormatType format : {vxEFTPortableDocFormat, vxEFTCommaSeparatedValues, vxEFTText, vxEFTXML,
+             vxEFTDataInterchange, vxEFTVortaneReport, vxEFTHTML40, vxEFTExcel97}) {
+        SCOPED_TRACE(format);
+        data.run("delete from orders where amount > 5000");
+        options.put(u"FormatType", std::int32_t {format});
+        report(u"Export", false);
+        EXPECT_EQ(std::exchange(events, 0), 1);
+        EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCancelled);
+        EXPECT_FALSE(report(u"HasSavedData").isTrue());
+        EXPECT_FALSE(std::filesystem::exists(file));
+
+        data.run("insert into orders values (99, 1, 6000)");
+        report(u"Export", false);
+        EXPECT_EQ(events, 0);
+        EXPECT_EQ(report(u"PrintingStatus")(u"Progress").number(), vxPrintingCompleted);
+        EXPECT_TRUE(std::filesystem::remove(file));
+        report(u"DiscardSavedData");
+    }
 }
 
 TEST_F(Report, printsNothingWithoutRecordsWhenItWasMadeSo)

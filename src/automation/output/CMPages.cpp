@@ -24,7 +24,9 @@ public:
     {
         const CMMethodTrace trace(u"IPage::get_IsLastPage", &getReportDocument());
         const std::uint32_t last = TRY(getJob().viewer.getLastPageNumber(getRequest()));
-        return last == m_number && getJob().getProgress() != vxPrintingCancelled;
+        if (last <= m_number && getJob().getProgress() == vxPrintingCancelled)
+            return codes::userCancelled; // There may be more.
+        return last == m_number;
     }
     KTResult<bool> getIsMissingTotalPageCount() const
     {

@@ -108,8 +108,6 @@ Variant dateTimeToVariant(KTDate date, KTTime time)
         return timeToVariant(time);
     plat::Date day;
     DateToYearMonthDay(date, day.year, day.month, day.day);
-    if (day.year <= 99)
-        day.year += 1900;
     plat::TimeOfDay clock;
     TimeToHourMinuteSecond(std::max(time, 0), clock.hour, clock.minute, clock.second);
     auto result = plat::fromCalendar(day, clock);

@@ -1,9 +1,11 @@
 #include "platform/drawing/FontDirectory.h"
 
+#include "platform/files/File.h"
 #include "platform/files/Text.h"
 
 #include <cairo-ft.h>
 #include <cerrno>
+#include <filesystem>
 #include <hb-ot.h>
 #include <unicode/uscript.h>
 
@@ -154,17 +156,41 @@ bool InstalledFace::needsEmboldening(const FontStyle& style) const
 
 bool InstalledFace::needsSlanting(const FontStyle& style) const { return style.italic && !m_italic; }
 
+// Who overwrites a file that is mapped into memory ends this process. That isn't done with the largest fonts, which
+// come with the system, so only those are mapped.
+static hb_blob_t* readFontFile(const std::string& path)
+{
+    constexpr std::uintmax_t largestCopy = 16 << 20;
+    std::error_code unknown;
+    if (std::filesystem::file_size(path, unknown) > largestCopy)
+        return hb_blob_create_from_file_or_fail(path.c_str());
+    auto content = std::make_unique<std::string>();
+    if (const FileError error = readFile(fromUtf8(path), *content); error.failed()) {
+        errno = error.systemError;
+        return nullptr;
+    }
+    std::string* const kept = content.release();
+    return hb_blob_create_or_fail(kept->data(), static_cast<unsigned>(kept->size()), HB_MEMORY_MODE_READONLY, kept,
+        [](void* text) { delete static_cast<std::string*>(text); });
+}
+
+hb_blob_t* InstalledFace::getContent() const
+{
+    std::call_once(m_read, [this] {
+        errno = 0;
+        m_content = readFontFile(m_file);
+        if (!m_content && (errno == ENOMEM || errno == EMFILE || errno == ENFILE))
+            throw std::bad_alloc(); // then the next call tries again
+    });
+    return m_content;
+}
+
 hb_font_t* InstalledFace::getShapingFont() const
 {
     std::call_once(m_opened, [this] {
-        errno = 0;
-        hb_blob_t* file = hb_blob_create_from_file_or_fail(m_file.c_str());
-        if (!file && (errno == ENOMEM || errno == EMFILE || errno == ENFILE))
-            throw std::bad_alloc(); // then the next call tries again
-        if (!file)
+        if (!getContent())
             return;
-        hb_face_t* face = hb_face_create(file, static_cast<unsigned>(m_index));
-        hb_blob_destroy(file);
+        hb_face_t* face = hb_face_create(getContent(), static_cast<unsigned>(m_index));
         if (face == hb_face_get_empty())
             throw std::bad_alloc();
         hb_font_t* font = hb_face_get_glyph_count(face) > 0 ? hb_font_create(face) : nullptr;
@@ -190,10 +216,14 @@ cairo_font_face_t* InstalledFace::getDrawingFace(bool embolden, bool slant) cons
         return result;
     result = nullptr;
 
+    if (!getContent())
+        return nullptr;
+    unsigned length = 0;
+    const char* const bytes = hb_blob_get_data(getContent(), &length);
     std::unique_lock<std::mutex> libraryLock;
     FT_Library library = getFreeType(libraryLock);
     FT_Face face = nullptr;
-    const FT_Error error = FT_New_Face(library, m_file.c_str(), m_index, &face);
+    const FT_Error error = FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(bytes), length, m_index, &face);
     if (error == FT_Err_Out_Of_Memory)
         throw std::bad_alloc();
     if (error != 0)
@@ -357,10 +387,8 @@ FontDirectory::FontDirectory()
 std::map<std::u16string, const InstalledFace*> FontDirectory::getNames() const
 {
     std::map<std::u16string, const InstalledFace*> faces;
-    for (const std::u16string& name : m_names) {
-        if (const InstalledFace* face = findFamily(toLower(name), {}))
-            faces.emplace(name, face);
-    }
+    for (const std::u16string& name : m_names)
+        faces.emplace(name, m_families.at(toLower(name)).front());
     return faces;
 }
 

@@ -59,6 +59,10 @@ private:
     std::unique_ptr<FcCharSet, void (*)(FcCharSet*)> m_characters {nullptr, FcCharSetDestroy};
     std::size_t m_characterCount = 0;
 
+    hb_blob_t* getContent() const; // null when the file can't be read
+
+    mutable std::once_flag m_read;
+    mutable hb_blob_t* m_content = nullptr;
     mutable std::once_flag m_opened;
     mutable hb_font_t* m_shapingFont = nullptr;
     mutable std::once_flag m_charactersFound;
@@ -92,8 +96,8 @@ public:
     // Another face that has the character, or null.
     const InstalledFace* findFor(char32_t character, const FontStyle&) const;
 
-    // All names that resolve to a specific face: installed families and those with a metric-compatible substitute.
-    // This opens a file for each of them.
+    // All names that resolve to a specific face, with one of their faces: installed families and those with a
+    // metric-compatible substitute.
     std::map<std::u16string, const InstalledFace*> getNames() const;
 
 private:

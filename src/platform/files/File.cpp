@@ -491,13 +491,26 @@ static void takeOwners(const std::string& oldPath, const struct stat& old, int d
         fsetxattr(descriptor, accessList, list.data(), static_cast<std::size_t>(size), 0);
 }
 
+// Only a file's owner may change its permissions. On a share, the new file may belong to somebody else, too. Those that
+// it has there will do, unless they admit more people.
+bool takePermissions(int descriptor, std::uint32_t old)
+{
+    if (fchmod(descriptor, old & ACCESSPERMS) == 0)
+        return true;
+    const int error = errno;
+    struct stat now { };
+    const bool isEnough = fstat(descriptor, &now) == 0 && (now.st_mode & ACCESSPERMS & ~old) == 0;
+    errno = error;
+    return isEnough;
+}
+
 FileError FileReplacement::commit(Content content)
 {
     struct stat old { };
     if (stat(m_target.c_str(), &old) == 0) {
         // Permissions come last, because a change of owner cuts them.
         takeOwners(m_target, old, file.m_descriptor);
-        if (fchmod(file.m_descriptor, old.st_mode & 0777) < 0)
+        if (!takePermissions(file.m_descriptor, old.st_mode))
             return lastSystemError();
     }
     if (FileError error = file.flush(); error.failed())

@@ -105,6 +105,10 @@ private:
     std::string m_temporary; // empty while the new file has no name
 };
 
+// Gives a file that replaces another one the permissions of that one. Fails, with the reason in errno, if the new file
+// would admit more people.
+bool takePermissions(int descriptor, std::uint32_t old);
+
 FileError replaceFile(std::u16string_view path, std::string_view content);
 FileError readFile(std::u16string_view path, std::string& content);
 

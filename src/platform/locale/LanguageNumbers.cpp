@@ -1,10 +1,9 @@
 #include "platform/locale/LanguageNumbers.h"
 
+#include "platform/files/Text.h"
 #include "platform/locale/IcuMemory.h"
 
 #include <unicode/uloc.h>
-
-#include <strings.h>
 
 namespace plat {
 
@@ -55,7 +54,7 @@ std::uint16_t findLanguageNumber(std::string_view tag)
 {
     const std::string text(tag);
     for (const auto& exception : exceptions) {
-        if (strcasecmp(exception.tag, text.c_str()) == 0)
+        if (equalsIgnoreCase(fromUtf8(exception.tag), fromUtf8(text)))
             return exception.number;
     }
     char name[ULOC_FULLNAME_CAPACITY] = {};
@@ -63,7 +62,7 @@ std::uint16_t findLanguageNumber(std::string_view tag)
     uloc_getName(text.c_str(), name, sizeof name - 1, &status);
     requireIcuMemory(status);
     auto number = static_cast<std::uint16_t>(U_SUCCESS(status) ? uloc_getLCID(name) : 0);
-    return strcasecmp(getLanguageTag(number).c_str(), text.c_str()) == 0 ? number : 0;
+    return equalsIgnoreCase(fromUtf8(getLanguageTag(number)), fromUtf8(text)) ? number : 0;
 }
 
 } // namespace plat

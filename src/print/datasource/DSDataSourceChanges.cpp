@@ -108,11 +108,10 @@ void DSDataSource::followSurroundings()
 KTCode DSDataSource::replaceOutdatedRecords()
 {
     RDReportDefinition& report = m_definition->getDefinition();
-    const bool keepsPartialData = m_manager.getMainManager().keepsPartialData;
     if (!m_pass)
         takeFormerRecords();
     while (const char16_t* const reason = m_data.findReasonToReadAgain(
-               {report, *m_state, *m_parameters, m_openChanges, m_constants, m_contexts, keepsPartialData})) {
+               {report, *m_state, *m_parameters, m_openChanges, m_constants, m_contexts})) {
         logDecision(u"Invalidating saved records", reason);
         const bool isUseful = !m_data.hasDamage() && !m_data.isPartial && !isAlertView() && m_data.origin.rows
             && m_data.origin.rows->readsRecords;

@@ -62,7 +62,7 @@ const char16_t* DSReadData::findReasonToReadAgain(const DSPresentRun& run) const
         return nullptr;
     if (hasDamage())
         return u"They can't be read";
-    if (isPartial && !run.keepsPartialData)
+    if (isPartial)
         return u"Their reading was cancelled";
     if (!hasRowsFor(*this, run.state))
         return u"Something in fields/linking changed";

@@ -48,7 +48,6 @@ struct DSPresentRun {
     const DSReportChanges& changes; // since the records were read or last checked
     DSRunConstants& constants;
     DSFormulaContexts& contexts;
-    bool keepsPartialData = false;
 };
 
 // What a data source has read and computed, and what stays valid between passes. Packing keeps it, storing describes

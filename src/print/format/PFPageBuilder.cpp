@@ -79,6 +79,8 @@ KTResult<PFBuiltPage> PFPageBuilder::formatPage()
         return PFPageBuilder(withoutHeaders, m_start).formatPage();
     }
     PFBuiltPage built = m_setup.wantedGroup ? PFBuiltPage {nullptr, std::move(m_wantedPlace)} : TRY(finishPage());
+    if (m_setup.dataSource.isCancelled()) // The page may lack a subreport or a picture.
+        return PFBuiltPage();
     if (RDDocumentProxy* host = m_document.getProxy())
         host->fireAfterFormatPage(pageNumber, m_context.get());
     return built;

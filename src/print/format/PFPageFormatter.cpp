@@ -73,6 +73,8 @@ KTCode PFPageFormatter::formatPage(std::uint32_t& pageNumber)
         TRY(settlePageCount());
         start = m_info.findPageStart(pageNumber);
     }
+    if (start->pageNumber < pageNumber && !start->isFinal)
+        return success; // The way there was cancelled, and another page is no answer.
     pageNumber = start->pageNumber;
     if (m_info.takeCachedPage(pageNumber, m_options))
         return success;
@@ -213,7 +215,7 @@ KTCode PFPageFormatter::countNextPage(const Start& start)
 {
     TRY(mayBeOnlyPage(*start) ? tryOnlyPage(start) : formatPageFromState(start, Pass::count));
     if (pageCallback)
-        pageCallback(start->pageNumber, start->isFinal);
+        pageCallback();
     return success;
 }
 

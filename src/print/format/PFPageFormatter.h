@@ -17,7 +17,7 @@ public:
     explicit PFPageFormatter(PFInfo&, const PFPageOptions& = {});
 
     DSStatusSink* statusSink = nullptr;
-    std::function<void(std::uint32_t pageNumber, bool isLast)> pageCallback; // is called after each counted page
+    std::function<void()> pageCallback; // is called after each counted page
 
     // Returns the page from the cache, or formats it and adds it to the cache. A number beyond the end is lowered to
     // that of the last page. The result is null when the run was cancelled, by the user or by the NoData event.

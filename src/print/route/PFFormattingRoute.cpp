@@ -28,27 +28,36 @@ KTResult<PFPagePtr> PFFormattingRoute::getPage(std::uint32_t& pageNumber)
 {
     PFPageFormatter formatter(*TRY(obtainInfo()), pageOptions);
     formatter.statusSink = getStatusSink();
-    return formatter.getPage(pageNumber);
+    const PFPagePtr page = TRY(formatter.getPage(pageNumber));
+    return m_source && m_source->usesPartialData() ? nullptr : page;
 }
 
-// The page that was being made when the run was cancelled may be incomplete.
-KTResult<PFPagePtr> PFFormattingRoute::getPageBeforeCancel(std::uint32_t& pageNumber)
+KTResult<std::uint32_t> PFFormattingRoute::countPages()
 {
-    if (!m_source || !m_source->isDataValid())
-        return PFPagePtr();
-    m_source->setCancelled(false, DSDataSourceBase::Subreports::included);
-    getDocument().getMainReport().isJobCancelled = false;
-    pageNumber = std::max(TRY(obtainInfo())->getLastPageNumber(), 2u) - 1;
-    return getPage(pageNumber);
+    std::uint32_t last = UINT32_MAX;
+    if (TRY(getPage(last)))
+        return last;
+    const std::uint32_t reached = isCancelled() ? TRY(countPagesBeforeCancel()) : 0;
+    if (reached == 0)
+        return codes::userCancelled;
+    return reached;
 }
 
-KTCode PFFormattingRoute::countPagesIfNeeded()
+KTResult<std::uint32_t> PFFormattingRoute::countPagesBeforeCancel()
+{
+    if (!m_source || !m_source->isDataValid() || m_source->usesPartialData())
+        return 0;
+    return TRY(obtainInfo())->getKnownPageCount();
+}
+
+KTCode PFFormattingRoute::countPagesIfNeeded(const std::function<void()>& onPage)
 {
     PFInfo& info = *TRY(obtainInfo());
     if (!m_source->getDefinitionInterface().needsTotalPageCount())
         return success;
     PFPageFormatter formatter(info, pageOptions);
     formatter.statusSink = getStatusSink();
+    formatter.pageCallback = onPage;
     if (TRY(formatter.countPages()) && !info.findCachedPage(1))
         info.reset(1); // pages that were formatted earlier lack the count
     return success;
@@ -60,12 +69,10 @@ KTResult<std::vector<std::byte>> PFFormattingRoute::renderPage(std::uint32_t pag
     pageOptions = toPageOptions(properties);
     std::uint32_t reached = pageNumber;
     PFPagePtr page = TRY_AS(codes::pageNotAvailable, getPage(reached));
-    const bool wasCancelled = !page && isCancelled();
-    if (wasCancelled && view)
-        page = TRY_AS(codes::pageNotAvailable, getPageBeforeCancel(reached));
-    if (!page && wasCancelled)
+    if (!page && isCancelled())
         return codes::userCancelled;
-    if (!page || (reached < pageNumber && !wasCancelled)) {
+    isStoppedByHost = !page;
+    if (!page || reached < pageNumber) {
         const RDReportDefinition& definition = getDocument().getDefinition();
         const PageMargins margins = definition.page.getMargins();
         page = std::make_shared<PFFormattedPage>(

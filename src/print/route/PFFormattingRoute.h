@@ -19,15 +19,17 @@ public:
 
     // A number beyond the end is lowered to that of the last page. The result is null when the run was cancelled.
     KTResult<PFPagePtr> getPage(std::uint32_t& pageNumber);
-    // Returns the last whole page that a cancelled run has reached. There is none before the records have been read.
-    KTResult<PFPagePtr> getPageBeforeCancel(std::uint32_t& pageNumber);
-    // Counts the pages if the report shows their number, so that even the first page has it.
-    KTCode countPagesIfNeeded();
+    // A cancelled count gives the pages so far, and fails if there are none.
+    KTResult<std::uint32_t> countPages();
+    KTResult<std::uint32_t> countPagesBeforeCancel(); // 0 while the records are read
+    // Counts the pages if the report shows their number, so that even the first page has it. Calls a function for each.
+    KTCode countPagesIfNeeded(const std::function<void()>& onPage = {});
 
     // Returns a horizontal page, counted from 1, in the page format. Beyond the end, and when the host stopped a report
-    // without records, that is an empty last page. A view whose user gave up waiting gets the page that was reached.
+    // without records, that is an empty last page.
     KTResult<std::vector<std::byte>> renderPage(std::uint32_t pageNumber, std::uint32_t horizontalPage,
         const PFEncapsulationProperties&, const PFPageViewContext* = nullptr, PageSections* = nullptr);
+    bool isStoppedByHost = false; // so that this was the last page
 
     // Draws one of the sheets over which a wide page is spread, counted from 0, inside the report's margins. The port's
     // origin lies at that offset from the corner of the paper.

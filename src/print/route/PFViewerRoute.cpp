@@ -33,10 +33,7 @@ KTResult<std::uint32_t> PFViewerRoute::getLastPageNumber()
 {
     if (const PFInfo& info = *TRY(obtainInfo()); info.isLastPageKnown())
         return info.getLastPageNumber();
-    std::uint32_t last = UINT32_MAX;
-    if (!TRY(getPage(last)) && !TRY(getPageBeforeCancel(last)))
-        return codes::userCancelled;
-    return last;
+    return countPages();
 }
 
 KTResult<bool> PFViewerRoute::isMissingTotalPageCount(

@@ -1,7 +1,5 @@
 #include "reportdef/text/RDHtmlColours.h"
 
-#include <strings.h>
-
 #include <charconv>
 
 static constexpr struct {
@@ -44,6 +42,12 @@ static constexpr struct {
 
 static std::uint32_t toColour(std::uint32_t rgb) { return (rgb & 0xFF) << 16 | (rgb & 0xFF00) | (rgb >> 16 & 0xFF); }
 
+bool isHtmlWord(std::string_view text, std::string_view word)
+{
+    auto toLower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c; };
+    return std::ranges::equal(text, word, {}, toLower, toLower);
+}
+
 std::uint32_t parseHtmlColour(std::string_view value, std::uint32_t fallback)
 {
     if (value.starts_with('#')) {
@@ -51,9 +55,8 @@ std::uint32_t parseHtmlColour(std::string_view value, std::uint32_t fallback)
         std::from_chars(value.data() + 1, value.data() + value.size(), rgb, 16);
         return toColour(rgb);
     }
-    const std::string name(value);
     for (const auto& row : htmlColourTable) {
-        if (strcasecmp(row.name, name.c_str()) == 0)
+        if (isHtmlWord(value, row.name))
             return toColour(row.rgb);
     }
     return fallback;

@@ -10,7 +10,6 @@
 #include "reportdef/text/RDTextMeasures.h"
 
 #include <pthread.h>
-#include <strings.h>
 #include <tidy/tidy.h>
 #include <tidy/tidybuffio.h>
 
@@ -51,15 +50,10 @@ struct HtmlProperty {
 
 // --- Values
 
-static bool isWord(std::string_view text, std::string_view word)
-{
-    return text.size() == word.size() && strncasecmp(text.data(), word.data(), word.size()) == 0;
-}
-
 template <typename Row, std::size_t count>
 static const Row* findRow(const Row (&rows)[count], std::string_view name)
 {
-    const Row* row = std::ranges::find_if(rows, [&](const Row& each) { return isWord(name, each.name); });
+    const Row* row = std::ranges::find_if(rows, [&](const Row& each) { return isHtmlWord(name, each.name); });
     return row == std::end(rows) ? nullptr : row;
 }
 
@@ -116,9 +110,9 @@ static void applyCssSize(HtmlStyle& style, std::string_view value)
 
 static void applyCssStyle(HtmlStyle& style, std::string_view value)
 {
-    if (isWord(value, "normal"))
+    if (isHtmlWord(value, "normal"))
         style.font.style &= ~KTFontDesc::italic;
-    else if (isWord(value, "italic") || isWord(value, "oblique"))
+    else if (isHtmlWord(value, "italic") || isHtmlWord(value, "oblique"))
         style.font.style |= KTFontDesc::italic;
 }
 
@@ -159,10 +153,10 @@ static void applyCss(HtmlStyle& style, std::string_view rest)
 
 static void applyAlignment(HtmlStyle& style, std::string_view value)
 {
-    style.alignment = isWord(value, "center") ? vxHorCenterAlign
-        : isWord(value, "right")              ? vxRightAlign
-        : isWord(value, "justify")            ? vxJustified
-                                              : vxLeftAlign;
+    style.alignment = isHtmlWord(value, "center") ? vxHorCenterAlign
+        : isHtmlWord(value, "right")              ? vxRightAlign
+        : isHtmlWord(value, "justify")            ? vxJustified
+                                                  : vxLeftAlign;
 }
 
 static void applySize(HtmlStyle& style, std::string_view value)
@@ -177,7 +171,7 @@ static void applySize(HtmlStyle& style, std::string_view value)
 
 static constexpr HtmlProperty attributes[] = {
     {"align", applyAlignment},
-    {"dir", [](HtmlStyle& style, std::string_view value) { style.rightToLeft = isWord(value, "rtl"); }},
+    {"dir", [](HtmlStyle& style, std::string_view value) { style.rightToLeft = isHtmlWord(value, "rtl"); }},
     {"face", applyFace},
     {"size", applySize},
     {"color", applyColour},

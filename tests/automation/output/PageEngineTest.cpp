@@ -5,6 +5,7 @@
 #include "messages/output.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
+#include <thread>
 #include <unistd.h>
 
 using plat::VariantBool;
@@ -79,6 +80,15 @@ TEST_F(PageEngine, formulasHaveTheDateOfTheRunAndNotOfTheirEdit)
     formula.put(u"Text", u"'in ' + ToText (Year (CurrentDate), 0, '')");
     report.put(u"PrintDate", in2009);
     EXPECT_THAT(listTexts(render(view(), 1)), testing::HasSubstr("in 2009"));
+
+    formula.put(u"Text", u"if CurrentDateTime = DateTime(PrintDate, PrintTime) then ToText(PrintTime, 'HH:mm:ss')");
+    const std::string stopped = listTexts(render(view(), 1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    report(u"DiscardSavedData");
+    EXPECT_EQ(listTexts(render(view(), 1)), stopped);
+    report.put(u"PrintDate", plat::VariantDate {0});
+    EXPECT_NE(listTexts(render(view(), 1)), stopped);
+    EXPECT_GT(report(u"PrintDate").number(), 45000);
 }
 
 TEST_F(PageEngine, refusesARequestDuringAnother)

@@ -82,7 +82,7 @@ TEST(KTVariant, datesAndTimes)
     EXPECT_EQ(dateToVariant(noDate).getType(), plat::vt::empty);
     EXPECT_EQ(timeToVariant(noTime).getType(), plat::vt::empty);
     EXPECT_EQ(dateTimeToVariant(noDate, noTime).getType(), plat::vt::empty);
-    EXPECT_TRUE(plat::equal(dateToVariant(YearMonthDayToDate(99, 12, 31)), plat::VariantDate {36525})); // 1999
+    EXPECT_EQ(dateToVariant(YearMonthDayToDate(1, 1, 1)).getType(), plat::vt::empty); // hosts' dates begin in 100
 }
 
 TEST(KTVariant, arrays)

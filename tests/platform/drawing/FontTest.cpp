@@ -8,6 +8,7 @@
 #include "platform/files/Text.h"
 #include "platform/locale/CodePages.h"
 
+#include <filesystem>
 #include <fstream>
 #include <thread>
 
@@ -66,6 +67,20 @@ TEST(Font, substitutesHaveTheMetricsOfTheFaceAskedFor)
         EXPECT_EQ(metrics.averageWidth, averageWidth);
         EXPECT_EQ(font->getWidth(u"Tax 1"), width);
     }
+}
+
+TEST(Font, outlastsItsFile)
+{
+    const std::string path = std::string(std::getenv("TMPDIR")) + "/house.ttf";
+    std::filesystem::copy_file(FontDirectory::get().find(u"Arial", {})->getFile(), path);
+    int count = 0;
+    const std::unique_ptr<FcPattern, void (*)(FcPattern*)> pattern(
+        FcFreeTypeQuery(reinterpret_cast<const FcChar8*>(path.c_str()), 0, nullptr, &count), FcPatternDestroy);
+    const InstalledFace face(pattern.get());
+    EXPECT_FALSE(face.getOutline(40).isEmpty());
+    std::filesystem::resize_file(path, 10); // as cp does before it writes another version
+    EXPECT_FALSE(face.getOutline(50).isEmpty());
+    EXPECT_TRUE(face.getDrawingFace(false, false));
 }
 
 TEST(Font, heightAndWidthAreTakenAsAskedFor)

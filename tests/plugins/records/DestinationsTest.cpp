@@ -1,5 +1,8 @@
 #include "plugins/records/ItemsReport.h"
 
+#include <csignal>
+#include <sys/wait.h>
+
 namespace {
 
 using testing::HasSubstr;
@@ -33,6 +36,7 @@ TEST_F(Destinations, mailCarriesTheDocument)
     options.put(u"MailBccList", u"hidden@x.org");
     options.put(u"MailSubject", u"Grüße\nBcc: thief@x.org");
     options.put(u"MailMessage", u"Hello\n.\nbye");
+    options.put(u"DiskFileName", text(folder / "invoice 17.csv"));
     for (VXExportDestinationType type : {vxEDTEMailMAPI, vxEDTEMailVIM}) {
         choose(type);
         exportAs(vxEFTCommaSeparatedValues);
@@ -43,7 +47,7 @@ mail = email.message_from_binary_file(open('input', 'rb'), policy=email.policy.d
 body, file = mail.iter_parts()
 print([str(mail[name]) for name in ('To', 'Cc', 'Bcc', 'Subject')], [body.get_content()], file.get_filename(),
       file.get_content() == open('out', 'rb').read()))"),
-            R"(['a@x.org, b@x.org', 'c@x.org', 'None', 'Grüße\nBcc: thief@x.org'] ['Hello\n.\nbye'] Untitled.csv True)"
+            R"(['a@x.org, b@x.org', 'c@x.org', 'None', 'Grüße\nBcc: thief@x.org'] ['Hello\n.\nbye'] invoice 17.csv True)"
             "\n");
     }
 
@@ -52,6 +56,30 @@ print([str(mail[name]) for name in ('To', 'Cc', 'Bcc', 'Subject')], [body.get_co
     for (const char16_t* address : {u"-C/tmp/x", u"|program", u"/etc/file", u"a@x.org\nX: y", u"\"open"}) {
         options.put(u"MailToList", address);
         EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("no mail address"));
+    }
+}
+
+TEST_F(Destinations, aRefusedMailIsAFailureAlsoIfTheHostCollectsAllChildren)
+{
+    choose(vxEDTEMailMAPI);
+    options.put(u"MailToList", u"a@x.org");
+    auto collectAll = [](int) {
+        while (waitpid(-1, nullptr, WNOHANG) > 0) { }
+    };
+    for (void (*handler)(int) : {SIG_IGN, +collectAll}) {
+        const auto before = std::signal(SIGCHLD, handler);
+        for (int i = 0; i < 10; ++i) {
+            std::filesystem::remove(folder / "refuse");
+            exportAs(vxEFTText);
+            std::ofstream(folder / "refuse").flush();
+            EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("sendmail reported a failure"));
+        }
+        std::signal(SIGCHLD, before);
+    }
+    std::filesystem::remove(folder / "sendmail");
+    setenv("PATH", folder.getPath().c_str(), 1);
+    if (runCommand("/bin/sh -c 'PATH=/usr/sbin:/sbin command -v sendmail'").status != 0) {
+        EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("sendmail could not be started"));
     }
 }
 
@@ -95,7 +123,7 @@ TEST_F(Destinations, theOpenerGetsAFileThatStays)
     choose(vxEDTApplication);
     exportAs(vxEFTText);
     const std::filesystem::path opened = arguments().substr(0, arguments().size() - 1);
-    ASSERT_EQ(opened.filename(), "Untitled.txt");
+    ASSERT_EQ(opened.filename(), "out.txt");
     EXPECT_EQ(contentOf(opened), expected);
     std::filesystem::remove(opened);
     std::filesystem::remove(opened.parent_path());

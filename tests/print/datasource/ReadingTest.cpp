@@ -418,7 +418,7 @@ TEST(Interruption, ofRecyclingKeepsTheRecords)
     EXPECT_EQ(run.takeQueries().size(), 1U);
 }
 
-TEST(Interruption, leavesThePagesOfTheCurrentViewTheirPartialData)
+TEST(Interruption, leavesPartialDataToItsOwnRun)
 {
     NumbersRun run(1000);
     DSDataSourceBase& source = run.check();
@@ -428,9 +428,6 @@ TEST(Interruption, leavesThePagesOfTheCurrentViewTheirPartialData)
         require(context->advanceRecord());
     EXPECT_EQ(source.getNSavedRecords(), 101U);
 
-    run.getManager().keepsPartialData = true;
-    EXPECT_EQ(std::ranges::count(run.list(), '|'), 100);
-    run.getManager().keepsPartialData = false;
     EXPECT_EQ(std::ranges::count(run.list(), '|'), 999);
 }
 

@@ -81,9 +81,6 @@ public:
     bool isRefreshRequested(Subreports) const;
     bool isUsingDummyValues() const;
     bool hasDamagedData(); // saved data of the report or a subreport has turned out to be unreadable
-    // A change check normally discards the records of a cancelled reading. Set this on the main report's manager while
-    // a request for a page is checked, so that the pages of the current view continue.
-    bool keepsPartialData = false;
 
     // --- The change check (DataSourceManagerCheck.cpp). It runs before every job, and may replace the data source.
     KTCode checkForChanges(DSDataSourceBase*&, DSReportParameters*, const DSCheckOptions& = {});

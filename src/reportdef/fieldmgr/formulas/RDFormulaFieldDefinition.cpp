@@ -175,11 +175,12 @@ public:
             return;
         for (std::size_t i = 0; i < m_waiting.size(); ++i) {
             RDFormulaFieldDefinitionBase* formula = std::exchange(m_waiting[i], nullptr);
-            if (!formula)
+            if (!formula || (formula->isUsed() && !formula->m_mustBeChecked && formula->m_hasFound)
+                || ++m_checks[formula] > mostChecks)
                 continue;
             if (!formula->isUsed())
                 formula->releaseAll();
-            else if ((formula->m_mustBeChecked || !formula->m_hasFound) && ++m_checks[formula] <= mostChecks)
+            else
                 (void)formula->check(); // an error stays with the formula
         }
     }
@@ -205,6 +206,11 @@ public:
     {
         return current->m_failed.insert(&formula).second;
     }
+    // Compiling notifies hosts, which may ask for types in turn. Each formula is checked for them once.
+    static bool isAskedAgain(const RDFormulaFieldDefinitionBase& formula)
+    {
+        return current && !current->m_asked.insert(&formula).second;
+    }
     static void forget(RDFormulaFieldDefinitionBase& formula)
     {
         if (current)
@@ -212,7 +218,8 @@ public:
     }
 
 private:
-    // Far more than it ever takes. Formulas with errors that change each other must come to an end, too.
+    // Far more than it ever takes. Formulas with errors that change each other must come to an end, too, and so must a
+    // host that asks for the type of an unused formula whenever it hears that something has changed.
     static constexpr unsigned mostChecks = 100;
     static thread_local Compiling* current;
 
@@ -221,6 +228,7 @@ private:
     bool m_isOuterOnlyCheck = false;
     std::unordered_map<const RDFormulaFieldDefinitionBase*, unsigned> m_checks;
     std::unordered_set<const RDFormulaFieldDefinitionBase*> m_failed;
+    std::unordered_set<const RDFormulaFieldDefinitionBase*> m_asked;
     std::vector<RDFormulaFieldDefinitionBase*> m_waiting;
 };
 thread_local RDFormulaFieldDefinitionBase::Compiling* RDFormulaFieldDefinitionBase::Compiling::current = nullptr;
@@ -319,7 +327,7 @@ void RDFormulaFieldDefinitionBase::checkAgain()
 
 void RDFormulaFieldDefinitionBase::updateType()
 {
-    if (m_isCompiled || m_knowledge)
+    if (m_isCompiled || m_knowledge || Compiling::isAskedAgain(*this))
         return;
     const KTErrorChain errors = GetKTErrorChain();
     (void)check(); // an error stays with the formula
