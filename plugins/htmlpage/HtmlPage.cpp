@@ -10,8 +10,8 @@
 
 namespace html {
 
-// The order of drawing is: backgrounds of sections, lines and boxes, objects. Marks above Thai letters reach out of the
-// frame of their text, which cuts what is too long for it.
+// The order of drawing is: backgrounds of sections, lines and boxes, objects. The frame of a text cuts what is too long
+// for it, but neither marks above Thai letters nor the end of a line that the browser measures a little wider.
 static constexpr std::string_view pageStyleSheet = R"(body{margin:0;background:#e4e6e9}
 .report-page{position:relative;z-index:0;margin:12px auto;overflow:hidden;background:#fff;box-shadow:0 1px 4px #0006;
 print-color-adjust:exact;-webkit-print-color-adjust:exact}
@@ -19,7 +19,7 @@ print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .report-page p{white-space:pre}
 .report-drawing{z-index:1}
 .report-border{z-index:2}
-.report-object{z-index:2;clip-path:inset(-8px 0 0);text-decoration:none}
+.report-object{z-index:2;clip-path:inset(-8px -6px 0);text-decoration:none}
 .report-group{inset:0;color:inherit;text-decoration:none}
 :is(a.report-object,.report-group):hover{background:#8883}
 .report-navigator{display:flex;flex-wrap:wrap;gap:4px 16px;align-items:center;justify-content:center;padding:8px;
@@ -481,7 +481,7 @@ void PageWriter::addToolTip(const pages::Object& object)
 void PageWriter::addBox(
     const pages::Box& box, const TwipRect& parent, std::string_view className, const KTString& authorsClasses)
 {
-    if (!box.isVisible())
+    if (!box.isVisible() && !box.border.hasDropShadow)
         return;
     result += "<div";
     addClasses(result, className, authorsClasses);

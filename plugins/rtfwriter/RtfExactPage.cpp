@@ -3,12 +3,13 @@
 namespace rtf {
 namespace {
 
-enum class ShapeType { rectangle = 1, roundedRectangle = 2, line = 20, textBox = 202 };
+enum class ShapeType { path = 0, rectangle = 1, line = 20, textBox = 202 };
 
-std::string property(std::string_view name, long value)
+std::string property(std::string_view name, std::string_view value)
 {
-    return "{\\sp{\\sn " + std::string(name) + "}{\\sv " + std::to_string(value) + "}}";
+    return "{\\sp{\\sn " + std::string(name) + "}{\\sv " + std::string(value) + "}}";
 }
+std::string property(std::string_view name, long value) { return property(name, std::to_string(value)); }
 
 constexpr long toDrawingUnits(Twips length) { return length * 635L; }
 
@@ -17,19 +18,37 @@ std::string fillProperties(pages::Colour colour)
     return colour == pages::noColour ? property("fFilled", 0) : property("fFilled", 1) + property("fillColor", colour);
 }
 
-std::string lineProperties(const pages::Box& box, VXLineStyle style)
+std::string lineProperties(pages::Colour colour, Twips thickness)
 {
-    constexpr long doubleLine = 1;
-    constexpr long dashes = 6;
-    constexpr long dots = 2;
-    if (box.getThickness(style) == 0)
-        return property("fLine", 0);
-    return property("fLine", 1) + property("lineColor", box.border.colour)
-        + property("lineWidth", toDrawingUnits(box.getThickness(style)))
-        + (style == vxLSDoubleLine      ? property("lineStyle", doubleLine)
-                : style == vxLSDashLine ? property("lineDashing", dashes)
-                : style == vxLSDotLine  ? property("lineDashing", dots)
-                                        : "");
+    return thickness == 0
+        ? property("fLine", 0)
+        : property("fLine", 1) + property("lineColor", colour) + property("lineWidth", toDrawingUnits(thickness));
+}
+
+// The outline of a rectangle with round corners. Word processors have such a shape, but some ignore its radius.
+std::string roundedPath(TwipSize size, Twips radius)
+{
+    constexpr double reach = 0.5523; // of the control points of a quarter of a circle
+    const auto rest = static_cast<Twips>(std::lround(radius * (1 - reach)));
+    const Twips right = size.width;
+    const Twips bottom = size.height;
+    const TwipPoint points[] = {{radius, 0}, {right - radius, 0}, {right - rest, 0}, {right, rest}, {right, radius},
+        {right, bottom - radius}, {right, bottom - rest}, {right - rest, bottom}, {right - radius, bottom},
+        {radius, bottom}, {rest, bottom}, {0, bottom - rest}, {0, bottom - radius}, {0, radius}, {0, rest}, {rest, 0},
+        {radius, 0}};
+    std::string vertices = "8;" + std::to_string(std::size(points));
+    for (const TwipPoint point : points)
+        vertices += ";(" + std::to_string(point.x) + "," + std::to_string(point.y) + ")";
+    // To the first point, a line and a curve for each side with its corner, and the end.
+    constexpr std::string_view segments = "2;11;16384;1;8193;1;8193;1;8193;1;8193;24577;32768";
+    return property("geoLeft", 0) + property("geoTop", 0) + property("geoRight", right) + property("geoBottom", bottom)
+        + property("pVerticies", vertices) + property("pSegmentInfo", segments);
+}
+
+bool hasLineDistance(const pages::Object& object)
+{
+    const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
+    return object.text.isLaidOut && (paragraphs.size() > 1 || paragraphs.front().lines.size() > 1);
 }
 
 class ExactPage {
@@ -43,10 +62,9 @@ public:
             page, {left, -m_origin.y, page.size.width + page.margins.right, page.size.height + page.margins.bottom});
     }
 
-    // Frames and shapes belong to the page of an ordinary paragraph, which follows the frames.
+    // Shapes belong to the page of an ordinary paragraph.
     void appendTo(std::string& out) const
     {
-        out += m_frames;
         out += tinyParagraph;
         out += m_shapes;
         out += "\\par\n";
@@ -54,20 +72,20 @@ public:
 
 private:
     void addContent(const pages::Content&, const TwipRect& visible);
-    void addObject(const pages::Object&, const TwipRect& rect, const TwipRect& visible);
+    void addObject(const pages::Object&, const TwipRect& visible);
     void addBox(pages::Box, const TwipRect& visible);
-    void addShape(ShapeType, const TwipRect&, const std::string& properties);
+    void addLines(const pages::Box&, const TwipRect&);
+    void addBrokenLines(const pages::Box&, const TwipRect&, VXLineStyle);
+    void addShape(ShapeType, const TwipRect&, const std::string& properties, const std::string& plain = {});
     void addGrid(const pages::Grid&, const TwipRect& visible);
-    void addTurnedText(const pages::Object&);
-    std::string writeText(const pages::Object&, const std::string& paragraphStart);
-    std::string writeShading(const TwipRect& frame);
+    void addText(const pages::Object&, const TwipRect&);
+    void addTextBox(const TwipRect&, std::uint16_t rotation, const std::string& content, const std::string& plain = {});
+    std::string writeText(const pages::Object&);
 
     Tables& m_tables;
     const TwipPoint m_origin;
-    std::string m_frames;
-    std::string m_shapes;
+    std::string m_shapes; // in drawing order
     long m_shapeCount = 0;
-    std::vector<std::pair<TwipRect, pages::Colour>> m_fills; // in drawing order
 };
 
 void ExactPage::addContent(const pages::Content& content, const TwipRect& visible)
@@ -77,21 +95,14 @@ void ExactPage::addContent(const pages::Content& content, const TwipRect& visibl
     for (const pages::Drawing& drawing : content.drawings)
         addBox(getBox(drawing), visible);
     for (const pages::Section& section : content.sections) {
-        std::vector<TwipRect> rects;
-        for (const pages::Object& object : section.objects)
-            rects.push_back(object.contentRect);
-        std::vector<pages::TextFrame> frames; // which would hide each other's texts
-        for (std::size_t i = 0; i < rects.size(); ++i)
-            frames.push_back({&rects[i], &section.objects[i]});
-        separateFrames(frames);
-        for (std::size_t i = 0; i < rects.size(); ++i) {
-            if (section.objects[i].isVisible)
-                addObject(section.objects[i], rects[i], visible);
+        for (const pages::Object& object : section.objects) {
+            if (object.isVisible)
+                addObject(object, visible);
         }
     }
 }
 
-void ExactPage::addShape(ShapeType type, const TwipRect& place, const std::string& properties)
+void ExactPage::addShape(ShapeType type, const TwipRect& place, const std::string& properties, const std::string& plain)
 {
     constexpr long fromPageEdge = 1;
     const TwipRect rect = place.offsetBy(m_origin.x, m_origin.y);
@@ -99,7 +110,8 @@ void ExactPage::addShape(ShapeType type, const TwipRect& place, const std::strin
         + word("shpright", rect.right) + word("shpbottom", rect.bottom)
         + "\\shpfhdr0\\shpbxpage\\shpbypage\\shpwr3\\shpfblwtxt1" + word("shpz", m_shapeCount++)
         + property("shapeType", static_cast<long>(type)) + property("posrelh", fromPageEdge)
-        + property("posrelv", fromPageEdge) + property("fBehindDocument", 1) + properties + "}}";
+        + property("posrelv", fromPageEdge) + property("fBehindDocument", 1) + properties + "}"
+        + (plain.empty() ? "" : "{\\shprslt" + plain + "}") + "}";
 }
 
 // A shape's line is centred on its edge, and is the same all around.
@@ -107,55 +119,81 @@ void ExactPage::addBox(pages::Box box, const TwipRect& visible)
 {
     const pages::Border& border = box.border;
     const TwipRect rect = box.rect.intersectionWith(visible);
-    if (!box.isVisible() || rect.isEmpty())
+    if (!(box.isVisible() || border.hasDropShadow) || rect.isEmpty())
         return;
-    if (border.background != pages::noColour)
-        m_fills.emplace_back(rect, border.background);
     if (border.hasDropShadow) {
         TwipRect shadow = rect.offsetBy(pages::shadowWidth, pages::shadowWidth);
         addBox({{rect.right, shadow.top, shadow.right, shadow.bottom}, {.background = border.colour}}, visible);
         addBox({{shadow.left, rect.bottom, shadow.right, shadow.bottom}, {.background = border.colour}}, visible);
     }
-    TwipRect middle {rect.left + box.getThickness(border.left) / 2, rect.top + box.getThickness(border.top) / 2,
-        rect.right - box.getThickness(border.right) / 2, rect.bottom - box.getThickness(border.bottom) / 2};
-
-    if (border.left == border.top && border.left == border.right && border.left == border.bottom) {
-        constexpr long wholeSide = 21600;
-        const std::string properties = fillProperties(border.background) + lineProperties(box, border.top);
-        const Twips radius = std::min(border.cornerSize.width, border.cornerSize.height) / 2;
-        if (radius <= 0)
+    const bool isEven = border.left == border.top && border.left == border.right && border.left == border.bottom;
+    const Twips radius = std::min({border.cornerSize.width, border.cornerSize.height, rect.width(), rect.height()}) / 2;
+    const Twips thickness = box.getThickness(border.top);
+    if (isEven && (border.top == vxLSSingleLine || thickness == 0 || radius > 0)) {
+        const Twips half = thickness / 2;
+        const TwipRect middle {rect.left + half, rect.top + half, rect.right - half, rect.bottom - half};
+        const std::string properties = fillProperties(border.background) + lineProperties(border.colour, thickness);
+        if (radius <= half)
             return addShape(ShapeType::rectangle, middle, properties);
-        const long share = std::min(radius * wholeSide / std::min(rect.width(), rect.height()), wholeSide / 2);
-        return addShape(ShapeType::roundedRectangle, middle, properties + property("adjustValue", share));
+        const TwipSize size {middle.width(), middle.height()};
+        return addShape(ShapeType::path, middle, properties + roundedPath(size, radius - half));
     }
 
-    addBox({rect, {.background = border.background}}, visible);
-    const std::pair<VXLineStyle, TwipRect> edges[] = {
-        {border.left, {middle.left, rect.top, middle.left, rect.bottom}},
-        {border.top, {rect.left, middle.top, rect.right, middle.top}},
-        {border.right, {middle.right, rect.top, middle.right, rect.bottom}},
-        {border.bottom, {rect.left, middle.bottom, rect.right, middle.bottom}},
+    if (border.background != pages::noColour)
+        addShape(ShapeType::rectangle, rect, fillProperties(border.background) + lineProperties(0, 0));
+    for (const VXLineStyle style : {vxLSDashLine, vxLSDotLine})
+        addBrokenLines(box, rect, style);
+    addLines(box, rect);
+}
+
+// A double line is two lines, with a gap of their width.
+void ExactPage::addLines(const pages::Box& box, const TwipRect& rect)
+{
+    const pages::Border& border = box.border;
+    const Twips width = box.getThickness(vxLSSingleLine);
+    auto add = [&](VXLineStyle style, auto placeAt) {
+        if (style != vxLSSingleLine && style != vxLSDoubleLine)
+            return;
+        for (Twips distance = width / 2; distance < box.getThickness(style); distance += 2 * width)
+            addShape(ShapeType::line, placeAt(distance), lineProperties(border.colour, width));
     };
-    for (const auto& [style, line] : edges) {
-        if (box.getThickness(style) > 0)
-            addShape(ShapeType::line, line, lineProperties(box, style));
-    }
+    add(border.left, [&](Twips x) { return TwipRect {rect.left + x, rect.top, rect.left + x, rect.bottom}; });
+    add(border.top, [&](Twips y) { return TwipRect {rect.left, rect.top + y, rect.right, rect.top + y}; });
+    add(border.right, [&](Twips x) { return TwipRect {rect.right - x, rect.top, rect.right - x, rect.bottom}; });
+    add(border.bottom, [&](Twips y) { return TwipRect {rect.left, rect.bottom - y, rect.right, rect.bottom - y}; });
 }
 
-// Some word processors paint frames white, so a frame repeats the colour that lies beneath it.
-std::string ExactPage::writeShading(const TwipRect& frame)
+// Some word processors show the dashes of paragraphs, but not those of shapes.
+void ExactPage::addBrokenLines(const pages::Box& box, const TwipRect& rect, VXLineStyle style)
 {
-    const TwipPoint middle {frame.left + frame.width() / 2, frame.top + frame.height() / 2};
-    for (auto fill = m_fills.rbegin(); fill != m_fills.rend(); ++fill) {
-        if (fill->first.contains(middle))
-            return word("cbpat", m_tables.numberOf(fill->second));
+    constexpr Twips leastExtent = 200; // of a paragraph
+    const pages::Border& border = box.border;
+    const Twips width = box.getThickness(style);
+    std::string lines;
+    for (const auto& [edge, name] : {std::pair(border.top, 't'), std::pair(border.left, 'l'),
+             std::pair(border.bottom, 'b'), std::pair(border.right, 'r')}) {
+        if (edge == style) {
+            lines += std::string("\\brdr") + name + (style == vxLSDashLine ? "\\brdrdash" : "\\brdrdot")
+                + word("brdrw", width) + word("brdrcf", m_tables.numberOf(border.colour)) + "\\brsp0";
+        }
     }
-    return {};
+    if (lines.empty())
+        return;
+    TwipRect place = rect;
+    if (border.right != style)
+        place.right = std::max(place.right, place.left + leastExtent);
+    if (border.bottom != style)
+        place.bottom = std::max(place.bottom, place.top + leastExtent);
+    const Twips around = (border.top == style ? width : 0) + (border.bottom == style ? width : 0);
+    addTextBox(place, 0,
+        "\\pard\\plain\\fs2" + word("sl", -std::max(place.height() - around, 1)) + "\\slmult0"
+            + word("li", border.left == style ? width : 0) + word("ri", border.right == style ? width : 0) + lines
+            + "\\par");
 }
 
-// The rectangle is where its content lies.
-void ExactPage::addObject(const pages::Object& object, const TwipRect& rect, const TwipRect& visible)
+void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
 {
+    const TwipRect& rect = object.contentRect;
     addBox(getBox(object), visible);
     const TwipRect shown = rect.intersectionWith(visible);
     if (shown.isEmpty())
@@ -168,19 +206,21 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& rect, con
     if (!object.picture && object.text.isEmpty())
         return;
     if (isTurned(object))
-        return addTurnedText(object);
+        return addText(object, object.contentRect);
 
-    // A height of 0 follows the text, and a negative one cuts it. The width is never cut, since that would move the
-    // text.
-    const Twips height = shown.bottom - rect.top;
-    const bool fits = !object.picture && getHeight(object.text) <= height;
-    const std::string frame = "\\pard\\plain\\phpg\\pvpg" + word("posx", std::max(m_origin.x + shown.left, 1))
-        + word("posy", std::max(m_origin.y + rect.top, 1)) + word("absw", rect.width())
-        + word("absh", fits ? 0 : -height) + "\\dxfrtext0\\dfrmtxtx0\\dfrmtxty0\\wrapthrough" + writeShading(rect);
-    if (object.picture)
-        m_frames += frame + "\\fs2 " + linkTo(object, writePicture(object, {rect.width(), rect.height()})) + "\\par\n";
-    else
-        m_frames += writeText(object, frame); // paragraphs that follow each other with the same frame share it
+    // The text is cut where the object ends. If all of it fits, it has room for programs that measure it a little
+    // higher. The width is never cut, since that would move the text.
+    TwipRect place {shown.left, rect.top, shown.left + rect.width(), shown.bottom};
+    const bool isWhole = shown.bottom == rect.bottom;
+    if (object.picture) { // which some word processors stretch to its text box
+        const std::string picture = writePicture(object, {rect.width(), rect.height()});
+        return addTextBox(place, 0, "\\pard\\plain\\fs2 " + linkTo(object, picture) + "\\par\n");
+    }
+    const pages::Paragraph& first = object.text.paragraphs.front();
+    if (hasLineDistance(object))
+        place.top -= getLineDistance(first) - getHeight(first.lines.front()); // word processors add it above the line
+    place.bottom += isWhole && getHeight(object.text) <= rect.height() ? getLargestFont(first.lines.front()).size : 0;
+    addText(object, place);
 }
 
 void ExactPage::addGrid(const pages::Grid& grid, const TwipRect& visible)
@@ -189,39 +229,49 @@ void ExactPage::addGrid(const pages::Grid& grid, const TwipRect& visible)
         addBox({cell.rect, {.background = cell.background}}, visible);
         for (const pages::Object& object : cell.objects) {
             if (object.isVisible)
-                addObject(object, object.contentRect, visible);
+                addObject(object, visible);
         }
     }
     for (const pages::Drawing& line : grid.lines)
         addBox(getBox(line), visible);
 }
 
-// Not all word processors turn the text of a frame.
-void ExactPage::addTurnedText(const pages::Object& object)
+// Frames would be quicker to write, but some word processors paint them white, and don't turn their text.
+void ExactPage::addTextBox(
+    const TwipRect& place, std::uint16_t rotation, const std::string& content, const std::string& plain)
 {
     constexpr long downwards = 1;
     constexpr long upwards = 2;
-    std::string properties = fillProperties(pages::noColour) + property("fLine", 0)
-        + property("txflTextFlow", object.rotation == 90 ? upwards : downwards);
+    std::string properties = fillProperties(pages::noColour) + property("fLine", 0);
+    if (rotation != 0)
+        properties += property("txflTextFlow", rotation == 90 ? upwards : downwards);
     for (const char* inset : {"dxTextLeft", "dyTextTop", "dxTextRight", "dyTextBottom"})
         properties += property(inset, 0);
-    addShape(
-        ShapeType::textBox, object.contentRect, properties + "{\\shptxt" + writeText(object, "\\pard\\plain") + "}");
+    addShape(ShapeType::textBox, place, properties + "{\\shptxt" + content + "}", plain);
 }
 
-std::string ExactPage::writeText(const pages::Object& object, const std::string& paragraphStart)
+// Programs that know no shapes show the text as a paragraph.
+void ExactPage::addText(const pages::Object& object, const TwipRect& place)
+{
+    const std::string text = writeText(object);
+    addTextBox(place, object.rotation, text, text);
+}
+
+std::string ExactPage::writeText(const pages::Object& object)
 {
     std::string result;
     for (const pages::Paragraph& paragraph : object.text.paragraphs) {
         // A line that fills its box must not be broken again by a word processor that measures it a little wider, or
-        // because its last character is cut.
+        // because its last character is cut. A justified line would be stretched, so it gets only a little.
+        const Twips ofJustified = std::max(object.contentRect.width() / 100, 40);
         const Twips overhang = getLargestFont(paragraph.lines.front()).size;
         const VXAlignment alignment = paragraph.getShownAlignment();
         const Twips left = alignment == vxRightAlign || alignment == vxHorCenterAlign ? -overhang : 0;
-        const Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang : 0;
-        result += paragraphStart + writeAlignment(paragraph) + writeIndents(paragraph, left, right);
-        const bool hasLines = paragraph.lines.size() > 1 || object.text.paragraphs.size() > 1;
-        if (hasHighLetters(paragraph) || (object.text.isLaidOut && hasLines))
+        const Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang
+            : alignment == vxJustified                                                ? -ofJustified
+                                                                                      : 0;
+        result += "\\pard\\plain" + writeAlignment(paragraph) + writeIndents(paragraph, left, right);
+        if (hasHighLetters(paragraph) || hasLineDistance(object))
             result += writeLineHeight(paragraph);
         result += ' ';
         m_tables.appendRuns(result, object, paragraph, Tables::LineBreaks::kept);

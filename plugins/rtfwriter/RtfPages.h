@@ -5,7 +5,7 @@
 // The two ways of writing a page. Both append whole paragraphs.
 namespace rtf {
 
-// Each object is a frame at its place; backgrounds, lines and boxes are shapes behind them.
+// Everything is a shape at its place, in drawing order. Texts and pictures are in text boxes.
 void appendExactPage(std::string& out, const pages::Page&, Tables&);
 
 // Objects become flowing paragraphs and table rows. Boxes and vertical lines are left out. With PageEnd::open, the page

@@ -89,13 +89,20 @@ std::string writeIndents(const pages::Paragraph& paragraph, Twips left, Twips ri
     return result;
 }
 
+Twips getLineDistance(const pages::Paragraph& paragraph)
+{
+    constexpr double single = 0x10000;
+    const std::vector<pages::Line>& lines = paragraph.lines;
+    if (lines.size() > 1)
+        return (lines.back().top - lines.front().top) / static_cast<Twips>(lines.size() - 1);
+    return paragraph.lineSpacingType == vxExactSpacing
+        ? pages::limit(paragraph.lineSpacing)
+        : pages::limit(std::llround(getHeight(lines.front()) * (paragraph.lineSpacing / single)));
+}
+
 std::string writeLineHeight(const pages::Paragraph& paragraph)
 {
-    const std::vector<pages::Line>& lines = paragraph.lines;
-    const Twips distance = lines.size() > 1
-        ? (lines.back().top - lines.front().top) / static_cast<Twips>(lines.size() - 1)
-        : getHeight(lines.front());
-    return word("sl", -distance) + "\\slmult0";
+    return word("sl", -std::max(getLineDistance(paragraph), 1)) + "\\slmult0";
 }
 
 static constexpr std::string_view linkEnd = "}}";
@@ -147,11 +154,24 @@ const std::string& Tables::getLook(const pages::Run& run)
     return m_looks.emplace_back(Look {font, run.isRightToLeft, std::move(look)}).words;
 }
 
+// The width of a digit, by which browsers count as well.
+static Twips getUsualWidth(const pages::Font& font)
+{
+    const pages::FontFamily family = guessFamily(font);
+    return font.size
+        * (family == pages::FontFamily::monospace    ? 600
+                : family == pages::FontFamily::serif ? 500
+                                                     : 556)
+        / 1000;
+}
+
 void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_view text)
 {
     if (text.empty())
         return;
     out += getLook(run);
+    if (run.characterSpacing > 0) // the width of a cell, while a word processor adds to that of each character
+        out += word("expndtw", run.characterSpacing - getUsualWidth(*run.font)) + ' ';
     auto isEastAsian = [](char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; };
     if (std::ranges::any_of(text, isEastAsian)) { // These letters have a font and a language of their own.
         const bool isJapanese = run.font->characterSet == plat::japaneseCharacterSet;

@@ -12,7 +12,8 @@ std::string writePicture(const pages::Object&, TwipSize);
 std::string writeAlignment(const pages::Paragraph&);
 // The indents and tab stops of a paragraph whose box has these distances from the edges of the page, cell or frame.
 std::string writeIndents(const pages::Paragraph&, Twips left, Twips right);
-std::string writeLineHeight(const pages::Paragraph&); // as on the page
+Twips getLineDistance(const pages::Paragraph&); // as on the page
+std::string writeLineHeight(const pages::Paragraph&);
 std::string linkTo(const pages::Object&, std::string content); // without a hyperlink it returns the content
 
 // The fonts and colours of a document. They get their numbers as they are used, and are listed at its start.

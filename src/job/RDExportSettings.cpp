@@ -398,6 +398,7 @@ KTCode RDExportSettings::print(Run run, const PFPrintOptions& options)
 KTCode RDExportSettings::printOut(PFPrintOptions options, Prompt prompt)
 {
     TRY(refuseWhileRunning());
+    const KTAtEnd end([&] { KTDoIfPossible([&] { m_document.getDefinition().page.giveBackPrinter(); }); });
     if (!choosePrinter(options, prompt))
         return success;
     return runJob([&]() -> KTCode { return print(TRY(obtainDataSource(FirstPass::asNeeded)), options); });
@@ -407,6 +408,7 @@ KTCode RDExportSettings::printForViewer(const PFPageViewContext& view)
 {
     TRY(refuseWhileRunning());
     PFPrintOptions options;
+    const KTAtEnd end([&] { KTDoIfPossible([&] { m_document.getDefinition().page.giveBackPrinter(); }); });
     if (!choosePrinter(options, Prompt::yes))
         return success;
     return runJob(JobKind::outputOfView, [&]() -> KTCode { return print(TRY(obtainViewSource(view)), options); });

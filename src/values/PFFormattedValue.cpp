@@ -13,6 +13,7 @@ KTCode PFFormattedValue::format(RDValueType type, const void* value, const RDFie
     if (layout.alignment == vxDefaultAlign)
         layout.alignment = isNumericType(type) ? vxRightAlign : vxLeftAlign;
     clear();
+    layout.allowsClipping = mayBeCut(type); // formats of numbers decide it themselves
     if (!value)
         return success;
     switch (type) {

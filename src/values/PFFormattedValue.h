@@ -49,7 +49,7 @@ struct PFValueLayout {
     bool isPlainText = false; // the value has no field rectangle, so symbols and signs become part of the main text
     bool isVisible = true;
     bool mayGrow = true; // it may take several lines
-    bool allowsClipping = true; // if false, a number that doesn't fit is drawn as ####
+    bool allowsClipping = true; // if false, a value that doesn't fit is drawn as ####
     bool showsCurrencySymbol = true; // false for later values when a page shows the symbol once
     Twips firstLineIndent = 0;
     Twips leftIndent = 0;
@@ -85,7 +85,7 @@ struct PFValueParts {
     KTString getText() const;
     // These are in values/drawing. Drawing leaves the font and the colour selected.
     void clipToWidth(const LogicalFont&, Twips width); // drops the characters of the main text that can't be seen
-    // Returns the signs that take the place of a number that would lose digits, or an empty text if it has room.
+    // Returns the signs that take the place of a value that would lose characters, or an empty text if it has room.
     KTString makeFilling(const LogicalFont&, Twips width) const;
     void draw(KTPort&, LogicalFont&, std::uint32_t colour, const TwipRect&, std::int32_t rotation) const;
     TwipRect getUsedRect(const LogicalFont&, const TwipRect&, std::int32_t rotation) const;

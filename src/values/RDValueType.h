@@ -38,6 +38,8 @@ constexpr bool isMemoType(RDValueType type)
     return type == RDValueType::transientMemo || type == RDValueType::persistentMemo;
 }
 constexpr bool isTextType(RDValueType type) { return type == RDValueType::string || isMemoType(type); }
+// Part of a number or a date would be read as another one.
+constexpr bool mayBeCut(RDValueType type) { return !isNumericType(type) && !isDateOrTimeType(type); }
 constexpr bool isBinaryType(RDValueType type)
 {
     return type == RDValueType::blob || (type >= RDValueType::bitmap && type <= RDValueType::chart);

@@ -333,6 +333,18 @@ TEST_F(Layout, anAlertFollowsItsNewCondition)
     EXPECT_EQ(messages, "no. 2 no. 4 no. 3 ");
 }
 
+TEST_F(Layout, coloursCanBeTakenAway)
+{
+    constexpr double none = 0xFFFFFFFF;
+    const Late objects[] = {details(), details()(u"AddTextObject", u"Text", 0, 0)};
+    for (const Late& object : objects) {
+        const std::string before = object(u"BackColor").string();
+        object.put(u"BackColor", 255);
+        object.put(u"BackColor", none);
+        EXPECT_EQ(object(u"BackColor").string(), before);
+    }
+}
+
 TEST_F(Layout, eachChangeIsToldOnce)
 {
     struct Sink final : Implements<Object, IReportChangeSink> {

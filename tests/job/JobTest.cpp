@@ -2,6 +2,7 @@
 #include "main/ScratchSettings.h"
 #include "messages/output.h"
 #include "platform/com/SafeArray.h"
+#include "platform/printing/TestQueues.h"
 #include "platform/system/UserInterface.h"
 #include "platform/threads/TaskQueue.h"
 #include "print/FullDisk.h"
@@ -345,6 +346,44 @@ TEST_F(Job, printsRangesAndCopiesIntoOneFile)
     EXPECT_TRUE(failed(report.tryCall(u"PrintOutEx", false, 1, true, 1, -1, text(folder / "missing/out.pdf"))));
     EXPECT_EQ(report.tryCall(u"PrintOutEx", false, 1, true, 4, 2, text(output)), plat::E_INVALIDARG);
     EXPECT_EQ(progress(), vxPrintingFailed);
+}
+
+// The printer can't print the lower edge of the paper, so a report that leaves its margins to it has fewer rows there.
+TEST_F(Job, printingLeavesTheReportAsItWas)
+{
+    data.run("with recursive n(i) as (select 5 union all select i + 1 from n where i < 200)"
+             "insert into orders select i, 1, i from n");
+    details().put(u"Height", 300);
+    const auto drawExport = [&] {
+        report(u"Export", false);
+        return outputOf("pdftoppm -r 20 " + output + " | md5sum");
+    };
+    const char16_t* margins[] = {u"LeftMargin", u"RightMargin", u"TopMargin", u"BottomMargin"};
+    for (const std::int32_t margin : {360, INT32_MIN}) { // of a new report, and the printer's
+        for (const char16_t* side : margins) {
+            if (margin == 360)
+                EXPECT_EQ(report(side).number(), 360);
+            else
+                report.put(side, margin);
+        }
+        reopen();
+        options = report(u"ExportOptions");
+        options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
+        options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+        options.put(u"DiskFileName", text(output));
+        const std::string before = drawExport();
+        const plat::TestQueues queues;
+        report(u"PrintOut", false);
+        ASSERT_EQ(queues.sent.size(), 1U);
+        EXPECT_EQ(report(u"BottomMargin").number(), 360);
+        EXPECT_EQ(report(u"PrinterName").string(), "");
+        EXPECT_EQ(drawExport(), before);
+        if (margin != 360)
+            continue;
+        const std::string printed = folder / "printed.pdf";
+        std::ofstream(printed, std::ios::binary) << queues.sent[0].document;
+        EXPECT_EQ(outputOf("pdftotext -layout " + printed + " -"), outputOf("pdftotext -layout " + output + " -"));
+    }
 }
 
 TEST_F(Job, aPersonsChoicesReplaceThoseOfTheHost)

@@ -48,6 +48,7 @@ private:
     KTResult<RDTextObject::Range> findRange() const;
     static KTResult<const RDConditionFormulaRow*> findConditionRow(const Variant& type);
     KTCode followFontObject();
+    KTCode applyFont(LogicalFont*, RDChange::Code);
 
     const RDFieldFormat& getFormat() const override
     {
@@ -79,11 +80,13 @@ KTCode CMFieldElement::check(VCOMGuard guard) const
 KTCode CMFieldElement::installFormat(const RDFieldFormat& format)
 {
     TRY(check(VCOMGuard::changeable));
-    RDFieldElement& element = getElementToChange();
-    element.fieldFormat = format;
-    (void)element.attachFormulas(); // a formula that doesn't compile is kept
-    reportChanged(getReportDocument());
-    return success;
+    return changeContent(getOwner(), [&]() -> KTCode {
+        RDFieldElement& element = getElementToChange();
+        element.fieldFormat = format;
+        (void)element.attachFormulas(); // a formula that doesn't compile is kept
+        reportChanged(getReportDocument());
+        return success;
+    });
 }
 
 KTCode CMFieldElement::setDateWindowsDefaultType(VXDateWindowsDefaultType type)
@@ -112,27 +115,33 @@ KTCode CMFieldElement::setColor(std::uint32_t given)
 KTCode CMFieldElement::setFont(IFontDisp* given)
 {
     LogicalFont* font = TRY(m_font.set(given, getDefinition().getFontManager()));
-    getElementToChange().fontColour.setFont(font);
-    reportChanged(getReportDocument(), RDChange::textContent, {.object = &getOwner()});
-    return success;
+    return applyFont(font, RDChange::textContent);
 }
 
 KTCode CMFieldElement::followFontObject()
 {
     TRY(check(VCOMGuard::changeable));
     LogicalFont* font = TRY(m_font.find(getDefinition().getFontManager()));
-    getElementToChange().fontColour.setFont(font);
-    reportChanged(getReportDocument(), getOwner().isFormatting() ? RDChange::untold : RDChange::conditionalFormats,
-        {.object = &getOwner()});
-    return success;
+    return applyFont(font, getOwner().isFormatting() ? RDChange::untold : RDChange::conditionalFormats);
+}
+
+KTCode CMFieldElement::applyFont(LogicalFont* font, RDChange::Code change)
+{
+    return changeContent(getOwner(), [&]() -> KTCode {
+        getElementToChange().fontColour.setFont(font);
+        reportChanged(getReportDocument(), change, {.object = &getOwner()});
+        return success;
+    });
 }
 
 KTCode CMFieldElement::setFieldDefinition(IFieldDefinition* given)
 {
     const VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
-    KTCode attached = m_element->setField(field.get());
-    reportChanged(getReportDocument());
-    return attached;
+    return changeContent(getOwner(), [&] {
+        KTCode attached = m_element->setField(field.get());
+        reportChanged(getReportDocument());
+        return attached;
+    });
 }
 
 KTResult<RDTextObject::Range> CMFieldElement::findRange() const
@@ -199,18 +208,22 @@ public:
         if (isBinaryType(field->getValueType()))
             return KTRStoreError(codes::invalidFieldName);
         const RDFontColour fontColour(findNewObjectFont(getDefinition().getFontManager(), RDNewObjectFont::text));
-        getOwner().addFieldElement(*field, fontColour, std::max(position, 1) - 1);
-        reportChanged(getReportDocument());
-        return success;
+        return changeContent(getOwner(), [&]() -> KTCode {
+            getOwner().addFieldElement(*field, fontColour, std::max(position, 1) - 1);
+            reportChanged(getReportDocument());
+            return success;
+        });
     }
     KTCode remove(std::int32_t position)
     {
         if (getCount() == 0)
             return refuse(refusals::outOfMemory, codes::noSuchItem, KTString::fromInteger(position) + u" of 0");
-        if (position < 1 || !getOwner().removeFieldElementAt(position - 1))
-            return KTRStoreError(codes::invalidFieldNumber);
-        reportChanged(getReportDocument());
-        return success;
+        return changeContent(getOwner(), [&]() -> KTCode {
+            if (position < 1 || !getOwner().removeFieldElementAt(position - 1))
+                return KTRStoreError(codes::invalidFieldNumber);
+            reportChanged(getReportDocument());
+            return success;
+        });
     }
 };
 

@@ -75,9 +75,11 @@ private:
 KTCode RDFieldObjectProxy::installFormat(const RDFieldFormat& format)
 {
     TRY(check(VCOMGuard::changeable));
-    (void)getObject().setFieldFormat(format); // a condition that doesn't compile is kept
-    objectChanged(RDChange::fieldFormat);
-    return success;
+    return changeContent(getObject(), [&]() -> KTCode {
+        (void)getObject().setFieldFormat(format); // a condition that doesn't compile is kept
+        objectChanged(RDChange::fieldFormat);
+        return success;
+    });
 }
 
 KTCode RDFieldObjectProxy::setDateWindowsDefaultType(VXDateWindowsDefaultType type)
@@ -104,9 +106,11 @@ KTCode RDFieldObjectProxy::setDateWindowsDefaultType(VXDateWindowsDefaultType ty
 KTCode RDFieldObjectProxy::applyFontColour(const RDFontColour& fontColour)
 {
     TRY(check(VCOMGuard::changeable));
-    (void)getObject().setFontColour(fontColour);
-    objectChanged(RDChange::conditionalFormats);
-    return success;
+    return changeContent(getObject(), [&]() -> KTCode {
+        (void)getObject().setFontColour(fontColour);
+        objectChanged(RDChange::conditionalFormats);
+        return success;
+    });
 }
 
 KTCode RDFieldObjectProxy::setTextColor(std::uint32_t given)

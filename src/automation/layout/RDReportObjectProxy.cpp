@@ -51,6 +51,25 @@ void growSection(RDSection& section, Twips height)
     announceGrowth(section, oldHeight);
 }
 
+KTCode changeContent(RDReportObject& object, const std::function<KTCode()>& change)
+{
+    const RDFieldDefinition* field = object.getFieldDefinition();
+    const bool follows = !object.isFormatting() && object.isFreelyPlaced()
+        && !(field && isNumericType(field->getValueType())) && object.hasFittingSize();
+    TRY(change());
+    std::optional<TwipSize> size = follows ? object.getFittingSize() : std::nullopt;
+    if (!size)
+        return success;
+    if (isA<RDFieldObject>(object))
+        size = {std::max(size->width, object.getWidth()), std::max(size->height, object.getHeight())};
+    RDSection& section = *object.getSection();
+    const Twips oldHeight = section.getHeight();
+    TRY(section.getReport()->setObjectBounds(
+        object, TwipRect {0, 0, size->width, size->height}.offsetBy(object.getPosition().x, object.getPosition().y)));
+    announceGrowth(section, oldHeight);
+    return success;
+}
+
 KTCode renameElement(RDNamedObjectWithProxy& element, std::u16string_view name, const std::function<bool()>& rename)
 {
     KTString oldName = element.getName();
@@ -216,9 +235,11 @@ KTCode RDReportObjectProxy::setTextRotationAngle(VXRotationAngle angle)
         return refusals::invalidArgument;
     if (getObject().getObjectFormat()->textRotation == rotationDegrees[angle])
         return success;
-    RDReportObjectFormat format = getObject().getObjectFormat();
-    format.change().textRotation = rotationDegrees[angle];
-    return applyObjectFormat(format);
+    return changeContent(getObject(), [&] {
+        RDReportObjectFormat format = getObject().getObjectFormat();
+        format.change().textRotation = rotationDegrees[angle];
+        return applyObjectFormat(format);
+    });
 }
 
 // --- Hyperlinks

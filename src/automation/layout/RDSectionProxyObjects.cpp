@@ -57,22 +57,6 @@ static TwipSize measureSample(RDValueType type, std::uint32_t valueSize, const L
     return {format ? measureWidestValue(type, valueSize, *format, font) : 0, font.getHeight()};
 }
 
-static TwipSize measureField(const RDFieldDefinition& field, const LogicalFont& font)
-{
-    constexpr std::uint32_t longestText = 41;
-    constexpr std::uint32_t memoSample = 21;
-    constexpr float roomForConstants = 1.35F;
-    const RDValueType type = field.getValueType();
-    TwipSize size = isTextType(type) ? measureSample(RDValueType::string,
-                        isMemoType(type) ? memoSample : std::min(field.getValueSize(), longestText), font)
-                                     : measureSample(type, field.getValueSize(), font);
-    if (size.width == 0)
-        size.width = inch;
-    if (field.isConstant())
-        size.width = toTwips(static_cast<std::int64_t>(static_cast<float>(size.width) * roomForConstants));
-    return size;
-}
-
 static KTResult<std::unique_ptr<RDFieldObject>> makeFieldObject(
     RDSection& section, RDFieldDefinition& field, LogicalFont* font)
 {
@@ -92,7 +76,9 @@ Added RDSectionProxy::createFieldObject(RDFieldDefinition& given, TwipPoint plac
     RDFieldDefinition& field = *TRY(findFieldForAreaPair(given, getObject().getAreaPair()));
     LogicalFont* font = findNewObjectFont(getDefinition().getFontManager(),
         isA<RDGroupNameFieldDefinition>(field) ? RDNewObjectFont::groupNameField : RDNewObjectFont::field);
-    return insertNewObject(TRY(makeFieldObject(getObject(), field, font)), place, measureField(field, *font));
+    std::unique_ptr<RDFieldObject> object = TRY(makeFieldObject(getObject(), field, font));
+    const TwipSize size = object->getFittingSize().value_or(TwipSize {inch, font->getHeight()});
+    return insertNewObject(std::move(object), place, size);
 }
 
 Added RDSectionProxy::addFieldObject(const Variant& given, Twips left, Twips top)
@@ -200,11 +186,8 @@ Added RDSectionProxy::addTextObject(std::u16string_view text, Twips left, Twips 
         return refusals::invalidArgument;
     LogicalFont* font = findNewObjectFont(getDefinition().getFontManager(), RDNewObjectFont::text);
     auto object = std::make_unique<RDTextObject>(getObject(), text, RDFontColour(font));
-    TwipSize size;
-    for (const std::unique_ptr<RDParagraph>& paragraph : object->getContent().getParagraphs()) {
-        size.width = std::max(size.width, font->getWidth(paragraph->getText()));
-        size.height = toTwips(std::int64_t {size.height} + font->getHeight());
-    }
+    object->setPosition({left, top});
+    const TwipSize size = object->getFittingSize().value_or(TwipSize());
     return insertNewObject(std::move(object), {left, top}, size);
 }
 

@@ -48,6 +48,17 @@ public:
     }
 
 private:
+    KTCode replaceText(std::u16string_view);
+    // Calls a setter of the object, after which an unsized frame follows.
+    template <typename Setter>
+    KTCode change(Setter setter)
+    {
+        TRY(changeContent(getObject(), [&]() -> KTCode {
+            setter(getObject());
+            return success;
+        }));
+        return textChanged();
+    }
     const RDParagraphFormat& getFirst() const;
     KTCode setIndent(Twips RDIndents::*, Twips);
     KTCode applyFont(LogicalFont*);
@@ -65,6 +76,12 @@ KTCode RDTextObjectProxy::textChanged() const
 
 KTCode RDTextObjectProxy::setText(std::u16string_view text)
 {
+    TRY(changeContent(getObject(), [&] { return replaceText(text); }));
+    return textChanged();
+}
+
+KTCode RDTextObjectProxy::replaceText(std::u16string_view text)
+{
     RDTextObject& object = getObject();
     if (!object.isFormatting()) {
         if (object.countFieldElements() > 0 && isChangeInProgress(*this))
@@ -72,8 +89,7 @@ KTCode RDTextObjectProxy::setText(std::u16string_view text)
         for (std::size_t index = object.countFieldElements(); index-- > 0;)
             object.removeFieldElementAt(index);
     }
-    TRY(object.setText(text));
-    return textChanged();
+    return object.setText(text);
 }
 
 // --- Characters
@@ -86,8 +102,7 @@ KTCode RDTextObjectProxy::setTextColor(std::uint32_t colour)
 
 KTCode RDTextObjectProxy::applyFont(LogicalFont* font)
 {
-    getObject().setFont(font);
-    return textChanged();
+    return change([&](RDTextObject& text) { text.setFont(font); });
 }
 
 KTCode RDTextObjectProxy::followFontObject()
@@ -98,8 +113,7 @@ KTCode RDTextObjectProxy::followFontObject()
 
 KTCode RDTextObjectProxy::setCharacterSpacing(Twips spacing)
 {
-    getObject().setCharacterSpacing(spacing);
-    return textChanged();
+    return change([&](RDTextObject& text) { text.setCharacterSpacing(spacing); });
 }
 
 // --- Paragraphs
@@ -122,8 +136,7 @@ KTCode RDTextObjectProxy::setHorAlignment(VXAlignment alignment)
 KTCode RDTextObjectProxy::setLineSpacing(double spacing, VXLineSpacingType type)
 {
     const std::uint32_t stored = TRY(lineSpacingFromNumber(spacing, type));
-    getObject().setProperties({.lineSpacing = RDLineSpacing {type, stored}});
-    return textChanged();
+    return change([&](RDTextObject& text) { text.setProperties({.lineSpacing = RDLineSpacing {type, stored}}); });
 }
 
 KTCode RDTextObjectProxy::setIndent(Twips RDIndents::*which, Twips indent)
@@ -131,9 +144,10 @@ KTCode RDTextObjectProxy::setIndent(Twips RDIndents::*which, Twips indent)
     const bool isRotated = getObject().getObjectFormat()->textRotation != 0;
     if (indent < 0 || indent > (isRotated ? getHeight() : getWidth()))
         return refusals::invalidArgument;
-    for (const std::unique_ptr<RDParagraph>& paragraph : getObject().getContent().getParagraphs())
-        paragraph->format.indents.*which = indent;
-    return textChanged();
+    return change([&](RDTextObject& text) {
+        for (const std::unique_ptr<RDParagraph>& paragraph : text.getContent().getParagraphs())
+            paragraph->format.indents.*which = indent;
+    });
 }
 
 // --- Options

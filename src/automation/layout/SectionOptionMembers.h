@@ -16,7 +16,7 @@ struct SectionOptionRows {
     static constexpr FormatRow printAtBottomOfPage {ofOptions, "printAtBottomOfPage"};
     static constexpr FormatRow underlaySection {ofOptions, "underlaySection"};
     static constexpr FormatRow suppressIfBlank {ofOptions, "suppressIfBlank"};
-    static constexpr FormatRow backColor {ofOptions, "backgroundColour", {}, {}, FormatRow::Conversion::colour};
+    static constexpr FormatRow backColor {ofOptions, "backgroundColour", {}, {}, FormatRow::Conversion::colourOrNone};
     static constexpr FormatRow cssClass {.place = ofOptions, .property = "cssClass", .installsAlways = true};
 };
 

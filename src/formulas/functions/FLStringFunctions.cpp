@@ -5,6 +5,7 @@
 #include "ktlib/base/KTUrl.h"
 #include "messages/formulas.h"
 #include "messages/ktlib.h"
+#include "platform/locale/Locale.h"
 
 #include <unicode/uchar.h>
 #include <unicode/utf16.h>
@@ -33,15 +34,27 @@ static bool trim(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     return returnFirstArgument(evaluator, call);
 }
 
-static UChar32 toUpper(UChar32 character)
+// The Turkish alphabet has two letters i, with and without a dot.
+static bool hasDottedCapital()
 {
+    enum : std::uint32_t { turkish = 0x1F, azerbaijani = 0x2C };
+    const std::uint32_t language = plat::primaryLanguage(plat::getUserLocale());
+    return language == turkish || language == azerbaijani;
+}
+
+static UChar32 toUpper(UChar32 character, bool isTurkish)
+{
+    if (isTurkish && character == 'i')
+        return U'\u0130';
     if (character < 128)
         return character >= 'a' && character <= 'z' ? character - 32 : character;
     return u_toupper(character);
 }
 
-static UChar32 toLower(UChar32 character)
+static UChar32 toLower(UChar32 character, bool isTurkish)
 {
+    if (isTurkish && (character == 'I' || character == U'\u0130'))
+        return character == 'I' ? U'\u0131' : U'i';
     if (character < 128)
         return character >= 'A' && character <= 'Z' ? character + 32 : character;
     return u_tolower(character);
@@ -53,11 +66,12 @@ static bool changeCase(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     const std::u16string_view text = getText(evaluator, call, 1);
     KTString& result = startResult(evaluator);
+    const bool isTurkish = hasDottedCapital();
     bool isUpper = call.id != FLFunctionId::LowerCase;
     for (std::size_t i = 0; i < text.size();) {
         UChar32 character;
         U16_NEXT(text.data(), i, text.size(), character);
-        appendCharacter(result, isUpper ? toUpper(character) : toLower(character));
+        appendCharacter(result, isUpper ? toUpper(character, isTurkish) : toLower(character, isTurkish));
         if (call.id == FLFunctionId::ProperCase)
             isUpper = !KTIsAlpha(static_cast<char32_t>(character));
     }

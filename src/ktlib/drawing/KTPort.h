@@ -7,7 +7,7 @@
 
 // Draws on a surface in twips. "Document" values are twips, "view" values device units.
 //
-// Text is always measured at 600 units an inch, never on the surface itself, and drawn where it was measured: lines
+// Text is always measured at 720 units an inch, never on the surface itself, and drawn where it was measured: lines
 // break at the same places on a screen, in a picture and in print.
 class KTPort {
 public:

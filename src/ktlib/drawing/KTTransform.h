@@ -11,8 +11,8 @@ struct KTRatio {
 
     std::int32_t apply(std::int32_t value) const
     {
-        // Pages are drawn at 600 units for 1440 twips. With constants, the compiler does without a division.
-        constexpr KTRatio usual {5, 12};
+        // Pages are drawn at 720 units for 1440 twips. With constants, the compiler does without a division.
+        constexpr KTRatio usual {1, 2};
         if (*this == usual)
             return plat::mulDiv(value, usual.numerator, usual.denominator);
         return plat::mulDiv(value, numerator, denominator);

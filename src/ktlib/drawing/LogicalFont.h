@@ -7,7 +7,7 @@
 // lengths are in twips and don't depend on the output device.
 class LogicalFont {
 public:
-    static constexpr std::int32_t measuringDpi = 600;
+    static constexpr std::int32_t measuringDpi = plat::pageUnitsPerInch;
 
     explicit LogicalFont(const KTFontDesc& complete);
     LogicalFont(const LogicalFont&) = delete;
@@ -29,7 +29,7 @@ public:
     std::uint8_t getCharacterSet() const { return m_description.characterSet; }
     Twips getSizeValue() const { return m_description.size; }
 
-    // The font with which all text is measured, also by line layout. Its units are 1/600 inch.
+    // The font with which all text is measured, also by line layout. Its units are 1/720 inch.
     const plat::Font& getMeasuringFont() const { return *m_font; }
     static Twips toTwips(std::int32_t measured) { return plat::mulDiv(measured, 1440, measuringDpi); }
     static std::int32_t toMeasured(Twips length) { return plat::mulDiv(length, measuringDpi, 1440); }

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t faceUnits = 32; // in stored form, the last one always 0
 
-// 27 inches at 600 units an inch: the widths of a run's glyphs still add up.
+// 22 inches at 720 units an inch: the widths of a run's glyphs still add up.
 constexpr double largestEm = 16384;
 
 bool allStandAlone(std::u16string_view text)

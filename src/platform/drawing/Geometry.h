@@ -3,6 +3,9 @@
 // Points, sizes and rectangles in device units.
 namespace plat {
 
+// All pages are measured and drawn at this resolution. Half a point is 5 units, so the usual sizes of fonts are exact.
+inline constexpr std::int32_t pageUnitsPerInch = 720;
+
 struct Point {
     std::int32_t x = 0;
     std::int32_t y = 0;

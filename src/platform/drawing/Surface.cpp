@@ -311,7 +311,7 @@ std::unique_ptr<Surface> createInformation(const SurfaceInfo& info) { return std
 
 std::unique_ptr<Surface> createPrinterInformation()
 {
-    return createInformation({.horizontalDpi = 600, .verticalDpi = 600, .isPrinter = true});
+    return createInformation({.horizontalDpi = pageUnitsPerInch, .verticalDpi = pageUnitsPerInch, .isPrinter = true});
 }
 
 } // namespace plat

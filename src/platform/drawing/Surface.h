@@ -184,7 +184,7 @@ std::int32_t drawWrappedText(Surface&, const Rect&, std::u16string_view);
 
 // Returns a surface that only measures text and draws nothing.
 std::unique_ptr<Surface> createInformation(const SurfaceInfo&);
-// Measures at 600 units an inch, as every printed page does, regardless of the installed printers.
+// Measures as every printed page does, regardless of the installed printers.
 std::unique_ptr<Surface> createPrinterInformation();
 // Draws into the bitmap, which must outlive the surface and loses its opacity.
 std::unique_ptr<Surface> createBitmapSurface(Bitmap&);

@@ -174,8 +174,12 @@ FontGenus genusOf(std::uint8_t pitchAndFamily, const InstalledFace* face)
     const bool fixed = (pitchAndFamily & pitchMask) == fixedPitch || family == modern || (face && face->isFixedPitch());
     if (fixed)
         return FontGenus::fixed;
-    const bool serif = family == roman || (face && face->getFamilies()[0].find(u"Serif") != std::u16string::npos);
-    return serif ? FontGenus::serif : FontGenus::sans;
+    auto isNamed = [&](std::u16string_view part) {
+        return face && face->getFamilies()[0].find(part) != std::u16string::npos;
+    };
+    if (isNamed(u"Sans") || isNamed(u"Arial") || isNamed(u"Helvetica")) // new fonts say that they are roman
+        return FontGenus::sans;
+    return family == roman || isNamed(u"Serif") ? FontGenus::serif : FontGenus::sans;
 }
 
 } // namespace

@@ -85,11 +85,10 @@ std::int32_t getMostCopies(std::u16string_view device)
 
 SurfaceInfo describePage(const DeviceMode& mode, const SheetMargins& margins)
 {
-    constexpr std::int32_t unitsPerInch = 600;
-    auto toUnits = [](std::int32_t twips) { return mulDiv(twips, unitsPerInch, 1440); };
+    auto toUnits = [](std::int32_t twips) { return mulDiv(twips, pageUnitsPerInch, 1440); };
     const Size page = mode.getPageSize();
-    return {.horizontalDpi = unitsPerInch,
-        .verticalDpi = unitsPerInch,
+    return {.horizontalDpi = pageUnitsPerInch,
+        .verticalDpi = pageUnitsPerInch,
         .size = {toUnits(page.width - margins.left - margins.right),
             toUnits(page.height - margins.top - margins.bottom)},
         .physicalSize = {toUnits(page.width), toUnits(page.height)},

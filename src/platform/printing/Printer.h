@@ -21,7 +21,7 @@ DeviceMode getDefaultMode(std::u16string_view device);
 std::optional<SheetMargins> getPrinterMargins(std::u16string_view device, const DeviceMode&);
 std::int32_t getMostCopies(std::u16string_view device); // at least 1
 
-// Describes the page at 600 units per inch, whatever the printer's resolution. The origin is the printable area's
+// Describes the page at `pageUnitsPerInch`, whatever the printer's resolution. The origin is the printable area's
 // corner.
 SurfaceInfo describePage(const DeviceMode&, const SheetMargins&);
 

@@ -85,6 +85,7 @@ struct PFReportObjectInfo {
     enum class ValueRule : std::uint8_t { plain, horizontalPageNumber, password };
     ValueRule valueRule = ValueRule::plain;
 
+    bool followsText = false; // a text object that nobody has sized, so it grows with the text of each record
     // Text objects that are the same for every record share one layout. It is made on first use.
     bool isConstantText = false;
     mutable std::shared_ptr<const RDScriptTextLayout> constantLayout;
@@ -131,9 +132,8 @@ public:
     bool hasSubreports = false;
     bool remembersValues = false;
     bool showsHorizontalPageNumber = false;
-    // Where the objects and their borders end as they were designed; the bottom is at least the section's height.
-    Twips fixedRight = 0;
-    Twips fixedBottom = 0;
+    Twips fixedRight = 0; // where the objects end as they were designed
+    Twips fixedBottom = 0; // where they and their borders end, or the section
 
     // Returns whether the object widens the section when it sticks out to the right.
     bool canWiden(const PFReportObjectInfo&) const;

@@ -1,5 +1,6 @@
 #include "print/format/PFFormattedPage.h"
 
+#include "ktlib/base/KTScope.h"
 #include "ktlib/documents/KTSummInfo.h"
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
@@ -26,6 +27,14 @@ Twips PFFormattedPage::getContentWidth() const
     for (const auto& section : m_sections)
         width = std::max(width, section->x + section->width);
     return width;
+}
+
+Twips PFFormattedPage::getRightOfBorders() const
+{
+    Twips right = 0;
+    for (const auto& section : m_sections)
+        right = std::max(right, section->x + section->getRightOfBorders());
+    return right;
 }
 
 Twips PFFormattedPage::getContentHeight() const
@@ -120,6 +129,10 @@ void PFFormattedPage::drawPageInRect(KTPort& port, const TwipRect& rect, TwipPoi
         return !section.isEmptyMarker()
             && (isPageFooter || (section.y + offset.y <= rect.bottom && section.getBottom() + offset.y >= rect.top));
     };
+    const KTAtEnd end([&] { // for what is drawn afterwards
+        if (!isEmbedded)
+            plat::drawJapaneseForms(false);
+    });
     if (!isEmbedded)
         plat::drawJapaneseForms(isJapanese);
     port.save();

@@ -56,6 +56,16 @@ void PFFormattedSection::fillBackground(KTPort& port, TwipPoint offset) const
     port.fillRect(getRect().offsetBy(offset.x, offset.y), brush);
 }
 
+Twips PFFormattedSection::getRightOfBorders() const
+{
+    Twips right = width;
+    for (const PFObjectPtr& object : m_objects) {
+        if (object->getRect().right <= width)
+            right = std::max(right, object->getBorderRect().right);
+    }
+    return right;
+}
+
 void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
 {
     const TwipPoint origin {x + offset.x, y + offset.y};
@@ -66,7 +76,7 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
     const bool needsClip = std::ranges::any_of(m_objects, sticksOut);
     if (needsClip) {
         const TwipSize pixel = port.getTwipsPerPixel();
-        TwipRect clip {0, 0, width + pixel.width, height + pixel.height};
+        TwipRect clip {0, 0, getRightOfBorders() + pixel.width, height + pixel.height};
         for (const PFObjectPtr& object : m_objects) { // The borders that formulas add had no room in the design.
             if (object->getRect().left >= 0)
                 clip.left = std::min(clip.left, object->getBorderRect().left);

@@ -63,6 +63,7 @@ public:
 
     void fillBackground(KTPort&, TwipPoint offset) const;
     void drawObjects(KTPort&, TwipPoint offset) const;
+    Twips getRightOfBorders() const; // of the objects that end in the section
     const PFFormattedReportObject* findObjectInSection(TwipPoint relativeToSection) const;
     void repeatObjectsAcrossPages(std::uint32_t pageCount, Twips printableWidth);
     void tellObjectsHorizontalPage(std::uint32_t pageCount, Twips printableWidth);

@@ -11,6 +11,8 @@
 
 using Outcome = PFSectionFormatter::Outcome;
 
+static constexpr Twips leastPart = 120; // of a picture, a frame or an empty area
+
 KTResult<Outcome> PFSectionFormatter::formatSection()
 {
     const Twips offset = m_request.previous.resumeOffset;
@@ -37,7 +39,8 @@ KTResult<Outcome> PFSectionFormatter::formatSection()
     TRY(cutAtPageEnd());
 
     if (m_section.continuesOnNextPage) {
-        if (m_request.bottomLimit <= 0)
+        const bool isOnlyStrip = offset == 0 && m_section.getObjects().empty() && m_request.bottomLimit < leastPart;
+        if (m_request.bottomLimit <= 0 || (isOnlyStrip && !m_request.isAtTop))
             return Outcome::noSpace;
         m_section.height = m_request.bottomLimit;
         m_request.next.resumeOffset = offset + m_request.bottomLimit;
@@ -220,7 +223,6 @@ KTCode PFSectionFormatter::cutAtPageEnd()
 PFContinuation::Progress PFSectionFormatter::getProgress() const
 {
     using enum PFContinuation::Progress;
-    constexpr Twips leastPart = 120; // of a picture, a frame or an empty area
     auto isSeen = [&](const PFObjectPtr& object) { // or has ended its page itself, as a subreport may
         const Twips spaceBelow = m_request.bottomLimit - object->top - object->height;
         return !object->overflows(m_request.bottomLimit)
@@ -265,7 +267,7 @@ void PFSectionFormatter::computeExtent(Twips availableHeight)
         if (!object->getObjectFormat().visible)
             continue;
         const TwipRect outer = object->getBorderRect();
-        const Twips right = m_info.canWiden(object->getInfo()) ? outer.right : getRightOfGrids(*object);
+        const Twips right = m_info.canWiden(object->getInfo()) ? object->getRect().right : getRightOfGrids(*object);
         m_section.width = std::max(m_section.width, right);
         m_section.height = std::max(m_section.height, outer.bottom);
     }

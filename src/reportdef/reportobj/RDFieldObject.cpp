@@ -10,6 +10,7 @@
 #include "reportdef/reportobj/RDTextObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
+#include "values/PFFormattedValue.h"
 #include "values/RDDefaultFieldFormats.h"
 
 // Formatting-formula kinds
@@ -375,6 +376,30 @@ bool RDFieldObject::hasInterpretedText() const
     const RDStringFieldFormat& format = getFieldFormat()->string;
     return format->textInterpretation == vxRTFText || format->textInterpretation == vxHTMLText
         || format.getFormulas().get(RDFormattingKind::textInterpretation);
+}
+
+TwipSize measureField(const RDFieldDefinition& field, const RDFieldFormatInstance& format, const LogicalFont& font)
+{
+    constexpr std::uint32_t longestText = 41;
+    constexpr std::uint32_t memoSample = 21;
+    constexpr float roomForConstants = 1.35F;
+    constexpr Twips ofNoSample = 1440;
+    const RDValueType type = field.getValueType();
+    const std::uint32_t valueSize = isMemoType(type) ? memoSample
+        : isTextType(type)                           ? std::min(field.getValueSize(), longestText)
+                                                     : field.getValueSize();
+    Twips width = measureWidestValue(isTextType(type) ? RDValueType::string : type, valueSize, format, font);
+    if (width == 0)
+        width = ofNoSample;
+    if (field.isConstant())
+        width = toTwips(static_cast<std::int64_t>(static_cast<float>(width) * roomForConstants));
+    return {width, font.getHeight()};
+}
+
+std::optional<TwipSize> RDFieldObject::getFittingSize() const
+{
+    const LogicalFont* font = m_fontColour.getFont();
+    return font && m_field ? std::optional(measureField(*m_field, m_fieldFormat.get(), *font)) : std::nullopt;
 }
 
 // The size fits a typical value. Long texts break.

@@ -41,6 +41,7 @@ public:
     bool supportsCanGrow() const override;
     bool hasInterpretedText() const override;
     std::optional<TwipSize> getPreferredSize() const override;
+    std::optional<TwipSize> getFittingSize() const override;
     std::optional<Twips> getBaseline() const override;
     void raiseMinimumExtent(Twips& width, Twips& height) const override;
     KTString getDefaultToolTip() const override;
@@ -108,6 +109,9 @@ private:
     std::optional<Unresolved> m_unresolved;
     std::uint16_t m_storedItemCount = 0; // while loading
 };
+
+// Returns the size in which that font shows a usual value of the field whole.
+TwipSize measureField(const RDFieldDefinition&, const RDFieldFormatInstance&, const LogicalFont&);
 
 // The value of a cell, row or column in a cross-tab. The grid that holds it controls its size and lifetime.
 class RDFieldObjectInCrossTab : public RDFieldObject {

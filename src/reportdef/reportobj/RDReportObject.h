@@ -77,6 +77,9 @@ public:
     Twips getTopBorderExtent() const;
     Twips getBottomBorderExtent() const;
     virtual std::optional<TwipSize> getPreferredSize() const { return {}; } // the size that its content needs
+    // The size that a new object gets for what it shows. An object that still has it follows changes of its content.
+    virtual std::optional<TwipSize> getFittingSize() const { return {}; }
+    bool hasFittingSize() const { return getFittingSize() == getSize(); }
     virtual std::optional<Twips> getBaseline() const { return {}; } // measured from its top
     Twips getBaselineOrHeight() const { return getBaseline().value_or(getHeight()); }
     virtual bool isInPageArea() const; // or is treated as if it were

@@ -5,9 +5,11 @@
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/paragraphs/RDNewObjectFont.h"
+#include "reportdef/reportobj/RDFieldObject.h"
 #include "reportdef/reportobj/RDTwips.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 #include "reportdef/text/RDScriptTextLayout.h"
+#include "reportdef/text/RDTextMeasures.h"
 
 RDTextObject::RDTextObject(RDSection* section)
     : RDReportObject(section)
@@ -255,6 +257,39 @@ std::optional<TwipSize> RDTextObject::getPreferredSize() const
         return {};
     const std::int64_t width = std::int64_t {getText().getCharCount()} * font->getAverageWidth();
     return TwipSize {toTwips(width), font->getHeight()};
+}
+
+// Lines are broken only where the section ends.
+std::optional<TwipSize> RDTextObject::getFittingSize() const
+{
+    TwipSize size;
+    for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
+        std::int64_t width = getIndentSum(paragraph->format.indents, /*isFirstLine*/ true);
+        Twips height = 0;
+        for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
+            const LogicalFont* font = element->fontColour.getFont();
+            if (!font)
+                return {};
+            const auto* field = castTo<RDFieldElement>(element.get());
+            if (field && field->getField())
+                width += measureField(*field->getField(), field->fieldFormat.get(), *font).width;
+            else if (element->characterSpacing != 0)
+                width += std::int64_t {element->getCharCount()} * element->characterSpacing;
+            else
+                width += font->getWidth(element->getText());
+            height = std::max(height, font->getHeight());
+        }
+        size.width = std::max(size.width, toTwips(width));
+        size.height = toTwips(std::int64_t {size.height} + getLineHeight(paragraph->format.lineSpacing, height));
+    }
+    const bool isRotated = getObjectFormat()->textRotation != 0;
+    const Twips available = getSection() && !isRotated ? getSection()->getWidth() - getPosition().x : 0;
+    if (available > 0 && size.width > available) {
+        RDScriptTextLayout lines;
+        lines.format(m_content, available);
+        size = {available, lines.getHeight()};
+    }
+    return isRotated ? TwipSize {size.height, size.width} : size;
 }
 
 RDScriptTextLayout RDTextObject::layOut() const

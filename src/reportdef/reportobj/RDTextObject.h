@@ -75,6 +75,7 @@ public:
     RDScriptTextLayout layOut() const;
 
     std::optional<TwipSize> getPreferredSize() const override;
+    std::optional<TwipSize> getFittingSize() const override;
     std::optional<Twips> getBaseline() const override; // of the first line
     void visitConditionFormulas(RDFieldVisit&) const override;
     void applySystemDefaultFormats() override;

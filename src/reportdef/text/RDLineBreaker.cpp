@@ -136,6 +136,8 @@ bool RDLineBreaker::placeNextSegment()
 
     const bool isFirst = m_line.firstSegment == countOf(m_layout.m_segments) && tabs.count <= 1;
     const std::int32_t end = fitting == limit ? limit : findBreak(fitting, limit, isFirst ? Forced::yes : Forced::no);
+    const bool isPartlyVisible = fitting < limit && positions[fitting] < positions[m_position] + available;
+    const std::int32_t visibleEnd = isPartlyVisible ? findClusterStart(fitting + 1, limit) : fitting;
     const std::int32_t start = std::exchange(m_position, beforeTabs);
     if (end == start) {
         takeRuns(start - 1);
@@ -145,7 +147,7 @@ bool RDLineBreaker::placeNextSegment()
     takeRuns(start);
     addSegment(tabs, end);
     if (fitting < limit)
-        m_line.fittingEnd = fitting;
+        m_line.visibleEnd = visibleEnd;
     return fitting == limit && m_position < m_end;
 }
 

@@ -47,7 +47,7 @@ private:
     KTCode storeParagraph(const RDParagraphFormat&);
     KTCode storeLine(const Layout::Line&);
     KTCode storeSegment(const Layout::Segment&);
-    KTCode storeTextRun(const Layout::Run&, std::int32_t fittingEnd);
+    KTCode storeTextRun(const Layout::Run&, std::int32_t visibleEnd);
     KTCode storeFontRecord(const LineRecord&, const Layout::Run&);
     KTCode storeEmptyRecord(const LineRecord&);
 
@@ -114,7 +114,7 @@ KTCode RDLineWriter::storeLine(const Layout::Line& line)
     std::int32_t next = line.firstRun;
     auto storeRuns = [&](std::int32_t endRun) {
         for (const Layout::Run& run : m_layout.getRuns(std::exchange(next, endRun), endRun))
-            TRY(m_layout.isTab(run) ? storeFontRecord(records::ofTabRun, run) : storeTextRun(run, line.fittingEnd));
+            TRY(m_layout.isTab(run) ? storeFontRecord(records::ofTabRun, run) : storeTextRun(run, line.visibleEnd));
         return success;
     };
     const std::span<const Layout::Segment> segments = m_layout.getSegments(line);
@@ -151,7 +151,7 @@ KTCode RDLineWriter::storeSegment(const Layout::Segment& segment)
     return m_archive.endRecord();
 }
 
-KTCode RDLineWriter::storeTextRun(const Layout::Run& run, std::int32_t fittingEnd)
+KTCode RDLineWriter::storeTextRun(const Layout::Run& run, std::int32_t visibleEnd)
 {
     std::u16string_view text = m_layout.getText(run.start, run.end);
     std::u16string original; // as formats with flowing text need it
@@ -161,11 +161,11 @@ KTCode RDLineWriter::storeTextRun(const Layout::Run& run, std::int32_t fittingEn
         text = original;
     }
     // White space that goes over the edge stays, as formats with flowing text join the lines again.
-    const bool isCut = m_fonts && m_fonts->wantsOnlyFittingCharacters() && fittingEnd > run.start
-        && fittingEnd < m_layout.findTextEnd(run.start, run.end);
+    const bool isCut = m_fonts && m_fonts->wantsOnlyVisibleCharacters() && visibleEnd > run.start
+        && visibleEnd < m_layout.findTextEnd(run.start, run.end);
     TRY(start(records::ofTextRun));
     TRY(storeFontIndex(run));
-    TRY(m_archive.store(isCut ? text.substr(0, fittingEnd - run.start) : text));
+    TRY(m_archive.store(isCut ? text.substr(0, visibleEnd - run.start) : text));
     TRY(m_archive.storeCompressed(m_layout.m_styles[run.style].characterSpacing));
     TRY(m_archive.store(std::uint8_t {run.analysis.rightToLeft}));
     if (m_fonts && !m_fonts->wantsCharacterFlags())

@@ -21,14 +21,14 @@ enum class RDTextWrap { words, characters };
 class RDPageFonts {
 public:
     virtual std::int16_t getFontColourIndex(const RDFontColourInstance&) = 0; // -1 if it was not registered
-    virtual bool wantsOnlyFittingCharacters() const = 0;
+    virtual bool wantsOnlyVisibleCharacters() const = 0;
     virtual bool wantsCharacterFlags() const = 0; // which units begin a character, and which are white space
 
 protected:
     ~RDPageFonts() = default;
 };
 
-// A text broken into lines at a width, for any script and direction. Text is measured at 600 units an inch, so no port
+// A text broken into lines at a width, for any script and direction. Text is measured at 720 units an inch, so no port
 // is needed. The layout copies what it needs: the content may change or be destroyed afterwards, but the report's fonts
 // must stay alive. Lines are numbered from 0 over all paragraphs.
 //
@@ -129,7 +129,7 @@ private:
         std::int32_t endRun = 0;
         std::int32_t firstSegment = 0;
         std::int32_t endSegment = 0;
-        std::int32_t fittingEnd = INT32_MAX; // in m_text: the first character that overflowed
+        std::int32_t visibleEnd = INT32_MAX; // in m_text: the first character that lies wholly beyond the edge
         Twips startX = 0;
         Twips width = 0; // from startX to the end of the text
         Twips top = 0;

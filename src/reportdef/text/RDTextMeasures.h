@@ -4,7 +4,7 @@
 #include "platform/drawing/ScriptText.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 
-// Helpers for the sources of this folder. A measuring unit is 1/600 inch.
+// Helpers for the sources of this folder. A measuring unit is 1/720 inch.
 
 // Lengths from files and data are limited to this, so that sums of a few of them can't overflow.
 inline constexpr Twips longestTextLength = 1 << 28;
@@ -14,7 +14,7 @@ inline Twips limitLength(std::int64_t length)
     return static_cast<Twips>(std::clamp<std::int64_t>(length, -longestTextLength, longestTextLength));
 }
 
-inline Twips measuredToTwips(std::int64_t measured) { return limitLength((measured * 24 + 5) / 10); }
+inline Twips measuredToTwips(std::int64_t measured) { return limitLength(measured * 2); }
 
 // Limits a font size from marked-up text to the range from 1 to 1638 points.
 inline Twips limitFontSize(double twips) { return static_cast<Twips>(twips >= 20 ? std::min(twips, 1638.0 * 20) : 20); }

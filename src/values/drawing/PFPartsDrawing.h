@@ -110,7 +110,7 @@ private:
         const Twips trailing = getWidth(m_value.floatingTrailing.layout);
         const Twips main = getWidth(m_value.mainText);
         const Twips all = leading + main + trailing;
-        // A number without its sign would be misread, so all of it must fit.
+        // A number without its sign and a date without its first digit would be misread, so all of it must fit.
         const bool isFilled = !m_value.allowsClipping && all > m_right - m_left;
 
         Twips start = m_left;
@@ -151,7 +151,7 @@ private:
         m_field.drawFrom(start, line);
     }
 
-    // Fills the field with # instead of a number that would lose digits.
+    // Fills the field with # instead of a value that would lose characters.
     void fill()
     {
         std::u16string signs(40, u'#');

@@ -1,3 +1,4 @@
+#include "UserLocale.h"
 #include "formulas/functions/FormulaCases.h"
 
 TEST(StringFunctions, parts)
@@ -182,6 +183,16 @@ TEST(StringFunctions, urls)
             "128. <URLDecode(\"é\", 5)>"},
         {"URLDecode(\"a\", 5)", "error: Argument #2 of 'URLDecode' is out of range. <5>"},
         {"URLDecode(\"a\", 0, -1)", "error: Argument #3 of 'URLDecode' is out of range. <-1>"},
+    });
+}
+
+TEST(StringFunctions, writeTurkishLettersAsTheirLanguageDoes)
+{
+    const UserLocale turkish("tr_TR.UTF-8");
+    expectResults({
+        {"UpperCase(\"Cihan Ilgaz\")", "\"CİHAN ILGAZ\""},
+        {"LowerCase(\"İBRAHİM ILGAZ\")", "\"ibrahim ılgaz\""},
+        {"ProperCase(\"inci IŞIK\")", "\"İnci Işık\""},
     });
 }
 

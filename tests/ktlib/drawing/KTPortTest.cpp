@@ -66,8 +66,8 @@ TEST(KTPort, farPointsStayDrawable)
     KTPort port(*surface);
     EXPECT_EQ(port.limitRect({0, -5, 1440, 20}), (TwipRect {0, -5, 1440, 20}));
     TwipRect limited = port.limitRect({INT32_MIN, 0, INT32_MAX, 1});
-    EXPECT_LT(limited.left, -10'000'000);
-    EXPECT_GT(limited.right, 10'000'000);
+    EXPECT_LT(limited.left, -8'000'000);
+    EXPECT_GT(limited.right, 8'000'000);
     EXPECT_LT(port.docPtToViewPt({limited.right, 0}).x, 5'000'000);
     port.setOffset({INT32_MAX, INT32_MIN});
     EXPECT_GT(port.docPtToViewPt({INT32_MAX, 0}).x, 800'000'000);

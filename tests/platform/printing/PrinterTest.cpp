@@ -30,9 +30,9 @@ TEST(Printer, sendsTheDocumentAsOneJobWithItsOptions)
     DeviceMode mode {.orientation = DeviceMode::landscape, .paperSize = a4Paper, .source = 2, .colour = 1, .duplex = 3};
     std::unique_ptr<Pages> pages = createPages(u"Office", mode);
     const SurfaceInfo& info = pages->getSurface().getInfo();
-    EXPECT_EQ(info.horizontalDpi, 600);
-    EXPECT_EQ(info.physicalSize, (Size {7016, 4961}));
-    EXPECT_EQ(info.printableOffset, (Point {250, 100})); // the sheet's bottom and left margin
+    EXPECT_EQ(info.horizontalDpi, 720);
+    EXPECT_EQ(info.physicalSize, (Size {8419, 5953}));
+    EXPECT_EQ(info.printableOffset, (Point {300, 120})); // the sheet's bottom and left margin
 
     EXPECT_TRUE(pages->setCopies(3, true));
     EXPECT_TRUE(pages->startDocument(u"Mobelux - Sales"));

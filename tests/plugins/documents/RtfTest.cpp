@@ -30,6 +30,15 @@ std::string readText(const std::string& rtf)
     return text.toUtf8();
 }
 
+// The exact form has each text a second time, for programs that know no shapes.
+std::string withoutSubstitutes(std::string rtf)
+{
+    constexpr std::string_view end = "\\par\n}";
+    for (std::size_t start = 0; (start = rtf.find("{\\shprslt", start)) != rtf.npos;)
+        rtf.erase(start, rtf.find(end, start) + end.size() - start);
+    return rtf;
+}
+
 TEST_F(Rtf, everyFormHasTheTextsPicturesAndLinks)
 {
     for (VXExportFormatType type : {vxEFTRichText, vxEFTExactRichText, vxEFTEditableRichText, vxEFTWordForWindows}) {
@@ -59,16 +68,36 @@ TEST_F(Rtf, aPictureWithDamagedPixelsIsWrittenAsItIs)
     EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), HasSubstr("\\pngblip\\picw2\\pich1\\"));
 }
 
-TEST_F(Rtf, theExactFormPlacesFramesAndShapes)
+TEST_F(Rtf, theExactFormPlacesTextBoxesAndShapes)
 {
     report.put(u"LeftMargin", 1000);
     report.put(u"TopMargin", 500);
     std::string rtf = exportAs(vxEFTExactRichText, "out.rtf");
     EXPECT_THAT(rtf,
-        AllOf(ContainsRegex("posx2440.posy500.absw4560.absh0[^\n]*.b <b>R&D"), ContainsRegex("cbpat[^\n]*Ames"),
+        AllOf(ContainsRegex("shpleft2440.shptop500.shpright7000[^\n]*.b <b>R&D"),
             ContainsRegex("txflTextFlow[^\n]*Upright"), ContainsRegex("Goods remain[^\n]*.line "),
             HasSubstr("{\\sn fillColor}{\\sv " + std::to_string(0xF0E0D0) + "}"),
             ContainsRegex("shpleft1000.shptop[0-9]+.shpright10000")));
+}
+
+TEST_F(Rtf, theExactFormKeepsLinesCornersAndSpacing)
+{
+    const struct {
+        const char16_t* member;
+        std::int32_t value;
+        const char* written;
+    } cases[] = {
+        {u"TopLineStyle", vxLSDashLine, "brdrt.brdrdash"},
+        {u"LeftLineStyle", vxLSDotLine, "brdrl.brdrdot"},
+        {u"BottomLineStyle", vxLSDoubleLine, "shptop1130.*shptop1090"}, // two lines of 20 with a gap
+        {u"CharacterSpacing", 300, "expndtw189 one"},
+    };
+    for (const auto& [member, value, written] : cases) {
+        const Late object = addText(u"PH", u"one\ntwo", {100, 100, 3100, 700});
+        object.put(member, value);
+        EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), ContainsRegex(written));
+        section(u"PH")(u"DeleteObject", object);
+    }
 }
 
 TEST_F(Rtf, theEditableFormFlows)
@@ -129,8 +158,7 @@ TEST_F(Rtf, otherScriptsKeepTheirSideAndTheirFont)
         AllOf(ContainsRegex("rtlpar.ql.*u1508"), ContainsRegex("dbch.af[0-9].langfe1041 .u20385")));
 }
 
-// A line of the editable form is a paragraph with tabs, or a table row. In the exact form, some word processors hide
-// what lies below a frame.
+// A line of the editable form is a paragraph with tabs, or a table row.
 TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
 {
     const struct {
@@ -148,12 +176,6 @@ TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
         second.put(u"HorAlignment", std::int32_t {alignment});
         const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
         EXPECT_THAT(readText(rtf), ContainsRegex("Services\t214,000.00")) << right.left;
-
-        const std::string exact = exportAs(vxEFTExactRichText, "out.rtf");
-        std::smatch frames;
-        const std::regex pair("posx([0-9]+).posy[0-9]+.absw([0-9]+)[^\n]*Services[^\n]*\n[^\n]*posx([0-9]+)[^\n]*214");
-        ASSERT_TRUE(std::regex_search(exact, frames, pair)) << exact;
-        EXPECT_LE(std::stoi(frames[1]) + std::stoi(frames[2]), std::stoi(frames[3])) << right.left;
         section(u"GF2")(u"DeleteObject", first);
         section(u"GF2")(u"DeleteObject", second);
     }
@@ -265,7 +287,7 @@ TEST_F(Rtf, aTitleOnTheEdgeOfAWidePageIsWrittenOnce)
     addText(u"RH", u"Begins there", {edge - 2, 300, edge + 1500, 540});
     addText(u"RH", u"Has no room there", {edge - 500, 900, edge + 2000, 1140});
     for (VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText, vxEFTHTML40}) {
-        const std::string document = exportAs(type, "out");
+        const std::string document = withoutSubstitutes(exportAs(type, "out"));
         EXPECT_EQ(countOf(document, "Ends there"), 1U) << type;
         EXPECT_EQ(countOf(document, "Begins there"), 1U) << type;
         EXPECT_EQ(countOf(document, "Has no room there"), 2U) << type;
@@ -283,7 +305,7 @@ TEST_F(Rtf, eachFormatFollowsItsOwnPageRange)
     }
     for (auto [type, customer] :
         {std::pair {vxEFTExactRichText, "Bode"}, {vxEFTEditableRichText, "Bode"}, {vxEFTWordForWindows, "Cruz"}}) {
-        std::string rtf = exportAs(type, "out.rtf");
+        const std::string rtf = withoutSubstitutes(exportAs(type, "out.rtf"));
         EXPECT_THAT(rtf, HasSubstr(customer)) << type;
         EXPECT_EQ(countOf(rtf, "Ames") + countOf(rtf, "Bode") + countOf(rtf, "Cruz"), 1U) << type;
     }

@@ -106,7 +106,7 @@ TEST_F(GridPages, namesAreWhole)
         {false, "United Kingdom", "Überseegebiete"},
         {false, "Rossi und |Söhne |Maschinenbau", "Insurance |and Banking"},
         {false, "Donaudampfschifffahrtsgesell|schaft", "Nord"},
-        {true, "Rossi und |Söhne |Maschinenb|au", "Überseegebie|te"},
+        {true, "Rossi und |Söhne |Maschinen|bau", "Überseegebie|te"},
         {true, "ローマ字と|漢字の名前", "خاص"},
     };
     for (const auto& [isSized, city, kind] : cases) {
@@ -195,6 +195,48 @@ TEST_F(GridPages, numbersAreWhole)
     const PFPagePtr page = report.page(1);
     for (const PFGridPiece::CellObject& cell : findGrids(*page).at(0)->getPieces()[0].getCellObjects())
         EXPECT_TRUE(isWhole(*cell.object)) << cell.object->getDisplayText().toUtf8();
+}
+
+// Texts and times in the cells need room as well: in width, and for the lines of texts also in height.
+TEST_F(GridPages, textsAndTimesInCellsAreWhole)
+{
+    const DataFile notes(
+        "create table t (city varchar(9), kind varchar(9), note varchar(99), moment datetime);"
+        "insert into t values ('Bonn','x','Physics for the upper forms, with laboratory','2024-12-26 23:45:59'),"
+        "('Bonn','y','Music\nroom 12\nbring your own recorder','2024-01-02 03:04:05'), ('Kiel','x','-',null)");
+    TestPages report(notes, {12000, 12000});
+    RDCrossTabObject& plan =
+        addCrossTab(report.report, report.use(report.report.reportHeader()), {u"t.city"}, {u"t.kind"});
+    plan.fitsNames = true;
+    addSummary(plan, report.field(u"note"), RDSummaryOperation::maximum);
+    addSummary(plan, report.field(u"moment"), RDSummaryOperation::maximum);
+    const PFPagePtr page = report.page(1);
+    const PFGridPiece& piece = findGrids(*page).at(0)->getPieces()[0];
+    const PFFormattedReportObject* before = nullptr;
+    for (const auto& [object, strip] : piece.getCellObjects()) {
+        const std::string text = object->getDisplayText().toUtf8();
+        EXPECT_TRUE(isWhole(*object)) << text;
+        const TwipRect row = piece.getRect(rows, piece.getStrips(rows)[strip.rows]);
+        EXPECT_TRUE(object->top >= row.top && object->top + object->height <= row.bottom) << text;
+        EXPECT_TRUE(!before || before->getRect().intersectionWith(object->getRect()).isEmpty()) << text;
+        before = object.get();
+    }
+    EXPECT_EQ(piece.getCellObjects().size(), 14u);
+    (void)report.draw(1);
+}
+
+TEST_F(GridPages, columnsOfShortTextsAreNarrowIfThePageNeedsIt)
+{
+    std::string roster = "create table t (name varchar(9), day varchar(2), shift varchar(9));";
+    for (int day = 1; day <= 31; ++day)
+        roster += "insert into t values ('Ann','" + std::to_string(day) + "','F');";
+    const DataFile shifts(roster.c_str());
+    TestPages report(shifts, {16100, 9000}); // A4 in landscape
+    RDCrossTabObject& month =
+        addCrossTab(report.report, report.use(report.report.reportHeader()), {u"t.name"}, {u"t.day"});
+    month.fitsNames = true;
+    addSummary(month, report.field(u"shift"), RDSummaryOperation::maximum);
+    EXPECT_EQ(findGrids(*report.page(1)).at(0)->getPieces().size(), 1u);
 }
 
 TEST_F(GridPages, eachPageRepeatsTheColumnHeadingsAndTheOuterGroup)

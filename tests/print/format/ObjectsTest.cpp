@@ -68,6 +68,23 @@ TEST(Texts, ofOneLineAreIndented)
     EXPECT_EQ(run.texts(), "one tw");
 }
 
+TEST(Texts, ofJapanesePagesLeaveOtherTextsChinese)
+{
+    const auto outline = [] {
+        plat::GlyphLine line;
+        const std::shared_ptr<plat::Font> font = plat::findFont({.height = -100, .face = u"Arial"});
+        font->shapeLine(u"直", line);
+        return font->getOutline(line.glyphs.at(0)).points;
+    };
+    const auto chinese = outline();
+    const DataFile data("create table t (name varchar(9)); insert into t values ('の')");
+    TestPages run(data, {5000, 5 * line});
+    run.put(run.report.details(), run.field(u"name"));
+    EXPECT_TRUE(run.page(1)->isJapanese);
+    (void)run.draw(1);
+    EXPECT_EQ(outline(), chinese);
+}
+
 TEST(Spans, runThroughSectionsAndPages)
 {
     const DataFile data(sevenRecords);

@@ -61,7 +61,7 @@ public:
     std::int16_t getIndex(Report&, const PFFormattedAnalysisObject&); // likewise
     std::int16_t getFontColourIndex(const RDFontColourInstance&) override;
     std::uint16_t getTextIndex(const KTString&) override;
-    bool wantsOnlyFittingCharacters() const override { return properties.cutsClippedText; }
+    bool wantsOnlyVisibleCharacters() const override { return properties.cutsClippedText; }
     bool wantsCharacterFlags() const override { return !sections; } // pages::Page doesn't have them
 
     // --- Tables and lists. Objects add to the fonts, and formats add to the texts, so write them in that order.

@@ -1,5 +1,6 @@
 // The pictures of a page, as packed bitmaps and enhanced metafiles.
 #include "print/format/encapsulation/PFEncapsulationPictures.h"
+#include "ktlib/base/KTScope.h"
 
 #include "ktlib/drawing/KTPort.h"
 #include "ktlib/pictures/KTQuantizer.h"
@@ -250,6 +251,7 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
 
 KTResult<std::vector<std::byte>> drawAnalysisObject(RDReportObject& designed, DSDataContext& context)
 {
+    const KTAtEnd end([] { plat::drawJapaneseForms(false); });
     plat::drawJapaneseForms(TRY(context.getDataSource()->getReader().isJapanese()));
     std::pmr::monotonic_buffer_resource memory;
     const PFReportObjectInfo info(designed);

@@ -194,10 +194,11 @@ KTCode ObjectWriter::storeOtherField(const PFFormattedOtherFieldObject& field)
     const bool isNumber = isNumericType(field.getInfo().valueType);
     KTString filling;
     if (field.isVisible() && m_archive.properties.cutsClippedText && !m_look.format->textRotation) {
-        if (!isNumber)
-            parts.clipToWidth(*m_look.fontColour->font, field.width);
-        else
-            filling = parts.makeFilling(*m_look.fontColour->font, field.width);
+        const LogicalFont& font = *m_look.fontColour->font;
+        const Twips width = field.width - field.getInfo().insets.left - field.getInfo().insets.right;
+        filling = parts.makeFilling(font, width);
+        if (!isNumber && parts.allowsClipping)
+            parts.clipToWidth(font, width);
     }
     if (!filling.isEmpty()) {
         parts.mainText = filling;

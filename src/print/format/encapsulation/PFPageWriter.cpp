@@ -1,5 +1,6 @@
 #include "print/format/encapsulation/PFPageWriter.h"
 
+#include "ktlib/base/KTScope.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/output.h"
 #include "platform/drawing/ScriptText.h"
@@ -117,6 +118,7 @@ PageWriter::PageWriter(const PFFormattedPage& page, std::uint32_t horizontalPage
 
 KTResult<std::vector<std::byte>> PageWriter::write(const PFPageViewContext* view)
 {
+    const KTAtEnd end([] { plat::drawJapaneseForms(false); });
     plat::drawJapaneseForms(m_page.isJapanese);
     const Part content = TRY(m_archive.writePart([&] {
         TRY(writeContent(m_page, m_reports.front(), 0));

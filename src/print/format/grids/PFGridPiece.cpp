@@ -106,17 +106,19 @@ void PFGridPiece::placeStrips(RDGridAxis axis, std::span<const PFGridSlot> slots
     if (showsLabels(other))
         place += RDGridLength {m_info.axes[other].labelExtent} + m_growth[other].getTotal();
     m_strips[axis].reserve(slots.size());
-    for (const auto& [node, length] : slots) {
-        m_strips[axis].push_back({node, &info.levels[node->level], {toTwips(place), toTwips(place + length)}});
+    for (const auto& [node, length, growthOfValues] : slots) {
+        m_strips[axis].push_back(
+            {node, &info.levels[node->level], {toTwips(place), toTwips(place + length)}, growthOfValues});
         place += RDGridLength {length} + info.lines.between;
     }
 }
 
-// Objects side by side share what their column is wider than it was designed. A higher row has its values on top.
+// Objects side by side share what their column is wider than it was designed. A row that is higher for a name has its
+// values on top.
 Twips PFGridPiece::getShareOfGrowth(RDGridAxis axis, const PFGridStrip& strip, std::size_t objectCount) const
 {
     if (axis == RDGridAxis::rows || objectCount == 0)
-        return 0;
+        return strip.growthOfValues;
     const Twips growth = strip.along.getLength() - strip.level->length;
     return m_info.areSummariesSideBySide ? growth / static_cast<Twips>(objectCount) : growth;
 }
@@ -202,14 +204,14 @@ bool takesOneLine(const PFReportObjectInfo& info, const PFObjectLook& look, std:
 }
 
 // Formats an object of a cell or a heading for the request's grid value. It never grows beyond the rectangle's height.
-// The name is that of a heading.
+// The text is the name in a heading, or the value of a cell that shows texts.
 static KTResult<PFObjectPtr> formatInGrid(
-    const PFReportObjectInfo& info, const TwipRect& rect, PFObjectRequest& request, std::u16string_view name = {})
+    const PFReportObjectInfo& info, const TwipRect& rect, PFObjectRequest& request, std::u16string_view text)
 {
     auto look = TRY_AS(codes::objectFormattingFailed, info.evaluateLook(request.context, request.gridValue));
     using TextForm = PFFormattedReportObject::TextForm;
     const PFObjectLook& inEffect = look ? *look : info.designedLook;
-    const TextForm form = name.empty() || takesOneLine(info, inEffect, getShownText(info, inEffect, name), rect.width())
+    const TextForm form = text.empty() || takesOneLine(info, inEffect, getShownText(info, inEffect, text), rect.width())
         ? TextForm::asDesigned
         : TextForm::lines;
     PFObjectPtr object = TRY(PFFormattedReportObject::create(info, std::move(look), request.memory, form));
@@ -256,12 +258,17 @@ KTCode PFGridPiece::formatCells(const PFGridView& view, PFObjectRequest& request
                 if (!value.bytes)
                     continue;
                 const auto& [info, offset] = objects[k];
-                const Twips shift = m_info.areSummariesSideBySide ? static_cast<Twips>(k) * share : 0;
-                const TwipRect rect = TwipRect {0, 0, info.rect.width() + share, info.rect.height()}
-                                          .offsetBy(offset.x + shift, offset.y)
-                                          .offsetBy(column.along.start, row.along.start);
+                const auto before = static_cast<Twips>(k);
+                const TwipPoint shift = m_info.areSummariesSideBySide ? TwipPoint {before * share, 0}
+                                                                      : TwipPoint {0, before * row.growthOfValues};
+                const TwipRect rect =
+                    TwipRect {0, 0, info.rect.width() + share, info.rect.height() + row.growthOfValues}
+                        .offsetBy(offset.x + shift.x, offset.y + shift.y)
+                        .offsetBy(column.along.start, row.along.start);
+                const bool isText = isTextType(grid.getValueTypes()[k]);
                 request.gridValue = &value;
-                m_cellObjects.push_back({TRY(formatInGrid(info, rect, request)), {r, c}});
+                m_cellObjects.push_back(
+                    {TRY(formatInGrid(info, rect, request, isText ? textOfValue(value.bytes) : u"")), {r, c}});
             }
         }
     }

@@ -17,6 +17,7 @@ TwipRect makeGridRect(RDGridAxis, PFGridExtent along, PFGridExtent across);
 struct PFGridSlot {
     const DSGridHeaderNode* node;
     Twips length; // along the axis
+    Twips growthOfValues = 0; // in a row, by how much each value is higher than it was designed
 };
 
 // By how much the lanes of an axis are wider than they were designed.
@@ -39,6 +40,7 @@ struct PFGridStrip {
     const DSGridHeaderNode* node;
     const PFGridInfo::Level* level;
     PFGridExtent along;
+    Twips growthOfValues = 0; // see PFGridSlot
 };
 
 // A place in a label area, with the object that it shows.

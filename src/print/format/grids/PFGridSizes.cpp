@@ -12,6 +12,17 @@ using Kind = PFReportObjectInfo::Kind;
 
 namespace {
 
+// A longer word is broken. A longer line is wrapped, and not wider than one of this length.
+constexpr Twips widestWord = 2880;
+constexpr Twips widestLine = 2160;
+constexpr Twips reserve = 30; // for programs that show exports and measure texts a little wider
+
+RDScriptTextLayout& getScratchLayout() // keeps its memory
+{
+    thread_local RDScriptTextLayout layout;
+    return layout;
+}
+
 // Measures the names in the headings of pieces that are placed, but not formatted.
 class NameMeter {
 public:
@@ -27,9 +38,6 @@ public:
     // of usual length stay in one line, and so do the labels of summaries, whose height is that of the values.
     Twips getMissingWidth(const PFGridPiece& piece, const PFGridHeading& heading)
     {
-        constexpr Twips widestWord = 2880; // longer ones are broken
-        constexpr Twips widestLine = 2160;
-        constexpr Twips reserve = 30; // for programs that show exports and measure texts a little wider
         const Twips width = piece.getObjectRect(heading).width();
         if (!layOut(heading, width))
             return 0;
@@ -70,12 +78,6 @@ public:
     }
 
 private:
-    static RDScriptTextLayout& getScratchLayout() // keeps its memory
-    {
-        thread_local RDScriptTextLayout layout;
-        return layout;
-    }
-
     // Returns false if there is no name, or if it takes one line in that width, and formulas don't make this higher.
     bool layOut(const PFGridHeading& heading, Twips width)
     {
@@ -120,21 +122,47 @@ std::vector<PFGridSlot> makeSlots(const PFGridInfo& info, const PFGridView& view
     return slots;
 }
 
-// Returns the width that the object lacks to show the number whole; it is negative if there is room to spare.
-Twips getMissingWidth(const PFReportObjectInfo& info, RDValueType type, const void* number)
+Twips getNeededWidth(const PFReportObjectInfo& info, std::u16string_view text)
 {
-    constexpr Twips reserve = 30; // as for names
-    const PFObjectLook& look = info.designedLook;
-    if (!look.fontColour->font || look.format->textRotation != 0 || info.hasConditionFormulas)
+    const Twips inOneLine = info.designedLook.fontColour->font->getWidth(text);
+    if (inOneLine <= widestLine && text.find_first_of(u"\r\n") == text.npos)
+        return inOneLine;
+    RDScriptTextLayout& layout = getScratchLayout();
+    layOutFieldText(layout, text, widestLine, info, info.designedLook);
+    return std::max(
+        std::min(layout.getLongestWordWidth(), widestWord), layout.layoutBounds({}, {.horizontal = true}).width());
+}
+
+Twips getNeededWidth(const PFReportObjectInfo& info, RDValueType type, const void* value)
+{
+    const LogicalFont& font = *info.designedLook.fontColour->font;
+    const RDFieldFormatInstance& format = *info.designedLook.fieldFormat;
+    if (isTextType(type))
+        return getNeededWidth(info, textOfValue(value));
+    if (!isNumericType(type))
+        return measureWidestValue(type, 0, format, font); // so that the columns of a page are alike
+    PFFormattedValue formatted(PFValueLayout {.alignment = vxRightAlign});
+    if (formatted.format(type, value, format).failed())
         return 0;
-    PFFormattedValue value(PFValueLayout {.alignment = vxRightAlign});
-    if (value.format(type, number, *look.fieldFormat).failed())
-        return 0;
-    const PFValueParts parts = value.getParts();
-    Twips needed = reserve + info.insets.left + info.insets.right + look.fontColour->font->getWidth(parts.mainText);
+    const PFValueParts parts = formatted.getParts();
+    Twips needed = font.getWidth(parts.mainText);
     for (const auto& side : {parts.fixedLeading, parts.floatingLeading, parts.floatingTrailing, parts.fixedTrailing})
-        needed += look.fontColour->font->getWidth(side.layout);
-    return needed - info.rect.width();
+        needed += font.getWidth(side.layout);
+    return needed;
+}
+
+bool isMeasured(const PFReportObjectInfo& info)
+{
+    const PFObjectLook& look = info.designedLook;
+    return look.fontColour->font && look.format->textRotation == 0 && !info.hasConditionFormulas;
+}
+
+// Returns the width that the object lacks to show the value whole; it is negative if there is room to spare.
+Twips getMissingWidth(const PFReportObjectInfo& info, RDValueType type, const void* value)
+{
+    return isMeasured(info)
+        ? getNeededWidth(info, type, value) + reserve + info.insets.left + info.insets.right - info.rect.width()
+        : 0;
 }
 
 bool needsSameRoom(const PFObjectLook& a, const PFObjectLook& b)
@@ -181,7 +209,7 @@ KTCode PFGridSizes::measure(const PFGridInfo& info, DSDataContext& context, RDGr
         TRY(evaluateLooks(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown), context));
     std::vector<PFGridSlot> narrow;
     if (info.object.fitsNames && isA<RDCrossTabObject>(info.object))
-        narrow = fitNumbers(info);
+        narrow = fitValues(info);
     fitNames(info, rows);
     if (!narrow.empty() && getWidth(info) >= pageWidth) {
         const bool hadLongNames = m_hasLongNames;
@@ -195,6 +223,8 @@ KTCode PFGridSizes::measure(const PFGridInfo& info, DSDataContext& context, RDGr
     }
     if (m_hasLongNames)
         findTallNames(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown, {m_rowLabelGrowth, {}}));
+    if (isA<RDCrossTabObject>(info.object) && std::ranges::any_of(m_view->getGrid().getValueTypes(), &isTextType))
+        findTallValues(info);
     return success;
 }
 
@@ -208,13 +238,15 @@ RDGridLength PFGridSizes::getWidth(const PFGridInfo& info) const
     return width;
 }
 
-// Widens the columns whose numbers need it. Returns them with no more room than their numbers need.
-std::vector<PFGridSlot> PFGridSizes::fitNumbers(const PFGridInfo& info)
+// Widens the columns whose values need it. Returns them with no more room than their values need.
+std::vector<PFGridSlot> PFGridSizes::fitValues(const PFGridInfo& info)
 {
     // Of all numbers that a column shows in one format, only the least and the greatest are measured.
     struct Extremes {
         const void* least = nullptr;
-        const void* greatest = nullptr;
+        const void* greatest = nullptr; // of texts, the widest
+        double leastSize = 0;
+        double greatestSize = 0;
     };
     const DSValueGrid& grid = m_view->getGrid();
     const std::span<const RDValueType> types = grid.getValueTypes();
@@ -223,27 +255,16 @@ std::vector<PFGridSlot> PFGridSizes::fitNumbers(const PFGridInfo& info)
     auto getExtremes = [&](std::size_t column, std::size_t rowLevel) {
         return std::span(extremes).subspan((column * levelCount + rowLevel) * types.size(), types.size());
     };
-    std::vector<const DSGridHeaderNode*> shown(grid.getNColumns());
-    for (const PFGridSlot& column : m_columns)
-        shown[column.node->index] = column.node;
-    for (const DSGridHeaderNode* row : m_view->getShown(RDGridAxis::rows)) {
-        for (const std::uint16_t column : grid.getFilledColumns(*row)) {
-            if (!shown[column])
-                continue;
-            const DSGridCell cell = grid.getCell(*row, *shown[column]);
-            for (std::size_t k = 0; k < types.size(); ++k) {
-                const void* value = isNumericType(types[k]) ? cell.getValue(k) : nullptr;
-                if (!value)
-                    continue;
-                Extremes& known = getExtremes(column, row->level)[k];
-                const double number = valueToDouble(types[k], value);
-                if (!known.least || number < valueToDouble(types[k], known.least))
-                    known.least = value;
-                if (!known.greatest || number > valueToDouble(types[k], known.greatest))
-                    known.greatest = value;
-            }
-        }
-    }
+    visitValues(info, [&](const DSGridCell& cell, std::size_t k, const PFReportObjectInfo& shown, const void* value) {
+        Extremes& known = getExtremes(cell.getColumnNode().index, cell.getRowNode().level)[k];
+        const double size = isNumericType(types[k])     ? valueToDouble(types[k], value)
+            : isTextType(types[k]) && isMeasured(shown) ? getNeededWidth(shown, textOfValue(value))
+                                                        : 0;
+        if (!known.least || size < known.leastSize)
+            std::tie(known.least, known.leastSize) = std::pair(value, size);
+        if (!known.greatest || size > known.greatestSize)
+            std::tie(known.greatest, known.greatestSize) = std::pair(value, size);
+    });
 
     std::vector<PFGridSlot> narrow = m_columns;
     for (std::size_t i = 0; i < m_columns.size(); ++i) {
@@ -252,9 +273,9 @@ std::vector<PFGridSlot> PFGridSizes::fitNumbers(const PFGridInfo& info)
         for (std::size_t level = 0; level < levelCount; ++level) {
             const auto objects = info.getCell(level, column.level);
             for (std::size_t k = 0; k < std::min(objects.size(), types.size()); ++k) {
-                const auto& [least, greatest] = getExtremes(column.index, level)[k];
-                Twips missing = isNumericType(types[k]) ? -objects[k].info.rect.width() : 0;
-                for (const void* value : {least, greatest})
+                const Extremes& known = getExtremes(column.index, level)[k];
+                Twips missing = -objects[k].info.rect.width();
+                for (const void* value : {known.least, known.greatest})
                     missing = value ? std::max(missing, getMissingWidth(objects[k].info, types[k], value)) : missing;
                 growth = std::max(growth.value_or(missing), missing);
             }
@@ -265,6 +286,54 @@ std::vector<PFGridSlot> PFGridSizes::fitNumbers(const PFGridInfo& info)
         m_columns[i].length = std::max(m_columns[i].length, narrow[i].length);
     }
     return narrow;
+}
+
+// Calls the function for each value that is shown: with its cell, its index there, its object and its bytes.
+template <typename Handle>
+void PFGridSizes::visitValues(const PFGridInfo& info, Handle handle) const
+{
+    const DSValueGrid& grid = m_view->getGrid();
+    std::vector<const DSGridHeaderNode*> shown(grid.getNColumns());
+    for (const PFGridSlot& column : m_columns)
+        shown[column.node->index] = column.node;
+    for (const DSGridHeaderNode* row : m_view->getShown(RDGridAxis::rows)) {
+        for (const std::uint16_t column : grid.getFilledColumns(*row)) {
+            if (!shown[column])
+                continue;
+            const DSGridCell cell = grid.getCell(*row, *shown[column]);
+            const auto objects = info.getCell(row->level, shown[column]->level);
+            for (std::size_t k = 0; k < std::min(objects.size(), grid.getValueTypes().size()); ++k) {
+                if (const void* value = cell.getValue(k))
+                    handle(cell, k, objects[k].info, value);
+            }
+        }
+    }
+}
+
+// Finds the rows with texts that take several lines in their columns.
+void PFGridSizes::findTallValues(const PFGridInfo& info)
+{
+    std::vector<Twips> growthOfColumns(m_view->getGrid().getNColumns());
+    for (const PFGridSlot& column : m_columns)
+        growthOfColumns[column.node->index] = column.length - info.axes.columns.levels[column.node->level].length;
+    const auto count = static_cast<Twips>(info.areSummariesSideBySide ? m_view->getGrid().getValueTypes().size() : 1);
+    visitValues(info, [&](const DSGridCell& cell, std::size_t k, const PFReportObjectInfo& shown, const void* value) {
+        if (!isTextType(m_view->getGrid().getValueTypes()[k]))
+            return;
+        const std::u16string_view text = getShownText(shown, shown.designedLook, textOfValue(value));
+        const Twips width = shown.rect.width() + growthOfColumns[cell.getColumnNode().index] / count;
+        if (takesOneLine(shown, shown.designedLook, text, width))
+            return;
+        RDScriptTextLayout& layout = getScratchLayout();
+        layOutFieldText(layout, text, width - shown.insets.left - shown.insets.right, shown, shown.designedLook);
+        const std::int32_t maxLines = shown.designedLook.fieldFormat->string.maxNumberOfLines;
+        const Twips missing = layout.fitLines(0, RDScriptTextLayout::Fit::anyHeight, 0, maxLines).height
+            + shown.insets.top + shown.insets.bottom - shown.rect.height();
+        if (missing > 0) {
+            Twips& growth = m_growthOfValues[&cell.getRowNode()];
+            growth = std::max(growth, missing);
+        }
+    });
 }
 
 void PFGridSizes::fitNames(const PFGridInfo& info, std::span<const PFGridSlot> rows)
@@ -372,8 +441,15 @@ Twips PFGridSizes::getNeededLength(const PFGridHeading& heading) const
 // The last row of a group grows if the group's name needs more than its rows on this page.
 void PFGridSizes::fitRows(const PFGridInfo& info, std::vector<PFGridSlot>& rows, RDGridLength height) const
 {
-    if ((m_tallNames.empty() && m_tallTotalLabels.empty()) || rows.empty())
+    if ((m_tallNames.empty() && m_tallTotalLabels.empty() && m_growthOfValues.empty()) || rows.empty())
         return;
+    const std::size_t valueCount = info.areSummariesSideBySide ? 1 : m_view->getGrid().getValueTypes().size();
+    for (PFGridSlot& row : rows) {
+        if (const auto growth = m_growthOfValues.find(row.node); growth != m_growthOfValues.end()) {
+            row.growthOfValues = growth->second;
+            row.length += growth->second * static_cast<Twips>(valueCount);
+        }
+    }
     const PFGridPiece piece(info, {}, {rows, std::span(m_columns).first(1)}, PFGridPiece::RowLabels::shown);
     const Twips between = info.axes.rows.lines.between;
     std::vector<RDGridLength> leastEnds(rows.size()); // for the names that end with a row

@@ -6,10 +6,10 @@
 
 // How large the rows, the columns and the label areas of a computed grid must be to show all names whole. The sizes of
 // the design are the least ones. If nobody chose them, a label area or a column is as wide as its longest word or
-// number. Further words take more lines, for which rows and the labels of the columns grow. A cross-tab that is too
-// wide for its page gives up the room that its numbers don't need, if it then fits.
+// value. Further words take more lines, for which rows and the labels of the columns grow. A cross-tab that is too
+// wide for its page gives up the room that its values don't need, if it then fits.
 //
-// The first page measures the names and the numbers. Page starts carry this object, so that all pages of a grid agree.
+// The first page measures the names and the values. Page starts carry this object, so that all pages of a grid agree.
 class PFGridSizes {
 public:
     // The columns of one horizontal page.
@@ -43,7 +43,10 @@ private:
     {
     }
     KTCode measure(const PFGridInfo&, DSDataContext&, RDGridLength pageWidth);
-    std::vector<PFGridSlot> fitNumbers(const PFGridInfo&);
+    std::vector<PFGridSlot> fitValues(const PFGridInfo&);
+    void findTallValues(const PFGridInfo&);
+    template <typename Handle>
+    void visitValues(const PFGridInfo&, Handle) const;
     void fitNames(const PFGridInfo&, std::span<const PFGridSlot> rows);
     RDGridLength getWidth(const PFGridInfo&) const;
     KTCode evaluateLooks(const PFGridPiece& whole, DSDataContext&);
@@ -59,6 +62,7 @@ private:
     PFGridLaneGrowth m_rowLabelGrowth;
     TallNames m_tallNames; // those of several lines
     TallNames m_tallTotalLabels;
+    TallNames m_growthOfValues; // of the rows with texts of several lines
     bool m_hasLongNames = false;
     bool m_mayNeedHigherColumnLabels = false;
 };

@@ -28,6 +28,11 @@ void PFFormattedLinesObject::fillSingleLine(RDScriptTextLayout& layout, std::int
         layout.reformat(getLineWidth(), RDTextWrap::characters);
 }
 
+std::int32_t PFFormattedLinesObject::countShownLines(const RDScriptTextLayout& layout, std::int32_t maxLines) const
+{
+    return layout.fitLines(std::max(getDesignedTextHeight(), 0), Fit::fixedHeight, 0, maxLines).count;
+}
+
 void PFFormattedLinesObject::showLines(std::shared_ptr<const RDScriptTextLayout> layout, std::int32_t maxLines)
 {
     m_layout = std::move(layout);

@@ -24,6 +24,8 @@ protected:
     // Fills the line of a box that shows only one. Call it on a new layout before that is shared.
     void fillSingleLine(RDScriptTextLayout&, std::int32_t maxLines) const;
     void showLines(std::shared_ptr<const RDScriptTextLayout>, std::int32_t maxLines); // also sets the height
+    std::int32_t countShownLines(
+        const RDScriptTextLayout&, std::int32_t maxLines) const; // of an object that can't grow
 
     void draw(KTPort&, const TwipRect& content) const override;
     void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const override;

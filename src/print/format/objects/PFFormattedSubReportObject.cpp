@@ -291,8 +291,10 @@ void PFFormattedInPlaceSubReportObject::draw(KTPort& port, const TwipRect& conte
 {
     if (!m_page)
         return;
+    TwipRect clip = content;
+    clip.right = std::max(clip.right, content.left + m_page->getRightOfBorders());
     port.save();
-    port.intersectClipRect(content);
+    port.intersectClipRect(clip);
     m_page->drawPage(port, {content.left, content.top});
     port.restore();
 }

@@ -57,8 +57,11 @@ KTCode RDReportDefinition::initNew(std::unique_ptr<RDDatabase> database, std::sh
     m_database = std::move(database);
     if (auto createDatabase = getUpperLayers().createDatabase; !m_database && createDatabase)
         m_database = TRY(createDatabase(*this));
-    if (!isSubreport())
+    if (!isSubreport()) {
+        constexpr Twips quarterInch = 360; // not the printer's margins, so that the pages are the same on all machines
         page.initPrinter(printer ? std::move(printer) : Printer::GetDefaultPrinter());
+        page.initMargins({quarterInch, quarterInch, quarterInch, quarterInch});
+    }
     applyDefaultOptions();
     createParts(isSubreport() ? PagePair::no : PagePair::yes);
     m_fieldManager->createAllSpecialVarFields();

@@ -236,6 +236,7 @@ public:
     // --- Subreports
     std::span<RDSubreportObject* const> getSubreportObjects() const { return m_subreportObjects; }
     RDSubreportObject* findSubreportObject(const KTDoc& subreport) const;
+    void widenSubreportObject(Twips right); // the frame of this subreport, so that it reaches there
     RDSubreportPromptingVarLinkObject* getSubreportPromptingVarLinks(const KTDoc& subreport) const;
     // Adds or changes the link of the parameter. Without a main report field the link is removed.
     KTCode setSubreportLink(RDSubreportObject&, RDPromptingVarFieldDefinition& parameter,

@@ -82,7 +82,25 @@ RDReportObject& RDReportDefinition::insertAnyObject(
     (void)inserted.getName(); // numbers its default name by the order of insertion, not by that of the first questions
     announce(RDChange::objectInserted, {.section = &section, .object = &inserted, .newBounds = rect});
     undo.dismiss();
+    widenSubreportObject(inserted.getRectWithBorder().right);
     return inserted;
+}
+
+// The frame of a subreport grows with what is put into it, as sections do, but only as far as its own section has room.
+void RDReportDefinition::widenSubreportObject(Twips right)
+{
+    RDSubreportObject* frame = isSubreport() ? getMainReport().findSubreportObject(m_document) : nullptr;
+    RDSection* section = frame ? frame->getSection() : nullptr;
+    if (!section || section->isFormatting())
+        return;
+    TwipRect rect = frame->getRect();
+    const Twips wanted = toTwips(std::int64_t {rect.left} + frame->getInsets().left + right + frame->getInsets().right);
+    const Twips most = section->getWidth() - (frame->getRectWithBorder().right - rect.right);
+    if (std::min(wanted, most) <= rect.right)
+        return;
+    rect.right = std::min(wanted, most);
+    if (getMainReport().setObjectBounds(*frame, rect).failed())
+        KTRIgnoreError();
 }
 
 void RDReportDefinition::deleteObject(RDReportObject& object)
@@ -133,6 +151,7 @@ KTCode RDReportDefinition::placeObject(RDReportObject& object, RDSection& sectio
         section.setHeightValue(bottom);
     if (section.isFormatting())
         return success;
+    widenSubreportObject(object.getRectWithBorder().right);
 
     const auto* subreport = castTo<RDSubreportObject>(&object);
     if (RDReportDefinition* shown = subreport ? subreport->getSubreportDefinition() : nullptr)

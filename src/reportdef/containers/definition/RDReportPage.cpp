@@ -37,7 +37,8 @@ void RDReportPage::setPrinter(std::shared_ptr<Printer> printer, PrinterUse use)
         m_storedPrinter = std::move(old);
     if (adjusted)
         setMargins(*adjusted);
-    m_report.setModified();
+    if (use == PrinterUse::permanent)
+        m_report.setModified();
     m_report.sendChangeHint(RDChange::printer);
 }
 
@@ -56,8 +57,20 @@ void RDReportPage::useDefaultPrinterIfNone()
     }
     if (!m_printer->isNoPrinter())
         return;
-    if (std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(m_printer->getSettings()))
+    if (std::shared_ptr<Printer> printer = Printer::GetDefaultPrinter(m_printer->getSettings())) {
+        m_marginsBeforeLoan = m_margins;
         setPrinter(std::move(printer), PrinterUse::forJob);
+    }
+}
+
+void RDReportPage::giveBackPrinter()
+{
+    const std::optional<PageMargins> margins = std::exchange(m_marginsBeforeLoan, {});
+    if (!margins || !m_storedPrinter)
+        return;
+    m_printer = std::move(m_storedPrinter);
+    m_margins = *margins;
+    m_report.sendChangeHint(RDChange::printer);
 }
 
 // A report whose printer is missing here keeps its paper on the default printer, or else on the placeholder.

@@ -18,7 +18,10 @@ public:
     // With `forJob`, the report is still saved with the printer that it had before.
     enum class PrinterUse : bool { forJob, permanent };
     void setPrinter(std::shared_ptr<Printer>, PrinterUse = PrinterUse::permanent);
+    // A report without a printer borrows the default one for a job. Then it is as it was, unless the host has chosen
+    // one.
     void useDefaultPrinterIfNone();
+    void giveBackPrinter();
     void replaceMissingPrinter();
     TwipSize getSize() const;
     PageMargins getMargins() const; // those in force; all four are set
@@ -40,4 +43,5 @@ private:
     // Only a main report has these.
     std::shared_ptr<Printer> m_printer;
     std::shared_ptr<Printer> m_storedPrinter; // saved instead while another one is selected for a job
+    std::optional<PageMargins> m_marginsBeforeLoan; // set while the printer is borrowed
 };

@@ -269,6 +269,7 @@ KTCode RDReportDocument::replaceSubreport(RDSubreportObject& object, RDReportDoc
     if (RDDataSources* sources = getDataSources())
         sources->takeParameterValues(old, replacement);
     deleteChild(old);
+    replacement.m_definition->widenSubreportObject(replacement.m_definition->getMaximumSectionRight());
     SetModifiedFlag();
     if (m_proxy)
         m_proxy->subreportWasReplaced(object);

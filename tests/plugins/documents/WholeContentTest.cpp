@@ -1,0 +1,215 @@
+// What a page shows is whole, or is seen to be missing. These tests compare the pixels of pages.
+#include "lumo/Host.h"
+
+namespace {
+
+constexpr const char16_t* table = u"lines";
+
+class WholeContent : public HostTest {
+protected:
+    WholeContent() { report(u"Database")(u"Tables")(u"Add", text(lines.getPath()), table); }
+
+    // Returns the pixels of the first page at 72 dots an inch, without the header of the picture.
+    std::string draw(const Late& which) const
+    {
+        EXPECT_EQ(exportPdf(which, folder / "page.pdf"), "");
+        outputOf("pdftoppm -r 72 -gray -singlefile " + folder / "page.pdf" + " " + folder / "page");
+        const std::string picture = contentOf(folder / "page.pgm");
+        return picture.substr(std::min<std::size_t>(picture.find("255\n"), picture.size()));
+    }
+    std::string draw() const { return draw(report); }
+    static bool hasInk(const std::string& pixels)
+    {
+        return std::ranges::any_of(pixels.substr(4), [](char grey) { return static_cast<unsigned char>(grey) < 0x80; });
+    }
+    Late section(std::u16string_view code) const { return report(u"Sections")[code]; }
+    // The name is that of a new subreport, or of the file of an imported one. The frame has no border.
+    Late addSubreport(std::u16string_view member, const Variant& name) const
+    {
+        const Late frame = section(u"RH")(member, name, 0, 0);
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            frame.put(side, std::int32_t {vxLSNoLine});
+        return frame;
+    }
+    static void widen(const Late& object)
+    {
+        object.put(u"Width", 9000);
+        object.put(u"Height", 3000);
+    }
+
+    DataFile lines {"create table lines (day date, at time, moment datetime, done boolean, n double, name varchar(60));"
+                    "insert into lines values ('2024-12-25', '22:35:10', '2024-12-25 22:35:10', 1, 1234567.5,"
+                    "  'Wilhelmina Wagenknecht-Westermann, Wuppertal')"};
+};
+
+TEST_F(WholeContent, framesThatNobodyHasSizedFollowTheirContent)
+{
+    using Change = void (*)(const Late&);
+    struct {
+        const char* name;
+        const char16_t* text;
+        Change change;
+    } const cases[] = {
+        {"another text", u"No.", [](const Late& object) { object(u"SetText", u"Rechnungsempfänger"); }},
+        {"a larger font", u"Stock list", [](const Late& object) { object(u"Font").put(u"Size", 23.5); }},
+        {"two lines", u"Stock", [](const Late& object) { object(u"SetText", u"Stock\nof the year"); }},
+        {"wide characters", u"Stock", [](const Late& object) { object.put(u"CharacterSpacing", 300); }},
+        {"a date", u"Printed on ", [](const Late& object) { object(u"FieldElements")(u"Add", 12, u"PrintDate"); }},
+        {"a long name", u"Dear ", [](const Late& object) { object(u"FieldElements")(u"Add", 6, u"{lines.name}"); }},
+        {"a large date", u"On ",
+            [](const Late& object) {
+                object(u"FieldElements")(u"Add", 4, u"{lines.moment}");
+                object(u"FieldElements")[1](u"Font").put(u"Size", 20);
+            }},
+    };
+    for (const auto& [name, words, change] : cases) {
+        SCOPED_TRACE(name);
+        const Late object = details()(u"AddTextObject", words, 200, 100);
+        change(object);
+        const std::string followed = draw();
+        widen(object);
+        EXPECT_TRUE(hasInk(followed));
+        EXPECT_EQ(followed == draw(), true);
+        details()(u"DeleteObject", object);
+    }
+}
+
+TEST_F(WholeContent, aFrameThatWasSizedStays)
+{
+    const Late object = details()(u"AddTextObject", u"Stock", 200, 100);
+    object.put(u"Width", 400);
+    object(u"SetText", u"Stock of the year");
+    EXPECT_EQ(object(u"Width").number(), 400);
+}
+
+// A page that lacks a digit says so, with the signs that a number has in its place.
+TEST_F(WholeContent, valuesThatDoNotFitAreSeenToBeMissing)
+{
+    const auto drawNarrow = [&](const char16_t* field, VXAlignment alignment) {
+        const Late object = addField(field);
+        object.put(u"CanGrow", false);
+        object.put(u"Width", 330);
+        object.put(u"Height", 240);
+        object.put(u"HorAlignment", std::int32_t {alignment});
+        object(u"Font").put(u"Bold", false); // names of groups are bold
+        const std::string pixels = draw();
+        details()(u"DeleteObject", object);
+        return pixels;
+    };
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[1], std::int32_t {vxGCDaily},
+        std::int32_t {vxAscendingOrder});
+    section(u"GH1").put(u"Suppress", true);
+    section(u"GF1").put(u"Suppress", true);
+    for (const VXAlignment alignment : {vxLeftAlign, vxRightAlign, vxHorCenterAlign}) {
+        const std::string ofNumber = drawNarrow(u"{lines.n}", alignment);
+        EXPECT_TRUE(hasInk(ofNumber));
+        for (const char16_t* field :
+            {u"{lines.day}", u"{lines.at}", u"{lines.moment}", u"GroupName ({lines.day}, \"daily\")"})
+            EXPECT_TRUE(drawNarrow(field, alignment) == ofNumber) << KTString(field).toUtf8() << " " << alignment;
+    }
+}
+
+TEST_F(WholeContent, valuesInTextsAreSeenToBeMissing)
+{
+    const struct {
+        const char16_t* field;
+        const char16_t* shown;
+    } cases[] = {
+        {u"{lines.day}", u"On ##########"}, {u"{lines.n}", u"On ############"}, {u"{lines.name}", u"On Wilhelmina"}};
+    for (const VXAlignment alignment : {vxLeftAlign, vxRightAlign, vxHorCenterAlign}) {
+        for (const auto& [field, shown] : cases) {
+            const Late object = details()(u"AddTextObject", u"On ", 0, 0);
+            object(u"FieldElements")(u"Add", 4, field);
+            object.put(u"HorAlignment", std::int32_t {alignment});
+            object.put(u"Width", 800);
+            object.put(u"Height", 240);
+            const std::string pixels = draw();
+            object(u"SetText", shown);
+            EXPECT_TRUE(pixels == draw()) << KTString(shown).toUtf8() << " " << alignment;
+            details()(u"DeleteObject", object);
+        }
+    }
+}
+
+// A character that is seen in part stands in all formats, which cut it at the frame as the page does.
+TEST_F(WholeContent, allFormatsHaveTheSameCharacters)
+{
+    const Late object = details()(u"AddTextObject", u"Voucher 77812", 0, 0);
+    const std::int32_t whole = object(u"Width").number();
+    const Late options = report(u"ExportOptions");
+    for (const std::int32_t missing : {10, 40, 70, 130, 300}) {
+        object.put(u"Width", whole - missing);
+        std::string shown = print();
+        EXPECT_EQ(shown.starts_with("Voucher 77"), true);
+        for (const VXExportFormatType type : {vxEFTExactRichText, vxEFTHTML40}) {
+            options.put(u"FormatType", std::int32_t {type});
+            options.put(u"DiskFileName", text(folder / "out"));
+            report(u"Export", false);
+            const std::string document = contentOf(folder / "out");
+            const std::size_t start = document.find("Voucher");
+            ASSERT_NE(start, document.npos);
+            EXPECT_EQ(document.substr(start, document.find_first_of("<}", start) - start), shown) << missing;
+        }
+    }
+}
+
+// A font has a style for letters that it lacks itself, which mustn't depend on how it was chosen.
+TEST_F(WholeContent, chineseHasOneStyle)
+{
+    const Late object = details()(u"AddTextObject", u"价格", 0, 0);
+    const std::string asMade = draw();
+    object(u"Font").put(u"Name", u"Times New Roman");
+    EXPECT_FALSE(draw() == asMade);
+    object(u"Font").put(u"Name", u"Arial");
+    EXPECT_TRUE(draw() == asMade);
+}
+
+TEST_F(WholeContent, subreportsGrowWithWhatIsPutIntoThem)
+{
+    const Late frame = addSubreport(u"AddSubreportObject", u"Inner");
+    const Late inner = frame(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(lines.getPath()), table);
+    const Late amount = inner(u"Sections")[u"D"](u"AddFieldObject", u"{lines.n}", 9300, 0);
+    const std::string grown = draw();
+    frame.put(u"Width", 11000);
+    EXPECT_TRUE(hasInk(grown));
+    EXPECT_TRUE(grown == draw());
+    EXPECT_GE(frame(u"Width").number(), 9300 + amount(u"Width").number());
+}
+
+TEST_F(WholeContent, importedSubreportsGrowWithTheirFiles)
+{
+    const std::string source = folder / "source.rpt";
+    const Late original = application(u"NewReport");
+    original(u"Database")(u"Tables")(u"Add", text(lines.getPath()), table);
+    const auto addColumn = [&](const char16_t* field, int left) {
+        original(u"Sections")[u"D"](u"AddFieldObject", field, left, 0);
+        original(u"SaveAs", text(source), std::int32_t {vxDefaultFileFormat});
+    };
+    addColumn(u"{lines.day}", 0);
+    const Late frame = addSubreport(u"ImportSubreport", text(source));
+    addColumn(u"{lines.n}", 8000);
+    EXPECT_TRUE(frame(u"ReimportSubreport").isTrue());
+    const std::string grown = draw();
+    frame.put(u"Width", 11000);
+    EXPECT_TRUE(grown == draw());
+}
+
+TEST_F(WholeContent, framesAsWideAsThePageHaveTheirRightBorders)
+{
+    const Late frame = addSubreport(u"AddSubreportObject", u"Inner");
+    frame.put(u"Width", 5000);
+    const std::pair<Late, int> places[] = {
+        {details(), details()(u"Width").number()}, {frame(u"OpenSubreport")(u"Sections")[u"RH"], 5000}};
+    for (const auto& [place, width] : places) {
+        const Late object = place(u"AddTextObject", u"", 0, 0);
+        object.put(u"Width", width);
+        object.put(u"Height", 300);
+        EXPECT_FALSE(hasInk(draw())) << width;
+        object.put(u"RightLineStyle", std::int32_t {vxLSSingleLine});
+        EXPECT_TRUE(hasInk(draw())) << width;
+        place(u"DeleteObject", 1);
+    }
+}
+
+} // namespace
