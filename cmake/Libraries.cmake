@@ -133,11 +133,12 @@ endfunction()
 
 # One program for each *Bench.cpp of a folder below bench/, linked with the libraries and packages that it measures.
 function(library_benchmarks)
+    find_parts_for_designers(parts ${ARGN})
     file(GLOB sources CONFIGURE_DEPENDS *Bench.cpp)
     foreach(source IN LISTS sources)
         cmake_path(GET source STEM name)
         add_executable(${name} ${source})
-        target_link_libraries(${name} PRIVATE ${ARGN} benchmark::benchmark_main Threads::Threads)
+        target_link_libraries(${name} PRIVATE ${parts} ${ARGN} benchmark::benchmark_main Threads::Threads)
         include_common_headers(${name})
     endforeach()
 endfunction()

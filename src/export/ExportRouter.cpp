@@ -9,7 +9,7 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/files/File.h"
-#include "platform/pictures/DecodingLimit.h"
+#include "platform/threads/JobLimit.h"
 #include "print/datasource/manager/DSSubreportData.h"
 #include "print/datasource/manager/DataSourceManager.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -279,7 +279,7 @@ KTCode ExportRouter::writeDocument(QPFFormatType type)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
     TRY(TRY(ExportDriver::create(*this, type))->process());
-    return plat::DecodingLimit::isReached() ? KTRStoreError(codes::tooManyPixels) : success;
+    return plat::JobLimit::isReached() ? KTRStoreError(codes::tooManyPixels) : success;
 }
 
 // The report is saved to a temporary file first, since the output may be a stream.

@@ -12,7 +12,7 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/com/Connections.h"
-#include "platform/pictures/DecodingLimit.h"
+#include "platform/threads/JobLimit.h"
 #include "platform/threads/TaskQueue.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/DSSourceQuery.h"
@@ -190,14 +190,14 @@ KTCode RDExportSettings::runJob(JobKind kind, const std::function<KTCode()>& wor
     m_lastJobKind = kind;
     setState(vxPrintingInProgress);
     const std::int64_t megapixels = GetAppDefaultInt(u"FormatOptions", u"MaxPictureMegapixels", 100'000);
-    const plat::DecodingLimit pictures(megapixels * 1'000'000, [this] { return m_isCancelled.load(); });
+    const plat::JobLimit pictures(megapixels * 1'000'000, [this] { return m_isCancelled.load(); });
     KTCode code = catchExceptions(work);
     if (code.failed() && !m_isCancelled && manager.hasDamagedData()) {
         const DiagnosticLogger log(u"Reading the database in place of damaged saved data");
         KTRIgnoreError();
         code = catchExceptions(work);
     }
-    if (code.succeeded() && plat::DecodingLimit::isReached())
+    if (code.succeeded() && plat::JobLimit::isReached())
         code = KTRStoreError(codes::tooManyPixels);
     // A file must not get their picture of the first page.
     if (m_hadListeners && kind != JobKind::pageRequest && kind != JobKind::laterRows)

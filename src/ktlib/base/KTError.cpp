@@ -10,6 +10,7 @@
 #include "messages/pages.h"
 #include "platform/com/Exceptions.h"
 #include "platform/system/Log.h"
+#include "platform/threads/JobLimit.h"
 
 #include <new>
 #include <ranges>
@@ -262,6 +263,8 @@ try {
         const KTCode code =
             exception.result == plat::E_ABORT ? KTCode(codes::userCancelled) : FileErrorFromHRESULT(exception.result);
         return KTRStoreError(code, {}, {}, location);
+    } catch (const plat::JobCancelled&) {
+        return KTRStoreError(codes::userCancelled, {}, {}, location);
     } catch (const std::exception& exception) {
         return KTRStoreErrorText(codes::dosError, KTString::fromUtf8(exception.what()), location);
     } catch (...) {

@@ -1,5 +1,7 @@
 #include "platform/com/Exceptions.h"
 
+#include "platform/threads/JobLimit.h"
+
 #include <new>
 
 namespace plat {
@@ -12,6 +14,8 @@ HResult resultOfException()
         return E_OUTOFMEMORY;
     } catch (const OleException& exception) {
         return exception.result;
+    } catch (const JobCancelled&) {
+        return E_ABORT;
     } catch (const FileException&) {
         return E_FAIL;
     } catch (...) {

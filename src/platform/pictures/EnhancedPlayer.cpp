@@ -1,9 +1,9 @@
 #include "platform/files/Bytes.h"
-#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/MetafileRecords.h"
 #include "platform/pictures/MetafileValues.h"
 #include "platform/pictures/PackedBitmap.h"
+#include "platform/threads/JobLimit.h"
 
 namespace plat {
 
@@ -74,7 +74,7 @@ void EnhancedPlayer::play(std::span<const std::byte> metafile)
         m_record = metafile.subspan(start, size);
         m_reader = ByteReader(m_record);
         m_reader.skip(recordHeaderSize);
-        DecodingLimit::throwIfOverdue();
+        JobLimit::throwIfOverdue();
         playRecord(type);
         records.seek(start + size);
     }

@@ -2,10 +2,10 @@
 
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
-#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/PictureLimits.h"
+#include "platform/threads/JobLimit.h"
 
 #include <list>
 
@@ -275,14 +275,14 @@ std::shared_ptr<const Bitmap> Picture::getBitmap() const
     if (!bitmap) {
         const Size size = getSizeInPixels();
         const std::int64_t pixels = std::int64_t {size.width} * size.height;
-        if (!DecodingLimit::take(pixels))
+        if (!JobLimit::take(pixels))
             return nullptr;
         auto decoded = std::make_shared<Bitmap>(m_content->metafile
                 ? drawAsBitmap(*m_content->metafile)
                 : decode(m_content->format, *m_content->bytes, Decode::pixels).value_or(Bitmap()));
         // A cancel says nothing about the picture, nor does a decoder that couldn't be loaded. A logo may stay for all
         // later reports, and is quickly tried again.
-        if (decoded->isEmpty() && (DecodingLimit::isCancelled() || pixels <= mostLogoPixels))
+        if (decoded->isEmpty() && (JobLimit::isCancelled() || pixels <= mostLogoPixels))
             return nullptr;
         if (decoded->jpeg)
             decoded->jpeg = m_content->bytes; // the same, held once

@@ -1,8 +1,8 @@
 #include "platform/files/Bytes.h"
-#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/MetafileRecords.h"
 #include "platform/pictures/MetafileValues.h"
 #include "platform/pictures/PackedBitmap.h"
+#include "platform/threads/JobLimit.h"
 
 namespace plat {
 
@@ -502,7 +502,7 @@ void playPlain(Surface& surface, std::span<const std::byte> metafile, const Meta
         std::optional<PlainRecordBytes> record = nextRecord(reader);
         if (!record || record->type == PlainRecord::end)
             return;
-        DecodingLimit::throwIfOverdue();
+        JobLimit::throwIfOverdue();
         player.play(*record);
     }
 }

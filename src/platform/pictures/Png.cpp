@@ -1,6 +1,6 @@
 #include "platform/pictures/Codecs.h"
-#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/PictureLimits.h"
+#include "platform/threads/JobLimit.h"
 
 #include <png.h>
 #include <zlib.h>
@@ -129,7 +129,7 @@ bool PngReader::readRows(Bitmap& bitmap)
     constexpr std::int32_t rowsBetweenChecks = 256;
     for (int pass = 0; pass < passes; ++pass) {
         for (std::int32_t y = 0; y < bitmap.height; ++y) {
-            if (y % rowsBetweenChecks == 0 && DecodingLimit::isCancelled())
+            if (y % rowsBetweenChecks == 0 && JobLimit::isCancelled())
                 return false;
             png_read_row(m_png, reinterpret_cast<png_bytep>(bitmap.row(y).data()), nullptr);
         }

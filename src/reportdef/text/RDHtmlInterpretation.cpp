@@ -2,7 +2,7 @@
 #include "ktlib/drawing/FontManager.h"
 #include "messages/ktlib.h"
 #include "platform/files/Text.h"
-#include "platform/pictures/DecodingLimit.h"
+#include "platform/threads/JobLimit.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDHtmlColours.h"
@@ -476,7 +476,7 @@ HtmlSource::HtmlSource(std::u16string_view html)
 int HtmlSource::next()
 {
     constexpr std::size_t bytesBetweenChecks = 1000;
-    if (getStackPosition() < m_deepest || (m_position % bytesBetweenChecks == 0 && plat::DecodingLimit::isOverdue())) {
+    if (getStackPosition() < m_deepest || (m_position % bytesBetweenChecks == 0 && plat::JobLimit::isOverdue())) {
         m_isRefused = true;
         m_text.resize(m_position);
     }
@@ -492,7 +492,7 @@ TidyNode HtmlDocument::parse(std::u16string_view html)
         .eof = [](void* data) { return static_cast<HtmlSource*>(data)->isAtEnd() ? yes : no; }};
     int result = 0;
     m_memory.run([&] { result = tidyParseSource(m_document, &input); });
-    plat::DecodingLimit::throwIfOverdue();
+    plat::JobLimit::throwIfOverdue();
     return result < 0 || source.isRefused() ? nullptr : tidyGetBody(m_document);
 }
 
@@ -540,7 +540,7 @@ KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
 {
     open(body, {baseFont.size, baseFont});
     while (!m_open.empty()) {
-        plat::DecodingLimit::throwIfOverdue();
+        plat::JobLimit::throwIfOverdue();
         OpenElement& parent = m_open.back();
         const TidyNode node = parent.nextChild;
         if (!node) {
@@ -560,7 +560,7 @@ KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
 KTCode interpretHtmlText(FontManager& fonts, RDTextContent& content, std::u16string_view html, LogicalFont* baseFont)
 {
     static std::timed_mutex htmlParseLock; // The parser has global state, which its tree doesn't need.
-    std::unique_lock lock = plat::DecodingLimit::lock(htmlParseLock);
+    std::unique_lock lock = plat::JobLimit::lock(htmlParseLock);
     HtmlDocument document;
     const TidyNode body = document.parse(html);
     lock.unlock();

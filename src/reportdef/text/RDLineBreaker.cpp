@@ -1,7 +1,7 @@
 #include "reportdef/text/RDLineBreaker.h"
 
 #include "ktlib/drawing/LogicalFont.h"
-#include "platform/pictures/DecodingLimit.h"
+#include "platform/threads/JobLimit.h"
 #include "reportdef/text/RDTextMeasures.h"
 #include "values/RDDefaultFieldFormats.h"
 
@@ -35,7 +35,7 @@ void RDLineBreaker::breakIntoLines()
 
 void RDLineBreaker::buildLine(Twips startX)
 {
-    plat::DecodingLimit::throwIfOverdue();
+    plat::JobLimit::throwIfOverdue();
     m_line = {.paragraph = m_paragraphIndex,
         .firstRun = countOf(m_layout.m_lineRuns),
         .firstSegment = countOf(m_layout.m_segments),

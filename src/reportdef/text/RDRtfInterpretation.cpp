@@ -2,7 +2,7 @@
 #include "ktlib/drawing/FontManager.h"
 #include "ktlib/richtext/KTRichEditCtrl.h"
 #include "messages/ktlib.h"
-#include "platform/pictures/DecodingLimit.h"
+#include "platform/threads/JobLimit.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDTextInterpretation.h"
@@ -48,7 +48,7 @@ RDFontColour toFontColour(FontManager& fonts, const KTCharFormat& format)
 static bool hasFieldMarker(const KTRichEditCtrl& text, std::span<const KTRichEditCtrl::Run> runs)
 {
     for (std::size_t i = 1; i < runs.size(); ++i) {
-        plat::DecodingLimit::throwIfOverdue();
+        plat::JobLimit::throwIfOverdue();
         const std::u16string_view rest = text.getText({runs[i].range.end, runs.back().range.end});
         if (runs[i].format.hidden && text.getText(runs[i - 1].range).ends_with(u'{') && rest.find(u'}') != rest.npos)
             return true;
@@ -72,7 +72,7 @@ KTCode interpretRtfText(FontManager& fonts, RDTextContent& content, std::u16stri
         if (!std::exchange(continues, text.getCharFormat(source.range.end).hidden))
             result.insertParagraph(std::make_unique<RDParagraph>()).format = toParagraphFormat(source.format);
         for (const KTRichEditCtrl::Run& run : runs) {
-            plat::DecodingLimit::throwIfOverdue();
+            plat::JobLimit::throwIfOverdue();
             if (!run.format.hidden)
                 TRY(result.appendText(text.getText(run.range), toFontColour(fonts, run.format)));
         }

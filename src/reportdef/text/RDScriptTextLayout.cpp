@@ -4,7 +4,7 @@
 #include "ktlib/base/KTText.h"
 #include "ktlib/drawing/FontManager.h"
 #include "main/OptionGroups.h"
-#include "platform/pictures/DecodingLimit.h"
+#include "platform/threads/JobLimit.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDLineBreaker.h"
 #include "reportdef/text/RDTextMeasures.h"
@@ -96,7 +96,7 @@ static void runFromRightToLeft(RDParagraphFormat& format)
 void RDScriptTextLayout::addParagraph(
     const RDParagraphFormat& format, std::int32_t start, std::span<const StyledRange> ranges)
 {
-    plat::DecodingLimit::throwIfOverdue();
+    plat::JobLimit::throwIfOverdue();
     Paragraph& paragraph = m_paragraphs.emplace_back(Paragraph {.format = format, .firstRun = countOf(m_runs)});
     const std::int32_t end = countOf(m_text);
     const std::u16string_view text = getText(start, end);

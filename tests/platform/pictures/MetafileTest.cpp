@@ -60,16 +60,16 @@ TEST(Metafile, keepsItsLookWhenItsHeaderIsChanged)
 {
     // Exporters convert some of the header's lengths to other units.
     std::unique_ptr<Surface> printer = createPrinterInformation();
-    Metafile metafile = recordScene(printer.get(), {0, 0, 847, 635});
+    Metafile metafile = recordScene(printer.get(), {0, 0, 706, 529});
     Bitmap before = play(metafile, 200, 150);
 
     std::vector<std::byte> bytes(metafile.getBytes().begin(), metafile.getBytes().end());
     std::optional<MetafileHeader> header = MetafileHeader::fromBytes(bytes);
     ASSERT_TRUE(header);
-    EXPECT_EQ(header->frame, (Rect {0, 0, 847, 635}));
-    header->bounds.right = header->bounds.right * 12 / 5;
-    header->bounds.bottom = header->bounds.bottom * 12 / 5;
-    header->deviceSize = {header->deviceSize.width * 12 / 5, header->deviceSize.height * 12 / 5};
+    EXPECT_EQ(header->frame, (Rect {0, 0, 706, 529}));
+    header->bounds.right *= 2;
+    header->bounds.bottom *= 2;
+    header->deviceSize = {header->deviceSize.width * 2, header->deviceSize.height * 2};
     header->deviceMillimetres = {header->deviceSize.width * 10 / 567, header->deviceSize.height * 10 / 567};
     header->writeTo(bytes);
 

@@ -1,5 +1,5 @@
 #include "ktlib/drawing/FontManager.h"
-#include "platform/pictures/DecodingLimit.h"
+#include "platform/threads/JobLimit.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDScriptTextLayout.h"
 #include "reportdef/text/RDTextInterpretation.h"
@@ -60,7 +60,7 @@ TEST(LongText, asksForACancelAtEachPiece)
 {
     for (const auto& [piece, work] : longTexts) {
         std::size_t asked = 0;
-        const plat::DecodingLimit limit(0, [&] {
+        const plat::JobLimit limit(0, [&] {
             ++asked;
             return false;
         });
@@ -71,9 +71,9 @@ TEST(LongText, asksForACancelAtEachPiece)
 
 TEST(LongText, endsWhenItsTimeAfterACancelIsOver)
 {
-    const plat::DecodingLimit limit(0, [] { return true; });
-    EXPECT_FALSE(plat::DecodingLimit::isOverdue());
+    const plat::JobLimit limit(0, [] { return true; });
+    EXPECT_FALSE(plat::JobLimit::isOverdue());
     std::this_thread::sleep_for(std::chrono::milliseconds(1100));
     for (const auto& [piece, work] : longTexts)
-        EXPECT_THROW(work(repeat(piece)), plat::OleException) << KTString(piece).toUtf8();
+        EXPECT_THROW(work(repeat(piece)), plat::JobCancelled) << KTString(piece).toUtf8();
 }

@@ -9,10 +9,10 @@
 #include "platform/drawing/ScriptText.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
-#include "platform/pictures/DecodingLimit.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
+#include "platform/threads/JobLimit.h"
 #include "print/datasource/DSDataSource.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/encapsulation/PFEncapsulationArchive.h"
@@ -230,7 +230,7 @@ KTCode PFEncapsulationArchive::writePictures(const Report& report, std::uint16_t
         const auto* graphic = dynamic_cast<const PFFormattedGraphicObject*>(&object); // or else a chart or a map
         if (report.definition.isCancelled())
             return KTRStoreError(codes::userCancelled);
-        if (plat::DecodingLimit::isReached())
+        if (plat::JobLimit::isReached())
             return KTRStoreError(codes::tooManyPixels);
         if (getContentAtOrigin(object).isEmpty())
             continue;

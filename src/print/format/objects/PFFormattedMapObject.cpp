@@ -1,7 +1,7 @@
 #include "print/format/objects/PFFormattedMapObject.h"
 
 #include "maps/DSMapJobServer.h"
-#include "platform/pictures/DecodingLimit.h"
+#include "platform/threads/JobLimit.h"
 #include "print/analysis/DSMapInstance.h"
 #include "reportdef/map/RDMapStyle.h"
 
@@ -20,7 +20,7 @@ public:
     DSMapJobServer* operator->() const { return m_server.get(); }
 
 private:
-    std::unique_lock<std::recursive_timed_mutex> m_lock = plat::DecodingLimit::lock(getMapLock());
+    std::unique_lock<std::recursive_timed_mutex> m_lock = plat::JobLimit::lock(getMapLock());
     std::shared_ptr<DSMapJobServer> m_server = DSMapJobServer::getMapJobServer();
 };
 

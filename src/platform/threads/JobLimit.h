@@ -1,22 +1,28 @@
 #pragma once
 
-#include "platform/com/Exceptions.h"
+#include <exception>
 
 namespace plat {
 
-// While it exists, the pictures that this thread decodes may have that many pixels in all, and none once the work that
-// needs them is cancelled. Those that are refused count as damaged.
-class DecodingLimit {
+class JobCancelled : public std::exception {
 public:
-    DecodingLimit(std::int64_t mostPixels, std::function<bool()> isCancelled)
+    const char* what() const noexcept override { return "cancelled"; }
+};
+
+// Ends what a job does for a single value: decoding a picture, laying out a text, reading HTML. While it exists, the
+// pictures that this thread decodes may have that many pixels in all, and none once the job is cancelled. Those that
+// are refused count as damaged.
+class JobLimit {
+public:
+    JobLimit(std::int64_t mostPixels, std::function<bool()> isCancelled)
         : m_left(mostPixels)
         , m_isCancelled(std::move(isCancelled))
         , m_outer(std::exchange(current, this))
     {
     }
-    ~DecodingLimit() { current = m_outer; }
-    DecodingLimit(const DecodingLimit&) = delete;
-    DecodingLimit& operator=(const DecodingLimit&) = delete;
+    ~JobLimit() { current = m_outer; }
+    JobLimit(const JobLimit&) = delete;
+    JobLimit& operator=(const JobLimit&) = delete;
 
     static bool take(std::int64_t pixels) // false: this picture is refused
     {
@@ -43,7 +49,7 @@ public:
     static void throwIfOverdue()
     {
         if (isOverdue())
-            throw OleException(E_ABORT);
+            throw JobCancelled();
     }
     // Waits for what the work of another report may hold for long.
     template <typename Mutex>
@@ -56,12 +62,12 @@ public:
     }
 
 private:
-    static inline thread_local DecodingLimit* current = nullptr;
+    static inline thread_local JobLimit* current = nullptr;
 
     std::int64_t m_left;
     const std::function<bool()> m_isCancelled;
     std::optional<std::chrono::steady_clock::time_point> m_deadline; // from the cancel on
-    DecodingLimit* const m_outer;
+    JobLimit* const m_outer;
 };
 
 } // namespace plat
