@@ -50,7 +50,7 @@ TEST_F(FieldManager, findsFieldsByTheirNamesInFormulas)
 
     EXPECT_EQ(&fields.getOrCreateSQLExpressionField(u"MARGIN"), expression);
     EXPECT_NE(&fields.getOrCreateRunningTotalField(u"sum", {}), total);
-    EXPECT_EQ(fields.getFields(RDFieldKind::specialVar).size(), 26U);
+    EXPECT_EQ(fields.getFields(RDFieldKind::specialVar).size(), FLSpecialField::kindCount);
     EXPECT_EQ(fields.getField<RDSpecialVarFieldDefinition>(17)->getSpecialVariableKind(),
         RDSpecialVarFieldDefinition::pageNumber);
 }
@@ -389,7 +389,7 @@ TEST_F(FieldManager, aRunSeesWhatItUses)
     EXPECT_TRUE(
         std::ranges::equal(run.getFields(RDFieldKind::formula), std::vector<RDFieldDefinition*> {&outer, &inner}));
     EXPECT_EQ(run.getFields(RDFieldKind::database).size(), 1U);
-    EXPECT_EQ(run.getFields(RDFieldKind::specialVar).size(), 26U);
+    EXPECT_EQ(run.getFields(RDFieldKind::specialVar).size(), FLSpecialField::kindCount);
 
     RDSummaryFieldDefinition& removed = fields.getOrCreateSummaryField({.group = &wholeReport, .field = &inner});
     run.addHeldSummaryField(removed);

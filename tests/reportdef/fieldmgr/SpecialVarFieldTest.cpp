@@ -39,7 +39,7 @@ TEST(SpecialVarField, comesBackAndSaysWhatItIs)
         {18, u"HPageNumber", u"Horizontal Page Number", RDValueType::int32u, 4, true, false},
         {24, u"ContentLocale", u"Content Locale", RDValueType::string, 28, false, true},
         {25, u"SelectionLocale", u"Selection Locale", RDValueType::string, 28, true, false},
-        {26, u"", u"", RDValueType::string, mostTextBytes, false, false},
+        {FLSpecialField::kindCount, u"", u"", RDValueType::string, mostTextBytes, false, false},
         {-1, u"", u"", RDValueType::string, mostTextBytes, false, false},
     };
     for (const Case& one : cases) {
