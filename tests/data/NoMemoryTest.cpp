@@ -17,6 +17,11 @@ static thread_local int requestsLeft = INT_MAX; // until one is refused
     return memory;
 }
 
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept
+{
+    return std::malloc(std::max<std::size_t>(size, 1));
+}
+
 [[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
 [[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 

@@ -76,7 +76,7 @@ TEST(Font, outlastsItsFile)
     int count = 0;
     const std::unique_ptr<FcPattern, void (*)(FcPattern*)> pattern(
         FcFreeTypeQuery(reinterpret_cast<const FcChar8*>(path.c_str()), 0, nullptr, &count), FcPatternDestroy);
-    const InstalledFace face(pattern.get());
+    static const InstalledFace face(pattern.get()); // which keeps what it has read for the whole process
     EXPECT_FALSE(face.getOutline(40).isEmpty());
     std::filesystem::resize_file(path, 10); // as cp does before it writes another version
     EXPECT_FALSE(face.getOutline(50).isEmpty());

@@ -34,6 +34,7 @@ TEST(Library, storedNamesFindTheirFileAndNothingElse)
 
     EXPECT_EQ(findLibraries(u"VXDB_*.dll", folders), std::vector {plugin});
     EXPECT_TRUE(findLibraries(u"eqf*.dll", folders).empty());
+    EXPECT_THROW(throw FileException(), FileException); // A sanitizer needs a file for its first check of a type.
     const NoMoreFiles limit;
     EXPECT_THROW(findLibraries(u"VXDB_*.dll", folders), FileException); // An empty list would be kept.
 }
