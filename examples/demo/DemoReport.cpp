@@ -50,6 +50,7 @@ void addCharts(const Engine& engine, Designer& design)
     engine.check(regions->put_EnableShowLegend(false));
     engine.check(regions->put_DataAxisGridline(vxNoGridlines));
     engine.check(regions->put_DataPoint(vxShowValue));
+    engine.check(regions->put_DataValueNumberFormat(vxNoDecimal));
     engine.check(regions->put_BarSize(vxAverageBarSize));
 
     auto products =
