@@ -76,7 +76,7 @@ bool RDChartOptions::isMultiplePie() const
 static const ChartTypeFields& findTypeFields(RDChartSubtype type)
 {
     static constexpr ChartTypeFields ofUnnamedType {
-        .type = 0, .constant = noChartConstant, .mostConditions = 2, .fewestValues = 1, .mostValues = UINT8_MAX};
+        .constant = noChartConstant, .mostConditions = 2, .fewestValues = 1, .mostValues = UINT8_MAX};
     const auto* found = std::ranges::find(chartTypes, static_cast<std::int32_t>(type), &ChartTypeFields::type);
     return found == std::end(chartTypes) ? ofUnnamedType : *found;
 }

@@ -3,7 +3,6 @@
 Each document is written in one language, or in all if the variable EVERY_LANGUAGE is set. Prints what is shown on
 other pages than in the PDF, or isn't shown at all."""
 
-import base64
 import collections
 import os
 import pathlib
@@ -11,10 +10,10 @@ import re
 import shutil
 import subprocess
 import sys
-import time
 import unicodedata
 
 from browse import Browser
+from receivers import find_office_kinds, show_in_browser, show_in_office
 
 DOCUMENTS = {"invoice": "ar", "delivery-note": "th", "price-list": "ja", "letter": "de", "income-statement": "ar",
              "timetable": "th", "dashboard": "de", "listing": "en"}
@@ -41,42 +40,24 @@ def write_documents(program, folder):
             yield folder / language / (name + ".pdf")
 
 
-def find_office_kinds():
-    """LibreOffice can be installed without the part for texts or for worksheets, each of which is a library."""
-    program = shutil.which("soffice")
-    folder = pathlib.Path(program or "").resolve().parent
-    parts = {"rtf": "libswlo.so", "doc": "libswlo.so", "xls": "libsclo.so"}
-    return [kind for kind in parts if program and (folder / parts[kind]).exists()]
-
-
-def show_in_office(documents, folder):
-    """Returns the PDF that LibreOffice makes of each file. It takes them all at once, so their names must differ."""
-    kinds = find_office_kinds()
-    if not kinds:
-        return []
+def open_in_office(documents, folder):
     shown = {}
     for pdf in documents:
-        for kind in kinds:
+        for kind in find_office_kinds():
             copy = folder / f"{pdf.parent.name}-{pdf.stem}-{kind}.{kind}"
             shutil.copy(pdf.with_suffix("." + kind), copy)
             shown[copy] = (pdf, kind, copy.with_suffix(".pdf"))
-    run("soffice", f"-env:UserInstallation=file://{folder}/profile", "--headless", "--convert-to", "pdf", "--outdir",
-        folder, *shown)
+    if shown:
+        show_in_office(shown, folder)
     return shown.values()
 
 
-def show_in_browser(documents, folder):
+def open_in_browser(documents, folder):
     browser = Browser(str(folder / "browser"))
     try:
         for pdf in documents:
-            browser.call("Page.navigate", url=pdf.with_suffix(".html").as_uri())
-            for _ in range(600):
-                state = browser.call("Runtime.evaluate", expression="document.readyState + location.protocol")
-                if state["result"]["value"] == "completefile:":
-                    break
-                time.sleep(0.05)
             shown = folder / f"{pdf.parent.name}-{pdf.stem}-html.pdf"
-            shown.write_bytes(base64.b64decode(browser.call("Page.printToPDF", preferCSSPageSize=True)["data"]))
+            show_in_browser(browser, pdf.with_suffix(".html"), shown)
             yield pdf, "html", shown
     finally:
         browser.close()
@@ -101,10 +82,10 @@ def main(program, folder):
     documents = list(write_documents(program, folder))
     shown = folder / "shown"
     shown.mkdir(exist_ok=True)
-    for result in show_in_office(documents, shown):
+    for result in open_in_office(documents, shown):
         compare(*result)
     if shutil.which("chromium"):
-        for result in show_in_browser(documents, shown):
+        for result in open_in_browser(documents, shown):
             compare(*result)
 
 

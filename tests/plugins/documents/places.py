@@ -2,15 +2,14 @@
 
 Prints each word that isn't where out.pdf has it. The words must differ."""
 
-import base64
 import pathlib
 import re
 import shutil
 import subprocess
 import sys
-import time
 
 from browse import Browser
+from receivers import find_office_kinds, show_in_browser, show_in_office
 
 WORD = re.compile(r'<word xMin="([\d.]+)" yMin="([\d.]+)" xMax="([\d.]+)" yMax="([\d.]+)">(.*?)</word>')
 
@@ -20,20 +19,6 @@ def read_places(pdf):
     text = subprocess.run(["pdftotext", "-bbox", pdf, "-"], check=True, capture_output=True, encoding="utf-8").stdout
     return {word: (float(left), float(right), (float(top) + float(bottom)) / 2)
             for left, top, right, bottom, word in WORD.findall(text)}
-
-
-def show_in_browser(html, shown):
-    browser = Browser(str(html.parent / "browser"))
-    try:
-        browser.call("Page.navigate", url=html.as_uri())
-        for _ in range(600):
-            state = browser.call("Runtime.evaluate", expression="document.readyState + location.protocol")
-            if state["result"]["value"] == "completefile:":
-                break
-            time.sleep(0.05)
-        shown.write_bytes(base64.b64decode(browser.call("Page.printToPDF", preferCSSPageSize=True)["data"]))
-    finally:
-        browser.close()
 
 
 def compare(expected, found, program, across, down):
@@ -48,12 +33,15 @@ def compare(expected, found, program, across, down):
 def main(folder):
     folder = pathlib.Path(folder).absolute()
     expected = read_places(folder / "out.pdf")
-    if shutil.which("soffice"):
-        subprocess.run(["soffice", f"-env:UserInstallation=file://{folder}/profile", "--headless", "--convert-to", "pdf",
-                        "--outdir", folder / "shown", folder / "out.doc"], check=True, capture_output=True)
+    if "doc" in find_office_kinds():
+        show_in_office([folder / "out.doc"], folder / "shown")
         compare(expected, read_places(folder / "shown/out.pdf"), "LibreOffice", 3, 3)
     if shutil.which("chromium"):
-        show_in_browser(folder / "out.html", folder / "browser.pdf")
+        browser = Browser(str(folder / "browser"))
+        try:
+            show_in_browser(browser, folder / "out.html", folder / "browser.pdf")
+        finally:
+            browser.close()
         compare(expected, read_places(folder / "browser.pdf"), "Chromium", 1.5, 3)
 
 

@@ -96,6 +96,20 @@ protected:
         ASSERT_EQ(source.document.saveAs(sourcePath), success);
     }
 
+    // The subreport says "First", and its source "Second" from then on.
+    void saveWithOldSubreport()
+    {
+        saveSource(u"First");
+        RDReportDocument& child = *document.importSubreport(sourcePath).take();
+        report.addSubreport(report.details(), child);
+        child.subreportSource.mode = RDSubreportSourceRef::Mode::onOpening;
+        child.subreportSource.setTimeStamp(RDReportDocument());
+        ASSERT_EQ(document.saveAs(path), success);
+        saveSource(u"Second");
+        std::filesystem::last_write_time(
+            sourcePath.toUtf8(), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    }
+
     KTString path = pathOf("orders.rpt");
     KTString sourcePath = pathOf("source.rpt");
 };
@@ -350,15 +364,7 @@ TEST_F(ReportFile, noticesAChangedSource)
 // Otherwise a stranger's report could show those of others.
 TEST_F(ReportFile, isReadAgainAsASourceOnlyWhereTheMachineWantsThat)
 {
-    saveSource(u"First");
-    RDReportDocument& child = *document.importSubreport(sourcePath).take();
-    report.addSubreport(report.details(), child);
-    child.subreportSource.mode = RDSubreportSourceRef::Mode::onOpening;
-    child.subreportSource.setTimeStamp(RDReportDocument());
-    ASSERT_EQ(document.saveAs(path), success);
-    saveSource(u"Second");
-    std::filesystem::last_write_time(
-        sourcePath.toUtf8(), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    saveWithOldSubreport();
     auto shows = [&](const char16_t* text) {
         RDReportDocument opened;
         EXPECT_EQ(opened.open(path, KTOpenMode::readOnly), success);
@@ -374,15 +380,7 @@ TEST_F(ReportFile, isNotOpenedWithAnOldSubreportForLackOfFiles)
     if (newClassesNeedFiles)
         GTEST_SKIP();
     const MachineSettings settings("[NewObject]\nReimportSubrptsOnFileOpen=Yes");
-    saveSource(u"First");
-    RDReportDocument& child = *document.importSubreport(sourcePath).take();
-    report.addSubreport(report.details(), child);
-    child.subreportSource.mode = RDSubreportSourceRef::Mode::onOpening;
-    child.subreportSource.setTimeStamp(RDReportDocument());
-    ASSERT_EQ(document.saveAs(path), success);
-    saveSource(u"Second");
-    std::filesystem::last_write_time(
-        sourcePath.toUtf8(), std::filesystem::file_time_type::clock::now() + std::chrono::hours(1));
+    saveWithOldSubreport();
 
     KTCode code = codes::tooManyOpenFiles;
     for (rlim_t files = 1; code.failed(); ++files) {

@@ -219,7 +219,7 @@ public:
 
 private:
     // Far more than it ever takes. Formulas with errors that change each other must come to an end, too, and so must a
-    // host that asks for the type of an unused formula whenever it hears that something has changed.
+    // host that asks for the type of an unused formula each time that it is notified of a change.
     static constexpr unsigned mostChecks = 100;
     static thread_local Compiling* current;
 

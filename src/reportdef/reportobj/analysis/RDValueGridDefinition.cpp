@@ -22,7 +22,9 @@ bool isZeroOfNothing(const RDFieldDefinition* total)
 {
     using enum RDSummaryOperation;
     const auto* summary = castTo<RDSummaryFieldDefinition>(total);
-    const RDSummaryOperation operation = summary ? summary->getOperation() : placeholder;
+    if (!summary)
+        return false;
+    const RDSummaryOperation operation = summary->getOperation();
     return operation == sum || operation == count || operation == distinctCount;
 }
 
