@@ -84,6 +84,7 @@ static Servers preparePostgreSql(std::ostream& sources)
     return servers;
 }
 
+// ODBC remembers a data source for some seconds, so that each kind of server has names of its own.
 static Servers prepareMariaDb(std::ostream& sources)
 {
     Servers servers {DatabaseServer::makeMariaDb(), DatabaseServer::makeMariaDb(), {}};
@@ -94,8 +95,8 @@ static Servers prepareMariaDb(std::ostream& sources)
     addPlace(withDatabase(servers.first, "other"), "first other");
 
     const std::string plain = withoutPassword(text);
-    sources << "[shop]\nDriver=MariaDB Unicode\nServer=127.0.0.1\nDatabase=tests\n"
-            << portOf(servers.first) << "\n[branch]\nDriver=MariaDB Unicode\nServer=127.0.0.1\nDatabase=tests\n"
+    sources << "[stall]\nDriver=MariaDB Unicode\nServer=127.0.0.1\nDatabase=tests\n"
+            << portOf(servers.first) << "\n[market]\nDriver=MariaDB Unicode\nServer=127.0.0.1\nDatabase=tests\n"
             << portOf(servers.second) << "\n";
     servers.groups = {{
                           {plain, "first"},
@@ -104,9 +105,9 @@ static Servers prepareMariaDb(std::ostream& sources)
                           {plain + ";InitStmt=use other", "first other"},
                       },
         {
-            {"DSN=shop;Uid=tester", "first"},
-            {"DSN=shop;Uid=tester;Database=other", "first other"},
-            {"DSN=branch;Uid=tester", "second"},
+            {"DSN=stall;Uid=tester", "first"},
+            {"DSN=stall;Uid=tester;Database=other", "first other"},
+            {"DSN=market;Uid=tester", "second"},
         }};
     return servers;
 }
@@ -134,12 +135,12 @@ static std::string readInNewProcess(const KTString& path)
 {
     const std::string program = std::filesystem::read_symlink("/proc/self/exe");
     const std::string said = outputOf("REPORT_FILE=" + path.toUtf8() + " " + program
-        + " --gtest_filter=Connections.readTheFileThatAnotherProcessNames");
+        + " --gtest_filter=ConnectionsInAnotherProcess.readTheFileThatAnotherProcessNames");
     const std::size_t start = said.find("reads: ");
     return start == said.npos ? said : said.substr(start + 7, said.find('\n', start) - start - 7);
 }
 
-TEST(Connections, readTheFileThatAnotherProcessNames)
+TEST(ConnectionsInAnotherProcess, readTheFileThatAnotherProcessNames)
 {
     const char* path = std::getenv("REPORT_FILE");
     if (!path)
@@ -197,12 +198,23 @@ static void checkAll(const Servers& servers, bool matchesLogon = false)
             }
         }
     }
-    setMatchLogOnInfo(false);
     if (!matchesLogon)
         checkAll(servers, true);
 }
 
-TEST(Connections, leadWhereTheirOwnTextSays)
+namespace {
+
+struct Connections : testing::Test {
+    void TearDown() override
+    {
+        setMatchLogOnInfo(false);
+        unsetenv("ODBCINI");
+    }
+};
+
+} // namespace
+
+TEST_F(Connections, leadWhereTheirOwnTextSays)
 {
     const ScratchFolder folder;
     const std::string path = plat::toUtf8(folder.path) + "/odbc.ini";
@@ -217,5 +229,4 @@ TEST(Connections, leadWhereTheirOwnTextSays)
     const Servers mariaDb = prepareMariaDb(sources);
     sources.close();
     checkAll(mariaDb);
-    unsetenv("ODBCINI");
 }
