@@ -210,13 +210,23 @@ bool isSuppressedZero(RDValueType type, const void* value, const RDFieldFormatIn
     const RDNumericFieldFormatInstance& numeric = type == RDValueType::currency ? format.currency : format.number;
     if (!numeric.suppressIfZero || !value || !isNumericType(type))
         return false;
-    if (type == RDValueType::int8s || type == RDValueType::int8u)
+    auto isZero = [&](double hundredths) { return roundHundredths(hundredths, numeric.roundingType) == 0; };
+    switch (type) {
+    case RDValueType::int8u: // which aren't rounded
         return readValue<std::uint8_t>(value) == 0;
-    if (type == RDValueType::int16s || type == RDValueType::int16u)
+    case RDValueType::int16u:
         return readValue<std::uint16_t>(value) == 0;
-    if (isIntegerType(type))
+    case RDValueType::int32u:
         return readValue<std::uint32_t>(value) == 0;
-    return roundHundredths(readValue<double>(value), numeric.roundingType) == 0;
+    case RDValueType::int8s:
+        return isZero(flTimes100(readValue<std::int8_t>(value)));
+    case RDValueType::int16s:
+        return isZero(flTimes100(readValue<std::int16_t>(value)));
+    case RDValueType::int32s:
+        return isZero(flTimes100(readValue<std::int32_t>(value)));
+    default:
+        return isZero(readValue<double>(value));
+    }
 }
 
 // --- Symbols and signs beside the digits

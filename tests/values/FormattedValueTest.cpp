@@ -1,6 +1,7 @@
 #include "values/PFFormattedValue.h"
 
 #include "messages/ktlib.h"
+#include "values/PFSuppressedZero.h"
 #include "values/UserDefaults.h"
 
 using Numeric = RDNumericFieldFormatInstance;
@@ -20,6 +21,21 @@ static std::string showNumber(double number, const Numeric& format)
     PFFormattedValue value;
     value.formatDouble(number * 100, format, true);
     return value.getText().toUtf8();
+}
+
+// What is rounded to zero counts as zero, in columns of each type. Unsigned numbers aren't rounded.
+TEST(FormattedNumber, knowsWhatIsShownAsZero)
+{
+    RDFieldFormatInstance format;
+    format.number = {.suppressIfZero = true, .decimalPlaces = 0, .roundingType = vxRoundToTen};
+    auto isZero = [&](RDValueType type, auto value) { return isSuppressedZero(type, &value, format); };
+    EXPECT_TRUE(isZero(RDValueType::int8s, std::int8_t {-4}));
+    EXPECT_TRUE(isZero(RDValueType::int16s, std::int16_t {4}));
+    EXPECT_TRUE(isZero(RDValueType::int32s, std::int32_t {4}));
+    EXPECT_TRUE(isZero(RDValueType::number, 400.0));
+    EXPECT_FALSE(isZero(RDValueType::int16s, std::int16_t {-5}));
+    EXPECT_FALSE(isZero(RDValueType::int32u, std::uint32_t {4}));
+    EXPECT_TRUE(isZero(RDValueType::int8u, std::uint8_t {0}));
 }
 
 TEST(FormattedNumber, hasTheDigitsOfItsFormat)

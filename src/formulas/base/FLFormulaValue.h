@@ -3,7 +3,7 @@
 #include "formulas/base/FLCodes.h"
 #include "ktlib/base/KTString.h"
 
-// The most code units of a text in a formula. Longer values of fields are cut; longer results are errors.
+// The most code units of a text that a formula makes. A longer result is an error.
 inline constexpr std::size_t longestString = 65534;
 
 // A value while a formula runs: an operand, the end of a range, the element of an array, or the result.

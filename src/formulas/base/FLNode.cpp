@@ -251,6 +251,14 @@ bool unpackList(FLNode* list, std::span<FLNode*> items)
 
 // --- Queries
 
+const FLNode& lastItemOf(const FLNode& tree)
+{
+    const FLNode* last = &tree;
+    while (last->kind == FLNodeKind::sequence && last->second)
+        last = last->second.get();
+    return *last;
+}
+
 bool isLiteral(const FLNode& node)
 {
     using enum FLNodeKind;

@@ -213,6 +213,7 @@ bool unpackList(FLNode*, std::span<FLNode*> items); // null for missing items; f
 
 // --- Queries
 
+const FLNode& lastItemOf(const FLNode&); // of a sequence; any other node is its own
 bool isLiteral(const FLNode&);
 bool isLiteralList(const FLNode&);
 bool isConstantArray(const FLNode&);

@@ -181,14 +181,6 @@ bool FLFormulaChecker::finish()
     return true;
 }
 
-static const FLNode& lastItemOf(const FLNode& tree)
-{
-    const FLNode* last = &tree;
-    while (last->kind == FLNodeKind::sequence && last->second)
-        last = last->second.get();
-    return *last;
-}
-
 // The type of the last item is that of the formula.
 bool FLFormulaChecker::checkResult()
 {

@@ -87,7 +87,7 @@ private:
     // Converts both operands to currency if one is a currency amount.
     bool matchCurrency(FLNodePtr& left, FLNodePtr& right);
     // Like matchCurrency; in addition both become date-times when one is.
-    bool promote(FLNodePtr& left, FLNodePtr& right, DayTime ofRight = DayTime::start);
+    bool promote(FLNodePtr& left, FLNodePtr& right, DayTime ofLeft = DayTime::start, DayTime ofRight = DayTime::start);
     // Converts the value to the declared type, or reports what is needed.
     bool coerce(FLNodePtr& slot, FLType);
     // Converts all to the one type that can hold each of them.

@@ -2,6 +2,7 @@
 #include "formulas/checker/FLFormulaChecker.h"
 
 #include "formulas/checker/FLRequirement.h"
+#include "formulas/code/FLOperatorCodes.h"
 
 bool FLFormulaChecker::checkOperator(FLNodePtr& slot)
 {
@@ -319,7 +320,11 @@ bool FLFormulaChecker::checkIn(FLNode& node)
 
 bool FLFormulaChecker::checkRange(FLNode& node)
 {
-    if (node.second && !promote(node.first, node.second, DayTime::end))
+    // Beside a date-time, a day belongs to the range as a whole or not at all.
+    const std::uint8_t flags = rangeFlagsOf(node.kind).value_or(rangeFlags::bothIncluded);
+    const DayTime low = flags & rangeFlags::lowIncluded ? DayTime::start : DayTime::end;
+    const DayTime high = flags & rangeFlags::highIncluded ? DayTime::end : DayTime::start;
+    if (node.second && !promote(node.first, node.second, low, high))
         return false;
     const FLType type = node.first->type;
     return require(*node.first, wanted::anOrderedScalar) && (!node.second || requireType(*node.second, type))

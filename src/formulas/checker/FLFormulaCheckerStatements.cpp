@@ -144,7 +144,15 @@ bool FLFormulaChecker::checkBranches(FLNode& node)
     if (!elseBranch) {
         node.type = thenBranch->type;
         elseBranch = newDefaultLiteral(node.type, thenBranch->textEnd);
-        return elseBranch || reportError(codes::elseMissing, thenBranch.get());
+        if (elseBranch)
+            return true;
+        // Nobody asks for the value of an assignment.
+        const FLNodeKind last = lastItemOf(*thenBranch).kind;
+        const bool isAssigned = last == FLNodeKind::assign || last == FLNodeKind::assignElement;
+        if (!isAssigned || !isRangeType(node.type))
+            return reportError(codes::elseMissing, thenBranch.get());
+        elseBranch = newDefaultLiteral(baseTypeOf(node.type), thenBranch->textEnd);
+        return toRange(elseBranch);
     }
 
     if (areAlike(thenBranch->type, elseBranch->type)) {

@@ -273,10 +273,10 @@ bool FLFormulaChecker::matchCurrency(FLNodePtr& left, FLNodePtr& right)
     return !isEither(*left, *right, FLType::currency) || (toCurrency(left) && toCurrency(right));
 }
 
-bool FLFormulaChecker::promote(FLNodePtr& left, FLNodePtr& right, DayTime ofRight)
+bool FLFormulaChecker::promote(FLNodePtr& left, FLNodePtr& right, DayTime ofLeft, DayTime ofRight)
 {
     if (isEither(*left, *right, FLType::dateTime) && !isEither(*left, *right, FLType::currency))
-        return toDateTime(left) && toDateTime(right, ofRight);
+        return toDateTime(left, ofLeft) && toDateTime(right, ofRight);
     return matchCurrency(left, right);
 }
 

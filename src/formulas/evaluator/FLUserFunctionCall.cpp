@@ -234,14 +234,16 @@ private:
 
 } // namespace
 
-static bool raiseHostError(
-    FLFormulaEvaluator& evaluator, const UdfHost& host, const UdfCall& record, std::int32_t result)
+static bool raiseHostError(FLFormulaEvaluator& evaluator, const UdfHost& host, const UdfCall& record,
+    std::int32_t result, const KTString& function)
 {
     switch (result) {
     case udfResult::ownError: {
         char16_t* text = nullptr;
         host.UdfHostErrorHandler(&record, result, &text);
-        return evaluator.raiseError(codes::userFunctionMessage, UdfText(text, host.UdfHostFreeString).get());
+        const KTString message = UdfText(text, host.UdfHostFreeString).get();
+        return message.isEmpty() ? evaluator.raiseError(codes::errorCallingCustomFunction, function)
+                                 : evaluator.raiseError(codes::userFunctionMessage, message);
     }
     case udfResult::memoryFull:
         evaluator.raiseReceivedError(KTRStoreError(codes::memoryFull));
@@ -283,7 +285,7 @@ bool FLMachine::callUserFunction(const Instruction& instruction)
     const UdfHost& host = manager.getHost();
     call.prepareResult(host, index, *info, resultType);
     if (const std::int32_t result = host.UdfHostCallUFEntry(index, &call.record()); result != udfResult::success)
-        return raiseHostError(m_evaluator, host, call.record(), result);
+        return raiseHostError(m_evaluator, host, call.record(), result, info->name);
     m_evaluator.popValues(instruction.parameter);
     return call.pushResult(m_evaluator, resultType);
 }

@@ -72,7 +72,8 @@ static bool changeCase(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
         UChar32 character;
         U16_NEXT(text.data(), i, text.size(), character);
         appendCharacter(result, isUpper ? toUpper(character, isTurkish) : toLower(character, isTurkish));
-        if (call.id == FLFunctionId::ProperCase)
+        const bool isMark = (U_GET_GC_MASK(character) & U_GC_M_MASK) != 0; // and belongs to the letter before it
+        if (call.id == FLFunctionId::ProperCase && !isMark)
             isUpper = !KTIsAlpha(static_cast<char32_t>(character));
     }
     return returnResult(evaluator, call);

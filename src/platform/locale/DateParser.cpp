@@ -23,7 +23,7 @@ struct Number {
 enum class Order { monthDayYear, dayMonthYear, yearMonthDay };
 
 // The calendar in which the locale writes numeric dates.
-enum class YearCount { gregorian, hijri, buddhist };
+enum class YearCount { gregorian, hijri, buddhist, persian };
 constexpr int buddhistYears = 543; // more than Gregorian ones
 
 // Reads a text from left to right. The numbers of a date get their meaning at the end, when all of them are known.
@@ -79,15 +79,16 @@ private:
 
 } // namespace
 
-static std::u16string withPlainBlanks(std::u16string text)
+static std::u16string withPlainSigns(std::u16string text)
 {
+    std::ranges::replace(text, u'\u0130', u'i'); // whose small letter most comparisons don't find: NİSAN
     for (const char16_t blank : {u'\u00A0', u'\u202F', u'\u3000', u'\t'})
         std::ranges::replace(text, blank, u' ');
     return text;
 }
 
 DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t flags, std::optional<Date> today)
-    : m_text(withPlainBlanks(std::u16string(text)))
+    : m_text(withPlainSigns(std::u16string(text)))
     , m_rest(m_text)
     , m_locale(locale)
     , m_flags(flags)
@@ -102,7 +103,11 @@ DateParser::DateParser(std::u16string_view text, LocaleId locale, std::uint32_t 
         m_order = Order::dayMonthYear;
 
     const std::u16string calendar = getLocaleItem(locale, LocaleItem::calendar, m_overrides).value_or(u"");
-    m_yearCount = calendar == u"6" ? YearCount::hijri : calendar == u"7" ? YearCount::buddhist : YearCount::gregorian;
+    constexpr std::uint32_t persian = 0x29; // whose locale writes Gregorian dates, but whose texts seldom hold any
+    m_yearCount = calendar == u"6"           ? YearCount::hijri
+        : calendar == u"7"                   ? YearCount::buddhist
+        : primaryLanguage(locale) == persian ? YearCount::persian
+                                             : YearCount::gregorian;
     const std::u16string time = getLocaleItem(locale, LocaleItem::timePicture, m_overrides).value_or(u"");
     m_hasTimesWithPoints = time.find(u".m") != time.npos;
     addQuotedWords(picture);
@@ -137,7 +142,7 @@ bool DateParser::takeLongDate()
     const std::u16string picture = getLocaleItem(m_locale, LocaleItem::longDate, m_overrides).value_or(u"");
     for (int month = 1; month <= 12; ++month) {
         const std::optional<std::u16string> own = formatDate(m_locale, {year, month, day}, picture);
-        if (!own || !m_rest.starts_with(withPlainBlanks(*own)))
+        if (!own || !m_rest.starts_with(withPlainSigns(*own)))
             continue;
         m_rest.remove_prefix(own->size());
         m_numbers = std::move(numbers);
@@ -370,6 +375,26 @@ int DateParser::completeYear(int twoDigits, YearCount count) const
     return last - (last - twoDigits) % 100;
 }
 
+// False when there is no such day in the calendar of the ICU locale.
+static bool readInCalendar(const char* locale, int year, int month, int day, Date& date)
+{
+    UErrorCode status = U_ZERO_ERROR;
+    std::unique_ptr<icu::Calendar> calendar(
+        icu::Calendar::createInstance(*icu::TimeZone::getGMT(), icu::Locale(locale), status));
+    requireIcuMemory(status);
+    if (!calendar)
+        return false;
+    calendar->clear();
+    calendar->setLenient(false);
+    calendar->set(year, month - 1, day);
+    const double time = calendar->getTime(status);
+    requireIcuMemory(status);
+    if (U_FAILURE(status))
+        return false;
+    date = toDate(std::chrono::sys_days(std::chrono::days(std::lround(time / U_MILLIS_PER_DAY))));
+    return true;
+}
+
 // False when there is no such day.
 bool DateParser::makeDate(Number year, int month, int day, Date& date) const
 {
@@ -377,27 +402,15 @@ bool DateParser::makeDate(Number year, int month, int day, Date& date) const
     constexpr int firstGregorianYear = 1700;
     constexpr int firstBuddhistYear = 2200;
     const bool isShort = year.digits <= 2;
-    const bool isHijriNumber =
-        m_yearCount == YearCount::hijri && m_month == 0 && (isShort || year.value < firstGregorianYear);
-    if ((m_flags & dateflags::hijri) != 0 || isHijriNumber) {
+    const bool isNumeric = m_month == 0;
+    const bool isOld = !isShort && year.value < firstGregorianYear;
+    if ((m_flags & dateflags::hijri) != 0 || (m_yearCount == YearCount::hijri && isNumeric && (isShort || isOld))) {
         if (isShort)
             year.value = completeYear(year.value, YearCount::hijri);
-        UErrorCode status = U_ZERO_ERROR;
-        std::unique_ptr<icu::Calendar> calendar(
-            icu::Calendar::createInstance(*icu::TimeZone::getGMT(), icu::Locale("ar@calendar=islamic-civil"), status));
-        requireIcuMemory(status);
-        if (!calendar)
-            return false;
-        calendar->clear();
-        calendar->setLenient(false);
-        calendar->set(year.value, month - 1, day);
-        const double time = calendar->getTime(status);
-        requireIcuMemory(status);
-        if (U_FAILURE(status))
-            return false;
-        date = toDate(std::chrono::sys_days(std::chrono::days(std::lround(time / U_MILLIS_PER_DAY))));
-        return true;
+        return readInCalendar("ar@calendar=islamic-civil", year.value, month, day, date);
     }
+    if (m_yearCount == YearCount::persian && isNumeric && isOld)
+        return readInCalendar("fa@calendar=persian", year.value, month, day, date);
     const bool isBuddhist = m_yearCount == YearCount::buddhist && (isShort || year.value >= firstBuddhistYear);
     if (isShort)
         year.value = completeYear(year.value, isBuddhist ? YearCount::buddhist : YearCount::gregorian);

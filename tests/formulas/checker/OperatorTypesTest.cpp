@@ -142,7 +142,9 @@ TEST_F(OperatorTypesTest, conversionsAndOrderOfOperands)
             "In:boolean({dt}:dateTime, "
             "ToDateTimeRangeArray:dateTimeRangeArray(ToRangeArray:dateRangeArray({d array}:dateArray)))"},
         {"{d} to {dt}", "RangeTo:dateTimeRange(ToDateTimeAtStart:dateTime({d}:date), {dt}:dateTime)"},
-        {"{dt} to_ {d}", "RangeToExcludingHigh:dateTimeRange({dt}:dateTime, ToDateTimeAtEnd:dateTime({d}:date))"},
+        {"{dt} to {d}", "RangeTo:dateTimeRange({dt}:dateTime, ToDateTimeAtEnd:dateTime({d}:date))"},
+        {"{dt} to_ {d}", "RangeToExcludingHigh:dateTimeRange({dt}:dateTime, ToDateTimeAtStart:dateTime({d}:date))"},
+        {"{d} _to {dt}", "RangeToExcludingLow:dateTimeRange(ToDateTimeAtEnd:dateTime({d}:date), {dt}:dateTime)"},
 
         // Sets of values are on the right.
         {"{n range} > {n}", "Less:boolean({n}:number, {n range}:numberRange)"},

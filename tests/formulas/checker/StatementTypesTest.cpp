@@ -29,6 +29,9 @@ TEST_F(StatementTypesTest, variablesAndStatements)
             "If:currencyRange({b}:boolean, ToCurrencyRange:currencyRange(ToRange:numberRange(1)), "
             "If:currencyRange({b}:boolean, ToRange:currencyRange($2), "
             "ToCurrencyRange:currencyRange(RangeTo:numberRange(3, 4))))"},
+        {"local numberVar range r; if {b} then r := {n range}",
+            "Sequence:numberRange(VariableValue:numberRange(local r:numberRange), If:numberRange({b}:boolean, "
+            "Assign:numberRange(local r:numberRange, {n range}:numberRange), ToRange:numberRange(0)))"},
         {"if {b} then {n range}", "The word 'else' is missing. <{n range}>"},
         {"if {b} then {n array} else {n}", "This array must be subscripted.  For example: Array [i]. <{n}>"},
         {"if {b} then {n} else {s}", "A number is required here. <{s}>"},

@@ -53,6 +53,11 @@ TEST(WholeFormulas, vortane)
         {"Twice(4)", "9"},
         {"Twice(4, 2)", "10"},
         {"CurrentDate", "#2024-03-15#"},
+        {"#2024-03-15 9:00# in #2024-03-14 9:00# to_ CurrentDate", "false"},
+        {"#2024-03-15 9:00# in CurrentDate _to #2024-04-01 9:00#", "false"},
+        {"#2024-03-15 9:00# in CurrentDate to #2024-04-01 9:00#", "true"},
+        {"dateVar range r; if {Count} > 9 then r := Last7Days else if {Count} > 3 then r := MonthToDate; Minimum(r)",
+            "#2024-03-01#"},
 
         {"1 - true", "error: A number is required here. <true>"},
         {"{Unknown}", "error: This field name is not known. <{Unknown}>"},

@@ -17,6 +17,7 @@ using enum FLOpcode;
 // Function 0 takes one argument and describes it, function 1 gives a prepared result.
 static UdfFunctionInfo functions[2];
 static std::function<std::int32_t(UdfCall&)> give;
+static bool explainsError = true;
 static std::uint8_t savedState[] = {1, 2, 3};
 static std::vector<std::uint8_t> restoredState;
 
@@ -70,7 +71,7 @@ static UdfHost makeHost()
         return std::int32_t {0};
     };
     host.UdfHostErrorHandler = [](const UdfCall*, std::int32_t, char16_t** text) {
-        *text = new char16_t[] {u'N', u'o', u'!', u'\0'};
+        *text = std::exchange(explainsError, true) ? new char16_t[] {u'N', u'o', u'!', u'\0'} : nullptr;
     };
     host.UdfHostCallUFMemCalc = [](std::uint16_t, void* request) {
         auto* size = static_cast<UdfTextSizeRequest*>(request);
@@ -204,6 +205,8 @@ TEST(UserFunctions, giveResultsOfAllShapes)
             "[\"a\", \"b\"]"},
         {UdfResultType::numberArray, [](UdfCall& call) { return call.elementCount = 1001, 0; }, badCode},
         {UdfResultType::number, [](UdfCall&) { return udfResult::ownError; }, "No!"},
+        {UdfResultType::number, [](UdfCall&) { return explainsError = false, udfResult::ownError; },
+            "An error occurred when calling the custom function 'Give'."},
         {UdfResultType::number, [](UdfCall&) { return udfResult::divisionByZero; }, "Division by zero."},
         {UdfResultType::number, [](UdfCall&) { return 99; }, badCode},
     };

@@ -34,6 +34,7 @@ TEST(StringFunctions, caseAndBlanks)
         {"UpperCase(\"straße é1\")", "\"STRAßE É1\""},
         {"LCase(\"ABCÉ\")", "\"abcé\""},
         {"ProperCase(\"hELLO wORLD\")", "\"Hello World\""},
+        {"ProperCase(\"marti\u0301nez\")", "\"Marti\u0301nez\""},
         {"ProperCase(\"o'neil 3rd\")", "\"O'Neil 3Rd\""},
     });
 }

@@ -156,6 +156,11 @@ TEST(DateText, partsAndCalendarsOnRequest)
     EXPECT_EQ(parsed(u"1/9/1445", 1025, dateflags::hijri), "2024-03-11 00:00:00");
     EXPECT_EQ(parsed(u"1/9/45", 1025, dateflags::hijri), "2024-03-11 00:00:00");
     EXPECT_EQ(parsed(u"30/13/1445", 1025, dateflags::hijri), "no");
+    constexpr LocaleId persian = 1065, turkish = 1055;
+    EXPECT_EQ(parsed(u"1402/12/15", persian), "2024-03-05 00:00:00");
+    EXPECT_EQ(parsed(u"۱۴۰۲/۱۲/۳۰", persian), "no"); // which 1403 has
+    EXPECT_EQ(parsed(u"2024/12/15", persian), "2024-12-15 00:00:00");
+    EXPECT_EQ(parsed(u"1 NİSAN 2024", turkish), "2024-04-01 00:00:00");
     EXPECT_EQ(parsed(u"3/4", 1033), std::to_string(getLocalTime().date.year) + "-03-04 00:00:00");
 
     // A time with points is also a date, where times have colons. Which one it is depends on what is asked for.
