@@ -255,6 +255,9 @@ ChartAxes::Across ChartAxes::planAcross(const ChartAxis& axis, double length, do
 
     // Groups keep all their labels if they can: on several lines, or else slanted, or else with broken words.
     using enum ChartTextStyle::LongWords;
+    // The first label of an area chart would meet the lowest one beside the plot.
+    const double drop = axis.groups == ChartAxis::Groups::endToEnd ? line * labelDrop : 0;
+    maxHeight -= drop;
     const auto planLines = [&](ChartTextStyle::LongWords longWords) -> std::optional<Across> {
         for (std::size_t lines = 2; lines <= 3 && static_cast<double>(lines) * line < maxHeight; ++lines) {
             int fitting = 0;
@@ -281,7 +284,7 @@ ChartAxes::Across ChartAxes::planAcross(const ChartAxis& axis, double length, do
         return {1, 2, false, slot - textGap, line + straight.height};
     const int slantedStride = getStride(line / labelSlant + 1, slot);
     if (slantedWidth >= std::min(widest, 3 * line) && (slantedStride == 1 || widest > length / 6))
-        return {slantedStride, 1, true, slantedWidth, (slantedWidth + line) * labelSlant + textGap};
+        return {slantedStride, 1, true, slantedWidth, (slantedWidth + line) * labelSlant + textGap + drop};
     const double width = std::min(widest, std::max(slot - textGap, 4 * line));
     return {getStride(width + (slot > line ? textGap : 2 * line), slot), 1, false, width + 1, straight.height};
 }
@@ -298,8 +301,9 @@ void ChartAxes::addLabelsAcross(const ChartAxis& axis, const Across& plan, Chart
         const ChartElement element = getLabelElement(axis, i);
         if (axis.groups != ChartAxis::Groups::inSlots || plan.stride > 1 || plan.isSlanted)
             m_canvas.addLine({onAxis, onAxis + outwards * tickLength}, ChartCanvas::axisLine);
-        ChartPoint anchor =
-            onAxis + outwards * (plan.isSlanted ? textGap + tickLength / 2 : style.height() * labelDrop);
+        const double drop =
+            plan.isSlanted && axis.groups != ChartAxis::Groups::endToEnd ? 0 : style.height() * labelDrop;
+        ChartPoint anchor = onAxis + outwards * (drop + (plan.isSlanted ? textGap + tickLength / 2 : 0));
         if (plan.isSlanted) {
             const double width = std::min(plan.width, anchor.x / labelSlant - style.height() / 2);
             m_canvas.addText(element, style, style.shortened(getLabel(axis, i), width), anchor, {1, 0.4}, 45);

@@ -85,16 +85,10 @@ ChartFill ChartCanvas::getPaletteFill(int index) const
     using enum ChartAttribute;
     const ChartElement entry = ChartElement::paletteEntry(index % ChartGraph::paletteSize);
     const ChartValue* own = graph.find(fillColour, ChartElement::paletteEntry(index));
-    const plat::Colour colour = (own ? *own : graph.getLook(fillColour, entry)).toColour();
-    const ChartFill fill {graph.isOn(isFilled, entry) ? colour : white, graph.getAs<ChartHatch>(fillHatch, entry)};
-    // Where the palette begins again, it is lighter, then darker, and so on.
-    constexpr int mostRounds = 5;
-    const int round = index / ChartGraph::paletteSize % mostRounds;
-    if (own || round == 0)
-        return fill;
-    const int strength = (round + 1) / 2;
-    const double change = 0.15 + 0.2 * strength;
-    return fill.shaded(round % 2 ? 1 + change : 1 - change);
+    const plat::Colour colour = !own  ? graph.getPaletteColour(index)
+        : graph.isOn(isFilled, entry) ? own->toColour()
+                                      : white;
+    return {colour, graph.getAs<ChartHatch>(fillHatch, entry)};
 }
 
 ChartFill ChartCanvas::getFill(int series, int group) const
@@ -373,22 +367,26 @@ void ChartCanvas::placeDataLabel(const DataLabel& label)
                 isPlaced = isPlaced || (mayMove && addText(element, style, words, label.anchor + offset, side));
             }
         }
+        if (!isPlaced && label.otherwiseInside)
+            return placeDataLabel({label.series, label.group, label.value, label.otherwiseInside->centre(),
+                chartAlign::centre, label.otherwiseInside});
         if (isPlaced
             && (type.family != ChartFamily::bar || graph.isOn(depthEffect) || label.width < style.height() * 0.7))
             addBacking();
         return;
     }
-    // Lying or upright, whichever takes the larger text.
+    // Lying or, in a high bar, upright if that takes the larger text.
     auto findFactor = [&](double width, double height) {
         return std::min({1.0, label.inside->width() / width, label.inside->height() / height});
     };
     const double lying = findFactor(style.widthOf(words), style.height());
     const double upright = findFactor(style.height(), style.widthOf(words));
-    const bool isUpright = upright > lying;
-    if (std::max(lying, upright) < smallest)
+    const bool isUpright = upright > lying && label.inside->height() > label.inside->width();
+    const double factor = isUpright ? upright : lying;
+    if (factor < smallest)
         return;
-    if (std::max(lying, upright) < 1)
-        style = resized(style, std::max(lying, upright));
+    if (factor < 1)
+        style = resized(style, factor);
     const ChartFill fill = getFill(label.series, label.group);
     const double brightness =
         0.3 * (fill.colour & 0xFF) + 0.59 * (fill.colour >> 8 & 0xFF) + 0.11 * (fill.colour >> 16);

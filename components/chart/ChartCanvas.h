@@ -101,6 +101,7 @@ public:
         ChartPoint anchor;
         ChartPoint align;
         std::optional<ChartBox> inside {}; // the bar that it must fit into
+        std::optional<ChartBox> otherwiseInside {}; // the bar that it may lie in if there is no room beyond it
         double width = INFINITY; // that it has for itself; a wider name is cut, and a wider number turned upright
         double height = INFINITY; // the same; a higher text is set smaller
     };

@@ -79,6 +79,21 @@ plat::Colour ChartGraph::getColour(ChartAttribute attribute, ChartElement elemen
     return get(attribute, element).toColour();
 }
 
+plat::Colour ChartGraph::getPaletteColour(int index) const
+{
+    const ChartElement entry = ChartElement::paletteEntry(index % paletteSize);
+    const bool isFilled = getLook(ChartAttribute::isFilled, entry).integer() != 0;
+    const plat::Colour colour = isFilled ? getLook(ChartAttribute::fillColour, entry).toColour() : ChartCanvas::white;
+    // Where the palette begins again, it is lighter, then darker, and so on.
+    constexpr int mostRounds = 5;
+    const int round = index / paletteSize % mostRounds;
+    if (round == 0)
+        return colour;
+    const int strength = (round + 1) / 2;
+    const double change = 0.15 + 0.2 * strength;
+    return ChartFill {colour}.shaded(round % 2 ? 1 + change : 1 - change).colour;
+}
+
 ChartType ChartGraph::getType() const
 {
     const ChartValue& value = get(ChartAttribute::graphType);

@@ -48,6 +48,8 @@ public:
     }
     bool isOn(ChartAttribute attribute, ChartElement element = {}) const { return getAs(attribute, element) != 0; }
     plat::Colour getColour(ChartAttribute, ChartElement) const;
+    // Returns the look's colour of that series or group. Beyond the palette it is a lighter or darker one.
+    plat::Colour getPaletteColour(int index) const;
     ChartType getType() const;
     const KTString& getText(ChartObject title) const { return get(ChartAttribute::titleWords, title).text; }
     std::vector<ChartElement> findElementsWith(ChartAttribute) const; // in the look

@@ -42,6 +42,7 @@ public:
         , m_hasBars(canvas.type.family != ChartFamily::line && canvas.type.family != ChartFamily::area)
         , m_isPercent(canvas.type.minor == ChartType::percent)
         , m_isStacked(m_isPercent || (canvas.type.minor & ChartType::stacked))
+        , m_hasFixedRange(canvas.graph.get(ChartAttribute::yRange).integer(chartRange::isFixed) != 0)
         , m_bridgesGaps(m_isStacked && m_data.isMissingZero && m_data.seriesCount > 1)
         , m_firstOnSecondAxis(canvas.type.hasSecondAxis() ? (m_data.seriesCount + 1) / 2 : m_data.seriesCount)
         , m_longestLabel(measureLongestLabel())
@@ -218,6 +219,17 @@ private:
             addBar(series, *riser, box, thickness);
     }
 
+    // A fixed range may end at the end of a bar or before it. Other ranges leave room for the labels.
+    bool lacksRoomBeyond(int series, const Riser& riser) const
+    {
+        const ChartScale& scale = getScale(series);
+        const ChartPoint rest =
+            at(series, riser.position, riser.value < 0 ? scale.low : scale.high) - at(series, riser.position, riser.to);
+        const double needed =
+            m_canvas.isVertical ? m_canvas.getTextStyle(ChartObject::dataLabel).height() / 2 : m_longestLabel;
+        return m_hasFixedRange && std::abs(rest.x) + std::abs(rest.y) < needed;
+    }
+
     void addBar(int series, const Riser& riser, ChartBox box, double thickness)
     {
         using enum ChartCanvas::Edge;
@@ -234,19 +246,19 @@ private:
         const ChartPoint end = at(series, riser.position, riser.to);
         if (!getScale(series).contains(riser.to))
             addGap(box, end);
-        if (m_isStacked) {
+        if (m_isStacked || lacksRoomBeyond(series, riser)) {
             m_canvas.addDataLabel({series, riser.group, getLabelledNumber(riser), middle, chartAlign::centre, box});
         } else if (m_canvas.isVertical) {
             const ChartPoint anchor =
                 ChartPoint {middle.x, end.y} + (riser.value < 0 ? ChartPoint() : ChartPoint {depth.x / 2, depth.y});
             const double width = m_data.seriesCount > 1 ? thickness : m_slot * m_axes->getUnitWidth() - 1;
             m_canvas.addDataLabel(
-                {series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value), {}, width});
+                {series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value), {}, box, width});
         } else {
             const ChartPoint anchor =
                 ChartPoint {end.x, middle.y} + (riser.value < 0 ? ChartPoint() : ChartPoint {depth.x, depth.y / 2});
-            m_canvas.addDataLabel(
-                {series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value), {}, INFINITY, thickness});
+            m_canvas.addDataLabel({series, riser.group, riser.value, anchor, m_axes->alignBeyond(riser.value), {}, box,
+                INFINITY, thickness});
         }
     }
 
@@ -364,11 +376,13 @@ private:
         const bool hasMarkers = isLine
             && m_canvas.graph.getAs<ChartMarkers>(ChartAttribute::markers) == ChartMarkers::lineAndMarkers
             && m_data.groupCount * size < 2 * length;
-        // Labels that follow each other too closely would cover the line.
+        // Labels that follow each other too closely would cover the line, so only every second or third point has one.
         constexpr double mostLabels = 1.8; // of the axis' length
         const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
         const double labelLength = m_canvas.isVertical ? m_longestLabel : style.height();
-        const bool hasLabels = !isLine || m_data.groupCount * labelLength < mostLabels * length;
+        const int stride = isLine
+            ? std::max(1, static_cast<int>(std::ceil(m_data.groupCount * labelLength / (mostLabels * length))))
+            : 1;
         const Risers& risers = m_risers[series];
         const auto isMissing = [&](std::size_t index) {
             return index >= risers.size() || (risers[index].isMissing && !m_bridgesGaps);
@@ -384,7 +398,7 @@ private:
                 m_canvas.addMarker(element, point, m_canvas.getFill(series, riser.group));
             else
                 m_canvas.addHitArea(element, moved(ChartBox {}.inset(-size).corners(), point));
-            if (hasLabels)
+            if ((risers.size() - 1 - i) % stride == 0)
                 addPointLabel(series, riser);
         }
     }
@@ -399,7 +413,7 @@ private:
         if (const double along = m_axes->x().getFraction(riser.position); along == 0 || along == 1)
             (m_canvas.isVertical ? align.x : align.y) = m_canvas.isVertical || !m_data.isNumeric ? along : 1 - along;
         m_canvas.addDataLabel(
-            {series, riser.group, getLabelledNumber(riser), anchor, align, {}, m_slot * m_axes->getUnitWidth()});
+            {series, riser.group, getLabelledNumber(riser), anchor, align, {}, {}, m_slot * m_axes->getUnitWidth()});
     }
 
     ChartCanvas& m_canvas;
@@ -407,6 +421,7 @@ private:
     const bool m_hasBars;
     const bool m_isPercent;
     const bool m_isStacked;
+    const bool m_hasFixedRange;
     const bool m_bridgesGaps; // lines and areas go on where a value is missing
     const int m_firstOnSecondAxis;
     const double m_longestLabel; // of a value

@@ -38,16 +38,23 @@ public:
 
     bool isEmpty() const { return m_nameWidth + getFiguresWidth() == 0; }
 
+    enum class Fit : std::uint8_t { whole, readable, any }; // of its names
     // Returns the box that the legend takes from that side of the room.
-    std::optional<ChartBox> takeRoom(ChartBox& room, ChartLegendSide side) const
+    std::optional<ChartBox> takeRoom(ChartBox& room, ChartLegendSide side, Fit fit) const
     {
+        constexpr double readableShare = 0.6; // of a name
         const bool isBelow = side == ChartLegendSide::bottom;
         const double maxWidth = room.width() * (isBelow ? 1 : getFiguresWidth() > 0 ? 0.46 : 0.36);
-        const int maxRows = countRows(room.height() * (isBelow ? 0.3 : 1));
+        const int maxRows = countRows(room.height() * (!isBelow ? 1 : fit == Fit::any ? 0.3 : 0.4));
         const double columnWidth = std::min(getColumnWidth(), isBelow && m_count > maxRows ? maxWidth / 2 : maxWidth);
         if (maxRows < std::min(m_count, isBelow ? 1 : 2) || columnWidth < getNarrowestColumn())
             return {};
+        const double mayLack = fit == Fit::whole ? 0 : fit == Fit::readable ? 1 - readableShare : 1;
+        if (getColumnWidth() - columnWidth > m_nameWidth * mayLack)
+            return {};
         const int maxColumns = std::max(1, static_cast<int>(maxWidth / columnWidth));
+        if (isBelow && fit != Fit::any && maxRows * maxColumns < m_count)
+            return {};
         const int rows = std::min(maxRows, isBelow ? divideUp(m_count, maxColumns) : m_count);
         const double width = std::min(maxColumns, divideUp(m_count, rows)) * columnWidth;
         const double height = rows * m_rowHeight;
@@ -208,10 +215,13 @@ private:
     std::array<double, 2> m_figureWidths {};
 };
 
-// What a legend may give up to find room, from the most to the least.
+// What a legend may give up to find room, from the most to the least. A slice has another share in each of several
+// pies, so their legend has only names.
 std::vector<ChartLegendValues> listFigures(const ChartCanvas& canvas)
 {
     using enum ChartLegendValues;
+    if (countPies(canvas) > 1)
+        return {none};
     const auto wanted = canvas.graph.getAs<ChartLegendValues>(ChartAttribute::legendValues);
     if (!canvas.type.isPieOrFunnel() || (wanted != both && wanted != amount && wanted != percent))
         return {wanted};
@@ -235,19 +245,23 @@ void addLegend(ChartCanvas& canvas, ChartBox& room)
             legend.addTo(*placed, wantedSide);
         return;
     }
-    // Bars that stand beside their names can do without it, but nothing else names slices and series.
+    // Bars that stand beside their names can do without it, and use the room better than shortened names would. Nothing
+    // else names slices and series.
     const bool isNeeded = !canvas.coloursGroups && canvas.data.seriesCount > 1;
-    for (const ChartLegendSide side : {wantedSide, bottom}) {
-        for (const ChartLegendValues shown : figures) {
-            Legend legend(canvas, shown);
-            if (legend.isEmpty())
-                return;
-            if (const std::optional<ChartBox> box = legend.takeRoom(room, side))
-                return legend.addTo(*box, side);
+    using Fit = Legend::Fit;
+    for (const Fit fit : isNeeded ? std::vector {Fit::readable, Fit::any} : std::vector {Fit::whole}) {
+        for (const ChartLegendSide side : {wantedSide, isNeeded ? bottom : wantedSide}) {
+            for (const ChartLegendValues shown : figures) {
+                Legend legend(canvas, shown);
+                if (legend.isEmpty())
+                    return;
+                if (const std::optional<ChartBox> box = legend.takeRoom(room, side, fit))
+                    return legend.addTo(*box, side);
+            }
         }
-        if (!isNeeded)
-            return;
     }
+    if (!isNeeded)
+        return;
     constexpr double smallestWithNames = 900;
     canvas.namesSlices =
         canvas.type.isPieOrFunnel() && std::min(canvas.frame.width(), canvas.frame.height()) > smallestWithNames;

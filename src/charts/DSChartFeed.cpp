@@ -29,11 +29,15 @@ std::optional<double> dataValueToChartNumber(const DSGridHeaderValue& value)
     return toGridNumber(value.type, value.get());
 }
 
+bool coloursGroups(const ChartGraph& graph)
+{
+    return graph.getAs<ChartColourBy>(ChartAttribute::colourBy) == ChartColourBy::group;
+}
+
 // The palette follows either the rows or the columns.
 GridAxis findPaletteAxis(const ChartGraph& graph)
 {
-    const bool coloursGroups = graph.getAs<ChartColourBy>(ChartAttribute::colourBy) == ChartColourBy::group;
-    return coloursGroups == ChartSeries(graph).isExchanged ? GridAxis::rows : GridAxis::columns;
+    return coloursGroups(graph) == ChartSeries(graph).isExchanged ? GridAxis::rows : GridAxis::columns;
 }
 
 // Brings the numbers, labels and colours of a value grid into a graph.
@@ -49,7 +53,9 @@ public:
         , m_placesInReport(grid.placesInReport[static_cast<std::size_t>(m_paletteAxis)])
         , m_notice(source.getNotice())
     {
-        if (!m_placesInReport.empty() && std::ranges::max(m_placesInReport) >= ChartGraph::paletteSize)
+        // Groups that are too many for the palette share one colour.
+        if (!m_graph.getType().isPieOrFunnel() && coloursGroups(m_graph)
+            && std::ssize(getShown(m_paletteAxis)) > ChartGraph::paletteSize)
             m_placesInReport = {};
     }
 
@@ -170,10 +176,14 @@ private:
         using enum ChartAttribute;
         for (const std::int32_t index : getShown(m_paletteAxis)) {
             const std::int32_t place = getPlaceInPalette(index);
-            for (const ChartAttribute attribute : {fillColour, isFilled, fillHatch, lineDash}) {
-                if (place != index)
-                    m_graph.setValue(attribute, getPaletteEntry(index),
-                        m_graph.getLook(attribute, ChartElement::paletteEntry(place)), ChartGraph::Layer::data);
+            if (place == index)
+                continue;
+            m_graph.setColour(
+                fillColour, getPaletteEntry(index), m_graph.getPaletteColour(place), ChartGraph::Layer::data);
+            for (const ChartAttribute attribute : {isFilled, fillHatch, lineDash}) {
+                m_graph.setValue(attribute, getPaletteEntry(index),
+                    m_graph.getLook(attribute, ChartElement::paletteEntry(place % ChartGraph::paletteSize)),
+                    ChartGraph::Layer::data);
             }
         }
     }
@@ -208,7 +218,7 @@ private:
     const RDChartOptions& m_options;
     const DSChartMapping m_mapping;
     const GridAxis m_paletteAxis;
-    // A name has the same colour in all groups of the report, if there are enough colours for them all.
+    // A name has the same colour in all groups of the report.
     std::span<const std::int32_t> m_placesInReport;
     const KTString m_notice;
 };

@@ -62,6 +62,7 @@ void DSMapControl::createImage(TwipSize size)
         return;
     if ((plat::getUserLocale() & primaryLanguageMask) == japanese)
         m_control.fontFace = u"ＭＳ Ｐゴシック";
+    m_control.backColour = m_instance->getBackColour();
     const bool buildsAnew = m_instance->drawMap || !canServe(*m_instance, size);
     buildMapPicture(size);
     buildLegendPicture(size);
@@ -176,7 +177,7 @@ void DSMapControl::draw(KTPort& port, const TwipRect& rect, const DSMapState* in
     mapPart.right = legendPart.left =
         rect.right - (instance->legendAspect > 0 ? getLegendWidth(*instance, rect.width()) : 0);
     if (instance->legendPicture && parts != DSMapParts::map && !legendPart.isEmpty()) {
-        port.fillRect(legendPart, {});
+        port.fillRect(legendPart, {.colour = instance->getBackColour()});
         playClipped(port, *instance->legendPicture,
             port.docRectToViewRect(fitTopLeft(legendPart, instance->legendAspect)), legendPart);
     }

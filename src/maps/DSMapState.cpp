@@ -54,6 +54,12 @@ std::size_t DSMapState::getPictureBytes() const
     return (picture ? picture->getBytes().size() : 0) + (legendPicture ? legendPicture->getBytes().size() : 0);
 }
 
+void DSMapState::setBackColour(plat::Colour colour)
+{
+    if (std::exchange(m_backColour, colour) != colour)
+        discardPictures();
+}
+
 void DSMapState::discardPictures()
 {
     picture.reset();

@@ -20,6 +20,8 @@ public:
     std::optional<KTString> findGroupNameOfRegion(const KTString& region) const;
     std::size_t getPictureBytes() const;
     void discardPictures();
+    void setBackColour(plat::Colour); // another one discards the pictures
+    plat::Colour getBackColour() const { return m_backColour; }
 
     std::shared_ptr<RDMapStyle> mapStyle; // may be null
     DSMapViewState viewState;
@@ -65,5 +67,6 @@ protected:
 private:
     friend class DSMapJobServer;
 
+    plat::Colour m_backColour = 0xFFFFFF;
     std::shared_ptr<DSMapJobServer> m_server; // once it was handed to the server
 };

@@ -136,6 +136,33 @@ TEST(ChartDrawing, everySliceHasItsNameInSmallCharts)
     }
 }
 
+// A slice has another share in each pie.
+TEST(ChartDrawing, theLegendOfSeveralPiesHasOnlyNames)
+{
+    TestChart chart(Type::multiplePie, {{1, 3}, {3, 1}});
+    EXPECT_EQ(chart.textsOf(Object::legendText), "Bicycles | Helmets");
+}
+
+TEST(ChartDrawing, theFirstDayOfAnAreaIsNamed)
+{
+    TestChart chart(Type::stackedArea, {{1, 2, 3, 4, 5, 6, 7, 8}});
+    for (int day = 0; day < 8; ++day)
+        chart.grid.setColumnLabel(day, KTString::fromUtf8("12/1" + std::to_string(day) + "/2026"));
+    chart.update();
+    EXPECT_TRUE(chart.picture().findBounds({Object::groupLabel, ChartElement::all, 0}));
+}
+
+// Such a chart has 9 cm, of which the names would take more than they leave.
+TEST(ChartDrawing, aLegendDoesntRepeatTheNamesOfBarsInShort)
+{
+    TestChart chart(Type::sideBySideBar, {{1, 2, 3}});
+    for (int group = 0; group < 3; ++group)
+        chart.grid.setColumnLabel(group, KTString::fromUtf8(std::to_string(group) + " Versicherungsdienstleistungen"));
+    chart.update();
+    EXPECT_EQ(chart.textsOf(Object::legendText), "");
+    EXPECT_THAT(chart.textsOf(Object::groupLabel), testing::StartsWith("0 | Versicherungsdienstleistung | en"));
+}
+
 TEST(ChartDrawing, aMissingValueIsNoZero)
 {
     TestChart area(Type::stackedArea, {{10, 20, NAN, 40, 50}});
@@ -163,6 +190,18 @@ TEST(ChartDrawing, barsBeyondAFixedRangeAreCut)
         }
     }
     EXPECT_EQ(cut, std::vector {2});
+
+    // Their labels lie inside, since there is no room beyond them.
+    chart.options.dataLabels = RDDataLabels::value;
+    for (const VXGraphDirection direction : {vxVerticalGraph, vxHorizontalGraph}) {
+        chart.options.direction = direction;
+        chart.update();
+        EXPECT_EQ(chart.textsOf(Object::dataLabel), "5 | 10 | 30");
+        for (const int group : {1, 2}) {
+            const ChartBox bar = chart.boundsOf({Object::riser, 0, group});
+            EXPECT_TRUE(bar.contains(chart.boundsOf({Object::dataLabel, 0, group}))) << direction;
+        }
+    }
 }
 
 TEST(ChartDrawing, labelsOfPointsHideNeitherEachOtherNorTheLine)
@@ -180,7 +219,7 @@ TEST(ChartDrawing, labelsOfPointsHideNeitherEachOtherNorTheLine)
         return texts.empty() ? 0 : 1 + std::ranges::count(texts, '|');
     };
     EXPECT_EQ(countLabels(Type::line, 1, 6), 6);
-    EXPECT_EQ(countLabels(Type::line, 1, 40), 0);
+    EXPECT_THAT(countLabels(Type::line, 1, 40), testing::AllOf(testing::Ge(6), testing::Le(14)));
     for (const int groups : {3, 5, 6, 8})
         EXPECT_EQ(countLabels(Type::radar, 2, groups), 2 * groups);
 }
@@ -351,7 +390,7 @@ TEST(ChartFeed, coloursAndHitsFollowTheWindow)
 // A group that lacks a series has the other ones in their usual colours.
 TEST(ChartFeed, coloursFollowThePlacesInTheReport)
 {
-    const TestChart all(Type::stackedBar, {{1}, {2}, {3}});
+    const TestChart all(Type::stackedBar, TestChart::Rows(ChartGraph::paletteSize + 1, {1}));
     for (const bool hasHighlighting : {false, true}) {
         TestChart some(Type::stackedBar, {{1}, {3}});
         if (hasHighlighting)
@@ -359,9 +398,10 @@ TEST(ChartFeed, coloursFollowThePlacesInTheReport)
         some.grid.placesInReport[0] = {0, 2};
         some.update();
         EXPECT_EQ(some.itemOf({Object::riser, 1, 0}).fill->colour, all.itemOf({Object::riser, 2, 0}).fill->colour);
-        some.grid.placesInReport[0] = {0, ChartGraph::paletteSize}; // too many for the palette
+        some.grid.placesInReport[0] = {0, ChartGraph::paletteSize}; // beyond the palette
         some.update();
-        EXPECT_EQ(some.itemOf({Object::riser, 1, 0}).fill->colour, all.itemOf({Object::riser, 1, 0}).fill->colour);
+        EXPECT_EQ(some.itemOf({Object::riser, 1, 0}).fill->colour,
+            all.itemOf({Object::riser, ChartGraph::paletteSize, 0}).fill->colour);
     }
 }
 

@@ -159,6 +159,7 @@ TEST_F(Maps, coloursRegionsByTheirTotals)
     style.rangeDistribution = RDMapDistribution::equalSize;
     style.firstRangeColour = 0x0000FF;
     style.lastRangeColour = 0x00FF00;
+    report(u"Sections")[u"RH"](u"ReportObjects")[1].put(u"BackColor", 0x00E0F0);
 
     const pages::Object map = getPictures().at(0);
     EXPECT_EQ(style.mapType, RDMapType::ranged);
@@ -175,6 +176,7 @@ TEST_F(Maps, coloursRegionsByTheirTotals)
         colours += pixel == 0xFF0000 ? 'l' : pixel == 0x00FF00 ? 'H' : '-';
     }
     EXPECT_EQ(colours, "lllHlHllllH-");
+    EXPECT_GT(std::ranges::count_if(bitmap.pixels, [](auto pixel) { return (pixel & 0xFFFFFF) == 0xF0E000; }), 1000);
 }
 
 TEST_F(Maps, appearsInAllFormatsFromSavedData)

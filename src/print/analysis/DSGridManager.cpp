@@ -42,7 +42,6 @@ KTResult<DSGridManager::Grid> DSGridManager::getGrid(DSDataContext& context, RDA
     Grid grid = createGrid(object);
     grid->key = ownKey;
     TRY(fillValueGrid(*grid, context, run));
-    TRY(placeNames(*grid, context, run));
     m_runs[runKey] = std::move(run);
     grid->key = key;
     makeRoomFor(*grid);

@@ -3,7 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "messages/maps.h"
-#include "print/datasource/DSDataSourceBase.h"
+#include "print/datasource/DSDataSource.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/olap/DSOlapGridManager.h"
 #include "print/records/DSRecordLayout.h"
@@ -241,20 +241,16 @@ namespace {
 
 class ReportGroup final : public DSChartedGroup {
 public:
-    // With `skippedLevels`, its children are the groups that lie that much deeper.
-    explicit ReportGroup(const DSGroupNodeRef& node, int skippedLevels = 0)
+    explicit ReportGroup(const DSGroupNodeRef& node)
         : m_node(node)
-        , m_skippedLevels(skippedLevels)
     {
     }
 
     KTCode forEachChild(const Visit& visit) const override
     {
         const std::uint32_t count = std::min(m_node.getChildCount(), DSValueGridWriter::maxGroups);
-        for (std::uint32_t i = 0; i < count; ++i) {
-            const ReportGroup child(TRY(m_node.getChild(i)), std::max(m_skippedLevels - 1, 0));
-            TRY(m_skippedLevels > 0 ? child.forEachChild(visit) : visit(child));
-        }
+        for (std::uint32_t i = 0; i < count; ++i)
+            TRY(visit(ReportGroup(TRY(m_node.getChild(i)))));
         return success;
     }
     KTResult<DSGridHeading> getHeading(RDFieldDefinition* conditionField) const override
@@ -271,25 +267,39 @@ public:
 
 private:
     DSGroupNodeRef m_node;
-    int m_skippedLevels;
 };
 
 } // namespace
 
 // --- By the kind of the definition
 
-// A report that needs one pass only has not yet read the end of the group.
-static KTResult<std::optional<DSGroupNodeRef>> getCompleteGroup(DSDataContext& context, std::uint16_t level)
+static bool hasPercentages(const RDValueGridDefinitionBase& definition)
 {
+    const auto* groups = castTo<RDGroupValueGridDefinition>(&definition);
+    for (std::uint16_t i = 0; groups && i < groups->getNValueFields(); ++i) {
+        const auto* summary = castTo<RDSummaryFieldDefinition>(groups->getValueField(i));
+        if (summary && summary->isPercentage())
+            return true;
+    }
+    return false;
+}
+
+// A report that needs one pass only may not have read the end of the group, nor that of an outer one whose total is the
+// whole of a percentage.
+static KTResult<std::optional<DSGroupNodeRef>> getCompleteGroup(
+    DSDataContext& context, const RDValueGridDefinitionBase& definition)
+{
+    const std::uint16_t level = definition.getGroupLevel();
     std::optional<DSGroupNodeRef> group = TRY(context.getGroupNode(level));
-    if (!group || group->isComplete())
+    if (!group)
         return group;
-    TRY(context.getDataSource()->startBackgroundProcessing());
+    DSDataSource& reader = context.getDataSource()->getReader();
+    TRY(reader.readUntilGroupIsComplete(
+        hasPercentages(definition) ? 0 : level, group->getFirstRecordNumber(), reader.getStatusSink()));
     return context.getGroupNode(level);
 }
 
-// A level above that of the object gives the values of all its places in that group.
-static KTCode fill(DSGridValueBase& grid, DSDataContext& context, std::uint16_t level, KTRef<DSDataContext>& lastWalk)
+static KTCode fill(DSGridValueBase& grid, DSDataContext& context, KTRef<DSDataContext>& lastWalk)
 {
     RDValueGridDefinitionBase* definition =
         grid.getReportObject() ? grid.getReportObject()->getValueGridDefinition() : nullptr;
@@ -300,14 +310,74 @@ static KTCode fill(DSGridValueBase& grid, DSDataContext& context, std::uint16_t 
     DSValueGridWriter writer(grid);
     if (const auto* crossTab = castTo<RDCrossTabValueGridDefinition>(definition))
         return fillValueGridFromCrossTab(writer, *crossTab, context);
-    std::optional<DSGroupNodeRef> group = TRY(getCompleteGroup(context, level));
+    std::optional<DSGroupNodeRef> group = TRY(getCompleteGroup(context, *definition));
     if (!group)
         return success;
     if (const auto* detail = castTo<RDDetailValueGridDefinition>(definition))
         return fillFromRecords(writer, *detail, context, *group, lastWalk);
-    return fillFromGroups(writer, static_cast<RDStandardValueGridDefinition&>(*definition),
-        ReportGroup(*group, definition->getGroupLevel() - level),
+    return fillFromGroups(writer, static_cast<RDStandardValueGridDefinition&>(*definition), ReportGroup(*group),
         context.getDataSource()->getDefinitionInterface().getDefinition().getStringCompare());
+}
+
+// --- Names
+
+// A group in original order may have the same name twice.
+static void addNames(DSGridValueBase& grid, DSValueGridRun& run)
+{
+    using enum DSGridValueBase::Axis;
+    for (const DSGridValueBase::Axis axis : {rows, columns}) {
+        DSValueGridRun::Places& known = run.names[static_cast<std::size_t>(axis)];
+        std::vector<Index>& places = grid.placesInReport[static_cast<std::size_t>(axis)];
+        std::unordered_map<std::u16string, std::size_t> uses;
+        for (Index i = 0; i < (axis == rows ? grid.getNRows() : grid.getNColumns()); ++i) {
+            std::u16string name = (axis == rows ? grid.getRowLabel(i) : grid.getColumnLabel(i)).string();
+            name.append(uses[name]++, u'\0');
+            places.push_back(known.try_emplace(std::move(name), static_cast<Index>(known.size())).first->second);
+        }
+    }
+}
+
+static bool hasNamesInGroups(const DSGridValueBase& grid)
+{
+    const RDValueGridDefinitionBase* values =
+        grid.getReportObject() ? grid.getReportObject()->getValueGridDefinition() : nullptr;
+    const auto* details = castTo<RDDetailValueGridDefinition>(values);
+    return values && values->getGroupLevel() > 0 && !grid.isMapGrid() && !castTo<RDOlapValueGridDefinition>(values)
+        && !(details && details->isForEachRecord());
+}
+
+// Pages that are asked for out of their order have passed over some groups.
+static KTCode addEarlierNames(
+    const DSGridValueBase& grid, const DSGroupNodeRef& own, DSValueGridRun& run, DSDataSource& reader)
+{
+    const std::uint16_t level = own.getLevel();
+    const KTRef<DSDataContext> context = DSDataContext::create(reader);
+    for (auto group = TRY(reader.getGroupIterator(level, 0)); group && group->getIndexInLevel() < own.getIndexInLevel();
+         group = group->getNextInLevel()) {
+        if (group->getIndexInLevel() < run.namedGroups)
+            continue;
+        DSRecordPosition start;
+        start.current = {.recordNumber = group->getFirstRecordNumber(), .isGroupStart = true, .groupStartLevel = level};
+        TRY(context->moveToKeepingVariables(start));
+        DSChartValueGrid earlier(grid.getReportObject());
+        TRY(fill(earlier, *context, run.lastWalk));
+        addNames(earlier, run);
+        run.namedGroups = group->getIndexInLevel() + 1;
+    }
+    return success;
+}
+
+static KTCode prepareNames(const DSGridValueBase& grid, DSDataContext& context, DSValueGridRun& run)
+{
+    const std::optional<DSGroupNodeRef> group = hasNamesInGroups(grid)
+        ? TRY(context.getGroupNode(grid.getReportObject()->getValueGridDefinition()->getGroupLevel()))
+        : std::nullopt;
+    if (!group)
+        return success;
+    if (group->getIndexInLevel() > run.namedGroups)
+        TRY(addEarlierNames(grid, *group, run, context.getDataSource()->getReader()));
+    run.namedGroups = std::max(run.namedGroups, group->getIndexInLevel() + 1);
+    return success;
 }
 
 static KTCode describeFailure(KTCode code)
@@ -318,57 +388,19 @@ static KTCode describeFailure(KTCode code)
 KTCode fillValueGrid(DSGridValueBase& grid, DSDataContext& context, DSValueGridRun& run)
 {
     grid.clear();
-    return describeFailure(fill(grid, context, grid.key.index, run.lastWalk));
-}
-
-// --- Names
-
-static KTString getName(const DSGridValueBase& grid, DSGridValueBase::Axis axis, Index index)
-{
-    return axis == DSGridValueBase::Axis::rows ? grid.getRowLabel(index) : grid.getColumnLabel(index);
-}
-
-// Calls the function with each axis and the number of its names.
-template <typename F>
-static void forEachAxis(const DSGridValueBase& grid, F function)
-{
-    function(DSGridValueBase::Axis::rows, grid.getNRows());
-    function(DSGridValueBase::Axis::columns, grid.getNColumns());
+    TRY(describeFailure(prepareNames(grid, context, run)));
+    TRY(describeFailure(fill(grid, context, run.lastWalk)));
+    if (hasNamesInGroups(grid))
+        addNames(grid, run);
+    return success;
 }
 
 KTCode placeNames(DSGridValueBase& grid, DSDataContext& context, DSValueGridRun& run)
 {
-    const RDAnalysisObject* object = grid.getReportObject();
-    const auto* values = object ? castTo<RDStandardValueGridDefinition>(object->getValueGridDefinition()) : nullptr;
-    const auto* details = castTo<RDDetailValueGridDefinition>(values);
-    if (!values || grid.isMapGrid() || grid.key.index == 0 || !grid.placesInReport[0].empty()
-        || (details && details->isForEachRecord()))
+    if (!hasNamesInGroups(grid) || !grid.placesInReport[0].empty())
         return success;
-    if (!run.names) {
-        DSChartValueGrid whole(grid.getReportObject());
-        KTRef<DSDataContext> unused;
-        TRY(describeFailure(fill(whole, context, 0, unused)));
-        run.names.emplace();
-        forEachAxis(whole, [&](DSGridValueBase::Axis axis, Index count) {
-            DSValueGridRun::Places& places = (*run.names)[static_cast<std::size_t>(axis)];
-            for (Index i = 0; i < count; ++i)
-                places.try_emplace(getName(whole, axis, i).string(), static_cast<Index>(places.size()));
-        });
-    }
-    // Names that only this group has, as in a top N, come after the others.
-    forEachAxis(grid, [&](DSGridValueBase::Axis axis, Index count) {
-        const DSValueGridRun::Places& known = (*run.names)[static_cast<std::size_t>(axis)];
-        std::vector<bool> isTaken(known.size());
-        auto next = static_cast<Index>(known.size());
-        for (Index i = 0; i < count; ++i) {
-            const auto found = known.find(getName(grid, axis, i).string());
-            const bool isFree = found != known.end() && !isTaken[static_cast<std::size_t>(found->second)];
-            const Index place = isFree ? found->second : next++;
-            if (isFree)
-                isTaken[static_cast<std::size_t>(place)] = true;
-            grid.placesInReport[static_cast<std::size_t>(axis)].push_back(place);
-        }
-    });
+    TRY(describeFailure(prepareNames(grid, context, run)));
+    addNames(grid, run);
     return success;
 }
 

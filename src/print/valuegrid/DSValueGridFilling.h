@@ -8,7 +8,8 @@ struct DSValueGridRun {
     using Places = std::unordered_map<std::u16string, DSGridValueBase::Index>; // by name
 
     KTRef<DSDataContext> lastWalk; // where its last group ended, since running totals go on from there
-    std::optional<std::array<Places, 2>> names; // of the whole report, by axis
+    std::array<Places, 2> names; // of the groups so far, by axis
+    std::uint32_t namedGroups = 0; // how many these are
 };
 
 // Returns the key of the object's grid for the group around the context's record.
@@ -16,6 +17,8 @@ KTResult<DSGridKey> makeGridKey(DSDataContext&, RDAnalysisObject&);
 
 // Empties the grid and fills it for its key, from groups, records or a cross-tab. The context is in the key's group
 // and is not moved.
+//
+// The names of a chart in a group get their places among those of all groups up to this one, in the order in which they
+// first appear. So a name has the same place in each group, and no later group needs to be read.
 KTCode fillValueGrid(DSGridValueBase&, DSDataContext&, DSValueGridRun&);
-// Finds the places of a chart's names in the whole report, unless the grid has them.
-KTCode placeNames(DSGridValueBase&, DSDataContext&, DSValueGridRun&);
+KTCode placeNames(DSGridValueBase&, DSDataContext&, DSValueGridRun&); // of a grid that was loaded without places

@@ -200,20 +200,33 @@ TEST_F(ChartFields, goOnFromGroupToGroup)
 
 TEST_F(ChartFields, haveTheSameColoursInEachGroup)
 {
-    for (const VXGraphDataType type : {vxGroupGraph, vxDetailGraph}) {
+    const Late crossTab = section(u"GF1")(u"AddCrossTabObject", 0, 0);
+    crossTab(u"RowGroups")(u"Add", u"{sales.town}");
+    crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+    for (const VXGraphDataType type : {vxGroupGraph, vxDetailGraph, vxCrossTabGraph}) {
         const Late chart = type == vxGroupGraph ? addTownChart(u"GH1")
-                                                : addChart(u"GH1", type, {u"{sales.town}"}, {u"{sales.amount}"});
+            : type == vxDetailGraph             ? addChart(u"GH1", type, {u"{sales.town}"}, {u"{sales.amount}"})
+                                                : section(u"GH1")(u"AddGraphObject", +type, 0, 0, crossTab);
         countPages();
+        std::vector<std::uint32_t> firstRecords;
         const KTRef<DSDataContext> context = DSDataContext::create(getDataSource());
         ASSERT_EQ(context->moveTo({}), success);
-        std::vector<std::vector<std::int32_t>> places;
         while (!context->isEndOfData()) {
             if (context->isGroupStart() && context->getGroupStartLevel() <= 1)
-                places.push_back(DSAnalysisData::findPlace(*context, objectOf(chart)).take().grid->placesInReport[1]);
+                firstRecords.push_back(context->getRecordNumber());
             ASSERT_EQ(context->moveAhead(), success);
         }
+        // A viewer may ask for the last page first.
+        std::vector<std::vector<std::int32_t>> places(3);
+        for (const std::size_t group : {2, 0, 1}) {
+            DSRecordPosition position;
+            position.current.recordNumber = firstRecords.at(group);
+            ASSERT_EQ(context->moveTo(position), success);
+            places[group] = DSAnalysisData::findPlace(*context, objectOf(chart)).take().grid->placesInReport[1];
+        }
         EXPECT_THAT(places,
-            testing::ElementsAre(testing::ElementsAre(0, 1), testing::ElementsAre(2), testing::ElementsAre(0, 3)));
+            testing::ElementsAre(testing::ElementsAre(0, 1), testing::ElementsAre(2), testing::ElementsAre(0, 3)))
+            << type;
         section(u"GH1")(u"DeleteObject", chart);
     }
 }

@@ -15,6 +15,7 @@ bool isRound(Look look) { return look.isPieLike() || look.kind == Kind::funnel; 
 bool always(Look) { return true; }
 bool isPie(Look look) { return look.isPieLike(); }
 bool isSinglePie(Look look) { return look.isSinglePie(); }
+bool hasFigures(Look look) { return isRound(look) && !look.isMultiplePie(); } // in its legend
 bool isThreeD(Look look) { return look.isThreeD(); }
 bool hasAxis(Look look) { return !isRound(look); }
 bool hasTwoAxes(Look look) { return look.subtype == withTwoAxes; }
@@ -48,7 +49,7 @@ const struct Property {
     {u"DataTitle", u"Up", hasAxis},
     {u"SeriesTitle", u"Back", hasThirdTitle},
     {u"LegendPosition", +vxPlaceLeft, hasLegend},
-    {u"LegendLayout", +vxBothLayout, isRound},
+    {u"LegendLayout", +vxBothLayout, hasFigures},
     {u"BarSize", +vxSmallBarSize, hasBars},
     {u"PieSize", +vxSmallPieSize, isPie},
     {u"SliceDetachment", +vxLargestSlice, isSinglePie},

@@ -217,6 +217,18 @@ TEST_F(Filling, showsEachRecordOfItsOwnGroup)
     EXPECT_THAT(fill(0), testing::EndsWith("] tea=2/2 jam=4/6 tea=16/22"));
 }
 
+// In the original order, the records need only one pass.
+TEST_F(Filling, readsNoFurtherThanItsGroup)
+{
+    data.run("delete from t; with recursive n(i) as (select 0 union all select i + 1 from n where i < 4999)"
+             "insert into t select i / 10, i % 3, i, null from n");
+    RDGroupAreaPair& regions = run.report.addGroup(field(u"region"), 0, vxOriginalOrder);
+    RDGroupOptions byItem(&field(u"item"));
+    placeDetail(run.report.footer(regions), {&byItem}).addSummary({.field = &field(u"amount")});
+    EXPECT_THAT(fill(20), testing::EndsWith("] 0=72 1=75 2=98"));
+    EXPECT_LT(run.check().getReader().getData().recordsRead, 1000U);
+}
+
 TEST_F(Filling, readsACrossTabInEachLayout)
 {
     RDCrossTabObject& crossTab =

@@ -47,6 +47,9 @@ KTCode PFFormattedMapObject::prepare(DSDataContext&)
 
 void PFFormattedMapObject::drawAnalysis(KTPort& port, const TwipRect& rect) const
 {
+    constexpr plat::Colour white = 0xFFFFFF;
+    const std::uint32_t behind = getLook().adornment->backgroundColour;
+    getMapInstance().setBackColour(behind == RDAdornmentTypeInstance::noColour ? white : behind);
     if (const BoundMapControl control {getMapInstance()}) {
         control->createImage(getMapSize(rect));
         control->draw(port, rect, &getMapInstance());
