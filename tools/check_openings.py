@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
-"""Fails when a source file opens something by a name and doesn't ask the gate, plat::refuseOutside, which says what a
-report file may name. A file that opens only what the host, the machine or the engine itself has named is listed here."""
+"""Fails when a source file opens something by a name that nobody has looked at. What a report file may name, the gate
+says: plat::refuseOutside. Each file that opens something is listed here with the number of places where it does, so
+that a new one is noticed also beside others."""
 
 import re
 import sys
@@ -9,55 +10,69 @@ from pathlib import Path
 ROOT = Path(__file__).resolve().parent.parent
 
 OPENS = re.compile(
-    r"\b(?:dlopen|posix_spawnp?|execv\w*|execl\w*|popen|std::system|fopen|readFile|httpConnect2|loadFromSystem"
-    r"|sqlite3_open\w*|SQLDriverConnectW?|SQLConnectW?|curl_easy_perform)\("
-    r"|std::i?fstream\b|[^\w.>]::open\(|\b(?:KTFile|plat::File) \w+;|\bsockaddr\*>"
-    r"|KTStgOpenStorage\(|plat::(?:openStorage|copyFile)\("
+    r"\b(?:dlm?open|posix_spawnp?|f?execv\w*|execl\w*|popen|std::system|f(?:re)?open|readFile|httpConnect2|loadFromSystem"
+    r"|getaddrinfo|sendto|opendir|wordexp|syscall|sqlite3_open\w*|SQLDriverConnectW?|SQLConnectW?|curl_easy_perform"
+    r"|TIFFOpen|DGifOpenFileName|gzopen|load_file|tidyParseFile|\w+_create_from_png)\("
+    r"|std::[io]?fstream\b|std::filebuf\b|\b(?:KTFile|plat::File) \w+;|\bsockaddr\*>"
+    r"|(?<![\w.>])::(?:open|openat|creat|connect|system)\(|\bopen(?:at)?\([^;]*\bO_[A-Z]|\bconnect\([^;]*\bsizeof\b"
+    r"|^\s*(?:return )?system\(|std::filesystem::(?:copy|create|remove|rename|\w*directory_iterator)"
+    r"|KTStgOpenStorage\(|OpenTLVFile\(|plat::(?:openStorage|copyFile)\(",
+    re.MULTILINE,
 )
-GATE = '#include "platform/system/OutsideNames.h"'
+COMMENT = re.compile(r"(?:^|(?<=\s))//.*", re.MULTILINE)
 
 # Who names what they open.
+BY_REPORT = {  # so each place asks the gate
+    "components/cube/OlapDescription.cpp": 1,
+    "components/query/drivers/QEODBCConnectionText.cpp": 1,
+    "components/query/drivers/QESQLiteDatabase.cpp": 1,
+    "src/data/conversion/DBOlderQuery.cpp": 1,  # after PreQEDatabase.cpp or DBDatabaseDefinitionOlder.cpp has asked
+    "src/data/older/PreQEDatabase.cpp": 1,
+    "src/main/PictureFetch.cpp": 3,  # two are libraries of the system
+    "src/platform/pictures/OleObject.cpp": 1,
+}
 BY_HOST = {
-    "src/ktlib/pictures/KTOleItem.cpp",  # a picture to insert
-    "src/lumo/CMApplication.cpp",  # a report
-    "src/reportdef/containers/document/RDReportDocumentOpen.cpp",
-    "src/reportdef/designers/editing/CRichTextEditCtrl.cpp",
-    "src/values/designers/CPickListFile.cpp",
-    "src/older/tagged/RDOldReportFile.cpp",
-    "src/formulas/console/program/Main.cpp",
-    "src/formulas/console/program/Reference.cpp",
-    "src/export/ExportOutputFile.cpp",  # the destination of an export, as the rest
-    "plugins/application/ApplicationDestination.cpp",
-    "plugins/destination/Program.cpp",
-    "plugins/html/DocumentFiles.cpp",
-    "plugins/odbc/OdbcTable.cpp",
+    "src/ktlib/pictures/KTOleItem.cpp": 1,  # a picture to insert
+    "src/lumo/CMApplication.cpp": 1,  # a report
+    "src/reportdef/containers/document/RDReportDocumentOpen.cpp": 5,
+    "src/reportdef/designers/editing/CRichTextEditCtrl.cpp": 1,
+    "src/values/designers/CPickListFile.cpp": 1,
+    "src/older/tagged/RDOldReportFile.cpp": 2,
+    "src/formulas/console/program/Main.cpp": 1,
+    "src/formulas/console/program/Reference.cpp": 2,
+    "src/export/ExportOutputFile.cpp": 1,  # the destination of an export, as the rest
+    "plugins/application/ApplicationDestination.cpp": 1,
+    "plugins/destination/Program.cpp": 1,
+    "plugins/html/DocumentFiles.cpp": 4,
+    "plugins/odbc/OdbcTable.cpp": 1,
 }
 BY_MACHINE = {
-    "components/map/MapLayer.cpp",  # a file of the folder with maps, by its list
-    "src/main/LogonText.cpp",
-    "src/platform/drawing/FontDirectory.cpp",  # the fonts that fontconfig lists
-    "src/platform/locale/Clock.cpp",
-    "src/platform/printing/PrintQueues.cpp",
-    "src/platform/printing/cups/CupsQueues.cpp",
-    "src/dialogs/qt/QtScreen.cpp",
+    "components/map/MapLayer.cpp": 1,  # a file of the folder with maps, by its list
+    "src/main/LogonText.cpp": 2,
+    "src/platform/drawing/FontDirectory.cpp": 1,  # the fonts that fontconfig lists
+    "src/platform/locale/Clock.cpp": 1,
+    "src/platform/printing/PrintQueues.cpp": 1,
+    "src/platform/printing/cups/CupsQueues.cpp": 1,
+    "src/dialogs/qt/QtScreen.cpp": 1,
 }
 BY_ENGINE = {
-    "components/query/drivers/QEODBCDriver.cpp",  # with the text that QEODBCWriteConnectionText has made
-    "plugins/mail/MailJob.cpp",
-    "plugins/rtfwriter/RtfJob.cpp",
-    "plugins/translator/Translator.cpp",
-    "src/export/ExportRouter.cpp",
-    "src/ktlib/documents/KTOleStreamFile.cpp",  # for those who open reports
-    "src/main/TempFile.cpp",
-    "src/platform/pictures/Tiff.cpp",
-    "src/platform/system/Crypto.cpp",
-    "src/platform/system/Library.cpp",  # what findLibrary has found among the installed ones
-    "src/platform/system/Log.cpp",
-    "src/platform/system/System.cpp",
-    "src/platform/threads/ConnectionHold.cpp",
-    "src/platform/threads/ServerWait.cpp",
+    "components/query/drivers/QEODBCDriver.cpp": 1,  # with the text that QEODBCWriteConnectionText has made
+    "plugins/mail/MailJob.cpp": 2,
+    "plugins/rtfwriter/RtfJob.cpp": 1,
+    "plugins/translator/Translator.cpp": 2,
+    "src/export/ExportRouter.cpp": 1,
+    "src/ktlib/archive/TLVDescriptor.cpp": 1,  # for those who open reports, as the next
+    "src/ktlib/documents/KTOleStreamFile.cpp": 2,
+    "src/main/TempFile.cpp": 1,
+    "src/platform/pictures/Tiff.cpp": 1,
+    "src/platform/system/Crypto.cpp": 1,
+    "src/platform/system/Library.cpp": 3,  # what findLibrary has found among the installed ones
+    "src/platform/system/Log.cpp": 1,
+    "src/platform/system/System.cpp": 1,
+    "src/platform/threads/ConnectionHold.cpp": 1,
+    "src/platform/threads/ServerWait.cpp": 2,
 }
-LISTED = BY_HOST | BY_MACHINE | BY_ENGINE
+LISTED = BY_REPORT | BY_HOST | BY_MACHINE | BY_ENGINE
 # A report may hold such a name, and it is only looked up in a list of what is installed. So nobody else opens these.
 INSTALLED = {
     "library": (
@@ -83,23 +98,23 @@ BELOW = ("src/platform/files/", "src/platform/storage/", "src/ktlib/files/")  # 
 
 def main():
     faults = []
-    opening = set()
+    found = dict.fromkeys(LISTED, 0)
     for top in ("src", "components", "plugins"):
         for path in sorted((ROOT / top).rglob("*.cpp")):
             name = str(path.relative_to(ROOT))
-            text = path.read_text()
+            text = COMMENT.sub("", path.read_text())
             for kind, (pattern, files) in INSTALLED.items():
                 if name not in files and re.search(pattern, text):
                     faults.append(f"{name} opens a {kind} that may not come from the list of installed ones.")
-            match = None if name.startswith(BELOW) else OPENS.search(text)
-            if not match:
-                continue
-            opening.add(name)
-            if GATE not in text and name not in LISTED:
-                line = text.count("\n", 0, match.start()) + 1
-                faults.append(f"{name}:{line}: {match[0].strip()}… opens something without plat::refuseOutside.")
-    faults += [f"{name} opens nothing any more. Remove it from the list." for name in sorted(LISTED - opening)]
-    print("\n".join(faults) or f"{len(opening)} files open something; all names are accounted for.")
+            if not name.startswith(BELOW) and (places := OPENS.findall(text)):
+                found[name] = len(places)
+    for name, count in found.items():
+        if count != LISTED.get(name, 0):
+            faults.append(
+                f"{name} opens something in {count} places, and {LISTED.get(name, 0)} are known. Where a report may give "
+                "the name, ask plat::refuseOutside. Then correct the number in tools/check_openings.py."
+            )
+    print("\n".join(faults) or f"{len(found)} files open something; all names are accounted for.")
     return 1 if faults else 0
 
 

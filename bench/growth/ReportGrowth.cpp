@@ -153,7 +153,7 @@ const Kind kinds[] = {
             design.addFormula(1, text + u"v1");
             design.show(u"{@f1}");
         }},
-    {"parameters", 1500,
+    {"parameters", 6000,
         [](const Design& design, int count) {
             repeat(count, [&](int i) { design.report(u"ParameterFields")(u"Add", u"p" + number(i), numberType); });
         }},

@@ -1,6 +1,7 @@
 #include "prompting/PromptManager.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/base/KTScope.h"
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
 #include "messages/prompting.h"
@@ -21,27 +22,37 @@ static bool isSame(const KTString& a, std::u16string_view b)
 template <typename T>
 T* PromptManager::find(std::u16string_view uri)
 {
-    const auto found = index<T>().find(uri); // Formulas look a parameter up for every record.
-    return found == index<T>().end() ? nullptr : found->second;
+    const auto found = byUri<T>().find(uri); // Formulas look a parameter up for every record.
+    return found == byUri<T>().end() ? nullptr : &*found->second;
 }
 
 template <typename T>
 bool PromptManager::isNameUnique(std::u16string_view name, std::u16string_view exceptUri) const
 {
-    return std::ranges::none_of(
-        getObjects<T>(), [&](const T& object) { return isSame(object.name, name) && !isSame(object.uri, exceptUri); });
+    const auto [first, last] = std::get<Index<T>>(m_byName).equal_range(name);
+    return std::none_of(first, last, [&](const auto& entry) { return !isSame(entry.second->uri, exceptUri); });
 }
 
 template <typename T>
 KTString PromptManager::makeUniqueName(const KTString& name) const
 {
-    KTString result = name;
-    for (std::uint32_t number = 2; !isNameUnique<T>(result); ++number) {
+    if (isNameUnique<T>(name))
+        return name;
+    auto addNumber = [&](std::uint32_t number) {
         KTString suffix;
         suffix.formatInt32u(number);
-        result = name + u" " + suffix;
+        return name + u" " + suffix;
+    };
+    // A file can have thousands of the same name, so the end of the numbers is found by halving.
+    std::uint32_t used = 1;
+    std::uint32_t unused = 2;
+    while (!isNameUnique<T>(addNumber(unused)))
+        unused = 2 * std::exchange(used, unused);
+    while (unused - used > 1) {
+        const std::uint32_t middle = used + (unused - used) / 2;
+        (isNameUnique<T>(addNumber(middle)) ? unused : used) = middle;
     }
-    return result;
+    return addNumber(unused);
 }
 
 template <typename T>
@@ -52,7 +63,10 @@ KTResult<T*> PromptManager::addObject(T object)
     object.uri = makeNewPromptObjectURI();
     std::list<T> added;
     T& result = added.emplace_back(std::move(object));
-    index<T>().emplace(result.uri.view(), &result);
+    const auto name = byName<T>().emplace(result.name.view(), added.begin());
+    KTAtEnd undo([&] { byName<T>().erase(name); });
+    byUri<T>().emplace(result.uri.view(), added.begin());
+    undo.dismiss();
     objects<T>().splice(objects<T>().end(), added);
     if (m_setModified)
         m_setModified();
@@ -67,6 +81,7 @@ KTCode PromptManager::updateObject(T object)
         return success;
     if (!isNameUnique<T>(object.name, object.uri))
         return KTRStoreError(codes::parameterComponentFailed, {}, object.name);
+    rename(*existing, object.name);
     *existing = std::move(object);
     if (m_setModified)
         m_setModified();
@@ -74,14 +89,33 @@ KTCode PromptManager::updateObject(T object)
 }
 
 template <typename T>
+typename PromptManager::Index<T>::iterator PromptManager::findNameOf(const T& object)
+{
+    const auto [first, last] = byName<T>().equal_range(object.name.view());
+    return std::find_if(first, last, [&](const auto& entry) { return &*entry.second == &object; });
+}
+
+template <typename T>
+void PromptManager::rename(T& object, const KTString& name)
+{
+    std::u16string key(name.view());
+    KTString copy = name;
+    auto entry = byName<T>().extract(findNameOf(object));
+    entry.key() = std::move(key);
+    byName<T>().insert(std::move(entry));
+    object.name = std::move(copy);
+}
+
+template <typename T>
 void PromptManager::removeEntry(std::u16string_view uri)
 {
-    const auto found = index<T>().find(uri);
-    if (found == index<T>().end())
+    const auto found = byUri<T>().find(uri);
+    if (found == byUri<T>().end())
         return;
-    const T* object = found->second;
-    index<T>().erase(found);
-    objects<T>().remove_if([object](const T& each) { return &each == object; });
+    const auto object = found->second;
+    byUri<T>().erase(found);
+    byName<T>().erase(findNameOf(*object));
+    objects<T>().erase(object);
 }
 
 // --- Operations on related objects
@@ -175,11 +209,21 @@ KTCode PromptManager::loadObjects(KTFileBase& file)
     const KTCode code = loadPromptObjectFromStream(file, stored);
     if (code.failed())
         return KTRStoreError(codes::promptStorageFailed, code);
-    index<T>().clear();
-    objects<T>().assign(std::make_move_iterator(stored.objects.begin()), std::make_move_iterator(stored.objects.end()));
-    for (T& object : objects<T>())
-        index<T>().emplace(object.uri.view(), &object);
+    clearObjects<T>();
+    for (T& object : stored.objects) {
+        const auto place = objects<T>().insert(objects<T>().end(), std::move(object));
+        byUri<T>().emplace(place->uri.view(), place);
+        byName<T>().emplace(place->name.view(), place);
+    }
     return success;
+}
+
+template <typename T>
+void PromptManager::clearObjects()
+{
+    byUri<T>().clear();
+    byName<T>().clear();
+    objects<T>().clear();
 }
 
 KTString PromptManager::dump() const
@@ -205,6 +249,8 @@ KTString PromptManager::dump() const
     template KTString PromptManager::makeUniqueName<T>(const KTString&) const;                                         \
     template KTResult<T*> PromptManager::addObject(T);                                                                 \
     template KTCode PromptManager::updateObject(T);                                                                    \
+    template void PromptManager::rename(T&, const KTString&);                                                          \
+    template void PromptManager::clearObjects<T>();                                                                    \
     template void PromptManager::removeEntry<T>(std::u16string_view);                                                  \
     template KTCode PromptManager::saveObjects<T>(KTFileBase&) const;                                                  \
     template KTCode PromptManager::loadObjects<T>(KTFileBase&);

@@ -37,6 +37,8 @@ public:
     template <typename T>
     KTCode updateObject(T); // replaces the object with the same URI; does nothing for an unknown URI
     template <typename T>
+    void rename(T&, const KTString& name); // an object of this manager; the name may be in use
+    template <typename T>
     void removeEntry(std::u16string_view uri);
 
     // --- Operations on related objects
@@ -82,14 +84,26 @@ private:
     }
 
     template <typename T>
-    using Index = std::unordered_multimap<std::u16string, T*, plat::HashIgnoringCase, plat::EqualIgnoringCase>;
+    using Index = std::unordered_multimap<std::u16string, typename std::list<T>::iterator, plat::HashIgnoringCase,
+        plat::EqualIgnoringCase>;
+    using Indexes = std::tuple<Index<PromptParameter>, Index<PromptGroup>, Index<PromptValueSource>>;
     template <typename T>
-    Index<T>& index()
+    Index<T>& byUri()
     {
         return std::get<Index<T>>(m_byUri);
     }
+    template <typename T>
+    Index<T>& byName()
+    {
+        return std::get<Index<T>>(m_byName);
+    }
+    template <typename T>
+    typename Index<T>::iterator findNameOf(const T&);
+    template <typename T>
+    void clearObjects();
 
     std::function<void()> m_setModified;
     std::tuple<std::list<PromptParameter>, std::list<PromptGroup>, std::list<PromptValueSource>> m_objects;
-    std::tuple<Index<PromptParameter>, Index<PromptGroup>, Index<PromptValueSource>> m_byUri;
+    Indexes m_byUri;
+    Indexes m_byName;
 };

@@ -101,8 +101,7 @@ KTCode PromptManager::store(KTRecordArchive& archive) const
 template <typename T>
 KTCode PromptManager::loadBlock(KTFileBase& stream, const KTRecordArchive& archive, const Place& place)
 {
-    index<T>().clear();
-    objects<T>().clear();
+    clearObjects<T>();
     if (place.offset == 0 && place.length == 0)
         return success;
     KTMemFile plain;
@@ -115,8 +114,9 @@ KTCode PromptManager::loadBlock(KTFileBase& stream, const KTRecordArchive& archi
 
 KTCode PromptManager::load(KTRecordArchive& archive)
 {
-    std::apply([](auto&... indexes) { (indexes.clear(), ...); }, m_byUri);
-    std::apply([](auto&... lists) { (lists.clear(), ...); }, m_objects);
+    clearObjects<PromptParameter>();
+    clearObjects<PromptGroup>();
+    clearObjects<PromptValueSource>();
     Places places;
     TRY(loadRecord(archive, places));
     if (places.latestGroups.length > 0)

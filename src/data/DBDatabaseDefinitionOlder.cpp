@@ -68,13 +68,8 @@ KTCode DBDatabaseDefinition::convertOlderDatabase(TLVDescriptor& stream)
 KTCode DBDatabaseDefinition::addQueryFile(const PreQEFileReference& file)
 {
     TLVDescriptor copy;
-    if (file.embeddedCopy) {
+    if (file.embeddedCopy)
         TRY(file.open(copy));
-    } else {
-        const std::u16string refusal = plat::refuseOutside(plat::Outside::queryFile, plat::NamedBy::report, file.path);
-        if (!refusal.empty())
-            return KTRStoreErrorAt(refusal, codes::dataObjectInaccessible);
-    }
     const QEQueryDefinition query =
         TRY(file.embeddedCopy ? convertOlderQuery(copy, *m_root) : makeQueryDefinitionFromFile(file.path, *m_root));
     const DBConnectionInfo connection = makeConnectionInfo();

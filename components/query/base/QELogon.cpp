@@ -3,6 +3,9 @@
 #include "platform/files/Text.h"
 #include "query/base/QEProperty.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 // Each list is tried in its order, and the first value that isn't empty wins. Names that a connection text has for the
 // driver itself come after those of the report engine, which a host sets to lead a report elsewhere.
 struct KnownName {
@@ -113,6 +116,18 @@ static QERef<QEPropertyBag> readKeptText(const KTString& text)
     return parts;
 }
 
+// Databases and their client libraries also take an empty name for it.
+static bool isAccountOfProcess(const KTString& user)
+{
+    std::array<char, 4096> buffer;
+    passwd entry {};
+    passwd* found = nullptr;
+    if (user.isEmpty())
+        return true;
+    return getpwuid_r(geteuid(), &entry, buffer.data(), buffer.size(), &found) == 0 && found
+        && user.equalsNoCase(KTString::fromUtf8(found->pw_name));
+}
+
 QELogon QELogon::read(const QEPropertyBag& properties)
 {
     if (const KTString text = properties.getText(connectionText); !text.isEmpty()) {
@@ -141,13 +156,18 @@ QELogon QELogon::read(const QEPropertyBag& properties)
         if (KTString value = property->getText(); !value.isEmpty())
             logon.options.emplace_back(property->getName(), std::move(value));
     }
-    // A database of this machine may know the process by its account, whatever the password. Only the host's counts.
+    // A database of this machine may know the process by its account, whatever the password. So only a password of the
+    // host counts, and with that account only if the host has named it, too.
     const bool isLocal = logon.server.isEmpty() || logon.server.equalsNoCase(u"localhost");
-    const bool isOfHost = std::ranges::any_of(properties.getProperties(), [&](const auto& property) {
-        return !(property->getFlags() & qe::ofReportFile) && findIn(passwordNames, property->getName())
-            && property->getText() == logon.password;
-    });
-    if (logon.isPlaceOfReport && isLocal && !isOfHost)
+    auto isOfHost = [&](std::span<const KnownName> names, const KTString& value) {
+        return std::ranges::any_of(properties.getProperties(), [&](const auto& property) {
+            return !(property->getFlags() & qe::ofReportFile) && findIn(names, property->getName())
+                && property->getText() == value;
+        });
+    };
+    if (logon.isPlaceOfReport && isLocal && !logon.password.isEmpty()
+        && (!isOfHost(passwordNames, logon.password)
+            || (isAccountOfProcess(logon.user) && !isOfHost(userNames, logon.user))))
         logon.password.clear();
     return logon;
 }

@@ -4,9 +4,11 @@
 #include "ktlib/files/KTFile.h"
 #include "ktlib/files/KTMemFile.h"
 #include "main/OptionGroups.h"
+#include "messages/database.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
 #include "platform/files/Path.h"
+#include "platform/system/OutsideNames.h"
 
 bool DBServerLogonRecord::matches(const DBServerLogonRecord& other) const
 {
@@ -230,8 +232,14 @@ KTCode identifyReferencedFile(PreQERecordReader& reader, PreQEFileReference& fil
         if (extension.equalsNoCase(ofDictionary))
             return success;
     }
-    if (!KTFile::Exists(file.path))
-        file.embeddedCopy = TRY(extractEmbeddedQueryFile(reader));
+    const bool exists = KTFile::Exists(file.path);
+    const std::u16string refusal = plat::refuseOutside(plat::Outside::queryFile, plat::NamedBy::report, file.path);
+    if (!exists || !refusal.empty()) {
+        KTResult<MemoryHandle> copy = extractEmbeddedQueryFile(reader);
+        if (copy.failed())
+            return exists ? KTRStoreErrorAt(refusal, codes::dataObjectInaccessible) : copy.code();
+        file.embeddedCopy = copy.take();
+    }
     file.isQueryFile = extension.equalsNoCase(u".qry");
     if (!file.isQueryFile) {
         TLVDescriptor content;

@@ -131,10 +131,9 @@ KTResult<RDPromptingVarFieldDefinition*> RDFieldManager::addPromptingVarFieldFor
 {
     if (key.isEmpty())
         return KTRStoreError(codes::notSupported);
-    for (auto* existing : getFields<RDPromptingVarFieldDefinition>()) { // whose name may be another one there
-        if (existing->getPromptManagerKey().equalsNoCase(key))
-            return existing;
-    }
+    if (RDPromptingVarFieldDefinition* existing =
+            findPromptingVarFieldByKey(key)) // whose name may be another one there
+        return existing;
     if (RDPromptingVarFieldDefinition* existing =
             findPromptingVarFieldByName(TRY(RDPromptingVarFieldDefinition::getNameOfKey(*this, key))))
         return existing;

@@ -76,14 +76,28 @@ static bool hasOwnName(const RDFieldDefinition& field)
     return !formula || !formula->isFormattingFormula();
 }
 
-// A database field is also found by the names that it has stored, which its column may have lost.
-static void addStoredName(auto& names, RDFieldDefinition& field)
+// Names of parameters begin with a question mark, and these don't.
+static KTString getNameOfParameterId(std::uint16_t id)
 {
+    KTString number;
+    number.formatInt16u(id);
+    return u"id " + number;
+}
+static KTString getNameOfPromptKey(const KTString& key) { return u"key " + key; }
+
+// A database field is also found by the names that it has stored, which its column may have lost, and a parameter by
+// its number and its key.
+static void addFurtherNames(auto& names, RDFieldDefinition& field)
+{
+    auto add = [&](const KTString& name) { names.try_emplace(makeNameKey(name), &field); };
     if (const auto* column = castTo<RDDatabaseFieldDefinition>(&field)) {
         KTString name = column->getTableName();
         name += u'.';
         name += column->getName();
-        names.try_emplace(makeNameKey(name), &field);
+        add(name);
+    } else if (const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field)) {
+        add(getNameOfParameterId(parameter->getParameterId()));
+        add(getNameOfPromptKey(parameter->getPromptManagerKey()));
     }
 }
 
@@ -99,7 +113,7 @@ RDFieldDefinition* RDFieldManagerInterface::findByName(RDFieldKind kind, std::u1
                 all.try_emplace(getNameKey(*field), field); // the first of equal names counts
         }
         for (RDFieldDefinition* field : getFields(kind))
-            addStoredName(all, *field);
+            addFurtherNames(all, *field);
         names = std::move(all);
     }
     auto found = names.find(makeNameKey(name));
@@ -180,7 +194,12 @@ RDGroupNameFieldDefinition* RDFieldManagerInterface::findGroupNameField(
 
 RDPromptingVarFieldDefinition* RDFieldManagerInterface::findPromptingVarFieldByParameterID(std::uint16_t id) const
 {
-    return findWhere<RDPromptingVarFieldDefinition>([=](auto& field) { return field.getParameterId() == id; });
+    return static_cast<RDPromptingVarFieldDefinition*>(findByName(RDFieldKind::promptingVar, getNameOfParameterId(id)));
+}
+
+RDPromptingVarFieldDefinition* RDFieldManagerInterface::findPromptingVarFieldByKey(const KTString& key) const
+{
+    return static_cast<RDPromptingVarFieldDefinition*>(findByName(RDFieldKind::promptingVar, getNameOfPromptKey(key)));
 }
 
 std::vector<FLFormulaVariable*> RDFieldManagerInterface::getSharedVariables() const
@@ -204,12 +223,27 @@ void RDFieldManagerInterface::addToList(RDFieldDefinition& field)
 {
     const RDFieldKind kind = field.getFieldKindCode();
     getList(kind).push_back(&field);
-    Names& names = getNames(kind);
-    if (names.empty() || !hasOwnName(field))
+    if (!getNames(kind).empty() && hasOwnName(field))
+        addToNames(field);
+}
+
+// A report may have thousands of parameters, so the other names stay.
+void RDFieldManagerInterface::parameterIdChanged(RDPromptingVarFieldDefinition& parameter, std::uint16_t former)
+{
+    Names& names = getNames(RDFieldKind::promptingVar);
+    const auto found = names.find(makeNameKey(getNameOfParameterId(former)));
+    if (found == names.end() || found->second != &parameter)
         return;
+    names.erase(found);
+    addToNames(parameter);
+}
+
+void RDFieldManagerInterface::addToNames(RDFieldDefinition& field)
+{
+    Names& names = getNames(field.getFieldKindCode());
     try {
         names.try_emplace(getNameKey(field), &field);
-        addStoredName(names, field);
+        addFurtherNames(names, field);
     } catch (const std::bad_alloc&) { // The next search makes them anew.
         names.clear();
     }

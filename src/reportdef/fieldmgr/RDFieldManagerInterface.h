@@ -57,6 +57,7 @@ public:
     RDSpecialVarFieldDefinition* findSpecialVarField(std::int32_t kind) const;
     RDGroupNameFieldDefinition* findGroupNameField(RDGroupKind, std::uint16_t groupNumber) const;
     RDPromptingVarFieldDefinition* findPromptingVarFieldByParameterID(std::uint16_t) const;
+    RDPromptingVarFieldDefinition* findPromptingVarFieldByKey(const KTString& promptManagerKey) const;
 
     bool usesSharedVariables() const { return !getSharedVariables().empty(); }
     std::vector<FLFormulaVariable*> getSharedVariables() const; // of all formulas in use, each once
@@ -64,6 +65,7 @@ public:
     // --- Names as keys. A field calls nameChanged after it was renamed.
     bool getUniqueNamesMode() const { return m_hasUniqueNames; }
     void nameChanged(const RDFieldDefinition& field) { getNames(field.getFieldKindCode()).clear(); }
+    void parameterIdChanged(RDPromptingVarFieldDefinition&, std::uint16_t former); // also of one that isn't here yet
 
     // --- For designers
     bool isNameOfKind(const KTString&, RDFieldKind) const; // without regard to case, running totals too
@@ -84,6 +86,7 @@ private:
     template <typename T>
     T* findWhere(auto condition) const;
     std::vector<RDFieldDefinition*>& getList(RDFieldKind kind) { return m_fields[static_cast<std::size_t>(kind)]; }
+    void addToNames(RDFieldDefinition&);
     Names& getNames(RDFieldKind kind) const { return m_names[static_cast<std::size_t>(kind)]; }
 
     std::array<std::vector<RDFieldDefinition*>, fieldKindCount> m_fields;

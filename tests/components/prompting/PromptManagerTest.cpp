@@ -98,6 +98,22 @@ TEST_F(Prompts, areFoundByTheirURIs)
     EXPECT_EQ(manager.getObjects<PromptGroup>().size(), 2);
 }
 
+TEST_F(Prompts, areNumberedWhereNamesRecur)
+{
+    for (int i = 0; i < 20; ++i)
+        group(manager.makeUniqueName<PromptGroup>(u"City"));
+    EXPECT_EQ(manager.makeUniqueName<PromptGroup>(u"CITY"), u"CITY 21");
+    EXPECT_EQ(manager.getObjects<PromptGroup>().back().name, u"City 20");
+
+    PromptParameter& city = parameter(u"City", {});
+    manager.rename(city, u"Town");
+    EXPECT_TRUE(manager.isNameUnique<PromptParameter>(u"city"));
+    EXPECT_FALSE(manager.isNameUnique<PromptParameter>(u"town"));
+    EXPECT_TRUE(manager.isNameUnique<PromptParameter>(u"town", city.uri));
+    EXPECT_TRUE(manager.removeParameter(KTString(city.uri)).succeeded());
+    EXPECT_TRUE(manager.isNameUnique<PromptParameter>(u"town"));
+}
+
 // A group is removed with the last parameter that names it, and a source of values with the last group.
 TEST_F(Prompts, goWhenNothingNamesThem)
 {

@@ -1,6 +1,9 @@
 #include "query/base/QELogon.h"
 #include "query/base/QEProperty.h"
 
+#include <pwd.h>
+#include <unistd.h>
+
 static QELogon logonOf(std::u16string_view text)
 {
     auto properties = plat::makeObject<QEPropertyBag>();
@@ -74,6 +77,31 @@ TEST(Logon, followsAChangedProperty)
     for (const auto& [name, value] : {std::pair(u"Servername", u"c"), {u"UID", u"eve"}, {u"Host", u""}})
         QELogon::followChange(*properties, properties->set(name, value));
     EXPECT_EQ(QEWriteConnectionText(*properties), u"Servername=c;DSN=s;UID=eve;PreQEServerName=c;UserId=eve;");
+}
+
+// A database of the same machine may let the process in by its account, whatever the password.
+TEST(Logon, takesTheAccountOfTheProcessOnlyFromTheHost)
+{
+    const KTString own = KTString::fromUtf8(getpwuid(geteuid())->pw_name);
+    struct {
+        KTString ofReport;
+        KTString ofHost;
+        const char16_t* password; // that counts
+    } const cases[] = {
+        {u"Driver=PostgreSQL Unicode;UID=" + own, u"Password=x", u""},
+        {u"Driver=PostgreSQL Unicode", u"Password=x", u""},
+        {u"Driver=MariaDB Unicode;Server=localhost;UID=" + own, u"Password=x", u""},
+        {u"Driver=MariaDB Unicode;Server=localhost;UID=" + own, u"Password=x;UserId=" + own, u"x"},
+        {u"Driver=MariaDB Unicode;Server=localhost;UID=clerk", u"Password=x", u"x"},
+        {u"Driver=PostgreSQL Unicode;Servername=db;UID=" + own, u"Password=x", u"x"},
+    };
+    for (const auto& [ofReport, ofHost, password] : cases) {
+        auto properties = plat::makeObject<QEPropertyBag>();
+        QEReadConnectionText(ofReport, *properties);
+        QEMarkAsOfReport(*properties);
+        QEReadConnectionText(ofHost, *properties);
+        EXPECT_EQ(QELogon::read(*properties).password, password) << ofReport.toUtf8() << ofHost.toUtf8();
+    }
 }
 
 TEST(Logon, writesEverythingButSecrets)

@@ -11,6 +11,7 @@
 #include "platform/storage/Storage.h"
 
 #include <fstream>
+#include <sys/stat.h>
 
 namespace {
 
@@ -427,6 +428,27 @@ TEST(OlderQuery, aSavedReportFollowsTheFileWhileItExists)
     std::remove(queryPath.c_str());
     EXPECT_EQ(DataReport<>(reportPath).rows(), "Ada|Bob|Cy");
     std::remove(reportPath.toUtf8().c_str());
+}
+
+// A pipe would hold whoever opens it, and any other file is none of the report's business.
+TEST(OlderQuery, aReportAloneOpensNoFileOfAnyName)
+{
+    ShopFile file;
+    const std::string path = file.getPath() + ".pipe";
+    ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
+    const Tagged withoutCopy =
+        Tagged().record(0x2000, Bytes().u16(1, 1, 0).u8('T')).record(0x201D, Bytes().zeros(164).add(narrow(path, 520)));
+    EXPECT_TRUE(Converted(withoutCopy).code.failed());
+    std::remove(path.c_str());
+
+    OldQueryFile query {.database = file.getPath(), .linkType = 4};
+    query.addItem(2);
+    const std::string named = file.getPath() + ".qry";
+    ASSERT_EQ(mkfifo(named.c_str(), 0600), 0);
+    Converted old(oldFileReference(named, query.write()));
+    old.show({u"Query.name"});
+    EXPECT_EQ(old.rows(), "Ada|Bob|Cy") << "its own copy";
+    std::remove(named.c_str());
 }
 
 TEST(OlderQuery, aTableMovesToAnotherQueryFile)

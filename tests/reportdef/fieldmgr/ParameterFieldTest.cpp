@@ -203,6 +203,12 @@ TEST_F(ParameterField, hasANumberOfItsOwn)
     RDPromptingVarFieldDefinition& field = parameter(u"Town", {});
     for (int i = 0; i <= UINT16_MAX; ++i)
         ASSERT_NE(RDPromptingVarFieldDefinition(&fields, u"Another").getParameterId(), field.getParameterId());
+
+    const std::uint16_t former = field.getParameterId();
+    const std::uint16_t unused = RDPromptingVarFieldDefinition(&fields, u"Another").getParameterId();
+    field.takeStoredId(unused);
+    EXPECT_EQ(fields.findPromptingVarFieldByParameterID(unused), &field);
+    EXPECT_EQ(fields.findPromptingVarFieldByParameterID(former), nullptr);
 }
 
 TEST_F(ParameterField, exchangesValuesWithHosts)
@@ -350,7 +356,7 @@ TEST_F(ParameterField, takesNamesThatWereGivenUp)
     EXPECT_EQ(second.getFormulaForm(), u"{?Town}");
 
     KTString key = second.getPromptManagerKey();
-    report.prompts.find<PromptParameter>(key)->name = u"Town 2"; // as when another one has the name
+    report.prompts.rename(*report.prompts.find<PromptParameter>(key), u"Town 2"); // as when another one has the name
     EXPECT_EQ(*fields.addPromptingVarFieldForKey(key), &second);
     fields.removeField(second);
     EXPECT_EQ(report.prompts.find<PromptParameter>(key), nullptr);

@@ -24,7 +24,7 @@ void RDPromptingVarFieldDefinition::takeStoredId(std::uint16_t id)
 {
     if (getFieldManager()->findPromptingVarFieldByParameterID(id)) // a copy of that field
         return;
-    m_parameterId = id;
+    getFieldManager()->parameterIdChanged(*this, std::exchange(m_parameterId, id));
     std::uint16_t next = nextParameterId;
     while (next <= id && id < UINT16_MAX
         && !nextParameterId.compare_exchange_weak(next, static_cast<std::uint16_t>(id + 1))) { }
@@ -46,7 +46,7 @@ RDPromptingVarFieldDefinition::RDPromptingVarFieldDefinition(
 
 RDPromptingVarFieldDefinition::~RDPromptingVarFieldDefinition()
 {
-    if (getParameterObject())
+    if (getParameterObject() && !getFieldManager()->isClosing()) // then the component is destroyed, too
         KTDoIfPossible([this] { (void)getPromptingModelOfReport()->removeParameter(m_key); });
 }
 
@@ -63,7 +63,7 @@ void RDPromptingVarFieldDefinition::dependeeChanged(KTObject& sender, const KTCh
 void RDPromptingVarFieldDefinition::setName(const KTString& name)
 {
     if (PromptParameter* parameter = getParameterObject())
-        parameter->name = name;
+        getPromptingModelOfReport()->rename(*parameter, name);
     RDFieldDefinition::setName(name);
 }
 
@@ -214,7 +214,7 @@ void RDPromptingVarFieldDefinition::copyDefinitionFrom(const RDPromptingVarField
     if (&other == this)
         return;
     promptingKind = other.promptingKind;
-    m_parameterId = other.m_parameterId;
+    getFieldManager()->parameterIdChanged(*this, std::exchange(m_parameterId, other.m_parameterId));
     const Prompt* source = other.getPromptObject();
     if (Prompt* prompt = getPromptObject())
         prompt->rows = source ? source->rows : std::vector<PromptRow>();

@@ -403,8 +403,8 @@ RDParameterSettings RDPromptingVarFieldDefinition::Stored::getSettings() const
 
 bool RDPromptingVarFieldDefinition::bindToComponent()
 {
-    auto fields = getFieldManager()->getFields<RDPromptingVarFieldDefinition>();
-    if (std::ranges::any_of(fields, [&](auto* other) { return other != this && other->m_key.equalsNoCase(m_key); }))
+    const RDPromptingVarFieldDefinition* owner = getFieldManager()->findPromptingVarFieldByKey(m_key);
+    if (owner && owner != this)
         m_key.clear(); // a copy of a field that is there asks for itself
     if (m_key.isEmpty())
         return false;
