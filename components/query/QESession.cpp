@@ -79,7 +79,8 @@ QEResult<bool> QESession::isThere(const QETableInfo& table)
 {
     const std::scoped_lock lock(m_mutex);
     auto isIt = [&](const QETableInfo& entry) {
-        return entry.name == table.name && entry.qualifiers == table.qualifiers;
+        return entry.name == table.name && entry.qualifiers == table.qualifiers
+            && (entry.kind == QETableKind::procedure) == (table.kind == QETableKind::procedure);
     };
     return std::ranges::any_of(TRY(m_database->findTables(table.name)), isIt)
         || std::ranges::any_of(TRY(m_database->getTables()), isIt);

@@ -41,11 +41,27 @@ void Designer::addServerTable(const std::string& odbcConnection, const std::stri
 
 void Designer::link(std::u16string_view fromColumn, std::u16string_view toColumn, VXLinkJoinType type)
 {
+    link({{fromColumn, toColumn}}, type);
+}
+
+void Designer::link(const ColumnPairs& pairs, VXLinkJoinType type)
+{
+    std::vector<plat::Bstr> from, to;
+    for (const auto& [fromColumn, toColumn] : pairs) {
+        from.emplace_back(fromColumn);
+        to.emplace_back(toColumn);
+    }
+    const auto [fromColumn, toColumn] = pairs.front();
+    const std::string what = "link " + plat::toUtf8(fromColumn) + " to " + plat::toUtf8(toColumn);
     auto links = m_engine.get(*m_engine.get(*m_report, &IReport::get_Database), &IDatabase::get_Links);
+    const std::int32_t count = m_engine.get(*links, &ITableLinks::get_Count);
     Ref<ITableLink> link;
-    m_engine.check(links->Add(findTableOf(fromColumn).get(), findTableOf(toColumn).get(), fromColumn, toColumn, type,
-                       vxLTLookupParallel, false, 0, link),
-        "link " + plat::toUtf8(fromColumn) + " to " + plat::toUtf8(toColumn));
+    m_engine.check(
+        links->Add(findTableOf(fromColumn).get(), findTableOf(toColumn).get(), plat::SafeArray(std::move(from)),
+            plat::SafeArray(std::move(to)), type, vxLTLookupParallel, false, 0, link),
+        what);
+    if (m_engine.get(*links, &ITableLinks::get_Count) == count)
+        throw std::runtime_error("cannot " + what + ": it replaces another link of these tables");
 }
 
 void Designer::addFormula(std::u16string_view name, std::u16string_view text)

@@ -4,6 +4,8 @@
 
 #include <initializer_list>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 // The engine measures in twips.
 constexpr std::int32_t points(double count) { return static_cast<std::int32_t>(count * 20); }
@@ -41,6 +43,9 @@ public:
     void addServerTable(const std::string& odbcConnection, const std::string& password, std::u16string_view table);
     // Joins their tables. With vxJTLeftOuter, records of the first table stay without a partner in the second.
     void link(std::u16string_view fromColumn, std::u16string_view toColumn, VXLinkJoinType = vxJTEqual);
+    // The same by a key of several columns. Two tables have one link, so these are given together.
+    using ColumnPairs = std::vector<std::pair<std::u16string_view, std::u16string_view>>;
+    void link(const ColumnPairs&, VXLinkJoinType = vxJTEqual);
     void addFormula(std::u16string_view name, std::u16string_view text);
     void addParameter(
         std::u16string_view name, VXFieldValueType, std::u16string_view prompt, const plat::Variant& usual);

@@ -72,6 +72,7 @@ struct DBVerifyOptions {
     bool isQuiet = true; // no closing message
     bool checkOnly = false; // differences are reported and nothing is changed
     bool isPrinting = false; // only the tables that the report wants verified before each run
+    bool isWhole = false; // a table that can't be compared leaves the others as they are, too
     std::span<const DSPromptingVarValue* const> parameterValues = {};
     std::optional<std::size_t> tableIndex = {}; // among the top-level tables; none: all of them
 };

@@ -156,7 +156,8 @@ KTCode DBDatabaseDefinition::updateStoredProcedureParameterFields(const QETable&
         if (!field) {
             const RDParameterSettings settings {.promptText = parameter.promptText, .valueType = parameter.valueType};
             field = &manager.add(TRY(RDPromptingVarFieldDefinition::create(manager, parameter.name, settings)));
-        } else if (!field->isAskedByDatabase()) { // The report's own keeps its settings and passes its value on.
+        } else if (field->isReportsOwn || !field->isAskedByDatabase()) { // It passes its value on.
+            field->isReportsOwn = true;
             field->parameterType = vxStoreProcedureParameter;
             continue;
         } else {

@@ -94,6 +94,8 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
     DBStructureChange change;
     change.isForRun = options.isPrinting;
     std::size_t index = 0;
+    KTCode firstMissing;
+    KTErrorChain errors;
     std::optional<QELookUps> lookUps(std::in_place);
     for (const auto& table : m_tables) {
         if (table->findParentTable(DBDatabaseTable::Relation::any))
@@ -102,11 +104,21 @@ KTCode DBDatabaseDefinition::verify(const DBVerifyOptions& options, DBVerifyResu
         ++index;
         if (!isChosen || !table->needsConnection() || (options.isPrinting && !isVerifiedBeforePrinting(*table)))
             continue;
-        TRY(verifyTable(change, *table, options, result));
+        const KTCode code = verifyTable(change, *table, options, result);
+        if (code.failed() && (code != codes::tableNotFound || options.isWhole))
+            return code;
+        if (code.failed() && firstMissing.succeeded()) { // The report still follows its other tables.
+            firstMissing = code;
+            errors = GetKTErrorChain(code);
+        }
     }
     lookUps.reset();
     if (!options.checkOnly)
         TRY(change.commit());
+    if (firstMissing.failed()) {
+        SetKTErrorChain(errors);
+        return firstMissing;
+    }
     if (!options.isQuiet)
         KTAlert(codes::verifyDatabaseTitle, codes::databaseUpToDate);
     return success;

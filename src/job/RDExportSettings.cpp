@@ -31,6 +31,10 @@
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
+#include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
+#include "reportdef/fieldmgr/parameters/RDPromptValues.h"
+#include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 
 using Subreports = DSDataSourceBase::Subreports;
 
@@ -338,6 +342,26 @@ KTCode RDExportSettings::readRecords(Discard discard)
     });
 }
 
+// The main report gives linked parameters another value for each of its records. The subreport's own statement is shown
+// with one of their type, which the next run forgets.
+static KTCode answerLinkedParameters(RDReportDocument& subreport)
+{
+    const auto* links = subreport.getMainReport().getDefinition().getSubreportPromptingVarLinks(subreport);
+    if (!links)
+        return success;
+    DSDataSourceRef& reference = *TRY(DataSourceManager::of(subreport).obtainReference(false));
+    DSDataSourceParameters* own = reference.getParameters().findDataSourceParameters(&subreport);
+    for (DSPromptingVarValue* value : own->collectPromptingValues({.isStrict = true})) {
+        RDPromptingVarFieldDefinition* field = value->getPromptingVarField();
+        if (!links->findItem(field->getParameterId()))
+            continue;
+        DSPromptingVarValue sample(field);
+        sample.addValue(TRY(variantToEngineValue(field->getValueType(), 0.0)));
+        value->answerByDefault(sample);
+    }
+    return success;
+}
+
 KTResult<KTString> RDExportSettings::getSQLQueryString()
 {
     // A handler of the job's events gets the query of that job, which has already checked for changes.
@@ -346,6 +370,8 @@ KTResult<KTString> RDExportSettings::getSQLQueryString()
     TRY(refuseWhileRunning());
     const Cancellable cancellable(of(m_document.getMainReport()));
     RDViewerSelection::of(m_document).restoreDesign();
+    if (m_document.isSubreport())
+        TRY(answerLinkedParameters(m_document));
     return getSQLQueryText(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader());
 }
 

@@ -20,6 +20,7 @@ struct QEDialect {
     bool hasBackslashEscapes = false; // a backslash in a text literal must be doubled
     bool hasDoubleQuotedTexts = false; // "a" is a text, not a name
     bool hasHashComments = false; // from # to the end of the line
+    bool hasLogicalSigns = false; // || means OR, and && means AND
     bool hasIntervalType = false; // otherwise INTERVAL takes any expression and a unit
 
     // How many values one condition may have. Some databases give up with more than a few hundred.

@@ -85,6 +85,10 @@ public:
     virtual QECode fetch(QEBlock&) = 0;
     // Discards the rows of a run, so that a statement kept for reuse holds no resources in its database.
     virtual void close() = 0;
+
+    // Reads rows of a run until each column has had a value, which tells its type where the database declares none. It
+    // gives up after many rows.
+    QECode findTypes();
 };
 
 class QEDatabase : public QECancellable { // All its statements must be destroyed first.

@@ -8,6 +8,16 @@ bool QESQLToken::isKeyword(std::string_view upperCase) const
     return kind == TokenKind::word && std::ranges::equal(text, upperCase, isSame);
 }
 
+bool QESQLToken::isAnd(const QEDialect& dialect) const
+{
+    return isKeyword("AND") || (dialect.hasLogicalSigns && text == u"&&");
+}
+
+bool QESQLToken::isOr(const QEDialect& dialect) const
+{
+    return isKeyword("OR") || isKeyword("XOR") || (dialect.hasLogicalSigns && text == u"||");
+}
+
 KTString QESQLToken::getName() const
 {
     if (kind != TokenKind::quotedName || text.size() < 2)
@@ -72,7 +82,7 @@ static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, con
         return {TokenKind::parameter, lengthUntil(text, u"}")};
     if (isWordUnit(first))
         return {TokenKind::word, static_cast<std::size_t>(std::ranges::find_if_not(text, isWordUnit) - text.begin())};
-    return {TokenKind::sign, 1};
+    return {TokenKind::sign, text.starts_with(u"||") || text.starts_with(u"&&") ? 2 : 1};
 }
 
 std::vector<QESQLToken> QEScanSQL(std::u16string_view text, const QEDialect& dialect)

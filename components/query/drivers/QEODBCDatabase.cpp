@@ -174,6 +174,7 @@ QECode QEODBCDatabase::adaptToServer()
     const KTString modes = TRY(ask(u"SELECT @@sql_mode"));
     m_dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
     m_dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;
+    m_dialect.hasLogicalSigns = modes.find(u"PIPES_AS_CONCAT") == KTString::notFound;
     m_dialect.hasHashComments = true;
     m_dialect.hasSchemas = false;
     m_dialect.hasMissingDays = true;
@@ -464,7 +465,8 @@ QEResult<std::vector<QETableInfo>> QEODBCDatabase::findTables(const KTString& na
     auto procedures = ask(3,
         {u"SELECT ROUTINE_SCHEMA, NULL, SPECIFIC_NAME FROM information_schema.ROUTINES"
          u" WHERE ROUTINE_SCHEMA = DATABASE()",
-            u" AND SPECIFIC_NAME = ?", u" ORDER BY 1, 3"},
+            u" OR SPECIFIC_NAME = ?",
+            u" ORDER BY 1, 3"}, // A name with its database can mean another one than the open.
         {u"SELECT NULL, nspname, proname FROM pg_catalog.pg_namespace s, pg_catalog.pg_proc"
          u" WHERE s.oid = pronamespace",
             u" AND nspname = COALESCE(current_schema(), nspname) AND proname = CAST(? AS TEXT)", u""},

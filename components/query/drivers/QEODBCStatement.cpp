@@ -182,6 +182,7 @@ struct QEODBCStatement::Column {
     SQLSMALLINT cType = SQL_C_WCHAR;
     QEStorage storage = QEStorage::text;
     bool canBeLong = false;
+    bool hasCapitals = false; // where the server has small letters
     bool isBound = true; // else its values are asked for one by one
 
     // As the driver fills them: a place for each row, and how long its value is.
@@ -235,6 +236,7 @@ struct QEODBCStatement::Column {
         return {cType, places.data(), static_cast<SQLLEN>(width)};
     }
 
+    void makeLower();
     void put(std::size_t row, std::span<const std::byte> bytes); // of a text or blob
     void convert(std::size_t rowCount);
 
@@ -299,6 +301,7 @@ QEODBCStatement::Column::Column(
         // Databases count characters, which take up to four bytes in either encoding.
         canBeLong = info.length == 0 || info.length > longestPlace;
         width = canBeLong ? longestPlace : 2 * std::size_t {info.length};
+        hasCapitals = sqlType == SQL_GUID && server.isPostgreSQL;
         if (server.isLikeMySQL) {
             cType = SQL_C_CHAR;
             storage = QEStorage::utf8;
@@ -321,6 +324,15 @@ void QEODBCStatement::Column::writeDigits(std::size_t row)
     const auto end = integerType == SQL_C_UBIGINT ? std::to_chars(place, place + width, number)
                                                   : std::to_chars(place, place + width, integers[row]);
     lengths[row] = end.ptr - place;
+}
+
+// Of texts in ASCII.
+void QEODBCStatement::Column::makeLower()
+{
+    for (std::byte& each : places) {
+        if (each >= std::byte {'A'} && each <= std::byte {'Z'})
+            each |= std::byte {'a' - 'A'};
+    }
 }
 
 void QEODBCStatement::Column::put(std::size_t row, std::span<const std::byte> bytes)
@@ -453,6 +465,8 @@ void QEODBCStatement::Column::convert(std::size_t rowCount)
     case QEStorage::text:
     case QEStorage::utf8:
     case QEStorage::bytes:
+        if (hasCapitals)
+            makeLower();
         for (std::size_t row = 0; row < rowCount; ++row) {
             if (!nulls[row])
                 put(row, bytesAt(row));

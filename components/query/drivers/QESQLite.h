@@ -147,6 +147,7 @@ private:
     std::vector<QEColumnInfo> m_columns;
     std::vector<QECell> m_cells; // of the current row
     std::vector<Reader> m_readers;
+    std::vector<std::size_t> m_untyped; // the columns of this run that have had no value yet
     std::vector<QEBlockColumn> m_blockColumns;
     bool m_hasRow = false; // execute found a row, which the next fetch returns
     std::atomic<int> m_cancelCount = 0; // calls of cancel() for this run

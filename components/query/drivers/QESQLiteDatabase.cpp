@@ -368,10 +368,11 @@ QEResult<std::vector<QEColumnInfo>> QESQLiteDatabase::getColumns(const QETableIn
     TRY(readDeclarations());
     if (knowsAll)
         return columns;
-    // The first row tells the others, as in a view's own expressions.
+    // The rows tell the others, as in a view's own expressions.
     QESQLiteStatement statement(*this, TRY(compile(KTString(u"SELECT * FROM ") + quote(table.name))));
     const std::jthread watch = QEPatience::watch([&statement] { statement.cancel(); });
     TRY(statement.execute({}, {}));
+    TRY(statement.findTypes());
     return std::vector(statement.getColumns().begin(), statement.getColumns().end());
 }
 

@@ -208,6 +208,7 @@ QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std:
 
     m_cells.assign(m_columns.size(), {});
     m_readers.clear();
+    m_untyped.clear();
     m_blockColumns.clear();
     for (int i = 0; i < std::ssize(m_columns); ++i) {
         auto index = static_cast<std::size_t>(i);
@@ -216,6 +217,8 @@ QECode QESQLiteStatement::execute(std::span<const QEBoundValue> parameters, std:
             QEColumnInfo& column = m_columns[index];
             column = QESQLiteColumn(column.name, m_hasRow ? declarationOf(sqlite3_column_type(statement, i)) : "");
             type = column.type;
+            if (type == QEType::unknown)
+                m_untyped.push_back(index);
         }
         const QEStorage storage = QEStorageOf(type);
         m_readers.push_back(Readers::choose(type));
@@ -232,6 +235,12 @@ QECode QESQLiteStatement::fetch(QEBlock& block)
         m_hasRow = TRY(m_database.step(m_handle.get(), this));
     if (!m_hasRow)
         return {};
+    std::erase_if(m_untyped, [this](std::size_t index) {
+        QEColumnInfo& column = m_columns[index];
+        column =
+            QESQLiteColumn(column.name, declarationOf(sqlite3_column_type(m_handle.get(), static_cast<int>(index))));
+        return column.type != QEType::unknown;
+    });
     for (std::size_t i = 0; i < m_readers.size(); ++i) {
         m_cells[i].clear();
         // SQLite allows reading such a value directly, because the connection is opened without a mutex.

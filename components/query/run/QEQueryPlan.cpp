@@ -1,5 +1,6 @@
 #include "query/run/QEQueryPlan.h"
 
+#include "query/QEConnectionInfo.h"
 #include "query/QEFieldSet.h"
 #include "query/QEQuery.h"
 #include "query/base/QESQLScanner.h"
@@ -62,7 +63,8 @@ void Plan::use(const QEField& field)
 
 void Plan::useTablesNamedIn(std::u16string_view sql, std::span<const QERef<QETable>> offered)
 {
-    std::vector<QESQLToken> tokens = QEScanSQL(sql);
+    const QESession* session = offered.empty() ? nullptr : offered.front()->getConnection().getSession();
+    const std::vector<QESQLToken> tokens = QEScanSQL(sql, session ? session->getDatabase().getDialect() : QEDialect());
     for (std::size_t i = 1; i < tokens.size(); ++i) {
         if (tokens[i].text != u".")
             continue;
@@ -156,8 +158,10 @@ QEJoinStep Plan::place(std::size_t node)
         const bool leadsHere = edge.to == node && m_nodes[edge.from].isPlaced;
         if (!leadsHere && !(edge.from == node && m_nodes[edge.to].isPlaced))
             continue;
+        const QEJoin join = joinOf(edge.link->getJoin(), leadsHere);
         if (step.links.empty())
-            step.join = joinOf(edge.link->getJoin(), leadsHere);
+            step.join = join;
+        step.hasOtherJoins |= join != step.join;
         step.links.push_back(edge.link);
     }
     m_nodes[node].isPlaced = true;

@@ -300,7 +300,9 @@ QEResult<std::vector<QEColumnInfo>> QERun::check()
 
 QEResult<std::vector<QEColumnInfo>> QERun::describe()
 {
-    TRY(run(m_plan.steps.back()));
+    const QERunStep& step = m_plan.steps.back();
+    TRY(run(step));
+    TRY(ask(step, *m_statement, [this] { return m_statement->findTypes(); }));
     return copyColumns(*m_statement);
 }
 

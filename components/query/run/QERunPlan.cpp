@@ -61,6 +61,10 @@ QECode Planner::open()
 {
     for (const QEJoinGroup& group : m_groups) {
         for (const QEJoinStep& step : group) {
+            if (step.hasOtherJoins)
+                return QEFail(plat::E_INVALIDARG,
+                    step.table->getName()
+                        + u" is linked to several tables by joins of different kinds. Give them the same one.");
             TRY(step.table->getConnection().logOn());
             TRY(step.table->locate());
         }

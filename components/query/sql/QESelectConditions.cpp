@@ -65,9 +65,8 @@ QEFit QESelectWriter::writeSelection(const QETable* onlyTable)
 
 static bool hasOr(std::u16string_view condition, const QEDialect& dialect)
 {
-    return std::ranges::any_of(QEScanSQL(condition, dialect), [](const QESQLToken& token) {
-        return token.depth == 0 && (token.isKeyword("OR") || token.isKeyword("XOR") || token.text == u"|");
-    });
+    return std::ranges::any_of(QEScanSQL(condition, dialect),
+        [&](const QESQLToken& token) { return token.depth == 0 && token.isOr(dialect); });
 }
 
 QEFit QESelectWriter::writeSelectionAnd(std::u16string_view condition)

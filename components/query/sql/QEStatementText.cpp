@@ -22,6 +22,8 @@ QEResult<QEStatementText> QEWriteExpressionCheck(const QESQLExpression& expressi
         TRY(select.writeTable(*table));
         separator = u", ";
     }
-    out << (dialect.takesLimit ? u"\nLIMIT 1" : u"\nWHERE 1 = 0");
+    // Where any column can hold any value, only the first one that isn't null tells the type.
+    const bool hasTypes = dialect.numberFunction.isEmpty();
+    out << (!dialect.takesLimit ? u"\nWHERE 1 = 0" : hasTypes ? u"\nLIMIT 1" : u"");
     return out.take();
 }

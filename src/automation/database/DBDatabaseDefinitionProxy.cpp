@@ -127,7 +127,7 @@ KTCode DBDatabaseDefinitionProxy::setDictionaryLocation(std::u16string_view loca
 
 KTCode DBDatabaseDefinitionProxy::convertDatabaseDriver(std::u16string_view driver, bool verifiesNow)
 {
-    auto verify = [this] { return verifyDatabase(getDefinition(), {.isQuiet = false}).code(); };
+    auto verify = [this] { return verifyDatabase(getDefinition(), {.isQuiet = false, .isWhole = true}).code(); };
     TRY(getObject().convertDatabaseDriver(driver, verifiesNow ? std::function<KTCode()>(verify) : nullptr));
     getReportDocument().SetModifiedFlag();
     if (verifiesNow)

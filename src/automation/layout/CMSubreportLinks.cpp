@@ -28,13 +28,20 @@ static std::span<const std::unique_ptr<RDPromptingVarLinkItem>> getLinks(const R
 
 // --- The parameter and the condition of a new link
 
+// Formulas may still use the parameter of a link that was deleted. It is linked again.
 static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
-    RDFieldManager& manager, const RDFieldDefinition& mainField)
+    const RDSubreportObject& object, RDFieldManager& manager, const RDFieldDefinition& mainField)
 {
     constexpr int lastSuffix = 98;
+    auto isFree = [&](const RDPromptingVarFieldDefinition& parameter) {
+        return parameter.isMadeForLink() && std::ranges::none_of(getLinks(object), [&](const auto& link) {
+            return link->getParameterField() == &parameter;
+        });
+    };
     const KTString base = u"Pm-" + mainField.getFormulaName();
     KTString name = base;
-    for (int suffix = 1; manager.findPromptingVarFieldByName(name); ++suffix) {
+    const RDPromptingVarFieldDefinition* existing = nullptr;
+    for (int suffix = 1; (existing = manager.findPromptingVarFieldByName(name)) && !isFree(*existing); ++suffix) {
         if (suffix > lastSuffix)
             return refusals::outOfMemory;
         KTString digits;
@@ -57,8 +64,11 @@ static bool bindsAsTightlyAsAnd(RDReportDefinition& report, const RDFormulaField
     if (tree.failed() || !*tree)
         return true;
     const FLNode& top = **tree;
-    if (formula.getText().view().substr(top.textEnd).find(u';') != std::u16string_view::npos)
+    const std::u16string_view text = formula.getText();
+    if (text.substr(top.textEnd).find(u';') != text.npos)
         return false;
+    if (text[top.textStart] == u'(' && top.first && top.first->textStart > top.textStart) // brackets around it all
+        return true;
     constexpr FLNodeKind operands[] = {booleanLiteral, fieldReference, functionName, functionCall, like, startsWith};
     return (top.kind >= notOperator && top.kind <= andOperator) || std::ranges::count(operands, top.kind) > 0;
 }
@@ -176,7 +186,7 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
     auto* parameter = castTo<RDPromptingVarFieldDefinition>(target.get());
     RDFieldDefinition* selected = parameter ? nullptr : target.get();
     if (selected) {
-        parameter = TRY(createLinkedParameter(subreport.getDefinition().getFieldManager(), *source));
+        parameter = TRY(createLinkedParameter(getOwner(), subreport.getDefinition().getFieldManager(), *source));
         addLinkCondition(subreport.getDefinition(), *selected, *parameter);
     }
     TRY(getDefinition().setSubreportLink(getOwner(), *parameter, source.get(), selected));

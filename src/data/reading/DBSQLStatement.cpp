@@ -79,7 +79,7 @@ static bool isSameSQL(SQLTokens a, SQLTokens b)
 }
 
 // Splits the clause at each AND between its conditions. With an OR between them it is a single one.
-static std::vector<SQLTokens> splitConditions(SQLTokens tokens)
+static std::vector<SQLTokens> splitConditions(SQLTokens tokens, const QEDialect& dialect)
 {
     std::vector<SQLTokens> conditions;
     std::size_t first = 0;
@@ -89,10 +89,10 @@ static std::vector<SQLTokens> splitConditions(SQLTokens tokens)
         if (tokens[i].depth != tokens.front().depth)
             continue;
         cases += tokens[i].isKeyword("CASE") - tokens[i].isKeyword("END");
-        if (cases == 0 && (tokens[i].isKeyword("OR") || tokens[i].isKeyword("XOR")))
+        if (cases == 0 && tokens[i].isOr(dialect))
             return {tokens};
         isBetween |= tokens[i].isKeyword("BETWEEN");
-        if (cases > 0 || !tokens[i].isKeyword("AND") || std::exchange(isBetween, false))
+        if (cases > 0 || !tokens[i].isAnd(dialect) || std::exchange(isBetween, false))
             continue;
         conditions.push_back(tokens.subspan(first, i - first));
         first = i + 1;
@@ -110,13 +110,13 @@ KTString findAddedConditions(std::u16string_view edited, std::u16string_view gen
     if (isSameSQL(all, own))
         return {};
     // What follows "a OR b AND" is meant for both, since the host has only added to the end.
-    if (!own.empty() && all.size() > own.size() + 1 && all[own.size()].isKeyword("AND")
+    if (!own.empty() && all.size() > own.size() + 1 && all[own.size()].isAnd(dialect)
         && isSameSQL(all.first(own.size()), own))
         return textOf(all.subspan(own.size() + 1));
 
-    const std::vector<SQLTokens> ownConditions = splitConditions(own);
+    const std::vector<SQLTokens> ownConditions = splitConditions(own, dialect);
     KTString added;
-    for (const SQLTokens condition : splitConditions(all)) {
+    for (const SQLTokens condition : splitConditions(all, dialect)) {
         if (std::ranges::any_of(ownConditions, [&](SQLTokens each) { return isSameSQL(each, condition); }))
             continue;
         added += KTString(added.isEmpty() ? u"" : u" AND ") + textOf(condition);

@@ -216,6 +216,8 @@ static bool isAskedByConnection(const RDPromptingVarFieldDefinition* field)
 
 static KTCode update(RDPromptingVarFieldDefinition& field, const RDDatabaseParameter& asked, RDColumnSource& source)
 {
+    if (field.isReportsOwn)
+        return success;
     field.setAllowNullValue(asked.allowsNull);
     if (asked.valueType != field.getValueType()) {
         source.parameterTypeWillChange(field);
@@ -264,7 +266,7 @@ KTResult<std::vector<RDPromptingVarFieldDefinition*>> RDFieldManager::updateAske
             return failure.succeeded();
         }
         if (!findParameter(ofAllTables, field.getCreationName())) {
-            if (field.isUsed()) { // in formulas, which go on with the report's own
+            if (field.isUsed() || field.isReportsOwn) { // formulas go on with it
                 field.parameterType = vxReportParameter;
                 return true;
             }
@@ -312,8 +314,17 @@ KTCode RDFieldManager::updateDatabaseParameterFields()
             return field->parameterType == vxStoreProcedureParameter
                 && field->getCreationName().equalsNoCase(asked.name);
         });
-        if (!isThere)
-            TRY(addAskedParameter(asked, kept, countOf(ofUsedTables, asked.name)));
+        if (isThere)
+            continue;
+        const std::size_t uses = countOf(ofUsedTables, asked.name);
+        RDPromptingVarFieldDefinition* own = findPromptingVarFieldByName(asked.name);
+        if (!own || own->isAskedByDatabase()) {
+            TRY(addAskedParameter(asked, kept, uses));
+            continue;
+        }
+        own->isReportsOwn = true; // It passes its value on.
+        own->parameterType = vxStoreProcedureParameter;
+        own->setDatabaseUses(uses);
     }
     if (getFields(RDFieldKind::promptingVar).size() > before)
         sendParameterChange(RDChange::parametersAdded);

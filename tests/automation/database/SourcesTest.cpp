@@ -296,7 +296,7 @@ TEST_F(Sources, aTableMovesBetweenServersAndStaysInItsSchema)
     EXPECT_EQ(print(), "Eve");
 
     runOn(getMariaDbShop(),
-        {"create database branch", "create table branch.customers (name varchar(40))",
+        {"create database if not exists branch", "create table branch.customers (name varchar(40))",
             "insert into branch.customers values ('Eve')"});
     report = application(u"NewReport");
     tables()(u"Add", u"customers", Variant(), places[0], Variant(), u"odbc");
@@ -304,6 +304,34 @@ TEST_F(Sources, aTableMovesBetweenServersAndStaysInItsSchema)
     for (const auto& [place, names] : {std::pair(u"branch.customers", "Eve"), {u"tests.customers", "Ada Bob Cy"}}) {
         tables()[1].put(u"Location", place);
         EXPECT_EQ(print(), names);
+    }
+}
+
+TEST_F(Sources, aProcedureMayLieInAnotherDatabase)
+{
+    runOn(getMariaDbShop(),
+        {"create database if not exists branch",
+            "create procedure branch.below(most numeric(9, 2)) select * from tests.orders where amount < most"});
+    const Variant none;
+    tables()(u"AddStoredProcedure", u"branch.below", none, getMariaDbShop().view(), none, u"odbc", none, none, none,
+        none, none, Variant(createObject<IDispatch>(classes::ParameterValueInfos)));
+    show({u"{below.id}"});
+    report(u"ParameterFields")[1](u"SetCurrentValue", 6.0);
+    EXPECT_EQ(print(), "10 12");
+    database()(u"Verify");
+    EXPECT_EQ(print(), "10 12");
+}
+
+TEST_F(Sources, identifiersAreWrittenAsTheServerWritesThem)
+{
+    constexpr const char* id = "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11";
+    const std::string insert = std::string("insert into ids values ('") + id + "')";
+    for (const KTString& connection : {getServerShop(), getMariaDbShop()}) {
+        runOn(connection, {"create table ids (id uuid)", insert.c_str()});
+        report = application(u"NewReport");
+        tables()(u"Add", u"ids", Variant(), connection.view(), Variant(), u"odbc");
+        details()(u"AddFieldObject", u"{ids.id}", 0, 0).put(u"Width", 6000);
+        EXPECT_EQ(print(), id);
     }
 }
 

@@ -330,3 +330,134 @@ TEST_F(Statements, aProcedureLeavesTheReportsParametersAsTheyAre)
     EXPECT_EQ(print(), "20.00 40.00 80.00");
     EXPECT_EQ(report(u"Database")(u"Tables")(u"Count").number(), 1);
 }
+
+// However many tables have asked for it, too.
+TEST_F(Statements, theReportsOwnParameterOutlivesTables)
+{
+    addOrders();
+    const Late own = report(u"ParameterFields")(u"Add", u"p", +vxNumberField);
+    own.put(u"Prompt", u"How much?");
+    own.put(u"EnableMultipleValues", true);
+    for (const char16_t* command : {u"select 1 as n where 1 < {?p}", u"select 2 as n where 2 < {?p}"})
+        report(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()), command);
+    reopen();
+    for (const int table : {3, 2})
+        report(u"Database")(u"Tables")(u"Delete", table);
+    ASSERT_EQ(report(u"ParameterFields")(u"Count").number(), 1);
+    const Late left = report(u"ParameterFields")[1];
+    EXPECT_EQ(left(u"Prompt").string(), "How much?");
+    EXPECT_TRUE(left(u"EnableMultipleValues").isTrue());
+
+    // The same for a command that loses the parameter, and gets it again.
+    report = application(u"NewReport");
+    addParameter(15);
+    report(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()),
+        u"select amount + 0 as v from orders where amount > {?p}");
+    addField(u"{ado.v}");
+    ASSERT_EQ(edit("select amount + 0 as v from orders"), "");
+    EXPECT_EQ(print(), "10.00 20.00 40.00 80.00");
+    ASSERT_EQ(edit("select amount + 0 as v from orders where amount > {?p}"), "");
+    EXPECT_EQ(print(), "20.00 40.00 80.00");
+    EXPECT_EQ(report(u"ParameterFields")(u"Count").number(), 1);
+}
+
+TEST_F(Statements, verifyingFollowsTheTablesThatAreThere)
+{
+    data.run("create table a (x varchar(5)); create table b (y varchar(5)); create table c (z varchar(5))");
+    for (const char16_t* name : {u"a", u"b", u"c"})
+        addTable(name);
+    for (const char16_t* name : {u"{a.x}", u"{b.y}", u"{c.z}"})
+        addField(name);
+    data.run("drop table a; create table a (x integer); drop table b; drop table c; create table c (z integer)");
+    EXPECT_THAT(error(report(u"Database"), u"Verify", CallKind::method, {}), HasSubstr("'b'"));
+    for (const int table : {1, 3})
+        EXPECT_EQ(report(u"Database")(u"Tables")[table](u"Fields")[1](u"ValueType").number(), vxNumberField);
+}
+
+TEST_F(Statements, aLinkedSubreportShowsAndTakesItsStatement)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    const Late object = details()(u"AddSubreportObject", u"Sub", 4000, 0);
+    const Late sub = object(u"OpenSubreport");
+    sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    sub(u"Sections")[u"D"](u"AddFieldObject", u"{orders.amount}", 0, 0);
+    object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
+    std::string sql = sub(u"SQLQueryString").string();
+    EXPECT_THAT(sql, HasSubstr("WHERE \"orders\".\"customer\" = 0"));
+    sql.erase(sql.find_last_not_of("\r\n") + 1);
+    EXPECT_EQ(error(sub, u"SQLQueryString", CallKind::put, {text(sql + " AND orders.id <> 2")}), "");
+    EXPECT_EQ(print(), "Ames 10.00 80.00 Bode 40.00 Cruz");
+}
+
+TEST_F(Statements, aLinkThatIsMadeAgainFindsItsParameter)
+{
+    addTable(u"customers");
+    const Late object = details()(u"AddSubreportObject", u"Sub", 0, 0);
+    const Late sub = object(u"OpenSubreport");
+    sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    sub.put(u"RecordSelectionFormula", u"{orders.id} = 4 or {orders.id} = 3");
+    object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
+    sub(u"FormulaFields")(u"Add", u"f", text(sub(u"ParameterFields")[1](u"Name").string() + " * 100"));
+    sub(u"Sections")[u"D"](u"AddFieldObject", u"{@f}", 0, 0);
+    for (int i = 0; i < 3; ++i) {
+        object(u"Links")(u"Delete", 1);
+        EXPECT_EQ(sub(u"RecordSelectionFormula").string(), "({orders.id} = 4 or {orders.id} = 3)");
+        object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
+    }
+    EXPECT_EQ(sub(u"ParameterFields")(u"Count").number(), 1);
+    EXPECT_EQ(print(), "100.00 200.00 300.00"); // details without columns are printed once
+}
+
+TEST_F(Statements, theFirstValueTellsTheTypeOfAColumn)
+{
+    data.run("create table n (a integer, b text); insert into n values (null, null), (2, 'x'), (3.5, 'y');"
+             "create view v as select a + 0 as a, b || '' as b from n");
+    addTable(u"v");
+    report(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()), u"select a + 1 as a, b || '' from n");
+    for (const int table : {1, 2}) {
+        const Late fields = report(u"Database")(u"Tables")[table](u"Fields");
+        EXPECT_EQ(fields[1](u"ValueType").number(), vxNumberField);
+        EXPECT_EQ(fields[2](u"ValueType").number(), vxStringField);
+    }
+    addTable(u"n");
+    report(u"SQLExpressionFields")(u"Add", u"x", u"n.a * 2");
+    report(u"Sections")[u"RF"](u"AddSummaryFieldObject", u"{%x}", +vxSTSum, 0, 0);
+    EXPECT_EQ(print(), "11.00");
+}
+
+TEST_F(Statements, joinsOfDifferentKindsToOneTableAreRefused)
+{
+    data.run("create table paid (customer integer, bill integer, v varchar(5)); insert into paid values (1, 1, 'a')");
+    for (const char16_t* name : {u"customers", u"orders", u"paid"})
+        addTable(name);
+    const Late database = report(u"Database"), tables = database(u"Tables");
+    auto link = [&](int from, const char16_t* column, int to, const char16_t* other, int type) {
+        database(u"Links")(u"Add", tables[from], tables[to], column, other, type, +vxLTLookupParallel, false, 0);
+    };
+    link(1, u"{customers.id}", 2, u"{orders.customer}", vxJTEqual);
+    link(1, u"{customers.id}", 3, u"{paid.customer}", vxJTEqual);
+    link(2, u"{orders.id}", 3, u"{paid.bill}", vxJTLeftOuter);
+    for (const char16_t* name : {u"{customers.name}", u"{orders.id}", u"{paid.v}"})
+        addField(name).put(u"Left", 2500 * details()(u"ReportObjects")(u"Count").number());
+    EXPECT_THAT(exportPdf(report, folder / "x.pdf"), HasSubstr("joins of different kinds"));
+    link(1, u"{customers.id}", 3, u"{paid.customer}", vxJTLeftOuter);
+    EXPECT_THAT(print(), HasSubstr("Bode"));
+}
+
+TEST_F(Statements, signsJoinConditionsOnMariaDB)
+{
+    report(u"Database")(u"Tables")(u"Add", u"orders", Variant(), getMariaDbShop().view(), Variant(), u"odbc");
+    addField(u"{orders.id}");
+    select(u"{orders.id} < 12");
+    const std::string own = statement();
+    ASSERT_EQ(edit(own + " && orders.id <> 10"), "");
+    EXPECT_EQ(print(), "11");
+    select(u"");
+    EXPECT_EQ(print(), "11 12");
+    select(u"{orders.id} < 12");
+    std::string other = own;
+    other.insert(other.find("WHERE ") + 6, "orders.id = 12 || orders.id = 10 AND ");
+    ASSERT_EQ(edit(other), "");
+    EXPECT_EQ(print(), "10");
+}

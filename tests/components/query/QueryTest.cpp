@@ -348,7 +348,7 @@ TEST(Query, answersFromPostgreSql)
         {{"finds", "--field", "id", "--field", "made", "--sort", "id"}, "1 null|2 0044-03-15|3 null|4 null"},
         {{"finds", "--field", "made", "--distinct", "--sort", "made"}, "null|0044-03-15"},
         {{"finds", "--field", "made", "--field", "count(id)", "--sort", "made"}, "null 3|0044-03-15 1"},
-        {{"moods", "--field", "mood", "--where", "id = A0EEBC99-9C0B-4EF8-BB6D-6BB9BD380A11"}, "glad"},
+        {{"moods", "--field", "mood", "--where", "id = a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11"}, "glad"},
         {{"moods", "--field", "more", "--where", "mood <> sad"}, "{}"},
         {{"moods", "--field", "more", "--field", "mood", "--distinct", "--sort", "more"}, "null sad|{} glad"},
         {{"moods", "--field", "mood", "--field", "count(id)", "--sort", "mood"}, "glad 1|sad 0"},

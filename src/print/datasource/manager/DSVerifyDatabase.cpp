@@ -36,6 +36,7 @@ public:
 
     KTCode run();
     bool wasCancelled() const { return m_wasCancelled; }
+    bool hasCompared() const { return m_hasCompared; } // and follows the tables that are there
 
 private:
     void note(KTCode);
@@ -48,6 +49,7 @@ private:
     const DSVerifyOptions& m_options;
     std::vector<DSPromptingVarValue> m_linkedValues; // what a subreport gets from parameters of the main report
     bool m_wasCancelled = false;
+    bool m_hasCompared = false;
 };
 
 } // namespace
@@ -98,9 +100,12 @@ KTCode Verification::compare(DBVerifyResult& result)
     const DBVerifyOptions options {
         .isQuiet = m_options.isQuiet,
         .isPrinting = m_options.isPrinting,
+        .isWhole = m_options.isPrinting || m_options.isWhole,
         .parameterValues = values,
     };
-    return m_database.verify(options, result);
+    const KTCode code = m_database.verify(options, result);
+    m_hasCompared = code.succeeded() || (code == codes::tableNotFound && !options.isWhole);
+    return code;
 }
 
 KTCode Verification::run()
@@ -118,17 +123,22 @@ KTCode Verification::run()
     note(m_definition.getFieldManager().updateDatabaseFields(true));
     note(m_definition.endChangingReportStructure(RDReportDefinition::KeepPrinter::yes));
     note(code);
-    if (code.failed()) {
+    if (code == codes::userCancelled) {
         SetKTErrorChain(errors);
-        return code == codes::userCancelled ? success : code;
+        return success;
     }
-
-    m_definition.settings.loadedFromOldVersion = false;
-    if (result.differences != 0) {
+    const std::uint32_t followed = code.succeeded() ? result.differences
+        : m_hasCompared                             ? result.differences & ~vxTDDatabaseNotFound
+                                                    : 0;
+    if (followed != 0) {
         m_document.getMainReport().discardSavedData();
         m_definition.setModified();
     }
-    return success;
+    if (code.succeeded())
+        m_definition.settings.loadedFromOldVersion = false;
+    else
+        SetKTErrorChain(errors);
+    return code;
 }
 
 // A user who declined to log on isn't asked again for the same connection.
@@ -145,7 +155,10 @@ static bool sharesRefusedConnection(const RDReportDefinition& subreport, const R
 static KTResult<bool> verifyWithSubreports(RDReportDefinition& definition, const DSVerifyOptions& options)
 {
     Verification verification(definition, options);
-    TRY(verification.run());
+    const KTCode failure = verification.run();
+    const KTErrorChain errors = GetKTErrorChain(failure);
+    if (failure.failed() && !verification.hasCompared())
+        return failure;
     bool wasCancelled = verification.wasCancelled();
 
     DSVerifyOptions quiet = options;
@@ -162,6 +175,10 @@ static KTResult<bool> verifyWithSubreports(RDReportDefinition& definition, const
             return KTRStoreErrorAt(KTString::fromMessage(codes::subreportPlace, {document.getSubreportName()}),
                 codes::changeCheckFailed, code);
         definition.reportError(code);
+    }
+    if (failure.failed()) {
+        SetKTErrorChain(errors);
+        return failure;
     }
     return wasCancelled;
 }

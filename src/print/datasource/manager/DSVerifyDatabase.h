@@ -11,6 +11,7 @@ struct DSVerifyOptions {
     DSReportParameters* parameters = nullptr; // null: those of the document's own data source
     bool force = false; // stored procedures are asked for their parameters again
     bool isPrinting = false; // only the tables that the report wants verified before each run
+    bool isWhole = false; // as in a run, a table that can't be compared leaves the others as they are, too
 };
 
 // Brings a report and its subreports into line with their databases: parameters, columns, formulas and saved data. It

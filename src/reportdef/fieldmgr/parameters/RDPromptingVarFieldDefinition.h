@@ -105,6 +105,9 @@ public:
     {
         return parameterType == vxStoreProcedureParameter || parameterType == connectionParameter;
     }
+    // Whether the report had it before a table asked for it, too. Then it keeps its settings, and stays when that table
+    // goes.
+    bool isReportsOwn = false;
     std::int32_t vendorCode = 0; // of a database parameter
     std::int32_t promptingKind = 0; // 1 for a database parameter whose value is never asked for
 

@@ -55,6 +55,7 @@ struct RDPromptingVarFieldDefinition::Stored {
     KTString linkedFieldName;
     KTString key;
     std::int16_t trailingWord = 0;
+    bool isReportsOwn = false;
 
     KTCode storeDefaultValues(KTRecordArchive&) const;
     KTCode loadDefaultValues(KTRecordArchive&);
@@ -173,6 +174,7 @@ KTRecordLayout RDPromptingVarFieldDefinition::Stored::layout()
         stored<&Stored::linkedFieldName>("linkedFieldName"),
         stored<&Stored::key>("key"),
         stored<&Stored::trailingWord>("trailingWord"),
+        stored<&Stored::isReportsOwn>("isReportsOwn"),
     };
     return {.type = RecordType::promptingVarField, .version = 0x0701, .level = 4, .fields = fields};
 }
@@ -301,6 +303,7 @@ KTResult<RDPromptingVarFieldDefinition::Stored> RDPromptingVarFieldDefinition::g
     stored.promptingKind = promptingKind;
     stored.key = m_key;
     stored.trailingWord = m_trailingWord;
+    stored.isReportsOwn = isReportsOwn;
     return stored;
 }
 
@@ -429,6 +432,7 @@ KTCode RDPromptingVarFieldDefinition::takeStored(const Stored& stored)
     m_madeForLink = stored.madeForLink;
     m_creationName = stored.creationName;
     m_trailingWord = stored.trailingWord;
+    isReportsOwn = stored.isReportsOwn;
     parameterType = stored.parameterType;
     vendorCode = stored.vendorCode;
     promptingKind = stored.promptingKind;

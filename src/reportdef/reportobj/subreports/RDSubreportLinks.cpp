@@ -156,8 +156,9 @@ KTCode RDSubreportObject::removeLink(std::size_t index)
         }
     }
     m_links->detachItem(*m_links->getItems()[index]);
-    // It may have been deleted with the link.
-    if (parameter && std::ranges::count(definition->getFieldManager().getFields(RDFieldKind::promptingVar), parameter))
+    // It may have been deleted with the link. One that formulas use stays, and can be linked again.
+    if (parameter && std::ranges::count(definition->getFieldManager().getFields(RDFieldKind::promptingVar), parameter)
+        && !parameter->isUsed())
         definition->getFieldManager().removeField(*parameter);
     return success;
 }
