@@ -90,6 +90,7 @@ public:
 
     QEAggregate getAggregate() const { return m_aggregate; }
     bool isExtreme() const { return m_aggregate == QEAggregate::maximum || m_aggregate == QEAggregate::minimum; }
+    bool isCount() const { return m_aggregate == QEAggregate::count || m_aggregate == QEAggregate::distinctCount; }
     QEField& getSummarized() const { return *m_summarized; }
 
 private:

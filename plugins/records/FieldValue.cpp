@@ -64,6 +64,10 @@ static void appendInteger(std::string& out, std::int64_t number, std::ptrdiff_t 
 
 static void appendNumber(std::string& out, double number)
 {
+    if (std::isinf(number)) {
+        out += number < 0 ? "-Infinity" : "Infinity";
+        return;
+    }
     // Most numbers have at most two decimals, and integers are written much faster.
     constexpr double largestExact = 9e15;
     if (const double hundredths = std::round(number * 100);

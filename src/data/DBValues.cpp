@@ -17,7 +17,7 @@ RDValueType engineTypeToValueType(QEType type)
 {
     if (type <= QEType::dateTime)
         return static_cast<RDValueType>(type);
-    if (type <= QEType::uint64)
+    if (type <= QEType::single)
         return RDValueType::number;
     return static_cast<RDValueType>(type) == RDValueType::sameAsInput ? RDValueType::sameAsInput : RDValueType::none;
 }

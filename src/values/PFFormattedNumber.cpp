@@ -111,11 +111,11 @@ static char* writeWholeHundredths(char* digits, char* limit, double hundredths, 
 
 static void writeScientific(KTString& text, double number, const PFNumberShape& shape, int decimals)
 {
+    if (!std::isfinite(number))
+        return append(text, "Infinity");
     char digits[64];
     char* end = std::to_chars(digits, std::end(digits), number, std::chars_format::scientific, decimals).ptr;
     const std::string_view written(digits, static_cast<std::size_t>(end - digits));
-    if (!std::isfinite(number))
-        return append(text, written);
     const std::size_t exponent = written.find('e');
     append(text, written.substr(0, 1));
     appendDecimals(

@@ -73,7 +73,7 @@ TEST(FormattedNumber, hasTheDigitsOfItsFormat)
         {12345678901234.56, {}, "12,345,678,901,234.56"},
         {4111111111111111, {}, "4,111,111,111,111,111.00"},
         {-1.5e20, {.thousandSymbol = u".", .decimalSymbol = u","}, "-1,50e+20"},
-        {INFINITY, {}, "inf"},
+        {INFINITY, {}, "Infinity"},
     };
     for (const auto& [number, format, text] : cases)
         EXPECT_EQ(showNumber(number, format), text) << number;

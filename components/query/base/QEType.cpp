@@ -17,6 +17,8 @@ QEType QETypeOf(plat::VariantType type)
         return QEType::int32;
     case plat::vt::ui4:
         return QEType::uint32;
+    case plat::vt::r4:
+        return QEType::single;
     case plat::vt::r8:
         return QEType::number;
     case plat::vt::currency:

@@ -24,6 +24,7 @@ enum class QEType : std::uint32_t {
     decimal = 16, // exact
     int64 = 17,
     uint64 = 18,
+    single = 19, // a floating-point number in single precision
     pointer = 100,
     object = 101,
     unknown = 255,

@@ -51,7 +51,6 @@ static QEType typeOf(std::int32_t number)
         std::int32_t number;
         QEType type;
     } types[] = {
-        {4, QEType::number}, // of single precision
         {128, QEType::blob},
         {129, QEType::string},
         {130, QEType::string},

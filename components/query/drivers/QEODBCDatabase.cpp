@@ -38,6 +38,8 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
         column.type = isNamed(u"money") ? QEType::currency : QEType::decimal;
         break;
     case SQL_REAL:
+        column.type = QEType::single;
+        break;
     case SQL_FLOAT:
     case SQL_DOUBLE: {
         // A domain of PostgreSQL has a name of its own, and only money has so few digits there.
@@ -544,9 +546,8 @@ static KTString writeTypeOfMySQL()
     for (const auto& [name, type] : types)
         sql += KTString(u" WHEN '") + name + u"' THEN " + KTString::fromInteger(type);
     return sql + u" WHEN 'bit' THEN IF(NUMERIC_PRECISION = 1, " + KTString::fromInteger(SQL_BIT) + u", "
-        + KTString::fromInteger(SQL_BINARY) + u") WHEN 'float' THEN IF(NUMERIC_SCALE IS NULL, "
-        + KTString::fromInteger(SQL_REAL) + u", " + KTString::fromInteger(SQL_DECIMAL)
-        + u") WHEN 'double' THEN IF(NUMERIC_SCALE IS NULL, " + KTString::fromInteger(SQL_DOUBLE) + u", "
+        + KTString::fromInteger(SQL_BINARY) + u") WHEN 'float' THEN " + KTString::fromInteger(SQL_REAL)
+        + u" WHEN 'double' THEN IF(NUMERIC_SCALE IS NULL, " + KTString::fromInteger(SQL_DOUBLE) + u", "
         + KTString::fromInteger(SQL_DECIMAL) + u") ELSE " + KTString::fromInteger(SQL_LONGVARBINARY) + u" END";
 }
 

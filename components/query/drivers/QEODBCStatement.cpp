@@ -184,6 +184,7 @@ struct QEODBCStatement::Column {
     bool canBeLong = false;
     bool hasCapitals = false; // where the server has small letters
     bool isBound = true; // else its values are asked for one by one
+    bool isSingle = false; // numbers in single precision
 
     // As the driver fills them: a place for each row, and how long its value is.
     std::size_t width = 0;
@@ -257,6 +258,7 @@ QEODBCStatement::Column::Column(
 {
     const QEType declared = info.type;
     type = QETypeToRead(declared, wanted);
+    isSingle = sqlType == SQL_REAL;
     storage = QEStorageOf(type);
     // Drivers convert some types into others, but give up the whole block when a single value doesn't fit.
     const bool isAsDeclared = storage == QEStorageOf(declared);
@@ -439,6 +441,10 @@ void QEODBCStatement::Column::convert(std::size_t rowCount)
         nulls[row] = lengths[row] == SQL_NULL_DATA;
         if (integerType != 0 && !nulls[row])
             writeDigits(row);
+        if (isSingle && cType == SQL_C_DOUBLE && !nulls[row]) {
+            const double meant = plat::widen(static_cast<float>(at<double>(row)));
+            std::memcpy(places.data() + row * width, &meant, sizeof meant);
+        }
     }
     switch (storage) {
     case QEStorage::integer:

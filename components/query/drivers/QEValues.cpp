@@ -254,6 +254,7 @@ QEStorage QEStorageOf(QEType type)
     case QEType::boolean:
         return QEStorage::integer;
     case QEType::number:
+    case QEType::single:
         return QEStorage::real;
     case QEType::currency:
     case QEType::decimal:

@@ -42,9 +42,9 @@ static bool hasCase(std::u16string_view text)
 }
 
 // A report keeps 15 digits of a floating-point number, so 0.30000000000000004 in the database equals 0.3 there.
-static bool isRounded(const QEField& field, const QEQuery& query)
+bool QESelectWriter::isRounded(const QEField& field) const
 {
-    return field.getType() == QEType::number && !query.getOptions().isExact;
+    return field.getType() == QEType::number && !m_query.getOptions().isExact;
 }
 
 // --- The tree
@@ -301,7 +301,7 @@ QEFit QESelectWriter::writeValue(
     const Kind kind = kindOf(field.getType());
     switch (comparison) {
     case QEComparison::equal: // which plain equality doesn't find
-        if (isRounded(field, m_query) && getPlainOperand(field, value, Rule::order)) {
+        if ((isRounded(field) || isSingle(field)) && getPlainOperand(field, value, Rule::order)) {
             writeOrder(field, QEComparison::greaterOrEqual, value, tolerance);
             m_out << u" AND ";
             return writeOrder(field, QEComparison::lessOrEqual, value, tolerance);
@@ -349,7 +349,7 @@ static std::optional<QEBoundValue> getNumber(const plat::Variant& value, QEType 
     const bool isShort = decimal && std::abs(*decimal) < firstInexact;
     if (isShort && *decimal == std::trunc(*decimal)) // which suits the indexes of all columns with numbers
         return QEBoundValue {static_cast<std::int64_t>(*decimal), QEType::int64};
-    if (isShort && type == QEType::number) // Beside a decimal, 0.1 in single precision isn't 0.1.
+    if (isShort && QEStorageOf(type) == QEStorage::real) // Beside a decimal, 0.1 in single precision isn't 0.1.
         return QEBoundValue {*decimal, type};
     if (value.getDecimal() || value.getIf<plat::Currency>())
         return QEBoundValue {value, QEType::decimal};
@@ -398,7 +398,7 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
     auto becomes = [&operand](plat::VariantType type) { return !plat::failed(plat::changeType(operand, type)); };
     switch (kindOf(field.getType())) {
     case Kind::number:
-        if (rule == Rule::equality && isRounded(field, m_query))
+        if (rule == Rule::equality && (isRounded(field) || isSingle(field)))
             return {};
         // Rows from the scratch database aren't filtered again.
         return getNumber(operand, field.getType(), rule == Rule::order && !m_loaded.empty());
@@ -496,6 +496,28 @@ static void allowForRounding(QEBoundValue& bound, QEComparison comparison)
     bound = {isUp ? number + halfDigit : number - halfDigit, QEType::number};
 }
 
+// Moves a bound to the number in single precision beside it, so that the database draws its line where the engine does.
+// Returns nothing if there is none.
+static std::optional<QEComparison> compareInSinglePrecision(QEBoundValue& bound, QEComparison comparison)
+{
+    plat::Variant converted = bound.value;
+    if (plat::failed(plat::changeType(converted, plat::vt::r4)))
+        return {};
+    const float nearest = *converted.getIf<float>();
+    const double read = plat::widen(nearest); // as the engine does
+    converted = bound.value;
+    if (plat::failed(plat::changeType(converted, plat::vt::r8)))
+        return {};
+    const double meant = *converted.getIf<double>();
+    bound = {static_cast<double>(nearest), QEType::number};
+    const bool isUpward = comparison == QEComparison::greaterOrEqual || comparison == QEComparison::greater;
+    if (read < meant)
+        return isUpward ? QEComparison::greater : QEComparison::lessOrEqual;
+    if (read > meant)
+        return isUpward ? QEComparison::greaterOrEqual : QEComparison::less;
+    return comparison;
+}
+
 QEFit QESelectWriter::writeOrder(
     const QEField& field, QEComparison comparison, const plat::Variant& value, Tolerance tolerance)
 {
@@ -504,8 +526,14 @@ QEFit QESelectWriter::writeOrder(
     std::optional<QEBoundValue> operand = getPlainOperand(field, value, Rule::order);
     if (!operand)
         return QEFit::none;
-    if (isRounded(field, m_query))
+    if (isRounded(field))
         allowForRounding(*operand, comparison);
+    if (isSingle(field)) {
+        const std::optional<QEComparison> moved = compareInSinglePrecision(*operand, comparison);
+        if (!moved)
+            return QEFit::none;
+        comparison = *moved;
+    }
     const bool hasParts = kindOf(field.getType()) == Kind::moment && !canCompare(field, Rule::equality);
     if (hasParts && (comparison == QEComparison::lessOrEqual || comparison == QEComparison::greater)) {
         std::optional<plat::Variant> next = getNextSecond(operand->value, field.getType());
@@ -550,8 +578,8 @@ QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison compari
 {
     const bool hasPattern = comparison == QEComparison::like || comparison == QEComparison::startsWith;
     const Kind kind = kindOf(field.getType());
-    const bool areAlike =
-        kind == kindOf(other.getType()) && (kind != Kind::moment || field.getType() == other.getType());
+    const bool areAlike = kind == kindOf(other.getType()) && isSingle(field) == isSingle(other)
+        && (kind != Kind::moment || field.getType() == other.getType());
     if (hasPattern || kind == Kind::other || !areAlike || !isReadable(other) || !canCompare(field, Rule::equality)
         || isMadeText(other) || (comparison != QEComparison::equal && !canCompare(field, Rule::order)))
         return QEFit::none;

@@ -109,6 +109,9 @@ bool QESelectWriter::canCombineRows() const
             const auto* summary = QEFieldAs<QESummary>(field.get());
             if (!summary)
                 return canCompare(*field, Rule::equality);
+            if (isSingle(summary->getSummarized()) && !summary->isExtreme() && !summary->isCount()
+                && !m_dialect.hasShortSums)
+                return false;
             return canCompare(summary->getSummarized(), summary->isExtreme() ? Rule::order : Rule::equality);
         });
     };
@@ -215,7 +218,7 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     const bool isExact = m_query.getOptions().textCase == KTCase::exact;
     // Their texts are what the engine reads.
     auto writeNumber = [&](std::u16string_view function) {
-        if (!m_dialect.hasShortSums || field.getType() != QEType::number)
+        if (!m_dialect.hasShortSums || QEStorageOf(field.getType()) != QEStorage::real)
             return write(function);
         m_out << function << u"NULLIF(CASE WHEN PG_TYPEOF(";
         writeField(field);
@@ -253,7 +256,7 @@ bool QESelectWriter::mayBeUnreadable(const QEField& field) const
 {
     if (!m_loaded.empty() || QEFieldAs<QESummary>(&field))
         return false;
-    const bool isFraction = field.getType() == QEType::decimal || field.getType() == QEType::number;
+    const bool isFraction = field.getType() == QEType::decimal || QEStorageOf(field.getType()) == QEStorage::real;
     return isFraction ? m_dialect.hasNaN : m_dialect.hasUnreadableMoments && isMoment(field);
 }
 

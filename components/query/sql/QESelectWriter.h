@@ -76,6 +76,9 @@ private:
     const KTString& getFunction(QEType) const;
     const KTString& getFunction(Match) const;
     bool isMadeText(const QEField& field) const { return field.isMadeText() && m_loaded.empty(); }
+    // The database compares and adds such numbers with other digits than those that the engine reads.
+    bool isSingle(const QEField& field) const { return field.getType() == QEType::single && m_loaded.empty(); }
+    bool isRounded(const QEField&) const;
     bool canCompare(const QEField&, Rule) const;
     void writeComparable(const QEField& field) { writeComparable(field, getCollation()); }
     void writeComparable(const QEField&, const KTString& collation); // in a form that compares by the engine's rules

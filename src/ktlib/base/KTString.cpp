@@ -169,6 +169,8 @@ void KTString::formatInt32u(std::uint32_t value, bool pad, int width) { m_text =
 
 static std::u16string formatDouble(double value, std::chars_format format, int decimals)
 {
+    if (std::isinf(value))
+        return value < 0 ? u"-Infinity" : u"Infinity";
     char buffer[512]; // 309 digits before the point and up to 100 behind it
     auto end = std::to_chars(buffer, buffer + sizeof buffer, value, format, std::clamp(decimals, 0, 100)).ptr;
     return std::u16string(buffer, end);

@@ -88,7 +88,9 @@ HResult toNumber(const Variant& value, long double& out)
     HResult result = DISP_E_TYPEMISMATCH;
     visitVariantType(value.getType(), [&]<typename T>(std::type_identity<T>) {
         const T& held = *value.getIf<T>();
-        if constexpr (std::is_arithmetic_v<T>)
+        if constexpr (std::is_same_v<T, float>)
+            out = widen(held);
+        else if constexpr (std::is_arithmetic_v<T>)
             out = held;
         else if constexpr (std::is_same_v<T, VariantBool>)
             out = held.value;
@@ -287,6 +289,15 @@ HResult convert(const Variant& value, T& out)
 }
 
 } // namespace
+
+double widen(float number)
+{
+    char text[32];
+    const char* end = std::to_chars(text, std::end(text), number).ptr;
+    double decimal = 0;
+    std::from_chars(text, end, decimal);
+    return decimal;
+}
 
 HResult changeType(Variant& value, VariantType type)
 {

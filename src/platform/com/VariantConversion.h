@@ -9,4 +9,8 @@ namespace plat {
 // user's locale, booleans as -1 and 0. Halves are rounded to even.
 HResult changeType(Variant& value, VariantType type);
 
+// Returns the decimal that was meant by a number in single precision, which is the shortest one that gives it: 19.99
+// and not 19.989999771118164.
+double widen(float);
+
 } // namespace plat

@@ -139,8 +139,9 @@ std::vector<DSPromptingVarValue> DSDataSourceParameters::collectLinkedPromptingV
     std::vector<DSPromptingVarValue> values;
     for (const Link& link : getLinks(*m_document)) {
         const DSPromptingVarValue* value = findMainValue(link, main);
-        if (value && link.parameter->parameterType == vxStoreProcedureParameter)
-            values.emplace_back(link.parameter).copyValuesFrom(*value);
+        if (value && link.parameter->parameterType == vxStoreProcedureParameter
+            && !values.emplace_back(link.parameter).takeLinkedValues(*value))
+            values.pop_back();
     }
     return values;
 }

@@ -110,6 +110,18 @@ bool PFSelectionBuilder::step(const FLInstruction& instruction)
         push(Term::ofLeadingSubstring(operands[0], operands[1]));
         return true;
     }
+    case DateToDateTimeStart:
+        push(Term::ofDay(pop(), Term::Kind::startOfDay));
+        return true;
+    case ValueToRange:
+        push(Term::ofDay(pop(), Term::Kind::wholeDay));
+        return true;
+    case DateRangeToDateTimeRange:
+        if (Term term = pop(); term.kind == Term::Kind::wholeDay)
+            push(std::move(term));
+        else
+            push({});
+        return true;
     // The test stays on the stack until its branches join. Only Xor has no second branch: it jumps over a single Not.
     case JumpIfFalse:
         if (m_next + 1 == instruction.number && m_code[m_next].opcode == Not) {

@@ -57,6 +57,27 @@ PFSelectionTerm PFSelectionTerm::ofLeadingSubstring(const PFSelectionTerm& text,
     return text.getField() && startsAtFirst ? PFSelectionTerm {Kind::leadingSubstring, text.value} : PFSelectionTerm {};
 }
 
+PFSelectionTerm PFSelectionTerm::ofDay(const PFSelectionTerm& date, Kind kind)
+{
+    const bool isDate = date.getField() && date.getField()->getValueType() == RDValueType::date;
+    return isDate ? PFSelectionTerm {kind, date.value} : PFSelectionTerm {};
+}
+
+// Returns the days that begin in the range of date-times, or those of its ends when whole days are compared with it.
+static PFValueRange getDays(PFValueRange range, PFSelectionTerm::Kind kind)
+{
+    auto makeDay = [kind](std::optional<FieldValue>& end, bool isIncludedAfterMidnight) {
+        if (!end)
+            return;
+        if (end->constant.time > 0 && kind == PFSelectionTerm::Kind::startOfDay)
+            end->isInclusive = isIncludedAfterMidnight;
+        end->constant = FLFormulaValue::ofDate(end->constant.date);
+    };
+    makeDay(range.low, false);
+    makeDay(range.high, true);
+    return range;
+}
+
 // Returns the values that are less or greater than everything in the range.
 static std::vector<PFValueRange> getRangeBeyond(const PFValueRange& range, FLCompareOp side)
 {
@@ -72,8 +93,11 @@ PFSelectionTerm PFSelectionTerm::ofComparison(
 {
     using enum FLCompareOp;
     auto isOfRecord = [](const PFSelectionTerm& term) {
-        return term.getField() || term.kind == Kind::leadingSubstring;
+        return term.getField() || term.kind == Kind::leadingSubstring || term.kind == Kind::startOfDay
+            || term.kind == Kind::wholeDay;
     };
+    if (comparison == in && right.kind == Kind::wholeDay) // the moment lies in the day
+        comparison = equal;
     const bool isOrder = comparison == less || comparison == greater;
     if ((isOrder || comparison == equal) && isOfRecord(right) && !isOfRecord(left)) {
         std::swap(left, right);
@@ -81,7 +105,8 @@ PFSelectionTerm PFSelectionTerm::ofComparison(
     }
     const Test test = comparison == like ? Test::like : comparison == startsWith ? Test::startsWith : Test::inRanges;
     const bool isOnSubstring = left.kind == Kind::leadingSubstring;
-    if (!isOfRecord(left) || ((test != Test::inRanges || isOnSubstring) && !right.isConstant()))
+    const bool isOnDay = left.kind == Kind::startOfDay || left.kind == Kind::wholeDay;
+    if (!isOfRecord(left) || ((test != Test::inRanges || isOnSubstring || isOnDay) && !right.isConstant()))
         return {};
     if (right.kind == Kind::value)
         right.ranges = {PFValueRange::of(right.value)};
@@ -94,6 +119,12 @@ PFSelectionTerm PFSelectionTerm::ofComparison(
         condition = {*left.value.field, test, getRangeBeyond(condition.getRanges()[0], comparison), letterCase};
     if (condition.getRanges().empty())
         return {};
+    if (isOnDay) {
+        std::vector<PFValueRange> days;
+        std::ranges::transform(condition.getRanges(), std::back_inserter(days),
+            [&](const PFValueRange& range) { return getDays(range, left.kind); });
+        condition = {*left.value.field, test, std::move(days), letterCase};
+    }
     return {isOnSubstring ? Kind::leadingSubstringCondition : Kind::condition, {}, {}, std::move(condition)};
 }
 

@@ -10,6 +10,8 @@ struct PFSelectionTerm {
         range,
         list, // of values or ranges
         leadingSubstring, // of the field in `value`
+        startOfDay, // of the date field in `value`, as a date-time
+        wholeDay, // likewise, as the range of its date-times
         condition,
         leadingSubstringCondition, // the condition's field stands for a leading substring of it
         all, // of its children
@@ -32,6 +34,7 @@ struct PFSelectionTerm {
     static PFSelectionTerm ofRange(const PFSelectionTerm& low, const PFSelectionTerm& high, std::uint8_t flags);
     static PFSelectionTerm ofList(std::vector<PFSelectionTerm> entries); // lists among them are concatenated
     static PFSelectionTerm ofLeadingSubstring(const PFSelectionTerm& text, const PFSelectionTerm& positions);
+    static PFSelectionTerm ofDay(const PFSelectionTerm& date, Kind); // startOfDay or wholeDay
     static PFSelectionTerm ofComparison(PFSelectionTerm left, FLCompareOp, PFSelectionTerm right, KTCase);
     // Returns the term for "if test then first else second", which is how AND and OR are compiled.
     static PFSelectionTerm ofChoice(PFSelectionTerm test, PFSelectionTerm first, PFSelectionTerm second);

@@ -66,6 +66,7 @@ TEST_F(VariantTest, converts)
         {true, vt::i4, std::int32_t {-1}},
         {std::int16_t {-5}, vt::bstr, u"-5"},
         {0.1, vt::bstr, u"0.1"},
+        {19.99F, vt::r8, 19.99},
         {1e20, vt::bstr, u"1E+20"},
         {Currency {-125000}, vt::bstr, u"-12.5"},
         {Currency {INT64_MIN}, vt::bstr, u"-922337203685477.5808"},

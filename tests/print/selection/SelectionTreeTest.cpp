@@ -12,6 +12,7 @@ protected:
         report.database.add(u"T", u"code", RDValueType::string, 8); // three characters
         report.database.add(u"T", u"flag", RDValueType::boolean, 2);
         report.database.add(u"T", u"at", RDValueType::time, 4);
+        report.database.add(u"T", u"day", RDValueType::date, 4);
     }
 
     // A tree that lets more records through than the formula begins with "~".
@@ -60,6 +61,11 @@ TEST_F(SelectionTree, reducesFormulasToConditionsThatLoseNoRecord)
         {u"not ({T.tiny} in [1, 2.5])", "~true"},
         {u"{T.code} startswith 'a' or {T.code} startswith 'b'", "{T.code} startsWith \"a\" \"b\""},
         {u"{T.at} = Time(10, 0, 0)", "{T.at} in [#10:00:00#, #10:00:01#)"},
+        // Moments are compared with whole days, but a day lies in a range when it begins there.
+        {u"{T.day} = #3/5/2024#", "{T.day} in #2024-03-05#"},
+        {u"{T.day} in #3/5/2024 10:00# to_ #3/7/2024#", "{T.day} in (#2024-03-05#, #2024-03-07#)"},
+        {u"#3/5/2024 10:00# > {T.day}", "{T.day} in (_, #2024-03-05#)"},
+        {u"not ({T.day} > #3/5/2024#)", "{T.day} not in (#2024-03-05#, _)"},
     };
     for (const auto& [formula, tree] : cases)
         EXPECT_EQ(reduce(formula), tree) << KTString(formula).toUtf8();

@@ -54,8 +54,9 @@ private:
             return "Time(10, 0, " + pick(days) + ")";
         if (column < 4 || column == 8)
             return "'" + pick(texts) + "'";
-        return column == 4 ? "Date(2024, 3, " + pick(days) + ")"
-                           : "DateTime(2024, 3, " + pick(days) + ", 10, 0, " + pick(days) + ")";
+        return column == 4 && below(3) ? "Date(2024, 3, " + pick(days) + ")"
+            : below(4) == 0            ? "#3/" + pick(days) + "/2024#"
+                                       : "DateTime(2024, 3, " + pick(days) + ", 10, 0, " + pick(days) + ")";
     }
 
     std::string makeCondition()
@@ -249,5 +250,29 @@ TEST(PushDown, whatReadsAsNullIsNullInTheDatabase)
                                 .c_str());
         TestRun run(data, u"odd");
         compareOddValues(run, "5", nulls);
+    }
+}
+
+TEST(PushDown, singlePrecisionHasTheDecimalsThatWereWritten)
+{
+    const std::pair<const DatabaseServer&, std::string> cases[] = {{DatabaseServer::postgreSql(), "real"},
+        {DatabaseServer::mariaDb(), "float"}, {DatabaseServer::mariaDb(), "float(9, 2)"}};
+    for (const auto& [server, type] : cases) {
+        SCOPED_TRACE(type);
+        runOnServer(server,
+            {"drop table if exists odd", "create table odd (id integer, v " + type + ", d numeric(9, 2))",
+                "insert into odd values (1, 19.99, 19.99), (2, 0.07, 0), (3, 20, 20), (4, 1234.56, 1234.56)"});
+        TestRun run;
+        addServerTable(server, run.report.document, u"odd");
+        run.show(run.report.databaseField(u"odd.id"));
+        run.report.definition.sorting.addRecordField(run.report.databaseField(u"odd.id"), vxAscendingOrder);
+        for (const auto& [selection, expected] :
+            {std::pair(u"{odd.v} = 19.99", "1"), {u"{odd.v} in 0.07 to_ 19.99", "2"}, {u"{odd.v} <> 19.99", "2|3|4"},
+                {u"{odd.v} in [0.07, 1234.56]", "2|4"}, {u"{odd.v} > 19.990001", "3|4"},
+                {u"{odd.v} = {odd.d}", "1|3|4"}}) {
+            require(run.report.select(selection));
+            run.getManager().discardSavedData();
+            EXPECT_EQ(run.list(), expected) << KTString(selection).toUtf8();
+        }
     }
 }

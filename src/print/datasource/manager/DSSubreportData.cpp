@@ -58,35 +58,28 @@ void followSettings(RDPromptingVarFieldDefinition& parameter, const RDPromptingV
         KTRIgnoreError();
 }
 
-void passParameter(DSDataSourceParameters& parameters, RDPromptingVarFieldDefinition& parameter,
+KTCode refuseLink(const RDFieldDefinition& linked)
+{
+    return KTRStoreError(codes::linkOfOtherKind, {}, linked.getFormulaForm());
+}
+
+KTCode passParameter(DSDataSourceParameters& parameters, RDPromptingVarFieldDefinition& parameter,
     const RDPromptingVarFieldDefinition& linked, DSDataContext& main)
 {
     followSettings(parameter, linked);
-    if (auto* value = main.getDataSource()->getParameters().findPromptingVarValue(linked.getParameterId()))
-        parameters.getOrAddPromptingVarValue(parameter).copyValuesFrom(*value);
+    auto* value = main.getDataSource()->getParameters().findPromptingVarValue(linked.getParameterId());
+    const bool isPassed = !value || parameters.getOrAddPromptingVarValue(parameter).takeLinkedValues(*value);
+    return isPassed ? success : refuseLink(linked);
 }
 
 KTCode passFieldValue(DSDataSourceParameters& parameters, RDPromptingVarFieldDefinition& parameter,
     RDFieldDefinition& linked, DSDataContext& main)
 {
-    const RDValueType from = linked.getValueType();
-    const RDValueType to = parameter.getValueType();
     const void* value = TRY(main.getValueBytes(linked));
-    double number = 0;
-    std::array<std::int32_t, 2> dateAtMidnight {};
-    if (isNumericType(from) && isNumericType(to) && !isIntegerType(to)) {
-        number = value ? valueToDouble(from, value) : 0;
-        value = value ? &number : nullptr;
-    } else if (from == RDValueType::date && to == RDValueType::dateTime) {
-        if (value)
-            std::memcpy(&dateAtMidnight, value, sizeof(KTDate));
-        value = value ? &dateAtMidnight : nullptr;
-    } else if (from != to && !(isTextType(from) && isTextType(to))
-        && !(from == RDValueType::dateTime && to == RDValueType::date)) { // whose bytes begin with the date
-        return KTRStoreError(codes::linkOfOtherKind, {}, linked.getFormulaForm());
-    }
-    parameters.getOrAddPromptingVarValue(parameter).setValue(
-        {static_cast<const std::byte*>(value), getValueLength(to, value)});
+    const std::optional<RDValueBytes> converted = convertValue(linked.getValueType(), value, parameter.getValueType());
+    if (!converted)
+        return refuseLink(linked);
+    parameters.getOrAddPromptingVarValue(parameter).setValue(*converted);
     return success;
 }
 
@@ -99,7 +92,7 @@ KTCode fillSubreportParameters(DSDataSourceParameters& parameters, const RDSubre
             return KTRStoreError(codes::notSupported);
         RDFieldDefinition& linked = *link->getMainReportField();
         if (const auto* linkedParameter = castTo<RDPromptingVarFieldDefinition>(&linked))
-            passParameter(parameters, *link->getParameterField(), *linkedParameter, main);
+            TRY(passParameter(parameters, *link->getParameterField(), *linkedParameter, main));
         else
             TRY(passFieldValue(parameters, *link->getParameterField(), linked, main));
     }

@@ -4,6 +4,7 @@
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 
 DSPromptingVarValue::DSPromptingVarValue(RDPromptingVarFieldDefinition* field) { setPromptingVarField(field); }
 
@@ -171,6 +172,22 @@ void DSPromptingVarValue::copyValuesFrom(const DSPromptingVarValue& other)
     m_isAnsweredByDefault = other.m_isAnsweredByDefault;
     m_promptEngineValues = other.m_promptEngineValues;
     m_fieldValues = {};
+}
+
+bool DSPromptingVarValue::takeLinkedValues(const DSPromptingVarValue& other)
+{
+    copyValuesFrom(other);
+    const RDValueType from = other.m_field->getValueType();
+    const RDValueType to = m_field->getValueType();
+    for (RDValueBytes& value : from == to ? std::span<RDValueBytes>() : m_values) {
+        std::optional<RDValueBytes> converted = convertValue(from, value.empty() ? nullptr : value.data(), to);
+        if (!converted) {
+            clearValues();
+            return false;
+        }
+        value = std::move(*converted);
+    }
+    return true;
 }
 
 void DSPromptingVarValue::keepLastValue()

@@ -47,6 +47,8 @@ public:
     void setValue(Bytes); // empty bytes set the null value
     void clearValues();
     void copyValuesFrom(const DSPromptingVarValue&); // keeps its own field
+    // Takes those of a parameter to which this one is linked. Returns false, and has none, if they are of another kind.
+    bool takeLinkedValues(const DSPromptingVarValue&);
     void keepLastValue(); // what remains when the parameter no longer takes multiple values
     // A default value that was taken because nobody was asked serves one job. Any other value takes its place.
     void answerByDefault(const DSPromptingVarValue&);

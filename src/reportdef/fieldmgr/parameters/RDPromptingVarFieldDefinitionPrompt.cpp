@@ -119,7 +119,10 @@ void RDPromptingVarFieldDefinition::dropUnreadableValues()
     if (!prompt)
         return;
     const KTErrorChain errors = GetKTErrorChain();
-    std::erase_if(prompt->rows, [&](auto& row) { return promptTextToValue(prompt->kind, row.value).failed(); });
+    auto isUnreadable = [&](const KTString& value) { return promptTextToValue(prompt->kind, value).failed(); };
+    std::erase_if(prompt->rows, [&](const PromptRow& row) { return isUnreadable(row.value); });
+    std::erase_if(getParameterObject()->initialValues,
+        [&](const PromptValue& value) { return isUnreadable(value.start) || isUnreadable(value.end); });
     for (KTString* limit : {&prompt->minimum, &prompt->maximum}) {
         if (promptTextToValue(valueTypeToPromptValueKind(limitTypeOf(getValueType())), *limit).failed())
             limit->clear();

@@ -52,6 +52,20 @@ RDValueBytes copyValue(RDValueType type, const void* value)
     return {bytes, bytes + getValueLength(type, value)};
 }
 
+std::optional<RDValueBytes> convertValue(RDValueType from, const void* value, RDValueType to)
+{
+    const bool isWidened = isNumericType(from) && isNumericType(to) && !isIntegerType(to);
+    const bool getsTime = from == RDValueType::date && to == RDValueType::dateTime;
+    const bool losesTime = from == RDValueType::dateTime && to == RDValueType::date;
+    if (from != to && !isWidened && !getsTime && !losesTime && !(isTextType(from) && isTextType(to)))
+        return {};
+    if (value && isWidened)
+        return toValueBytes(valueToDouble(from, value));
+    if (value && getsTime)
+        return toValueBytes(std::array {read<KTDate>(value), KTTime {0}});
+    return copyValue(to, value); // The bytes of a date-time begin with its date.
+}
+
 KTRef<FLDataValue> makeDataValue(FLField& field, const void* value)
 {
     return value ? new DSCachedDataValue(field, copyValue(field.getValueType(), value)) : nullptr;

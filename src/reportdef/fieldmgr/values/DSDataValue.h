@@ -4,7 +4,6 @@
 #include "reportdef/Forward.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
 
-
 // A value is passed around as the address of its bytes, in the layout of its type (see RDValueBytes). A null pointer is
 // a null value. Only a value that must outlive its record is copied, into RDValueBytes or a DSCachedDataValue.
 
@@ -13,6 +12,9 @@ inline std::u16string_view textOfValue(const void* value) { return static_cast<c
 // Returns the bytes that a value takes: texts with their terminating 0, and 0 for null values and pictures.
 std::size_t getValueLength(RDValueType, const void* value);
 RDValueBytes copyValue(RDValueType, const void* value);
+// Returns the value as one of another type: numbers, texts, and dates with or without a time. A null is empty. Returns
+// nothing for types of other kinds.
+std::optional<RDValueBytes> convertValue(RDValueType from, const void* value, RDValueType to);
 KTRef<FLDataValue> makeDataValue(FLField&, const void* value); // null for a null value
 
 // Returns the constant that replaces a null: zero, "no date" or an empty text. Pictures have none.
