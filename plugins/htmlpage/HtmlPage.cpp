@@ -19,7 +19,8 @@ print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .report-page p{white-space:pre}
 .report-drawing{z-index:1}
 .report-border{z-index:2}
-.report-object{z-index:2;clip-path:inset(-8px -6px 0);text-decoration:none}
+.report-object{z-index:2;text-decoration:none}
+.report-cut{clip-path:inset(-8px -6px 0)}
 .report-group{inset:0;color:inherit;text-decoration:none}
 :is(a.report-object,.report-group):hover{background:#8883}
 .report-navigator{display:flex;flex-wrap:wrap;gap:4px 16px;align-items:center;justify-content:center;padding:8px;
@@ -196,7 +197,6 @@ struct Piece {
     Twips left = 0;
     Twips right = 0;
     VXAlignment alignment = vxLeftAlign;
-    Twips spareWidth = 0; // what justifying adds to the spaces
 };
 
 void trimEnd(std::span<PieceRun>& runs)
@@ -258,16 +258,11 @@ void TextWriter::addPiece(
     if (runs.empty())
         return;
     html::add(m_out, "<p style=\"left:", Length {1.0 * piece.left}, ";top:", Length {1.0 * top}, ";");
-    if (piece.alignment == vxRightAlign || piece.alignment == vxHorCenterAlign) {
+    if (piece.alignment != vxLeftAlign) {
         html::add(m_out, "width:", Length {1.0 * piece.right - piece.left},
-            piece.alignment == vxRightAlign ? ";text-align:right;" : ";text-align:center;");
-    }
-    if (piece.spareWidth > 0) {
-        std::ptrdiff_t spaces = 0;
-        for (const PieceRun& each : runs)
-            spaces += std::ranges::count(each.text, u' ');
-        if (spaces > 0)
-            html::add(m_out, "word-spacing:", Length {piece.spareWidth / static_cast<double>(spaces)}, ";");
+            piece.alignment == vxRightAlign           ? ";text-align:right;"
+                : piece.alignment == vxHorCenterAlign ? ";text-align:center;"
+                                                      : ";text-align:justify;text-align-last:justify;");
     }
 
     // The largest font decides where the baseline lies, also in a piece that doesn't use it.
@@ -282,9 +277,9 @@ void TextWriter::addPiece(
             addRunStyle(*run, 0);
             m_out += "\">";
         }
-        const bool isHyphenated = run == runs.back().run && text.ends_with(pages::softHyphen);
-        appendEscaped(m_out, plat::toUtf8(text.substr(0, text.size() - isHyphenated)));
-        if (isHyphenated) // a browser would show it only where it breaks a line itself
+        const bool isAtEnd = run == runs.back().run && text.ends_with(pages::softHyphen);
+        appendEscaped(m_out, plat::toUtf8(text.substr(0, text.size() - isAtEnd)));
+        if (isAtEnd && !paragraph.endsWith(line)) // a browser would show it only where it breaks a line itself
             m_out += '-';
         if (!isOfOneFont && !text.empty())
             m_out += "</span>";
@@ -302,16 +297,14 @@ void TextWriter::addMeasuredLine(const pages::Paragraph& paragraph, const pages:
         for (const pages::Run& run : std::span(line.runs).subspan(segment.firstRun, segment.runCount))
             runs.push_back({&run, run.text});
         Piece piece {segment.left, segment.left + segment.width};
-        if (line.segments.size() > 1) {
-            // Between tabs, a segment begins where it was measured.
-        } else if (alignment == vxRightAlign || alignment == vxHorCenterAlign) {
-            piece.alignment = alignment;
+        if (paragraph.isJustified(line) && &segment == &line.segments.back()) {
+            piece.alignment = vxJustified;
+            (paragraph.isRightToLeft ? piece.left : piece.right) =
+                paragraph.isRightToLeft ? paragraph.rightIndent : boxWidth - paragraph.rightIndent;
+        } else if (line.segments.size() == 1 && (alignment == vxRightAlign || alignment == vxHorCenterAlign)) {
+            piece.alignment = alignment; // Between tabs, a segment begins where it was measured.
             piece.left -= boxWidth;
             piece.right += alignment == vxHorCenterAlign ? boxWidth : 0;
-        } else if (alignment == vxJustified && &line != &paragraph.lines.back()) {
-            const Twips spareAtLeft = paragraph.isRightToLeft ? piece.left - paragraph.rightIndent : 0;
-            piece.spareWidth = paragraph.isRightToLeft ? spareAtLeft : boxWidth - paragraph.rightIndent - piece.right;
-            piece.left -= spareAtLeft;
         }
         addPiece(piece, runs, paragraph, line, line.top);
     }
@@ -323,6 +316,8 @@ void TextWriter::addPlainLine(
 {
     Piece piece {paragraph.leftIndent + paragraph.firstLineIndent, boxWidth - paragraph.rightIndent,
         paragraph.getShownAlignment()};
+    if (piece.alignment == vxJustified) // which a last line isn't
+        piece.alignment = vxLeftAlign;
     std::vector<PieceRun> runs;
     for (const pages::Run& run : line.runs)
         runs.push_back({&run, run.text});
@@ -545,6 +540,22 @@ std::string writePointScript(const TwipRect& rect)
     return script + ";return false";
 }
 
+// A text whose lines are all within its frame isn't cut, also where a browser's font is wider.
+bool isWhole(const pages::Object& object)
+{
+    const pages::Text& text = object.text;
+    const TwipRect& box = object.contentRect;
+    auto isInside = [&](const pages::Segment& segment) {
+        return segment.left >= 0 && segment.left + segment.width <= box.width();
+    };
+    auto fits = [&](const pages::Line& line) {
+        return line.top + getHeight(line) <= box.height() && std::ranges::all_of(line.segments, isInside);
+    };
+    return text.isLaidOut && !isTurned(object)
+        && std::ranges::all_of(text.paragraphs,
+            [&](const pages::Paragraph& paragraph) { return std::ranges::all_of(paragraph.lines, fits); });
+}
+
 void PageWriter::addObject(const pages::Object& object, const TwipRect& parent, std::string link)
 {
     addBox(getBox(object), parent, "report-border");
@@ -562,7 +573,7 @@ void PageWriter::addObject(const pages::Object& object, const TwipRect& parent, 
     result += isLink ? "<a" : "<div";
     if (isLink)
         addAttribute("href", link);
-    addClasses(result, "report-object", object.cssClass);
+    addClasses(result, isWhole(object) ? "report-object" : "report-object report-cut", object.cssClass);
     result += " style=\"";
     addPlace(result, object.contentRect, parent);
     if (isTurned(object)) // The marks above its letters reach out at the left or right.

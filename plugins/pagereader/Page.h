@@ -165,6 +165,11 @@ struct Paragraph {
     bool isRightToLeft = false;
     std::vector<TabStop> tabStops;
     std::vector<Line> lines; // those on this page
+    bool goesOn = false; // the last of them isn't the last one of the paragraph
+
+    bool hasOwnLineSpacing() const { return lineSpacingType != vxMultipleSpacing || lineSpacing != 0x10000; }
+    bool endsWith(const Line& line) const { return !goesOn && &line == &lines.back(); }
+    bool isJustified(const Line& line) const { return alignment == vxJustified && !endsWith(line); }
 
     // The alignment as it is seen: a right-to-left paragraph swaps left and right.
     VXAlignment getShownAlignment() const

@@ -49,6 +49,7 @@ public:
         return loadRecord(m_archive, layout, &record);
     }
     KTResult<std::vector<std::byte>> readRest();
+    bool hasMoreValues() const { return m_archive.getNBytesLeftInRecord() > 0; }
 
 private:
     template <typename T>

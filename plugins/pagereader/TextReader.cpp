@@ -97,6 +97,7 @@ KTCode TextReader::readParagraph()
     for (Twips* indent : {&paragraph.leftIndent, &paragraph.rightIndent, &paragraph.firstLineIndent})
         *indent = limit(*indent);
     paragraph.isRightToLeft = direction != 0;
+    paragraph.goesOn = m_reader.hasMoreValues();
     return success;
 }
 
@@ -202,6 +203,7 @@ KTResult<Text> readLines(RecordReader& reader, const SharedTables& tables, PageR
 void placeLines(Text& text, std::size_t lineCount, Twips firstLineTop, Twips boxWidth)
 {
     for (Paragraph& paragraph : text.paragraphs) {
+        paragraph.goesOn = paragraph.goesOn || paragraph.lines.size() > lineCount;
         paragraph.lines.resize(std::min(paragraph.lines.size(), lineCount));
         lineCount -= paragraph.lines.size();
         for (Line& line : paragraph.lines) {

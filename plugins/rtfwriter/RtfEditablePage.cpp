@@ -222,7 +222,7 @@ private:
     void addGrid(const pages::Grid&);
     void addGridRow(const pages::Grid&, const std::vector<const pages::Grid::Cell*>&, const TwipRect& row);
     void addGridCell(const pages::Grid&, const pages::Grid::Cell&, std::string& texts);
-    void beginTableAt(Twips top);
+    void beginTableAt(Twips top, pages::Colour shading = pages::noColour);
     void addTableRow(const Bands& columns, const TwipRect& bounds);
     void addBand(const Items&, const TwipRect&);
     std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
@@ -235,6 +235,7 @@ private:
     std::string& m_text;
     std::string m_stops; // of the current line
     std::string m_line;
+    pages::Colour m_shading = pages::noColour; // of the last row or paragraph
     bool m_isParagraphOpen = false;
     bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
 };
@@ -293,6 +294,7 @@ void Flow::startParagraph(const Item& item, Twips height)
         m_text += "\\intbl";
     else if (item.shading != pages::noColour)
         m_text += word("cbpat", m_tables.numberOf(item.shading));
+    m_shading = item.shading;
     if (item.rect.top > m_top)
         m_text += word("sb", item.rect.top - m_top);
     moveOn(item.rect.top, height);
@@ -339,9 +341,16 @@ void Flow::addObject(const Item& item)
         const bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
         const bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
         const Twips end = m_place == Place::cell ? -getLargestFont(paragraph.lines[0]).size : 0;
-        startParagraph(item, getHeight(paragraph));
-        m_text += writeAlignment(paragraph) + (hasHighLetters(paragraph) ? writeLineHeight(paragraph) : "")
-            + writeIndents(paragraph, isOpenAtLeft ? end : left, isOpenAtRight ? end : right) + " ";
+        // The lines of a cell have a little more room, since its border takes some.
+        constexpr Twips forBorder = 60;
+        const bool hasMoreRoom = m_place == Place::cell && paragraph.getShownAlignment() != vxRightAlign
+            && paragraph.alignment != vxHorCenterAlign;
+        const Twips inset = right - (hasMoreRoom ? forBorder : 0);
+        const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
+        startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
+        m_text += writeAlignment(paragraph)
+            + (hasHighLetters(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(paragraph) : "")
+            + writeIndents(paragraph, isOpenAtLeft ? end : left, isOpenAtRight ? end : inset) + " ";
         m_tables.appendRuns(m_text, object, paragraph, Tables::LineBreaks::dropped);
     }
 }
@@ -394,12 +403,14 @@ std::string Flow::writeCellFormat(const Items& column)
 }
 
 // A row has no space before it, so an empty paragraph makes that.
-void Flow::beginTableAt(Twips top)
+void Flow::beginTableAt(Twips top, pages::Colour shading)
 {
+    const bool goesOn = std::exchange(m_shading, shading) == shading && shading != pages::noColour;
     if (top <= m_top)
         return;
     closeParagraph();
-    m_text += "\\pard\\plain\\fs2" + word("sl", m_top - top) + " ";
+    m_text += "\\pard\\plain\\fs2" + (goesOn ? word("cbpat", m_tables.numberOf(shading)) : "") + word("sl", m_top - top)
+        + " ";
     m_isParagraphOpen = true;
 }
 
@@ -470,7 +481,7 @@ void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Gr
 void Flow::addTableRow(const Bands& columns, const TwipRect& bounds)
 {
     constexpr Twips narrowestCell = 60;
-    beginTableAt(bounds.top);
+    beginTableAt(bounds.top, columns[0][0].shading);
 
     Twips lines = 0; // above and below the cells, which make the row higher
     for (const Items& column : columns) {
@@ -497,7 +508,9 @@ void Flow::addTableRow(const Bands& columns, const TwipRect& bounds)
         left = right;
         bottom = std::max(bottom, cell.getTop() + lines);
     }
-    if (const Twips right = std::min(bounds.right, m_area.right); right - left >= narrowestCell) {
+    const bool isShaded = columns[0][0].shading != pages::noColour; // as the whole section is
+    if (const Twips right = std::min(isShaded ? m_area.right : bounds.right, m_area.right);
+        right - left >= narrowestCell) {
         definition += writeCellFormat({{.shading = columns[0][0].shading}}) + word("cellx", right - m_area.left);
         cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
     }
@@ -523,13 +536,27 @@ void Flow::addBand(const Items& row, const TwipRect& band)
 
 } // namespace
 
+// A mark that lies behind the whole page takes no room in the text.
+static bool isBehindPage(const pages::Section& section)
+{
+    using enum pages::Section::Kind;
+    return section.underlays && (section.kind == pageHeader || section.kind == reportHeader);
+}
+
 void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, Tables& tables)
 {
+    pages::Page behind {.size = page.size, .margins = page.margins, .horizontalPage = page.horizontalPage};
+    std::ranges::copy_if(page.sections, std::back_inserter(behind.sections), isBehindPage);
+    if (!behind.sections.empty())
+        appendExactPage(out, behind, tables);
+
     Items lines;
     collectLines(page, lines);
     Flow flow(tables, Flow::Place::page, {0, 0, page.size.width, page.size.height}, out);
     std::array<std::byte, 16'384> scratch; // enough for most sections
     for (const pages::Section& section : page.sections) {
+        if (isBehindPage(section))
+            continue;
         std::pmr::monotonic_buffer_resource memory(scratch.data(), scratch.size());
         Items items(&memory);
         collectObjects(section, pages::noColour, items);

@@ -275,7 +275,7 @@ std::string ExactPage::writeText(const pages::Object& object)
             result += writeLineHeight(paragraph);
         result += ' ';
         m_tables.appendRuns(result, object, paragraph, Tables::LineBreaks::kept);
-        result += "\\par\n";
+        result += paragraph.isJustified(paragraph.lines.back()) ? "\\line\\par\n" : "\\par\n";
     }
     return result;
 }

@@ -206,7 +206,8 @@ void Tables::appendRuns(
             const bool isLast = breaks == LineBreaks::kept && &run == &line.runs.back();
             if (isLast)
                 text = text.substr(0, text.find_last_not_of(u' ') + 1);
-            if (isLast && text.ends_with(pages::softHyphen)) // it is seen only where the reader's program breaks lines
+            // It is seen only where the reader's program breaks lines.
+            if (isLast && text.ends_with(pages::softHyphen) && !paragraph.endsWith(line))
                 appendRun(out, run, std::u16string(text.substr(0, text.size() - 1)) + u'-');
             else
                 appendRun(out, run, text);

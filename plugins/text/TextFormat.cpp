@@ -135,12 +135,6 @@ protected:
     bool isCollecting() const { return m_collected != nullptr; }
     const TextLines& getSectionLines() const { return m_sectionLines; } // of the section that was written
 
-private:
-    struct Block {
-        TextLines lines;
-        QPFAlignment alignment = QPFAlignment::left;
-    };
-
     void writeSection(const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
     {
         TextLines lines;
@@ -152,6 +146,12 @@ private:
         lines.resize(std::max(lines.size(), toLines(section.height)));
         m_sectionLines = std::move(lines);
     }
+
+private:
+    struct Block {
+        TextLines lines;
+        QPFAlignment alignment = QPFAlignment::left;
+    };
 
     // Page areas can be exported only while no section is entered.
     void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord& format) override
@@ -265,9 +265,12 @@ private:
             endNumbering(pageNumber - 1);
     }
 
-    void beginArea(const QPFAreaRecord&, const QPFSectionFormatRecord& format) override
+    void beginArea(const QPFAreaRecord& area, const QPFSectionFormatRecord& format) override
     {
-        m_breaksBefore = m_breaksBefore || (format.newPageBefore && !isCollecting());
+        if (isCollecting())
+            return;
+        m_breaksBefore = m_breaksBefore || format.newPageBefore;
+        m_keptArea = format.keepTogether && area.sections.count > 1 ? &area : nullptr;
     }
 
     void endArea(const QPFSectionFormatRecord& format) override
@@ -284,9 +287,32 @@ private:
         finish(format);
     }
 
+    std::size_t countLines(const QPFAreaRecord& area)
+    {
+        std::size_t count = 0;
+        for (const QPFSectionRecord* section : area.sections) {
+            call(&QPFEngineCallbacks::enterSection, section, true);
+            const QPFSectionFormatRecord format = getCurrent(&QPFEngineCallbacks::getSectionFormat, section->format);
+            if (format.isShown) {
+                writeSection(area, *section, format);
+                const bool isBlank = std::ranges::all_of(getSectionLines(), &std::string::empty);
+                count += format.suppressIfBlank && isBlank ? 0 : getSectionLines().size();
+            }
+            call(&QPFEngineCallbacks::takeBackSections);
+        }
+        return count;
+    }
+
     // The footer of the page before and the header of the new one come before the section's formulas.
     bool beginsPageBefore(const QPFSectionFormatRecord& format) override
     {
+        if (const QPFAreaRecord* kept = isCollecting() ? nullptr : std::exchange(m_keptArea, nullptr);
+            kept && m_hasBody) {
+            call(&QPFEngineCallbacks::takeBackSections);
+            const std::size_t count = countLines(*kept);
+            m_breaksBefore = m_breaksBefore || (count <= m_bodyLines && m_lineCount + count > m_bodyLines);
+            return true;
+        }
         const TextLines& lines = getSectionLines();
         const bool isEmpty = std::ranges::all_of(lines, &std::string::empty);
         const bool endsPage = m_hasBody && !(isEmpty && format.suppressIfBlank)
@@ -307,6 +333,8 @@ private:
         if (std::exchange(m_breaksBefore, false) || format.newPageBefore || m_lineCount + lines.size() > m_bodyLines)
             breakPage();
         if (m_isPageOpen || m_pageCount == 0 || !std::ranges::all_of(lines, &std::string::empty)) {
+            if (!lines.empty())
+                call(&QPFEngineCallbacks::keepRecordForFooter);
             for (const std::string& line : lines)
                 addBodyLine(line);
         }
@@ -392,6 +420,7 @@ private:
     bool m_isPageOpen = false;
     bool m_hasBody = false;
     bool m_breaksBefore = false; // the next section begins a page
+    const QPFAreaRecord* m_keptArea = nullptr; // whose first section is being written, if it stays on one page
     bool m_restartsNumbers = false;
 };
 

@@ -41,6 +41,8 @@ Bytes writeShape(const PlacedPicture& placed, std::size_t id)
     constexpr std::size_t pictureFrame = 75;
     constexpr std::uint32_t hasAnchorAndKind = 0x0A00;
     constexpr std::uint16_t shownPicture = 0x4104, movesWithCells = 2;
+    constexpr std::uint16_t lineColour = 0x01C0, lineWidth = 0x01CB, lineOptions = 0x01FF;
+    constexpr std::uint32_t decidesAboutLine = 0x0008'0000, hasLine = 0x0008, unitsPerTwip = 635;
     Bytes anchor;
     auto addPosition = [&](const Position& position, double steps) {
         anchor.u16(position.index)
@@ -56,7 +58,11 @@ Bytes writeShape(const PlacedPicture& placed, std::size_t id)
     addPosition(placed.bottom, stepsDown);
 
     Bytes shape = wrap(Part::shapeKind, pictureFrame, Bytes().u32(id).u32(hasAnchorAndKind));
-    shape.raw(wrap(Part::properties, 1, Bytes().u16(shownPicture).u32(placed.picture + 1)).data);
+    Bytes properties;
+    properties.u16(shownPicture).u32(placed.picture + 1).u16(lineColour).u32(placed.frameColour);
+    properties.u16(lineWidth).u32(static_cast<std::uint32_t>(placed.frameWidth) * unitsPerTwip);
+    properties.u16(lineOptions).u32(decidesAboutLine | (placed.frameWidth > 0 ? hasLine : 0));
+    shape.raw(wrap(Part::properties, 4, properties).data);
     shape.raw(wrap(Part::anchor, 0, anchor).data).raw(wrap(Part::objectFollows, 0, {}).data);
     return wrap(Part::shape, 0, shape);
 }

@@ -24,6 +24,8 @@ struct PlacedPicture {
     Position right;
     Position bottom;
     std::int32_t width = 0; // in place of `right`, for a picture that keeps it while columns still get wider
+    std::int32_t frameWidth = 0; // of the line around it; 0 for none
+    std::uint32_t frameColour = 0;
 };
 
 // The pictures of a workbook, each stored once, and the drawings that place them on its sheets.

@@ -120,6 +120,14 @@ static TwipRect getPlace(const pages::Object& object)
     return rect;
 }
 
+// The edges of cells lie beside a picture, so one that is framed has a line of its own.
+static bool isFramedPicture(const pages::Object& object)
+{
+    const pages::Border& lines = object.border;
+    return object.picture && lines.left != vxLSNoLine && lines.right != vxLSNoLine && lines.top != vxLSNoLine
+        && lines.bottom != vxLSNoLine;
+}
+
 void PageCells::collect(const pages::Section& section, const pages::Object* subreport)
 {
     const auto first = std::ssize(m_items);
@@ -134,7 +142,8 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
             }
             columnAfterGrid = collectGrid(object, m_grids.find(subreport, object), firstColumn);
         } else if (object.picture || object.text.paragraphs.empty()) {
-            m_boxes.push_back({object.rect, object.border});
+            m_boxes.push_back({object.rect,
+                isFramedPicture(object) ? pages::Border {.background = object.border.background} : object.border});
         } else {
             m_items.push_back({&object, subreport ? nullptr : &section, getPlace(object)});
         }
@@ -374,7 +383,9 @@ void PageCells::addPicture(const pages::Object& object)
     for (rest += rect.height(); rest > block.rows[row].height && row + 1 < block.rows.size(); ++row)
         rest -= block.rows[row].height;
     const xls::Position bottom {row, std::min(rest / block.rows[row].height, 1.)};
-    block.pictures.push_back({*picture, across(rect.left), top, across(rect.right), bottom, rect.width()});
+    const Twips frame = isFramedPicture(object) ? getBox(object).getThickness(vxLSSingleLine) : 0;
+    block.pictures.push_back(
+        {*picture, across(rect.left), top, across(rect.right), bottom, rect.width(), frame, object.border.colour});
     widen(row, block.pictures.back().right.index);
 }
 

@@ -24,11 +24,11 @@ static KTResult<QPStatus> makeGridTable(std::shared_ptr<ExportGridTable>& table,
 
 KTResult<QPStatus> ExportServices::getGridRecord(const QPFGridRecord* record, const QPFGridTableRecord** result)
 {
-    return makeGridTable(m_gridTable, *record, SummaryLabels::omitted, m_context, *result);
+    return makeGridTable(m_gridTable, *record, SummaryLabels::omitted, *m_context, *result);
 }
 
 KTResult<QPStatus> ExportServices::getGridRecordWithLabels(
     const QPFGridRecord* record, const QPFGridTableRecord** result)
 {
-    return makeGridTable(m_gridTable, *record, SummaryLabels::included, m_context, *result);
+    return makeGridTable(m_gridTable, *record, SummaryLabels::included, *m_context, *result);
 }

@@ -287,6 +287,8 @@ struct QPFEngineCallbacks {
 
     // Leaves the section as if it hadn't been entered: a format that counts its pages begins a new one before it.
     Service<> takeBackSections = nullptr;
+    // The page that such a format writes shows the current record. The page footer sees the last one of these.
+    Service<> keepRecordForFooter = nullptr;
 };
 
 // A formatted page for a format that has it drawn on a surface of its own.

@@ -44,7 +44,7 @@ public:
     KTCode storeLines(std::int32_t firstLine, std::int32_t endLine);
 
 private:
-    KTCode storeParagraph(const RDParagraphFormat&);
+    KTCode storeParagraph(const RDParagraphFormat&, bool goesOn);
     KTCode storeLine(const Layout::Line&);
     KTCode storeSegment(const Layout::Segment&);
     KTCode storeTextRun(const Layout::Run&, std::int32_t visibleEnd);
@@ -75,7 +75,7 @@ KTCode RDLineWriter::storeLines(std::int32_t firstLine, std::int32_t endLine)
 {
     for (std::int32_t line = firstLine; line < endLine;) {
         const Layout::Paragraph& paragraph = m_layout.m_paragraphs[m_layout.getLine(line).paragraph];
-        TRY(storeParagraph(paragraph.format));
+        TRY(storeParagraph(paragraph.format, endLine < paragraph.endLine));
         for (; line < std::min(paragraph.endLine, endLine); ++line)
             TRY(storeLine(m_layout.getLine(line)));
         TRY(storeEmptyRecord(records::afterParagraph));
@@ -83,7 +83,8 @@ KTCode RDLineWriter::storeLines(std::int32_t firstLine, std::int32_t endLine)
     return success;
 }
 
-KTCode RDLineWriter::storeParagraph(const RDParagraphFormat& format)
+// A paragraph whose end isn't shown has one more byte, since its last line is justified like the others.
+KTCode RDLineWriter::storeParagraph(const RDParagraphFormat& format, bool goesOn)
 {
     constexpr std::int32_t reserved = 0;
     TRY(start(records::ofParagraph));
@@ -93,6 +94,8 @@ KTCode RDLineWriter::storeParagraph(const RDParagraphFormat& format)
     TRY(m_archive.store(format.lineSpacing.value));
     TRY(m_archive.store(format.indents.firstLine));
     TRY(m_archive.store(std::uint8_t {format.readingOrder != 0}));
+    if (goesOn)
+        TRY(m_archive.store(std::uint8_t {goesOn}));
     TRY(m_archive.endRecord());
 
     for (const RDTabStop& stop : format.tabStops) {

@@ -27,7 +27,7 @@ TEST_F(Html, oneFileShowsEverythingEscapedWithItsPictureBeside)
         AllOf(HasSubstr("<title>Sales &lt;/title&gt;{</title>"), HasSubstr(">Bode &lt;i&gt;<"),
             ContainsRegex("font:bold [^>]*>&lt;b&gt;R&amp;D&lt;/b&gt; &quot;\\{\\\\x\\}&quot; Tŷ €𝄞<"),
             ContainsRegex("text-align:right[^>]*> *1,600.00<"), HasSubstr("background:#d0e0f0"),
-            HasSubstr("Inner note"), HasSubstr("word-spacing"), Not(HasSubstr("<nav")),
+            HasSubstr("Inner note"), HasSubstr("text-align-last:justify"), Not(HasSubstr("<nav")),
             // Marks above Thai letters reach out of the frame.
             ContainsRegex("clip-path:inset.0 0 0 -8px.\">[^\n]*rotate.-90deg.[^\n]*Upright")));
     EXPECT_THAT(

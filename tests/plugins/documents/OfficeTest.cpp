@@ -16,9 +16,25 @@ TEST(Office, receiversSeeThePagesAndTheWordsOfThePdf)
     }
 }
 
+class WordPlaces : public HostTest {
+protected:
+    // Returns the words that other programs show elsewhere than the PDF.
+    std::string compareWithPdf() const
+    {
+        EXPECT_EQ(exportPdf(report, folder / "out.pdf"), "");
+        const Late options = report(u"ExportOptions");
+        for (const auto& [type, name] : {std::pair {vxEFTExactRichText, "out.doc"}, {vxEFTHTML40, "out.html"}}) {
+            options.put(u"FormatType", std::int32_t {type});
+            options.put(u"DiskFileName", text(folder / name));
+            report(u"Export", false);
+        }
+        return outputOf("/usr/bin/python3 places.py " + folder.getPath());
+    }
+};
+
 // Word processors and browsers measure texts themselves. Where the engine says another size than it has measured, lines
 // break elsewhere, or end beyond their frames.
-TEST_F(HostTest, wordsAreWhereThePdfHasThemInAllSizes)
+TEST_F(WordPlaces, wordsAreWhereThePdfHasThemInAllSizes)
 {
     constexpr Twips width = 2700;
     int number = 0;
@@ -35,14 +51,28 @@ TEST_F(HostTest, wordsAreWhereThePdfHasThemInAllSizes)
             object.put(u"Height", 1350);
         }
     }
-    EXPECT_EQ(exportPdf(report, folder / "out.pdf"), "");
-    const Late options = report(u"ExportOptions");
-    for (const auto& [type, name] : {std::pair {vxEFTExactRichText, "out.doc"}, {vxEFTHTML40, "out.html"}}) {
-        options.put(u"FormatType", std::int32_t {type});
-        options.put(u"DiskFileName", text(folder / name));
-        report(u"Export", false);
+    EXPECT_EQ(compareWithPdf(), "");
+}
+
+// With spaces that don't break, behind a tab, without spaces, and where the frame cuts the paragraph.
+TEST_F(WordPlaces, justifiedLinesEndWhereThePdfHasThem)
+{
+    const char* const texts[] = {
+        "alpha weighs 1\u00A0kg, bravo 2\u00A0kg, charlie 3\u00A0kg, delta 4\u00A0kg, echo 5\u00A0kg, foxtrot "
+        "6\u00A0kg",
+        "golf\thotel and india, juliett and kilo, lima and mike, november and oscar, papa and quebec",
+        "romeo sierra tango uniform victor whiskey xray yankee zulu first second third fourth fifth sixth seventh",
+        "\u4E00\u4E8C\u4E09\u56DB\u4E94\u516D\u4E03\u516B\u4E5D\u5341\u767E\u5343\u4E07\u5104\u5146\u4EAC\u5793",
+    };
+    std::int32_t top = 0;
+    for (const char* words : texts) {
+        const Late object = details()(u"AddTextObject", text(words), 0, top);
+        object.put(u"HorAlignment", +vxJustified);
+        object.put(u"Width", 2900);
+        object.put(u"Height", 460); // two lines
+        top += 600;
     }
-    EXPECT_EQ(outputOf("/usr/bin/python3 places.py " + folder.getPath()), "");
+    EXPECT_EQ(compareWithPdf(), "");
 }
 
 } // namespace

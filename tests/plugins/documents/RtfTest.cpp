@@ -194,6 +194,25 @@ TEST_F(Rtf, theEditableFormKeepsColouredBandsAndBoxesToTick)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh200.clbrdrt.brdrs"));
 }
 
+TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
+{
+    addText(u"GF2", longText, {0, 0, 3000, 900}).invoke(u"SetLineSpacing", CallKind::method, {400, +vxExactSpacing});
+    const Late mark = addText(u"PH", u"DRAFT", {2000, 3000, 6000, 4000});
+    section(u"PH").put(u"UnderlaySection", true);
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, AllOf(HasSubstr("\\sl-400"), ContainsRegex("fBehindDocument.*DRAFT")));
+    EXPECT_THAT(withoutSubstitutes(rtf), Not(ContainsRegex("\n[^\n]*sb[0-9]{4}[^\n]*DRAFT")));
+}
+
+TEST_F(Rtf, theLastLineOfAJustifiedTextIsFullWhereTheFrameCutsIt)
+{
+    const Late notice = addText(u"GF2", longText, {0, 0, 3000, 460});
+    notice.put(u"HorAlignment", +vxJustified);
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), HasSubstr("\\line\\par"));
+    notice.put(u"Height", 3000);
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), Not(HasSubstr("\\line\\par")));
+}
+
 TEST_F(Rtf, aLineBelowATitleStaysOneLineWhenTheTitlesFrameIsHigh)
 {
     addText(u"GF2", u"Title", {0, 0, 9000, 700});

@@ -55,6 +55,10 @@ TEST_F(Signs, aWordHasAHyphenWhereItsLineBreaks)
     EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"), AllOf(HasSubstr("garten-<"), HasSubstr(">tasche<")));
     EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), HasSubstr("garten-}"));
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("Kinder\\-garten\\-"));
+
+    report(u"FormulaFields")[1].put(u"Text", u"'Garten' & ChrW(173)"); // where nothing follows
+    EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"), HasSubstr(">Garten<"));
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"), Not(HasSubstr("Garten-")));
 }
 
 TEST_F(Signs, aChartLetsItsSectionShineThrough)

@@ -231,6 +231,26 @@ TEST_F(Formats, hiddenSectionsBreakPagesOfTextToo)
     EXPECT_EQ(countPages(), 2);
 }
 
+// The footer is written when the next record has no room, and the three lines of the last one stay together.
+TEST_F(Formats, aPageOfTextEndsWithTheRecordThatItShowsAndKeepsItsLines)
+{
+    for (const Late& field : {price, day})
+        field.put(u"Suppress", true);
+    report(u"FormulaFields")(u"Add", u"Id", u"ToText({items.id}, 0)");
+    place(u"D", u"{@Id}", 0);
+    place(u"PF", u"{@Id}", 0);
+    name.put(u"Suppress", true);
+    details().put(u"Height", 480);
+    const Late area = report(u"Areas")[u"D"];
+    const Late second = area(u"Sections")(u"Add");
+    sized(second(u"AddTextObject", u"end", 0, 0)).put(u"Height", 200);
+    second.put(u"Height", 240);
+    options.put(u"NumberOfLinesPerPage", 6);
+    EXPECT_EQ(exportAs(vxEFTPaginatedText), "1\n\nend\n2\n\n2\n\fend\n3\n\nend\n\n3\n");
+    area.put(u"KeepTogether", true);
+    EXPECT_EQ(exportAs(vxEFTPaginatedText), "1\n\nend\n\n\n1\n\f2\n\nend\n\n\n2\n\f3\n\nend\n\n\n3\n");
+}
+
 // The handler shows a line of the footer on the second page only. Both pages keep room for it.
 TEST_F(Formats, pagesOfTextKeepRoomForWhatAHandlerShows)
 {
@@ -245,6 +265,16 @@ TEST_F(Formats, pagesOfTextKeepRoomForWhatAHandlerShows)
     const std::string text = exportAs(vxEFTPaginatedText);
     EXPECT_EQ(std::ranges::count(text, '\f'), 1);
     EXPECT_THAT(text, testing::EndsWith("7.00 12/1/1999\n\nalways\nsometimes\n"));
+}
+
+TEST_F(Formats, aFailedFormulaNamesTheObjectThatShowsIt)
+{
+    report(u"FormulaFields")(u"Add", u"Ratio", u"1 / ({items.id} - 1)");
+    const Late note = placeText(u"D", u"Ratio: ", 4320);
+    note.put(u"Name", u"Note");
+    note(u"FieldElements")(u"Add", 8, u"{@Ratio}");
+    for (const VXExportFormatType format : {vxEFTText, vxEFTPortableDocFormat})
+        EXPECT_THAT(errorOfExport(format), AllOf(HasSubstr("Division by zero"), HasSubstr("'Note'"))) << format;
 }
 
 TEST_F(Formats, anEmptySubreportLeavesItsBlankSectionOutOfText)

@@ -19,6 +19,7 @@ namespace {
 constexpr std::uint32_t red = 0xFF0000;
 constexpr std::uint32_t green = 0x00FF00;
 constexpr std::uint32_t blue = 0x0000FF;
+constexpr std::uint32_t white = 0xFFFFFF;
 
 std::vector<std::byte> makePicture(std::uint32_t colour, std::int32_t size = 160)
 {
@@ -99,7 +100,7 @@ protected:
 
 TEST_F(Pictures, fromFilesAreSavedWithTheData)
 {
-    const std::vector expected {red, blue, green, blue};
+    const std::vector expected {red, white, green, white}; // not the picture of the design
     TestPages run(data, {3000, 1200});
     putPictureByLocation(run);
     EXPECT_EQ(firstColours(run), expected);
@@ -231,7 +232,7 @@ TEST_F(Pictures, thatAreDamagedInTheReportFileAreMissing)
             damagedStreams += damage(path("damaged.rpt"), name, position);
             TestPages opened(path("damaged.rpt"));
             const std::uint32_t first = firstColours(opened).front();
-            EXPECT_TRUE(first == red || first == blue) << position;
+            EXPECT_TRUE(first == red || first == white) << position;
         }
     }
     EXPECT_GT(damagedStreams, 20);

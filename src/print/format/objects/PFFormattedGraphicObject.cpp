@@ -35,9 +35,10 @@ void PFFormattedGraphicObject::takeOlePicture()
     const KTString& location = getObjectFormat().graphicLocation;
     if (!location.isEmpty()) {
         m_picture = PFObjectInstanceManager::of(RDReportDocument::of(*object.getDocument())).getGraphic(location);
-        m_source = m_picture ? Source::location : Source::design;
+        m_source = Source::location;
+        return; // The design's own picture would pass for the missing one, such as another person's photo.
     }
-    if (!m_picture && object.getItem() && object.getItem()->getObject()) {
+    if (object.getItem() && object.getItem()->getObject()) {
         m_picture = object.getItem()->getObject()->sharePicture();
         m_naturalSize = object.getItem()->getNaturalSize().value_or(TwipSize());
     }
