@@ -74,12 +74,14 @@ pid_t startShell(std::vector<std::string>& arguments, std::optional<int> input, 
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
     const std::unique_ptr<posix_spawnattr_t, AttributesDeleter> attributesOwner(&attributes);
-    sigset_t reset;
-    sigemptyset(&reset);
-    sigaddset(&reset, SIGCHLD);
-    posix_spawnattr_setsigdefault(&attributes, &reset);
+    sigset_t all;
+    sigfillset(&all);
+    posix_spawnattr_setsigdefault(&attributes, &all); // The host may ignore or block some, and they could not be ended.
+    sigset_t none;
+    sigemptyset(&none);
+    posix_spawnattr_setsigmask(&attributes, &none);
     posix_spawnattr_setpgroup(&attributes, 0); // a group of their own, which can be ended as a whole
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETPGROUP);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETPGROUP);
     pid_t process = 0;
     return posix_spawn(&process, "/bin/sh", &files, &attributes, pointers.data(), environ) == 0 ? process : 0;
 }

@@ -35,7 +35,7 @@ private:
     // A picture that is repeated is stored once. Only recent ones are remembered, which bounds the memory.
     std::unordered_map<std::string, std::string> m_pictureNames; // by content
     std::size_t m_rememberedSize = 0;
-    std::size_t m_pictureCount = 0;
+    std::vector<pages::PictureFile::Format> m_pictureFormats; // of the files
 
     std::vector<std::u16string> m_otherPaths;
     std::vector<QPFOutputFile> m_otherFiles;
@@ -91,7 +91,8 @@ std::string HtmlJob::storePicture(const pages::PictureFile& picture)
     const std::string_view content(reinterpret_cast<const char*>(picture.bytes.data()), picture.bytes.size());
     std::string& name = m_pictureNames[std::string(content)];
     if (name.empty()) {
-        name = getPictureName(++m_pictureCount, picture.format);
+        m_pictureFormats.push_back(picture.format);
+        name = getPictureName(m_pictureFormats.size(), picture.format);
         m_files->append(name, content);
         m_rememberedSize += content.size();
     }
@@ -164,9 +165,16 @@ void HtmlJob::removeEarlierFiles() const
     for (std::uint32_t number = m_options.separatesPages ? m_pageCount + 1 : 2;
          m_files->removeEarlier(getPageName(number));)
         ++number;
-    for (std::size_t number = m_pictureCount + 1;
-         m_files->removeEarlier(getPictureName(number, png)) || m_files->removeEarlier(getPictureName(number, jpeg));)
-        ++number;
+    auto removePicture = [&](std::size_t number, pages::PictureFile::Format format) {
+        return m_files->removeEarlier(getPictureName(number, format));
+    };
+    for (std::size_t i = 0; i < m_pictureFormats.size(); ++i)
+        removePicture(i + 1, m_pictureFormats[i] == png ? jpeg : png);
+    for (std::size_t number = m_pictureFormats.size() + 1;; ++number) {
+        const bool hadPng = removePicture(number, png);
+        if (!removePicture(number, jpeg) && !hadPng)
+            break;
+    }
 }
 
 // A destination that passes the document on, such as mail, needs its pictures and further pages too.

@@ -222,6 +222,14 @@ QPStatus ExportRouter::seekOutputFile(
     });
 }
 
+void ExportRouter::removeEarlierDocument()
+{
+    for (const auto& file : m_files) {
+        if (const char16_t* const path = file->getPath())
+            (void)plat::removeFile(path); // There may be none.
+    }
+}
+
 // --- Running
 
 QPFFormatType ExportRouter::findFormatType() const

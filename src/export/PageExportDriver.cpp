@@ -141,8 +141,13 @@ KTCode PageExportDriver::run()
         std::uint32_t reached = wanted;
         KTResult<PFPagePtr> page = m_route.getPage(reached);
         TRY(recordExportError(page.code()));
-        if (!*page)
+        if (!*page) {
+            DSDataSourceBase& source = *m_router.getDataSource();
+            const bool isSuppressed = source.getDefinitionInterface().getDefinition().getSuppressIfNoRecords();
+            if (isSuppressed && source.getNRecordsTotalled() == 0 && !m_route.isCancelled())
+                m_router.removeEarlierDocument();
             return codes::userCancelled;
+        }
         if (reached != wanted) {
             isRangeEmpty = true;
             break;

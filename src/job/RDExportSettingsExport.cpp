@@ -6,6 +6,12 @@
 #include "messages/ktlib.h"
 #include "print/datasource/manager/DSDataSourceRef.h"
 #include "reportdef/containers/definition/RDViewerSelection.h"
+#include "reportdef/containers/document/RDReservedNames.h"
+
+static bool writesReport(const RDExportOptionsRecord& options)
+{
+    return options.formatType == vxEFTVortaneReport || options.formatType == vxEFTVortaneReport70;
+}
 
 KTCode RDExportSettings::promptForExportOptions()
 {
@@ -54,7 +60,7 @@ KTCode RDExportSettings::exportForViewer(const PFPageViewContext& view)
         RDExportOptionsRecord chosen = exportOptions;
         TRY(chooseExport(chosen));
         // A copy of the report must not keep the viewer's selection.
-        if (chosen.formatType == vxEFTVortaneReport || chosen.formatType == vxEFTVortaneReport70)
+        if (writesReport(chosen))
             RDViewerSelection::of(m_document).restoreDesign();
         return runExport(chosen, view);
     });
@@ -76,12 +82,17 @@ KTResult<RDExportSettings::Bytes> RDExportSettings::exportToBytes(const PFPageVi
         bytes = TRY(target.readAll());
         return success;
     }));
+    if (m_state == vxPrintingCancelled)
+        return KTRStoreError(codes::userCancelled); // An empty document is no answer.
     return bytes;
 }
 
 KTCode RDExportSettings::runExport(RDExportOptionsRecord& options, const PFPageViewContext& view)
 {
     const ExportSelection selection = TRY(buildExportChoice(options));
+    const KTString path(options.disk.path);
+    if (writesReport(options) && options.destinationType == vxEDTDiskFile && isReservedFileName(path))
+        return KTRStoreErrorAt(path, codes::badPath);
     const Run run = TRY(obtainViewSource(view));
     const DSDataSourceRefHold hold(*m_binding);
     auto router = TRY(ExportRouter::prepareExport(*run.source, *run.parameters, selection, m_dialogParent));

@@ -3,6 +3,7 @@
 #include "ktlib/base/KTScope.h"
 #include "lumo/RDChangeData.h"
 #include "lumo/RDReportDocumentProxy.h"
+#include "platform/com/Listeners.h"
 #include "reportdef/containers/RDChangeInProgress.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -34,7 +35,8 @@ void Proxy::forwardChangeToHost(RDReportDocument& sender, RDChange::Code code, c
         const Ref<IUnknown> subject = data->hasSubject() ? data->getIdentity() : nullptr;
         KTConnectionPoint::Walk sinks(m_changeSinks);
         while (const Ref<IUnknown> sink = sinks.next()) {
-            if (static_cast<IReportChangeSink&>(*sink).onChange(code, subject.get()) != S_OK)
+            auto tell = [&] { return static_cast<IReportChangeSink&>(*sink).onChange(code, subject.get()); };
+            if (plat::callListener(tell) != S_OK)
                 break;
         }
     }

@@ -85,6 +85,8 @@ KTCode Proxy::setRow(const PrinterRow& row, const VCOMValue& value)
 
 KTCode Proxy::setUserPaperSize(std::int16_t length, std::int16_t width)
 {
+    if (length <= 0 || width <= 0)
+        return refusals::invalidArgument;
     plat::DeviceMode settings = getPrinter().getSettings().value_or(plat::DeviceMode());
     settings.fields |= plat::modeField::paperSize | plat::modeField::paperLength | plat::modeField::paperWidth;
     settings.paperSize = vxPaperUser;

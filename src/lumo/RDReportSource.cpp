@@ -7,6 +7,7 @@
 #include "lumo/RDReportDocumentProxy.h"
 #include "lumo/ViewerInterfaces.h"
 #include "platform/com/ErrorInfo.h"
+#include "platform/com/Listeners.h"
 #include "platform/com/SafeArray.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
@@ -253,7 +254,7 @@ HResult ReportSource::callSink(Cookie cookie, const std::function<HResult(Events
     KTConnectionPoint::Walk sinks(m_sourceEvents);
     while (const Ref<IUnknown> sink = sinks.next()) {
         if (sinks.getCookie() == cookie)
-            return call(static_cast<Events&>(*sink));
+            return plat::callListener([&] { return call(static_cast<Events&>(*sink)); });
     }
     return S_OK;
 }
@@ -419,9 +420,11 @@ HResult ReportSource::fireExportEvent(VXPrintingProgress outcome) const
     KTConnectionPoint::Walk sinks(m_exportEvents);
     while (const Ref<IUnknown> next = sinks.next()) {
         auto& sink = static_cast<IVortaneReportExportEvents&>(*next);
-        result = outcome == vxPrintingCompleted ? sink.exportComplete({}, {})
-            : outcome == vxPrintingCancelled    ? sink.exportCancelled()
-                                                : sink.exportFailed();
+        result = plat::callListener([&] {
+            return outcome == vxPrintingCompleted ? sink.exportComplete({}, {})
+                : outcome == vxPrintingCancelled  ? sink.exportCancelled()
+                                                  : sink.exportFailed();
+        });
     }
     return result;
 }

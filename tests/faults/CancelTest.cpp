@@ -148,6 +148,11 @@ std::vector<Request> listRequests()
                 const Late view = opened.report(u"PageEngine")(u"CreatePageGenerator", group(0));
                 return describe(view(u"Pages")[1](u"RenderEPF", +vxUISafeArrayType));
             }},
+        {"Export of a view",
+            [](const OpenReport& opened) {
+                (void)opened.prepare(asCsv);
+                return describe(viewOf(opened)(u"Export", +vxUISafeArrayType));
+            }},
         {"IsLastPage", [=](const OpenReport& opened) { return page(opened)(u"IsLastPage").string(); }},
         {"SearchForText",
             [](const OpenReport& opened) {

@@ -103,6 +103,28 @@ TEST_F(Job, withoutAScreenTheDialogsAcceptWhatTheHostHasSet)
     EXPECT_EQ(report.tryCall(u"Export"), resultOf(codes::exportPluginMissing));
 }
 
+TEST_F(Job, aViewKeepsItsPagesWhileOtherThreadsListenToTheirReports)
+{
+    int formatted = 0;
+    const ReportEvent counter(report, IReportEvent::BeforeFormatPage, [&](std::vector<Variant>&) { ++formatted; });
+    const Late pages = pagesOfView();
+    pages[3](u"RenderEPF", +vxUISafeArrayType);
+    const int before = formatted;
+    std::thread([] {
+        const Late application {createObject<plat::IDispatch>(classes::Application)};
+        const ReportEvent event(application(u"NewReport"), IReportEvent::NoData, [](std::vector<Variant>&) {});
+    }).join();
+    pages[3](u"RenderEPF", +vxUISafeArrayType);
+    EXPECT_EQ(formatted, before);
+}
+
+TEST_F(Job, aReadingThatFailsRaisesNoAlerts)
+{
+    const Late alert = report(u"ReportAlerts")(u"Add", u"Any", u"", true, u"1 / ({orders.id} - 3) <> 0", u"");
+    EXPECT_TRUE(failed(report.tryCall(u"ReadRecords")));
+    EXPECT_EQ(alert(u"AlertInstances")(u"Count").number(), 0);
+}
+
 TEST_F(Job, aCancelledOrFailedExportLeavesTheOlderDocument)
 {
     std::ofstream(output) << "older";

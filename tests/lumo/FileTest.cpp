@@ -79,6 +79,19 @@ TEST_F(File, movesWithItsDataToAnotherStorageOfItsContainer)
     EXPECT_TRUE(failed(embedded(u"OpenSubreport", u"Orders").as<IPersistStorage>()->save(second.get(), false)));
 }
 
+TEST_F(File, isNotWrittenUnderANameThatCannotBeOpened)
+{
+    const Late options = report(u"ExportOptions");
+    options.put(u"FormatType", std::int32_t {vxEFTVortaneReport});
+    options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
+    for (const char* name : {"com3.rpt", "nul"}) {
+        options.put(u"DiskFileName", text(folder / name));
+        EXPECT_EQ(report.tryCall(u"Export", false), resultOf(codes::badPath)) << name;
+        EXPECT_EQ(report.tryCall(u"SaveAs", text(folder / name), +vxDefaultFileFormat), resultOf(codes::badPath));
+        EXPECT_FALSE(std::filesystem::exists(folder / name));
+    }
+}
+
 TEST_F(File, isImportedAsASubreport)
 {
     details()(u"DeleteObject", 2); // its subreport

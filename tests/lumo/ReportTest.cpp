@@ -186,6 +186,8 @@ TEST_F(Report, leavesRoomBetweenItsMargins)
     EXPECT_EQ(report.tryPut(u"RightMargin", width - 1200), S_OK);
     EXPECT_EQ(report.tryPut(u"TopMargin", -2), E_INVALIDARG);
     EXPECT_EQ(report.tryCall(u"SelectPrinter", u"", u"No such printer", u""), resultOf(codes::invalidPrinter));
+    EXPECT_EQ(report.tryCall(u"SetUserPaperSize", 0, 1000), E_INVALIDARG);
+    EXPECT_EQ(report.tryCall(u"SetUserPaperSize", 2000, -1), E_INVALIDARG);
     EXPECT_EQ(report(u"PaperSize").number(), vxPaperUser);
 }
 
@@ -282,6 +284,17 @@ TEST_F(Report, tellsItsChangesToSinksThatMayLeaveAndKeepTheData)
     EXPECT_EQ(kept->getOldHeight(oldHeight), S_OK);
     EXPECT_EQ(oldHeight, before);
     EXPECT_EQ(kept->getSection(section), E_POINTER);
+}
+
+TEST_F(Report, isChangedAlsoIfASinkThrows)
+{
+    addOrders();
+    const Ref<ChangeSink> sink = makeObject<ChangeSink>();
+    sink->handler = [](std::int32_t, IUnknown*) -> HResult { throw std::runtime_error("a fault of the host"); };
+    const Connection connection(report, IReportChangeSink::iid, sink->asSink());
+    EXPECT_EQ(details().tryPut(u"Height", 1000), S_OK);
+    EXPECT_EQ(details().tryCall(u"DeleteObject", 1), S_OK);
+    EXPECT_EQ(details()(u"ReportObjects")(u"Count").number(), 0);
 }
 
 TEST_F(Report, tellsTheBoundsAndTheFlagOfAChange)
@@ -416,7 +429,9 @@ TEST_F(Report, printsNothingWithoutRecordsWhenItWasMadeSo)
     options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
     options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     options.put(u"DiskFileName", text(folder / "report.pdf"));
-    for (const auto& [selection, isWritten] : {std::pair {u"{orders.amount} < 0", false}, {u"", true}}) {
+    constexpr const char16_t* none = u"{orders.amount} < 0";
+    // The last file isn't to be taken for today's.
+    for (const auto& [selection, isWritten] : {std::pair {none, false}, {u"", true}, {none, false}}) {
         report.put(u"RecordSelectionFormula", selection);
         report(u"Export", false);
         EXPECT_EQ(std::filesystem::exists(folder / "report.pdf"), isWritten);

@@ -29,7 +29,7 @@ struct QESQLiteStatement::Readers {
             return cell.put<std::int64_t>(sqlite3_value_int64(field));
         auto number = numberIn(field);
         if (number && std::abs(*number) < 0x1p63)
-            cell.put(static_cast<std::int64_t>(std::nearbyint(*number)));
+            cell.put(static_cast<std::int64_t>(roundeven(*number)));
     }
 
     static void flag(sqlite3_value* field, QECell& cell)

@@ -90,7 +90,7 @@ std::optional<plat::Decimal> QEDecimalOf(double number)
     // Most have a few places only. A quotient of two numbers that are exact is the nearest one to the decimal.
     static constexpr double powers[] = {1, 10, 100, 1000, 10000};
     for (int scale = 0; scale < std::ssize(powers); ++scale) {
-        const double whole = std::nearbyint(number * powers[scale]);
+        const double whole = roundeven(number * powers[scale]);
         if (!(std::abs(whole) < 0x1p53))
             break;
         if (whole / powers[scale] == number)

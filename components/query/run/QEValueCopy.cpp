@@ -76,7 +76,7 @@ static bool copyInteger(const QEBlockColumn& column, std::size_t row, const QEBi
     if constexpr (storage == QEStorage::integer) {
         value = column.at<std::int64_t>(row);
     } else {
-        const double number = std::nearbyint(getNumber<storage>(column, row, false));
+        const double number = roundeven(getNumber<storage>(column, row, false));
         if (!(std::abs(number) < 0x1p63))
             return false;
         value = static_cast<std::int64_t>(number);

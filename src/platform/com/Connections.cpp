@@ -4,6 +4,10 @@
 
 namespace plat {
 
+static thread_local std::uint32_t changeCount = 0;
+
+std::uint32_t ConnectionPoint::getChangeCount() { return changeCount; }
+
 ConnectionPoint::ConnectionPoint(Object& owner, const Guid& events, Sinks sinks)
     : m_container(owner)
     , m_next(std::exchange(owner.m_firstPoint, this))
@@ -55,7 +59,7 @@ HResult ConnectionPoint::advise(IUnknown* sink, std::uint32_t& cookie)
         found = Ref<IUnknown>(query<IDispatch>(sink).get());
     if (!found)
         return CONNECT_E_CANNOTCONNECT;
-    ++s_changeCount;
+    ++changeCount;
     cookie = m_nextCookie++;
     m_connections.push_back({cookie, std::move(found)});
     return S_OK;
@@ -66,7 +70,7 @@ HResult ConnectionPoint::unadvise(std::uint32_t cookie)
     auto found = std::ranges::find(m_connections, cookie, &Connection::cookie);
     if (found == m_connections.end())
         return CONNECT_E_NOCONNECTION;
-    ++s_changeCount;
+    ++changeCount;
     const Ref<IUnknown> sink = std::move(found->sink); // its release may call back
     m_connections.erase(found);
     return S_OK;

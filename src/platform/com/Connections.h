@@ -3,7 +3,6 @@
 #include "platform/com/Dispatch.h"
 #include "platform/com/Object.h"
 
-#include <atomic>
 #include <vector>
 
 namespace plat {
@@ -56,8 +55,8 @@ public:
     ConnectionPoint& operator=(const ConnectionPoint&) = delete;
 
     bool hasSinks() const { return !m_connections.empty(); }
-    // Rises whenever a sink connects to any connection point of the process, or disconnects.
-    static std::uint32_t getChangeCount() { return s_changeCount; }
+    // Rises whenever a sink connects to any connection point of this thread, or disconnects.
+    static std::uint32_t getChangeCount();
 
     // Iterates over the sinks in the order in which they connected. Sinks that connect or disconnect during the
     // iteration are skipped.
@@ -114,7 +113,6 @@ private:
     Sinks m_sinks;
     std::vector<Connection> m_connections;
     std::uint32_t m_nextCookie = 1;
-    static inline std::atomic<std::uint32_t> s_changeCount = 0;
 };
 
 } // namespace plat

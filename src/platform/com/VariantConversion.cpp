@@ -207,7 +207,7 @@ HResult toText(const Variant& value, Bstr& out)
 template <std::integral T>
 HResult fromNumber(long double number, T& out)
 {
-    number = std::nearbyint(number); // halves to the even neighbour
+    number = roundevenl(number); // whatever the host has set, halves go to the even neighbour
     if (!(number >= std::numeric_limits<T>::min() && number <= std::numeric_limits<T>::max()))
         return DISP_E_OVERFLOW;
     out = static_cast<T>(number);

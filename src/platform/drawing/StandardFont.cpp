@@ -3,7 +3,7 @@
 #include "interfaces/IFontDisp.h"
 #include "platform/com/Connections.h"
 #include "platform/com/Dual.h"
-#include "platform/com/Exceptions.h"
+#include "platform/com/Listeners.h"
 
 namespace plat {
 
@@ -63,7 +63,8 @@ private:
         ConnectionPoint::Walk sinks(m_sinks);
         while (const Ref<IUnknown> sink = sinks.next()) {
             // Whoever shows the font lacked memory to follow, and does so when the value is put again.
-            if (static_cast<IPropertyNotifySink*>(sink.get())->onChanged(member) == E_OUTOFMEMORY)
+            auto tell = [&] { return static_cast<IPropertyNotifySink*>(sink.get())->onChanged(member); };
+            if (callListener(tell) == E_OUTOFMEMORY)
                 result = E_OUTOFMEMORY;
         }
         return result;

@@ -127,8 +127,10 @@ void LogFile::write(std::string_view wholeLines)
     const std::lock_guard lock(m_lock);
     if (!open())
         return;
-    if (m_size > largest) {
-        rename(m_path.c_str(), (m_path + ".old").c_str());
+    const bool isRemoved = access(m_path.c_str(), F_OK) != 0; // as old files in /tmp are
+    if (isRemoved || m_size > largest) {
+        if (!isRemoved)
+            rename(m_path.c_str(), (m_path + ".old").c_str());
         ::close(std::exchange(m_descriptor, -1));
         if (!open())
             return;

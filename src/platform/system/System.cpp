@@ -4,6 +4,7 @@
 #include "platform/files/Text.h"
 
 #include <cinttypes>
+#include <dlfcn.h>
 #include <fstream>
 
 namespace plat {
@@ -22,7 +23,10 @@ static std::u16string findModulePath()
             return path == std::string::npos ? std::u16string() : fromUtf8(std::string_view(line).substr(path));
         }
     }
-    return {};
+    // A process in a cage has no such list. The loader's name will do if it is a full path.
+    Dl_info loaded {};
+    const bool isFound = dladdr(reinterpret_cast<const void*>(here), &loaded) != 0 && loaded.dli_fname;
+    return isFound && *loaded.dli_fname == '/' ? fromUtf8(loaded.dli_fname) : std::u16string();
 }
 
 // The list can't be read while the process has no memory or file descriptors left, so the next call tries again.

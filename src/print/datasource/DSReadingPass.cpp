@@ -34,6 +34,8 @@ DSReadingPass::DSReadingPass(DSDataSource& source)
 DSReadingPass::~DSReadingPass()
 {
     closeRows();
+    if (!m_data.valid.totals || m_data.isPartial)
+        m_source.clearTriggeredAlerts(); // Those of some records would pass for all.
     for (const auto& [owner, pictures] : m_formerPictures) {
         if (const auto present = owner.lock())
             present->swap(*pictures);

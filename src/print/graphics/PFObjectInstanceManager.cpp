@@ -100,6 +100,8 @@ std::shared_ptr<const plat::Picture> PFObjectInstanceManager::getGraphic(const K
     if (picture.failed())
         KTRIgnoreError();
     const bool isMissing = picture.failed() || !*picture;
+    if (isMissing && m_document.getDefinition().isCancelled()) // which says nothing about the picture
+        return nullptr;
     m_instances.insert_or_assign(location.string(), isMissing ? Instance() : instance);
     if (isMissing) {
         DiagnosticLogger(u"A picture is missing or has no known format").addInformation(u"Location", location);

@@ -4,6 +4,8 @@
 #include "platform/com/VariantConversion.h"
 #include "platform/locale/Locale.h"
 
+#include <cfenv>
+
 using namespace plat;
 
 static void setUserLocale(const char* name)
@@ -17,6 +19,19 @@ protected:
     VariantTest() { setUserLocale("en_US"); }
     ~VariantTest() override { setUserLocale("C"); }
 };
+
+TEST_F(VariantTest, roundsAlikeInHostsThatRoundOtherwise)
+{
+    for (const int direction : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO}) {
+        std::fesetround(direction);
+        for (const auto& [given, expected] : {std::pair {2.2, 2}, {2.5, 2}, {2.8, 3}, {-2.8, -3}}) {
+            Variant value = given;
+            EXPECT_EQ(changeType(value, vt::i4), S_OK);
+            EXPECT_EQ(*value.getIf<std::int32_t>(), expected) << given << " in mode " << direction;
+        }
+    }
+    std::fesetround(FE_TONEAREST);
+}
 
 TEST_F(VariantTest, converts)
 {

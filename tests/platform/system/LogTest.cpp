@@ -1,7 +1,10 @@
 #include "platform/system/Log.h"
 
+#include "platform/files/File.h"
 #include "platform/files/Text.h"
 #include "platform/system/UserInterface.h"
+
+#include <unistd.h>
 
 using namespace plat;
 
@@ -25,6 +28,20 @@ TEST(Log, holdsNoSecretsAndNoForgedLines)
     };
     for (const auto& [text, clean] : cases)
         EXPECT_EQ(toUtf8(cleanLogText(text)), clean);
+}
+
+TEST(LogFile, beginsAnewWhenSomebodyHasRemovedIt)
+{
+    LogFile log;
+    log.setPlace(fromUtf8(testing::TempDir()), "removed", "header\n");
+    const std::string path = testing::TempDir() + "removed-" + std::to_string(getpid()) + ".log";
+    std::string content;
+    for (const char* line : {"one\n", "two\n"}) {
+        log.write(line);
+        EXPECT_FALSE(readFile(fromUtf8(path), content).failed());
+        EXPECT_EQ(content, std::string("header\n") + line);
+        EXPECT_FALSE(removeFile(fromUtf8(path)).failed());
+    }
 }
 
 TEST(UserInterface, unattendedAnswersAreThoseOfTheCaller)

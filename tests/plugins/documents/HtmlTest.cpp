@@ -169,6 +169,8 @@ TEST_F(Html, separatePagesLinkToEachOtherAndReplaceEarlierOnes)
             HasSubstr("\"out.page3.html\">Next")));
 
     report.put(u"RecordSelectionFormula", u"{sales.customer} = 'Cruz'");
+    for (const char* earlier : {"out.picture1.jpg", "out.picture2.png", "out.picture2.jpg", "out.picture3.jpg"})
+        std::ofstream(folder / earlier).flush();
     exportNamed("out.html");
     EXPECT_EQ(listFiles(), "out.html out.picture1.png ");
 }

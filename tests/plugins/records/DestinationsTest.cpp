@@ -95,6 +95,20 @@ TEST_F(Destinations, mailCarriesEveryFileOfAnHtmlDocument)
         testing::AllOf(HasSubstr("filename=items.html"), HasSubstr("filename=items.page3.html")));
 }
 
+// Servers often leave their signals to one thread, and block them in all others.
+TEST_F(Destinations, theMailProgramGetsTheSignalsThatTheHostBlocks)
+{
+    std::ofstream(folder / "sendmail") << "#!/bin/sh\nkill -TERM $$\n";
+    choose(vxEDTEMailMAPI);
+    options.put(u"MailToList", u"a@x.org");
+    sigset_t blocked;
+    sigemptyset(&blocked);
+    sigaddset(&blocked, SIGTERM);
+    pthread_sigmask(SIG_BLOCK, &blocked, nullptr);
+    EXPECT_THAT(errorOfExport(vxEFTText), HasSubstr("sendmail reported a failure"));
+    pthread_sigmask(SIG_UNBLOCK, &blocked, nullptr);
+}
+
 // It may wait for a mail server that stays silent, and need not end when it is told to.
 TEST_F(Destinations, aCancelEndsTheWaitForTheMailProgram)
 {

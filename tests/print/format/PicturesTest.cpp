@@ -98,6 +98,17 @@ protected:
     const DataFile data {sevenRecords};
 };
 
+TEST_F(Pictures, thatACancelHasKeptFromBeingFetchedAreFetchedLater)
+{
+    TestPages run(data, {3000, 1200});
+    PFObjectInstanceManager& pictures = PFObjectInstanceManager::of(run.report.document);
+    run.report.document.isJobCancelled = true;
+    EXPECT_EQ(pictures.getGraphic(path("later.bmp")), nullptr);
+    run.report.document.isJobCancelled = false;
+    TestPages::writeFile(folder + "later.bmp", makePicture(red));
+    EXPECT_NE(pictures.getGraphic(path("later.bmp")), nullptr);
+}
+
 TEST_F(Pictures, fromFilesAreSavedWithTheData)
 {
     const std::vector expected {red, white, green, white}; // not the picture of the design

@@ -16,8 +16,10 @@ void RDViewerSelection::apply(const KTString& text)
 
 void RDViewerSelection::restoreDesign()
 {
-    if (const std::optional<Design> design = std::exchange(m_design, {}))
-        setText(design->text, design->syntax);
+    if (!m_design)
+        return;
+    setText(m_design->text, m_design->syntax); // Without memory, the next call tries again.
+    m_design.reset();
 }
 
 // A text that doesn't compile is reported by the next run.

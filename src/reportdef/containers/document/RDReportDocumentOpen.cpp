@@ -9,6 +9,7 @@
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/containers/document/RDReservedNames.h"
 
 #include <condition_variable>
 #include <thread>
@@ -42,8 +43,9 @@ private:
 
 } // namespace
 
-static bool isReservedDeviceName(std::u16string_view name)
+bool isReservedFileName(std::u16string_view path)
 {
+    std::u16string_view name = path.substr(path.find_last_of(u"/\\") + 1); // 0 without a folder
     if (name.ends_with(u".rpt"))
         name.remove_suffix(4);
     if (name.size() == 4 && (name.starts_with(u"lpt") || name.starts_with(u"com")))
@@ -86,7 +88,7 @@ static KTCode codeOfOpening(plat::HResult result)
 KTCode RDReportDocument::openStorage(const KTString& path, KTOpenMode mode, OpenMethod method)
 {
     using namespace plat::access;
-    if (isReservedDeviceName(getDocumentTitle()))
+    if (isReservedFileName(getDocumentTitle()))
         return KTRStoreError(codes::invalidFileHandle);
     if (!KTFile::Exists(path))
         return KTRStoreError(codes::fileNotFound);

@@ -9,6 +9,7 @@
 #include "reportdef/containers/definition/RDViewerSelection.h"
 #include "reportdef/containers/document/RDKeptRecords.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/containers/document/RDReservedNames.h"
 #include "reportdef/olap/RDCubeFiles.h"
 
 // --- Completing the saved data
@@ -100,6 +101,8 @@ KTCode RDReportDocument::saveToFile(const KTString& path, const KTString& place)
 {
     if (isSubreport() || !m_definition)
         return KTRStoreError(codes::notSupported);
+    if (isReservedFileName(place))
+        return KTRStoreErrorAt(place, codes::badPath);
     const RDChangeInProgress inProgress(*this);
     notify(RDChange::aboutToSave);
     TRY(completeSavedData());
