@@ -5,9 +5,10 @@
 //   host-workloads csv DATABASE FILE                    exports the table "wide"
 //   host-workloads save DATABASE FILE                   seconds for saving a listing with its data
 //   host-workloads pictures DATABASE TABLE FILE         exports the columns "id" and "picture"
-//   host-workloads small DATABASE FOLDER THREADS N      one-page reports a second, and the growth of memory in KiB
-//   host-workloads invoices REPORT FILE kept|opened N   exports N invoices, of a report kept open or opened for each
-//   host-workloads subreports DATABASE FILE N           exports N records with a linked subreport each
+//   host-workloads scans DATABASE FILE N                exports the pictures "scan1" to "scanN" of a record in their
+//   own size host-workloads small DATABASE FOLDER THREADS N      one-page reports a second, and the growth of memory in
+//   KiB host-workloads invoices REPORT FILE kept|opened N   exports N invoices, of a report kept open or opened for
+//   each host-workloads subreports DATABASE FILE N           exports N records with a linked subreport each
 //   host-workloads parameter DATABASE FILE N            exports the records that match one of N values of a parameter
 //   host-workloads sorted DATABASE FILE engine|database exports the view "sales", sorted by one or the other
 //   host-workloads groups DATABASE FILE                 exports the totals of five groups within each other
@@ -91,6 +92,21 @@ void exportPictures(const std::string& database, const std::string& table, const
     engine.check(picture->put_Width(points(100)));
     engine.check(picture->put_Height(points(75)));
     engine.check(details->put_Height(points(80))); // it had grown with the picture's own size
+    engine.exportReport(*report, output);
+}
+
+void exportScans(const std::string& database, const std::string& output, int count)
+{
+    Engine engine;
+    Ref<IReport> report = engine.newReport();
+    Designer design(engine, report);
+    design.addTable(database, u"scans");
+    Ref<ISection> details = design.startSection(u"D", points(80), {.size = 8});
+    for (int number = 1; number <= count; ++number) {
+        const std::string column = "{scans.scan" + std::to_string(number) + "}";
+        Ref<IBlobFieldObject> picture;
+        engine.check(details->AddBlobFieldObject(plat::fromUtf8(column), 0, 0, picture));
+    }
     engine.exportReport(*report, output);
 }
 
@@ -253,6 +269,7 @@ int main(int argumentCount, char** arguments)
         {"csv", [&] { exportWideTable(given.at(1), given.at(2)); }},
         {"save", [&] { saveWithData(given.at(1), given.at(2)); }},
         {"pictures", [&] { exportPictures(given.at(1), given.at(2), given.at(3)); }},
+        {"scans", [&] { exportScans(given.at(1), given.at(2), number(3)); }},
         {"small", [&] { smallReports(given.at(1), given.at(2), number(3), number(4)); }},
         {"invoices", [&] { exportInvoices(given.at(1), given.at(2), given.at(3) == "kept", number(4)); }},
         {"subreports", [&] { exportSubreports(given.at(1), given.at(2), number(3)); }},

@@ -167,6 +167,50 @@ def measure_pictures(programs, scratch):
     return {"memory": costs["small xls"].memory, **{name: cost.seconds for name, cost in costs.items()}}
 
 
+def write_scan(side, seed, write_file):
+    """Returns a square one-bit picture of what looks like lines of text."""
+    noise = random.Random(seed)
+    size = side // 8  # of a row; the sides are multiples of 32
+    line = [b"".join(noise.choice((b"\xff", b"\xff", b"\xc3", b"\x0f", b"\x00")) for _ in range(size)) for _ in range(20)]
+    blank = b"\xff" * size
+    return write_file(side, b"".join(line[y % 40 // 2] if y % 80 < 40 else blank for y in range(side)))
+
+
+def write_bitmap(side, rows):
+    header = struct.pack("<IiiHHIIiiII", 40, side, side, 1, 1, 0, len(rows), 3780, 3780, 2, 2)
+    return struct.pack("<2sIII", b"BM", 62 + len(rows), 0, 62) + header + struct.pack("<II", 0, 0xFFFFFF) + rows
+
+
+def write_tiff(side, rows):
+    width, height, bits, compression, meaning, start, rows_per_strip, length = 256, 257, 258, 259, 262, 273, 278, 279
+    tags = ((width, side), (height, side), (bits, 1), (compression, 1), (meaning, 1), (start, 8),
+            (rows_per_strip, side), (length, len(rows)))
+    return (struct.pack("<2sHI", b"II", 42, 8 + len(rows)) + rows + struct.pack("<H", len(tags))
+            + b"".join(struct.pack("<HHII", tag, 4, 1, value) for tag, value in tags) + bytes(4))
+
+
+def measure_scans(programs, scratch):
+    database = scratch / "scans.db"
+    with contextlib.closing(sqlite3.connect(database)) as connection, connection:
+        for table, write_file in ("bitmaps", write_bitmap), ("tiffs", write_tiff):
+            connection.execute(f"CREATE TABLE {table} (id INTEGER, picture BLOB)")
+            connection.executemany(f"INSERT INTO {table} VALUES (?, ?)",
+                                   ((seed, write_scan(4000, seed, write_file)) for seed in range(4)))
+        connection.execute("CREATE TABLE scans (scan1 BLOB, scan2 BLOB)")
+        connection.execute("INSERT INTO scans VALUES (?, ?)",
+                           [write_scan(8000, seed, write_bitmap) for seed in range(2)])
+    workloads, output = programs / "host-workloads", scratch / "scans.html"
+    costs = compare({
+        "bitmaps": [workloads, "pictures", database, "bitmaps", output],
+        "tiffs": [workloads, "pictures", database, "tiffs", output],
+        "libpng": [programs / "encode-scans", database, "bitmaps", scratch / "scans.png"],
+        "one": [workloads, "scans", database, output, "1"],
+        "two": [workloads, "scans", database, output, "2"],
+    }, rounds=3)
+    memory = max(costs["bitmaps"].memory, costs["tiffs"].memory)
+    return {"memory": memory, **{name: cost.seconds for name, cost in costs.items()}}
+
+
 def measure_saving(programs, scratch):
     return {name: min(numbers_from(programs / "host-workloads", "save", get_sales(rows, scratch), scratch / "saved.rpt")
                       for _ in range(3))[0] for name, rows in (("tenth", 100_000), ("whole", 1_000_000))}

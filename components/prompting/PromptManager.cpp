@@ -22,7 +22,14 @@ static bool isSame(const KTString& a, std::u16string_view b)
 template <typename T>
 T* PromptManager::find(std::u16string_view uri)
 {
-    const auto found = byUri<T>().find(uri); // Formulas look a parameter up for every record.
+    // Formulas look a parameter up for every record. Among few objects, that is quicker than to hash the long URI.
+    constexpr std::size_t fewObjects = 8;
+    if (objects<T>().size() <= fewObjects) {
+        const auto same = std::ranges::find(objects<T>(), uri, [](const T& object) { return object.uri.view(); });
+        if (same != objects<T>().end())
+            return &*same;
+    }
+    const auto found = byUri<T>().find(uri);
     return found == byUri<T>().end() ? nullptr : &*found->second;
 }
 

@@ -61,10 +61,12 @@ PictureFile makePictureFile(const plat::Picture& picture)
     }
     if (const std::shared_ptr<const std::vector<std::byte>> file = recent.find(picture.getBytes()))
         return {PictureFile::Format::png, *file};
-    const std::shared_ptr<const plat::Bitmap> bitmap = picture.getBitmap();
-    if (!bitmap)
+    const auto indexed = picture.getIndexed();
+    const auto bitmap = indexed ? nullptr : picture.getBitmap();
+    if (!indexed && !bitmap)
         return {};
-    return {PictureFile::Format::png, *recent.add(picture.getBytes(), {}, plat::encodePng(*bitmap))};
+    return {PictureFile::Format::png,
+        *recent.add(picture.getBytes(), {}, indexed ? plat::encodePng(*indexed) : plat::encodePng(*bitmap))};
 }
 
 std::string getSafeHyperlink(const Object& object)

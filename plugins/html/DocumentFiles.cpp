@@ -118,16 +118,21 @@ void DocumentFiles::commit()
     const bool hasEarlier = stat((m_folder + m_mainName).c_str(), &earlier) == 0;
     m_otherNames.push_back(m_mainName); // last, because it refers to the others
 
+    // A flush of the file system takes as long as one of a file, but also waits for what others have written.
+    constexpr std::size_t fewFiles = 16;
+    const bool flushesAll = m_otherNames.size() > fewFiles;
     // Whoever could not read the earlier document can't read any part of this one.
     for (const std::string& name : m_otherNames) {
         const int file = open((m_staging + name).c_str(), O_RDONLY | O_CLOEXEC);
-        const bool isSafe =
-            file >= 0 && (!hasEarlier || plat::takePermissions(file, earlier.st_mode)) && fsync(file) == 0;
+        const bool isSafe = file >= 0 && (!hasEarlier || plat::takePermissions(file, earlier.st_mode))
+            && (flushesAll || fsync(file) == 0);
         if (file >= 0)
             close(file);
         if (!isSafe)
             fail(name);
     }
+    if (flushesAll && syncfs(m_lock) < 0)
+        fail(m_mainName);
     for (const std::string& name : m_otherNames) {
         if (rename((m_staging + name).c_str(), (m_folder + name).c_str()) < 0)
             fail(name);

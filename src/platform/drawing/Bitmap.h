@@ -13,6 +13,7 @@ struct Bitmap {
     double verticalDpi = 96;
     bool hasOpacity = false; // colours are not multiplied by it
     bool isPhoto = false; // from a JPEG, so that documents may store parts of it as one
+    bool isIndexed = false; // from a picture with a short list of colours; see Picture::getIndexed
     std::vector<std::uint32_t> pixels; // 0xAARRGGBB
 
     // Code that changes the pixels of a bitmap that it didn't create must call pixelsChanged(), which resets these two.

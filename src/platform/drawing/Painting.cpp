@@ -76,6 +76,26 @@ HatchLines describeHatch(Hatch hatch, Bounds bounds, const SurfaceInfo& info)
     return result;
 }
 
+Bounds boundsOf(std::span<const PathPoint> points, const Transform& transform)
+{
+    Bounds bounds {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
+    for (const PathPoint point : points) {
+        auto [x, y] = transform.apply(point);
+        bounds = {
+            std::min(bounds.left, x), std::min(bounds.top, y), std::max(bounds.right, x), std::max(bounds.bottom, y)};
+    }
+    return bounds;
+}
+
+Bounds boundsOf(const Bounds& box, const Transform& t)
+{
+    if (t.xy == 0 && t.yx == 0 && t.xx > 0 && t.yy > 0)
+        return {box.left * t.xx + t.dx, box.top * t.yy + t.dy, box.right * t.xx + t.dx, box.bottom * t.yy + t.dy};
+    const PathPoint corners[] = {
+        {box.left, box.top}, {box.right, box.top}, {box.left, box.bottom}, {box.right, box.bottom}};
+    return boundsOf(corners, t);
+}
+
 std::optional<BitmapPlace> placeBitmap(
     const Bitmap& bitmap, const Rect& source, const Rect& target, const Transform& transform)
 {
@@ -89,6 +109,33 @@ std::optional<BitmapPlace> placeBitmap(
     const Transform toLogical {
         x, 0, 0, y, target.left + (part.left - source.left) * x, target.top + (part.top - source.top) * y};
     return BitmapPlace {part, toLogical.then(transform)};
+}
+
+void narrowToClip(BitmapPlace& place, const Region& clip, int margin)
+{
+    if (clip.unlimited || clip.rectangles.empty())
+        return;
+    Rect visible = clip.rectangles.front();
+    for (const Rect& rect : clip.rectangles) {
+        visible = {std::min(visible.left, rect.left), std::min(visible.top, rect.top),
+            std::max(visible.right, rect.right), std::max(visible.bottom, rect.bottom)};
+    }
+    const Bounds seen =
+        boundsOf(Bounds {0.0 + visible.left, 0.0 + visible.top, 0.0 + visible.right, 0.0 + visible.bottom},
+            place.toDevice.inverse());
+    auto before = [margin](double at, std::int32_t length) {
+        return static_cast<std::int32_t>(std::clamp(std::floor(at) - margin, 0.0, length - 1.0));
+    };
+    auto behind = [margin](double at, std::int32_t length) {
+        return static_cast<std::int32_t>(std::clamp(std::ceil(at) + margin, 1.0, 0.0 + length));
+    };
+    const Rect whole = place.part;
+    const std::int32_t left = before(seen.left, whole.width());
+    const std::int32_t top = before(seen.top, whole.height());
+    place.part = {whole.left + left, whole.top + top,
+        whole.left + std::max(behind(seen.right, whole.width()), left + 1),
+        whole.top + std::max(behind(seen.bottom, whole.height()), top + 1)};
+    place.toDevice = Transform {.dx = 0.0 + left, .dy = 0.0 + top}.then(place.toDevice);
 }
 
 Transform getTextFrame(const Surface& surface, Point position, double width)

@@ -11,6 +11,8 @@ struct Bounds {
     double right = 0;
     double bottom = 0;
 };
+Bounds boundsOf(std::span<const PathPoint>, const Transform&);
+Bounds boundsOf(const Bounds&, const Transform&);
 
 // How a pen draws under a transform.
 struct Stroke {
@@ -38,6 +40,7 @@ struct BitmapPlace {
     Transform toDevice;
 };
 std::optional<BitmapPlace> placeBitmap(const Bitmap&, const Rect& source, const Rect& target, const Transform&);
+void narrowToClip(BitmapPlace&, const Region& clip, int margin); // leaves out pixels that are farther outside the clip
 
 // The transform to the device from the frame of a text of that width, in which the text runs along the x axis from 0
 // and its baseline is at y = 0.

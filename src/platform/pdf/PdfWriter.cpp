@@ -14,26 +14,6 @@ namespace {
 // Pages hang on the branches of a tree of two levels, so that a reader needn't load them all to find one.
 constexpr std::size_t pagesPerBranch = 128;
 
-Bounds boundsOf(std::span<const PathPoint> points, const Transform& transform)
-{
-    Bounds bounds {HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
-    for (const PathPoint point : points) {
-        auto [x, y] = transform.apply(point);
-        bounds = {
-            std::min(bounds.left, x), std::min(bounds.top, y), std::max(bounds.right, x), std::max(bounds.bottom, y)};
-    }
-    return bounds;
-}
-
-Bounds boundsOf(const Bounds& box, const Transform& t)
-{
-    if (t.xy == 0 && t.yx == 0 && t.xx > 0 && t.yy > 0)
-        return {box.left * t.xx + t.dx, box.top * t.yy + t.dy, box.right * t.xx + t.dx, box.bottom * t.yy + t.dy};
-    const PathPoint corners[] = {
-        {box.left, box.top}, {box.right, box.top}, {box.left, box.bottom}, {box.right, box.bottom}};
-    return boundsOf(corners, t);
-}
-
 class PdfSurface final : public Surface, public PdfWriter {
 public:
     PdfSurface(const SurfaceInfo& info, Sink sink)
@@ -163,41 +143,13 @@ static Transform getImageTransform(const BitmapPlace& place, const Transform& up
         .then(place.toDevice);
 }
 
-// Leaves out the pixels that the clip hides, as whoever cuts a picture believes them gone.
-static void narrowToClip(BitmapPlace& place, const Region& clip)
-{
-    if (clip.unlimited || clip.rectangles.empty())
-        return;
-    Rect visible = clip.rectangles.front();
-    for (const Rect& rect : clip.rectangles) {
-        visible = {std::min(visible.left, rect.left), std::min(visible.top, rect.top),
-            std::max(visible.right, rect.right), std::max(visible.bottom, rect.bottom)};
-    }
-    const Bounds seen =
-        boundsOf(Bounds {0.0 + visible.left, 0.0 + visible.top, 0.0 + visible.right, 0.0 + visible.bottom},
-            place.toDevice.inverse());
-    // Where a picture is smoothed, the next pixel still counts.
-    auto before = [](double at, std::int32_t length) {
-        return static_cast<std::int32_t>(std::clamp(std::floor(at) - 1, 0.0, length - 1.0));
-    };
-    auto behind = [](double at, std::int32_t length) {
-        return static_cast<std::int32_t>(std::clamp(std::ceil(at) + 1, 1.0, 0.0 + length));
-    };
-    const Rect whole = place.part;
-    const std::int32_t left = before(seen.left, whole.width());
-    const std::int32_t top = before(seen.top, whole.height());
-    place.part = {whole.left + left, whole.top + top,
-        whole.left + std::max(behind(seen.right, whole.width()), left + 1),
-        whole.top + std::max(behind(seen.bottom, whole.height()), top + 1)};
-    place.toDevice = Transform {.dx = 0.0 + left, .dy = 0.0 + top}.then(place.toDevice);
-}
-
 void PdfSurface::drawBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target, Smooth smooth)
 {
     std::optional<BitmapPlace> place = placeBitmap(bitmap, source, target, getDeviceTransform());
     if (!place || !prepare(boundsOf(Bounds {0, 0, 1, 1}, getImageTransform(*place))))
         return;
-    narrowToClip(*place, m_state.clip);
+    constexpr int nextPixel = 1; // counts where a picture is smoothed
+    narrowToClip(*place, m_state.clip, nextPixel); // Whoever cuts a picture believes the rest gone.
     drawImage(m_images.find(bitmap, place->part, smooth), *place);
 }
 

@@ -8,12 +8,18 @@
 // is complete. Without memory they throw, as such a picture isn't damaged.
 namespace plat {
 
+struct PackedBitmap;
+
 enum class Decode : bool { sizeOnly, pixels };
 
 std::optional<Bitmap> decodeJpeg(std::span<const std::byte>, Decode);
 std::optional<Bitmap> decodePng(std::span<const std::byte>, Decode);
 std::optional<Bitmap> decodeTiff(std::span<const std::byte>, Decode);
 std::optional<Bitmap> decodeGif(std::span<const std::byte>, Decode); // the first frame
+
+// These take a picture whose Bitmap::isIndexed is set, and keep its list of colours.
+std::optional<PackedBitmap> decodeIndexedPng(std::span<const std::byte>);
+std::optional<PackedBitmap> decodeIndexedTiff(std::span<const std::byte>);
 
 // A JPEG file as other programs decode it, which know no orientation.
 struct StoredJpeg {
@@ -24,6 +30,7 @@ struct StoredJpeg {
 std::optional<StoredJpeg> describeJpeg(std::span<const std::byte>);
 
 std::vector<std::byte> encodePng(const Bitmap&); // empty when the bitmap is
+std::vector<std::byte> encodePng(const PackedBitmap&); // the same file; for at most 8 bits a pixel and no runs
 std::vector<std::byte> encodeJpeg(const Bitmap&, const Rect& part); // without its opacity
 
 } // namespace plat

@@ -23,6 +23,7 @@ struct PackedBitmap {
     std::vector<std::byte> bits;
 
     std::size_t getRowSize() const;
+    const std::uint8_t* getRow(std::int32_t y) const; // counted from the top; the bitmap has no runs
 
     // Also accepts older and newer headers. Returns nothing when the sizes contradict each other or the data.
     static std::optional<PackedBitmap> fromBytes(std::span<const std::byte>);
@@ -34,6 +35,9 @@ struct PackedBitmap {
     // Returns a 32-bit bitmap with the opacity in the fourth byte and premultiplied colours.
     static PackedBitmap withOpacity(const Bitmap&);
     Bitmap toBitmap() const; // empty when its runs are damaged
+    Bitmap rowsToBitmap(std::int32_t top, std::int32_t bottom) const; // of a bitmap without runs
+    // Returns the places of a row's pixels among the colours. The bitmap has at most 8 bits a pixel and no runs.
+    void readPlaces(std::int32_t y, std::span<std::uint8_t>) const;
     Bitmap getSizeAndResolution() const; // the same without pixels
 
     // These run-length encode and decode an 8-bit image. They return false for other forms and for damaged data.

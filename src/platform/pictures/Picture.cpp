@@ -1,5 +1,6 @@
 #include "platform/pictures/Picture.h"
 
+#include "platform/drawing/Painting.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
 #include "platform/pictures/Metafile.h"
@@ -14,6 +15,19 @@ namespace plat {
 static constexpr double metricPerInch = 2540;
 static constexpr double twipsPerInch = 1440;
 static constexpr std::int64_t mostLogoPixels = 128 << 10;
+static constexpr std::int64_t largeScan = 16 << 20; // only a few of them could be kept unpacked
+
+// In one form or both.
+struct Pixels {
+    std::shared_ptr<const Bitmap> bitmap;
+    std::shared_ptr<const PackedBitmap> indexed;
+
+    bool isEmpty() const { return !bitmap && !indexed; }
+    std::size_t getSize() const
+    {
+        return (bitmap ? std::span(bitmap->pixels).size_bytes() : 0) + (indexed ? indexed->bits.size() : 0);
+    }
+};
 
 struct Picture::Content {
     PictureFormat format = PictureFormat::none;
@@ -23,7 +37,7 @@ struct Picture::Content {
     std::mutex decoding;
     Bitmap known; // without pixels; what was found out when they were first decoded, with an identity that they keep
     // These two belong to KeptPixels.
-    std::shared_ptr<const Bitmap> bitmap;
+    Pixels pixels;
     std::list<Content*>::iterator place;
 };
 
@@ -36,50 +50,52 @@ public:
         return kept;
     }
 
-    std::shared_ptr<const Bitmap> find(Content& content)
+    Pixels find(Content& content)
     {
         const std::scoped_lock lock(m_mutex);
-        if (content.bitmap) {
+        if (!content.pixels.isEmpty()) {
             m_recent.splice(m_recent.begin(), m_recent, content.place);
-            return content.bitmap;
+            return content.pixels;
         }
         // The same file may stand in many objects.
         const auto twin = std::ranges::find_if(m_recent,
             [&](const Content* other) { return other->bytes && content.bytes && *other->bytes == *content.bytes; });
         if (twin == m_recent.end())
-            return nullptr;
-        content.known = (*twin)->known;
+            return {};
+        if ((*twin)->pixels.bitmap)
+            content.known = (*twin)->known;
         m_recent.splice(m_recent.begin(), m_recent, twin);
-        return (*twin)->bitmap;
+        return (*twin)->pixels;
     }
-    void add(Content& content, std::shared_ptr<const Bitmap> bitmap)
+    void add(Content& content, Pixels pixels)
     {
-        constexpr std::size_t mostPixels = 64 << 20;
+        constexpr std::size_t largestSize = 256 << 20;
         const std::scoped_lock lock(m_mutex);
-        content.place = m_recent.insert(m_recent.begin(), &content); // comes first, as it needs memory
-        content.bitmap = std::move(bitmap);
-        m_count += content.bitmap->pixels.size();
-        while (m_count > mostPixels && m_recent.size() > 1)
+        if (content.pixels.isEmpty())
+            content.place = m_recent.insert(m_recent.begin(), &content); // comes first, as it needs memory
+        m_size += pixels.getSize() - content.pixels.getSize();
+        content.pixels = std::move(pixels);
+        while (m_size > largestSize && m_recent.size() > 1)
             drop(*m_recent.back());
     }
     void remove(Content& content)
     {
         const std::scoped_lock lock(m_mutex);
-        if (content.bitmap)
+        if (!content.pixels.isEmpty())
             drop(content);
     }
 
 private:
     void drop(Content& content)
     {
-        m_count -= content.bitmap->pixels.size();
-        content.bitmap.reset();
+        m_size -= content.pixels.getSize();
+        content.pixels = {};
         m_recent.erase(content.place);
     }
 
     std::mutex m_mutex;
     std::list<Content*> m_recent; // the last one comes first
-    std::size_t m_count = 0; // of pixels
+    std::size_t m_size = 0; // in bytes
 };
 
 static bool beginsWith(std::span<const std::byte> bytes, std::string_view mark)
@@ -271,8 +287,8 @@ Size Picture::getSizeInPixels() const
 std::shared_ptr<const Bitmap> Picture::getBitmap() const
 {
     const std::scoped_lock lock(m_content->decoding);
-    std::shared_ptr<const Bitmap> bitmap = KeptPixels::get().find(*m_content);
-    if (!bitmap) {
+    Pixels kept = KeptPixels::get().find(*m_content);
+    if (!kept.bitmap) {
         const Size size = getSizeInPixels();
         const std::int64_t pixels = std::int64_t {size.width} * size.height;
         if (!JobLimit::take(pixels))
@@ -292,10 +308,37 @@ std::shared_ptr<const Bitmap> Picture::getBitmap() const
             known.giveIdentity();
         }
         decoded->identity = known.identity;
-        bitmap = std::move(decoded);
-        KeptPixels::get().add(*m_content, bitmap);
+        kept.bitmap = std::move(decoded);
+        KeptPixels::get().add(*m_content, kept);
     }
-    return bitmap->isEmpty() ? nullptr : bitmap;
+    return kept.bitmap->isEmpty() ? nullptr : kept.bitmap;
+}
+
+static std::optional<PackedBitmap> decodeIndexed(PictureFormat format, std::span<const std::byte> bytes)
+{
+    if (format == PictureFormat::png)
+        return decodeIndexedPng(bytes);
+    if (format == PictureFormat::tiff)
+        return decodeIndexedTiff(bytes);
+    std::optional<PackedBitmap> packed = readPackedBitmap(bytes);
+    const bool isPlain = packed && (packed->compression == PackedBitmap::Compression::none || packed->decodeRuns());
+    return isPlain ? std::move(packed) : std::nullopt;
+}
+
+std::shared_ptr<const PackedBitmap> Picture::getIndexed() const
+{
+    const Bitmap& size = m_content->size;
+    if (!size.isIndexed)
+        return nullptr;
+    const std::scoped_lock lock(m_content->decoding);
+    Pixels kept = KeptPixels::get().find(*m_content);
+    if (!kept.indexed && JobLimit::take(std::int64_t {size.width} * size.height)) {
+        if (std::optional<PackedBitmap> decoded = decodeIndexed(m_content->format, *m_content->bytes)) {
+            kept.indexed = std::make_shared<const PackedBitmap>(std::move(*decoded));
+            KeptPixels::get().add(*m_content, kept);
+        }
+    }
+    return kept.indexed;
 }
 
 std::vector<std::byte> Picture::toPackedBitmap() const
@@ -323,14 +366,33 @@ bool Picture::drawPart(Surface& surface, const Rect& pixels, const Rect& wholeTa
     const Bitmap& size = m_content->size;
     if (m_content->metafile || pixels == Rect {0, 0, size.width, size.height})
         return draw(surface, wholeTarget);
-    const std::shared_ptr<const Bitmap> bitmap = getBitmap();
-    if (!bitmap)
-        return false;
     auto mapX = [&](std::int32_t x) { return wholeTarget.left + mulDiv(wholeTarget.width(), x, size.width); };
     auto mapY = [&](std::int32_t y) { return wholeTarget.top + mulDiv(wholeTarget.height(), y, size.height); };
-    surface.drawBitmap(
-        *bitmap, pixels, {mapX(pixels.left), mapY(pixels.top), mapX(pixels.right), mapY(pixels.bottom)}, Smooth::yes);
-    return true;
+    return drawPixels(surface, pixels, {mapX(pixels.left), mapY(pixels.top), mapX(pixels.right), mapY(pixels.bottom)});
+}
+
+// A large scan can fill a hundred pages, each of which shows a few of its rows.
+bool Picture::drawPixels(Surface& surface, const Rect& pixels, const Rect& target) const
+{
+    const Bitmap& size = m_content->size;
+    std::optional<BitmapPlace> shown = placeBitmap(size, pixels, target, surface.getDeviceTransform());
+    if (shown && size.isIndexed && std::int64_t {size.width} * size.height >= largeScan) {
+        const Transform toPixels = shown->toDevice.inverse();
+        const double perDot = std::hypot(toPixels.xx, toPixels.xy) + std::hypot(toPixels.yx, toPixels.yy);
+        const double smoothed = std::min(2 + 2 * perDot, 0.0 + longestPictureSide); // what a dot is mixed from
+        narrowToClip(*shown, surface.getClip(), static_cast<int>(smoothed));
+        const Rect& part = shown->part;
+        const std::shared_ptr<const PackedBitmap> indexed = part.height() < size.height ? getIndexed() : nullptr;
+        if (indexed) {
+            surface.drawBitmap(indexed->rowsToBitmap(part.top, part.bottom),
+                {pixels.left, pixels.top - part.top, pixels.right, pixels.bottom - part.top}, target, Smooth::yes);
+            return true;
+        }
+    }
+    const std::shared_ptr<const Bitmap> bitmap = getBitmap();
+    if (bitmap)
+        surface.drawBitmap(*bitmap, pixels, target, Smooth::yes);
+    return bitmap != nullptr;
 }
 
 bool Picture::draw(Surface& surface, const Rect& target) const
@@ -346,10 +408,7 @@ bool Picture::draw(Surface& surface, const Rect& target) const
         if (m_content->known.identity != 0 && surface.drawKnownBitmap(m_content->known, target, Smooth::yes))
             return true;
     }
-    const std::shared_ptr<const Bitmap> bitmap = getBitmap();
-    if (bitmap)
-        surface.drawBitmap(*bitmap, {0, 0, bitmap->width, bitmap->height}, target, Smooth::yes);
-    return bitmap != nullptr;
+    return drawPixels(surface, {0, 0, m_content->size.width, m_content->size.height}, target);
 }
 
 } // namespace plat

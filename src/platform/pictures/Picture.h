@@ -7,6 +7,7 @@ namespace plat {
 
 class Metafile;
 class Surface;
+struct PackedBitmap;
 
 enum class PictureFormat : std::uint8_t {
     none,
@@ -37,6 +38,9 @@ public:
     const Metafile* getMetafile() const; // null: made of pixels
     // Returns the pixels, or null when they are damaged. A metafile is rendered at 96 dots per inch.
     std::shared_ptr<const Bitmap> getBitmap() const;
+    // Returns the pixels of a file with a short list of colours, such as a scan, as it packs them. Null for other
+    // pictures and damaged ones.
+    std::shared_ptr<const PackedBitmap> getIndexed() const;
     // Returns the pixels in packed form, or no bytes when they are damaged. A bitmap keeps its depth and colours.
     std::vector<std::byte> toPackedBitmap() const;
 
@@ -48,6 +52,7 @@ public:
 
 private:
     bool drawFile(Surface&, const Rect& target) const;
+    bool drawPixels(Surface&, const Rect& pixels, const Rect& target) const;
 
     struct Content;
     class KeptPixels;

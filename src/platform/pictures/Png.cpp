@@ -1,4 +1,5 @@
 #include "platform/pictures/Codecs.h"
+#include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/PictureLimits.h"
 #include "platform/threads/JobLimit.h"
 
@@ -31,9 +32,16 @@ static bool readChunks(std::span<const std::byte> bytes, Bitmap& result)
 
         const std::string_view name(reinterpret_cast<const char*>(named), 4);
         const std::span<const std::byte> content = bytes.subspan(start + 8, length);
-        if (name == "IHDR" && length >= 8) {
+        if (name == "IHDR" && length >= 13) {
             result.width = static_cast<std::int32_t>(readBigEndian(content, 0));
             result.height = static_cast<std::int32_t>(readBigEndian(content, 4));
+            const auto bits = std::to_integer<int>(content[8]);
+            const auto kind = std::to_integer<int>(content[9]);
+            const bool isInterlaced = content[12] != std::byte {};
+            result.isIndexed = (bits == 1 || bits == 4 || bits == 8) && !isInterlaced
+                && (kind == PNG_COLOR_TYPE_GRAY || kind == PNG_COLOR_TYPE_PALETTE);
+        } else if (name == "tRNS" || name == "gAMA" || name == "iCCP") {
+            result.isIndexed = false; // libpng adapts the colours
         } else if (name == "pHYs" && length >= 9 && content[8] == std::byte {1}) {
             const std::uint32_t horizontal = readBigEndian(content, 0);
             const std::uint32_t vertical = readBigEndian(content, 4);
@@ -62,8 +70,9 @@ public:
     PngReader(const PngReader&) = delete;
     ~PngReader() { png_destroy_read_struct(&m_png, &m_info, nullptr); }
 
-    // The bitmap already has its size and its pixels.
-    bool read(Bitmap& bitmap)
+    // The bitmap already has its size and its pixels, or the space for them.
+    template <typename Target>
+    bool read(Target& bitmap)
     {
         const bool isRead = m_info && tryToRead(bitmap);
         if (m_lacksMemory) // which says nothing about the picture
@@ -72,7 +81,8 @@ public:
     }
 
 private:
-    bool tryToRead(Bitmap& bitmap)
+    template <typename Target>
+    bool tryToRead(Target& bitmap)
     {
         if (setjmp(png_jmpbuf(m_png)))
             return false;
@@ -97,7 +107,16 @@ private:
         remaining = remaining.subspan(count);
     }
 
-    bool readRows(Bitmap&); // is left by a long jump on errors, so it holds nothing that has a destructor
+    // These are left by a long jump on errors, so they hold nothing that has a destructor.
+    bool readRows(Bitmap&);
+    bool readRows(PackedBitmap&);
+    void readRow(std::int32_t y, void* target)
+    {
+        constexpr std::int32_t rowsBetweenChecks = 256;
+        if (y % rowsBetweenChecks == 0 && JobLimit::isCancelled())
+            png_error(m_png, "cancelled");
+        png_read_row(m_png, static_cast<png_bytep>(target), nullptr);
+    }
 
     std::span<const std::byte> m_remaining;
     bool m_lacksMemory = false;
@@ -126,14 +145,31 @@ bool PngReader::readRows(Bitmap& bitmap)
         || png_get_image_height(m_png, m_info) != static_cast<std::uint32_t>(bitmap.height))
         return false;
 
-    constexpr std::int32_t rowsBetweenChecks = 256;
     for (int pass = 0; pass < passes; ++pass) {
-        for (std::int32_t y = 0; y < bitmap.height; ++y) {
-            if (y % rowsBetweenChecks == 0 && JobLimit::isCancelled())
-                return false;
-            png_read_row(m_png, reinterpret_cast<png_bytep>(bitmap.row(y).data()), nullptr);
-        }
+        for (std::int32_t y = 0; y < bitmap.height; ++y)
+            readRow(y, bitmap.row(y).data());
     }
+    return true;
+}
+
+// The colours of a grey picture are there already.
+bool PngReader::readRows(PackedBitmap& bitmap)
+{
+    png_set_read_fn(m_png, this, readBytes);
+    png_set_benign_errors(m_png, true);
+    png_read_info(m_png, m_info);
+    png_colorp colours = nullptr;
+    int count = 0;
+    if (png_get_PLTE(m_png, m_info, &colours, &count) && png_get_color_type(m_png, m_info) == PNG_COLOR_TYPE_PALETTE) {
+        std::ranges::fill(bitmap.colours, 0);
+        for (std::size_t i = 0; i < std::min(static_cast<std::size_t>(count), bitmap.colours.size()); ++i)
+            bitmap.colours[i] = std::uint32_t {colours[i].red} << 16 | colours[i].green << 8 | colours[i].blue;
+    }
+    if (png_get_rowbytes(m_png, m_info) > bitmap.getRowSize()
+        || png_get_image_height(m_png, m_info) != static_cast<std::uint32_t>(bitmap.height))
+        return false;
+    for (std::int32_t y = 0; y < bitmap.height; ++y)
+        readRow(y, &bitmap.bits[bitmap.getRowSize() * static_cast<std::size_t>(y)]);
     return true;
 }
 
@@ -148,6 +184,25 @@ std::optional<Bitmap> decodePng(std::span<const std::byte> bytes, Decode mode)
         return result;
 
     result.pixels.resize(static_cast<std::size_t>(result.width) * static_cast<std::size_t>(result.height));
+    if (!PngReader(bytes).read(result))
+        return std::nullopt;
+    return result;
+}
+
+std::optional<PackedBitmap> decodeIndexedPng(std::span<const std::byte> bytes)
+{
+    constexpr std::size_t placeOfBits = 24;
+    Bitmap size;
+    if (!readChunks(bytes, size) || !size.isIndexed)
+        return std::nullopt;
+    PackedBitmap result {.width = size.width, .height = size.height, .topRowFirst = true};
+    result.bitsPerPixel = std::to_integer<std::uint16_t>(bytes[placeOfBits]);
+    if (result.bitsPerPixel == 0 || result.bitsPerPixel > 8) // The header isn't the first chunk, as it must be.
+        return std::nullopt;
+    const std::uint32_t last = (1U << result.bitsPerPixel) - 1;
+    for (std::uint32_t shade = 0; shade <= last; ++shade)
+        result.colours.push_back(shade * 255 / last * 0x010101);
+    result.bits.resize(result.getRowSize() * static_cast<std::size_t>(size.height));
     if (!PngReader(bytes).read(result))
         return std::nullopt;
     return result;
@@ -217,5 +272,130 @@ std::vector<std::byte> encodePng(const Bitmap& bitmap)
     bytes.resize(size);
     return bytes;
 }
+
+namespace {
+
+// A list without the colours that aren't used, each of them once, in the order in which they appear.
+struct UsedColours {
+    std::vector<png_color> colours;
+    std::array<std::uint8_t, 256> places {}; // by the place in the bitmap's list
+
+    explicit UsedColours(const PackedBitmap&);
+    int getBits() const { return colours.size() > 16 ? 8 : colours.size() > 4 ? 4 : colours.size() > 2 ? 2 : 1; }
+};
+
+UsedColours::UsedColours(const PackedBitmap& bitmap)
+{
+    std::array<bool, 256> isSeen {};
+    std::size_t unseen = std::size_t {1} << bitmap.bitsPerPixel;
+    std::vector<std::uint8_t> row(static_cast<std::size_t>(bitmap.width));
+    for (std::int32_t y = 0; y < bitmap.height && unseen > 0; ++y) {
+        bitmap.readPlaces(y, row);
+        for (const std::uint8_t place : row) {
+            if (std::exchange(isSeen[place], true))
+                continue;
+            --unseen;
+            const std::uint32_t colour = place < bitmap.colours.size() ? bitmap.colours[place] : 0;
+            auto isSame = [colour](const png_color& c) {
+                return (std::uint32_t {c.red} << 16 | c.green << 8 | c.blue) == (colour & 0xFFFFFF);
+            };
+            const auto known = std::ranges::find_if(colours, isSame);
+            places[place] = static_cast<std::uint8_t>(known - colours.begin());
+            if (known == colours.end())
+                colours.push_back({static_cast<png_byte>(colour >> 16), static_cast<png_byte>(colour >> 8),
+                    static_cast<png_byte>(colour)});
+        }
+    }
+}
+
+// Writes a bitmap row by row, so that its pixels needn't be unpacked all at once.
+class IndexedPngWriter {
+public:
+    explicit IndexedPngWriter(const PackedBitmap& bitmap)
+        : m_bitmap(bitmap)
+        , m_used(bitmap)
+        , m_row(static_cast<std::size_t>(bitmap.width))
+    {
+    }
+    IndexedPngWriter(const IndexedPngWriter&) = delete;
+    ~IndexedPngWriter() { png_destroy_write_struct(&m_png, &m_info); }
+
+    std::vector<std::byte> write()
+    {
+        if (!m_info || !tryToWrite())
+            throw std::bad_alloc(); // Nothing else can be wrong.
+        return std::move(m_file);
+    }
+
+private:
+    bool tryToWrite()
+    {
+        if (setjmp(png_jmpbuf(m_png)))
+            return false;
+        writeAll();
+        return true;
+    }
+
+    static void fail(png_structp png, png_const_charp) { png_longjmp(png, 1); }
+    static void ignoreWarning(png_structp, png_const_charp) { }
+    static void append(png_structp png, png_bytep bytes, std::size_t count)
+    {
+        auto& file = static_cast<IndexedPngWriter*>(png_get_io_ptr(png))->m_file;
+        try {
+            file.insert(file.end(), reinterpret_cast<std::byte*>(bytes), reinterpret_cast<std::byte*>(bytes) + count);
+        } catch (const std::bad_alloc&) {
+            count = 0;
+        }
+        if (count == 0)
+            png_error(png, "no memory");
+    }
+    static void flush(png_structp) { }
+
+    void writeAll(); // is left by a long jump on errors, so it holds nothing that has a destructor
+
+    const PackedBitmap& m_bitmap;
+    const UsedColours m_used;
+    std::vector<std::uint8_t> m_row;
+    std::vector<std::byte> m_file;
+    png_structp m_png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, fail, ignoreWarning);
+    png_infop m_info = m_png ? png_create_info_struct(m_png) : nullptr;
+};
+
+void IndexedPngWriter::writeAll()
+{
+    const int bits = m_used.getBits();
+    png_set_write_fn(m_png, this, append, flush);
+    png_set_IHDR(m_png, m_info, static_cast<png_uint_32>(m_bitmap.width), static_cast<png_uint_32>(m_bitmap.height),
+        bits, PNG_COLOR_TYPE_PALETTE, PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_BASE, PNG_FILTER_TYPE_BASE);
+    png_set_PLTE(m_png, m_info, m_used.colours.data(), static_cast<int>(m_used.colours.size()));
+    png_set_sRGB(m_png, m_info, PNG_sRGB_INTENT_PERCEPTUAL);
+    png_write_info(m_png, m_info);
+
+    // A scan has two colours before and after, so its rows stay packed.
+    const bool isScan = m_bitmap.bitsPerPixel == 1 && m_used.colours.size() == 2;
+    if (!isScan)
+        png_set_packing(m_png);
+    const auto isInverted = static_cast<std::uint8_t>(m_used.places[0] == 0 ? 0 : 0xFF);
+    const std::size_t scanSize = (m_row.size() + 7) / 8;
+    const auto lastByte = static_cast<std::uint8_t>(0xFF00 >> ((m_row.size() - 1) % 8 + 1)); // without the padding
+    for (std::int32_t y = 0; y < m_bitmap.height; ++y) {
+        if (isScan) {
+            const std::uint8_t* packed = m_bitmap.getRow(y);
+            for (std::size_t i = 0; i < scanSize; ++i)
+                m_row[i] = packed[i] ^ isInverted;
+            m_row[scanSize - 1] &= lastByte;
+        } else {
+            m_bitmap.readPlaces(y, m_row);
+            for (std::uint8_t& place : m_row)
+                place = m_used.places[place];
+        }
+        png_write_row(m_png, m_row.data());
+    }
+    png_write_end(m_png, m_info);
+}
+
+} // namespace
+
+std::vector<std::byte> encodePng(const PackedBitmap& bitmap) { return IndexedPngWriter(bitmap).write(); }
 
 } // namespace plat

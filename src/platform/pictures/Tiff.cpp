@@ -1,6 +1,7 @@
 #include "platform/files/Access.h"
 #include "platform/files/File.h"
 #include "platform/pictures/Codecs.h"
+#include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/PictureLimits.h"
 #include "platform/system/Library.h"
 
@@ -31,6 +32,8 @@ struct TiffLibrary {
     decltype(TIFFGetStrileOffset)* getPartStart = nullptr;
     decltype(TIFFGetStrileByteCount)* getPartSize = nullptr;
     decltype(TIFFReadRGBAImageOriented)* readPixels = nullptr;
+    decltype(TIFFScanlineSize)* getRowSize = nullptr;
+    decltype(TIFFReadEncodedStrip)* readStrip = nullptr;
 
     bool load()
     {
@@ -44,7 +47,8 @@ struct TiffLibrary {
             && library.bind(isTiled, "TIFFIsTiled") && library.bind(countTiles, "TIFFNumberOfTiles")
             && library.bind(countStrips, "TIFFNumberOfStrips") && library.bind(getPartStart, "TIFFGetStrileOffset")
             && library.bind(getPartSize, "TIFFGetStrileByteCount")
-            && library.bind(readPixels, "TIFFReadRGBAImageOriented");
+            && library.bind(readPixels, "TIFFReadRGBAImageOriented") && library.bind(getRowSize, "TIFFScanlineSize")
+            && library.bind(readStrip, "TIFFReadEncodedStrip");
     }
 };
 
@@ -165,7 +169,69 @@ static std::nullopt_t refuseTiff()
     return std::nullopt;
 }
 
-std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
+// What the pixels of a picture with a short list of colours are, or nothing for another one.
+static std::optional<PackedBitmap> describeIndexed(const TiffLibrary& tiff, TIFF* file, const Bitmap& size)
+{
+    auto get = [&](std::uint32_t tag, std::uint16_t otherwise) {
+        std::uint16_t value = otherwise;
+        tiff.getFieldOrDefault(file, tag, &value);
+        return value;
+    };
+    PackedBitmap result {.width = size.width, .height = size.height, .topRowFirst = true};
+    result.bitsPerPixel = get(TIFFTAG_BITSPERSAMPLE, 1);
+    const int bits = result.bitsPerPixel;
+    if ((bits != 1 && bits != 4 && bits != 8) || get(TIFFTAG_SAMPLESPERPIXEL, 1) != 1 || tiff.isTiled(file)
+        || get(TIFFTAG_ORIENTATION, ORIENTATION_TOPLEFT) != ORIENTATION_TOPLEFT
+        || tiff.getRowSize(file) != (std::int64_t {size.width} * bits + 7) / 8)
+        return std::nullopt;
+
+    const std::uint32_t last = (1U << bits) - 1;
+    const std::uint16_t meaning = get(TIFFTAG_PHOTOMETRIC, PHOTOMETRIC_SEPARATED);
+    if (meaning == PHOTOMETRIC_MINISWHITE || meaning == PHOTOMETRIC_MINISBLACK) {
+        for (std::uint32_t i = 0; i <= last; ++i)
+            result.colours.push_back((meaning == PHOTOMETRIC_MINISBLACK ? i : last - i) * 255 / last * 0x010101);
+        return result;
+    }
+    std::array<const std::uint16_t*, 3> channels {};
+    if (meaning != PHOTOMETRIC_PALETTE
+        || !tiff.getField(file, TIFFTAG_COLORMAP, &channels[0], &channels[1], &channels[2]))
+        return std::nullopt;
+    // Some programs write 8 bits where there should be 16.
+    const bool isWide = std::ranges::any_of(
+        channels, [last](const auto* values) { return std::ranges::max(std::span(values, last + 1)) > 255; });
+    for (std::uint32_t i = 0; i <= last; ++i) {
+        auto part = [&](std::size_t channel) { return std::uint32_t {channels[channel][i]} >> (isWide ? 8 : 0); };
+        result.colours.push_back(part(0) << 16 | part(1) << 8 | part(2));
+    }
+    return result;
+}
+
+static bool readIndexed(const TiffLibrary& tiff, TIFF* file, PackedBitmap& result)
+{
+    const auto height = static_cast<std::uint32_t>(result.height);
+    const auto rowSize = static_cast<std::size_t>(tiff.getRowSize(file));
+    std::uint32_t rowsPerStrip = height;
+    tiff.getFieldOrDefault(file, TIFFTAG_ROWSPERSTRIP, &rowsPerStrip);
+    rowsPerStrip = std::clamp(rowsPerStrip, 1U, height);
+    result.bits.resize(result.getRowSize() * height);
+    std::byte* target = result.bits.data();
+    std::vector<std::byte> strip;
+    for (std::uint32_t first = 0; first < height; first += rowsPerStrip) {
+        strip.assign(rowSize * std::min(rowsPerStrip, height - first), {});
+        if (tiff.readStrip(file, first / rowsPerStrip, strip.data(), static_cast<tmsize_t>(strip.size())) < 0)
+            return false;
+        for (std::size_t row = 0; row < strip.size(); row += rowSize, target += result.getRowSize())
+            std::memcpy(target, &strip[row], rowSize);
+    }
+    return true;
+}
+
+struct TiffPicture {
+    Bitmap bitmap; // without pixels if there is the other one
+    std::optional<PackedBitmap> indexed;
+};
+
+static std::optional<TiffPicture> readTiff(std::span<const std::byte> bytes, Decode mode)
 {
     const TiffLibrary* const library = findTiff();
     if (!library)
@@ -201,8 +267,12 @@ std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
         std::swap(result.width, result.height);
         std::swap(result.horizontalDpi, result.verticalDpi);
     }
-    if (mode == Decode::sizeOnly)
-        return result;
+    std::optional<PackedBitmap> indexed = describeIndexed(tiff, file.get(), result);
+    result.isIndexed = indexed.has_value();
+    if (indexed && mode == Decode::pixels && !readIndexed(tiff, file.get(), *indexed))
+        return refuseTiff();
+    if (indexed || mode == Decode::sizeOnly)
+        return TiffPicture {std::move(result), std::move(indexed)};
 
     result.pixels.resize(static_cast<std::size_t>(width) * height);
     const int wanted = isTransposed(orientation) ? orientation : ORIENTATION_TOPLEFT;
@@ -214,7 +284,23 @@ std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
         pixel = convert(pixel);
         result.hasOpacity |= pixel >> 24 != 255;
     }
-    return result;
+    return TiffPicture {.bitmap = std::move(result)};
+}
+
+std::optional<Bitmap> decodeTiff(std::span<const std::byte> bytes, Decode mode)
+{
+    std::optional<TiffPicture> picture = readTiff(bytes, mode);
+    if (!picture)
+        return std::nullopt;
+    if (picture->indexed && mode == Decode::pixels)
+        picture->bitmap.pixels = picture->indexed->toBitmap().pixels;
+    return std::move(picture->bitmap);
+}
+
+std::optional<PackedBitmap> decodeIndexedTiff(std::span<const std::byte> bytes)
+{
+    std::optional<TiffPicture> picture = readTiff(bytes, Decode::pixels);
+    return picture ? std::move(picture->indexed) : std::nullopt;
 }
 
 } // namespace plat

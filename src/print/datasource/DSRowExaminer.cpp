@@ -93,6 +93,8 @@ DSRowExaminer::DSRowExaminer(DSDataSource& source, Selection selection)
 
 void DSRowExaminer::arrangeFormulas()
 {
+    if (m_formulas.empty())
+        return;
     std::unordered_set<const RDFieldDefinition*> needed;
     const auto need = [&](const RDFormulaFieldDefinition& formula) {
         needed.insert(&formula);

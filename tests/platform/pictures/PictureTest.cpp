@@ -5,11 +5,13 @@
 #include "platform/com/Variant.h"
 #include "platform/files/Bytes.h"
 #include "platform/files/File.h"
+#include "platform/pictures/Codecs.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
 #include "platform/pictures/PictureFiles.h"
 #include "platform/pictures/StandardPicture.h"
+#include "platform/threads/JobLimit.h"
 
 #include <fstream>
 #include <random>
@@ -153,6 +155,138 @@ TEST(Picture, turnsTiffsUpright)
         }
         EXPECT_EQ(rows, shown[orientation - 1]);
         EXPECT_EQ(picture->getSizeInTwips(), (orientation < 5 ? Size {45, 30} : Size {30, 45}));
+    }
+}
+
+// Has two strips, and the colours in a list or, for two of them, white as the first one.
+std::vector<std::byte> saveAsTiff(const PackedBitmap& bitmap)
+{
+    const std::size_t rowSize = (static_cast<std::size_t>(bitmap.width) * bitmap.bitsPerPixel + 7) / 8;
+    const auto firstRows = static_cast<std::uint32_t>(bitmap.height / 2 + 1);
+    ByteWriter file;
+    file.writeBytes(std::as_bytes(std::span("II*", 4)));
+    file.write<std::uint32_t>(0); // the place of the tags
+    for (std::int32_t y = 0; y < bitmap.height; ++y) {
+        const std::int32_t stored = bitmap.topRowFirst ? y : bitmap.height - 1 - y;
+        file.writeBytes(
+            std::span(bitmap.bits).subspan(bitmap.getRowSize() * static_cast<std::size_t>(stored), rowSize));
+    }
+    auto addList = [&file](const auto& values) {
+        const auto start = static_cast<std::uint32_t>(file.getPosition());
+        for (const auto value : values)
+            file.write(value);
+        return start;
+    };
+    const auto firstSize = static_cast<std::uint32_t>(rowSize * firstRows);
+    const std::uint32_t places = addList(std::array {8U, 8 + firstSize});
+    const std::uint32_t sizes =
+        addList(std::array {firstSize, static_cast<std::uint32_t>(rowSize) * bitmap.height - firstSize});
+    std::vector<std::uint16_t> channels;
+    for (const int shift : {16, 8, 0}) {
+        for (std::size_t i = 0; i < std::size_t {1} << bitmap.bitsPerPixel; ++i)
+            channels.push_back(i < bitmap.colours.size() ? (bitmap.colours[i] >> shift & 255) * 257 : 0);
+    }
+    const std::uint32_t colours = addList(channels);
+    const bool isScan = bitmap.bitsPerPixel == 1;
+    constexpr std::uint16_t isShort = 3, isLong = 4;
+    const struct {
+        std::uint16_t tag, type;
+        std::uint32_t count, value;
+    } tags[] = {{256, isLong, 1, static_cast<std::uint32_t>(bitmap.width)},
+        {257, isLong, 1, static_cast<std::uint32_t>(bitmap.height)}, {258, isShort, 1, bitmap.bitsPerPixel},
+        {259, isShort, 1, 1}, {262, isShort, 1, isScan ? 0U : 3U}, {273, isLong, 2, places},
+        {278, isLong, 1, firstRows}, {279, isLong, 2, sizes},
+        {320, isShort, static_cast<std::uint32_t>(channels.size()), colours}};
+    const auto start = static_cast<std::uint32_t>(file.getPosition());
+    file.write(static_cast<std::uint16_t>(std::size(tags)));
+    for (const auto& [tag, type, count, value] : tags) {
+        file.write(tag);
+        file.write(type);
+        file.write(count);
+        file.write(value);
+    }
+    file.writeZeros(4);
+    file.writeAt(4, start);
+    return {file.getBytes().begin(), file.getBytes().end()};
+}
+
+TEST(Picture, scansAndPalettesStayPacked)
+{
+    std::mt19937 random(5);
+    for (const std::uint16_t bits : {1, 4, 8}) {
+        PackedBitmap packed {.width = 61, .height = 97, .bitsPerPixel = bits};
+        packed.colours = {0xFFFFFF, 0x000000};
+        for (int colour = 2; colour < 1 << bits; ++colour) // some of them twice
+            packed.colours.push_back(random() % 30 * 0x050307);
+        packed.bits.resize(packed.getRowSize() * 97);
+        std::ranges::generate(packed.bits, [&random] { return static_cast<std::byte>(random()); });
+        PackedBitmap runs = packed;
+        const Bitmap expected = packed.toBitmap();
+        EXPECT_FALSE(Picture::load(saveAsBitmapFile(expected))->getIndexed());
+        for (const std::vector<std::byte>& file : {saveAsBitmapFile(packed), saveAsTiff(packed), encodePng(packed),
+                 runs.encodeRuns() ? runs.toBytes() : packed.toBytes()}) {
+            const std::shared_ptr<const Picture> picture = Picture::load(file);
+            ASSERT_TRUE(picture && picture->getIndexed() && picture->getBitmap()) << bits;
+            EXPECT_EQ(picture->getBitmap()->pixels, expected.pixels) << bits;
+            EXPECT_EQ(encodePng(*picture->getIndexed()), encodePng(expected)) << bits;
+        }
+    }
+}
+
+// A page shows a few of its rows. They must look as if the whole had been drawn, as a small one is.
+TEST(Picture, aLargeScanIsDrawnByItsRows)
+{
+    constexpr std::int32_t width = 4200;
+    constexpr std::int32_t period = 200; // of the rows, which repeat
+    std::mt19937 random(5);
+    PackedBitmap scan {.width = width, .height = period, .bitsPerPixel = 1, .colours = {0xFFFFFF, 0x000000}};
+    scan.bits.resize(scan.getRowSize() * period);
+    for (std::size_t i = 0; i < scan.bits.size(); i += 1 + random() % 40)
+        scan.bits[i] = std::byte {0xFF};
+    auto makeScan = [scan](std::int32_t periods) {
+        PackedBitmap repeated = scan;
+        repeated.height *= periods;
+        while (--periods > 0)
+            repeated.bits.insert(repeated.bits.end(), scan.bits.begin(), scan.bits.end());
+        return Picture::load(saveAsBitmapFile(repeated));
+    };
+    auto draw = [](const Picture& picture, std::int32_t firstPeriod, double scale) {
+        auto scaled = [scale](std::int32_t length) { return static_cast<std::int32_t>(length * scale); };
+        Bitmap page = whiteBitmap(200, 100);
+        const std::unique_ptr<Surface> surface = createBitmapSurface(page);
+        surface->intersectClip(Rect {10, 10, 190, 90});
+        const std::int32_t top = -firstPeriod * period;
+        EXPECT_TRUE(
+            picture.draw(*surface, {0, scaled(top), scaled(width), scaled(top + picture.getSizeInPixels().height)}));
+        return page;
+    };
+    const auto large = makeScan(20);
+    const auto small = makeScan(5);
+    for (const double scale : {1.0, 1.7, 0.3}) {
+        const double rounding = scale == 1.0 ? 0 : 1; // of 255, where pixels are mixed
+        EXPECT_LE(difference(draw(*large, 10, scale), draw(*small, 1, scale)), rounding) << scale;
+        EXPECT_GT(difference(draw(*large, 10, scale), whiteBitmap(200, 100)), 2 * rounding) << scale;
+    }
+}
+
+// Each page would decode both of them again.
+TEST(Picture, largeScansDontPushEachOtherOut)
+{
+    constexpr Size size {8000, 8000};
+    std::vector<std::shared_ptr<const Picture>> pictures;
+    for (const std::uint32_t colour : {0x000000U, 0x0000FFU}) {
+        PackedBitmap scan {.width = size.width, .height = size.height, .bitsPerPixel = 1};
+        scan.colours = {0xFFFFFF, colour};
+        scan.bits.resize(scan.getRowSize() * size.height);
+        pictures.push_back(Picture::load(saveAsBitmapFile(scan)));
+    }
+    const JobLimit limit(2 * std::int64_t {size.width} * size.height, [] { return false; });
+    Bitmap page = whiteBitmap(100, 100);
+    const std::unique_ptr<Surface> surface = createBitmapSurface(page);
+    surface->intersectClip(Rect {0, 0, page.width, page.height});
+    for (std::int32_t top = 0; top < size.height; top += 1000) {
+        for (const auto& picture : pictures)
+            EXPECT_TRUE(picture->draw(*surface, {0, -top, size.width, size.height - top})) << top;
     }
 }
 

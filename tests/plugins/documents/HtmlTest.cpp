@@ -56,6 +56,20 @@ TEST_F(Html, picturesKeepTheirTransparency)
     EXPECT_EQ(plat::Picture::load(std::as_bytes(std::span(cropped)))->getBitmap()->pixels.back() >> 24, 0U);
 }
 
+// They are flushed together.
+TEST_F(Html, manyPicturesStandBesideTheirDocument)
+{
+    constexpr std::uint32_t count = 20;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const std::vector<std::byte> png = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF000000 + i}});
+        std::ofstream(folder / "dot.png").write(reinterpret_cast<const char*>(png.data()), std::ssize(png));
+        section(u"RH")(u"AddPictureObject", text(folder / "dot.png"), 0, 0);
+    }
+    EXPECT_EQ(countOf(exportNamed("out.html"), "src=\"out.picture"), count + 3); // and a logo on each page
+    EXPECT_EQ(countOf(listFiles(), "out."), count + 2);
+    EXPECT_THAT(listFiles(), Not(HasSubstr(".parts")));
+}
+
 TEST_F(Html, aPhotoThatIsTurnedOrCroppedStaysOne)
 {
     const plat::Bitmap white {.width = 64, .height = 32, .pixels = std::vector<std::uint32_t>(64 * 32, 0xFFFFFFFF)};

@@ -159,9 +159,11 @@ static plat::PackedBitmap packPixels(const plat::Bitmap& pixels, const RDReportD
 }
 
 // Returns nothing when the picture can be packed without a loss. A photo is a file in any case, since packed it takes
-// ten times as much room.
+// ten times as much room, and so is a scan, which needn't be unpacked for that.
 static Bytes makePictureFile(const plat::Picture& picture, const KTPictureFormat& crop)
 {
+    if (const auto indexed = isCropped(crop) ? nullptr : picture.getIndexed())
+        return plat::encodePng(*indexed);
     const std::shared_ptr<const plat::Bitmap> pixels = cropPixels(picture, crop);
     if (pixels && pixels->hasOpacity)
         return plat::encodePng(*pixels);
