@@ -219,7 +219,7 @@ public:
 
     // --- For designers
     KTResult<DBReplaceConnectionResult> replaceConnection(
-        const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions&);
+        const DBConnectionInfo& from, const DBConnectionInfo& to, DBReplaceConnectionOptions);
 
 private:
     friend class DBStructureChange;

@@ -362,8 +362,11 @@ static KTCode stageMove(DBStructureChange& change, DBDatabaseTable& table, const
 }
 
 KTResult<DBReplaceConnectionResult> DBDatabaseDefinition::replaceConnection(
-    const DBConnectionInfo& from, const DBConnectionInfo& to, const DBReplaceConnectionOptions& options)
+    const DBConnectionInfo& from, const DBConnectionInfo& to, DBReplaceConnectionOptions options)
 {
+    // This driver names its tables itself, so they must be looked up.
+    if (to.usesDriver(u"vxdb_tradelens.dll") && !to.getAttributeValue(u"InfoID").isEmpty())
+        options.keepTableObjects = options.location.copyFields = false;
     DBConnectionInfo connection = options.location.copyFields ? to : TRY(logon.openNewConnection(to));
     std::vector<RDReportDefinition*> reports {&m_owner};
     if (options.location.toSubreports)

@@ -125,6 +125,16 @@ KTCode ExportRouter::checkFormatStatus(QPStatus status, QPFJob* job)
     return recordPluginError(codes::exportFailed, status, getFormatLibrary().getErrorText(job));
 }
 
+static void freeEncodedOptions(ExportFormatLibrary& library, std::uint32_t formatIndex, const void* encoded)
+{
+    if (!encoded || !library.has(qpf::callerFreesEncodedOptions))
+        return; // It belongs to the job.
+    if (library.call(qpf::callerFreesEncodedOptions) != 0)
+        delete[] static_cast<const std::byte*>(encoded);
+    else
+        library.call(qpf::freeFormatOptions, formatIndex, static_cast<const QPOptions*>(encoded));
+}
+
 KTResult<ExportRouter::EncodedOptions> ExportRouter::getEncodedOptions()
 {
     const void* bytes = nullptr;
@@ -135,6 +145,8 @@ KTResult<ExportRouter::EncodedOptions> ExportRouter::getEncodedOptions()
     if (const QPStatus status = getFormatLibrary().call(qpf::encodeFormatOptions, m_formatJob, &bytes, &length);
         status != QPStatus::ok)
         return recordPluginError(codes::formatOptionsNotEncoded, status, getFormatLibrary().getErrorText(m_formatJob));
+    const KTAtEnd free(
+        [this, encoded = bytes] { freeEncodedOptions(getFormatLibrary(), m_selection.format.entry->index, encoded); });
     std::string format = take();
     ExportDestinationLibrary& library = *m_selection.destination.library;
     if (const QPStatus status = library.encodeDestinationOptions(m_destinationJob, bytes, length);

@@ -1,7 +1,9 @@
+#include "MachineSettings.h"
 #include "charts/object/RDChartObject.h"
 #include "export/ExportRouter.h"
 #include "export/interface/QPOptions.h"
 #include "export/probe/Probe.h"
+#include "ktlib/base/KTScope.h"
 #include "lumo/Host.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
@@ -163,6 +165,46 @@ TEST_F(Router, theReportKeepsTheOptionsOfAFormat)
         EXPECT_STREQ(probe.report->storedOptions, "chosen");
         return success;
     }));
+    EXPECT_EQ(probe.encoded, nullptr); // the format has got it back
+    probe.callerFrees = true;
+    require(runExport(&ExportRouter::storeFormatOptions));
+    EXPECT_NE(probe.encoded, nullptr);
+}
+
+TEST_F(Router, optionsCanBeKeptOutsideAReport)
+{
+    ExportFormatLibrary format(probePath, threads);
+    const auto destination = ExportDestinationLibrary::create(probePath, threads, texts);
+    EXPECT_TRUE(format.canConvertOptionsToString(nullptr));
+    EXPECT_EQ(format.optionsToString(0, nullptr), u"text");
+    EXPECT_NE(format.stringToOptions(0, u"text"), nullptr);
+    EXPECT_EQ(format.stringToOptions(0, u"other"), nullptr);
+    const QPOptions narrow;
+    EXPECT_EQ(format.a2wFormatOptions(0, &narrow), &narrow);
+    EXPECT_EQ(format.w2aFormatOptions(0, &narrow), nullptr); // The probe can't.
+    EXPECT_EQ(destination->serializeOptions(0, nullptr).value().size(), 5U);
+    probe.failingCall = "keep";
+    probe.failure = QPStatus::notImplemented;
+    EXPECT_FALSE(format.canConvertOptionsToString(nullptr));
+    EXPECT_FALSE(format.optionsToString(0, nullptr));
+    EXPECT_FALSE(format.serializeOptions(0, nullptr));
+}
+
+TEST_F(Router, theDiskDestinationIsPreparedForANewFile)
+{
+    std::filesystem::create_directory(folder / "bin");
+    for (const char* name : {"bin/eqddisk.so", "bin/eqfprobe.so"})
+        std::filesystem::create_symlink(PROBE_PATH, folder / name);
+    const MachineSettings settings("[Components]\nCommonFiles = " + plat::toUtf8(folder.path) + "\n");
+    unloadExportPlugins();
+    const KTAtEnd unload(&unloadExportPlugins);
+    const ExportDiskDestination prepared = require(prepareDiskDestination(folder / u"new.pdf"));
+    EXPECT_STREQ(plat::toUtf8(std::u16string(prepared.options->path)).c_str(), (folder / "new.pdf").c_str());
+    EXPECT_EQ(std::u16string(prepared.entry->name), u"Probe");
+    EXPECT_EQ(require(prepareDiskDestination({})).options, nullptr);
+    const KTCode code = prepareDiskDestination(folder / u"bin/eqddisk.so").code();
+    EXPECT_EQ(code, codes::diskDestinationFailed);
+    EXPECT_EQ(GetKTErrorChain(code).getNewest()->getPrevious()->getCode(), codes::exportFileExists);
 }
 
 TEST_F(Router, servicesReturnWhatHoldsForTheCurrentRecord)

@@ -18,11 +18,13 @@ inline constexpr std::u16string_view dictionaryLocation = u"Dictionary Location"
 inline constexpr std::u16string_view repositoryUri = u"Repository URI";
 inline constexpr std::u16string_view queryFile = u"Vortane SQL Query";
 inline constexpr std::u16string_view useSavedProperties = u"Use Saved Properties";
+inline constexpr std::u16string_view cubeText = u"Cube Connection"; // enciphered
 
 inline constexpr std::u16string_view adoDriver = u"vxdb_ado.dll";
 inline constexpr std::u16string_view sqliteDriver = u"vxdb_sqlite.dll";
 inline constexpr std::u16string_view queryDriver = u"vxdb_query.dll";
 inline constexpr std::u16string_view xmlDriver = u"vxdb_xml.dll";
+inline constexpr std::u16string_view cubeDriver = u"vxdb_olap.dll";
 } // namespace db
 
 struct DBLogOnOptions {
@@ -94,6 +96,9 @@ public:
     // Each {?Name} in the text becomes a string parameter.
     KTResult<QERef<QETable>> makeCommandTextTable(const DBTableAddInfo&) const;
     KTResult<QERef<QETable>> makeCommandObjectTable(const DBTableAddInfo&) const;
+
+    // --- For designers
+    KTString getQuotePrefix() const { return m_connection->getCapabilities().getText(u"Quote Prefix"); }
 
 private:
     QERef<QEConnectionInfo> m_connection;

@@ -96,7 +96,7 @@ DBConnectionInfo convertOlderConnection(const PreQEConnection& older, QERoot& ro
     DBServerLogonRecord logon = older.logon;
     if (older.driver.findIgnoringCase(u"olap.dll") != KTString::notFound) {
         const KTString text = older.blob ? older.blob->content.getText() : std::exchange(logon.serverType, {});
-        connection.setAttributeValue(u"Cube Connection", encipherCubeText(text, logon.databaseName));
+        connection.setAttributeValue(db::cubeText, encipherCubeText(text, logon.databaseName));
     } else if (const KTString text = getOlderConnectionText(older); !text.isEmpty()) {
         takeOlderConnectionText(connection, text);
         if (hasTextAsServerName(logon))
@@ -114,6 +114,8 @@ DBConnectionInfo convertOlderConnection(const PreQEConnection& older, QERoot& ro
         set(db::databaseName, codes::olderDatabaseLabel, logon.databaseName);
     if (!logon.userId.isEmpty())
         set(db::userId, codes::olderUserIdLabel, logon.userId);
+    if (!logon.password.isEmpty())
+        set(db::password, codes::olderPasswordLabel, logon.password);
     if (connection.getDllName().findIgnoringCase(u"odbc") != KTString::notFound)
         set(u"UseDSNProperties", codes::useDSNPropertiesLabel, true);
     QEMarkAsOfReport(connection.getLogonProperties());

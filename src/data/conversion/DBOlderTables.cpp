@@ -65,7 +65,7 @@ KTString getPlainLocation(const KTString& name, const DBConnectionInfo& connecti
         if (const std::size_t end = text.find(u')'); end != text.npos && end > start)
             text.erase(end, 1);
     }
-    if (text.find_first_of(quotes) == 0 && !connection.usesDriver(u"vxdb_olap.dll")) {
+    if (text.find_first_of(quotes) == 0 && !connection.usesDriver(db::cubeDriver)) {
         text.erase(0, 1);
         if (!text.empty() && quotes.find(text.back()) != quotes.npos)
             text.pop_back();

@@ -63,6 +63,7 @@ constexpr std::size_t valueTypeOffset = 10;
 constexpr std::size_t allowsNullOffset = 12;
 constexpr std::size_t isNullOffset = 16;
 constexpr std::size_t kindsOffset = 20;
+constexpr std::size_t promptFlagOffset = 36;
 constexpr std::size_t fullDescriptorSize = 38;
 using ValueKinds = std::array<std::uint16_t, 8>;
 constexpr ValueKinds singleValueKinds {0, 1, 0, 0, 0, 1, 0, 0};
@@ -141,6 +142,9 @@ KTResult<PhysDbParamDescription> PhysDbParamDescription::read(PreQERecordReader&
         parameter.hasOldestForm ? isNullMarker(value) : descriptor.get<std::uint32_t>(allowsNullOffset) != 0;
     parameter.isNull = parameter.allowsNull
         && (size > isNullOffset ? descriptor.get<std::uint32_t>(isNullOffset) != 0 : isNullMarker(value));
+
+    if (size >= fullDescriptorSize)
+        parameter.promptFlag = descriptor.get<std::uint16_t>(promptFlagOffset) != 0;
 
     const ValueKinds kinds = size > kindsOffset ? descriptor.get<ValueKinds>(kindsOffset) : singleValueKinds;
     parameter.allowsMultipleValues = kinds[0] != 0;

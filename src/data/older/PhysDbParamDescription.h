@@ -28,4 +28,12 @@ struct PhysDbParamDescription {
     bool allowsDiscreteValues = true;
     bool allowsRangeValues = false;
     std::vector<PhysDbParamValue> values;
+
+    // --- For designers
+    bool hasPrompt(const KTString& dataSource) const; // of its connection
+    std::optional<bool> promptFlag; // The older forms leave it to the driver.
 };
+
+// Whether the driver of an ODBC data source asks for its logon itself. The setting "NameOfDllHasPrompt" names more such
+// drivers.
+bool odbcDriverHasPrompt(const KTString& dataSource);

@@ -10,6 +10,8 @@
 #include "platform/files/Path.h"
 #include "platform/system/OutsideNames.h"
 
+bool isPreQENull(const KTString& text) { return text.equalsNoCase(u"NULL") || text.equalsNoCase(u"VXWNull"); }
+
 bool DBServerLogonRecord::matches(const DBServerLogonRecord& other) const
 {
     auto isSame = [](KTString a, KTString b) {

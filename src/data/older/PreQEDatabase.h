@@ -4,6 +4,8 @@
 
 // The database of an older report, as its records describe it.
 
+bool isPreQENull(const KTString&); // a text that stands for none
+
 struct DBServerLogonRecord {
     KTString serverType; // or the name of a driver
     KTString serverName;
@@ -11,6 +13,13 @@ struct DBServerLogonRecord {
     KTString userId;
 
     bool matches(const DBServerLogonRecord&) const; // ignores letter case and surrounding blanks
+
+    // --- For designers
+    KTString password = {}; // older files never have one
+    // Takes over what is given. An empty text replaces only "New", the name of a server and of its database that nobody
+    // has chosen yet.
+    void update(const std::optional<KTString>& server, const std::optional<KTString>& database,
+        const std::optional<KTString>& user, const std::optional<KTString>& newPassword);
 };
 
 // Data that a driver kept for a table or a connection.
@@ -31,11 +40,19 @@ struct PreQEField {
     KTString description;
     std::uint16_t valueType = 0;
     std::uint32_t length = 0; // bytes, with texts in UTF-16
+    std::array<std::uint16_t, 6> otherWords {0, 1}; // only the exchange text has them
 };
 
 struct PreQEIndex {
     std::vector<std::uint16_t> fields; // positions in the table; none for an index over an expression
     std::optional<KTString> name; // none for the table's default index
+
+    // --- Only the exchange text has these.
+    enum Word : std::size_t { kind, fieldCount, lacksName, lacksTag };
+    std::array<std::uint16_t, 7> words {0, 0, 1, 1, 1, 1, 1};
+    KTString expression;
+    std::uint16_t keyLength = 0; // of the expression
+    KTString tag;
 };
 
 struct PreQETable {
@@ -56,6 +73,7 @@ struct PreQETable {
     std::vector<PhysDbParamDescription> parameters;
     std::vector<PreQEIndex> indexes;
     std::optional<PreQEBlob> blob;
+    std::array<std::uint16_t, 2> kindWords {1, 0}; // only the exchange text has them
 };
 
 // Joins fields of one table to the key of an index of another.
@@ -124,3 +142,10 @@ struct PreQEDatabaseInfo {
 KTResult<PreQEDatabaseInfo> readPreQEDatabaseInfo(TLVDescriptor&);
 // The version letter, from 'A' to 'T', says which records a table has and how long they are.
 KTCode readPreQETables(PreQERecordReader&, char versionLetter, PreQEDatabaseInfo&);
+
+// --- For designers
+// The text by which other query engines learn about a table: its fields, then its indexes. Each entry ends with ";".
+KTString formatPreQETableText(const PreQETable&);
+KTString formatPreQETableItem(const PreQEField&);
+KTString formatPreQEIndexListText(std::span<const PreQEIndex>);
+KTString formatPreQEIndexText(const PreQEIndex&);

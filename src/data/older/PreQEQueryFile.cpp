@@ -166,7 +166,7 @@ KTResult<PreQEConnection> QueryFileReader::readConnection()
         offset += record.getNarrowText(offset).size() + 1;
     }
     for (KTString* each : {&logon.databaseName, &logon.userId}) {
-        if (each->equalsNoCase(u"NULL") || each->equalsNoCase(u"VXWNull"))
+        if (isPreQENull(*each))
             each->clear();
     }
     return connection;

@@ -30,7 +30,11 @@ KTCode readTableDescriptor(PreQERecordReader& reader, char version, PreQETable& 
     const PreQERecord descriptor = TRY(reader.find(PreQETag::tableDescriptor, wordCount * sizeof(std::uint16_t)));
     auto says = [&](Word word) { return word < wordCount && descriptor.getWord(word) != 0; };
 
-    table.isProcedure = wordCount > 1 && descriptor.getWord(kind) == procedureKind;
+    if (wordCount > 1)
+        table.kindWords = {descriptor.getWord(kind), descriptor.getWord(kind + 1)};
+    else
+        table.kindWords[1] = descriptor.getWord(0);
+    table.isProcedure = table.kindWords[0] == procedureKind;
     if (says(hasAlternateLocation))
         table.alternateLocation = TRY(reader.findText(PreQETag::alternateLocation));
     if (says(hasLogon))
@@ -72,6 +76,8 @@ KTResult<PreQEField> readTableField(PreQERecordReader& reader)
     }
     if (field.valueType == text)
         field.length = std::min<std::uint32_t>(field.length * sizeof(char16_t), longestText);
+    for (std::size_t i = 0; i < field.otherWords.size(); ++i)
+        field.otherWords[i] = descriptor.getWord(i + 3);
     TRY(skipFieldNotes(reader));
     field.description = TRY(reader.readTextIfNext(PreQETag::fieldDescription));
     return field;
@@ -79,24 +85,26 @@ KTResult<PreQEField> readTableField(PreQERecordReader& reader)
 
 KTResult<PreQEIndex> readTableIndex(PreQERecordReader& reader, char version)
 {
-    enum Word : std::size_t { fieldCount = 1, lacksName, lacksTag };
     const std::size_t wordCount = version > 'H' ? 7 : version > 'F' ? 5 : version > 'D' ? 4 : 2;
     const PreQERecord descriptor = TRY(reader.find(PreQETag::indexDescriptor, wordCount * sizeof(std::uint16_t)));
-    auto has = [&](Word lacks) { return lacks < wordCount && descriptor.getWord(lacks) == 0; };
-
     PreQEIndex index;
-    if (const std::size_t count = descriptor.getWord(fieldCount); count > 0) {
+    for (std::size_t i = 0; i < wordCount; ++i)
+        index.words[i] = descriptor.getWord(i);
+    if (wordCount == 4 && index.words[PreQEIndex::lacksName] == 0)
+        index.words[4] = 2;
+
+    if (const std::size_t count = index.words[PreQEIndex::fieldCount]; count > 0) {
         const PreQERecord fields = TRY(reader.find(PreQETag::indexFields, count * sizeof(std::uint16_t)));
         for (std::size_t i = 0; i < count; ++i)
             index.fields.push_back(fields.getWord(i));
     } else {
-        TRY(reader.find(PreQETag::indexExpression));
-        TRY(reader.findWord(PreQETag::indexKeyLength));
+        index.expression = TRY(reader.findText(PreQETag::indexExpression));
+        index.keyLength = TRY(reader.findWord(PreQETag::indexKeyLength));
     }
-    if (has(lacksName))
+    if (index.words[PreQEIndex::lacksName] == 0)
         index.name = TRY(reader.findText(PreQETag::indexName));
-    if (has(lacksTag))
-        TRY(reader.find(PreQETag::indexTag));
+    if (index.words[PreQEIndex::lacksTag] == 0)
+        index.tag = TRY(reader.findText(PreQETag::indexTag));
     return index;
 }
 

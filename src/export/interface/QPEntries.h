@@ -17,6 +17,12 @@ QPStatus QPMarkServerWaits(void (*begin)(), void (*end)());
 // Optional. Describes a format or a destination to the user; null for an unknown index. The result stays valid.
 const struct QPOptionForm* QPGetOptionForm(std::uint32_t index);
 
+// Optional, for programs that keep the options outside a report. Writes them into a buffer. Without one, or if it is
+// too small, only their length is returned. Formats may call it QPFSerializeOptions, and destinations
+// QPDSerializeOptions.
+QPStatus QPSerializeOptions(
+    std::uint32_t index, const QPOptions*, void* bytes, std::uint32_t capacity, std::uint32_t* length);
+
 // --- Formats
 QPStatus QPFInitializeW(std::uint32_t engineVersion);
 QPStatus QPFTerminateW();
@@ -37,6 +43,18 @@ const char16_t* QPFGetErrorTextW(QPFJob*); // without a job: why the thread's la
 // Optional.
 std::uint16_t QPFGetFormatVersion(std::uint32_t formatIndex);
 QPStatus QPFProcessRecordExW(QPFJob*, const QPFPositionRecord*); // is called instead of QPFProcessRecordW
+// The same as QPSerializeOptions, as a text, and back. The capacity and the length are in code units.
+QPStatus QPFOptionsToString(
+    const QPOptions*, std::uint32_t formatIndex, char16_t* text, std::uint32_t capacity, std::uint32_t* length);
+QPStatus QPFStringToOptions(std::uint32_t formatIndex, const char16_t* text, const QPOptions**);
+// Who frees what QPFEncodeFormatOptionsW returns: the engine by delete[] (1), or QPFFreeFormatOptionsW (0). Without
+// this entry it belongs to the job.
+std::uint16_t QPFCallerFreesEncodedOptions();
+// These convert options between narrow and wide texts; a positive result is a failure. The engine's options are wide.
+QPStatus QPFA2WFormatOptions(const QPOptions* narrow, const QPOptions** wide);
+QPStatus QPFA2WFormatOptionsEx(std::uint32_t formatIndex, const QPOptions* narrow, const QPOptions** wide);
+QPStatus QPFW2AFormatOptions(const QPOptions* wide, const QPOptions** narrow);
+QPStatus QPFW2AFormatOptionsEx(std::uint32_t formatIndex, const QPOptions* wide, const QPOptions** narrow);
 // Returns the number of pages up to the one after which their numbers begin anew, or 0 for a format without pages. If a
 // report shows it, the job is started twice and gets all records each time. What it writes the first time is discarded.
 std::uint32_t QPFGetPageCountW(QPFJob*);

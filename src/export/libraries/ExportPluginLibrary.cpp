@@ -64,7 +64,8 @@ KTCode ExportFormatLibrary::initializeDLL()
         &getExportFormats, &initExportFormat, &termExportFormat, &encodeFormatOptions, &decodeFormatOptions,
         &freeFormatOptions, &startJob, &endJob, &processRecord, &processRecordEx, &getJobConfiguration, &getPageN,
         &getPageCount, &getNPageRanges, &getNthPageRange, &pageNeeded, &processPage, &processMemPage,
-        &processPageSections, &qpf::getErrorText, &drawPage, &qpGetOptionForm, &qpMarkServerWaits};
+        &processPageSections, &qpf::getErrorText, &callerFreesEncodedOptions, &drawPage, &qpGetOptionForm,
+        &qpMarkServerWaits};
     static constexpr std::uint16_t versions[] = {0x100, 0x452, 0x500, 0x800, 0x801, 0x806};
     if (!findEntries(entries))
         return KTRStoreError(codes::formatEntryMissing, {}, getModuleName());

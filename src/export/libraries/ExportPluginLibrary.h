@@ -49,6 +49,9 @@ public:
         return result;
     }
 
+    // --- For designers
+    std::optional<std::vector<std::byte>> serializeOptions(std::uint32_t index, const QPOptions*); // none if it can't
+
 protected:
     using Entries = std::span<const QPEntryName* const>;
     struct Start {
@@ -107,6 +110,8 @@ inline constexpr QPEntry<decltype(QPFGetErrorTextW)> getErrorText {"QPFGetErrorT
 inline constexpr QPEntry<decltype(QPFProcessRecordExW)> processRecordEx {"QPFProcessRecordExW", 22, optional};
 inline constexpr QPEntry<decltype(QPFGetExportJobConfigurationOptions)> getJobConfiguration {
     "QPFGetExportJobConfigurationOptions", 26, optional};
+inline constexpr QPEntry<decltype(QPFCallerFreesEncodedOptions)> callerFreesEncodedOptions {
+    "QPFCallerFreesEncodedOptions", 23, optional};
 inline constexpr QPEntry<decltype(QPFDrawPageW)> drawPage {"QPFDrawPageW", 27, optional};
 } // namespace qpf
 
@@ -117,6 +122,14 @@ public:
 
     std::uint16_t getFormatVersion(std::uint32_t formatIndex);
     KTString getErrorText(QPFJob* job) { return call(qpf::getErrorText, job); }
+
+    // --- For designers
+    bool canConvertOptionsToString(const QPOptions*);
+    std::optional<KTString> optionsToString(std::uint32_t formatIndex, const QPOptions*); // none if it can't
+    // These return null if it can't. The others are freed as those of a job are.
+    const QPOptions* stringToOptions(std::uint32_t formatIndex, const KTString&);
+    const QPOptions* a2wFormatOptions(std::uint32_t formatIndex, const QPOptions* narrow);
+    const QPOptions* w2aFormatOptions(std::uint32_t formatIndex, const QPOptions* wide);
 
 private:
     KTCode initializeDLL() override;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "export/interface/QPOptions.h"
 #include "export/libraries/ExportDestinationLibrary.h"
 #include "ktlib/base/KTResult.h"
 
@@ -27,3 +28,9 @@ void unloadExportPlugins(); // when the last Application is released
 
 // Returns the same text for all names of one library: "eqfpdf" for "QPFPDF.DLL", "EQFPDF" and "/bin/vxxf_pdf.so".
 std::u16string getPluginKey(std::u16string_view libraryName);
+
+// --- For designers
+struct ExportDiskDestination : ExportDestination {
+    std::unique_ptr<QPDDiskOptions> options; // null without a path
+};
+KTResult<ExportDiskDestination> prepareDiskDestination(const KTString& path); // of a file that doesn't exist yet

@@ -29,6 +29,7 @@ enum class PageRecordType : std::uint16_t {
     endOfSectionList = 90,
     sharedText = 93,
     view = 94,
+    viewStamp = 105,
 
     // Formats
     fontColour = 13,
@@ -132,6 +133,8 @@ enum class PageRecordType : std::uint16_t {
     group = 401,
     groupLevel = 402,
     endOfGroupLevel = 403,
+    treeView = 404,
+    treeViewStamp = 405,
 };
 
 inline constexpr std::uint16_t pageFormatVersion = 0x0550;

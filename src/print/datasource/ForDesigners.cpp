@@ -3,6 +3,7 @@
 #include "ktlib/base/KTError.h"
 #include "messages/datasource.h"
 #include "print/datasource/DSDataSource.h"
+#include "print/datasource/manager/DataSourceManager.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportAlert.h"
@@ -68,4 +69,25 @@ KTString DSDataSourceBase::getGroupPathText(const DSGroupPath& path)
         text += KTString(u"[") + name + u"]";
     }
     return text;
+}
+
+std::size_t DataSourceManager::countAlertUses(const RDReportAlert& alert)
+{
+    return static_cast<std::size_t>(std::ranges::count_if(getDataSources(),
+        [&](const auto& source) { return source->getTriggerCount(alert, Subreports::excluded) > 0; }));
+}
+
+DSDataSourceRef* DSDataSourceRefList::findByDataSource(const DSDataSourceBase& source) const
+{
+    auto found = std::ranges::find_if(
+        m_references, [&](const auto& reference) { return reference->getDataSource() == &source; });
+    return found != m_references.end() ? found->get() : nullptr;
+}
+
+void DSDataSourceRefList::unbindDataSource(const DSDataSourceBase& source)
+{
+    for (const auto& reference : m_references) {
+        if (reference->getBoundDataSource() == &source)
+            reference->bindDataSource(nullptr);
+    }
 }

@@ -2,7 +2,9 @@
 
 #include "print/pageformat/PageGridRecords.h"
 
+#include <chrono>
 #include <ranges>
+#include <unistd.h>
 
 static constexpr KTRecordLayout makeLayout(
     PageRecordType type, std::uint16_t level, std::span<const KTRecordField> fields)
@@ -83,6 +85,35 @@ KTRecordLayout PFPageViewContext::layout()
         compressed<&View::yOffset>("yOffset"),
     };
     return makeLayout(PageRecordType::view, 2, fields);
+}
+
+KTRecordLayout PageViewStampRecord::layout()
+{
+    using Stamp = PageViewStampRecord;
+    static constexpr KTRecordField fields[] = {
+        compressed<&Stamp::drillDownLevel>("drillDownLevel"),
+        compressed<&Stamp::processId>("processId"),
+        stored<&Stamp::groupName>("groupName"),
+        stored<&Stamp::time>("time"),
+    };
+    return makeLayout(PageRecordType::viewStamp, 2, fields);
+}
+
+KTCode writeDrillContext(KTRecordArchive& archive, const PFPageViewContext& view, PageViewKind kind)
+{
+    const auto now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
+    const PageViewStampRecord stamp {.drillDownLevel = static_cast<std::uint16_t>(view.drillDownLevel),
+        .processId = static_cast<std::uint32_t>(getpid()),
+        .groupName = view.groupName,
+        .time = static_cast<std::uint32_t>(now / 1000 + now % 1000)};
+    KTRecordLayout viewLayout = view.layout();
+    KTRecordLayout stampLayout = stamp.layout();
+    if (kind == PageViewKind::groupTree) {
+        viewLayout.type = PageRecordType::treeView;
+        stampLayout.type = PageRecordType::treeViewStamp;
+    }
+    TRY(storeRecord(archive, viewLayout, &view));
+    return storeRecord(archive, stampLayout, &stamp);
 }
 
 KTCode PageGroupPathRecord::storeNumbers(KTRecordArchive& archive) const

@@ -44,6 +44,20 @@ struct PFPageViewContext {
     static KTRecordLayout layout();
 };
 
+// Tells viewers which process has written something for a view, and when.
+struct PageViewStampRecord {
+    std::uint16_t drillDownLevel = 0;
+    std::uint32_t processId = 0;
+    KTString groupName;
+    std::uint32_t time = 0; // the seconds since 1970, to which the milliseconds of the last one are added
+
+    static KTRecordLayout layout();
+};
+
+enum class PageViewKind { page, groupTree };
+// Writes the view and its stamp. In a group tree they come last; see DSGroupTreeRequest::writeTrailer.
+KTCode writeDrillContext(KTRecordArchive&, const PFPageViewContext&, PageViewKind);
+
 struct PagePrinterRecord {
     KTString name;
     KTString driver;

@@ -76,6 +76,7 @@ public:
     DSGroupNodeRef getHierarchyAncestor(std::uint32_t hierarchyLevel) const; // itself when it isn't deeper than that
 
     // --- For designers
+    bool isMarkedByOrderFormula() const; // it holds the other values of a specified order, and its level marks them
     KTResult<std::optional<DSGroupNodeRef>> getChildForRecord(std::uint32_t recordNumber) const;
     std::optional<DSGroupNodeRef> getNextSibling() const;
     std::optional<DSGroupNodeRef> getPreviousSibling() const;

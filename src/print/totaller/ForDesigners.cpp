@@ -2,7 +2,13 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/totals.h"
+#include "print/totaller/DSSpilledTotaller.h"
 #include "print/totaller/DSTotaller.h"
+
+bool DSGroupNodeRef::isMarkedByOrderFormula() const
+{
+    return (getSpillLevel().getNodes()[m_index].flags & DSSpillLevel::markedByOrderFormula) != 0;
+}
 
 KTResult<std::optional<DSGroupNodeRef>> DSGroupNodeRef::getChildForRecord(std::uint32_t recordNumber) const
 {

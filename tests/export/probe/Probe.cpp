@@ -70,6 +70,15 @@ QPStatus encode(const char* text, const void** encoded, std::uint16_t* length)
     return probe.failingCall == text ? probe.failure : QPStatus::ok;
 }
 
+template <typename Element>
+QPStatus copyOut(std::basic_string_view<Element> content, void* buffer, std::uint32_t capacity, std::uint32_t* length)
+{
+    *length = static_cast<std::uint32_t>(content.size());
+    if (*length <= capacity)
+        std::memcpy(buffer, content.data(), content.size() * sizeof(Element));
+    return note("keep");
+}
+
 } // namespace
 
 #pragma GCC visibility push(default)
@@ -77,13 +86,29 @@ extern "C" {
 
 Probe* QPGetProbe() { return &probe; }
 
+QPStatus QPSerializeOptions(std::uint32_t, const QPOptions*, void* bytes, std::uint32_t capacity, std::uint32_t* length)
+{
+    return copyOut<char>("bytes", bytes, capacity, length);
+}
+
 // --- The format
 
 QPStatus QPFInitializeW(std::uint32_t) { return QPStatus::ok; }
 QPStatus QPFTerminateW() { return QPStatus::ok; }
 std::uint16_t QPFGetVersionW() { return probe.version; }
 QPStatus QPFDecodeFormatOptionsW(QPFJob*, const QPOptions**) { return QPStatus::ok; }
-QPStatus QPFFreeFormatOptionsW(std::uint32_t, const QPOptions*) { return QPStatus::ok; }
+QPStatus QPFA2WFormatOptions(const QPOptions* options, const QPOptions** wide)
+{
+    *wide = options;
+    return note("widen");
+}
+std::uint16_t QPFCallerFreesEncodedOptions() { return probe.callerFrees; }
+QPStatus QPFFreeFormatOptionsW(std::uint32_t, const QPOptions* options)
+{
+    if (static_cast<const void*>(options) == probe.encoded)
+        delete[] std::exchange(probe.encoded, nullptr);
+    return QPStatus::ok;
+}
 std::uint32_t QPFGetPageNW(QPFJob*) { return 7; }
 const char16_t* QPFGetErrorTextW(QPFJob*) { return u"The format says no."; }
 QPStatus QPFTermExportFormatW(QPFJob*, std::uint16_t abort) { return note(abort ? "abortFormat" : "termFormat"); }
@@ -91,7 +116,26 @@ QPStatus QPFEndJobW(QPFJob*) { return note("end"); }
 
 QPStatus QPFEncodeFormatOptionsW(QPFJob*, const void** encoded, std::uint16_t* length)
 {
-    return encode("chosen", encoded, length);
+    constexpr std::string_view options = "chosen";
+    if (probe.failingCall == options)
+        return probe.failure;
+    probe.encoded = new std::byte[options.size()];
+    std::memcpy(probe.encoded, options.data(), *length = options.size());
+    *encoded = probe.encoded;
+    return QPStatus::ok;
+}
+
+QPStatus QPFOptionsToString(
+    const QPOptions*, std::uint32_t, char16_t* text, std::uint32_t capacity, std::uint32_t* length)
+{
+    return copyOut<char16_t>(u"text", text, capacity, length);
+}
+
+QPStatus QPFStringToOptions(std::uint32_t, const char16_t* text, const QPOptions** options)
+{
+    static const QPOptions known {.size = sizeof known};
+    *options = &known;
+    return text == std::u16string_view(u"text") ? QPStatus::ok : QPStatus::badArgument;
 }
 
 const QPFFormatList* QPFGetExportFormatsW()

@@ -21,6 +21,9 @@ struct Probe {
     std::function<void(const QPFEngineCallbacks&)> onRecord;
     std::function<void(const QPFEngineCallbacks&, const char16_t* path)> onPage;
 
+    bool callerFrees = false;
+    std::byte* encoded = nullptr; // the options of the format, until it has freed them
+
     bool usesStreams = false;
     std::u16string fileName; // that the destination chooses
     std::string streamed;

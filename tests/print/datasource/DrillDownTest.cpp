@@ -125,6 +125,21 @@ TEST(Groups, areFoundByNameAndWrittenAsATree)
     EXPECT_LT(getTreeSize(1), getTreeSize(2));
 }
 
+TEST(References, areFoundByTheirDataSourceAndLetItGo)
+{
+    GroupedRun run;
+    DSDataSourceRefList& list = run.getManager().getReferences();
+    DSDataSourceRef& view = list.addOrReplace(run.drill({1}));
+    DSDataSourceBase& source = *view.getDataSource();
+    EXPECT_EQ(list.findByDataSource(source), &view);
+    EXPECT_NE(list.findByDataSource(run.check()), &view);
+    const DSDataSourceUse use(&source);
+    list.unbindDataSource(source);
+    EXPECT_EQ(view.getBoundDataSource(), nullptr);
+    EXPECT_EQ(source.getUseCount(), 1U);
+    EXPECT_NE(run.getReference().getBoundDataSource(), nullptr);
+}
+
 TEST(References, surviveAPurgeWhileTheyAreHeld)
 {
     GroupedRun run;

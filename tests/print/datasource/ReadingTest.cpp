@@ -307,6 +307,22 @@ TEST(Changes, cutAndDiscardGroups)
     EXPECT_EQ(run.list(), "4 10|2 12|5 12|1 30|6 30|3 40");
 }
 
+TEST(Groups, ofASpecifiedOrderMarkThoseWithTheOtherValues)
+{
+    for (const bool marksOthers : {false, true}) {
+        SalesRun run;
+        run.show(run.column(u"id"));
+        RDGroupOptions& options = *run.report.addGroup(run.column(u"customer")).getGroupOptions();
+        options.setSortDirection(vxSpecifiedOrder);
+        options.setValueRanges({{{u"late", u"{sales.customer} >= 'C'"}}, RDValueRangeList::Others::oneGroup});
+        options.spareOption = marksOthers;
+        DSDataSourceBase& source = run.check();
+        require(source.startBackgroundProcessing());
+        EXPECT_FALSE(require(source.getGroupIterator(1, 0))->isMarkedByOrderFormula());
+        EXPECT_EQ(require(source.getGroupIterator(1, 5))->isMarkedByOrderFormula(), marksOthers);
+    }
+}
+
 TEST(Changes, otherParameterValuesHaveOtherRecords)
 {
     SalesRun run;
@@ -484,6 +500,7 @@ TEST(Alerts, countTheirRecordsAndGroupsAndShowThem)
         view->getParameters().findDataSourceParameters(&run.report.document)->addAlert(alert.get());
         EXPECT_EQ(run.list(run.check(*view)), records);
     }
+    EXPECT_EQ(run.getManager().countAlertUses(*small), 1U);
     EXPECT_EQ(run.list(), "4|5|1|3|6");
 
     // Alerts that were changed are evaluated again on the records at hand.
@@ -495,6 +512,7 @@ TEST(Alerts, countTheirRecordsAndGroupsAndShowThem)
     EXPECT_EQ(count(*small), 3U);
     large->setEnabled(false);
     EXPECT_EQ(count(*large), 0U);
+    EXPECT_EQ(run.getManager().countAlertUses(*large), 0U);
     EXPECT_EQ(count(*addAlert(u"odd", u"{sales.id} mod 2 = 1")), 3U);
     EXPECT_TRUE(run.takeQueries().empty());
 }

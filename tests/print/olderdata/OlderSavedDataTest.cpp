@@ -160,6 +160,7 @@ TEST_F(OlderSavedData, version5KeepsItsDrillDowns)
         run.getManager().deleteAllDataSources();
         run.getManager().getReferences().purgeUnused();
         ASSERT_TRUE(loadVersion5(sample));
+        EXPECT_TRUE(run.getManager().allRecordsFlagsSet());
         const KTString copyPath = KTString::fromUtf8(testing::TempDir() + std::to_string(path[0]) + ".rpt");
         document.setSaveDataWithReport(true);
         require(document.saveAs(copyPath));

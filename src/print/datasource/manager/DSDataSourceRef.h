@@ -86,6 +86,10 @@ public:
     bool idsNearLimit() const;
     void resetIds();
 
+    // --- For designers
+    DSDataSourceRef* findByDataSource(const DSDataSourceBase&) const;
+    void unbindDataSource(const DSDataSourceBase&); // from all references
+
 private:
     template <typename Test>
     DSDataSourceRef* findIf(Test) const;

@@ -115,6 +115,10 @@ public:
     bool loadDataSources(KTRecordArchive&);
     std::vector<DSDataSourceBase*> getDataSourcesInStoredOrder();
 
+    // --- For designers
+    bool allRecordsFlagsSet() const; // no saved data of an older report waits to be taken over
+    std::size_t countAlertUses(const RDReportAlert&); // the data sources that have triggered it
+
 private:
     friend class DSDataSourceBase;
     friend class DSDataSource;

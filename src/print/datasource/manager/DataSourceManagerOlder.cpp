@@ -219,6 +219,8 @@ KTResult<bool> DataSourceManager::loadV60DataSources(KTArchive& archive, std::ui
     return endConversion(code.succeeded() ? adoptPendingData() : code);
 }
 
+bool DataSourceManager::allRecordsFlagsSet() const { return getPending(m_document).sources.empty(); }
+
 bool DataSourceManager::adoptOldSavedData(RDOldSavedData& old)
 {
     if (isSubreport() || getSavedDataOptionGroup().discardDataSavedWithReport)

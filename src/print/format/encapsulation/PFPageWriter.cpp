@@ -131,7 +131,7 @@ KTResult<std::vector<std::byte>> PageWriter::write(const PFPageViewContext* view
     const Part formats = TRY_AS(codes::pageTablesWriteFailed, m_archive.writePart([&] {
         TRY(m_archive.writeFormats());
         if (view)
-            TRY(storeRecord(m_archive, *view));
+            TRY(writeDrillContext(m_archive, *view, PageViewKind::page));
         return storePageMark(m_archive, PageRecordType::endOfSharedTables);
     }));
     const Part texts = TRY_AS(codes::pageTablesWriteFailed, m_archive.writePart([&] {

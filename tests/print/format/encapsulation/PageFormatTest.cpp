@@ -1,12 +1,15 @@
 // Pages are written in the page format, as bytes and as values, and read back by the reader of the plug-ins.
 #include "platform/pictures/Picture.h"
 #include "platform/pictures/PictureFiles.h"
+#include "plugins/pagereader/RecordReader.h"
 #include "print/format/encapsulation/ReadPage.h"
+#include "print/totaller/DSGroupTree.h"
 #include "reportdef/reportobj/pictures/RDOleObject.h"
 
 #include <gtest/gtest.h>
 
 #include <regex>
+#include <unistd.h>
 
 namespace {
 
@@ -173,6 +176,49 @@ TEST_F(PageFormat, aWidePageComesWholeOrInParts)
     Field at 1000,0 size 1000x240 "right"
 )");
     EXPECT_THROW(write(1, split, 3), std::runtime_error);
+}
+
+// Returns the types of the view's records, and loads the last stamp.
+std::vector<PageRecordType> listViewRecords(std::span<const std::byte> file, PageViewStampRecord& stamp)
+{
+    using enum PageRecordType;
+    pages::RecordReader reader(file);
+    std::vector<PageRecordType> types;
+    for (PageRecordType type; (type = require(reader.next())) != endOfFile;) {
+        if (type == view || type == viewStamp || type == treeView || type == treeViewStamp)
+            types.push_back(type);
+        KTRecordLayout layout = PageViewStampRecord::layout();
+        layout.type = type;
+        if (type == viewStamp || type == treeViewStamp)
+            require(reader.load(stamp, layout));
+    }
+    return types;
+}
+
+TEST_F(PageFormat, aViewIsStampedInPagesAndInGroupTrees)
+{
+    using Type = PageRecordType;
+    run.group(u"region");
+    run.put(run.report.details(), run.field(u"name"));
+    const PFPageViewContext view {.groupPath = {1}, .groupName = u"West", .drillDownLevel = 2};
+    const PFPagePtr page = run.page(1);
+    const std::vector<std::byte> written = require(storeToPageArchive(*page, 1, *run.info, {}, &view));
+    PageViewStampRecord stamp;
+    EXPECT_EQ(listViewRecords(written, stamp), (std::vector {Type::view, Type::viewStamp}));
+    EXPECT_EQ(stamp.groupName, u"West");
+    EXPECT_EQ(stamp.drillDownLevel, 2);
+    EXPECT_EQ(stamp.processId, static_cast<std::uint32_t>(getpid()));
+    EXPECT_LE(std::abs(std::int64_t {stamp.time} - std::time(nullptr)), 1100);
+    EXPECT_EQ(require(pages::readPage(written)).view->groupName, u"West");
+
+    KTMemFile file;
+    KTRecordArchive archive(file, pageFormatVersion);
+    require(run.check().exportTotaller(archive, {.writeTrailer = [&](KTRecordArchive& tree) {
+        return writeDrillContext(tree, view, PageViewKind::groupTree);
+    }}));
+    const std::vector<std::byte> tree = file.detach();
+    EXPECT_EQ(listViewRecords(tree, stamp), (std::vector {Type::treeView, Type::treeViewStamp}));
+    EXPECT_EQ(require(pages::readGroupTree(tree)).groupCount, 2U);
 }
 
 TEST_F(PageFormat, damagedPagesGiveErrors)
