@@ -33,6 +33,8 @@ TEST_F(FieldChanges, aSummaryFollowsItsTypeFactorAndField)
     EXPECT_EQ(listGroups(total), "70 30 ");
     total.put(u"SummaryType", +vxSTCount);
     EXPECT_EQ(listGroups(total), "3 1 ");
+    total.put(u"SummaryType", +vxSTDMedian); // which has no share in a total
+    EXPECT_EQ(total.tryPut(u"SummaryType", +vxSTDPercentage), resultOf(codes::cannotConvertSummaryType));
 }
 
 TEST_F(FieldChanges, aWeightedAverageFollowsItsWeights)
@@ -65,7 +67,8 @@ TEST_F(FieldChanges, groupsFollowTheirSortFields)
     show(total);
     EXPECT_EQ(listGroups(total), "110 40 ");
     const Late sorting = report(u"GroupSortFields");
-    EXPECT_EQ(sorting.tryCall(u"Add", column(3), +vxAscendingOrder), resultOf(codes::invalidSummaryField));
+    for (const Late& other : {column(3), addSummary(0, u"{orders.amount}", vxSTSum)})
+        EXPECT_EQ(sorting.tryCall(u"Add", other, +vxAscendingOrder), resultOf(codes::invalidSummaryField));
     sorting(u"Add", total, +vxAscendingOrder);
     EXPECT_EQ(listGroups(total), "40 110 ");
     sorting[1].put(u"SortDirection", +vxDescendingOrder);

@@ -56,6 +56,18 @@ TEST_F(Layout, aSectionDeletesOnlyItsOwnObjects)
     EXPECT_EQ(field.tryCall(u"Top"), E_POINTER);
 }
 
+TEST_F(Layout, aHeadingGoesWithTheLastFieldOfItsColumn)
+{
+    const Late header = section(u"PH");
+    header(u"AddTextObject", u"amount", 0, 0);
+    addField(u"{orders.amount}");
+    addField(u"{orders.amount}");
+    for (const int headings : {1, 0}) {
+        details()(u"DeleteObject", 1);
+        EXPECT_EQ(header(u"ReportObjects")(u"Count").number(), headings);
+    }
+}
+
 TEST_F(Layout, drawingsKeepTheirCornersWhenTheReportIsOpenedAgain)
 {
     details()(u"AddLineObject", 900, 50, 100, 50).put(u"Left", 300);

@@ -4,6 +4,7 @@
 #include "interfaces/ISortFieldsFront.h"
 #include "ktlib/base/KTScope.h"
 #include "messages/automation.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
@@ -22,7 +23,9 @@ KTCode checkField(const RDFieldDefinition& field, Sorted sorted)
 {
     if (sorted == Sorted::records)
         return refusePrintTimeField(field);
-    return isA<RDSummaryFieldDefinition>(field) ? success : KTRStoreError(codes::invalidSummaryField);
+    const auto* summary = castTo<RDSummaryFieldDefinition>(&field);
+    const bool hasGroups = summary && RDGroupAreaPair::of(summary->getGroup()); // unlike a total of the whole report
+    return hasGroups ? success : KTRStoreErrorAt(field.getFormulaForm(), codes::invalidSummaryField);
 }
 
 class RDSortFieldProxy : public VCOMProxyOf<RDSortField> {

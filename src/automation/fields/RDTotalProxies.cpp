@@ -290,7 +290,9 @@ KTCode RDSummaryFieldDefinitionProxy::setSummaryType(VXSummaryType type)
     TRY(checkSummaryTypeChange(summary.getSummarizedField(), type));
 
     bool becomesPercentage = type == vxSTDPercentage;
-    if (becomesPercentage && (!summary.getSummarizedField() || (summary.getGroup() && !getBaseGroup())))
+    const RDSummaryOperationRow* row = findSummaryOperationRow(summary.getOperation());
+    const bool hasPercentage = !summary.getGroup() || (getBaseGroup() && row && row->hasPercentage());
+    if (becomesPercentage && !(summary.getSummarizedField() && hasPercentage))
         return KTRStoreError(codes::cannotConvertSummaryType);
     return changeTotal([&] {
         if (becomesPercentage != isPercentage())

@@ -364,13 +364,21 @@ KTResult<RDReportObject*> RDSectionProxy::findObjectToDelete(const Variant& whic
     return object;
 }
 
-// The heading of a field in the details is the first text in the page header that reads like it.
+// The heading of a field in the details is the first text in the page header that reads like it. It stays while another
+// object there shows the field.
 static RDReportObject* findColumnHeading(const RDReportDefinition& definition, const RDReportObject& object)
 {
     const RDFieldDefinition* field = isA<RDFieldObject>(object) ? object.getFieldDefinition() : nullptr;
     const RDAreaPair* page = definition.getPageAreaPair();
     if (!field || !page || object.getSection()->getKind() != RDAreaPairKind::detail)
         return nullptr;
+    for (const RDSection* section : definition.getSections()) {
+        if (section->getKind() == RDAreaPairKind::detail
+            && std::ranges::any_of(section->getObjects(), [&](const auto& other) {
+                   return other.get() != &object && isA<RDFieldObject>(*other) && other->getFieldDefinition() == field;
+               }))
+            return nullptr;
+    }
     const KTString heading = field->getHeadingText();
     return heading.isEmpty() ? nullptr : page->getHeaderArea().getSection(0)->findTextObjectByText(heading);
 }

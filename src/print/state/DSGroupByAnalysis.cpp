@@ -332,6 +332,14 @@ void DSGroupByAnalysis::analyzeRunningTotal(const RDRunningTotalFieldDefinition&
 
 // --- Drilling down
 
+// A week may begin before the first date that databases know, or end after the last one.
+static void getPeriodWithinCalendar(KTDate date, DatePeriodKind kind, KTDate& first, KTDate& last)
+{
+    GetDatePeriod(date, kind, first, last);
+    first = std::max(first, YearMonthDayToDate(1, 1, 1));
+    last = std::min(last, YearMonthDayToDate(9999, 12, 31));
+}
+
 // Returns the first and the last value of the period that a date, time or date-time lies in.
 static std::pair<FLFormulaValue, FLFormulaValue> getPeriod(const FLFormulaValue& value, std::uint32_t condition)
 {
@@ -339,13 +347,13 @@ static std::pair<FLFormulaValue, FLFormulaValue> getPeriod(const FLFormulaValue&
     auto& [first, last] = ends;
     auto kind = static_cast<DateTimePeriodKind>(condition);
     if (value.kind == FLValueKind::date) {
-        GetDatePeriod(value.date, static_cast<DatePeriodKind>(condition), first.date, last.date);
+        getPeriodWithinCalendar(value.date, static_cast<DatePeriodKind>(condition), first.date, last.date);
     } else if (value.kind == FLValueKind::time) {
         GetTimePeriod(value.time, static_cast<TimePeriodKind>(condition), first.time, last.time);
     } else if (value.kind == FLValueKind::dateTime && isTimePeriod(kind)) {
         GetTimePeriod(value.time, ConvertToTimePeriodKind(kind), first.time, last.time);
     } else if (value.kind == FLValueKind::dateTime) {
-        GetDatePeriod(value.date, ConvertToDatePeriodKind(kind), first.date, last.date);
+        getPeriodWithinCalendar(value.date, ConvertToDatePeriodKind(kind), first.date, last.date);
         first.time = 0;
         last.time = secondsPerDay - 1;
     }

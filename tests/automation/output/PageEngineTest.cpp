@@ -234,6 +234,18 @@ TEST_F(PageEngine, drillsIntoAGroupWhoseDetailsAreHidden)
         EXPECT_EQ(view().tryCall(u"DrillOnGraph", page, x, point.y), resultOf(codes::noDetailData));
 }
 
+TEST_F(PageEngine, drillsIntoTheWeeksAtBothEndsOfTheCalendar)
+{
+    data.run("create table days (day date); insert into days values ('0001-01-01'), ('2024-03-05'), ('9999-12-31')");
+    report = application(u"NewReport");
+    report(u"AddGroup", 0, addTable(u"days")(u"Fields")[1], +vxGCWeekly, +vxAscendingOrder);
+    addField(u"{days.day}");
+    report(u"Areas")[u"D"].put(u"HideForDrillDown", true);
+    report.put(u"PerformGroupingOnServer", true);
+    EXPECT_EQ(listTexts(render(view({0}), 1)), "1/1/1");
+    EXPECT_EQ(listTexts(render(view({2}), 1)), "12/31/9999");
+}
+
 TEST_F(PageEngine, aSettingPreventsDrillingIntoSuppressedDetails)
 {
     const DatabaseOption option("PreventDrillDownToSuppressedDetailArea");

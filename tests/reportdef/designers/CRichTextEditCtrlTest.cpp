@@ -80,6 +80,16 @@ TEST_F(RichTextEdit, pastedFieldsKeepOrGetTheirKeys)
     EXPECT_EQ(content.getText(true), u"[]ab[]{Other}c");
 }
 
+TEST_F(RichTextEdit, fieldsMayHaveBracketsInTheirNames)
+{
+    RDTextObject& text = report.addText(report.details(), u"abc");
+    text.addFieldElement(report.formula(u"N{e}t 2", u"1"), RDFontColour(report.getFont(), 0), 2);
+    ASSERT_EQ(editor.writeParagraphs(text.getContent()), success);
+    RDTextContent content;
+    ASSERT_EQ(editor.readParagraphs(content), success);
+    EXPECT_EQ(content.getText(true), u"ab[]cab[]c"); // behind the text that was there
+}
+
 TEST_F(RichTextEdit, formatsReachFieldsAndParagraphs)
 {
     KTFontDesc bold;

@@ -76,7 +76,7 @@ private:
         KTTextRange selection;
     };
 
-    static std::vector<Marker> findMarkers(const KTRichEditCtrl&);
+    std::vector<Marker> findMarkers(const KTRichEditCtrl&) const;
     std::vector<Marker> getFields() const; // the markers whose keys are registered
     const FieldEntry& getEntry(const Marker& field) const { return m_registry.find(m_text.getText(field.key))->second; }
     std::optional<KTTextRange> findFieldAround(std::size_t position) const; // its ends don't count

@@ -68,7 +68,7 @@ static KTParagraphFormat toRichFormat(const RDParagraphFormat& source)
 
 // --- Fields
 
-std::vector<CRichTextEditCtrl::Marker> CRichTextEditCtrl::findMarkers(const KTRichEditCtrl& richText)
+std::vector<CRichTextEditCtrl::Marker> CRichTextEditCtrl::findMarkers(const KTRichEditCtrl& richText) const
 {
     const std::u16string& text = richText.getText();
     std::vector<Marker> markers;
@@ -76,7 +76,14 @@ std::vector<CRichTextEditCtrl::Marker> CRichTextEditCtrl::findMarkers(const KTRi
         KTTextRange key {start + 1, start + 1};
         while (key.end < text.size() && richText.getCharFormat(key.end).hidden)
             ++key.end;
-        if (const std::size_t last = text.find(u'}', key.end); !key.isEmpty() && last != text.npos) {
+        std::size_t nameEnd = key.end;
+        if (const auto entry = m_registry.find(richText.getText(key));
+            entry != m_registry.end() && entry->second.field) {
+            const std::u16string name = entry->second.field->getName().string(); // which may hold a '}'
+            if (text.compare(key.end, name.size(), name) == 0)
+                nameEnd += name.size();
+        }
+        if (const std::size_t last = text.find(u'}', nameEnd); !key.isEmpty() && last != text.npos) {
             markers.push_back({{start, last + 1}, key});
             start = last;
         }
