@@ -60,26 +60,32 @@ std::string escape(const std::string& text)
     return result;
 }
 
-// Marks a text wherever the page shows it in one piece, whatever the case of its letters.
-std::string mark(const std::string& html, const std::string& text)
+// Marks a text wherever the page shows it in one piece, whatever the case of its letters. Browsers scroll to the first
+// one, since it has the focus. The search box keeps the text, so that it finds the next page.
+std::string mark(std::string html, const std::string& text)
 {
     const std::string wanted = escape(text);
+    constexpr std::string_view searchBox = "name=\"search\"";
+    if (const std::size_t box = html.find(searchBox); box != html.npos)
+        html.insert(box + searchBox.size(), " value=\"" + wanted + "\"");
+
     auto isSame = [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); };
-    std::string result;
-    for (auto at = html.begin() + static_cast<std::ptrdiff_t>(html.find("<body")); at != html.end();) {
-        const auto tag = std::find(at, html.end(), '<');
-        const auto found = wanted.empty() ? tag : std::search(at, tag, wanted.begin(), wanted.end(), isSame);
-        result.append(at, found);
-        at = found;
-        if (found != tag) {
-            at += std::ssize(wanted);
-            result += "<mark>" + std::string(found, at) + "</mark>";
-        } else if (tag != html.end()) {
-            at = std::find(tag, html.end(), '>');
-            result.append(tag, at);
+    const std::size_t toolbarEnd = std::min(html.find("</nav>"), html.size());
+    std::string result = html.substr(0, toolbarEnd);
+    std::string tag = "<mark tabindex=\"-1\" autofocus>";
+    for (std::string_view rest = std::string_view(html).substr(toolbarEnd); !rest.empty();) {
+        std::size_t length = wanted.size();
+        if (length > 0 && rest.size() >= length && std::equal(wanted.begin(), wanted.end(), rest.begin(), isSame)) {
+            result.append(tag).append(rest.substr(0, length)).append("</mark>");
+            tag = "<mark>";
+        } else { // A tag or an entity is passed over as a whole.
+            const std::size_t end = rest[0] == '<' ? rest.find('>') : rest[0] == '&' ? rest.find(';') : 0;
+            length = std::min(end, rest.size() - 1) + 1;
+            result.append(rest.substr(0, length));
         }
+        rest.remove_prefix(length);
     }
-    return html.substr(0, html.find("<body")) + result;
+    return result;
 }
 
 // Handles one request. All state is in the query, so any number of browsers can look at the report.
@@ -253,7 +259,7 @@ std::string Answer::write()
     if (m_query["part"] != "page")
         return writePage(vxFramePageStyle);
     const std::string page = writePage(vxToolbarAtTopPageStyle);
-    return addNotes(has("search") && !m_isMissing ? mark(page, m_query["search"]) : page);
+    return addNotes(has("search") ? mark(page, m_query["search"]) : page);
 }
 
 // The engine's objects belong to the thread that created them, but a web server has several. These put their requests

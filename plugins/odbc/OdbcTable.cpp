@@ -75,6 +75,15 @@ std::u16string OdbcTable::quote(std::u16string_view name) const
     return canQuote ? mark[0] + quoted + mark[0] : quoted;
 }
 
+// Where tables lie in schemas, "sales.orders" names both.
+std::u16string OdbcTable::quoteTable(std::u16string_view name) const
+{
+    SQLUINTEGER usage = 0;
+    SQLGetInfoW(*m_connection, SQL_SCHEMA_USAGE, &usage, sizeof usage, nullptr);
+    const std::size_t point = usage & SQL_SU_TABLE_DEFINITION ? name.find(u'.') : name.npos;
+    return point == name.npos ? quote(name) : quote(name.substr(0, point)) + u"." + quote(name.substr(point + 1));
+}
+
 bool OdbcTable::isLikeMySQL() const
 {
     char16_t name[64] = {};
@@ -201,7 +210,7 @@ void OdbcTable::create(const QPFOdbcOptions& options, const std::vector<Column>&
         markers += markers.empty() ? u"" : u", ";
         markers += isUtf8 ? u"CONVERT(CAST(? AS BINARY) USING utf8mb4)" : u"?";
     }
-    const std::u16string name = quote(std::u16string_view(options.table));
+    const std::u16string name = quoteTable(std::u16string_view(options.table));
     run(u"CREATE TABLE " + name + u" (" + definitions + u")");
     m_uncommittedName = name;
 

@@ -8,14 +8,14 @@ static bool hasBit(std::uint32_t flags, int bit) { return flags >> bit & 1; }
 
 static KTResult<std::shared_ptr<const Font>> readFont(RecordReader& reader)
 {
-    constexpr std::int32_t normalWeight = 400;
+    constexpr std::int32_t heaviestPlainWeight = 550; // as Typeface::find has it
     Font font;
     std::uint32_t style = 0;
     std::int32_t weight = 0;
     TRY(reader.read(Unused<std::uint32_t>(), font.face, Unused<KTString>(), Unused<std::uint8_t>(), font.characterSet,
         Unused<std::uint32_t>(), Compressed(font.size), UnusedCompressed<Twips>(), style, weight, font.colour));
     font.size = limit(font.size);
-    font.isBold = weight > normalWeight;
+    font.isBold = weight > heaviestPlainWeight;
     font.isItalic = hasBit(style, 1);
     font.isUnderlined = hasBit(style, 2);
     font.isStruckOut = hasBit(style, 3);

@@ -395,7 +395,8 @@ private:
     {
         while (m_lineCount < m_bodyLines)
             addLine({});
-        addPageArea(Side::footer);
+        if (m_isPastReportHeader) // A page with the report header alone has no footer, either.
+            addPageArea(Side::footer);
         if (std::exchange(m_restartsNumbers, false))
             endNumbering(pageNumber);
         else

@@ -46,8 +46,10 @@ KTCode DBDatabaseDefinition::convertOlderDatabase(TLVDescriptor& stream)
     m_olderVersion = {info.version, info.versionLetter};
     m_isConverted = true;
     applyConvertedDatabaseOptions(info.options, m_owner);
-    if (info.file)
-        return info.file->isQueryFile ? addQueryFile(*info.file) : addDictionary(info.file->rawRecords);
+    if (info.file) {
+        const KTCode code = info.file->isQueryFile ? addQueryFile(*info.file) : addDictionary(info.file->rawRecords);
+        return code.failed() ? refuseOlderSource(code) : success;
+    }
 
     const DBOlderTables converted = DBOlderTables::convert(info, *m_root);
     for (const QERef<QETable>& table : converted.tables)

@@ -404,7 +404,7 @@ Status ExportServices::getTextObjectText(const QPFTextRecord* record, const QPFT
 Status ExportServices::getHyperlink(const QPFObjectRecord* record, const char16_t** text)
 {
     const ExportSource& source = sourceOf(*record);
-    if (source.object->getHyperlinkType() == vxHyperlinkUndefined)
+    if (source.object->getHyperlinkType() == vxHyperlinkUndefined && !source.object->hasHyperlinkText())
         return QPStatus::noHyperlink;
     const auto format = TRY(evaluateObjectFormat(source, {}));
     m_hyperlink = format->hyperlinkType == vxHyperlinkEmail ? toMailURI(format->hyperlinkText) : format->hyperlinkText;

@@ -7,6 +7,7 @@
 #include "ktlib/files/KTFile.h"
 #include "lumo/RDEmbeddableReport.h"
 #include "main/CMMethodTrace.h"
+#include "messages/database.h"
 #include "messages/host.h"
 #include "messages/ktlib.h"
 #include "platform/files/Access.h"
@@ -40,7 +41,9 @@ static KTCode failToOpen(const KTString& path, KTCode code)
 {
     const bool isOfContent =
         code == codes::invalidTaggedRecord || code == codes::invalidFileHandle || code == codes::endOfFile;
-    return KTRStoreErrorAt(isOfContent ? KTString::fromMessage(codes::noSoundReport, {path}) : path, code, code);
+    const KTCode reason =
+        GetKTErrorChain(code).contains(codes::olderSourceMissing) ? codes::olderSourceMissing : codes::noSoundReport;
+    return KTRStoreErrorAt(isOfContent ? KTString::fromMessage(reason, {path}) : path, code, code);
 }
 
 KTResult<Ref<RDReportDocumentProxy>> CMApplication::openReport(std::u16string_view fileName, const Variant& openMethod)

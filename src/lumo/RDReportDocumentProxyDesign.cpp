@@ -109,14 +109,21 @@ KTCode Proxy::setGroupSelectionFormula(std::u16string_view text)
 
 // --- Unbound fields
 
+// A formula that computes something from fields is the host's own work. One that is just a field was bound before.
+static bool isUnbound(const RDFormulaFieldDefinition& formula)
+{
+    const std::vector<RDFieldDefinition*> fields = formula.getReferencedFields();
+    return fields.empty() || (fields.size() == 1 && fields[0]->getFormulaForm() == formula.getText());
+}
+
 // Returns the formula of the object that is named like the column without its blanks and punctuation, or null.
 static RDFieldDefinition* findUnboundField(RDReportDefinition& definition, const DBDatabaseField& column)
 {
     std::u16string name = column.getName().string();
     std::erase_if(name, [](char16_t unit) { return !KTIsAlphaDigit(unit); });
     const auto* object = castTo<RDReportObject>(definition.getNameManager().lookupNamedObject(name));
-    RDFieldDefinition* field = object ? object->getFieldDefinition() : nullptr;
-    return field && isA<RDFormulaFieldDefinition>(*field) && field->isRecurring() ? field : nullptr;
+    auto* formula = object ? castTo<RDFormulaFieldDefinition>(object->getFieldDefinition()) : nullptr;
+    return formula && formula->isRecurring() && isUnbound(*formula) ? formula : nullptr;
 }
 
 static bool acceptsType(RDValueType unbound, RDValueType column)

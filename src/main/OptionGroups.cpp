@@ -44,7 +44,7 @@ void OptionReader::read(std::u16string_view key, std::int16_t& value) const
 {
     std::int32_t wide = value;
     read(key, wide);
-    value = static_cast<std::int16_t>(wide);
+    value = static_cast<std::int16_t>(std::clamp<std::int32_t>(wide, INT16_MIN, INT16_MAX));
 }
 
 void OptionReader::read(std::u16string_view key, KTString& value) const

@@ -25,6 +25,19 @@ TEST_F(Fields, aFormulaTellsItsFaultAndIsKeptWhileInUse)
     EXPECT_EQ(formula.tryCall(u"Text"), E_POINTER);
 }
 
+TEST_F(Fields, haveNoNextValueOnTheLastRecord)
+{
+    const Late name = section(u"GH1")(u"AddFieldObject", u"GroupName ({orders.customer})", 0, 0)(u"Field");
+    const Late number = details()(u"AddSpecialVarFieldObject", +vxSVTRecordNumber, 0, 0)(u"Field");
+    std::string values;
+    const FormatEvent event(details(), [&](const Late&) {
+        for (const Late& field : {name, number})
+            values += field(u"NextValue").getType() == vt::empty ? "- " : field(u"NextValue").string() + " ";
+    });
+    countPages();
+    EXPECT_THAT(values, testing::EndsWith("2.00 4 - - "));
+}
+
 TEST_F(Fields, fieldsOfAnotherReportAreRefused)
 {
     const Late foreign = application(u"NewReport");
@@ -78,6 +91,8 @@ TEST_F(Fields, recordsFollowTheSortFields)
     EXPECT_EQ(listValues(details(), amount), "80 20 10 40 ");
     report(u"RecordSortFields")[1].put(u"SortDirection", +vxAscendingOrder);
     EXPECT_EQ(listValues(details(), amount), "10 20 80 40 ");
+    report(u"RecordSortFields")(u"Add", column(3), +vxDescendingOrder); // turns the order
+    EXPECT_EQ(listValues(details(), amount), "80 20 10 40 ");
 }
 
 TEST_F(Fields, whatIsComputedWhilePrintingIsRefusedWhereItIsNeededBefore)

@@ -85,9 +85,11 @@ TEST_F(Examples, renderAndTheViewerTakeParameters)
         output(
             "{ viewer report.rpt --param Region=South --param Region=West --param From=2026-07-01 --param Least=19.75 "
             ">address & until grep -q / address || ! kill -0 $!; do sleep 0.05; done; python3 -c '"
-            "import urllib.request as u; print(u.build_opener(u.ProxyHandler({})).open("
-            "open(\"address\").read().strip() + \"?part=page&page=last\").read().decode())'; kill $!; }"),
-        HasSubstr(expected));
+            "import urllib.request as u; browser = u.build_opener(u.ProxyHandler({}))\n"
+            "for query in \"page=last\", \"page=1&search=%26+vale\":\n"
+            "  print(browser.open(open(\"address\").read().strip() + \"?part=page&\" + query).read().decode())'; "
+            "kill $!; }"),
+        AllOf(HasSubstr(expected), HasSubstr(" autofocus>&amp; Vale</mark>")));
     expectFailure("render report.rpt out.pdf --param Region=South --param Least=1", "From", "report.rpt");
     expectFailure("render report.rpt out.pdf --param Least=much", "Least", "much");
     expectFailure("render report.rpt out.pdf --param Least=19,75", "Least", "19,75");

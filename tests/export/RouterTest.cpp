@@ -215,10 +215,12 @@ TEST_F(Router, servicesReturnWhatHoldsForTheCurrentRecord)
     amount->setConditionFormula(RDFormattingKind::decimalPlaces,
         &run.report.condition(
             RDFormattingKind::decimalPlaces, RDResultKind::number, u"if {t.kind} = 'a' then 0 else 1"));
+    amount->setHyperlinkText(u"'https://localhost/' + {t.kind}", /*isFormula*/ true);
     run.show(u"PageNumber");
     threads = Threads::one;
 
     std::string seen;
+    std::string links;
     probe.onRecord = [&](const QPFEngineCallbacks& engine) {
         auto call = [&](auto service, auto... arguments) {
             EXPECT_EQ(service(engine.context, arguments...), QPStatus::ok);
@@ -244,6 +246,10 @@ TEST_F(Router, servicesReturnWhatHoldsForTheCurrentRecord)
             + plat::toUtf8(std::u16string(value->floatingLeading.shown) + value->mainText) + " "
             + std::to_string(font->colour.value) + " " + std::to_string(format->number->decimalPlaces.value) + "|";
 
+        const char16_t* link = nullptr;
+        call(engine.getHyperlink, details().objects.elements[0], &link);
+        links += plat::toUtf8(link) + " ";
+
         const double other = -1234'50;
         call(engine.getFontForValue, field->font, &font, &other);
         EXPECT_EQ(font->colour.value, 255U);
@@ -256,6 +262,7 @@ TEST_F(Router, servicesReturnWhatHoldsForTheCurrentRecord)
     };
     require(runExport());
     EXPECT_EQ(seen, "0 1 0 0|0 -2 255 0|1 3.0 0 1|");
+    EXPECT_EQ(links, "https://localhost/a https://localhost/a https://localhost/b ");
 }
 
 TEST_F(Router, aChartIsHandedOverAsAMetafileOfItsGroup)

@@ -200,6 +200,11 @@ TEST_F(Report, bindsUnboundFieldsByName)
     EXPECT_EQ(field(u"Field")(u"ValueType").number(), vxStringField);
     report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTName});
     EXPECT_EQ(field(u"Field")(u"ValueType").number(), vxNumberField);
+
+    const Late own = report(u"FormulaFields")(u"Add", u"Twice", u"{orders.customer} * 2");
+    details()(u"AddFieldObject", u"{@Twice}", 0, 0).put(u"Name", u"customer");
+    report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTName});
+    EXPECT_EQ(own(u"Text").string(), "{orders.customer} * 2");
 }
 
 // --- Sections and objects as members

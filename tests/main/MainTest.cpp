@@ -12,7 +12,8 @@
 TEST(OptionGroups, userOverridesMachineOverridesDefault)
 {
     ScratchSettings settings("[DatabaseOptions]\nIndexSpeed = No\nGroupingOnServer = Yes\nSortFieldNames = yes\n"
-                             "DoAsyncQuery = maybe\nLinkMethod = LinkByKey\n[DatabaseServer]\nBrowseTimeout = 7\n",
+                             "DoAsyncQuery = maybe\nLinkMethod = LinkByKey\n[DatabaseServer]\nBrowseTimeout = 7\n"
+                             "NRecordsThreshold = 40000\n",
         "[DatabaseOptions]\nIndexSpeed = Yes\nDoAsyncQuery = Yes\nMaxRecordsToRead = 12\n");
     const DatabaseOptionGroup& options = getDatabaseOptionGroup();
     EXPECT_FALSE(options.indexSpeed);
@@ -22,6 +23,7 @@ TEST(OptionGroups, userOverridesMachineOverridesDefault)
     EXPECT_EQ(options.maxRecordsToRead, 12);
     EXPECT_EQ(options.linkMethod, DatabaseOptionGroup::LinkMethod::byKey);
     EXPECT_EQ(options.browseTimeout, 7000);
+    EXPECT_EQ(options.nRecordsThreshold, INT16_MAX);
 }
 
 TEST(OptionGroups, areKeptUntilFreed)

@@ -10,12 +10,12 @@ inline constexpr char salesRows[] = R"(
     insert into sales (region, city, amount)
     values ('East', 'Boston', 10), ('West', 'Reno', 20), ('East', 'Salem', 40.5), ('West', 'Yuma', 80);)";
 
-inline Tagged salesDatabase(const std::string& path)
+inline Tagged salesDatabase(const std::string& path, const std::string& driver = {})
 {
     return oldDatabase({{"sales",
         {{"region", RDValueType::string, 6}, {"city", RDValueType::string, 10}, {"amount", RDValueType::number, 8},
             {"logo", RDValueType::blob, 4}},
-        path}});
+        path, "sqlite", driver}});
 }
 
 inline Bytes savedSalesRow(const std::string& region, const std::string& city, double amount)
@@ -117,6 +117,7 @@ struct Report {
     Bytes version = Bytes().u16(4, 5).u8(0);
     std::vector<Bytes> savedRows = {};
     Tagged trailer = {};
+    std::string driver = {};
 
     Tagged write() const
     {
@@ -131,7 +132,7 @@ struct Report {
             data = record(savedRecords, imploded(rows));
         }
         const Tagged records = all({record(header, head), string(title, "Sales"), string(selectionText, selection),
-            string(selectionText, ""), record(RDOldTag::database, salesDatabase(database)), printer,
+            string(selectionText, ""), record(RDOldTag::database, salesDatabase(database, driver)), printer,
             words(margins, 720, 720, 720, 720), formulaRecords, all(sortFields), all(groupSortFields), all(areas),
             all(groups), all(lines), all(boxes), data, trailer});
         keepSeed("OldReport", records);

@@ -284,6 +284,12 @@ TEST_F(TaggedReport, wrongRecordsAreRefused)
     EXPECT_EQ(open(), codes::invalidFileHandle);
     writeContents({});
     EXPECT_EQ(open(), codes::notAnOldReport);
+
+    Report unsupported = withDetails(Area {4000}.write());
+    unsupported.driver = "p2sessbase.dll";
+    writeFile(unsupported.write());
+    EXPECT_THAT(application.invoke(u"OpenReport", CallKind::method, {::text(path)}).error,
+        HasSubstr(path + " takes its data from an older driver"));
 }
 
 TEST_F(TaggedReport, anyChangedByteIsSurvived)

@@ -70,7 +70,10 @@ public:
         VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
         TRY(checkDirection(direction));
         TRY(checkField(*field, m_sorted));
-        if (m_sorted == Sorted::records)
+        const auto present = std::ranges::find(getList(), field.get(), &RDSortField::getField);
+        if (present != getList().end())
+            (*present)->direction = direction; // A second order by the same field would have no effect.
+        else if (m_sorted == Sorted::records)
             getDefinition().sorting.addRecordField(*field, direction);
         else
             getDefinition().sorting.addGroupField(*field, direction);

@@ -239,7 +239,7 @@ KTCode identifyReferencedFile(PreQERecordReader& reader, PreQEFileReference& fil
     if (!exists || !refusal.empty()) {
         KTResult<MemoryHandle> copy = extractEmbeddedQueryFile(reader);
         if (copy.failed())
-            return exists ? KTRStoreErrorAt(refusal, codes::dataObjectInaccessible) : copy.code();
+            return exists ? KTRStoreErrorAt(refusal, codes::dataObjectInaccessible) : refuseOlderSource(copy.code());
         file.embeddedCopy = copy.take();
     }
     file.isQueryFile = extension.equalsNoCase(u".qry");

@@ -2,9 +2,12 @@
 
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTText.h"
+#include "messages/database.h"
 #include "messages/ktlib.h"
 
 KTCode refuseOlderRecords(std::source_location at) { return KTRStoreError(codes::notSupported, {}, {}, at); }
+
+KTCode refuseOlderSource(KTCode code) { return KTRStoreError(code, KTRStoreError(codes::olderSourceMissing, code)); }
 
 std::span<const std::byte> PreQERecord::getBytes(std::size_t offset, std::size_t length) const
 {

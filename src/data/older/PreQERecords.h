@@ -181,3 +181,4 @@ private:
 };
 
 KTCode refuseOlderRecords(std::source_location = std::source_location::current());
+KTCode refuseOlderSource(KTCode); // The report is sound, but what its data come through can't be used.

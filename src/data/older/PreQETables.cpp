@@ -151,7 +151,7 @@ KTCode readPreQETables(PreQERecordReader& reader, char version, PreQEDatabaseInf
             KTAlert(u"Error",
                 u"Reports based on the Essbase script method are not supported in this release. "
                 u"The release notes describe how to migrate them.");
-            return refuseOlderRecords();
+            return refuseOlderSource(codes::notSupported);
         }
         if (readTable(reader, version, table, info).failed())
             return refuseOlderRecords();

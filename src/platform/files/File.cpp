@@ -454,6 +454,10 @@ FileError FileReplacement::begin(std::u16string_view path)
     if (FileError error = nativePath(path, PathUse::write, m_target); error.failed())
         return error;
     std::error_code code;
+    // A link to a file that isn't there yet: the file is made where it leads.
+    constexpr int mostLinks = 40;
+    for (int i = 0; i < mostLinks && !fs::exists(m_target, code) && fs::is_symlink(m_target, code); ++i)
+        m_target = (fs::path(m_target).parent_path() / fs::read_symlink(m_target, code)).native();
     if (const fs::path target = fs::canonical(m_target, code); !code) {
         // Renaming would succeed on a file that may only be read, and would do away with a device.
         if (!fs::is_regular_file(target, code))

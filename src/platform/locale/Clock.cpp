@@ -45,18 +45,18 @@ static std::u16string readZoneText(std::string zone)
         zone.erase(0, 1);
     if (isZoneText(zone))
         return fromUtf8(zone);
-    if (!zone.starts_with('/'))
-        zone.insert(0, "/usr/share/zoneinfo/");
 
     // The last line of a zone file holds the rules from now on.
+    const std::string file = zone.starts_with('/') ? zone : "/usr/share/zoneinfo/" + zone;
     std::string content;
-    if (!readFile(fromUtf8(zone), content).failed() && content.starts_with("TZif") && content.ends_with('\n')) {
+    if (!readFile(fromUtf8(file), content).failed() && content.starts_with("TZif") && content.ends_with('\n')) {
         content.pop_back();
         const std::string rules = content.substr(content.rfind('\n') + 1);
         if (isZoneText(rules))
             return fromUtf8(rules);
     }
-    return u"UTC0";
+    zone += ",M3.2.0,M11.1.0"; // what the C library adds to a summer time without rules
+    return isZoneText(zone) ? fromUtf8(zone) : u"UTC0";
 }
 
 // Local times, too, keep the rules that the process found first.

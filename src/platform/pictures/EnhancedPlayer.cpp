@@ -374,7 +374,7 @@ std::optional<PackedBitmap> EnhancedPlayer::packedBitmap()
         return std::nullopt;
     std::vector<std::byte> bytes(header.begin(), header.end());
     bytes.insert(bytes.end(), bits.begin(), bits.end());
-    return PackedBitmap::fromBytes(bytes);
+    return PackedBitmap::fromBytes(bytes, header.size()); // The header may have more room than it needs.
 }
 
 MetafileRegion EnhancedPlayer::region(std::uint32_t size)

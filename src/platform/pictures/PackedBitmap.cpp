@@ -114,9 +114,10 @@ static std::optional<PackedBitmap> parse(std::span<const std::byte> bytes, std::
     return result;
 }
 
-std::optional<PackedBitmap> PackedBitmap::fromBytes(std::span<const std::byte> bytes)
+std::optional<PackedBitmap> PackedBitmap::fromBytes(
+    std::span<const std::byte> bytes, std::optional<std::size_t> placeOfBits)
 {
-    return parse(bytes, std::nullopt);
+    return parse(bytes, placeOfBits);
 }
 
 std::optional<PackedBitmap> PackedBitmap::fromFile(std::span<const std::byte> bytes)

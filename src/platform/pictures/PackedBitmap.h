@@ -26,7 +26,9 @@ struct PackedBitmap {
     const std::uint8_t* getRow(std::int32_t y) const; // counted from the top; the bitmap has no runs
 
     // Also accepts older and newer headers. Returns nothing when the sizes contradict each other or the data.
-    static std::optional<PackedBitmap> fromBytes(std::span<const std::byte>);
+    // The bits follow the colours, unless their place is given.
+    static std::optional<PackedBitmap> fromBytes(
+        std::span<const std::byte>, std::optional<std::size_t> placeOfBits = {});
     static std::optional<PackedBitmap> fromFile(std::span<const std::byte>); // begins with a file header
     std::vector<std::byte> toBytes() const;
 

@@ -6,7 +6,7 @@ TEST_F(HostTest, fieldsInTextsObeyTheirFormats)
 {
     addTable(u"orders");
     report(u"FormulaFields")(u"Add", u"cost", u"CCur({orders.id})");
-    report(u"FormulaFields")(u"Add", u"lines", u"'one' + Chr(10) + 'two' + Chr(10) + 'three'");
+    report(u"FormulaFields")(u"Add", u"lines", u"'one' + Chr(13) + Chr(10) + 'two' + Chr(13) + 'three'");
     const Late words = details()(u"AddTextObject", u"-", 0, 0);
     words.put(u"Width", 6000);
     words.put(u"Height", 2000);

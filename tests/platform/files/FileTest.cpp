@@ -107,6 +107,10 @@ TEST(File, replacingLeavesReadersAndPermissions)
     }
     EXPECT_EQ(folder.getNames(), (std::vector<std::u16string> {u"link.rpt", u"report.rpt"}));
     EXPECT_EQ(replaceFile(u"/dev/null", "x").cause, FileCause::accessDenied);
+
+    ASSERT_EQ(unlink(toUtf8(path).c_str()), 0);
+    ASSERT_FALSE(replaceFile(link, "first").failed());
+    EXPECT_TRUE(sameFile(path, link));
 }
 
 // A report, or a document that is exported anew each night, stays open to those who share it.

@@ -291,6 +291,8 @@ TEST(Clock, theMachinesZoneIsUnderstood)
     EXPECT_EQ(utcOffset(timeZoneText(), {2024, 1, 1}, {}, minutes), ZoneStatus::ok) << toUtf8(timeZoneText());
     setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
     EXPECT_EQ(timeZoneText(), u"CET-1CEST,M3.5.0,M10.5.0/3");
+    setenv("TZ", "CET-1CEST", 1);
+    EXPECT_EQ(timeZoneText(), u"CET-1CEST,M3.2.0,M11.1.0");
     setenv("TZ", "No/Such", 1);
     EXPECT_EQ(timeZoneText(), u"UTC0");
     unsetenv("TZ");

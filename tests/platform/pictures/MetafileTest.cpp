@@ -201,6 +201,12 @@ TEST(EnhancedMetafile, combinesBitmapsWithWhatIsThere)
     writer.add(76, 0, 0, 0, 0, 0, 0, 50, 50, 0x42, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     writer.add(76, 0, 0, 0, 0, 25, 0, 50, 50, 0x550009, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
     expectPixels(playWritten(writer), {{10, 10, 0}, {30, 10, white}, {60, 10, 0}, {90, 10, white}});
+
+    // A blue pixel for the whole picture. Its header of 40 bytes has room for 48.
+    EnhancedWriter stretched({100, 100});
+    stretched.add(81, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 80, 48, 128, 4, 0, 0xCC0020, 100, 100, //
+        40, 1, 1, 1 | 24 << 16, 0, 0, 0, 0, 0, 0, -1, -1, 0xFF);
+    expectPixels(playWritten(stretched), {{50, 50, blue}});
 }
 
 // A picture of 16-bit records that begins with its place in the window.

@@ -189,6 +189,12 @@ TEST_F(Formats, everyRecordSeesThePageThatItIsOn)
     sized(details()(u"AddSpecialVarFieldObject", std::int32_t {vxSVTPageNofM}, 0, 0));
     options.put(u"NumberOfLinesPerPage", 2);
     EXPECT_EQ(exportAs(vxEFTPaginatedText), "Page 1 of 2\nPage 1 of 2\n\fPage 2 of 2\n\n");
+
+    placeText(u"RH", u"Cover");
+    section(u"RH").put(u"NewPageAfter", true);
+    placeText(u"PF", u"Foot");
+    options.put(u"NumberOfLinesPerPage", 4);
+    EXPECT_EQ(exportAs(vxEFTPaginatedText), "Cover\n\n\n\fPage 2 of 2\nPage 2 of 2\nPage 2 of 2\nFoot\n");
 }
 
 TEST_F(Formats, aTotalPageCountIsKnownOrNull)
@@ -384,9 +390,11 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
     report(u"DiscardSavedData");
     report(u"FormulaFields")(u"Add", u"amount", u"CCur({items.price})");
     place(u"D", u"{@amount}", 8000);
-    options.put(u"ODBCExportTableName", u"exact");
+    ask("create schema exact");
+    options.put(u"ODBCExportTableName", u"exact.amounts");
     exportAs(vxEFTODBC);
-    EXPECT_EQ(ask("select amount, price = amount from exact"), "4111111111111112.0000|t\n12345678901234.5600|t\n");
+    EXPECT_EQ(
+        ask("select amount, price = amount from exact.amounts"), "4111111111111112.0000|t\n12345678901234.5600|t\n");
 
     price.put(u"Suppress", true);
     ReportEvent event(

@@ -34,8 +34,14 @@ SRRecord* DSDataContext::getRecord(FLRecord which) const
 KTResult<const void*> DSDataContext::getValueBytes(RDFieldDefinition& field, FLRecord which)
 {
     SRRecord* record = getRecord(which);
-    if (const DSFieldPlace* place = record ? record->getLayout().find(field) : nullptr)
+    if (const DSFieldPlace* place = record ? record->getLayout().find(field) : nullptr) {
+        using enum DSFieldPlace::Origin;
+        // Report footers see the record behind the last one, so it has group names and numbers.
+        if (which == FLRecord::next && record->isEndOfData
+            && (place->origin == groupName || place->origin == specialVariable))
+            return noValue;
         return record->getValue(*place, which == FLRecord::current ? this : nullptr);
+    }
     return getValueOutsideRecord(field, which);
 }
 

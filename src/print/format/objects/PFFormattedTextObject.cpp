@@ -93,10 +93,13 @@ private:
 
     static KTString cutToLines(KTString text, std::uint16_t mostLines) // 0: all
     {
+        const std::u16string_view all = text;
         std::size_t end = 0;
-        for (std::uint16_t line = 1; line <= mostLines && end != std::u16string_view::npos; ++line)
-            end = text.view().find(u'\n', line > 1 ? end + 1 : 0);
-        return mostLines == 0 ? text : KTString(text.view().substr(0, end));
+        for (std::uint16_t line = 1; line <= mostLines && end != all.npos; ++line) {
+            const std::size_t breakLength = all.substr(end).starts_with(u"\r\n") ? 2 : 1;
+            end = all.find_first_of(u"\r\n", line > 1 ? end + breakLength : 0);
+        }
+        return mostLines == 0 ? text : KTString(all.substr(0, end));
     }
 
     // The paragraph takes the indents and the spacing that the field's format sets.
