@@ -84,10 +84,11 @@ std::string describe(const Late& array)
 {
     const auto& bytes = *array.getArray()->getIf<std::uint8_t>();
     std::string text(bytes.begin(), bytes.end());
-    // In the page format, this record tells how many pages are known by now.
-    constexpr std::string_view geometry("\x09\0\x50\x05\x02\0", 6);
-    if (const std::size_t found = text.find(geometry); found != std::string::npos)
-        text.erase(found, 10 + static_cast<unsigned char>(text[found + geometry.size()]));
+    // In the page format, one record tells how many pages are known by now, and one when the page was written.
+    for (const std::string_view record : {std::string_view("\x09\0\x50\x05\x02\0", 6), {"\x69\0\x50\x05\x02\0", 6}}) {
+        if (const std::size_t found = text.find(record); found != std::string::npos)
+            text.erase(found, 10 + static_cast<unsigned char>(text[found + record.size()]));
+    }
     return std::to_string(text.size()) + " bytes, hash " + std::to_string(std::hash<std::string>()(text));
 }
 

@@ -222,8 +222,9 @@ TEST_F(ReportFile, carriesStreamsAndDataItems)
 
 TEST_F(ReportFile, refusesWhatItCannotOpen)
 {
-    for (const char* name : {"com1.rpt", "nul", "COM1.RPT", "com10.rpt"})
-        ASSERT_EQ(document.saveCopyAs(pathOf(name)), success);
+    ASSERT_EQ(document.saveCopyAs(pathOf("saved.rpt")), success);
+    for (const char* name : {"com1.rpt", "nul", "COM1.RPT", "com10.rpt"}) // from another system
+        std::filesystem::copy_file(folder / "saved.rpt", folder / name);
     std::ofstream(folder / "text.rpt") << "no report";
     const std::pair<const char*, KTCode> cases[] = {
         {"com1.rpt", codes::invalidFileHandle},
