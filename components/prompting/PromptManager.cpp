@@ -54,7 +54,7 @@ KTString PromptManager::makeUniqueName(const KTString& name) const
     std::uint32_t used = 1;
     std::uint32_t unused = 2;
     while (!isNameUnique<T>(addNumber(unused)))
-        unused = 2 * std::exchange(used, unused);
+        used = std::exchange(unused, 2 * unused);
     while (unused - used > 1) {
         const std::uint32_t middle = used + (unused - used) / 2;
         (isNameUnique<T>(addNumber(middle)) ? unused : used) = middle;

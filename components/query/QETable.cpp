@@ -158,8 +158,9 @@ QEParameter& QETable::addParameter(KTString name, QEType type, QEDirection direc
 static std::uint32_t update(QEField& part, QEType type, std::uint32_t length)
 {
     std::uint32_t changes = 0;
+    const bool wasNumber = part.getType() == QEType::number || part.getType() == QEType::decimal;
     if (part.getType() != type)
-        changes |= QETableChanges::typeChanged;
+        changes |= wasNumber && type == QEType::single ? QETableChanges::precisionChanged : QETableChanges::typeChanged;
     if (part.getLength() != length)
         changes |= QETableChanges::lengthChanged;
     part.setType(type);

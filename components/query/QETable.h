@@ -11,6 +11,7 @@ struct QETableChanges {
     static constexpr std::uint32_t typeChanged = 4;
     static constexpr std::uint32_t lengthChanged = 8;
     static constexpr std::uint32_t otherChanged = 16; // the order, a description
+    static constexpr std::uint32_t precisionChanged = 32; // a number has single precision, which reports don't see
 
     std::uint32_t table = 0;
     std::uint32_t fields = 0;

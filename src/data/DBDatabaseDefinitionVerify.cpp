@@ -26,7 +26,7 @@ static bool isVerifiedBeforePrinting(const DBDatabaseTable& table)
 static std::uint32_t toDifferences(const QETableChanges& changes)
 {
     constexpr std::uint32_t countChanged = QETableChanges::fieldsRemoved | QETableChanges::fieldsAdded;
-    const std::uint32_t ofFields = changes.fields | changes.parameters;
+    const std::uint32_t ofFields = (changes.fields | changes.parameters) & ~QETableChanges::precisionChanged;
     return (changes.table & QETableChanges::tableGone ? vxTDDatabaseNotFound : 0)
         | (changes.indexes ? vxTDIndexesChanged : 0) | (ofFields & countChanged ? vxTDNumberFieldChanged : 0)
         | (ofFields & ~countChanged ? vxTDFieldOtherChanges : 0);

@@ -8,7 +8,7 @@ struct QEJoinStep {
     QERef<QETable> table;
     QEJoin join = QEJoin::inner; // inner, leftOuter, rightOuter or fullOuter
     std::vector<QERef<QETableLink>> links;
-    bool hasOtherJoins = false; // Some links ask for another kind, so nobody can say which rows are wanted.
+    bool hasOtherJoins = false; // Links to other tables ask for another kind, so nobody can say which rows are wanted.
 };
 
 // Tables that are connected by links, in join order.

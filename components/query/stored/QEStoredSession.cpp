@@ -190,6 +190,7 @@ KTRecordLayout QEStoredField::layout()
         stored<&QEStoredField::length>("length"),
         stored<&QEStoredField::isConstant>("isConstant"),
         stored<&QEStoredField::isMadeText>("isMadeText"),
+        stored<&QEStoredField::isSingle>("isSingle"),
     };
     return {.type = SessionRecordType::field, .level = 0, .fields = fields};
 }

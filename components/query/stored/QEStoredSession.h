@@ -35,6 +35,7 @@ struct QEStoredField {
     std::uint32_t length = 0;
     bool isConstant = false;
     bool isMadeText = false;
+    bool isSingle = false; // a number in single precision, whose type older versions don't know
 
     static KTRecordLayout layout();
 };

@@ -391,21 +391,35 @@ TEST_F(EverydayReports, customersWithWhatTheyOwe)
 // The subreport's own parameter is of another type than what it is linked to.
 TEST_F(EverydayReports, aPeriodForASubreport)
 {
+    const plat::VariantDate first {45261}; // 1 December 2023
+    const plat::VariantDate last {45268};
+    auto showInvoices = [&](VXDiscreteOrRangeKind kind, const char16_t* selection, auto setPeriod) {
+        add(u"clients");
+        report.put(u"RecordSelectionFormula", u"{clients.id} = 1");
+        const Late period = report(u"ParameterFields")(u"Add", u"period", +vxDateField);
+        period.put(u"DiscreteOrRangeKind", +kind);
+        setPeriod(period);
+        const Late object = section(u"D")(u"AddSubreportObject", u"issued", 0, 0);
+        const Late inner = object(u"OpenSubreport");
+        const Late outer = std::exchange(report, inner);
+        add(u"invoices");
+        report = outer;
+        inner(u"ParameterFields")(u"Add", u"times", +vxDateTimeField).put(u"DiscreteOrRangeKind", +kind);
+        inner.put(u"RecordSelectionFormula", selection);
+        inner(u"Sections")[u"D"](u"AddFieldObject", u"{invoices.id}", 0, 0).put(u"DecimalPlaces", 0);
+        object(u"Links")(u"Add", u"{?period}", u"{?times}");
+    };
     compare(
         [&] {
-            add(u"clients");
-            report.put(u"RecordSelectionFormula", u"{clients.id} = 1");
-            const Late since = report(u"ParameterFields")(u"Add", u"since", +vxDateField);
-            since(u"SetCurrentValue", plat::VariantDate {45261}); // 1 December 2023
-            const Late object = section(u"D")(u"AddSubreportObject", u"issued", 0, 0);
-            const Late inner = object(u"OpenSubreport");
-            const Late outer = std::exchange(report, inner);
-            add(u"invoices");
-            report = outer;
-            inner(u"ParameterFields")(u"Add", u"from", +vxDateTimeField);
-            inner.put(u"RecordSelectionFormula", u"{invoices.issued} >= {?from}");
-            inner(u"Sections")[u"D"](u"AddFieldObject", u"{invoices.id}", 0, 0).put(u"DecimalPlaces", 0);
-            object(u"Links")(u"Add", u"{?since}", u"{?from}");
+            showInvoices(vxDiscreteValue, u"{invoices.issued} >= {?times}",
+                [&](const Late& period) { period(u"SetCurrentValue", first); });
         },
         "select id from invoices where issued >= '2023-12-01' order by id;");
+    // A range has its last day until midnight, and nothing of a day that is excluded.
+    compare(
+        [&] {
+            showInvoices(vxRangeValue, u"DateTime({invoices.issued}, Time(12, 0, 0)) in {?times}",
+                [&](const Late& period) { period(u"AddCurrentRange", first, last, +vxRangeIncludeUpperBound); });
+        },
+        "select id from invoices where issued > '2023-12-01' and issued <= '2023-12-08' order by id;");
 }

@@ -58,6 +58,8 @@ static std::string planOf(const Tables& tables, std::string_view used, std::stri
             text += step.table->getName().toUtf8();
             if (step.links.size() > 1)
                 text += std::to_string(step.links.size());
+            if (step.hasOtherJoins)
+                text += " of different kinds";
         }
     }
     return text;
@@ -84,6 +86,15 @@ TEST(QueryPlan, joinsOnlyWhatIsNeeded)
         {"ABC", "A>B right,C>B left", "A right B right C"},
         {"ABC", "B>C full,A>B", "B full C A"},
         {"ABCD", "C>D,A>B", "C D; A B"},
+        // The first link between two tables tells the kind of their join.
+        {"AB", "A>B left,A>B", "A left B2"},
+        {"AB", "A>B,B>A left", "A B2"},
+        {"AB", "A>B left,B>A left", "A left B2"},
+        // A table to which several lead waits for them.
+        {"ABC", "A>B left,A>C,C>B left", "A C left B2"},
+        {"ABC", "C>B left,A>B left,A>C", "C A left B2"},
+        {"ABCD", "B>D left,A>B left,C>B left,A>C", "A C left B2 left D"},
+        {"ABC", "A>B,A>C,B>C left", "A B C2 of different kinds"},
     };
     for (const auto& [used, links, plan] : cases)
         EXPECT_EQ(planOf(tables, used, links), plan) << used << " with " << links;

@@ -24,6 +24,7 @@ struct Report {
             tables.back()->addField(u"id", QEType::string).setMadeText(true);
             tables.back()->addField(u"name", QEType::string, 42);
         }
+        tables.front()->addField(u"weight", QEType::single);
         tables.back()->removeField(*tables.back()->findField(u"name"));
         tables.back()->setConnection(connection); // where it is looked up when it is needed
         QEParameter& parameter = tables.front()->addParameter(u"Region", QEType::string);
@@ -83,6 +84,7 @@ TEST(SessionFile, comesBackAsItWas)
     std::vector<QERef<QETable>> tables {find(report.tables[0]), find(report.tables[1])};
     std::vector<QERef<QETableLink>> links {find(report.links[0])};
     EXPECT_EQ(QEDescribeSession(tables, links).toUtf8(), QEDescribeSession(report.tables, report.links).toUtf8());
+    EXPECT_EQ(tables[0]->findField(u"weight")->getType(), QEType::single);
     EXPECT_EQ(&links[0]->getFromTable(), tables[0].get());
     EXPECT_EQ(&tables[0]->getConnection(), &tables[1]->getConnection());
     EXPECT_EQ(find(former)->getLongName(), u"Customers.name");

@@ -274,5 +274,16 @@ TEST(PushDown, singlePrecisionHasTheDecimalsThatWereWritten)
             run.getManager().discardSavedData();
             EXPECT_EQ(run.list(), expected) << KTString(selection).toUtf8();
         }
+
+        // Older reports know such a column as another number. That is no change, but verifying them helps.
+        DBDatabaseDefinition& database = DBDatabaseDefinition::of(run.report.definition);
+        auto getColumn = [&] { return database.getTable(0)->getEngineTable().findField(u"v"); };
+        getColumn()->setType(QEType::number);
+        for (const bool checkOnly : {true, false}) {
+            DBVerifyResult result;
+            EXPECT_EQ(database.verify({.checkOnly = checkOnly}, result), success);
+            EXPECT_EQ(result.differences, 0u);
+        }
+        EXPECT_EQ(getColumn()->getType(), QEType::single);
     }
 }

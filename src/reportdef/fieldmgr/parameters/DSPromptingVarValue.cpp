@@ -1,6 +1,7 @@
 #include "reportdef/fieldmgr/parameters/DSPromptingVarValue.h"
 
 #include "ktlib/base/KTError.h"
+#include "ktlib/calendar/KTCalendar.h"
 #include "messages/ktlib.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
@@ -179,13 +180,22 @@ bool DSPromptingVarValue::takeLinkedValues(const DSPromptingVarValue& other)
     copyValuesFrom(other);
     const RDValueType from = other.m_field->getValueType();
     const RDValueType to = m_field->getValueType();
-    for (RDValueBytes& value : from == to ? std::span<RDValueBytes>() : m_values) {
-        std::optional<RDValueBytes> converted = convertValue(from, value.empty() ? nullptr : value.data(), to);
+    if (from == to)
+        return true;
+    // Among date-times, a day belongs to a range as a whole or not at all.
+    auto endsDay = [this](std::size_t index) {
+        const bool isHigh = index % 2 != 0;
+        const std::uint8_t included = isHigh ? rangeFlags::highIncluded : rangeFlags::lowIncluded;
+        return m_isRangeMode && ((m_bounds[index / 2] & included) != 0) == isHigh;
+    };
+    for (std::size_t i = 0; i < m_values.size(); ++i) {
+        const void* value = m_values[i].empty() ? nullptr : m_values[i].data();
+        std::optional<RDValueBytes> converted = convertValue(from, value, to, endsDay(i) ? secondsPerDay - 1 : 0);
         if (!converted) {
             clearValues();
             return false;
         }
-        value = std::move(*converted);
+        m_values[i] = std::move(*converted);
     }
     return true;
 }

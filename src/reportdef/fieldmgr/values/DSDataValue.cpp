@@ -52,7 +52,7 @@ RDValueBytes copyValue(RDValueType type, const void* value)
     return {bytes, bytes + getValueLength(type, value)};
 }
 
-std::optional<RDValueBytes> convertValue(RDValueType from, const void* value, RDValueType to)
+std::optional<RDValueBytes> convertValue(RDValueType from, const void* value, RDValueType to, KTTime time)
 {
     const bool isWidened = isNumericType(from) && isNumericType(to) && !isIntegerType(to);
     const bool getsTime = from == RDValueType::date && to == RDValueType::dateTime;
@@ -62,7 +62,7 @@ std::optional<RDValueBytes> convertValue(RDValueType from, const void* value, RD
     if (value && isWidened)
         return toValueBytes(valueToDouble(from, value));
     if (value && getsTime)
-        return toValueBytes(std::array {read<KTDate>(value), KTTime {0}});
+        return toValueBytes(std::array {read<KTDate>(value), time});
     return copyValue(to, value); // The bytes of a date-time begin with its date.
 }
 

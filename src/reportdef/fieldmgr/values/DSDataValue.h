@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ktlib/calendar/KTCalendar.h"
 #include "ktlib/objects/KTRef.h"
 #include "reportdef/Forward.h"
 #include "reportdef/fieldmgr/values/RDTypedValue.h"
@@ -12,9 +13,9 @@ inline std::u16string_view textOfValue(const void* value) { return static_cast<c
 // Returns the bytes that a value takes: texts with their terminating 0, and 0 for null values and pictures.
 std::size_t getValueLength(RDValueType, const void* value);
 RDValueBytes copyValue(RDValueType, const void* value);
-// Returns the value as one of another type: numbers, texts, and dates with or without a time. A null is empty. Returns
-// nothing for types of other kinds.
-std::optional<RDValueBytes> convertValue(RDValueType from, const void* value, RDValueType to);
+// Returns the value as one of another type: numbers, texts, and dates with or without a time. A date gets the given
+// one. A null is empty. Returns nothing for types of other kinds.
+std::optional<RDValueBytes> convertValue(RDValueType from, const void* value, RDValueType to, KTTime time = 0);
 KTRef<FLDataValue> makeDataValue(FLField&, const void* value); // null for a null value
 
 // Returns the constant that replaces a null: zero, "no date" or an empty text. Pictures have none.
