@@ -1,6 +1,8 @@
 #include "Target.h"
 
+#include "platform/pictures/Codecs.h"
 #include "platform/pictures/OleObject.h"
+#include "platform/pictures/PackedBitmap.h"
 #include "platform/pictures/Picture.h"
 
 #include "platform/drawing/Surface.h"
@@ -19,6 +21,8 @@ void readInput(std::span<const std::byte> input)
         if ((page.row(100)[100] & 0xFFFFFF) != 0xFF0000)
             __builtin_trap();
         picture->toPackedBitmap();
+        if (const auto indexed = picture->getIndexed())
+            plat::encodePng(*indexed);
     }
     if (std::optional<plat::OleObject> object = plat::OleObject::fromBytes(input))
         object->toBytes();

@@ -238,7 +238,8 @@ Status ExportServices::keepRecordForFooter()
 // A page ends when the next record doesn't fit, so that is the current one when the footer is written.
 KTCode ExportServices::moveToLastRecordOnPage()
 {
-    if (!m_lastOnPage || m_lastOnPage->position.current.recordNumber == m_recordContext.getRecordNumber())
+    if (m_context != &m_recordContext || !m_lastOnPage
+        || m_lastOnPage->position.current.recordNumber == m_recordContext.getRecordNumber())
         return success;
     m_footerContext = DSDataContext::create(*m_recordContext.getDataSource());
     if (m_lastOnPage->runningTotals) {
@@ -258,7 +259,7 @@ Status ExportServices::takeBackSections()
         return QPStatus::badArgument;
     m_sections.clear();
     m_suppressedSections.clear();
-    TRY(m_context->prepareFormulaVariables(m_variablesBefore.get()));
+    TRY(std::exchange(m_context, &m_recordContext)->prepareFormulaVariables(m_variablesBefore.get()));
     return QPStatus::ok;
 }
 

@@ -19,17 +19,22 @@ static constexpr std::int64_t largeScan = 16 << 20; // only a few of them could 
 
 // In one form or both.
 struct Pixels {
-    std::shared_ptr<const Bitmap> bitmap;
+    std::shared_ptr<const Bitmap> bitmap; // empty when they are damaged
     std::shared_ptr<const PackedBitmap> indexed;
+    std::shared_ptr<const Bitmap> rows; // of the indexed ones, those that were drawn last
+    std::int32_t firstRow = 0;
 
     bool isEmpty() const { return !bitmap && !indexed; }
     std::size_t getSize() const
     {
-        return (bitmap ? std::span(bitmap->pixels).size_bytes() : 0) + (indexed ? indexed->bits.size() : 0);
+        auto sizeOf = [](const auto& form) { return form ? std::span(form->pixels).size_bytes() : 0; };
+        return sizeOf(bitmap) + sizeOf(rows) + (indexed ? indexed->bits.size() : 0);
     }
 };
 
 struct Picture::Content {
+    std::shared_ptr<const Bitmap> getRows(std::shared_ptr<const PackedBitmap>, std::int32_t top, std::int32_t bottom);
+
     PictureFormat format = PictureFormat::none;
     std::shared_ptr<const std::vector<std::byte>> bytes; // of what isn't a metafile
     std::optional<Metafile> metafile;
@@ -332,13 +337,31 @@ std::shared_ptr<const PackedBitmap> Picture::getIndexed() const
         return nullptr;
     const std::scoped_lock lock(m_content->decoding);
     Pixels kept = KeptPixels::get().find(*m_content);
-    if (!kept.indexed && JobLimit::take(std::int64_t {size.width} * size.height)) {
+    const bool isDamaged = kept.bitmap && kept.bitmap->isEmpty();
+    if (!kept.indexed && !isDamaged && JobLimit::take(std::int64_t {size.width} * size.height)) {
         if (std::optional<PackedBitmap> decoded = decodeIndexed(m_content->format, *m_content->bytes)) {
             kept.indexed = std::make_shared<const PackedBitmap>(std::move(*decoded));
             KeptPixels::get().add(*m_content, kept);
         }
     }
     return kept.indexed;
+}
+
+// The same rows may stand on each page, such as those of a cropped letterhead, so documents must recognise them.
+std::shared_ptr<const Bitmap> Picture::Content::getRows(
+    std::shared_ptr<const PackedBitmap> indexed, std::int32_t top, std::int32_t bottom)
+{
+    const std::scoped_lock lock(decoding);
+    Pixels kept = KeptPixels::get().find(*this);
+    if (!kept.rows || kept.firstRow != top || kept.rows->height != bottom - top) {
+        auto rows = std::make_shared<Bitmap>(indexed->rowsToBitmap(top, bottom));
+        rows->giveIdentity();
+        kept.indexed = std::move(indexed);
+        kept.rows = std::move(rows);
+        kept.firstRow = top;
+        KeptPixels::get().add(*this, kept);
+    }
+    return kept.rows;
 }
 
 std::vector<std::byte> Picture::toPackedBitmap() const
@@ -382,9 +405,8 @@ bool Picture::drawPixels(Surface& surface, const Rect& pixels, const Rect& targe
         const double smoothed = std::min(2 + 2 * perDot, 0.0 + longestPictureSide); // what a dot is mixed from
         narrowToClip(*shown, surface.getClip(), static_cast<int>(smoothed));
         const Rect& part = shown->part;
-        const std::shared_ptr<const PackedBitmap> indexed = part.height() < size.height ? getIndexed() : nullptr;
-        if (indexed) {
-            surface.drawBitmap(indexed->rowsToBitmap(part.top, part.bottom),
+        if (const auto indexed = part.height() < size.height ? getIndexed() : nullptr) {
+            surface.drawBitmap(*m_content->getRows(indexed, part.top, part.bottom),
                 {pixels.left, pixels.top - part.top, pixels.right, pixels.bottom - part.top}, target, Smooth::yes);
             return true;
         }

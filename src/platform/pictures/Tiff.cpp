@@ -130,10 +130,16 @@ static bool holdsAllParts(const TiffLibrary& tiff, TIFF* file, std::uint64_t siz
     return true;
 }
 
-static bool isFax(const TiffLibrary& tiff, TIFF* file)
+static std::uint16_t getCompression(const TiffLibrary& tiff, TIFF* file)
 {
     std::uint16_t compression = COMPRESSION_NONE;
     tiff.getFieldOrDefault(file, TIFFTAG_COMPRESSION, &compression);
+    return compression;
+}
+
+static bool isFax(const TiffLibrary& tiff, TIFF* file)
+{
+    const std::uint16_t compression = getCompression(tiff, file);
     return compression >= COMPRESSION_CCITTRLE && compression <= COMPRESSION_CCITTFAX4;
 }
 
@@ -213,6 +219,9 @@ static bool readIndexed(const TiffLibrary& tiff, TIFF* file, PackedBitmap& resul
     std::uint32_t rowsPerStrip = height;
     tiff.getFieldOrDefault(file, TIFFTAG_ROWSPERSTRIP, &rowsPerStrip);
     rowsPerStrip = std::clamp(rowsPerStrip, 1U, height);
+    // The file claims rows that it doesn't have. Where they aren't compressed, libtiff would read on behind the strip.
+    if (getCompression(tiff, file) == COMPRESSION_NONE && tiff.getPartSize(file, 0) < rowSize * rowsPerStrip)
+        return false;
     result.bits.resize(result.getRowSize() * height);
     std::byte* target = result.bits.data();
     std::vector<std::byte> strip;

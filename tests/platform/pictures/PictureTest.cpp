@@ -233,6 +233,23 @@ TEST(Picture, scansAndPalettesStayPacked)
     }
 }
 
+// libtiff would go on behind the strip and return whatever stands there.
+TEST(Picture, aTiffWithFewerRowsThanItClaimsIsDamaged)
+{
+    PackedBitmap packed {.width = 15, .height = 13, .bitsPerPixel = 8};
+    packed.bits.resize(packed.getRowSize() * 13);
+    std::vector<std::byte> file = saveAsTiff(packed);
+    EXPECT_TRUE(Picture::load(file)->getBitmap());
+    const std::uint32_t height = 10'000;
+    std::uint32_t tags = 0;
+    std::memcpy(&tags, &file[4], sizeof tags);
+    std::memcpy(&file[tags + 2 + 12 + 8], &height, sizeof height); // the value of the second one
+    const std::shared_ptr<const Picture> picture = Picture::load(file);
+    ASSERT_TRUE(picture);
+    EXPECT_FALSE(picture->getIndexed());
+    EXPECT_FALSE(picture->getBitmap());
+}
+
 // A page shows a few of its rows. They must look as if the whole had been drawn, as a small one is.
 TEST(Picture, aLargeScanIsDrawnByItsRows)
 {
@@ -306,6 +323,36 @@ TEST(Picture, isntDamagedWhenThereIsNoMemoryForIt)
     constexpr rlim_t bitmap = 4 * size.width * size.height;
     const rlim_t most = pages * static_cast<rlim_t>(getpagesize()) + bitmap + bitmap / 8; // too little for libtiff
     expectLackOfMemory(most, [&] { (void)picture->getBitmap(); });
+}
+
+// Documents recognise a bitmap by its identity. They would read all pixels of a cropped letterhead for each page.
+TEST(Picture, theSameRowsOfALargeScanAreOneBitmap)
+{
+    class Identities final : public Surface {
+    public:
+        Identities()
+            : Surface({.size = {5000, 5000}})
+        {
+        }
+        void drawPath(const Path&, const Pen*, const Brush*) override { }
+        void drawBitmap(const Bitmap& bitmap, const Rect&, const Rect&, Smooth) override
+        {
+            drawn.push_back(bitmap.identity);
+        }
+        void drawGlyphs(Point, const GlyphRun&, const Rect*) override { }
+
+        std::vector<std::uint64_t> drawn;
+    };
+    PackedBitmap scan {.width = 5000, .height = 5000, .bitsPerPixel = 1, .colours = {0xFFFFFF, 0x000000}};
+    scan.bits.resize(scan.getRowSize() * 5000);
+    const auto picture = Picture::load(saveAsBitmapFile(scan));
+    Identities surface;
+    for (const std::int32_t top : {1000, 1000, 2000})
+        EXPECT_TRUE(picture->drawPart(surface, {0, top, 5000, top + 50}, {0, 0, 5000, 5000}));
+    ASSERT_EQ(surface.drawn.size(), 3U);
+    EXPECT_NE(surface.drawn[0], 0U);
+    EXPECT_EQ(surface.drawn[1], surface.drawn[0]);
+    EXPECT_NE(surface.drawn[2], surface.drawn[0]);
 }
 
 TEST(Picture, survivesDamage)
