@@ -376,7 +376,7 @@ private:
         const bool hasMarkers = isLine
             && m_canvas.graph.getAs<ChartMarkers>(ChartAttribute::markers) == ChartMarkers::lineAndMarkers
             && m_data.groupCount * size < 2 * length;
-        // Labels that follow each other too closely would cover the line, so only every second or third point has one.
+        // Labels that follow each other too closely would cover the line, so only some points have one, and the last.
         constexpr double mostLabels = 1.8; // of the axis' length
         const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
         const double labelLength = m_canvas.isVertical ? m_longestLabel : style.height();

@@ -247,7 +247,7 @@ void addLegend(ChartCanvas& canvas, ChartBox& room)
     }
     // Bars that stand beside their names can do without it, and use the room better than shortened names would. Nothing
     // else names slices and series.
-    const bool isNeeded = !canvas.coloursGroups && canvas.data.seriesCount > 1;
+    const bool isNeeded = canvas.type.isPieOrFunnel() || (!canvas.coloursGroups && canvas.data.seriesCount > 1);
     using Fit = Legend::Fit;
     for (const Fit fit : isNeeded ? std::vector {Fit::readable, Fit::any} : std::vector {Fit::whole}) {
         for (const ChartLegendSide side : {wantedSide, isNeeded ? bottom : wantedSide}) {

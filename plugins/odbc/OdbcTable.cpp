@@ -75,13 +75,16 @@ std::u16string OdbcTable::quote(std::u16string_view name) const
     return canQuote ? mark[0] + quoted + mark[0] : quoted;
 }
 
-// Where tables lie in schemas, "sales.orders" names both.
+// Where tables lie in schemas, "sales.orders" names both. The name of a table alone may hold a date, with
+// several points.
 std::u16string OdbcTable::quoteTable(std::u16string_view name) const
 {
     SQLUINTEGER usage = 0;
     SQLGetInfoW(*m_connection, SQL_SCHEMA_USAGE, &usage, sizeof usage, nullptr);
-    const std::size_t point = usage & SQL_SU_TABLE_DEFINITION ? name.find(u'.') : name.npos;
-    return point == name.npos ? quote(name) : quote(name.substr(0, point)) + u"." + quote(name.substr(point + 1));
+    const std::size_t point = name.find(u'.');
+    if (!(usage & SQL_SU_TABLE_DEFINITION) || point == name.npos || point != name.rfind(u'.'))
+        return quote(name);
+    return quote(name.substr(0, point)) + u"." + quote(name.substr(point + 1));
 }
 
 bool OdbcTable::isLikeMySQL() const

@@ -113,7 +113,7 @@ KTCode Proxy::setGroupSelectionFormula(std::u16string_view text)
 static bool isUnbound(const RDFormulaFieldDefinition& formula)
 {
     const std::vector<RDFieldDefinition*> fields = formula.getReferencedFields();
-    return fields.empty() || (fields.size() == 1 && fields[0]->getFormulaForm() == formula.getText());
+    return fields.empty() || (fields.size() == 1 && fields[0]->getFormulaForm().equalsNoCase(formula.getText()));
 }
 
 // Returns the formula of the object that is named like the column without its blanks and punctuation, or null.

@@ -67,8 +67,7 @@ TEST_F(FieldChanges, groupsFollowTheirSortFields)
     show(total);
     EXPECT_EQ(listGroups(total), "110 40 ");
     const Late sorting = report(u"GroupSortFields");
-    for (const Late& other : {column(3), addSummary(0, u"{orders.amount}", vxSTSum)})
-        EXPECT_EQ(sorting.tryCall(u"Add", other, +vxAscendingOrder), resultOf(codes::invalidSummaryField));
+    EXPECT_EQ(sorting.tryCall(u"Add", column(3), +vxAscendingOrder), resultOf(codes::invalidSummaryField));
     sorting(u"Add", total, +vxAscendingOrder);
     EXPECT_EQ(listGroups(total), "40 110 ");
     sorting[1].put(u"SortDirection", +vxDescendingOrder);

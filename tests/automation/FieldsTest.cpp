@@ -91,8 +91,8 @@ TEST_F(Fields, recordsFollowTheSortFields)
     EXPECT_EQ(listValues(details(), amount), "80 20 10 40 ");
     report(u"RecordSortFields")[1].put(u"SortDirection", +vxAscendingOrder);
     EXPECT_EQ(listValues(details(), amount), "10 20 80 40 ");
-    report(u"RecordSortFields")(u"Add", column(3), +vxDescendingOrder); // turns the order
-    EXPECT_EQ(listValues(details(), amount), "80 20 10 40 ");
+    report(u"RecordSortFields")(u"Add", column(3), +vxDescendingOrder); // behind the entry that counts
+    EXPECT_EQ(listValues(details(), amount), "10 20 80 40 ");
 }
 
 TEST_F(Fields, whatIsComputedWhilePrintingIsRefusedWhereItIsNeededBefore)
@@ -186,17 +186,4 @@ TEST_F(Fields, haveTheirValuesInTheEventsOfASubreportToo)
     });
     print();
     EXPECT_THAT(seen, testing::ElementsAre("Ames 80 110 after 30", "Bode 40 150 after 110"));
-}
-
-TEST_F(Fields, haveNoNextValueAtTheLastRecord)
-{
-    const Late name = section(u"GH")(u"AddFieldObject", report(u"GroupNameFields")[1], 0, 0)(u"Field");
-    const Late customer = addField(u"{orders.customer}")(u"Field");
-    std::vector<std::string> seen;
-    const FormatEvent event(details(),
-        [&](const Late&) { seen.push_back(name(u"NextValue").string() + " " + customer(u"NextValue").string()); });
-    countPages();
-    ASSERT_GE(seen.size(), 4U);
-    EXPECT_EQ(seen[2], "2.00 2");
-    EXPECT_EQ(seen[3], " ");
 }

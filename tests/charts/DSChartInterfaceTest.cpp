@@ -143,6 +143,15 @@ TEST(ChartDrawing, theLegendOfSeveralPiesHasOnlyNames)
     EXPECT_EQ(chart.textsOf(Object::legendText), "Bicycles | Helmets");
 }
 
+// Nothing else names a slice, not even the only one.
+TEST(ChartDrawing, aSingleSliceKeepsItsName)
+{
+    TestChart chart(Type::pie, {{1}});
+    chart.grid.setColumnLabel(0, u"Versicherungsdienstleistungen und Vermittlung Nord");
+    chart.update();
+    EXPECT_THAT(chart.textsOf(Object::legendText), testing::StartsWith("Versicherung"));
+}
+
 TEST(ChartDrawing, theFirstDayOfAnAreaIsNamed)
 {
     TestChart chart(Type::stackedArea, {{1, 2, 3, 4, 5, 6, 7, 8}});

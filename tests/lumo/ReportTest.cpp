@@ -201,6 +201,10 @@ TEST_F(Report, bindsUnboundFieldsByName)
     report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTName});
     EXPECT_EQ(field(u"Field")(u"ValueType").number(), vxNumberField);
 
+    field(u"SetUnboundFieldSource", u"{ORDERS.customer}");
+    report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTName});
+    EXPECT_EQ(field(u"Field")(u"Text").string(), "{orders.amount}");
+
     const Late own = report(u"FormulaFields")(u"Add", u"Twice", u"{orders.customer} * 2");
     details()(u"AddFieldObject", u"{@Twice}", 0, 0).put(u"Name", u"customer");
     report(u"AutoSetUnboundFieldSource", std::int32_t {vxBMTName});

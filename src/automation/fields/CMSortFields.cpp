@@ -4,7 +4,6 @@
 #include "interfaces/ISortFieldsFront.h"
 #include "ktlib/base/KTScope.h"
 #include "messages/automation.h"
-#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
@@ -23,9 +22,8 @@ KTCode checkField(const RDFieldDefinition& field, Sorted sorted)
 {
     if (sorted == Sorted::records)
         return refusePrintTimeField(field);
-    const auto* summary = castTo<RDSummaryFieldDefinition>(&field);
-    const bool hasGroups = summary && RDGroupAreaPair::of(summary->getGroup()); // unlike a total of the whole report
-    return hasGroups ? success : KTRStoreErrorAt(field.getFormulaForm(), codes::invalidSummaryField);
+    return isA<RDSummaryFieldDefinition>(field) ? success
+                                                : KTRStoreErrorAt(field.getFormulaForm(), codes::invalidSummaryField);
 }
 
 class RDSortFieldProxy : public VCOMProxyOf<RDSortField> {
@@ -70,10 +68,7 @@ public:
         VCOMFieldArgument field = TRY(fieldDefinitionFromInterface(getReportDocument(), given));
         TRY(checkDirection(direction));
         TRY(checkField(*field, m_sorted));
-        const auto present = std::ranges::find(getList(), field.get(), &RDSortField::getField);
-        if (present != getList().end())
-            (*present)->direction = direction; // A second order by the same field would have no effect.
-        else if (m_sorted == Sorted::records)
+        if (m_sorted == Sorted::records)
             getDefinition().sorting.addRecordField(*field, direction);
         else
             getDefinition().sorting.addGroupField(*field, direction);

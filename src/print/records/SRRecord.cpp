@@ -108,7 +108,7 @@ KTResult<const void*> SRRecord::findValue(const DSFieldPlace& place, FLRecordCon
         const bool hasNoRecords = context && context->isOnFirstRecord();
         return hasNoRecords && isCount(*place.field) ? getDefaultFieldValue(place.type) : noValue;
     }
-    if (isEndOfData && (place.origin == Origin::stored || place.origin == Origin::groupName))
+    if (isEndOfData && place.origin == Origin::stored)
         return noValue;
     return place.part == SRPart::printTime ? findPrintTimeValue(place, context) : findStoredValue(place);
 }
@@ -177,7 +177,8 @@ KTCode SRRecord::compute(const DSFieldPlace& place, FLRecordContext* context)
         setPrintTimeValue(place, getDefaultFieldValue(place.type));
         break;
     case Origin::groupName:
-        if (const RDGroupOptions* options = static_cast<RDGroupNameFieldDefinition&>(*place.field).getGroupOptions()) {
+        if (const RDGroupOptions* options = static_cast<RDGroupNameFieldDefinition&>(*place.field).getGroupOptions();
+            options && !isEndOfData) {
             const KTString name = TRY(m_source->getGroupName(*this, place.level, *options));
             setPrintTimeValue(place, name.isEmpty() ? nullptr : name.c_str());
         }

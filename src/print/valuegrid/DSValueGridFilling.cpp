@@ -352,17 +352,19 @@ static KTCode addEarlierNames(
 {
     const std::uint16_t level = own.getLevel();
     const KTRef<DSDataContext> context = DSDataContext::create(reader);
-    for (auto group = TRY(reader.getGroupIterator(level, 0)); group && group->getIndexInLevel() < own.getIndexInLevel();
-         group = group->getNextInLevel()) {
-        if (group->getIndexInLevel() < run.namedGroups)
+    for (; run.namedGroups < own.getIndexInLevel(); ++run.namedGroups) {
+        DSTotaller* const totals = reader.getData().totaller.get();
+        if (!totals || reader.isCancelled()) // A cancel while a group is read discards the totals.
+            return success;
+        const DSGroupNodeRef group(*totals, level, run.namedGroups);
+        if (!TRY(reader.isGroupShown(group)))
             continue;
         DSRecordPosition start;
-        start.current = {.recordNumber = group->getFirstRecordNumber(), .isGroupStart = true, .groupStartLevel = level};
+        start.current = {.recordNumber = group.getFirstRecordNumber(), .isGroupStart = true, .groupStartLevel = level};
         TRY(context->moveToKeepingVariables(start));
         DSChartValueGrid earlier(grid.getReportObject());
         TRY(fill(earlier, *context, run.lastWalk));
         addNames(earlier, run);
-        run.namedGroups = group->getIndexInLevel() + 1;
     }
     return success;
 }

@@ -231,6 +231,17 @@ TEST_F(ChartFields, haveTheSameColoursInEachGroup)
     }
 }
 
+TEST_F(ChartFields, groupsThatAreNotSelectedTakeNoColours)
+{
+    const Late chart = addTownChart(u"GH1");
+    report.put(u"GroupSelectionFormula", u"Sum ({sales.amount}, {sales.region}) > 60");
+    countPages();
+    const KTRef<DSDataContext> context = DSDataContext::create(getDataSource());
+    ASSERT_EQ(context->moveTo({}), success);
+    EXPECT_THAT(DSAnalysisData::findPlace(*context, objectOf(chart)).take().grid->placesInReport[1],
+        testing::ElementsAre(0, 1));
+}
+
 // Printing the section evaluates the formula, too.
 TEST_F(ChartTest, theRowsOfACrossTabCountFromOne)
 {

@@ -36,7 +36,7 @@ KTResult<const void*> DSDataContext::getValueBytes(RDFieldDefinition& field, FLR
     SRRecord* record = getRecord(which);
     if (const DSFieldPlace* place = record ? record->getLayout().find(field) : nullptr) {
         using enum DSFieldPlace::Origin;
-        // Report footers see the record behind the last one, so it has group names and numbers.
+        // The record behind the last one still has the group names and numbers that it was made from.
         if (which == FLRecord::next && record->isEndOfData
             && (place->origin == groupName || place->origin == specialVariable))
             return noValue;
