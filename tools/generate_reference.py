@@ -21,16 +21,13 @@ INTRODUCTION = """# The object model
 This file is written by `tools/generate_reference.py` from the tables in `interfaces/`. Change those.
 
 A host starts with an [Application](#iapplication), which opens or creates a [Report](#ireport). Every member can be
-called through its typed interface, by its name or by its id. In C++ the property `Name` is `get_Name` and `put_Name`,
-a result is the last argument, and `{}` leaves an optional argument out. A text is a `std::u16string_view`, or a
-`plat::Bstr` where it is returned. Begin with the [guide for hosts](hosts.md).
+called through its typed interface, by its name or by its id. The [guide for hosts](hosts.md#calls-and-errors) says how
+C++ writes that, and what the results mean.
 
 - Collections count from 1, and show the report as it is at the time of each call.
 - Lengths are twips, 1440 to the inch. Arguments in [brackets] may be left out; the member changes those with a `*`.
 - A field that is given as a variant is its object, or its name as formulas write it: `{orders.amount}`, `{@Net}`.
-- An object whose part of the report was deleted, or whose report was closed, returns `E_POINTER`.
-- A member that is refused because the report is busy returns `E_ACCESSDENIED`. Reading is allowed unless it says so.
-- A message of the engine arrives as `0x80040200` plus its number, with its text in the error information.
+- Reading is allowed while the report is busy, unless the member says otherwise.
 - Where nothing else is said, a property shows in PDF, HTML, both forms of RTF and .xls. RTF alone is the exact form.
   "Shows in no document" is said of what serves hosts, viewers, people or a design.
 - Defaults are those of new objects. A property that differs from object to object has none here.
@@ -43,6 +40,7 @@ The member `ConditionFormula` takes the name of a property, or the constant. Its
 record, and ends when the property itself is put. In the formula, `DefaultAttribute` is the property's own value. For
 lines and boxes, those for alignment, growing, tool tip, hyperlink, `DeltaX` and `DeltaWidth` have no effect. The one
 for `EnableTightHorizontal` works only for fields, and the one for `HorAlignment` not for picture columns and subreports.
+A level line follows `TopLineStyle`, and an upright one `LeftLineStyle`; other sides are further lines.
 
 | name | constant | the formula gives | for |
 |---|---|---|---|
