@@ -10,10 +10,10 @@
 void DBServerLogonRecord::update(const std::optional<KTString>& server, const std::optional<KTString>& database,
     const std::optional<KTString>& user, const std::optional<KTString>& newPassword)
 {
-    constexpr char16_t placeholder[] = u"New";
-    const bool isPlaceholder = serverName == placeholder && databaseName == placeholder;
+    constexpr char16_t untouched[] = u"New"; // what a new record is called
+    const bool isNew = serverName == untouched && databaseName == untouched;
     for (auto [given, name] : {std::pair(&server, &serverName), std::pair(&database, &databaseName)}) {
-        if (*given && (isPlaceholder || !(*given)->isEmpty()))
+        if (*given && (isNew || !(*given)->isEmpty()))
             *name = **given;
     }
     for (auto [given, text] : {std::pair(&user, &userId), std::pair(&newPassword, &password)}) {

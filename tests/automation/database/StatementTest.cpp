@@ -29,6 +29,17 @@ protected:
         report(u"ParameterFields")(u"Add", u"p", +vxNumberField)(u"SetCurrentValue", value);
     }
     void setParameter(double value) const { report(u"ParameterFields")[1](u"SetCurrentValue", value); }
+    Late addOrdersOfEachCustomer() const // as a linked subreport
+    {
+        addTable(u"customers");
+        addField(u"{customers.name}");
+        const Late object = details()(u"AddSubreportObject", u"Sub", 4000, 0);
+        const Late sub = object(u"OpenSubreport");
+        sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{orders.amount}", 0, 0);
+        object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
+        return object;
+    }
 };
 
 } // namespace
@@ -173,13 +184,8 @@ TEST_F(Statements, columnsOfSQLiteHaveNoLimits)
 
 TEST_F(Statements, anotherSelectionKeepsTheLinksOfASubreport)
 {
-    addTable(u"customers");
-    addField(u"{customers.name}");
-    const Late object = details()(u"AddSubreportObject", u"Sub", 4000, 0);
+    const Late object = addOrdersOfEachCustomer();
     const Late sub = object(u"OpenSubreport");
-    sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
-    sub(u"Sections")[u"D"](u"AddFieldObject", u"{orders.amount}", 0, 0);
-    object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
     EXPECT_EQ(print(), "Ames 10.00 20.00 80.00 Bode 40.00 Cruz");
     for (const char16_t* selection : {u"{orders.amount} > 15", u"{orders.amount} = 20 or {orders.amount} > 30"}) {
         sub.put(u"RecordSelectionFormula", selection);
@@ -376,13 +382,8 @@ TEST_F(Statements, verifyingFollowsTheTablesThatAreThere)
 
 TEST_F(Statements, aLinkedSubreportShowsAndTakesItsStatement)
 {
-    addTable(u"customers");
-    addField(u"{customers.name}");
-    const Late object = details()(u"AddSubreportObject", u"Sub", 4000, 0);
+    const Late object = addOrdersOfEachCustomer();
     const Late sub = object(u"OpenSubreport");
-    sub(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
-    sub(u"Sections")[u"D"](u"AddFieldObject", u"{orders.amount}", 0, 0);
-    object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
     std::string sql = sub(u"SQLQueryString").string();
     EXPECT_THAT(sql, HasSubstr("WHERE \"orders\".\"customer\" = 0"));
     sql.erase(sql.find_last_not_of("\r\n") + 1);
