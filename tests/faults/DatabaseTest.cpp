@@ -261,14 +261,12 @@ public:
                 EXPECT_EQ(opened->write(asPdf), plat::S_OK);
                 if (isHostLoggedOn)
                     opened.reset();
-                m_pieces = 0;
-                m_fate = Relay::Fate::silence;
-                m_point = 1;
+                m_relay.beginSilence();
                 plat::patienceAfterCancel = isPatient ? std::chrono::minutes(1) : std::chrono::milliseconds(100);
                 const auto start = std::chrono::steady_clock::now();
                 {
                     const std::jthread other([&](const std::stop_token& stop) {
-                        waitUntil(stop, [this] { return m_relay.isSilent(); });
+                        waitUntil(stop, [this] { return m_relay.isAskedInVain(); });
                         if (isPatient)
                             const Late another(createObject<plat::IDispatch>(classes::Application));
                         else
@@ -278,7 +276,6 @@ public:
                     close();
                 }
                 EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
-                m_point = 0;
                 m_relay.endSilence();
             }
         }
@@ -379,7 +376,7 @@ private:
         {
             const Ref<IReport> report = opened.report.as<IReport>();
             const std::jthread watch([&](const std::stop_token& stop) {
-                waitUntil(stop, [this] { return m_relay.isSilent(); });
+                waitUntil(stop, [this] { return m_relay.isAskedInVain(); });
                 if (stop.stop_requested())
                     return;
                 cancelled = std::chrono::steady_clock::now();
@@ -387,7 +384,7 @@ private:
             });
             work();
         }
-        if (m_relay.isSilent()) {
+        if (m_relay.isAskedInVain()) {
             EXPECT_LT(std::chrono::steady_clock::now() - cancelled, std::chrono::seconds(15));
         }
         m_point = 0;

@@ -56,10 +56,12 @@ void Relay::run()
 {
     while (true) {
         while (m_isSilent) { // The system accepts connections meanwhile.
+            m_isAskedInVain = true;
             std::this_thread::sleep_for(std::chrono::milliseconds(5));
             if (!m_isSilent)
                 cutAll();
         }
+        m_isAskedInVain = false;
         std::vector<pollfd> sockets {{m_listener, POLLIN}};
         for (const Link& link : m_links)
             sockets.insert(sockets.end(), {{link.client, POLLIN}, {link.server, POLLIN}});
@@ -74,7 +76,8 @@ void Relay::run()
             const Fate fate = isAnswered ? m_atPiece() : Fate::pass;
             if (fate == Fate::cut)
                 cutAll();
-            m_isSilent = fate == Fate::silence;
+            if (fate == Fate::silence)
+                m_isSilent = true;
             if (fate != Fate::pass)
                 break;
             if ((isAsked && !passOn(client, server)) || (isAnswered && !passOn(server, client))) {

@@ -16,7 +16,9 @@ public:
     ~Relay();
 
     int getPort() const { return m_port; }
-    bool isSilent() const { return m_isSilent; }
+    // From the next packet of a client on, nothing is answered, and new clients have to wait.
+    void beginSilence() { m_isSilent = true; }
+    bool isAskedInVain() const { return m_isAskedInVain; }
     bool hasNewClient() const; // that waits for the end of the silence
     void endSilence() { m_isSilent = false; } // The connections that it had are lost.
 
@@ -32,6 +34,7 @@ private:
 
     std::function<Fate()> m_atPiece;
     std::atomic<bool> m_isSilent = false;
+    std::atomic<bool> m_isAskedInVain = false;
     int m_serverPort;
     int m_port = 0;
     int m_listener;
