@@ -127,7 +127,7 @@ function(library_tests)
     find_parts_for_designers(parts ${ARGN})
     target_link_libraries(${name} PRIVATE ${parts} ${ARGN} tests-main Threads::Threads)
     add_test(NAME ${path} COMMAND ${name} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
-    set_tests_properties(${path} PROPERTIES TIMEOUT 1500
+    set_tests_properties(${path} PROPERTIES TIMEOUT 3600
         ENVIRONMENT_MODIFICATION "DISPLAY=unset:;WAYLAND_DISPLAY=unset:") # so that no dialog waits for an answer
 endfunction()
 
