@@ -136,6 +136,15 @@ ChartTextStyle ChartCanvas::getTextStyle(ChartObject object) const
     return {m_picture.fonts.findFont(description), graph.getColour(textColour, object)};
 }
 
+ChartNumberFormat ChartCanvas::getFormat(ChartAttribute attribute) const
+{
+    ChartNumberFormat format = ChartNumberFormat::from(graph.get(attribute));
+    // A slice is labelled with its share of 1 instead.
+    if (format.kind == ChartNumberFormat::Kind::percent && graph.getData().arePercentages && !type.isPieOrFunnel())
+        format.scale = 100;
+    return format;
+}
+
 ChartNumberFormat ChartCanvas::getLabelFormat(ChartAttribute attribute) const
 {
     const ChartNumberFormat format = getFormat(attribute);

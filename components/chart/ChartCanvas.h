@@ -54,10 +54,7 @@ public:
     ChartFill getFill(int series, int group) const;
     ChartStroke getLine(int series) const;
     ChartTextStyle getTextStyle(ChartObject) const;
-    ChartNumberFormat getFormat(ChartAttribute attribute) const
-    {
-        return ChartNumberFormat::from(graph.get(attribute));
-    }
+    ChartNumberFormat getFormat(ChartAttribute) const;
     // Returns the format of the values that label the chart. If none was chosen, they all have as many decimals as one
     // of them needs.
     ChartNumberFormat getLabelFormat(ChartAttribute) const;

@@ -21,6 +21,7 @@ public:
     std::vector<KTString> columnLabels;
     KTString notice; // why the data can't be shown
     bool isMissingZero = false; // the values are sums, so a missing one adds nothing to a stack
+    bool arePercentages = false; // the whole is 100
 
 private:
     std::vector<std::vector<double>> m_rows; // each ends with its last value

@@ -45,6 +45,7 @@ public:
         , m_hasFixedRange(canvas.graph.get(ChartAttribute::yRange).integer(chartRange::isFixed) != 0)
         , m_bridgesGaps(m_isStacked && m_data.isMissingZero && m_data.seriesCount > 1)
         , m_firstOnSecondAxis(canvas.type.hasSecondAxis() ? (m_data.seriesCount + 1) / 2 : m_data.seriesCount)
+        , m_barCounts(countBars())
         , m_longestLabel(measureLongestLabel())
         , m_freeShare(computeFreeShare(room))
     {
@@ -99,12 +100,30 @@ private:
         const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
         const double longest = m_longestLabel;
         constexpr double shareOfAxis = 0.75; // the rest of the room goes to its title and to the names of the groups
-        const double slot = room.width() * shareOfAxis / std::max(m_data.seriesCount * m_data.groupCount, 1);
+        const double slot = room.width() * shareOfAxis / std::max(getMostBars() * m_data.groupCount, 1);
         const bool isAlong = !m_canvas.isVertical || (m_hasBars && longest > slot);
         const double length = (isAlong ? longest : style.height()) + 2 * textGap;
         const double axis = (m_canvas.isVertical ? room.height() : room.width()) * shareOfAxis;
         return std::clamp(length / std::max(axis - length, 1.0), 0.1, 1.0);
     }
+
+    // Returns how many bars stand in each group. Each has its own place, so that a gap shows which one is missing. But
+    // where most are, such as quarters that belong to a single year, the others close up.
+    std::vector<int> countBars() const
+    {
+        std::vector<int> counts(m_data.groupCount);
+        for (int series = 0; series < m_data.seriesCount && !m_isStacked; ++series) {
+            for (int group = 0; group < m_data.groupCount; ++group)
+                counts[group] += m_data.getValue(series, group).has_value();
+        }
+        const std::int64_t all = std::accumulate(counts.begin(), counts.end(), std::int64_t {0});
+        if (m_isStacked)
+            std::ranges::fill(counts, m_firstOnSecondAxis < m_data.seriesCount ? 2 : 1);
+        else if (2 * all > std::int64_t {m_data.seriesCount} * m_data.groupCount)
+            std::ranges::fill(counts, m_data.seriesCount);
+        return counts;
+    }
+    int getMostBars() const { return m_barCounts.empty() ? 1 : std::max(std::ranges::max(m_barCounts), 1); }
 
     void orderGroups()
     {
@@ -124,9 +143,9 @@ private:
     // In a percent chart, a percentage is the share of the value.
     double getLabelledNumber(const Riser& riser) const
     {
-        const bool showsShare =
-            m_isPercent && m_canvas.getFormat(ChartAttribute::dataLabelFormat).kind == ChartNumberFormat::Kind::percent;
-        return showsShare ? (riser.to - riser.from) / 100 : riser.value;
+        const ChartNumberFormat format = m_canvas.getFormat(ChartAttribute::dataLabelFormat);
+        const bool showsShare = m_isPercent && format.kind == ChartNumberFormat::Kind::percent;
+        return showsShare ? (riser.to - riser.from) / format.getFactor() : riser.value;
     }
 
     // Bars stack their negative values downwards; lines and areas follow the running sum.
@@ -193,17 +212,19 @@ private:
             const Riser* riser;
             ChartBox box;
         };
-        const bool hasTwoStacks = m_firstOnSecondAxis < m_data.seriesCount;
-        const int barsPerGroup = m_isStacked ? 1 + hasTwoStacks : m_data.seriesCount;
         const double widest = (m_axes->x().high - m_axes->x().low) / 3;
         const double narrowest = m_data.isNumeric ? 15 / m_axes->getUnitWidth() : 0;
-        const double width = std::max(std::min(m_slot / barsPerGroup, widest) * m_canvas.getBarShare(), narrowest);
+        const double width = std::max(std::min(m_slot / getMostBars(), widest) * m_canvas.getBarShare(), narrowest);
 
         std::vector<Bar> bars;
+        std::vector<int> next(m_data.groupCount); // place in a group that has closed up
         for (int series = 0; series < m_data.seriesCount; ++series) {
-            const int place = m_isStacked ? series >= m_firstOnSecondAxis : series;
             for (const Riser& riser : m_risers[series]) {
-                const double left = riser.position + width * (place - barsPerGroup / 2.0);
+                const int count = m_barCounts[riser.group];
+                const int place = m_isStacked     ? series >= m_firstOnSecondAxis
+                    : count == m_data.seriesCount ? series
+                                                  : next[riser.group]++;
+                const double left = riser.position + width * (place - count / 2.0);
                 const ChartPoint corners[] = {at(series, left, riser.from), at(series, left + width, riser.to)};
                 bars.push_back({series, &riser, ChartBox::around(corners)});
             }
@@ -376,11 +397,10 @@ private:
         const bool hasMarkers = isLine
             && m_canvas.graph.getAs<ChartMarkers>(ChartAttribute::markers) == ChartMarkers::lineAndMarkers
             && m_data.groupCount * size < 2 * length;
-        // Labels that follow each other too closely would cover the line, so only some points have one, and the last.
         constexpr double mostLabels = 1.8; // of the axis' length
         const ChartTextStyle style = m_canvas.getTextStyle(ChartObject::dataLabel);
         const double labelLength = m_canvas.isVertical ? m_longestLabel : style.height();
-        const int stride = isLine
+        const std::size_t stride = isLine
             ? std::max(1, static_cast<int>(std::ceil(m_data.groupCount * labelLength / (mostLabels * length))))
             : 1;
         const Risers& risers = m_risers[series];
@@ -398,16 +418,45 @@ private:
                 m_canvas.addMarker(element, point, m_canvas.getFill(series, riser.group));
             else
                 m_canvas.addHitArea(element, moved(ChartBox {}.inset(-size).corners(), point));
-            if ((risers.size() - 1 - i) % stride == 0)
-                addPointLabel(series, riser);
+        }
+        for (const std::size_t i : chooseLabelled(risers, stride)) {
+            const bool isLow = isLine && i > 0 && i + 1 < risers.size() && risers[i].to < risers[i - 1].to
+                && risers[i].to < risers[i + 1].to;
+            if (getScale(series).contains(risers[i].to))
+                addPointLabel(series, risers[i], m_axes->alignBeyond(isLow ? -1 : 1));
         }
     }
 
+    // Labels that follow each other too closely would cover the line. So the highest and the lowest point have one, and
+    // of the others those that are far enough from these and from each other.
+    static std::vector<std::size_t> chooseLabelled(const Risers& risers, std::size_t stride)
+    {
+        std::vector<std::size_t> points;
+        for (std::size_t i = 0; i < risers.size(); ++i) {
+            if (!risers[i].isMissing)
+                points.push_back(i);
+        }
+        if (stride == 1 || points.empty())
+            return points;
+        const auto [low, high] = std::ranges::minmax(points, {}, [&](std::size_t i) { return risers[i].to; });
+        points.insert(points.end(), {low, high});
+        std::ranges::reverse(points); // the last point is wanted more often than the first
+        std::vector<bool> isTaken(risers.size());
+        std::erase_if(points, [&](std::size_t point) {
+            if (isTaken[point])
+                return true;
+            for (std::size_t i = point - std::min(point, stride - 1); i < std::min(point + stride, risers.size()); ++i)
+                isTaken[i] = true;
+            return false;
+        });
+        return points;
+    }
+
     // The label of a stacked area lies in its band, and those at the ends of the axis lean inwards.
-    void addPointLabel(int series, const Riser& riser)
+    void addPointLabel(int series, const Riser& riser, ChartPoint align)
     {
         const bool isInBand = m_isStacked && m_canvas.type.family == ChartFamily::area;
-        ChartPoint align = isInBand ? chartAlign::centre : m_axes->alignBeyond(0);
+        align = isInBand ? chartAlign::centre : align;
         const ChartPoint anchor = at(series, riser.position, isInBand ? (riser.from + riser.to) / 2 : riser.to)
             + (chartAlign::centre - align) * m_canvas.getMarkerSize();
         if (const double along = m_axes->x().getFraction(riser.position); along == 0 || along == 1)
@@ -424,6 +473,7 @@ private:
     const bool m_hasFixedRange;
     const bool m_bridgesGaps; // lines and areas go on where a value is missing
     const int m_firstOnSecondAxis;
+    const std::vector<int> m_barCounts; // by group
     const double m_longestLabel; // of a value
     const double m_freeShare;
     std::vector<int> m_groups; // along the axis

@@ -113,6 +113,11 @@ int ChartNumberFormat::countNeededDecimals(double number)
 ChartNumberFormat ChartNumberFormat::tellingApart(std::span<const double> marks, double step) const
 {
     ChartNumberFormat result = *this;
+    if (kind == Kind::general && !marks.empty()) {
+        const int ofMarks = countNeededDecimals(marks.front() * getFactor());
+        if (ofMarks > countNeededDecimals(step * getFactor()))
+            result = {Kind::fixed, ofMarks, scale, text};
+    }
     const auto hasRepeatedLabel = [&] {
         for (std::size_t i = 1; i < marks.size(); ++i) {
             if (result.format(marks[i - 1], step) == result.format(marks[i], step))

@@ -16,7 +16,8 @@ struct ChartNumberFormat {
 
     // `step` is the distance between the numbers of an axis. The general format takes its decimals from it.
     KTString format(double value, double step = 0) const;
-    // Returns the format with as many more decimals as it takes to give each mark of an axis a label of its own.
+    // Returns the format with as many more decimals as it takes to give each mark of an axis a label of its own. The
+    // general format also gets those of the marks, which may lie between the multiples of the step.
     ChartNumberFormat tellingApart(std::span<const double> marks, double step) const;
 
     // Returns as many decimals as show the number well.

@@ -69,6 +69,7 @@ public:
         const RDAnalysisObjectDefinition* definition = m_grid.getAnalysisDefinition();
         const RDValueGridDefinitionBase* values = definition ? definition->getValueGridDefinition() : nullptr;
         data.isMissingZero = values && values->isZeroOfNothing();
+        data.arePercentages = values && values->hasOnly(&isPercentage);
         if (const DSClampedWindow& window = m_mapping.clamped; data.notice.isEmpty() && window.excessPoints > 0)
             data.notice = tooManyPointsText(window.pointLimit, std::int64_t {window.pointLimit} + window.excessPoints);
         for (int row = 0; row < rowCount; ++row)

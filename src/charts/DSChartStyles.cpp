@@ -191,13 +191,19 @@ void applyAxes(ChartGraph& graph, const RDChartOptions& options)
         graph.setNumbers(row.grid,
             {1.0 * static_cast<int>(axis.divisionMethod), 1.0 * axis.divisionCount, 1.0 * hasMajor, 1.0 * hasMinor});
         graph.set(row.autoScale, axis.autoScale);
+        const bool wasFixed = graph.get(row.range).integer(chartRange::isFixed) != 0;
         graph.setNumbers(row.range, {1.0 * !axis.autoRange, axis.maximum, axis.minimum});
-        if (const std::optional<ChartNumberFormat> format = makeChartNumberFormat(axis.numberFormat);
-            format && !axis.autoRange && axis.numberFormat != neededDecimals) {
-            graph.setValue(row.format, {}, format->toValue());
-            if (type.isThreeD())
-                graph.setValue(ChartAttribute::y2Format, {}, format->toValue());
+        std::optional<ChartNumberFormat> format = makeChartNumberFormat(axis.numberFormat);
+        if (!format || axis.numberFormat == neededDecimals)
+            continue;
+        if (axis.autoRange) { // the chosen format goes with the fixed range
+            if (!wasFixed || graph.get(row.format) != format->toValue())
+                continue;
+            format = ChartNumberFormat();
         }
+        graph.setValue(row.format, {}, format->toValue());
+        if (type.isThreeD())
+            graph.setValue(ChartAttribute::y2Format, {}, format->toValue());
     }
     for (const ChartAttribute wall : type.isThreeD() ? wallGrids : std::span<const ChartAttribute>()) {
         graph.setNumbers(wall,

@@ -105,6 +105,15 @@ TEST(ChartDrawing, labelsSayWhatTheyStandFor)
                     .divisionCount = 4};
             },
             axis, "0.00 | 0.25 | 0.50 | 0.75 | 1.00"},
+        {Type::sideBySideBar, {{2, 4}},
+            [](Options& o) {
+                o.dataAxis = {.minimum = 1.5,
+                    .maximum = 4.5,
+                    .autoRange = false,
+                    .divisionMethod = vxManualDivision,
+                    .divisionCount = 3};
+            },
+            axis, "1.5 | 2.5 | 3.5 | 4.5"},
     };
     for (int index = 0; const auto& [type, rows, change, object, texts] : cases) {
         TestChart chart(type, rows);
@@ -113,6 +122,41 @@ TEST(ChartDrawing, labelsSayWhatTheyStandFor)
         chart.update();
         EXPECT_EQ(chart.textsOf(object), texts) << index++;
     }
+}
+
+TEST(ChartDrawing, theFormatOfAFixedRangeGoesWithIt)
+{
+    TestChart chart(Type::sideBySideBar, {{3, 5}});
+    const std::string before = chart.textsOf(Object::yLabel);
+    chart.options.dataAxis = {.maximum = 8, .numberFormat = vxPercentNoDecimal, .autoRange = false};
+    chart.update();
+    EXPECT_THAT(chart.textsOf(Object::yLabel), testing::EndsWith("800%"));
+    chart.options.dataAxis.autoRange = true;
+    chart.update();
+    EXPECT_EQ(chart.textsOf(Object::yLabel), before);
+}
+
+// Quarters belong to one year each. A series that is missing now and then leaves its place empty.
+TEST(ChartDrawing, barsOfSeriesInOneGroupStandRoundItsName)
+{
+    const auto findBars = [](const TestChart& chart, int group) {
+        std::optional<ChartBox> bars;
+        for (int series = 0; series < chart.grid.getNRows(); ++series) {
+            if (const std::optional<ChartBox> bar = chart.picture().findBounds({Object::riser, series, group}))
+                bars = bars ? bars->unionWith(*bar) : *bar;
+        }
+        return bars.value();
+    };
+    const TestChart years(Type::sideBySideBar, {{1, NAN}, {2, NAN}, {3, NAN}, {NAN, 4}, {NAN, 5}});
+    for (const int group : {0, 1}) {
+        const ChartBox name = years.boundsOf({Object::groupLabel, ChartElement::all, group});
+        EXPECT_NEAR(findBars(years, group).centre().x, name.centre().x, 1) << group;
+    }
+    EXPECT_GT(findBars(years, 0).width(), years.boundsOf(Object::plot).width() / 3);
+
+    const TestChart some(Type::sideBySideBar, {{1, NAN, 3}, {2, 4, 5}});
+    const ChartBox name = some.boundsOf({Object::groupLabel, ChartElement::all, 1});
+    EXPECT_NEAR(findBars(some, 1).left, name.centre().x, 1);
 }
 
 TEST(ChartDrawing, everySliceHasItsNameInSmallCharts)
@@ -227,6 +271,17 @@ TEST(ChartDrawing, labelsOfPointsHideNeitherEachOtherNorTheLine)
         const std::string texts = chart.textsOf(Object::dataLabel);
         return texts.empty() ? 0 : 1 + std::ranges::count(texts, '|');
     };
+    // Few of many points have a label, but the highest and the lowest do.
+    TestChart::Rows weeks(1);
+    for (int week = 0; week < 40; ++week)
+        weeks[0].push_back(week == 26 ? 18960 : week == 13 ? 8739 : 15835 - week * 83);
+    TestChart chart(Type::line, weeks);
+    chart.options.dataLabels = RDDataLabels::value;
+    chart.update();
+    const ChartBox low = chart.boundsOf({Object::dataLabel, 0, 13}), high = chart.boundsOf({Object::dataLabel, 0, 26});
+    EXPECT_GT(low.centre().y, chart.boundsOf({Object::marker, 0, 13}).centre().y);
+    EXPECT_LT(high.centre().y, chart.boundsOf({Object::marker, 0, 26}).centre().y);
+
     EXPECT_EQ(countLabels(Type::line, 1, 6), 6);
     EXPECT_THAT(countLabels(Type::line, 1, 40), testing::AllOf(testing::Ge(6), testing::Le(14)));
     for (const int groups : {3, 5, 6, 8})

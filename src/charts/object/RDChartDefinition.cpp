@@ -4,6 +4,7 @@
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "messages/chartdefinition.h"
+#include "messages/document.h"
 #include "messages/ktlib.h"
 
 RDChartDefinition::RDChartDefinition(
@@ -75,8 +76,25 @@ bool RDChartDefinition::mayShowEachRecord(bool isOn) const
     return m_style->options.hasRoomFor({0, getDataShape().valueCount, isOn ? forEachRecord : grouped});
 }
 
+// Summaries are checked before the run, but not the fields that a chart of each record shows, nor those of a cross-tab.
+static bool hasNumbers(const RDValueGridDefinitionBase* grid)
+{
+    if (const auto* crossTab = castTo<RDCrossTabValueGridDefinition>(grid))
+        return !crossTab->getSummary() || isNumericType(crossTab->getSummary()->getValueType());
+    const auto* details = castTo<RDDetailValueGridDefinition>(grid);
+    for (std::size_t i = 0; details && details->isForEachRecord() && i < details->getNValueFields(); ++i) {
+        const auto* summary = castTo<RDSummaryFieldDefinition>(details->getValueField(i));
+        const RDFieldDefinition* shown = summary ? summary->getSummarizedField() : details->getValueField(i);
+        if (shown && (isTextType(shown->getValueType()) || shown->getValueType() == RDValueType::boolean))
+            return false; // dates and times have a place on an axis
+    }
+    return true;
+}
+
 KTString RDChartDefinition::describeMissingFields() const
 {
+    if (!hasNumbers(getValueGridDefinition()))
+        return KTString::fromMessage(codes::nonNumericSummaryInChart);
     const auto [levels, values, mode] = getDataShape();
     const RDValueGridDefinitionBase* grid = getValueGridDefinition();
     // A chart of groups without any shows the totals of its place.

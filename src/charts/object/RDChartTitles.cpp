@@ -152,7 +152,7 @@ KTString makeDefaultTitle(RDChartTitle which, const RDChartOptions& options, con
     case RDChartTitle::title:
         return lacksGroups ? options.title(which).text : maker.makeTitle();
     case RDChartTitle::subtitle:
-        return makeSubtitle(values.getGroupLevel(), report);
+        return makeSubtitle(values.getShownGroupLevel(), report);
     case RDChartTitle::footnote:
         return maker.makeFootnote();
     case RDChartTitle::groupAxis:

@@ -97,6 +97,8 @@ bool RDChartOptions::hasRoomFor(DataShape shape) const
     if (kind == RDChartKind::fromGraph || kind == RDChartKind::none)
         return true;
     const ChartTypeFields& fields = findTypeFields(subtype);
+    if (shape.mode == DataMode::forEachRecord && shape.groupLevels > 1) // the first one names the records
+        return false;
     const std::size_t levels = shape.mode == DataMode::forEachRecord ? 1 : shape.groupLevels;
     if (levels > 1)
         return fields.mostConditions > 1 && shape.valueCount <= 1;
@@ -110,7 +112,8 @@ bool RDChartOptions::fitsDataShape(DataShape shape) const
         return true;
     const ChartTypeFields& fields = findTypeFields(subtype);
     const std::size_t levels = shape.mode == DataMode::forEachRecord ? 1 : shape.groupLevels;
-    if (!hasRoomFor(shape) || (kind == RDChartKind::dateBars && shape.mode != DataMode::forEachRecord))
+    if (!hasRoomFor({levels, shape.valueCount, shape.mode})
+        || (kind == RDChartKind::dateBars && shape.mode != DataMode::forEachRecord))
         return false;
     if (takesExactNumber(fields))
         return shape.valueCount == fields.fewestValues;

@@ -36,7 +36,7 @@ void DSChartInstance::copyStyleFrom(const RDAnalysisObjectDefinition& definition
 KTString DSChartInstance::getSubtitle()
 {
     const RDChartOptions::Title& subtitle = getOptions().title(RDChartTitle::subtitle);
-    if (!subtitle.isDefault || getValues().getGroupLevel() == 0)
+    if (!subtitle.isDefault || getValues().getShownGroupLevel() == 0)
         return subtitle.text;
     return groupName.isEmpty() ? KTString() : makeSubtitleFor(groupName);
 }

@@ -81,6 +81,33 @@ TEST_F(ChartFields, thatAreMissingAreNamedOnThePicture)
     EXPECT_EQ(pie.tryPut(u"EnableForEachRecord", true), resultOf(codes::chartTypeDoesNotFit));
 }
 
+TEST_F(ChartFields, ofEachRecordAreOneNameAndNumbers)
+{
+    const Late chart = newChart();
+    chart.put(u"EnableForEachRecord", true);
+    EXPECT_EQ(chart(u"ConditionFields").tryCall(u"Add", u"{sales.town}"), S_OK);
+    EXPECT_EQ(chart(u"ConditionFields").tryCall(u"Add", u"{sales.region}"), resultOf(codes::chartTypeDoesNotFit));
+    chart(u"SummaryFields")(u"Add", u"{sales.region}");
+    EXPECT_THAT(print(), HasSubstr("A non-numeric summary"));
+    chart(u"SummaryFields")[1](u"SetSummarizedField", u"{sales.units}");
+    EXPECT_EQ(dumpCharts(), "Ash=2 Ash=3 Bay=4 Cove=5 Ash=6 Elm=1");
+    EXPECT_THAT(print(), Not(HasSubstr("non-numeric")));
+}
+
+TEST_F(ChartFields, thatArePercentagesHaveOnePercentSign)
+{
+    const Late chart = newChart();
+    chart(u"ConditionFields")(u"Add", u"{sales.region}");
+    chart(u"SummaryFields")(u"Add", u"{sales.amount}");
+    chart(u"SummaryFields")[1].put(u"SummaryType", +vxSTDPercentage);
+    chart.put(u"DataPoint", +vxShowValue);
+    chart.put(u"DataValueNumberFormat", +vxPercentNoDecimal);
+    for (const VXGraphType type : {vxSideBySideBarGraph, vxRegularLineGraph, vxRegularPieGraph}) {
+        chart.put(u"GraphType", +type);
+        EXPECT_THAT(print(), AllOf(HasSubstr(" 17%"), HasSubstr(" 33%"), HasSubstr(" 50%"))) << type;
+    }
+}
+
 TEST_F(ChartFields, ofDetailsAreNoTotals)
 {
     const Late chart = newChart();
@@ -117,6 +144,35 @@ TEST_F(ChartFields, ofACrossTabFollowItsSummary)
     crossTab(u"SummaryFields")(u"Add", u"{sales.units}");
     EXPECT_EQ(dumpCharts(), "East=9 North=5 West=7");
     EXPECT_THAT(print(), HasSubstr("Sum of units / region"));
+    crossTab(u"SummaryFields")(u"Delete", 1);
+    crossTab(u"SummaryFields")(u"Add", u"{sales.town}");
+    EXPECT_EQ(dumpCharts(), "East=3 North=1 West=2");
+    crossTab(u"SummaryFields")[1].put(u"SummaryType", +vxSTMaximum);
+    EXPECT_THAT(print(), HasSubstr("A non-numeric summary"));
+}
+
+// The group that the chart stands in may be another one than that of its values.
+TEST_F(ChartFields, ofACrossTabElsewhereNameTheirOwnGroup)
+{
+    for (const auto& [ofCrossTab, ofChart, names] : {std::tuple {u"RF", u"GH1", ""}, {u"GF1", u"RH", "For East"},
+             {u"GF1", u"RF", "For West"}, {u"GF1", u"GH1", "For East For North For West"},
+             {u"GF1", u"GH2", "For East For East For North For West For West"}}) {
+        const Late crossTab = section(ofCrossTab)(u"AddCrossTabObject", 0, 0);
+        crossTab(u"RowGroups")(u"Add", u"{sales.town}");
+        crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+        const Late chart = section(ofChart)(u"AddGraphObject", +vxCrossTabGraph, 0, 0, crossTab);
+        std::string found;
+        std::istringstream words(print());
+        for (std::string word; words >> word;) {
+            if (word == "For") {
+                words >> word;
+                found += (found.empty() ? "For " : " For ") + word;
+            }
+        }
+        EXPECT_EQ(found, names) << KTString(ofChart).toUtf8();
+        section(ofChart)(u"DeleteObject", chart);
+        section(ofCrossTab)(u"DeleteObject", crossTab);
+    }
 }
 
 TEST_F(ChartFields, thatAreTooManyForThePictureAreNamedOnIt)

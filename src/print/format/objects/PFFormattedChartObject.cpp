@@ -20,7 +20,7 @@ KTCode PFFormattedChartObject::format(PFObjectRequest& request)
 
 KTCode PFFormattedChartObject::prepare(DSDataContext& context)
 {
-    if (const std::uint16_t level = getAnalysisObject().getValueGridDefinition()->getGroupLevel(); level > 0)
+    if (const std::uint16_t level = getAnalysisObject().getValueGridDefinition()->getShownGroupLevel(); level > 0)
         m_groupName = TRY(context.getGroupName(level));
     return success;
 }

@@ -55,6 +55,11 @@ void RDCrossTabValueGridDefinition::dependeeChanged(KTObject& sender, const KTCh
     }
 }
 
+std::uint16_t RDCrossTabValueGridDefinition::getShownGroupLevel() const
+{
+    return m_grid ? m_grid->getGroupLevel() : getGroupLevel();
+}
+
 // --- Conditions
 
 std::int32_t RDCrossTabValueGridDefinition::getLayoutKind() const

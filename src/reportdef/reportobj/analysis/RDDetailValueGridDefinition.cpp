@@ -171,9 +171,14 @@ bool RDDetailValueGridDefinition::hasPrintTimeSource() const
     });
 }
 
+bool RDDetailValueGridDefinition::hasOnly(bool (*isSuch)(const RDFieldDefinition*)) const
+{
+    return !m_forEachRecord && RDStandardValueGridDefinition::hasOnly(isSuch);
+}
+
 bool RDDetailValueGridDefinition::isZeroOfNothing() const
 {
-    return !m_forEachRecord && !isUnsummarised(0) && RDStandardValueGridDefinition::isZeroOfNothing();
+    return !isUnsummarised(0) && RDStandardValueGridDefinition::isZeroOfNothing();
 }
 
 bool RDDetailValueGridDefinition::hasPercentageValue() const

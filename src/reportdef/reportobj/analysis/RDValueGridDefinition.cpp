@@ -28,9 +28,15 @@ bool isZeroOfNothing(const RDFieldDefinition* total)
     return operation == sum || operation == count || operation == distinctCount;
 }
 
-bool RDStandardValueGridDefinition::isZeroOfNothing() const
+bool isPercentage(const RDFieldDefinition* total)
 {
-    return std::ranges::all_of(m_valueFields, [](const auto& field) { return ::isZeroOfNothing(field.get()); });
+    const auto* summary = castTo<RDSummaryFieldDefinition>(total);
+    return summary && (summary->isPercentage() || summary->getCrossTabAxis() != 0);
+}
+
+bool RDStandardValueGridDefinition::hasOnly(bool (*isSuch)(const RDFieldDefinition*)) const
+{
+    return std::ranges::all_of(m_valueFields, [&](const auto& field) { return isSuch(field.get()); });
 }
 
 RDFieldDefinition* RDStandardValueGridDefinition::getValueField(std::size_t index) const

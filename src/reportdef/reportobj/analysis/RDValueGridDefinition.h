@@ -10,6 +10,7 @@
 
 // Returns whether the total of no records is 0, as it is of sums and counts. Others have none.
 bool isZeroOfNothing(const RDFieldDefinition* total);
+bool isPercentage(const RDFieldDefinition* total); // of a whole, which is 100
 
 enum class RDValueGridKind : std::int32_t { detail = 0, group = 1, crossTab = 2, olap = 3 };
 
@@ -25,6 +26,7 @@ public:
     virtual std::int32_t getLayoutKind() const { return m_layoutKind; }
     void setLayoutKind(std::int32_t kind) { m_layoutKind = kind; }
     std::uint16_t getGroupLevel() const { return m_groupLevel; } // of the area that holds the object
+    virtual std::uint16_t getShownGroupLevel() const { return m_groupLevel; } // of the group that the values belong to
     virtual void setAreaPair(RDAreaPair*);
     virtual void setSerialNumber(std::uint16_t) { }
 
@@ -35,7 +37,8 @@ public:
     virtual bool isComplete() const { return true; }
     virtual bool canComputeWhileReading() const { return false; }
     virtual bool hasPercentageValue() const { return false; }
-    virtual bool isZeroOfNothing() const { return false; } // its values are sums and counts
+    virtual bool hasOnly(bool (*)(const RDFieldDefinition* total)) const { return false; } // such totals as its values
+    virtual bool isZeroOfNothing() const { return hasOnly(&::isZeroOfNothing); }
     virtual bool hasDataDependentContent() const { return false; }
     virtual void visitFields(RDFieldVisit&) const = 0;
 
@@ -89,7 +92,7 @@ public:
 
     bool isComplete() const override;
     bool canComputeWhileReading() const override { return true; }
-    bool isZeroOfNothing() const override;
+    bool hasOnly(bool (*)(const RDFieldDefinition*)) const override;
     void visitFields(RDFieldVisit&) const override;
 
     bool showsTotals = false; // of older charts on detail records
@@ -149,6 +152,7 @@ public:
     bool canComputeWhileReading() const override;
     bool hasPrintTimeSource() const override;
     bool hasPercentageValue() const override;
+    bool hasOnly(bool (*)(const RDFieldDefinition*)) const override;
     bool isZeroOfNothing() const override;
     void setSerialNumber(std::uint16_t) override;
 
@@ -238,7 +242,8 @@ public:
     std::array<RDGroupOptions*, 2> getConditions() const override;
     bool isSingleSeries() const override { return !isSecondConditionInUse(); }
     bool isComplete() const override { return m_summary != nullptr; }
-    bool isZeroOfNothing() const override { return ::isZeroOfNothing(m_summary); }
+    bool hasOnly(bool (*isSuch)(const RDFieldDefinition*)) const override { return isSuch(m_summary); }
+    std::uint16_t getShownGroupLevel() const override; // the chart may lie outside of its cross-tab's area
     void visitFields(RDFieldVisit&) const override;
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
