@@ -84,6 +84,8 @@ private:
     bool toDateTime(FLNodePtr& slot, DayTime = DayTime::start);
     bool toRange(FLNodePtr& slot);
     bool toArray(FLNodePtr& slot);
+    // The dates in a literal array of date-times become ranges of the whole day.
+    bool toWholeDays(FLNodePtr& array);
     // Converts both operands to currency if one is a currency amount.
     bool matchCurrency(FLNodePtr& left, FLNodePtr& right);
     // Like matchCurrency; in addition both become date-times when one is.

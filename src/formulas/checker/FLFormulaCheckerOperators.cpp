@@ -302,7 +302,7 @@ bool FLFormulaChecker::checkIn(FLNode& node)
     using enum FLType;
     FLNodePtr& left = node.first;
     FLNodePtr& right = node.second;
-    if (left->type == dateTime && baseTypeOf(right->type) == date && !toRange(right))
+    if (left->type == dateTime && !(baseTypeOf(right->type) == date ? toRange(right) : toWholeDays(right)))
         return false;
     if (!promote(left, right) || !require(*left, {wanted::aScalar.types, codes::orderedScalarRequired}))
         return false;

@@ -263,6 +263,24 @@ bool FLFormulaChecker::toArray(FLNodePtr& slot)
     return true;
 }
 
+bool FLFormulaChecker::toWholeDays(FLNodePtr& array)
+{
+    auto wasDate = [](const FLNodePtr* element) { return (*element)->kind == FLNodeKind::toDateTimeAtStart; };
+    if (array->kind != FLNodeKind::arrayLiteral || array->type != FLType::dateTimeArray)
+        return true;
+    const std::vector<FLNodePtr*> elements = listSlots(array->first);
+    if (std::ranges::none_of(elements, wasDate))
+        return true;
+    for (FLNodePtr* element : elements) {
+        if (wasDate(element))
+            *element = std::exchange((*element)->first, nullptr);
+        if (!toRange(*element) || !toDateTime(*element))
+            return false;
+    }
+    array->type = FLType::dateTimeRangeArray;
+    return updateHeights(*array) || reportError(codes::formulaTooLong, array.get());
+}
+
 static bool isEither(const FLNode& a, const FLNode& b, FLType base)
 {
     return baseTypeOf(a.type) == base || baseTypeOf(b.type) == base;

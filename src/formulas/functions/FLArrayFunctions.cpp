@@ -63,7 +63,7 @@ static bool includesBound(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     return returnBoolean(evaluator, call, (range->parts->flags & (missing | included)) == included);
 }
 
-// Maximum and Minimum: the furthest element; of a range, and of the furthest range, its end.
+// Maximum and Minimum: the furthest element; of a range, and of the furthest range, its end. An open end is no number.
 static bool extreme(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     const bool isHighest = call.id == FLFunctionId::Maximum;
@@ -76,7 +76,15 @@ static bool extreme(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
     }
     if (value && value->kind == FLValueKind::range) {
         const bool isInOrder = FLFormulaValue::normaliseRange(*value, caseSensitive);
+        const bool isOpen = value->parts->flags & (isHighest ? rangeFlags::noHigh : rangeFlags::noLow);
         value = isInOrder ? &(isHighest ? value->high() : value->low()) : nullptr;
+        if (value && isOpen && value->isNumeric()) {
+            if (evaluator.isFindingConstant()) // The call is left to the run.
+                return evaluator.raiseError(codes::errorInFormulaCode);
+            call.hasNoValue = true;
+            evaluator.popValues(1);
+            return true;
+        }
     }
     if (!value)
         return evaluator.raiseError(codes::errorInFormulaCode);

@@ -297,10 +297,13 @@ bool DateParser::takeMonthName()
 {
     if (m_month != 0 && !m_monthMayBeDay)
         return false;
+    constexpr std::uint32_t german = 0x07;
     const std::u16string_view start = m_rest;
     for (int month = 0; month < 12; ++month) {
+        const bool mayBeMrz = month == 2 && primaryLanguage(m_locale) == german; // as spreadsheets shorten "März"
         if (!takeWord(getMonthNameBesideDay(m_locale, month + 1))
-            && !takeName(LocaleItem::monthNames + month, LocaleItem::shortMonthNames + month))
+            && !takeName(LocaleItem::monthNames + month, LocaleItem::shortMonthNames + month)
+            && !(mayBeMrz && takeWord(u"Mrz")))
             continue;
         m_hasDayName = m_hasDayName || m_month != 0; // which the word before was, then
         setMonth(month + 1);

@@ -141,6 +141,10 @@ TEST_F(OperatorTypesTest, conversionsAndOrderOfOperands)
         {"{dt} in {d array}",
             "In:boolean({dt}:dateTime, "
             "ToDateTimeRangeArray:dateTimeRangeArray(ToRangeArray:dateRangeArray({d array}:dateArray)))"},
+        {"{dt} in [{dt}, {d}]",
+            "In:boolean({dt}:dateTime, Array:dateTimeRangeArray(ToRange:dateTimeRange({dt}:dateTime), "
+            "ToDateTimeRange:dateTimeRange(ToRange:dateRange({d}:date))))"},
+        {"{dt} in [{dt}, {dt}]", "In:boolean({dt}:dateTime, Array:dateTimeArray({dt}:dateTime, {dt}:dateTime))"},
         {"{d} to {dt}", "RangeTo:dateTimeRange(ToDateTimeAtStart:dateTime({d}:date), {dt}:dateTime)"},
         {"{dt} to {d}", "RangeTo:dateTimeRange({dt}:dateTime, ToDateTimeAtEnd:dateTime({d}:date))"},
         {"{dt} to_ {d}", "RangeToExcludingHigh:dateTimeRange({dt}:dateTime, ToDateTimeAtStart:dateTime({d}:date))"},

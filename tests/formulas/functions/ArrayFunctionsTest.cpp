@@ -58,6 +58,13 @@ TEST(ArrayFunctions, endsOfRanges)
         {"IncludesLowerBound([3 to 4, 1 _to 2])", "false"},
         {"IncludesUpperBound([3 to_ 4, 1 to 9])", "true"},
         {"IncludesLowerBound(3)", "true"},
+
+        // An open end is no number.
+        {"Minimum(upfrom 5)", "5"},
+        {"\"up to \" & Maximum(upfrom 5)", "null"},
+        {"Minimum([1 to 2, upto $5])", "null"},
+        {"if HasUpperBound(upfrom 5) then Maximum(upfrom 5) else 7", "7"},
+        {"\"until \" & Maximum(upfrom #2024-03-05#)", "\"until \""},
     });
 }
 

@@ -82,6 +82,8 @@ TEST(DateText, acceptedForms)
         {american, u"Sun 1/31/2004 4 pm", "2004-01-31 16:00:00"},
         {german, u"Di., 5. März 2024 14:05", "2024-03-05 14:05:00"},
         {german, u"5 March 2024, Tuesday", "2024-03-05 00:00:00"},
+        {german, u"5. Mrz. 2024 14:05", "2024-03-05 14:05:00"},
+        {american, u"5 Mrz 2024", "no"},
         {spanish, u"mar 5 feb 2024", "2024-02-05 00:00:00"}, // "mar" is also March
         {spanish, u"mar, 5 mar 2024", "2024-03-05 00:00:00"},
         {spanish, u"5 mar 2024", "2024-03-05 00:00:00"},
