@@ -8,6 +8,15 @@
 #include <functional>
 #include <new>
 
+// What earlier tests have left in the heap is taken, too, so that what follows doesn't depend on them.
+inline void takeAllMemory()
+{
+    for (std::size_t size = 1 << 16; size > 0; size -= 16) {
+        while (void* volatile taken = std::malloc(size))
+            (void)taken;
+    }
+}
+
 // Expects the work to throw std::bad_alloc in a process whose data may take only so many bytes.
 inline void expectLackOfMemory(rlim_t mostBytes, const std::function<void()>& work)
 {

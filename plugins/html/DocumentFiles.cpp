@@ -23,6 +23,7 @@ DocumentFiles::DocumentFiles(std::u16string_view mainPath)
     m_folder = path.parent_path() / "";
     m_mainName = path.filename();
     m_staging = m_folder + ".~" + m_mainName + ".parts/";
+    m_hadMainFile = access((m_folder + m_mainName).c_str(), F_OK) == 0;
     checkReplaceable(m_mainName);
     lockStagingFolder();
     if (!emptyStagingFolder()) { // What a killed export has left would become part of this document.
@@ -147,6 +148,11 @@ std::vector<std::u16string> DocumentFiles::getOtherPaths() const
             paths.push_back(plat::fromUtf8(m_folder + name));
     }
     return paths;
+}
+
+bool DocumentFiles::wasMainFileRemoved() const
+{
+    return m_hadMainFile && access((m_folder + m_mainName).c_str(), F_OK) < 0;
 }
 
 bool DocumentFiles::removeEarlier(const std::string& name) const { return unlink((m_folder + name).c_str()) == 0; }

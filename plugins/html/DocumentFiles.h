@@ -17,6 +17,7 @@ public:
     void commit();
     std::vector<std::u16string> getOtherPaths() const; // where commit() puts the files beside the main one
     bool removeEarlier(const std::string& name) const; // beside the main file; false when there is no such file
+    bool wasMainFileRemoved() const; // by somebody else, since this object was made
 
 private:
     void lockStagingFolder();
@@ -28,5 +29,6 @@ private:
     std::string m_mainName;
     std::string m_staging; // ends with a separator
     int m_lock = -1; // the open staging folder
+    bool m_hadMainFile = false;
     std::vector<std::string> m_otherNames;
 };

@@ -10,6 +10,7 @@ namespace {
 class HtmlJob final : public PageFormatJob {
 public:
     HtmlJob(const QPFReportRecord&, const QPFHtmlOptions&);
+    ~HtmlJob() override;
 
     void start() override;
     void addPage(const pages::Page&) override;
@@ -52,6 +53,15 @@ HtmlJob::HtmlJob(const QPFReportRecord& report, const QPFHtmlOptions& options)
         file.isNamed = 1;
         file.name = m_path.c_str();
     }
+}
+
+// For a report that has no pages now, the engine removes the main file of the last run. The others go with it.
+HtmlJob::~HtmlJob()
+{
+    guard(nullptr, [this] {
+        if (m_files && m_files->wasMainFileRemoved())
+            removeEarlierFiles();
+    });
 }
 
 void HtmlJob::start()
@@ -162,7 +172,7 @@ void HtmlJob::addPage(const pages::Page& page)
 void HtmlJob::removeEarlierFiles() const
 {
     using enum pages::PictureFile::Format;
-    for (std::uint32_t number = m_options.separatesPages ? m_pageCount + 1 : 2;
+    for (std::uint32_t number = m_options.separatesPages ? std::max(m_pageCount, 1U) + 1 : 2;
          m_files->removeEarlier(getPageName(number));)
         ++number;
     auto removePicture = [&](std::size_t number, pages::PictureFile::Format format) {

@@ -40,20 +40,28 @@ plat::ExportChoice::Entry describeEntry(const ExportDestination& destination)
     return {destination.entry->name, KTString(hasDescription ? destination.entry->description : nullptr).string()};
 }
 
-// Fills one of the dialog's lists and returns the type of each row. Of entries with one name the first is offered.
+// Offers the plug-ins whose type a host can name.
 template <typename Plugin, typename Type>
-std::vector<Type> fillList(
-    const std::vector<Plugin>& plugins, Type (*getType)(const Plugin&), std::vector<plat::ExportChoice::Entry>& rows)
+void registerItems(
+    const std::vector<Plugin>& plugins, Type (*getType)(const Plugin&), bool (*add)(const char16_t*, const Plugin&))
 {
-    std::map<std::u16string_view, const Plugin*> byName;
     for (const Plugin& plugin : plugins) {
         if (getType(plugin) != 0 && plugin.entry->name && *plugin.entry->name)
-            byName.emplace(plugin.entry->name, &plugin);
+            add(plugin.entry->name, plugin);
     }
+}
+
+// Fills one of the dialog's lists and returns the type of each row.
+template <typename Plugin, typename Type>
+std::vector<Type> fillList(const std::map<std::u16string, Plugin>& items, Type (*getType)(const Plugin&), Type leftOut,
+    std::vector<plat::ExportChoice::Entry>& rows)
+{
     std::vector<Type> types;
-    for (const auto& [name, plugin] : byName) {
-        types.push_back(getType(*plugin));
-        rows.push_back(describeEntry(*plugin));
+    for (const auto& [name, plugin] : items) {
+        if (getType(plugin) == leftOut)
+            continue;
+        types.push_back(getType(plugin));
+        rows.push_back(describeEntry(plugin));
     }
     return types;
 }
@@ -96,13 +104,15 @@ KTCode RDExportSettings::chooseExport(RDExportOptionsRecord& options)
 {
     if (!plat::userInterface().isAttended())
         return success;
-    std::vector<ExportFormat> offered = TRY(getExportFormats());
-    if (&m_document != &m_document.getMainReport())
-        std::erase_if(offered, [](const ExportFormat& format) { return getFormatType(format) == vxEFTVortaneReport; });
+    registerItems(TRY(getExportFormats()), getFormatType, registerFormatItem);
+    registerItems(TRY(getExportDestinations()), getDestinationType, registerDestinationItem);
 
+    const bool isSubreport = &m_document != &m_document.getMainReport();
     plat::ExportChoice choice;
-    const std::vector formats = fillList(offered, getFormatType, choice.formats);
-    const std::vector destinations = fillList(TRY(getExportDestinations()), getDestinationType, choice.destinations);
+    const std::vector formats =
+        fillList(getFormatItems(), getFormatType, isSubreport ? vxEFTVortaneReport : vxEFTNoFormat, choice.formats);
+    const std::vector destinations =
+        fillList(getDestinationItems(), getDestinationType, vxEDTNoDestination, choice.destinations);
     LastExportChoice& last = getLastExportChoice();
     choice.format = findRow(formats, {last.format});
     choice.destination = findRow(destinations, {last.destination, vxEDTDiskFile});

@@ -58,7 +58,14 @@ protected:
             },
             {"'ratio'"}},
         {"condition of an object", [&](const Text& formula) { suppressWhen(details()(u"ReportObjects")[1], formula); },
-            {"Visibility", "Object 'ordersamount1'"}},
+            {"Visibility", "Object 'ordersamount1' in section D"}},
+        {"condition of a field in a text",
+            [&](const Text& formula) {
+                const Late fields = details()(u"AddTextObject", u"Amount: ", 3000, 0)(u"FieldElements");
+                fields(u"Add", 1, u"{orders.amount}");
+                (void)fields[1].invoke(u"ConditionFormula", CallKind::put, {u"SuppressIfZero", asCondition(formula)});
+            },
+            {"Suppress_If_Zero", "Object 'Text1' in section D"}},
         {"condition of a section", [&](const Text& formula) { suppressWhen(details(), formula); },
             {"Visibility", "Section D"}},
         {"selection", [&](const Text& formula) { report.put(u"RecordSelectionFormula", asCondition(formula)); },

@@ -207,6 +207,18 @@ TEST_F(Router, theDiskDestinationIsPreparedForANewFile)
     EXPECT_EQ(GetKTErrorChain(code).getNewest()->getPrevious()->getCode(), codes::exportFileExists);
 }
 
+TEST_F(Router, aNameKeepsItsFirstItemUntilThePluginsAreUnloaded)
+{
+    const KTAtEnd unload(&unloadExportPlugins);
+    const QPDDestinationEntry first, second;
+    EXPECT_TRUE(registerDestinationItem(u"File", {.entry = &first}));
+    EXPECT_FALSE(registerDestinationItem(u"File", {.entry = &second}));
+    EXPECT_TRUE(registerFormatItem(u"File", {}));
+    EXPECT_EQ(getDestinationItems().at(u"File").entry, &first);
+    unloadExportPlugins();
+    EXPECT_TRUE(getDestinationItems().empty() && getFormatItems().empty());
+}
+
 TEST_F(Router, servicesReturnWhatHoldsForTheCurrentRecord)
 {
     amount->setConditionFormula(RDFormattingKind::fontColour,

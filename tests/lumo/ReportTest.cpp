@@ -447,6 +447,14 @@ TEST_F(Report, printsNothingWithoutRecordsWhenItWasMadeSo)
         EXPECT_EQ(std::filesystem::exists(folder / "published.pdf"), isWritten);
         EXPECT_TRUE(std::filesystem::is_symlink(folder / "report.pdf"));
     }
+
+    options.put(u"FormatType", std::int32_t {vxEFTHTML40});
+    options.put(u"HTMLFileName", text(folder / "site.html"));
+    options.put(u"HTMLEnableSeparatedPages", true);
+    for (const char* earlier : {"site.html", "site.page2.html", "site.picture1.png", "site.picture2.jpg"})
+        std::ofstream(folder / earlier) << "yesterday's";
+    report(u"Export", false);
+    EXPECT_EQ(outputOf("ls -A " + (folder / "") + " | grep site || true"), "");
 }
 
 TEST_F(Report, showsItsQueryToHandlersOfEvents)

@@ -53,6 +53,8 @@ struct Registry {
     std::recursive_mutex lock; // also held while a library is loaded
     std::vector<PluginFile<ExportFormatLibrary>> formats;
     std::vector<PluginFile<ExportDestinationLibrary>> destinations;
+    std::map<std::u16string, ExportFormat> formatItems;
+    std::map<std::u16string, ExportDestination> destinationItems;
 };
 
 Registry& getRegistry()
@@ -164,10 +166,42 @@ KTResult<std::vector<ExportDestination>> getExportDestinations()
     return collect<ExportDestination>(&Registry::destinations, {});
 }
 
+template <typename Found>
+static bool registerItem(std::map<std::u16string, Found> Registry::*items, const char16_t* name, const Found& item)
+{
+    Registry& registry = getRegistry();
+    const std::scoped_lock lock(registry.lock);
+    return (registry.*items).emplace(name, item).second;
+}
+
+bool registerFormatItem(const char16_t* name, const ExportFormat& item)
+{
+    return registerItem(&Registry::formatItems, name, item);
+}
+
+bool registerDestinationItem(const char16_t* name, const ExportDestination& item)
+{
+    return registerItem(&Registry::destinationItems, name, item);
+}
+
+std::map<std::u16string, ExportFormat> getFormatItems()
+{
+    const std::scoped_lock lock(getRegistry().lock);
+    return getRegistry().formatItems;
+}
+
+std::map<std::u16string, ExportDestination> getDestinationItems()
+{
+    const std::scoped_lock lock(getRegistry().lock);
+    return getRegistry().destinationItems;
+}
+
 void unloadExportPlugins()
 {
     Registry& registry = getRegistry();
     const std::scoped_lock lock(registry.lock);
+    registry.formatItems.clear();
+    registry.destinationItems.clear();
     registry.formats.clear();
     registry.destinations.clear();
 }

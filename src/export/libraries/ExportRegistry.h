@@ -24,6 +24,12 @@ KTResult<ExportDestination> findExportDestination(std::u16string_view libraryNam
 KTResult<std::vector<ExportFormat>> getExportFormats();
 KTResult<std::vector<ExportDestination>> getExportDestinations();
 
+// What the export dialog offers, by the name that it shows. A name keeps its first item, and then these return false.
+bool registerFormatItem(const char16_t* name, const ExportFormat&);
+bool registerDestinationItem(const char16_t* name, const ExportDestination&);
+std::map<std::u16string, ExportFormat> getFormatItems();
+std::map<std::u16string, ExportDestination> getDestinationItems();
+
 void unloadExportPlugins(); // when the last Application is released
 
 // Returns the same text for all names of one library: "eqfpdf" for "QPFPDF.DLL", "EQFPDF" and "/bin/vxxf_pdf.so".

@@ -321,8 +321,13 @@ TEST(Picture, isntDamagedWhenThereIsNoMemoryForIt)
     for (int column = 0; column < 6; ++column) // the last one is what the limit is about
         statistics >> pages;
     constexpr rlim_t bitmap = 4 * size.width * size.height;
-    const rlim_t most = pages * static_cast<rlim_t>(getpagesize()) + bitmap + bitmap / 8; // too little for libtiff
-    expectLackOfMemory(most, [&] { (void)picture->getBitmap(); });
+    constexpr rlim_t room = bitmap + bitmap / 8; // too little for libtiff
+    expectLackOfMemory(pages * static_cast<rlim_t>(getpagesize()) + 2 * room, [&] {
+        void* volatile kept = std::malloc(room);
+        takeAllMemory();
+        std::free(kept);
+        (void)picture->getBitmap();
+    });
 }
 
 // Documents recognise a bitmap by its identity. They would read all pixels of a cropped letterhead for each page.

@@ -215,10 +215,7 @@ TEST_F(FieldObject, withHighlightingIsDestroyedWithoutMemory)
     auto object = std::make_unique<RDFieldObject>();
     object->setHighlightingItems(items);
     expectLackOfMemory(1 << 20, [&] {
-        for (std::size_t size = 1 << 16; size > 0; size -= 16) {
-            while (void* volatile taken = std::malloc(size))
-                (void)taken;
-        }
+        takeAllMemory();
         object.reset();
         throw std::bad_alloc(); // The process is still there.
     });

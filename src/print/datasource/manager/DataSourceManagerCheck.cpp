@@ -17,6 +17,7 @@
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDGroupOptions.h"
 #include "reportdef/fieldmgr/totals/RDRunningTotalFieldDefinition.h"
+#include "reportdef/reportobj/RDObjectPlace.h"
 #include "reportdef/reportobj/RDReportObject.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -75,7 +76,7 @@ KTCode unlessCancelled(KTCode code)
 static KTString placeOf(const RDReportDefinition& report, const RDFormulaFieldDefinitionBase& formula)
 {
     if (auto* object = dynamic_cast<RDReportObject*>(formula.getOwnerObject()))
-        return KTString::fromMessage(codes::objectPlace, {object->getName()});
+        return describePlace(*object);
     for (const FLAlert* alert : report.alerts.get()) {
         if (alert->getConditionFormula() == &formula || alert->getMessageFormula() == &formula)
             return KTString::fromMessage(codes::alertPlace, {alert->getName()});
@@ -92,6 +93,15 @@ static KTString placeOf(const RDReportDefinition& report, const RDFormulaFieldDe
         section->getAreaOptions().visitConditionFormulas(visit);
         if (std::ranges::find(visit.fields, &formula) != visit.fields.end())
             return KTString::fromMessage(codes::sectionPlace, {section->getShortName()});
+        if (formula.getFormulaKind() != FLFormulaKind::formatting)
+            continue;
+        for (const std::unique_ptr<RDReportObject>& object : section->getObjects()) { // of a field in its text
+            RDFieldVisit shown;
+            shown.withFormattingFormulas = true;
+            object->visitConditionFormulas(shown);
+            if (std::ranges::find(shown.fields, &formula) != shown.fields.end())
+                return describePlace(*object);
+        }
     }
     return {};
 }
