@@ -5,8 +5,8 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
+#include "print/format/PFPageBuilder.h"
 #include "print/status/DSStatusSink.h"
-#include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
@@ -83,14 +83,21 @@ KTCode ExportDriver::readRecords()
             return codes::userCancelled;
     }
     m_totalRecords = source.getNRecordsTotalled();
-    // Pages ask by themselves.
-    if (RDDocumentProxy* host = source.getReportDocument().getProxy(); host && m_totalRecords == 0 && !exportsPages()) {
-        if (host->fireNoData() && source.getDefinitionInterface().getOlapGrids().empty())
-            return codes::userCancelled;
-    }
+    // Pages ask by themselves. A copy of the report is wanted for its design, too.
+    const auto setting = static_cast<PFNoDataSetting>(m_type != QPFFormatType::reportCopy);
+    if (m_totalRecords == 0 && !exportsPages() && isStoppedByNoData(source, setting))
+        return setting == PFNoDataSetting::counts ? stopWithoutRecords() : codes::userCancelled;
     showStatus(codes::exportingRecords);
     m_sink->setTotalRecords(m_totalRecords);
     return success;
+}
+
+// The document of the last run would be taken for one of this run.
+KTCode ExportDriver::stopWithoutRecords()
+{
+    if (m_router.getDataSource()->getDefinitionInterface().getDefinition().getSuppressIfNoRecords())
+        m_router.removeEarlierDocument();
+    return codes::userCancelled;
 }
 
 KTCode ExportDriver::reportProgress(std::uint32_t recordsDone)

@@ -36,6 +36,7 @@ protected:
     virtual KTCode run() { return success; }
     // Shows the progress and handles the host's events, at most once a second. Fails when the export was cancelled.
     KTCode reportProgress(std::uint32_t recordsDone);
+    KTCode stopWithoutRecords(); // ends the export of a report that then shows nothing
 
     ExportRouter& m_router;
     QPFEngineCallbacks m_callbacks;
@@ -53,5 +54,6 @@ private:
 
 std::unique_ptr<ExportDriver> createPageExportDriver(ExportRouter&, QPFFormatType);
 std::unique_ptr<ExportDriver> createRecordExportDriver(ExportRouter&);
-// Runs a whole job of the router's format over the records of a subreport.
-KTCode exportSubreportRecords(ExportRouter&, DSDataSourceBase&, QPFJob*);
+// Runs a whole job of the router's format over the records of a subreport, or only its formulas.
+enum class SubreportOutput : bool { omitted, written };
+KTCode exportSubreportRecords(ExportRouter&, DSDataSourceBase&, QPFJob*, SubreportOutput);

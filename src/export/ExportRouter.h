@@ -54,7 +54,7 @@ public:
     KTCode serviceError; // the last one during the current call of the format
     QPStatus writeOutputFile(std::uint16_t file, std::span<const std::byte>);
     QPStatus seekOutputFile(std::uint16_t file, QPSeekOrigin, std::int32_t offset, std::uint32_t& position);
-    void removeEarlierDocument(); // for a report that has no pages now: that of the last run would be taken for its own
+    void removeEarlierDocument(); // that an earlier export has written
     std::uint32_t progressCount = 0; // the records that have been exported
     // A format that counts its pages may run twice. What it writes the first time is discarded.
     enum class PageCount : std::uint8_t { unknown, counting, known } pageCount = PageCount::unknown;

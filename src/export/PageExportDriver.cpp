@@ -142,11 +142,8 @@ KTCode PageExportDriver::run()
         KTResult<PFPagePtr> page = m_route.getPage(reached);
         TRY(recordExportError(page.code()));
         if (!*page) {
-            DSDataSourceBase& source = *m_router.getDataSource();
-            const bool isSuppressed = source.getDefinitionInterface().getDefinition().getSuppressIfNoRecords();
-            if (isSuppressed && source.getNRecordsTotalled() == 0 && !m_route.isCancelled())
-                m_router.removeEarlierDocument();
-            return codes::userCancelled;
+            const bool lacksRecords = m_router.getDataSource()->getNRecordsTotalled() == 0;
+            return lacksRecords && !m_route.isCancelled() ? stopWithoutRecords() : codes::userCancelled;
         }
         if (reached != wanted) {
             isRangeEmpty = true;

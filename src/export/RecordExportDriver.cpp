@@ -24,7 +24,7 @@ public:
     {
     }
 
-    KTCode processSubreport();
+    KTCode processSubreport(SubreportOutput);
     ExportServices* getServices() override { return m_services.get(); }
 
 private:
@@ -40,29 +40,33 @@ private:
     DSDataSourceUse m_source;
     QPFJob* const m_job;
     bool m_isSubreport = false;
+    SubreportOutput m_output = SubreportOutput::written;
     std::uint16_t m_groupCount = 0;
     const RDGridObject* m_unsupportedGrid = nullptr; // formats of the older interface can't ask for its values
     KTRef<DSDataContext> m_context;
     std::unique_ptr<ExportServices> m_services;
 };
 
-KTCode RecordExportDriver::processSubreport()
+KTCode RecordExportDriver::processSubreport(SubreportOutput output)
 {
     m_isSubreport = true;
+    m_output = output;
     TRY(m_source->startBackgroundProcessing());
     if (m_source->isCancelled())
         return codes::userCancelled;
     TRY(prepare());
-    TRY(check(m_library.call(qpf::startJob, m_job, &m_callbacks)));
+    const bool isWritten = m_output == SubreportOutput::written;
+    if (isWritten)
+        TRY(check(m_library.call(qpf::startJob, m_job, &m_callbacks)));
     TRY(run());
     m_source->endReading();
-    return check(m_library.call(qpf::endJob, m_job));
+    return isWritten ? check(m_library.call(qpf::endJob, m_job)) : success;
 }
 
 KTCode RecordExportDriver::prepare()
 {
     const DSReportDefinitionInterface& definition = m_source->getDefinitionInterface();
-    if (m_router.getInterfaceVersion() < qpVersion::areaRecords)
+    if (m_router.getInterfaceVersion() < qpVersion::areaRecords && m_output == SubreportOutput::written)
         m_unsupportedGrid = findFirstGridObject(definition);
     m_groupCount = definition.getNGroupLevels() - 1;
     m_context = DSDataContext::create(*m_source.get());
@@ -156,6 +160,8 @@ KTCode RecordExportDriver::sendRecord()
     if (m_unsupportedGrid && (position.groupsEnding > 0 || position.isLast))
         TRY(refuseGridValues());
     m_services->updatePageNumber();
+    if (m_output == SubreportOutput::omitted)
+        return m_services->passAreas(isFirst);
     if (m_library.has(qpf::processRecordEx))
         return check(m_library.call(qpf::processRecordEx, m_job, &position));
     const std::uint16_t endingPairs = position.isLast ? m_groupCount // the hidden ones too
@@ -171,7 +177,7 @@ std::unique_ptr<ExportDriver> createRecordExportDriver(ExportRouter& router)
     return std::make_unique<RecordExportDriver>(router, *router.getDataSource(), router.getFormatJob());
 }
 
-KTCode exportSubreportRecords(ExportRouter& router, DSDataSourceBase& source, QPFJob* job)
+KTCode exportSubreportRecords(ExportRouter& router, DSDataSourceBase& source, QPFJob* job, SubreportOutput output)
 {
-    return RecordExportDriver(router, source, job).processSubreport();
+    return RecordExportDriver(router, source, job).processSubreport(output);
 }

@@ -199,6 +199,7 @@ public:
     void hideGroups() { hideLines(u"{lines.shop} in [2, 4]", {u"GH1", u"GH2", u"D", u"GF2", u"GF1"}); }
     void hideSection();
     void hideObjects();
+    void addBlankSection();
     void cutSections();
     void openViews();
     void exportTexts();
@@ -344,6 +345,33 @@ std::string Absence::listWords(const Late& report) const
         return pages;
     return runCommand("pdftotext " + (m_folder / "shown") + " - | tr -s ' \\f' '\\n\\n' | grep . | sort | uniq -c")
         .output;
+}
+
+// An area has a section more, in which nothing is seen.
+void Absence::addBlankSection()
+{
+    const std::u16string place = m_draw.pick<std::u16string>({u"RH", u"GH1", u"GH2", u"D", u"GF2", u"GF1", u"RF"});
+    const Sheet sheet = without({u"RepeatGroupHeader"}); // which may leave too little room for an empty subreport
+    const Late blank = make(sheet);
+    const Late added = blank(u"Areas")[place](u"Sections")(u"Add", m_draw.below(2));
+    added.put(u"SuppressIfBlank", true);
+    added.put(u"KeepTogether", m_draw.chance(50));
+    Late object = added(u"AddFieldObject", u"{lines.empty}", 0, 0);
+    if (m_draw.chance(50))
+        object.put(u"CanGrow", true);
+    if (m_draw.chance(40)) {
+        object = added(u"AddTextObject", u" ", 2500, 0);
+        object(u"FieldElements")(u"Add", 1, u"{lines.empty}");
+    }
+    if (m_draw.chance(40)) {
+        object = added(u"AddSubreportObject", u"None", 5000, 0);
+        const Late inner = object(u"OpenSubreport");
+        inner(u"Database")(u"Tables")(u"Add", text(m_data.getPath()), u"parts");
+        inner.put(u"RecordSelectionFormula", u"{parts.line} < 0");
+        inner(u"Sections")[u"D"](u"AddFieldObject", u"{parts.number}", 0, 0);
+    }
+    added.put(u"Height", 700);
+    compare("a blank section in " + utf8(place), show(blank), show(make(sheet)));
 }
 
 // On high paper nothing is cut. Both show the same words.
@@ -529,6 +557,7 @@ constexpr AbsenceCase absences[] = {
     {"Groups", &Absence::hideGroups},
     {"Section", &Absence::hideSection},
     {"Objects", &Absence::hideObjects},
+    {"Blanks", &Absence::addBlankSection},
     {"Cuts", &Absence::cutSections},
     {"Views", &Absence::openViews},
     {"Texts", &Absence::exportTexts},

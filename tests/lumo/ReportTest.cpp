@@ -435,17 +435,19 @@ TEST_F(Report, printsNothingWithoutRecordsWhenItWasMadeSo)
     addOrders();
     reopen();
     const Late options = report(u"ExportOptions");
-    options.put(u"FormatType", std::int32_t {vxEFTPortableDocFormat});
     options.put(u"DestinationType", std::int32_t {vxEDTDiskFile});
     options.put(u"DiskFileName", text(folder / "report.pdf"));
     std::filesystem::create_symlink("published.pdf", folder / "report.pdf");
     constexpr const char16_t* none = u"{orders.amount} < 0";
     // The last file isn't to be taken for today's.
-    for (const auto& [selection, isWritten] : {std::pair {none, false}, {u"", true}, {none, false}}) {
-        report.put(u"RecordSelectionFormula", selection);
-        report(u"Export", false);
-        EXPECT_EQ(std::filesystem::exists(folder / "published.pdf"), isWritten);
-        EXPECT_TRUE(std::filesystem::is_symlink(folder / "report.pdf"));
+    for (const VXExportFormatType format : {vxEFTPortableDocFormat, vxEFTCommaSeparatedValues}) {
+        options.put(u"FormatType", std::int32_t {format});
+        for (const auto& [selection, isWritten] : {std::pair {none, false}, {u"", true}, {none, false}}) {
+            report.put(u"RecordSelectionFormula", selection);
+            report(u"Export", false);
+            EXPECT_EQ(std::filesystem::exists(folder / "published.pdf"), isWritten) << format;
+            EXPECT_TRUE(std::filesystem::is_symlink(folder / "report.pdf"));
+        }
     }
 
     options.put(u"FormatType", std::int32_t {vxEFTHTML40});

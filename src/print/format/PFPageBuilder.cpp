@@ -20,6 +20,15 @@ bool isHiddenForDrillDown(const DSDataSourceBase& source)
     return source.isDrillDown() && !source.getDefinitionInterface().getDefinition().getShowAllHeadersOnDrillDown();
 }
 
+bool isStoppedByNoData(const DSDataSourceBase& source, PFNoDataSetting setting)
+{
+    const DSReportDefinitionInterface& definition = source.getDefinitionInterface();
+    RDDocumentProxy* host = source.getReportDocument().getProxy();
+    const bool isUnwanted = (host && host->fireNoData())
+        || (setting == PFNoDataSetting::counts && definition.getDefinition().getSuppressIfNoRecords());
+    return isUnwanted && definition.getOlapGrids().empty();
+}
+
 KTResult<bool> usesFormulaVariables(DSDataContext& context)
 {
     const RDReportDocument& document = context.getDataSource()->getReportDocument();
@@ -55,7 +64,7 @@ KTResult<PFBuiltPage> PFPageBuilder::formatPage()
     TRY_AS(codes::pagePositioningFailed, prepareDataContext());
     if (m_setup.dataSource.isCancelled())
         return PFBuiltPage();
-    if (isStoppedByNoData())
+    if (!m_start.resumeSection && m_context->isEndOfData() && isStoppedByNoData(m_setup.dataSource))
         return PFBuiltPage {nullptr, nullptr, false, 0, true};
     const auto pageNumber = static_cast<std::int32_t>(m_start.pageNumber);
     if (RDDocumentProxy* host = m_document.getProxy(); host && m_setup.repeatsGroupHeaders)
@@ -114,15 +123,6 @@ void PFPageBuilder::setPageNumberFields()
     m_context->setPageNumber(m_start.numberInRun);
     m_context->setTotalPageCount(
         m_setup.isTotalPageCountKnown ? std::optional(m_start.run->pageCount) : std::nullopt, m_start.numberInRun);
-}
-
-bool PFPageBuilder::isStoppedByNoData() const
-{
-    if (m_start.resumeSection || !m_context->isEndOfData())
-        return false;
-    RDDocumentProxy* host = m_document.getProxy();
-    const bool isUnwanted = (host && host->fireNoData()) || m_definition.getDefinition().getSuppressIfNoRecords();
-    return isUnwanted && m_definition.getOlapGrids().empty();
 }
 
 // --- Records

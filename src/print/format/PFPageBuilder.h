@@ -53,7 +53,6 @@ private:
     // --- The page and its records (PFPageBuilder.cpp)
     KTCode prepareDataContext();
     void setPageNumberFields();
-    bool isStoppedByNoData() const;
     KTCode formatRecords();
     KTCode formatGroupHeaders();
     KTCode formatDetails();
@@ -160,5 +159,8 @@ private:
 
 // Returns whether page headers and footers are left out, because the data source shows a drill-down view.
 bool isHiddenForDrillDown(const DSDataSourceBase&);
+// Returns whether a report without records shows nothing, because the host or the report's own setting wants it so.
+enum class PFNoDataSetting : bool { ignored, counts };
+bool isStoppedByNoData(const DSDataSourceBase&, PFNoDataSetting = PFNoDataSetting::counts);
 // Returns whether printing needs variables, or libraries with a state of their own.
 KTResult<bool> usesFormulaVariables(DSDataContext&);

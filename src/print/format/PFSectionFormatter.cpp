@@ -22,7 +22,8 @@ KTResult<Outcome> PFSectionFormatter::formatSection()
     if (offset == 0 && !m_info.hasVariableObjects && m_info.fixedBottom <= availableHeight)
         return formatFixedSection();
 
-    if (m_info.fixedBottom - offset > availableHeight && TRY(isBlankAsAWhole()))
+    const bool fitsAsDesigned = m_info.fixedBottom - offset <= availableHeight;
+    if (!fitsAsDesigned && TRY(isBlankAsAWhole()))
         return Outcome::blank;
     m_section.height = std::max(m_info.size.height - offset, 0);
     m_section.continuesOnNextPage = m_section.height > availableHeight;
@@ -33,10 +34,16 @@ KTResult<Outcome> PFSectionFormatter::formatSection()
     selectObjects(entries);
     if (m_section.continuesOnNextPage && m_request.bottomLimit <= 0)
         return Outcome::noSpace;
-    m_section.changeObjects().reserve(entries.size());
-    for (Entry& entry : entries)
-        TRY(formatObject(*entry.info, std::move(entry.look)));
-    TRY(cutAtPageEnd());
+    TRY(formatObjects(entries));
+    // What shows nothing may still grow over the end of the page, such as a subreport without records.
+    if (fitsAsDesigned && m_section.continuesOnNextPage && mayBeBlank()) {
+        TRY(removeObjects());
+        if (TRY(isBlankAsAWhole()))
+            return Outcome::blank;
+        m_section.continuesOnNextPage = false;
+        m_request.bottomLimit = availableHeight;
+        TRY(formatObjects(entries));
+    }
 
     if (m_section.continuesOnNextPage) {
         const bool isOnlyStrip = offset == 0 && m_section.getObjects().empty() && m_request.bottomLimit < leastPart;
@@ -79,15 +86,24 @@ bool PFSectionFormatter::isBlank() const
         && std::ranges::all_of(m_section.getObjects(), &PFFormattedReportObject::isBlank);
 }
 
+// Whether nothing is seen of it on this page, as far as its objects end here.
+bool PFSectionFormatter::mayBeBlank() const
+{
+    return m_section.options->suppressIfBlank && !m_section.isContinued()
+        && std::ranges::all_of(m_section.getObjects(),
+            [](const PFObjectPtr& object) { return object->continuesOnNextPage || object->isBlank(); });
+}
+
 // Tries a section that doesn't fit, since a blank one neither ends the page nor is cut.
 KTResult<bool> PFSectionFormatter::isBlankAsAWhole()
 {
-    return m_section.options->suppressIfBlank && !m_info.objects.empty() && !m_section.isContinued()
-        && TRY(checkBlankSection());
+    return m_section.options->suppressIfBlank && !m_section.isContinued() && TRY(checkBlankSection());
 }
 
 KTResult<bool> PFSectionFormatter::checkBlankSection()
 {
+    if (m_info.objects.empty()) // It is there for its room, its colour or its lines.
+        return false;
     const Twips limit = std::exchange(m_request.bottomLimit, m_request.pageHeight); // for subreports
     bool isBlank = true;
     for (Entry& entry : TRY(getEntries())) {
@@ -98,8 +114,8 @@ KTResult<bool> PFSectionFormatter::checkBlankSection()
         if (!isBlank)
             break;
     }
-    while (!isBlank && !m_section.getObjects().empty())
-        TRY(removeObject(m_section.getObjects().size() - 1));
+    if (!isBlank)
+        TRY(removeObjects());
     m_request.bottomLimit = limit;
     m_request.next = {};
     m_lastShiftingObject = nullptr;
@@ -180,6 +196,23 @@ KTCode PFSectionFormatter::formatObject(const PFReportObjectInfo& info, PFFormat
         return KTRStoreError(codes::objectFormattingFailed, code, info.describePlace());
     if (m_info.hasRelativePositions && object.shiftsLaterObjects())
         m_lastShiftingObject = &object;
+    return success;
+}
+
+// Also cuts them at the end of the page.
+KTCode PFSectionFormatter::formatObjects(std::span<const Entry> entries)
+{
+    m_section.changeObjects().reserve(entries.size());
+    for (const Entry& entry : entries)
+        TRY(formatObject(*entry.info, entry.look));
+    return cutAtPageEnd();
+}
+
+KTCode PFSectionFormatter::removeObjects()
+{
+    while (!m_section.getObjects().empty())
+        TRY(removeObject(m_section.getObjects().size() - 1));
+    m_lastShiftingObject = nullptr;
     return success;
 }
 

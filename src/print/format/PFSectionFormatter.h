@@ -40,11 +40,14 @@ private:
     void selectObjects(std::vector<Entry>&);
     bool placeObjectEntry(const Entry&);
     KTCode formatObject(const PFReportObjectInfo&, PFFormattedReportObject::Look);
+    KTCode formatObjects(std::span<const Entry>);
     KTCode cutAtPageEnd();
     KTCode removeObject(std::size_t index);
+    KTCode removeObjects();
     void finishObjects();
     void computeExtent(Twips availableHeight);
     bool isBlank() const;
+    bool mayBeBlank() const;
     KTResult<bool> isBlankAsAWhole();
     PFContinuation::Progress getProgress() const;
     bool mustStayWhole() const;

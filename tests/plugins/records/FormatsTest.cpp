@@ -1,5 +1,7 @@
 #include "components/query/DatabaseServer.h"
+#include "ktlib/automation/KTProxy.h"
 #include "plugins/records/ItemsReport.h"
+#include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
 #include <thread>
 
@@ -296,6 +298,33 @@ TEST_F(Formats, anEmptySubreportLeavesItsBlankSectionOutOfText)
     EXPECT_EQ(exportAs(vxEFTText), "");
 }
 
+// The third item has no orders, so its subreport is left out. Older formats leave out all of them.
+TEST_F(Formats, subreportsThatAreLeftOutSetTheirVariables)
+{
+    for (const Late& field : {name, price, day})
+        field.put(u"Suppress", true);
+    const Late object = details()(u"AddSubreportObject", u"Orders", 0, 0);
+    const Late orders = object(u"OpenSubreport");
+    orders(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    object(u"Links")(u"Add", u"{items.id}", u"{orders.customer}");
+    orders(u"FormulaFields")(u"Add", u"Begin", u"WhilePrintingRecords; Shared NumberVar s := 0; '#'");
+    orders(u"FormulaFields")(u"Add", u"Sum", u"WhilePrintingRecords; Shared NumberVar s := s + {orders.amount}");
+    sized(orders(u"Sections")[u"RH"](u"AddFieldObject", u"{@Begin}", 0, 0));
+    sized(orders(u"Sections")[u"D"](u"AddFieldObject", u"{@Sum}", 0, 0));
+    report(u"FormulaFields")(u"Add", u"Total", u"WhilePrintingRecords; Shared NumberVar s; 'sum ' & ToText(s, 0)");
+    sized(report(u"Areas")[u"D"](u"Sections")(u"Add")(u"AddFieldObject", u"{@Total}", 0, 0));
+    KTProxy::RealObjectFromInterface<RDSubreportObject>(object.object())->isBlankWithoutRecords = true;
+    const std::string words = "# 10.00 30.00 110.00 sum 110 # 40.00 sum 40 sum 0";
+    exportAs(vxEFTPortableDocFormat);
+    EXPECT_EQ(outputOf("echo $(pdftotext " + output + " - | tr -d '\\f')"), words + "\n");
+    exportAs(vxEFTText);
+    EXPECT_EQ(outputOf("echo $(cat " + output + ")"), words + "\n");
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), testing::EndsWith("\"sum 40\"\r\n\"sum 0\"\r\n"));
+    for (const VXExportFormatType format : {vxEFTDataInterchange, vxEFTRecordStyle}) {
+        EXPECT_THAT(exportAs(format), testing::ContainsRegex("sum 110[^#]*sum 40[^#]*sum 0")) << format;
+    }
+}
+
 // Each of these sees only what is shown, however a format reads it.
 TEST_F(Formats, conditionsCountAndValuesRepeatAsOnPages)
 {
@@ -402,6 +431,19 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
     options.put(u"ODBCExportTableName", u"shown");
     exportAs(vxEFTODBC);
     EXPECT_EQ(ask("select count(price) from shown"), "2\n");
+
+    // A table has no subreports, but the values that they set.
+    const Late object = details()(u"AddSubreportObject", u"Orders", 0, 0);
+    const Late orders = object(u"OpenSubreport");
+    orders(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+    object(u"Links")(u"Add", u"{items.id}", u"{orders.customer}");
+    orders(u"FormulaFields")(u"Add", u"Sum", u"WhilePrintingRecords; Shared NumberVar s := s + {orders.amount}");
+    orders(u"Sections")[u"D"](u"AddFieldObject", u"{@Sum}", 0, 0);
+    report(u"FormulaFields")(u"Add", u"total", u"WhilePrintingRecords; Shared NumberVar s");
+    report(u"Areas")[u"D"](u"Sections")(u"Add")(u"AddFieldObject", u"{@total}", 0, 0);
+    options.put(u"ODBCExportTableName", u"totals");
+    exportAs(vxEFTODBC);
+    EXPECT_EQ(ask("select total from totals"), "110\n150\n");
 }
 
 TEST_F(Formats, odbcKeepsLettersOnMariaDb)

@@ -344,6 +344,21 @@ TEST(BlankSections, areThoseInWhichNothingIsSeen)
     }
 }
 
+// Below "B", the page has room for two lines. The subreports show nothing, but would take three.
+TEST(BlankSections, thatGrowOverTheEndOfThePageAreLeftOut)
+{
+    WithItems run;
+    run.report.definition.deleteObject(run.inner.object);
+    RDSection& section = run.use(run.report.definition.addSection(run.report.details().getArea()));
+    section.setHeightValue(line);
+    run.set(section, &Options::suppressIfBlank);
+    TestPages::Subreport orders = run.putSubreport(section, run, {0, 0, 4000, line});
+    run.set(orders.object, &Format::canGrow);
+    run.use(orders.builder.reportFooter()).setHeightValue(3 * line);
+    require(orders.builder.select(u"{s.name} = {?key} + '?'"));
+    EXPECT_EQ(run.texts(), "A B C");
+}
+
 TEST(Subreports, mayBeDeferredOrShownOnDemand)
 {
     WithItems run;

@@ -217,6 +217,13 @@ TEST(PageBreaks, followTheOptions)
                 require(r.report.select(u"{t.n} in [3, 6, 7]"));
             },
             "a3 | more b6 | b7"},
+        {"a section of lines alone is no blank one, also behind the last break", 20,
+            [](Grouped& r) {
+                r.set(r.footer, &Options::newPageAfter);
+                r.putLine(r.report.reportFooter(), {{0, 100}, nullptr, {3000, 100}});
+                r.set(r.report.reportFooter(), &Options::suppressIfBlank);
+            },
+            "A a1 a2 a3 /a | B b4 b5 b6 b7 /b | "},
         {"a blank section isn't cut", 4,
             [](Grouped& r) {
                 r.hide(r.header);
