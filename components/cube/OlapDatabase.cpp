@@ -115,7 +115,7 @@ static void writeGroupTerm(QESQLWriter& sql, const QETableField& field)
     sql.writeName(field.getName());
     if (!dialect.exactCollation.isEmpty()) {
         sql << u" COLLATE BINARY"; // SQLite's own, which is far quicker than the engine's text order
-    } else if (isTextColumn(field) && !dialect.textBytesFunction.isEmpty()) {
+    } else if (isTextColumn(field) && !dialect.comparesTextsExactly && !dialect.textBytesFunction.isEmpty()) {
         sql << u", " << dialect.textBytesFunction << u"(";
         sql.writeName(field.getName());
         sql << u")";

@@ -30,7 +30,7 @@ struct QEGroupSort {
 struct QEEditedClauses {
     std::optional<KTString> from; // in place of the generated clause
     std::optional<KTString> where; // in addition to the selection
-    std::optional<KTString> orderBy; // in place of the generated clause; an empty text drops it
+    std::optional<KTString> orderBy; // in place of the generated clause, maybe with a LIMIT; an empty text drops it
 
     bool isEmpty() const { return !from && !where && !orderBy; }
 };

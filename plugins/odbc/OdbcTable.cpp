@@ -75,14 +75,34 @@ std::u16string OdbcTable::quote(std::u16string_view name) const
     return canQuote ? mark[0] + quoted + mark[0] : quoted;
 }
 
-// Where tables lie in schemas, "sales.orders" names both. The name of a table alone may hold a date, with
-// several points.
+// Returns true, too, if the driver doesn't list them.
+bool OdbcTable::isSchema(std::u16string_view name) const
+{
+    constexpr SQLUSMALLINT schemaColumn = 2;
+    const Handle statement(SQL_HANDLE_STMT, &*m_connection);
+    SQLWCHAR* const none = toOdbc(u"");
+    if (!SQL_SUCCEEDED(SQLTablesW(statement, none, 0, toOdbc(u"%"), SQL_NTS, none, 0, none, 0)))
+        return true;
+    bool isListed = false;
+    while (SQL_SUCCEEDED(SQLFetch(statement))) {
+        char16_t schema[256] = {};
+        SQLLEN length = 0;
+        SQLGetData(statement, schemaColumn, SQL_C_WCHAR, schema, sizeof schema, &length);
+        if (name == schema)
+            return true;
+        isListed = true;
+    }
+    return !isListed;
+}
+
+// Where tables lie in schemas, "sales.orders" names both. The name of a table alone may hold a version or a date.
 std::u16string OdbcTable::quoteTable(std::u16string_view name) const
 {
     SQLUINTEGER usage = 0;
     SQLGetInfoW(*m_connection, SQL_SCHEMA_USAGE, &usage, sizeof usage, nullptr);
     const std::size_t point = name.find(u'.');
-    if (!(usage & SQL_SU_TABLE_DEFINITION) || point == name.npos || point != name.rfind(u'.'))
+    if (!(usage & SQL_SU_TABLE_DEFINITION) || point == name.npos || point != name.rfind(u'.')
+        || !isSchema(name.substr(0, point)))
         return quote(name);
     return quote(name.substr(0, point)) + u"." + quote(name.substr(point + 1));
 }

@@ -55,6 +55,7 @@ private:
     };
 
     std::u16string quote(std::u16string_view name) const;
+    bool isSchema(std::u16string_view name) const;
     std::u16string quoteTable(std::u16string_view name) const;
     std::u16string addParameter(const Column&); // returns the type of the column in the database
     std::u16string findTypeName(SQLSMALLINT, std::size_t length) const;

@@ -161,8 +161,9 @@ public:
     bool fieldsForbidServerSort() const; // whether a memo or blob column is in use
     // Takes a database field, an SQL expression or a summary of one of those.
     KTResult<QERef<QEField>> getEngineField(const RDFieldDefinition&) const;
-    // Keeps what the edited statement adds to or changes in the clauses of the one that is generated without any edits.
-    void compareSQLStatements(const KTString& edited, const KTString& generated);
+    // Keeps what the edited statement adds to or changes in the one that is generated without any edits: in its
+    // clauses, and whether records are distinct. Refuses what would have no effect.
+    KTCode compareSQLStatements(const KTString& edited, const KTString& generated);
     // The same for a command that is read by itself: its text changes.
     KTCode editCommand(const QETable& command, const KTString& edited, const KTString& shown);
     KTCode refuseIfFromIsEdited() const; // such a clause can't follow other tables or links

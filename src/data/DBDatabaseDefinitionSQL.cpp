@@ -125,19 +125,29 @@ KTResult<QERef<QEField>> DBDatabaseDefinition::getEngineField(const RDFieldDefin
     return KTRStoreError(codes::notSupported);
 }
 
-void DBDatabaseDefinition::compareSQLStatements(const KTString& edited, const KTString& generated)
+KTCode DBDatabaseDefinition::compareSQLStatements(const KTString& edited, const KTString& generated)
 {
     if (edited.isEmpty() || generated.isEmpty())
-        return;
-    const SQLStatementParts now = splitSQLStatement(edited, getDialect());
-    const SQLStatementParts own = splitSQLStatement(generated, getDialect());
+        return success;
+    const QEDialect& dialect = getDialect();
+    const SQLStatementParts now = splitSQLStatement(edited, dialect);
+    const SQLStatementParts own = splitSQLStatement(generated, dialect);
+    KTString lost = findLostPart(now, own, dialect);
+    if (now.isDistinct && !own.isDistinct && !TRY(checkCapability(DBCapability::selectDistinct)))
+        lost = u"DISTINCT";
+    if (!lost.isEmpty())
+        return KTRStoreError(codes::sqlWithoutEffect, {}, lost);
+    if (now.isDistinct != own.isDistinct)
+        m_owner.options.enableSelectDistinctRecords = now.isDistinct;
+
     auto keepIfChanged = [&](KTString SQLStatementParts::*clause) {
         return now.*clause == own.*clause ? DBSQLOverride() : DBSQLOverride {.isSet = true, .text = now.*clause};
     };
     sqlOverrides.from = keepIfChanged(&SQLStatementParts::fromClause);
     sqlOverrides.orderBy = keepIfChanged(&SQLStatementParts::orderByClause);
-    const KTString added = findAddedConditions(now.whereClause, own.whereClause, getDialect());
+    const KTString added = findAddedConditions(now.whereClause, own.whereClause, dialect);
     sqlOverrides.where = {.isSet = !added.isEmpty(), .text = added};
+    return success;
 }
 
 KTCode DBDatabaseDefinition::refuseIfFromIsEdited() const

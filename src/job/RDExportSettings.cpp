@@ -383,12 +383,15 @@ KTCode RDExportSettings::setSQLQueryString(const KTString& text)
         return success;
     DBDatabaseDefinition& database = DBDatabaseDefinition::of(m_document.getDefinition());
     DBSQLOverrides before = database.sqlOverrides;
+    bool& isDistinct = m_document.getDefinition().options.enableSelectDistinctRecords;
+    const bool wasDistinct = isDistinct;
     const KTCode code = catchExceptions([&]() -> KTCode {
         TRY(editSQL(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader(), text));
         return checkSQL(TRY(obtainDataSource(FirstPass::asNeeded)).source->getReader());
     });
     if (code.failed()) {
         database.sqlOverrides = std::move(before);
+        isDistinct = wasDistinct;
         return code;
     }
     DataSourceManager::of(m_document).discardSavedData(Subreports::excluded);

@@ -301,6 +301,11 @@ TEST(SQLStatement, isSplitAtItsOwnKeywords)
             u"(select 1 from u where x)|t|a in (select b from v order by b)||a"},
         {u"select ' from (', \" where \" from t -- order by x\n where /* ) */ t.order is distinct from 'ß'",
             u"' from (', \" where \"|t|t.order is distinct from 'ß'||"},
+        {u"select a from t limit 3", u"a|t|||limit 3"},
+        {u"select a from t where offset > 5 order by b limit 3", u"a|t|offset > 5||b limit 3"},
+        {u"select a from t where b having c fetch first 3 rows only", u"a|t|b|having c|fetch first 3 rows only"},
+        {u"select a from t where b union select a from u group by c order by 1",
+            u"a|t where b union select a from u group by c|||1"},
         {u"", u"||||"},
     };
     for (const auto& [statement, expected] : cases) {
@@ -312,6 +317,31 @@ TEST(SQLStatement, isSplitAtItsOwnKeywords)
     const QEDialect ofMariaDb {.hasBackslashEscapes = true};
     EXPECT_EQ(
         splitSQLStatement(u"select a from t where b = 'O\\'B' order by c", ofMariaDb).whereClause, u"b = 'O\\'B'");
+}
+
+TEST(SQLStatement, namesWhatWouldHaveNoEffect)
+{
+    const SQLStatementParts own =
+        splitSQLStatement(u"SELECT \"t\".\"a\", SUM(\"t\".\"b\") FROM t GROUP BY \"t\".\"a\"");
+    const std::pair<const char16_t*, const char16_t*> cases[] = {
+        {u"select distinct t.c as d, *, t.*, sum(b) total from u group by A order by a limit 1", u"sum(b) total"},
+        {u"select distinct t.c as d, *, t.*, sum(b) from u group by A order by a limit 1", u""},
+        {u"select all a from t", u""},
+        {u"select top 5 a from t", u"top 5 a"},
+        {u"select upper(a), b from t", u"upper(a)"},
+        {u"select a from t group by a, b", u"GROUP BY a, b"},
+        {u"select a from t having max(b) > 1", u"having max(b) > 1"},
+        {u"with t as (select 1 a) select a from t", u"with t as (select 1 a)"},
+        {u"select a from t; drop table t", u"drop table t"},
+        {u"select a from t union select a from u", u""},
+        {u"insert into t", u"insert into t"},
+    };
+    for (const auto& [edited, lost] : cases)
+        EXPECT_EQ(findLostPart(splitSQLStatement(edited), own, {}), lost) << KTString(edited).toUtf8();
+    // It would select the records of one table alone.
+    EXPECT_EQ(findLostPart(splitSQLStatement(u"select a from t where a = 1 union select a from u"),
+                  splitSQLStatement(u"select a from t where a = 1"), {}),
+        u"union");
 }
 
 TEST(SQLStatement, namesColumns)
@@ -351,6 +381,8 @@ TEST(SQLStatement, keepsTheConditionsThatAHostHasAdded)
     };
     for (const auto& [edited, generated, added] : cases)
         EXPECT_EQ(findAddedConditions(edited, generated, {}), added) << KTString(edited).toUtf8();
+    const QEDialect ofMariaDb {.hasLogicalSigns = true};
+    EXPECT_EQ(findAddedConditions(u"b && a || 'x' = 'yx'", u"b", ofMariaDb), u"a || 'x' = 'yx'");
 }
 
 TEST(SQLStatement, keepsTheParametersOfACommand)
@@ -382,7 +414,8 @@ TEST(SQLStatement, runsAsTheHostEditedIt)
         KTString generated = query.getSQLStatements()->at(0);
 
         // The condition brings in a table that no field needs.
-        report.database.compareSQLStatements(generated + u"\nwhere customers.name = 'Ada'", generated);
+        ASSERT_EQ(
+            report.database.compareSQLStatements(generated + u"\nwhere customers.name = 'Ada'", generated), success);
         EXPECT_FALSE(report.database.sqlOverrides.from.isSet);
         if (customers == orders)
             EXPECT_EQ(report.rows(), "0.57|20");

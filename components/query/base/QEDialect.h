@@ -20,7 +20,8 @@ struct QEDialect {
     bool hasBackslashEscapes = false; // a backslash in a text literal must be doubled
     bool hasDoubleQuotedTexts = false; // "a" is a text, not a name
     bool hasHashComments = false; // from # to the end of the line
-    bool hasLogicalSigns = false; // || means OR, and && means AND
+    bool hasLogicalSigns = false; // && means AND, and || means OR, unless it joins texts
+    bool joinsTextsByPipes = true;
     bool hasIntervalType = false; // otherwise INTERVAL takes any expression and a unit
 
     // How many values one condition may have. Some databases give up with more than a few hundred.
@@ -69,7 +70,8 @@ struct QEDialect {
     KTString firstFunction;
     // Without such a collation: whether "=" distinguishes all texts that the engine does with KTCase::exact.
     bool comparesTextsExactly = false;
-    // If it doesn't: a function whose results are equal only for texts with the same bytes. It may be empty.
+    // A function whose results are equal only for texts with the same bytes, whatever the rules of their columns are.
+    // It may be empty.
     KTString textBytesFunction;
 
     // Functions that match a text against a pattern as the engine does, with and without regard to letter case. Empty:

@@ -8,6 +8,12 @@ bool QESQLToken::isKeyword(std::string_view upperCase) const
     return kind == TokenKind::word && std::ranges::equal(text, upperCase, isSame);
 }
 
+bool QESQLToken::isName() const
+{
+    const bool isNumber = text.front() >= u'0' && text.front() <= u'9';
+    return kind == TokenKind::quotedName || (kind == TokenKind::word && !isNumber);
+}
+
 bool QESQLToken::isAnd(const QEDialect& dialect) const
 {
     return isKeyword("AND") || (dialect.hasLogicalSigns && text == u"&&");
@@ -15,7 +21,8 @@ bool QESQLToken::isAnd(const QEDialect& dialect) const
 
 bool QESQLToken::isOr(const QEDialect& dialect) const
 {
-    return isKeyword("OR") || isKeyword("XOR") || (dialect.hasLogicalSigns && text == u"||");
+    const bool isSign = dialect.hasLogicalSigns && !dialect.joinsTextsByPipes && text == u"||";
+    return isKeyword("OR") || isKeyword("XOR") || isSign;
 }
 
 KTString QESQLToken::getName() const

@@ -12,6 +12,7 @@ struct QESQLToken {
     int depth; // the number of open parentheses before it
 
     bool isKeyword(std::string_view upperCase) const;
+    bool isName() const; // or a keyword, but no number
     bool isAnd(const QEDialect&) const;
     bool isOr(const QEDialect&) const; // or another operator that binds less tightly than AND
     KTString getName() const; // of a word or a quoted name

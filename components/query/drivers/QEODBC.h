@@ -74,6 +74,7 @@ struct QEODBCServer {
     bool takesNullsFirst = false;
     bool takesLimit = false;
     bool comparesTextsExactly = false;
+    std::u16string_view textBytesFunction; // see QEDialect
     bool hasProcedures = false; // and always lists them; others may refuse to
     bool hasOverloads = false;
     bool hasIntervalType = false;

@@ -88,6 +88,7 @@ static constexpr QEODBCServer servers[] = {
         .takesNullsFirst = true,
         .takesLimit = true,
         .comparesTextsExactly = true,
+        .textBytesFunction = u"CONCAT",
         .hasProcedures = true,
         .hasOverloads = true,
         .hasIntervalType = true,
@@ -101,16 +102,19 @@ static constexpr QEODBCServer servers[] = {
         .takesNullsFirst = true,
         .takesLimit = true,
         .comparesTextsExactly = true,
+        .textBytesFunction = u"HEX",
         .mostValues = QEDialect::manyValues},
     {.name = u"Oracle", .takesNullsFirst = true, .comparesTextsExactly = true},
     {.name = u"MySQL",
         .takesLimit = true,
+        .textBytesFunction = u"HEX",
         .hasProcedures = true,
         .mostValues = QEDialect::manyValues,
         .dateTimeType = u"DATETIME",
         .isLikeMySQL = true},
     {.name = u"MariaDB",
         .takesLimit = true,
+        .textBytesFunction = u"HEX",
         .hasProcedures = true,
         .mostValues = QEDialect::manyValues,
         .dateTimeType = u"DATETIME",
@@ -142,6 +146,7 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.takesNullsFirst = m_server.takesNullsFirst;
     m_dialect.takesLimit = m_server.takesLimit;
     m_dialect.comparesTextsExactly = m_server.comparesTextsExactly;
+    m_dialect.textBytesFunction = m_server.textBytesFunction;
     m_dialect.hasOverloads = m_server.hasOverloads;
     m_dialect.hasIntervalType = m_server.hasIntervalType;
     m_dialect.hasUnreadableMoments = !m_server.dateTimeType.empty();
@@ -176,12 +181,12 @@ QECode QEODBCDatabase::adaptToServer()
     const KTString modes = TRY(ask(u"SELECT @@sql_mode"));
     m_dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
     m_dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;
-    m_dialect.hasLogicalSigns = modes.find(u"PIPES_AS_CONCAT") == KTString::notFound;
+    m_dialect.hasLogicalSigns = true;
+    m_dialect.joinsTextsByPipes = modes.find(u"PIPES_AS_CONCAT") != KTString::notFound;
     m_dialect.hasHashComments = true;
     m_dialect.hasSchemas = false;
     m_dialect.hasMissingDays = true;
     m_dialect.isBlockedByCalls = true;
-    m_dialect.textBytesFunction = u"HEX";
     m_readsLongValuesInBlocks = false;
     return {};
 }

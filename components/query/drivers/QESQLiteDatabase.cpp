@@ -35,6 +35,7 @@ QESQLiteDatabase::QESQLiteDatabase(
     m_dialect.caselessMaximumCollation = KTString::fromUtf8(QESQLiteMaximumCollation);
     m_dialect.firstFunction = u"kt_first";
     m_dialect.comparesTextsExactly = true;
+    m_dialect.textBytesFunction = u"HEX";
     m_dialect.numberFunction = u"kt_number";
     m_dialect.flagFunction = u"kt_flag";
     m_dialect.dateFunction = u"kt_date";

@@ -2,6 +2,7 @@
 
 #include "query/QEConnectionInfo.h"
 #include "query/QEFieldSet.h"
+#include "query/base/QESQLScanner.h"
 #include "query/sql/QECommandWriter.h"
 #include "query/sql/QESelectWriter.h"
 
@@ -174,6 +175,13 @@ QECode Planner::addWhole()
     return {};
 }
 
+static bool beginsWithLimit(std::u16string_view orderBy, const QEDialect& dialect)
+{
+    const std::vector<QESQLToken> tokens = QEScanSQL(orderBy, dialect);
+    return tokens.size() > 1
+        && (tokens[0].isKeyword("LIMIT") || tokens[0].isKeyword("OFFSET") || tokens[0].isKeyword("FETCH"));
+}
+
 QECode Planner::addEdited()
 {
     if (!m_session || !canJoin())
@@ -199,7 +207,7 @@ QECode Planner::addEdited()
         m_plan.isSelected = true;
     select.writeGroups();
     if (edited.orderBy)
-        writeEdited(u"\nORDER BY ", *edited.orderBy);
+        writeEdited(beginsWithLimit(*edited.orderBy, out.getDialect()) ? u"\n" : u"\nORDER BY ", *edited.orderBy);
     else if (select.canSort())
         select.writeSorts();
     return addLastStep(out);
@@ -281,8 +289,8 @@ QECode Planner::loadTable(const QETable& table)
     return {};
 }
 
-// A database joins its own tables by its own rules. If its texts are equal by other rules than ours, it is asked which
-// of them match, so that the kind of join doesn't change that.
+// A database joins its own tables by its own rules, and rarely are its texts equal by ours. So it is asked which of
+// them match, and the tables of other databases in the same report don't change that.
 QECode Planner::loadPairs(const QETableLink& link)
 {
     const QETableField* fields[] = {&link.getFromField(), &link.getToField()};
@@ -290,7 +298,10 @@ QECode Planner::loadPairs(const QETableLink& link)
     QESQLWriter out = makeWriter();
     QESelectWriter select(out, m_query);
     auto isTextThere = [&](const QETableField* field) {
-        return field->getType() == QEType::string && select.canSelectFrom(field->getTable())
+        // PostgreSQL doesn't compare its types that aren't texts with those that are.
+        const bool isText =
+            field->getType() == QEType::string && !(field->isMadeText() && out.getDialect().comparesTextsExactly);
+        return isText && select.canSelectFrom(field->getTable())
             && field->getTable().getConnection().getSession() == m_session.get();
     };
     if (out.getDialect().textBytesFunction.isEmpty() || !std::ranges::all_of(fields, isTextThere))

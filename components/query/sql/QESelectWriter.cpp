@@ -209,7 +209,14 @@ void QESelectWriter::writeComparable(const QEField& field, const KTString& colla
 void QESelectWriter::writeSummary(const QESummary& summary)
 {
     const QEField& field = summary.getSummarized();
+    auto writeNumeric = [&](std::u16string_view function, std::u16string_view type) {
+        m_out << function << u"CAST(";
+        writeField(field);
+        m_out << u" AS " << type << u"))";
+    };
     auto writeWith = [&](const KTString& collation, std::u16string_view function) {
+        if (m_dialect.hasShortSums && summary.isExtreme() && field.getType() == QEType::boolean)
+            return writeNumeric(function, u"INTEGER"); // PostgreSQL finds no greatest flag.
         m_out << function;
         mayBeUnreadable(field) ? writeReadable(field) : writeComparable(field, collation);
         m_out << u")";
@@ -218,6 +225,8 @@ void QESelectWriter::writeSummary(const QESummary& summary)
     const bool isExact = m_query.getOptions().textCase == KTCase::exact;
     // Their texts are what the engine reads.
     auto writeNumber = [&](std::u16string_view function) {
+        if (m_dialect.hasShortSums && field.getType() == QEType::currency)
+            return writeNumeric(function, u"NUMERIC"); // Of its money it computes sums alone.
         if (!m_dialect.hasShortSums || QEStorageOf(field.getType()) != QEStorage::real)
             return write(function);
         m_out << function << u"NULLIF(CASE WHEN PG_TYPEOF(";

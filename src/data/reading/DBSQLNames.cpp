@@ -4,12 +4,6 @@
 
 using Tokens = std::span<const QESQLToken>;
 
-static bool isSQLName(const QESQLToken& token)
-{
-    const bool isNumber = token.text.front() >= u'0' && token.text.front() <= u'9';
-    return token.kind == QESQLToken::Kind::quotedName || (token.kind == QESQLToken::Kind::word && !isNumber);
-}
-
 static bool isOneOf(const QESQLToken& token, std::span<const std::string_view> keywords)
 {
     return std::ranges::any_of(keywords, [&](std::string_view keyword) { return token.isKeyword(keyword); });
@@ -37,7 +31,7 @@ static std::vector<KTString> findTablesOfSubquery(Tokens tokens)
             isInTable = true;
         } else if (!isInFrom || isOneOf(token, afterTable)) {
             isInTable = false;
-        } else if (isInTable && isSQLName(token) && !token.isKeyword("AS")) {
+        } else if (isInTable && token.isName() && !token.isKeyword("AS")) {
             tables.back() = token.getName(); // An alias comes last.
         }
     }
@@ -63,11 +57,11 @@ std::vector<DBSQLName> findNamesInSQL(std::u16string_view expression, const QEDi
             subqueries.pop_back();
         if (isOneOf(tokens[i], queryStarts) && i > 0 && hasText(i - 1, u"("))
             subqueries.push_back({tokens[i].depth, findTablesOfSubquery(tokens.subspan(i))});
-        if (!isSQLName(tokens[i]))
+        if (!tokens[i].isName())
             continue;
         const bool isType = i > 0 && (tokens[i - 1].isKeyword("AS") || hasText(i - 1, u":"));
         DBSQLName name {{}, tokens[i].getName(), tokens[i].kind == QESQLToken::Kind::quotedName};
-        while (hasText(i + 1, u".") && i + 2 < tokens.size() && isSQLName(tokens[i + 2])) {
+        while (hasText(i + 1, u".") && i + 2 < tokens.size() && tokens[i + 2].isName()) {
             i += 2;
             name.table = std::exchange(name.column, tokens[i].getName());
         }

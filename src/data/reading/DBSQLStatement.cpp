@@ -3,67 +3,160 @@
 #include "query/base/QESQLScanner.h"
 #include "query/sql/QESQLWriter.h"
 
+using SQLTokens = std::span<const QESQLToken>;
+
 namespace {
 
 struct Clause {
     std::string_view keyword;
-    bool hasBy;
+    std::string_view next; // a second keyword
     KTString SQLStatementParts::*text;
+    bool isContinuation = false; // of the clause with the same text, if that is there
 };
 
 constexpr Clause clauses[] = {
-    {"SELECT", false, &SQLStatementParts::selectList},
-    {"FROM", false, &SQLStatementParts::fromClause},
-    {"WHERE", false, &SQLStatementParts::whereClause},
-    {"GROUP", true, &SQLStatementParts::groupByClause},
-    {"ORDER", true, &SQLStatementParts::orderByClause},
+    {"SELECT", "", &SQLStatementParts::selectList},
+    {"FROM", "", &SQLStatementParts::fromClause},
+    {"WHERE", "", &SQLStatementParts::whereClause},
+    {"GROUP", "BY", &SQLStatementParts::groupByClause},
+    {"HAVING", "", &SQLStatementParts::groupByClause, true},
+    {"ORDER", "BY", &SQLStatementParts::orderByClause},
+    {"LIMIT", "", &SQLStatementParts::orderByClause, true},
+    {"OFFSET", "", &SQLStatementParts::orderByClause, true},
+    {"FETCH", "FIRST", &SQLStatementParts::orderByClause, true},
+    {"FETCH", "NEXT", &SQLStatementParts::orderByClause, true},
 };
 
 } // namespace
-
-static bool begins(const Clause& clause, std::span<const QESQLToken> tokens, std::size_t index)
-{
-    // "Orders.From" is a column, and "IS DISTINCT FROM" an operator.
-    if (index > 0 && (tokens[index - 1].text == u"." || tokens[index - 1].isKeyword("DISTINCT")))
-        return false;
-    return tokens[index].depth == 0 && tokens[index].isKeyword(clause.keyword)
-        && (!clause.hasBy || (index + 1 < tokens.size() && tokens[index + 1].isKeyword("BY")));
-}
-
-SQLStatementParts splitSQLStatement(std::u16string_view text, const QEDialect& dialect)
-{
-    std::vector<QESQLToken> tokens = QEScanSQL(text, dialect);
-    tokens.erase(std::ranges::find(tokens, std::u16string_view(u";"), &QESQLToken::text), tokens.end());
-
-    SQLStatementParts parts;
-    const Clause* current = nullptr;
-    std::size_t first = 0;
-    auto endClause = [&](std::size_t end) {
-        if (current && first < end)
-            parts.*current->text = std::u16string_view(tokens[first].text.begin(), tokens[end - 1].text.end());
-    };
-    for (std::size_t i = 0; i < tokens.size(); ++i) {
-        const Clause* next = std::find_if(current ? current + 1 : clauses, std::end(clauses),
-            [&](const Clause& clause) { return begins(clause, tokens, i); });
-        if (next == std::end(clauses))
-            continue;
-        endClause(i);
-        current = next;
-        first = i + (next->hasBy ? 2 : 1);
-    }
-    endClause(tokens.size());
-    return parts;
-}
-
-// --- Conditions
-
-using SQLTokens = std::span<const QESQLToken>;
 
 static std::u16string_view textOf(SQLTokens tokens)
 {
     return tokens.empty() ? std::u16string_view()
                           : std::u16string_view(tokens.front().text.begin(), tokens.back().text.end());
 }
+
+static bool begins(const Clause& clause, SQLTokens tokens, std::size_t index)
+{
+    // "Orders.From" is a column, and "IS DISTINCT FROM" an operator.
+    if (index > 0 && (tokens[index - 1].text == u"." || tokens[index - 1].isKeyword("DISTINCT")))
+        return false;
+    if (tokens[index].depth != 0 || !tokens[index].isKeyword(clause.keyword))
+        return false;
+    if (!clause.next.empty())
+        return index + 1 < tokens.size() && tokens[index + 1].isKeyword(clause.next);
+    // "WHERE offset > 5" compares a column.
+    return !clause.isContinuation || index + 1 == tokens.size() || tokens[index + 1].kind != QESQLToken::Kind::sign
+        || tokens[index + 1].text == u"(";
+}
+
+static bool joinsStatements(const QESQLToken& token)
+{
+    static constexpr std::string_view operators[] = {"UNION", "EXCEPT", "INTERSECT", "MINUS"};
+    return token.depth == 0 && std::ranges::any_of(operators, [&](auto each) { return token.isKeyword(each); });
+}
+
+SQLStatementParts splitSQLStatement(std::u16string_view text, const QEDialect& dialect)
+{
+    const std::vector<QESQLToken> all = QEScanSQL(text, dialect);
+    const SQLTokens tokens(all.begin(), std::ranges::find(all, std::u16string_view(u";"), &QESQLToken::text));
+    const auto lastJoint = std::find_if(tokens.rbegin(), tokens.rend(), joinsStatements);
+    const auto endOfJoined = static_cast<std::size_t>(tokens.rend() - lastJoint); // 0: there is no UNION
+
+    SQLStatementParts parts;
+    parts.rest = textOf(SQLTokens(all).subspan(std::min(tokens.size() + 1, all.size())));
+    KTString SQLStatementParts::*current = &SQLStatementParts::beginning;
+    const Clause* last = clauses;
+    std::size_t first = 0;
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        const Clause* next =
+            std::find_if(last, std::end(clauses), [&](const Clause& clause) { return begins(clause, tokens, i); });
+        if (next == std::end(clauses) || (next->isContinuation && next->text == current))
+            continue;
+        const bool endsJoined = i > endOfJoined && next->text == &SQLStatementParts::orderByClause;
+        if (current == &SQLStatementParts::fromClause && endOfJoined > 0 && !endsJoined)
+            continue;
+        parts.*current = textOf(tokens.subspan(first, i - first));
+        current = next->text;
+        last = next + 1;
+        first = next->isContinuation ? i : i + (next->next.empty() ? 1 : 2);
+        if (current != &SQLStatementParts::selectList || first == tokens.size())
+            continue;
+        parts.isDistinct = tokens[first].isKeyword("DISTINCT") || tokens[first].isKeyword("DISTINCTROW");
+        first += parts.isDistinct || tokens[first].isKeyword("ALL");
+    }
+    parts.*current = textOf(tokens.subspan(std::min(first, tokens.size())));
+    return parts;
+}
+
+// --- What the report can't take over
+
+// Names without their tables, whatever their quotes and letter case.
+static std::vector<KTString> simplify(SQLTokens tokens)
+{
+    std::vector<KTString> words;
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        const bool isQualifier = tokens[i].isName() && i + 1 < tokens.size() && tokens[i + 1].text == u".";
+        if (isQualifier || tokens[i].text == u".")
+            continue;
+        words.push_back(tokens[i].getName());
+        if (tokens[i].isName())
+            words.back().makeLower();
+    }
+    return words;
+}
+
+// "*", or a column with or without another name: "orders.amount AS total"
+static bool isColumn(SQLTokens item)
+{
+    while (item.size() > 2 && item[0].isName() && item[1].text == u".")
+        item = item.subspan(2);
+    if (item.empty() || !(item[0].isName() || item[0].text == u"*"))
+        return false;
+    return item.size() == 1 || (item.size() == 2 && item[1].isName())
+        || (item.size() == 3 && item[1].isKeyword("AS") && item[2].isName());
+}
+
+static std::vector<SQLTokens> splitList(SQLTokens tokens)
+{
+    std::vector<SQLTokens> items;
+    while (!tokens.empty()) {
+        auto isEnd = [](const QESQLToken& token) { return token.depth == 0 && token.text == u","; };
+        const auto length = static_cast<std::size_t>(std::ranges::find_if(tokens, isEnd) - tokens.begin());
+        items.push_back(tokens.first(length));
+        tokens = tokens.subspan(std::min(length + 1, tokens.size()));
+    }
+    return items;
+}
+
+KTString findLostPart(const SQLStatementParts& edited, const SQLStatementParts& generated, const QEDialect& dialect)
+{
+    for (const KTString& part : {edited.beginning, edited.rest}) {
+        if (!part.isEmpty())
+            return part;
+    }
+    auto isAlike = [&](std::u16string_view a, std::u16string_view b) {
+        return simplify(QEScanSQL(a, dialect)) == simplify(QEScanSQL(b, dialect));
+    };
+    if (const KTString& groups = edited.groupByClause; !groups.isEmpty() && !isAlike(groups, generated.groupByClause))
+        return groups.startsWith(u"HAVING", KTCase::ignore) ? groups : u"GROUP BY " + groups;
+    // The selection would hold for one of the statements alone.
+    const std::vector<QESQLToken> from = QEScanSQL(edited.fromClause, dialect);
+    if (const auto joint = std::ranges::find_if(from, joinsStatements);
+        joint != from.end() && !generated.whereClause.isEmpty())
+        return joint->text;
+
+    const std::vector<QESQLToken> own = QEScanSQL(generated.selectList, dialect),
+                                  list = QEScanSQL(edited.selectList, dialect);
+    const std::vector<SQLTokens> ownItems = splitList(own);
+    for (const SQLTokens item : splitList(list)) {
+        auto isIt = [words = simplify(item)](SQLTokens each) { return simplify(each) == words; };
+        if (!isColumn(item) && std::ranges::none_of(ownItems, isIt))
+            return textOf(item);
+    }
+    return {};
+}
+
+// --- Conditions
 
 static SQLTokens withoutBrackets(SQLTokens tokens)
 {
@@ -242,8 +335,7 @@ std::optional<KTString> renameTableInSQL(
     const char16_t* done = text.data();
     for (std::size_t i = 0; i < tokens.size(); ++i) {
         const QESQLToken& token = tokens[i];
-        const bool isName = token.kind == QESQLToken::Kind::word || token.kind == QESQLToken::Kind::quotedName;
-        if (!isName || !isDot(i + 1) || !oldName.equalsNoCase(token.getName()))
+        if (!token.isName() || !isDot(i + 1) || !oldName.equalsNoCase(token.getName()))
             continue;
         if (hasQuery || isDot(i - 1)) // a table of the query or of the database, which may have that name too
             return std::nullopt;

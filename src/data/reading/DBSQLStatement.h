@@ -2,17 +2,24 @@
 
 #include "query/base/QEDialect.h"
 
-// The clauses of a SELECT statement, without their keywords and without surrounding white space and comments.
+// The parts of a SELECT statement, without their keywords and without surrounding white space and comments.
 struct SQLStatementParts {
+    KTString beginning; // before SELECT
+    bool isDistinct = false;
     KTString selectList;
-    KTString fromClause;
+    KTString fromClause; // With a UNION, all that follows up to the ORDER BY belongs to it.
     KTString whereClause;
-    KTString groupByClause;
-    KTString orderByClause;
+    KTString groupByClause; // with HAVING
+    KTString orderByClause; // with LIMIT; if that stands alone, its keyword is there
+    KTString rest; // behind a semicolon
 };
 
-// Keywords in parentheses, quotes and comments don't count. The statement ends at a semicolon.
+// Keywords in parentheses, quotes and comments don't count.
 SQLStatementParts splitSQLStatement(std::u16string_view, const QEDialect& = {});
+
+// Returns the first part of an edited statement that would have no effect. The report chooses its columns itself, so it
+// doesn't matter which ones are listed; what is computed does.
+KTString findLostPart(const SQLStatementParts& edited, const SQLStatementParts& generated, const QEDialect&);
 
 // Returns the conditions of an edited clause that the generated one doesn't have.
 KTString findAddedConditions(std::u16string_view edited, std::u16string_view generated, const QEDialect&);

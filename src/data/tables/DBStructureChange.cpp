@@ -121,12 +121,23 @@ KTString DBStructureChange::repairAlias(DBDatabaseTable& table)
 
 static bool keepsChildren(const DBDatabaseTable& table) { return table.getConnectionInfo().usesDriver(db::xmlDriver); }
 
+// Whether a table has moved to another place in its database, or has another name than in the one that it comes from.
+static bool hasMoved(const QETable& from, const QETable& to)
+{
+    const QETableInfo& old = from.getPlace();
+    const QETableInfo& place = to.getPlace();
+    if (&from.getConnection() == &to.getConnection() && from.isLocated())
+        return old.name != place.name || old.qualifiers != place.qualifiers;
+    return !old.name.equalsNoCase(place.name)
+        || (!old.qualifiers.empty() && !place.qualifiers.empty() && old.qualifiers != place.qualifiers);
+}
+
 KTCode DBStructureChange::replace(
     DBDatabaseTable& table, QERef<QETable> newTable, Mapping kind, std::span<const DBParameterInfo> given)
 {
     if (std::ranges::find(m_replacements, &table, &Replacement::table) != m_replacements.end())
         return success;
-    if (!newTable->getLocation().equalsNoCase(table.getLocation()))
+    if (hasMoved(table.getEngineTable(), *newTable))
         TRY(table.getOwner().refuseIfFromIsEdited());
     newTable->forceName(table.getName());
     const DBDatabaseTable holder(table.getOwner(), newTable);

@@ -70,8 +70,7 @@ KTCode editSQL(DSDataSource& source, const KTString& statement)
     const KTString own = joinStatements(TRY(query.getSQLStatements()));
     if (const QETable* command = query.findOnlyCommand())
         return query.getDefinition().editCommand(*command, statement, own);
-    query.getDefinition().compareSQLStatements(statement, own);
-    return success;
+    return query.getDefinition().compareSQLStatements(statement, own);
 }
 
 KTCode checkSQL(DSDataSource& source)

@@ -4,6 +4,7 @@
 
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 class Statements : public HostTest {
@@ -139,6 +140,63 @@ TEST_F(Statements, anEditedFromRefusesWhatItCannotFollow)
     EXPECT_EQ(error(tables[1], u"Location", CallKind::put, {Variant(u"old")}), "");
     addField(u"{customers.name}").put(u"Left", 4000);
     EXPECT_EQ(print(), "11.00 21.00 Ames Ames");
+}
+
+// The name of its schema is a part of where a table is.
+TEST_F(Statements, anEditedFromStaysInItsSchema)
+{
+    runOn(getServerShop(),
+        {"create schema archive", "create table archive.orders as select id, customer, 1000 as amount from orders"});
+    const Late tables = report(u"Database")(u"Tables");
+    tables(u"Add", u"orders", Variant(), getServerShop().view(), Variant(), u"odbc");
+    addField(u"{orders.amount}");
+    const std::string own = statement();
+    ASSERT_EQ(edit("SELECT amount FROM orders orders WHERE id = 11"), "");
+    const std::string pages = print();
+    auto move = [&] { return error(tables[1], u"Location", CallKind::put, {Variant(u"archive.orders")}); };
+    EXPECT_THAT(move(), HasSubstr("SQLQueryString"));
+    report(u"Database")(u"Verify");
+    EXPECT_EQ(print(), pages);
+    ASSERT_EQ(edit(own), "");
+    EXPECT_EQ(move(), "");
+    EXPECT_THAT(print(), HasSubstr("1,000"));
+}
+
+TEST_F(Statements, distinctRecordsAndLimitsAreTakenOver)
+{
+    addTable(u"orders");
+    addField(u"{orders.customer}");
+    EXPECT_EQ(print(), "1.00 1.00 2.00 1.00");
+    const std::string own = statement();
+    std::string distinct = own;
+    distinct.insert(distinct.find(' '), " DISTINCT");
+    ASSERT_EQ(edit(distinct + "\nORDER BY customer DESC"), "");
+    EXPECT_EQ(print(), "2.00 1.00");
+    EXPECT_TRUE(report(u"EnableSelectDistinctRecords").isTrue());
+    ASSERT_EQ(edit(own + "\nLIMIT 3"), "");
+    EXPECT_EQ(print(), "1.00 1.00 2.00");
+    EXPECT_FALSE(report(u"EnableSelectDistinctRecords").isTrue());
+
+    // The selection goes on changing.
+    select(u"{orders.customer} = 1");
+    ASSERT_EQ(edit(statement()), "");
+    EXPECT_THAT(statement(), HasSubstr("\"customer\" = 1\nLIMIT 3"));
+    select(u"{orders.customer} = 2");
+    reopen();
+    EXPECT_EQ(print(), "2.00");
+}
+
+TEST_F(Statements, whatWouldHaveNoEffectIsRefusedByName)
+{
+    addOrders();
+    const std::string own = statement();
+    for (const char* part : {"GROUP BY customer", "HAVING count(*) > 1", "; DELETE FROM orders"})
+        EXPECT_THAT(edit(own + part), AllOf(HasSubstr(std::string(part).substr(2)), HasSubstr("AddADOCommand")));
+    EXPECT_THAT(edit("SELECT DISTINCT amount * 2 FROM orders"), HasSubstr("'amount * 2'"));
+    EXPECT_FALSE(report(u"EnableSelectDistinctRecords").isTrue());
+    EXPECT_NE(edit("SELECT DISTINCT amount FROM nowhere"), "");
+    EXPECT_FALSE(report(u"EnableSelectDistinctRecords").isTrue());
+    EXPECT_EQ(statement(), own);
 }
 
 TEST_F(Statements, aCommandTakesItsNewTextAndKeepsItsParameters)

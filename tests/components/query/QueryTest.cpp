@@ -344,7 +344,12 @@ TEST(Query, answersFromPostgreSql)
     run("insert into moods values ('a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', 'glad', '{}'), (null, 'sad', null)");
     run("create table finds (id integer, made date)");
     run("insert into finds values (1, '0044-03-15 BC'), (2, '0044-03-15'), (3, null), (4, '0300-01-01 BC')");
+    run("create table ferries (price money, paid boolean)"); // of which the server computes hardly anything itself
+    run("insert into ferries values ('1.50', true), ('2.00', false), (null, null)");
     const Question asked[] = {
+        {{"ferries", "--field", "sum(price)", "--field", "average(price)", "--field", "maximum(paid)", "--field",
+             "minimum(paid)"},
+            "3.5 1.75 1 0"},
         {{"finds", "--field", "id", "--field", "made", "--sort", "id"}, "1 null|2 0044-03-15|3 null|4 null"},
         {{"finds", "--field", "made", "--distinct", "--sort", "made"}, "null|0044-03-15"},
         {{"finds", "--field", "made", "--field", "count(id)", "--sort", "made"}, "null 3|0044-03-15 1"},
@@ -356,4 +361,39 @@ TEST(Query, answersFromPostgreSql)
         {{R"(select E'it\'s' a, '\' b, (array['{?n}'])[1] c)", "--value", "n=x"}, R"(it's \ x)"},
     };
     ask(server.getConnectionText(), QEGetDrivers(), asked);
+}
+
+TEST(Query, linksTextsByTheRulesOfTheirDatabaseWhateverElseIsRead)
+{
+    static const char* const statements[] = {"create table harbours (name varchar(9))",
+        "create table ships (id integer, home varchar(9))", "insert into harbours values ('OSLO'), ('Bergen')",
+        "insert into ships values (1, 'Oslo'), (2, 'Bergen')"};
+    std::string text = "create table towns (name varchar(9) collate nocase); insert into towns values ('OSLO');";
+    for (const char* statement : statements)
+        text += std::string(statement) + ";";
+    DataFile file(text.c_str());
+    DataFile crews("create table crews (ship integer, captain varchar(9));"
+                   "insert into crews values (1, 'Liv'), (2, 'Kari')");
+    const DatabaseServer& server = DatabaseServer::postgreSql();
+    runOn(server, statements);
+
+    const Question alone[] = {{{"harbours", "ships", "--link", "harbours.name = ships.home", "--field", "name",
+                                   "--field", "home", "--ignore-case"},
+        "Bergen Bergen"}};
+    const std::string path = crews.getPath();
+    const Question withOthers[] = {
+        {{"harbours", "ships", "--from", path, "crews", "--link", "harbours.name = ships.home", "--link",
+             "ships.id = crews.ship", "--field", "name", "--field", "captain", "--ignore-case"},
+            "Bergen Kari"},
+    };
+    for (const std::string& connection : {file.getPath(), server.getConnectionText()}) {
+        ask(connection, QEGetDrivers(), alone);
+        ask(connection, QEGetDrivers(), withOthers);
+    }
+    const Question byTheColumn[] = {
+        {{"towns", "ships", "--from", path, "crews", "--link", "towns.name = ships.home", "--link",
+             "ships.id = crews.ship", "--field", "name", "--field", "captain"},
+            "OSLO Liv"},
+    };
+    ask(file.getPath(), QEGetDrivers(), byTheColumn);
 }

@@ -148,7 +148,7 @@ TEST_F(ServerConnection, runsProceduresOfMariaDb)
 TEST_F(ServerConnection, isRefusedIfMariaDbDoesNotAnswerAllQuestions)
 {
     useMariaDb();
-    run(u"set global sql_mode = 'ANSI_QUOTES'");
+    run(u"set global sql_mode = 'ANSI'");
     int refusals = 0;
     for (bool isLoggedOn = false; !isLoggedOn && refusals < 50; refusals += !isLoggedOn) {
         const KTString user = KTString(u"create or replace user few identified by 'few' with max_queries_per_hour ")
@@ -158,7 +158,9 @@ TEST_F(ServerConnection, isRefusedIfMariaDbDoesNotAnswerAllQuestions)
         const auto other = connect(DatabaseServer::mariaDb().getConnectionText() + ";Uid=few;Pwd=few");
         isLoggedOn = other->logOn().succeeded();
         if (isLoggedOn) {
-            EXPECT_FALSE(other->getSession()->getDatabase().getDialect().hasDoubleQuotedTexts) << refusals;
+            const QEDialect& dialect = other->getSession()->getDatabase().getDialect();
+            EXPECT_FALSE(dialect.hasDoubleQuotedTexts) << refusals;
+            EXPECT_TRUE(dialect.hasLogicalSigns && dialect.joinsTextsByPipes) << refusals;
         }
     }
     EXPECT_LT(refusals, 50);

@@ -428,9 +428,9 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
     price.put(u"Suppress", true);
     ReportEvent event(
         details(), ISectionEvent::format, [&](auto&) { price.put(u"Suppress", false); }, ISectionEvent::iid);
-    options.put(u"ODBCExportTableName", u"shown");
+    options.put(u"ODBCExportTableName", u"Shown.v2"); // There is no such schema.
     exportAs(vxEFTODBC);
-    EXPECT_EQ(ask("select count(price) from shown"), "2\n");
+    EXPECT_EQ(ask("select count(price) from \"Shown.v2\""), "2\n");
 
     // A table has no subreports, but the values that they set.
     const Late object = details()(u"AddSubreportObject", u"Orders", 0, 0);
