@@ -1,8 +1,9 @@
-// report-growth [KIND…]
+// report-growth [.EXTENSION] [KIND…]
 //
 // For each kind of thing that a report can hold many of, makes a file with some and one with four times as many, and
 // measures the processor time for opening, exporting and saving them. Whatever takes more than six times as long grows
 // with the square of the file's size, and a small file of that kind could stop a server. Then the result is 1.
+// The extension chooses the format of the export, which is PDF without it.
 
 #include "Engine.h"
 
@@ -38,9 +39,10 @@ public:
         return call(member, plat::CallKind::method | plat::CallKind::get, {plat::Variant(arguments)...});
     }
     Object operator[](const plat::Variant& index) const { return (*this)(u"Item", index); }
-    void put(std::u16string_view member, const plat::Variant& value) const
+    // The value comes last, after the indexes of the property.
+    void put(std::u16string_view member, const auto&... values) const
     {
-        call(member, plat::CallKind::put, {value});
+        call(member, plat::CallKind::put, {plat::Variant(values)...});
     }
     operator const plat::Variant&() const { return m_value; }
 
@@ -102,6 +104,16 @@ struct Design {
         return tables[tables(u"Count")];
     }
     void show(std::u16string_view field) const { details()(u"AddFieldObject", field, 0, 0); }
+    // A field that shows the text of the only row of a new table.
+    Object showLongText(const std::string& text, std::int32_t format) const
+    {
+        database.run(
+            "drop table if exists page; create table page (content text); insert into page values ('" + text + "')");
+        addTable(u"page");
+        const Object field = details()(u"AddFieldObject", u"{page.content}", 0, 0);
+        field.put(u"TextFormat", format);
+        return field;
+    }
     Object addFormula(int position, std::u16string_view text) const
     {
         return report(u"FormulaFields")(u"Add", u"f" + number(position), text);
@@ -120,8 +132,30 @@ void repeat(int count, const auto& add)
         add(i);
 }
 
+std::string repeated(std::string_view piece, int count)
+{
+    std::string text;
+    repeat(count, [&](int) { text += piece; });
+    return text;
+}
+
+// Writes a file with one pixel of that colour, and returns its path.
+std::string makePicture(const std::string& path, int colour)
+{
+    std::string content("BM\x3A\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\1\0\0\0\1\0\0\0"
+                        "\1\0\x18\0\0\0\0\0\4\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0",
+        54);
+    for (int shift = 0; shift < 32; shift += 8)
+        content += static_cast<char>(colour >> shift);
+    std::ofstream(path, std::ios::binary) << content;
+    return path;
+}
+
 constexpr std::int32_t numberType = 7; // of a parameter
 constexpr std::int32_t sum = 0;
+constexpr std::int32_t plainText = vxStandardText;
+constexpr std::int32_t rtfText = vxRTFText;
+constexpr std::int32_t htmlText = vxHTMLText;
 
 const Kind kinds[] = {
     {"formulas", 1000,
@@ -267,12 +301,7 @@ const Kind kinds[] = {
         }},
     {"pictures", 200,
         [](const Design& design, int count) {
-            const std::string file = design.database.getPath() + ".bmp";
-            std::ofstream(file, std::ios::binary)
-                << std::string("BM\x3A\0\0\0\0\0\0\0\x36\0\0\0\x28\0\0\0\1\0\0\0\1\0\0\0"
-                               "\1\0\x18\0\0\0\0\0\4\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0\0"
-                               "\0\xFF\0\0\0",
-                       58);
+            const std::string file = makePicture(design.database.getPath() + ".bmp", 0xFF);
             repeat(count, [&](int) { design.section(u"RH")(u"AddPictureObject", plat::fromUtf8(file), 0, 0); });
         }},
     {"columns", 450,
@@ -304,13 +333,87 @@ const Kind kinds[] = {
         }},
     {"attributes of an HTML tag", 20000,
         [](const Design& design, int count) {
-            std::string tag = "<p ";
-            repeat(count, [&](int) { tag += "a=b "; });
-            design.database.run("drop table if exists page; create table page (html text);"
-                                "insert into page values ('"
-                + tag + ">x</p>')");
-            design.addTable(u"page");
-            design.details()(u"AddFieldObject", u"{page.html}", 0, 0).put(u"TextFormat", std::int32_t {2});
+            design.showLongText("<p " + repeated("a=b ", count) + ">x</p>", htmlText);
+        }},
+    {"paragraphs of an HTML text", 20000,
+        [](const Design& design, int count) {
+            design.showLongText(repeated("<p>A <b>bold</b> word", count), htmlText);
+        }},
+    {"open tags of an HTML text", 2000,
+        [](const Design& design, int count) {
+            design.showLongText(repeated("<font size=1>", 20) + repeated("<p>x", count), htmlText);
+        }},
+    {"paragraphs of an RTF text", 20000,
+        [](const Design& design, int count) {
+            design.showLongText("{\\rtf1 " + repeated("A {\\b bold} word\\par ", count) + "}", rtfText);
+        }},
+    {"marks on a letter", 8000,
+        [](const Design& design, int count) {
+            design.showLongText("a" + repeated("\u0301", count) + "\u0E31", plainText);
+        }},
+    {"hyperlinks", 5000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                const Object text = design.details()(u"AddTextObject", u"link", 0, 0);
+                text.put(u"HyperlinkText", u"https://example.org/" + number(i));
+            });
+        }},
+    {"conditions", 2000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                const Object field = design.details()(u"AddFieldObject", u"{few.id}", 0, 0);
+                field.put(u"ConditionFormula", u"Suppress", u"{few.id} > " + number(i));
+            });
+        }},
+    {"fonts", 5000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                const Object font = design.details()(u"AddTextObject", u"text", 0, 0)(u"Font");
+                font.put(u"Charset", static_cast<std::int16_t>(i % 256));
+                font.put(u"Weight", static_cast<std::int16_t>(100 + i / 256));
+            });
+        }},
+    {"formulas that name an alert", 2000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                design.report(u"ReportAlerts")(u"Add", u"a" + number(i), u"message", true, u"{few.id} > 1");
+                design.addFormula(i, u"IsAlertEnabled (\"a" + number(i) + u"\")");
+                design.show(u"{@f" + number(i) + u"}");
+            });
+        }},
+    {"report variables", 2000,
+        [](const Design& design, int count) {
+            repeat(count,
+                [&](int i) { design.report(u"AddReportVariable", std::int32_t {vxRVNumber}, u"v" + number(i)); });
+        }},
+    {"unbound fields", 2000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int) { design.details()(u"AddUnboundFieldObject", numberType, 0, 0); });
+        }},
+    {"values of a cross-tab", 50,
+        [](const Design& design, int count) {
+            const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
+            grid(u"RowGroups")(u"Add", u"{few.name}");
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"{few.id} + " + number(i));
+                grid(u"SummaryFields")(u"Add", u"{@f" + number(i) + u"}");
+            });
+        }},
+    {"values of a chart", 50,
+        [](const Design& design, int count) {
+            const Object chart = design.section(u"RH")(u"AddGraphObject", std::int32_t {vxDetailGraph}, 0, 0);
+            chart(u"ConditionFields")(u"Add", u"{few.name}");
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"{few.id} + " + number(i));
+                chart(u"SummaryFields")(u"Add", u"{@f" + number(i) + u"}");
+            });
+        }},
+    {"different pictures", 2000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                const std::string file = makePicture(design.database.getPath() + ".bmp", i);
+                design.section(u"RH")(u"AddPictureObject", plat::fromUtf8(file), 0, 0);
+            });
         }},
 };
 
@@ -329,7 +432,8 @@ struct Growth {
     double getTotal() const { return opening + exporting + saving; }
 };
 
-Growth measure(const Engine& engine, const Kind& kind, int count, const std::filesystem::path& folder)
+Growth measure(const Engine& engine, const Kind& kind, int count, const std::filesystem::path& folder,
+    const std::string& extension)
 {
     const std::string file = (folder / "report.rpt").native();
     std::filesystem::remove(folder / "data.db");
@@ -346,7 +450,7 @@ Growth measure(const Engine& engine, const Kind& kind, int count, const std::fil
     const double start = processorSeconds();
     const Ref<IReport> report = engine.openReport(file);
     growth.opening = processorSeconds() - start;
-    engine.exportReport(*report, folder / "out.pdf");
+    engine.exportReport(*report, folder / ("out" + extension));
     growth.exporting = processorSeconds() - start - growth.opening;
     engine.check(report->SaveAs(plat::fromUtf8((folder / "again.rpt").native()), vxDefaultFileFormat));
     growth.saving = processorSeconds() - start - growth.opening - growth.exporting;
@@ -374,7 +478,12 @@ bool report(const Kind& kind, const Growth& few, const Growth& many)
 int main(int argumentCount, char** arguments)
 {
     return runProgram("report-growth", [&] {
-        const std::vector<std::string> wanted(arguments + 1, arguments + argumentCount);
+        std::vector<std::string> wanted(arguments + 1, arguments + argumentCount);
+        std::string extension = ".pdf";
+        if (!wanted.empty() && wanted.front().starts_with('.')) {
+            extension = wanted.front();
+            wanted.erase(wanted.begin());
+        }
         std::string name = std::filesystem::temp_directory_path() / "growth-XXXXXX";
         if (!mkdtemp(name.data()))
             throw std::runtime_error("no folder for the reports");
@@ -385,8 +494,8 @@ int main(int argumentCount, char** arguments)
             if (!wanted.empty() && std::ranges::count(wanted, kind.name) == 0)
                 continue;
             try {
-                const Growth few = measure(engine, kind, kind.count, folder);
-                findings += !report(kind, few, measure(engine, kind, factor * kind.count, folder));
+                const Growth few = measure(engine, kind, kind.count, folder, extension);
+                findings += !report(kind, few, measure(engine, kind, factor * kind.count, folder, extension));
             } catch (const std::exception& error) {
                 std::printf("%-40s  %s\n", kind.name, error.what());
                 ++findings;

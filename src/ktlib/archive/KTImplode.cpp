@@ -1,5 +1,6 @@
 #include "ktlib/archive/KTImplode.h"
 
+#include "ktlib/archive/KTExpansionLimit.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTFileBuffer.h"
 #include "ktlib/files/KTSettings.h"
@@ -118,7 +119,19 @@ std::uint64_t getLargestExpansion()
         const std::int32_t megabytes = GetAppDefaultInt(u"Files", u"MaxExpandedMegabytes", 1024);
         return static_cast<std::uint64_t>(std::max(megabytes, 1)) << 20;
     }();
-    return bytes;
+    return KTExpansionLimit::getRest(bytes);
+}
+
+KTExpansionLimit::KTExpansionLimit()
+    : m_left(getLargestExpansion())
+    , m_outer(std::exchange(current, this))
+{
+}
+
+void KTExpansionLimit::take(std::uint64_t bytes)
+{
+    for (KTExpansionLimit* limit = current; limit; limit = limit->m_outer)
+        limit->m_left -= std::min(bytes, limit->m_left);
 }
 
 KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength)
@@ -159,6 +172,7 @@ KTCode explode(KTFileBase& input, KTFileBase& output, std::uint64_t maxLength)
     }
     if (reader.getCode().failed())
         return KTRStoreError(codes::invalidFileHandle);
+    KTExpansionLimit::take(total);
     TRY(output.write(window.data(), total % windowSize));
     return reader.finish();
 }

@@ -1,6 +1,8 @@
 #include "ktlib/archive/KTRecordArchive.h"
 
 #include "ktlib/archive/KTCipher.h"
+#include "ktlib/archive/KTExpansionLimit.h"
+#include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
@@ -431,8 +433,12 @@ static KTResult<std::unique_ptr<KTMemFile>> decompress(KTFileBase& file, std::ui
         packed.resize(end - start);
         TRY(file.seek(start));
         TRY(file.read(packed.data(), packed.size()));
-        if (const auto known = recent.find(packed))
+        if (const auto known = recent.find(packed)) {
+            if (known->size() > getLargestExpansion())
+                return KTRStoreError(codes::expandsTooFar);
+            KTExpansionLimit::take(known->size());
             return std::make_unique<KTMemFile>(*known);
+        }
     }
 
     auto plain = std::make_unique<KTMemFile>();

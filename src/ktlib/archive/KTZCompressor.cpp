@@ -1,5 +1,6 @@
 #include "ktlib/archive/KTZCompressor.h"
 
+#include "ktlib/archive/KTExpansionLimit.h"
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTScope.h"
@@ -189,6 +190,7 @@ KTCode KTZCompressor::decompress(KTFileBase& input, std::uint64_t offset, std::u
             return KTRStoreError(codes::expandsTooFar);
     }
     writtenLength = output.getPosition() - start;
+    KTExpansionLimit::take(writtenLength);
     isDone = true;
     return success;
 }

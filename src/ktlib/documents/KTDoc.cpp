@@ -3,9 +3,11 @@
 #include "ktlib/archive/KTArchive.h"
 #include "ktlib/archive/KTRecordLayout.h"
 #include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTEraseLast.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/documents/KTSummInfo.h"
+#include "platform/files/LinkUpdate.h"
 #include "platform/files/Path.h"
 #include "platform/files/Text.h"
 
@@ -320,6 +322,7 @@ bool KTDoc::recordError(KTCode, bool& handled)
 
 void KTDoc::updateOleLinks()
 {
+    const plat::LinkUpdate limits;
     for (KTDocItem* item : m_items) {
         if (item->updateLink())
             SetModifiedFlag();
@@ -333,6 +336,6 @@ void KTDocItem::setDocument(KTDoc* document)
     if (document)
         document->m_items.push_back(this); // first: if memory ends, nothing has changed
     if (m_document)
-        std::erase(m_document->m_items, this);
+        KTEraseLast(m_document->m_items, this);
     m_document = document;
 }

@@ -287,29 +287,37 @@ PathPoint Font::getTurnedPlace(GlyphNumber glyph) const
 
 std::shared_ptr<Font> findFont(const FontDescription& description)
 {
-    struct Hash {
-        std::size_t operator()(const FontDescription& font) const noexcept
+    struct Order {
+        static auto keyOf(const FontDescription& font)
         {
-            return std::hash<std::u16string>()(font.face) * 31 + static_cast<std::uint32_t>(font.height) * 7U
-                + static_cast<std::uint32_t>(font.weight) + static_cast<std::uint32_t>(font.escapement) + font.italic;
+            return std::tie(font.height, font.width, font.escapement, font.orientation, font.weight, font.italic,
+                font.underline, font.strikeOut, font.characterSet, font.outPrecision, font.clipPrecision, font.quality,
+                font.pitchAndFamily, font.face);
         }
+        bool operator()(const FontDescription& a, const FontDescription& b) const { return keyOf(a) < keyOf(b); }
     };
     static std::mutex mutex;
-    static auto& fonts = *new std::unordered_map<FontDescription, std::weak_ptr<Font>, Hash>;
+    // Not by hash: a report can have any number of fonts that would meet in one place.
+    static auto& fonts = *new std::map<FontDescription, std::weak_ptr<Font>, Order>;
     static std::size_t nextCleaning = 64;
 
-    const std::scoped_lock lock(mutex);
-    std::weak_ptr<Font>& known = fonts[description];
-    std::shared_ptr<Font> font = known.lock();
-    if (!font) {
-        font = std::make_shared<Font>(description);
-        known = font;
-        if (fonts.size() >= nextCleaning) {
-            std::erase_if(fonts, [](const auto& entry) { return entry.second.expired(); });
-            nextCleaning = std::max<std::size_t>(64, 2 * fonts.size());
-        }
+    std::unique_lock lock(mutex);
+    if (const auto known = fonts.find(description); known != fonts.end()) {
+        if (std::shared_ptr<Font> font = known->second.lock())
+            return font;
     }
-    return font;
+    lock.unlock(); // Others needn't wait while a font file is opened.
+    auto made = std::make_shared<Font>(description);
+    lock.lock();
+    std::weak_ptr<Font>& known = fonts[description];
+    if (std::shared_ptr<Font> font = known.lock())
+        return font;
+    known = made;
+    if (fonts.size() >= nextCleaning) {
+        std::erase_if(fonts, [](const auto& entry) { return entry.second.expired(); });
+        nextCleaning = std::max<std::size_t>(64, 2 * fonts.size());
+    }
+    return made;
 }
 
 std::vector<FontFace> listFonts()

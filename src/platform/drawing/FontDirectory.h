@@ -80,7 +80,7 @@ struct FontStyle {
     FontGenus genus = FontGenus::sans;
     HanRegion region = HanRegion::china;
     bool eastAsian = false; // asked for with the region's character set
-    bool operator==(const FontStyle&) const = default;
+    auto operator<=>(const FontStyle&) const = default;
 };
 
 // The faces that fontconfig lists, read once. Matching is then done here, so it needs no lock and has the same result

@@ -228,15 +228,14 @@ Typeface& Typeface::find(const FontDescription& description)
     const InstalledFace* face = directory.find(symbolFont ? symbolFont->substitute : name, style);
     style.genus = genusOf(description.pitchAndFamily, face);
 
+    using Key = std::tuple<const InstalledFace*, FontStyle, bool, const SymbolFont*>;
     static std::mutex mutex;
-    static auto& typefaces = *new std::vector<std::unique_ptr<Typeface>>;
+    static auto& typefaces = *new std::map<Key, std::unique_ptr<Typeface>>;
     const std::scoped_lock lock(mutex);
-    for (const auto& typeface : typefaces) {
-        if (typeface->m_face == face && typeface->m_style == style && typeface->m_vertical == vertical
-            && typeface->m_symbolFont == symbolFont)
-            return *typeface;
-    }
-    return *typefaces.emplace_back(std::make_unique<Typeface>(face, style, vertical, symbolFont));
+    std::unique_ptr<Typeface>& typeface = typefaces[{face, style, vertical, symbolFont}];
+    if (!typeface)
+        typeface = std::make_unique<Typeface>(face, style, vertical, symbolFont);
+    return *typeface;
 }
 
 Typeface::Typeface(const InstalledFace* face, const FontStyle& style, bool vertical, const SymbolFont* symbolFont)
@@ -252,11 +251,18 @@ Typeface::Typeface(const InstalledFace* face, const FontStyle& style, bool verti
     numberOf({face, 0, false});
 }
 
+// Returns the block that holds the glyph, and its place in there.
+std::pair<std::size_t, GlyphNumber> Typeface::placeOf(GlyphNumber number)
+{
+    const GlyphNumber counted = number + firstBlockSize;
+    const auto block = static_cast<std::size_t>(std::bit_width(counted) - std::bit_width(firstBlockSize));
+    return {block, counted - (firstBlockSize << block)};
+}
+
 Typeface::Glyph Typeface::getGlyph(GlyphNumber number) const
 {
-    if (number >= m_glyphCount.load(std::memory_order_acquire))
-        number = 0;
-    return (*m_glyphs[number / blockSize].load(std::memory_order_relaxed))[number % blockSize];
+    const auto [block, place] = placeOf(number < m_glyphCount.load(std::memory_order_acquire) ? number : 0);
+    return m_glyphs[block].load(std::memory_order_relaxed)[place];
 }
 
 Path Typeface::getOutline(GlyphNumber number) const
@@ -278,12 +284,13 @@ GlyphNumber Typeface::numberOf(const Glyph& glyph)
     if (const auto known = m_numbers.find(glyph); known != m_numbers.end())
         return known->second;
     const GlyphNumber number = m_glyphCount.load(std::memory_order_relaxed);
-    if (number / blockSize == m_glyphs.size())
+    const auto [index, place] = placeOf(number);
+    if (index == m_glyphs.size())
         return 0;
-    std::atomic<Block*>& block = m_glyphs[number / blockSize];
+    std::atomic<Glyph*>& block = m_glyphs[index];
     if (!block.load(std::memory_order_relaxed))
-        block.store(new Block {}, std::memory_order_relaxed);
-    (*block.load(std::memory_order_relaxed))[number % blockSize] = glyph;
+        block.store(new Glyph[firstBlockSize << index] {}, std::memory_order_relaxed);
+    block.load(std::memory_order_relaxed)[place] = glyph;
     m_numbers.emplace(glyph, number);
     m_glyphCount.store(number + 1, std::memory_order_release);
     return number;
@@ -326,12 +333,20 @@ GlyphNumber Typeface::findJapaneseForm(GlyphNumber number)
 
 const InstalledFace* Typeface::findFaceFor(char32_t character)
 {
+    constexpr std::size_t mostStandIns = 0x10000; // a cache: they are found again
     if (!m_face || m_face->has(character))
         return m_face;
-    auto entry = m_standIns.find(character);
-    if (entry == m_standIns.end())
-        entry = m_standIns.emplace(character, FontDirectory::get().findFor(character, m_style)).first;
-    return entry->second;
+    {
+        const std::scoped_lock lock(m_lock);
+        if (const auto known = m_standIns.find(character); known != m_standIns.end())
+            return known->second;
+    }
+    const InstalledFace* found = FontDirectory::get().findFor(character, m_style);
+    const std::scoped_lock lock(m_lock);
+    if (m_standIns.size() == mostStandIns)
+        m_standIns.clear();
+    m_standIns.emplace(character, found);
+    return found;
 }
 
 // One face for a letter and its marks, else the letter's own.
@@ -349,12 +364,16 @@ const InstalledFace* Typeface::findFaceForAll(std::u16string_view cluster)
     const InstalledFace* first = findFaceFor(characterAt(cluster, 0));
     if (!m_face || hasAll(m_face))
         return m_face;
+    std::vector<const InstalledFace*> refused; // A letter can have thousands of marks.
     for (std::size_t i = 0; i < cluster.size();) {
         UChar32 c = 0;
         U16_NEXT(cluster.data(), i, cluster.size(), c);
         const InstalledFace* face = findFaceFor(static_cast<char32_t>(c));
-        if (face && hasAll(face))
+        if (!face || face == m_face || std::ranges::count(refused, face) > 0)
+            continue;
+        if (hasAll(face))
             return face;
+        refused.push_back(face);
     }
     return first ? first : m_face;
 }
@@ -418,7 +437,6 @@ std::vector<ShapedGlyph> Typeface::shapeAnew(const WordKey& key)
 
 std::vector<ShapedGlyph> Typeface::shapeUnicode(const WordKey& key)
 {
-    const std::scoped_lock lock(m_lock);
     std::vector<ShapedGlyph> result;
     for (std::size_t start = 0; start < key.text.size();) {
         std::size_t end = endOfCluster(key.text, start);
@@ -475,6 +493,7 @@ void Typeface::shapeStretch(
     unsigned count = 0;
     const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer.get(), &count);
     const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer.get(), &count);
+    const std::scoped_lock lock(m_lock);
     for (unsigned i = 0; i < count; ++i) {
         const char32_t character = characterAt(key.text, infos[i].cluster);
         Glyph glyph {&face, static_cast<std::uint16_t>(infos[i].codepoint), m_vertical && isUpright(character)};

@@ -127,6 +127,7 @@ private:
     const InstalledFace* findFaceFor(char32_t);
     const InstalledFace* findFaceForAll(std::u16string_view cluster);
     GlyphNumber numberOf(const Glyph&);
+    static std::pair<std::size_t, GlyphNumber> placeOf(GlyphNumber);
     GlyphNumber findJapaneseForm(GlyphNumber);
 
     const InstalledFace* m_face;
@@ -139,14 +140,14 @@ private:
 
     std::array<std::atomic<Page*>, 256> m_pages {}; // pages are added and never removed
 
-    std::mutex m_lock; // guards everything below, and the adding of pages and glyphs
+    std::mutex m_lock; // guards everything below, and the adding of pages and glyphs. Nothing is shaped meanwhile.
     std::unordered_map<char32_t, const InstalledFace*> m_standIns;
     std::map<Glyph, GlyphNumber> m_numbers;
     std::unordered_map<GlyphNumber, GlyphNumber> m_japaneseForms; // of the glyphs that were asked for
-    // Blocks are added and never moved, so that readers need no lock. There is room for all glyphs of a hundred fonts.
-    static constexpr GlyphNumber blockSize = 0x1000;
-    using Block = std::array<Glyph, blockSize>;
-    std::array<std::atomic<Block*>, 0x1000> m_glyphs {};
+    // Blocks are added and never moved, so that readers need no lock. Each is twice as long as the one before: most
+    // typefaces need few glyphs, and there is room for all those of a hundred fonts.
+    static constexpr GlyphNumber firstBlockSize = 64;
+    std::array<std::atomic<Glyph*>, 18> m_glyphs {};
     std::atomic<GlyphNumber> m_glyphCount = 0;
 };
 

@@ -5,6 +5,7 @@
 #include "platform/files/Settings.h"
 #include "platform/files/Text.h"
 
+#include <climits>
 #include <cstdlib>
 #include <filesystem>
 
@@ -99,6 +100,8 @@ FileError nativePath(std::u16string_view path, PathUse use, std::string& out)
     if (path.empty() || path.find(u'\0') != path.npos)
         return {FileCause::badPath};
     out = toUtf8(path);
+    if (out.size() >= PATH_MAX) // The system refuses it, too, but what looks at each folder would take long before.
+        return {FileCause::badPath};
     if (exists(out))
         return {};
 

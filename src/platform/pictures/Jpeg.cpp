@@ -1,5 +1,6 @@
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/PictureLimits.h"
+#include "platform/threads/JobLimit.h"
 
 #include <csetjmp>
 #include <cstdio>
@@ -36,7 +37,7 @@ struct JpegReader : jpeg_decompress_struct {
         // A small file can ask for thousands of passes over a large picture.
         monitor.progress_monitor = [](j_common_ptr info) {
             constexpr int mostScans = 200;
-            if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > mostScans)
+            if (reinterpret_cast<j_decompress_ptr>(info)->input_scan_number > mostScans || JobLimit::isCancelled())
                 info->err->error_exit(info);
         };
     }

@@ -2,7 +2,7 @@
 
 #include "platform/files/Bytes.h"
 #include "platform/files/File.h"
-#include "platform/files/FileIdentity.h"
+#include "platform/files/LinkUpdate.h"
 #include "platform/files/Path.h"
 #include "platform/files/Settings.h"
 #include "platform/locale/CodePages.h"
@@ -38,8 +38,8 @@ std::optional<OleObject> OleObject::fromPicture(std::shared_ptr<const Picture> p
     return object;
 }
 
-// A small report may have thousands of links to one large file, which is kept once.
-static std::shared_ptr<const Picture> loadLinked(std::u16string_view path)
+// A small report may have thousands of links to one large file, which is read and kept once.
+static std::shared_ptr<const Picture> loadLinked(std::u16string_view path, LinkUpdate& update)
 {
     static std::mutex mutex;
     static auto& loaded = *new std::vector<std::pair<FileIdentity, std::weak_ptr<const Picture>>>;
@@ -55,27 +55,36 @@ static std::shared_ptr<const Picture> loadLinked(std::u16string_view path)
             return picture;
     }
     lock.unlock();
+    if (static_cast<std::uint64_t>(file.size) > update.bytesLeft || std::ranges::count(update.refused, file) > 0)
+        return nullptr;
 
     std::string content;
     const FileError error = readFile(path, content);
     error.throwIfTooManyOpenFiles(path);
     std::shared_ptr<const Picture> picture =
         error.failed() ? nullptr : Picture::load(std::as_bytes(std::span(content)));
+    if (!picture) {
+        update.refused.push_back(file);
+        return nullptr;
+    }
+    update.bytesLeft -= std::min<std::uint64_t>(content.size(), update.bytesLeft);
     lock.lock();
-    if (picture)
-        loaded.emplace_back(file, picture);
+    loaded.emplace_back(file, picture);
     return picture;
 }
 
 bool OleObject::updateLink()
 {
+    std::optional<LinkUpdate> own;
+    LinkUpdate& update = LinkUpdate::getCurrent() ? *LinkUpdate::getCurrent() : own.emplace();
     constexpr std::int32_t usualMegabytes = 64;
     const std::int32_t most = std::max(getProfileInt(u"FormatOptions", u"MaxPictureMegabytes", usualMegabytes), 0);
     FileStatus status;
-    if (m_kind != OleKind::linked || !refuseOutside(Outside::file, NamedBy::report, m_linkSource).empty()
+    if (m_kind != OleKind::linked || update.isOver()
+        || !refuseOutside(Outside::file, NamedBy::report, m_linkSource).empty()
         || getFileStatus(m_linkSource, status).failed() || status.size > static_cast<std::uint64_t>(most) << 20)
         return false;
-    std::shared_ptr<const Picture> picture = loadLinked(m_linkSource);
+    std::shared_ptr<const Picture> picture = loadLinked(m_linkSource, update);
     if (!picture)
         return false;
     m_picture = std::move(picture);

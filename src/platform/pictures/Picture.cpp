@@ -39,7 +39,7 @@ struct Picture::Content {
     std::shared_ptr<const std::vector<std::byte>> bytes; // of what isn't a metafile
     std::optional<Metafile> metafile;
     Bitmap size; // without pixels
-    std::mutex decoding;
+    std::timed_mutex decoding;
     Bitmap known; // without pixels; what was found out when they were first decoded, with an identity that they keep
     // These two belong to KeptPixels.
     Pixels pixels;
@@ -291,7 +291,7 @@ Size Picture::getSizeInPixels() const
 
 std::shared_ptr<const Bitmap> Picture::getBitmap() const
 {
-    const std::scoped_lock lock(m_content->decoding);
+    const std::unique_lock lock = JobLimit::lock(m_content->decoding);
     Pixels kept = KeptPixels::get().find(*m_content);
     if (!kept.bitmap) {
         const Size size = getSizeInPixels();
@@ -335,7 +335,7 @@ std::shared_ptr<const PackedBitmap> Picture::getIndexed() const
     const Bitmap& size = m_content->size;
     if (!size.isIndexed)
         return nullptr;
-    const std::scoped_lock lock(m_content->decoding);
+    const std::unique_lock lock = JobLimit::lock(m_content->decoding);
     Pixels kept = KeptPixels::get().find(*m_content);
     const bool isDamaged = kept.bitmap && kept.bitmap->isEmpty();
     if (!kept.indexed && !isDamaged && JobLimit::take(std::int64_t {size.width} * size.height)) {
@@ -351,7 +351,7 @@ std::shared_ptr<const PackedBitmap> Picture::getIndexed() const
 std::shared_ptr<const Bitmap> Picture::Content::getRows(
     std::shared_ptr<const PackedBitmap> indexed, std::int32_t top, std::int32_t bottom)
 {
-    const std::scoped_lock lock(decoding);
+    const std::unique_lock lock = JobLimit::lock(decoding);
     Pixels kept = KeptPixels::get().find(*this);
     if (!kept.rows || kept.firstRow != top || kept.rows->height != bottom - top) {
         auto rows = std::make_shared<Bitmap>(indexed->rowsToBitmap(top, bottom));
@@ -426,7 +426,7 @@ bool Picture::draw(Surface& surface, const Rect& target) const
     if (drawFile(surface, target))
         return true;
     {
-        const std::scoped_lock lock(m_content->decoding);
+        const std::unique_lock lock = JobLimit::lock(m_content->decoding);
         if (m_content->known.identity != 0 && surface.drawKnownBitmap(m_content->known, target, Smooth::yes))
             return true;
     }

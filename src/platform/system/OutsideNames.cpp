@@ -62,10 +62,11 @@ static bool isInSystemFolder(std::u16string_view path)
     std::string native;
     if (nativePath(path, PathUse::read, native).failed())
         return false;
-    for (std::filesystem::path folder = native; folder.has_relative_path(); folder = folder.parent_path()) {
+    while (!native.empty()) { // the file, then each folder above it
         struct statfs system { };
-        if (statfs(folder.c_str(), &system) == 0 && std::ranges::count(systemFolders, system.f_type) > 0)
+        if (statfs(native.c_str(), &system) == 0 && std::ranges::count(systemFolders, system.f_type) > 0)
             return true;
+        native.resize(native.rfind('/') == native.npos ? 0 : native.rfind('/'));
     }
     return false;
 }

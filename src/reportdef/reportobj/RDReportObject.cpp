@@ -6,6 +6,7 @@
 #include "reportdef/reportobj/RDDrawingObject.h"
 #include "reportdef/reportobj/RDFieldObject.h"
 
+#include "ktlib/base/KTEraseLast.h"
 #include "ktlib/base/KTError.h"
 #include "messages/definition.h"
 #include "messages/ktlib.h"
@@ -426,7 +427,7 @@ KTString RDReportObject::getToolTipText() const
 
 void RDReportObject::addConnection(RDGuidelineConnection& connection) { m_connections.push_back(&connection); }
 
-void RDReportObject::removeConnection(RDGuidelineConnection& connection) { std::erase(m_connections, &connection); }
+void RDReportObject::removeConnection(RDGuidelineConnection& connection) { KTEraseLast(m_connections, &connection); }
 
 bool RDReportObject::attachIfAligned(RDGuideline& guideline)
 {

@@ -9,6 +9,7 @@
 #include "reportdef/text/RDTextInterpretation.h"
 #include "reportdef/text/RDTextMeasures.h"
 
+#include <malloc.h>
 #include <pthread.h>
 #include <tidy/tidy.h>
 #include <tidy/tidybuffio.h>
@@ -231,6 +232,8 @@ namespace {
 
 // The parser's memory. By itself it would end the process when it lacks any. Here a jump leaves it, so that everything
 // it has must be freed without it.
+// A few misplaced tags keep the parser busy for ever, and it repeats all open ones in each paragraph. Both need memory
+// again and again, so that is where such a text is refused, and where a cancel is noticed.
 class HtmlMemory : public TidyAllocator {
 public:
     HtmlMemory()
@@ -244,30 +247,60 @@ public:
             release(this, m_first + 1);
     }
 
-    // Calls the parser. The call must make no object that has a destructor.
-    void run(const auto& call)
+    // Calls the parser, and returns false if it was left early. The call must make no object that has a destructor.
+    bool run(const auto& call)
     {
-        if (setjmp(m_mark))
+        switch (setjmp(m_mark)) {
+        case 0:
+            call();
+            return true;
+        case lacksMemory:
             throw std::bad_alloc();
-        call();
+        default:
+            return false;
+        }
+    }
+    // Until it is called again, the parser is left when it asks for more than any text of that many bytes needs.
+    void limitTo(std::size_t textBytes)
+    {
+        // A byte needs up to 10 requests and 60 bytes. The rest is for tags that aren't closed, as careless writers
+        // leave.
+        m_requestsLeft = 2'000'000 + 100 * textBytes;
+        m_bytesLeft = (64 << 20) + 200 * static_cast<std::ptrdiff_t>(textBytes);
+    }
+    void setUnlimited()
+    {
+        m_requestsLeft = SIZE_MAX;
+        m_bytesLeft = PTRDIFF_MAX;
     }
 
 private:
+    enum Exit : int { lacksMemory = 1, refusesText };
+
     struct alignas(std::max_align_t) Block {
         Block* previous;
         Block* next;
     };
 
     Block* m_first = nullptr;
+    std::size_t m_requestsLeft = SIZE_MAX;
+    std::ptrdiff_t m_bytesLeft = PTRDIFF_MAX;
     std::jmp_buf m_mark;
 
     static void* resize(TidyAllocator* memory, void* bytes, std::size_t size)
     {
+        constexpr std::size_t requestsBetweenChecks = 1024;
         auto& self = *static_cast<HtmlMemory*>(memory);
+        if (self.m_requestsLeft == 0 || self.m_bytesLeft < 0
+            || (self.m_requestsLeft-- % requestsBetweenChecks == 0 && plat::JobLimit::isOverdue()))
+            std::longjmp(self.m_mark, refusesText);
         const bool isNew = !bytes;
-        void* const resized = std::realloc(isNew ? nullptr : static_cast<Block*>(bytes) - 1, sizeof(Block) + size);
+        Block* const old = isNew ? nullptr : static_cast<Block*>(bytes) - 1;
+        const std::size_t oldSize = isNew ? 0 : malloc_usable_size(old);
+        void* const resized = std::realloc(old, sizeof(Block) + size);
         if (!resized)
             leave(memory);
+        self.m_bytesLeft -= static_cast<std::ptrdiff_t>(malloc_usable_size(resized) - oldSize);
         Block* const block = static_cast<Block*>(resized);
         if (isNew)
             *block = {.previous = nullptr, .next = self.m_first};
@@ -281,7 +314,9 @@ private:
         if (!bytes)
             return;
         Block* const block = static_cast<Block*>(bytes) - 1;
-        (block->previous ? block->previous->next : static_cast<HtmlMemory*>(memory)->m_first) = block->next;
+        auto& self = *static_cast<HtmlMemory*>(memory);
+        self.m_bytesLeft += static_cast<std::ptrdiff_t>(malloc_usable_size(block));
+        (block->previous ? block->previous->next : self.m_first) = block->next;
         if (block->next)
             block->next->previous = block->previous;
         std::free(block);
@@ -289,7 +324,7 @@ private:
 
     [[noreturn]] static void leave(TidyAllocator* memory, ctmbstr = nullptr)
     {
-        std::longjmp(static_cast<HtmlMemory*>(memory)->m_mark, 1);
+        std::longjmp(static_cast<HtmlMemory*>(memory)->m_mark, lacksMemory);
     }
 
     static constexpr TidyAllocatorVtbl functions {
@@ -344,20 +379,40 @@ private:
 
 } // namespace
 
-HtmlDocument::HtmlDocument()
+static TidyDoc makeDocument(HtmlMemory& memory)
+{
+    TidyDoc made = nullptr;
+    memory.run([&] {
+        made = tidyCreateWithAllocator(&memory);
+        tidySetReportFilter(made, [](TidyDoc, TidyReportLevel, uint, uint, ctmbstr) { return no; });
+        tidyOptSetBool(made, TidyQuiet, yes);
+        tidyOptSetBool(made, TidyShowWarnings, no);
+        tidyOptSetInt(made, TidyShowErrors, 0);
+        tidyOptSetValue(made, TidyUseCustomTags, "inline");
+        tidySetCharEncoding(made, "utf8");
+    });
+    return made;
+}
+
+// The parser's tables belong to the process. A document of an older version of HTML would change them for those that
+// other threads read meanwhile. So each text begins with the current version, and later ones in it don't count. Then
+// all documents write what is there already, once the first has filled the tables.
+static constexpr char currentVersion[] = "<!DOCTYPE html>";
+
+static bool prepareParser()
 {
     // Without a language, each document would give the whole process the user's locale, and so the host other decimals.
-    [[maybe_unused]] static const Bool hasLanguage = tidySetLanguage("en");
+    tidySetLanguage("en");
+    HtmlMemory memory;
+    TidyDoc first = makeDocument(memory);
+    return memory.run([=] { tidyParseString(first, currentVersion); });
+}
+
+HtmlDocument::HtmlDocument()
+{
+    [[maybe_unused]] static const bool isPrepared = prepareParser();
     tidyBufInitWithAllocator(&m_buffer, &m_memory);
-    m_memory.run([this] {
-        m_document = tidyCreateWithAllocator(&m_memory);
-        tidySetReportFilter(m_document, [](TidyDoc, TidyReportLevel, uint, uint, ctmbstr) { return no; });
-        tidyOptSetBool(m_document, TidyQuiet, yes);
-        tidyOptSetBool(m_document, TidyShowWarnings, no);
-        tidyOptSetInt(m_document, TidyShowErrors, 0);
-        tidyOptSetValue(m_document, TidyUseCustomTags, "inline");
-        tidySetCharEncoding(m_document, "utf8");
-    });
+    m_document = makeDocument(m_memory);
 }
 
 namespace {
@@ -369,6 +424,7 @@ public:
     explicit HtmlSource(std::u16string_view html);
 
     bool isRefused() const { return m_isRefused; }
+    std::size_t getSize() const { return m_text.size(); }
     bool isAtEnd() const { return m_position >= m_text.size(); }
     int next();
     void goBack() { --m_position; }
@@ -465,8 +521,12 @@ static std::string leaveOutEndlessAttributes(std::string html)
 }
 
 HtmlSource::HtmlSource(std::u16string_view html)
-    : m_text(leaveOutEndlessAttributes(plat::toUtf8(html.substr(0, html.find(u'\0')))))
+    : m_text(currentVersion)
 {
+    html = html.substr(0, html.find(u'\0'));
+    if (html.starts_with(u'\uFEFF'))
+        html.remove_prefix(1);
+    m_text += leaveOutEndlessAttributes(plat::toUtf8(html));
     static thread_local const std::uintptr_t stackEnd = findStackEnd();
     const std::uintptr_t start = getStackPosition();
     if (start > stackEnd) // A host may have a stack of its own elsewhere.
@@ -491,9 +551,11 @@ TidyNode HtmlDocument::parse(std::u16string_view html)
         .ungetByte = [](void* data, byte) { static_cast<HtmlSource*>(data)->goBack(); },
         .eof = [](void* data) { return static_cast<HtmlSource*>(data)->isAtEnd() ? yes : no; }};
     int result = 0;
-    m_memory.run([&] { result = tidyParseSource(m_document, &input); });
+    m_memory.limitTo(source.getSize());
+    const bool isParsed = m_memory.run([&] { result = tidyParseSource(m_document, &input); });
+    m_memory.setUnlimited();
     plat::JobLimit::throwIfOverdue();
-    return result < 0 || source.isRefused() ? nullptr : tidyGetBody(m_document);
+    return !isParsed || result < 0 || source.isRefused() ? nullptr : tidyGetBody(m_document);
 }
 
 KTString HtmlDocument::getText(TidyNode node)
@@ -559,11 +621,8 @@ KTCode HtmlWalk::walk(TidyNode body, const KTFontDesc& baseFont)
 
 KTCode interpretHtmlText(FontManager& fonts, RDTextContent& content, std::u16string_view html, LogicalFont* baseFont)
 {
-    static std::timed_mutex htmlParseLock; // The parser has global state, which its tree doesn't need.
-    std::unique_lock lock = plat::JobLimit::lock(htmlParseLock);
     HtmlDocument document;
     const TidyNode body = document.parse(html);
-    lock.unlock();
     if (!body)
         return KTRStoreError(codes::memoryFull);
     return HtmlWalk(fonts, content, document).walk(body, fonts.findFont(KTFontDesc(), baseFont)->getFontDesc());

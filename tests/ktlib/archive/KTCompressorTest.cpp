@@ -1,4 +1,5 @@
 #include "ktlib/archive/Imploded.h"
+#include "ktlib/archive/KTExpansionLimit.h"
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "ktlib/base/KTError.h"
@@ -164,6 +165,31 @@ TEST(KTImplode, expandsCodedTextAndRepetitionsNearAndFar)
     KTMemFile expanded;
     ASSERT_EQ(explode(plain, expanded), success);
     EXPECT_TRUE(toText(expanded) == mixed);
+}
+
+// A small file could have any number of parts that each expand as far as one may.
+TEST(KTExpansionLimit, countsAllParts)
+{
+    KTMemFile plain(toBytes(std::string(100, 'x')));
+    KTMemFile packed;
+    std::uint32_t length = 0;
+    ASSERT_EQ(KTZCompressor().compress(&plain, 0, 100, packed, length), success);
+    auto expand = [&] {
+        KTMemFile output;
+        std::uint64_t written = 0;
+        return KTZCompressor().decompress(packed, 0, length, output, written);
+    };
+    {
+        const KTExpansionLimit limit;
+        KTExpansionLimit::take(getLargestExpansion() - 250);
+        EXPECT_EQ(expand(), success);
+        EXPECT_EQ(expand(), success);
+        EXPECT_EQ(expand(), codes::expandsTooFar);
+        KTMemFile block(getMixedBlock());
+        KTMemFile output;
+        EXPECT_EQ(explode(block, output), codes::expandsTooFar);
+    }
+    EXPECT_EQ(expand(), success);
 }
 
 TEST(KTImplode, damagedBlocksEnd)

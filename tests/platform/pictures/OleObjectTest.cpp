@@ -4,6 +4,7 @@
 #include "platform/files/Access.h"
 #include "platform/files/Bytes.h"
 #include "platform/files/File.h"
+#include "platform/files/LinkUpdate.h"
 #include "platform/files/NoMoreFiles.h"
 #include "platform/pictures/Metafile.h"
 #include "platform/pictures/OleObject.h"
@@ -113,6 +114,7 @@ TEST_F(OleObjectTest, followsItsLink)
     ASSERT_TRUE(object);
     EXPECT_EQ(object->getKind(), OleKind::linked);
     EXPECT_EQ(object->getLinkSource(), path.u16string());
+    LinkUpdate update;
     EXPECT_FALSE(object->updateLink());
     EXPECT_TRUE(object->offers(DataFormat::enhancedMetafile)); // the old picture stays
 
@@ -127,6 +129,17 @@ TEST_F(OleObjectTest, followsItsLink)
     std::optional<OleObject> other = OleObject::fromStorage(*storage);
     EXPECT_TRUE(other->updateLink());
     EXPECT_EQ(&other->getPicture(), &object->getPicture()) << "many links share the memory";
+
+    update.bytesLeft = 10;
+    EXPECT_TRUE(object->updateLink()) << "that file is there already";
+    EXPECT_FALSE(replaceFile(path.u16string(), "no picture").failed());
+    EXPECT_FALSE(object->updateLink());
+    EXPECT_EQ(update.refused.size(), 1U);
+    EXPECT_FALSE(other->updateLink());
+    EXPECT_EQ(update.refused.size(), 1U) << "it is read once";
+    EXPECT_FALSE(replaceFile(path.u16string(), {reinterpret_cast<const char*>(file.data()), file.size()}).failed());
+    EXPECT_FALSE(object->updateLink()) << "all links together have read enough";
+    update.bytesLeft = 1 << 30;
 
     std::filesystem::resize_file(path, 65 << 20);
     EXPECT_FALSE(object->updateLink()) << "too large";

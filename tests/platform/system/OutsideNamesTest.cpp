@@ -28,6 +28,11 @@ TEST(OutsideNames, leadToFilesAndNotIntoTheProcess)
              u"/proc/self/root" + folder.path + u"/a.png", folder / u"link/maps"})
         EXPECT_TRUE(isRefused(Outside::file, name)) << toUtf8(name);
     close(opened);
+
+    std::u16string deep = u"/no";
+    while (deep.size() < 1'000'000)
+        deep += u"/a";
+    EXPECT_FALSE(isRefused(Outside::file, deep)) << "nor does it take hours to say so";
 }
 
 TEST(OutsideNames, canBeLimitedToSomeAddresses)

@@ -2,12 +2,14 @@
 #include "UserLocale.h"
 #include "ktlib/drawing/FontManager.h"
 #include "platform/files/Text.h"
+#include "platform/threads/JobLimit.h"
 #include "reportdef/paragraphs/RDParagraph.h"
 #include "reportdef/paragraphs/RDTextContent.h"
 #include "reportdef/text/RDTextInterpretation.h"
 
 #include <clocale>
 #include <sstream>
+#include <thread>
 
 // Paragraphs are separated by "|". What differs from left-aligned black Arial of 10 points is written in brackets.
 static std::string describe(const RDTextContent& content)
@@ -102,6 +104,38 @@ TEST(Html, leavesOutEndlessAttributes)
     for (int i = 0; i < 2000; ++i)
         words += " a=b";
     EXPECT_EQ(fromHtml(u"<p title '>" + plat::fromUtf8(words) + u"</p>"), words.substr(1)) << "beside the tag";
+}
+
+// The parser would repeat the first for ever, and the open tags of the second in each of its paragraphs.
+TEST(Html, givesUpWhatTakesTooLong)
+{
+    std::u16string open;
+    for (int i = 0; i < 2000; ++i)
+        open += u"<font size=1>";
+    for (int i = 0; i < 20000; ++i)
+        open += u"<p>a";
+    for (const std::u16string& html : {std::u16string(u"<tr><dl><i></table>a"), open})
+        EXPECT_EQ(fromHtml(html), "failed");
+    EXPECT_EQ(fromHtml(u"<b><i>a<p>b<p>c"), "[bi]a|[bi]b|[bi]c");
+
+    std::u16string careless;
+    for (int i = 0; i < 200; ++i)
+        careless += u"<p><font size=3>a";
+    EXPECT_NE(fromHtml(careless), "failed");
+}
+
+TEST(Html, isReadInSeveralThreadsAtOnce)
+{
+    // Tags nest by other rules in old documents. Those of other threads must not notice.
+    constexpr char16_t old[] = u"<!DOCTYPE HTML PUBLIC \"-//W3C//DTD HTML 4.01//EN\"><a><p>a</p></a>";
+    std::string other;
+    const plat::JobLimit limit(0, [&] {
+        if (other.empty())
+            std::thread([&] { other = fromHtml(old); }).join();
+        return false;
+    });
+    EXPECT_EQ(fromHtml(old), "a");
+    EXPECT_EQ(other, "a");
 }
 
 // By itself, the parser would end the process.

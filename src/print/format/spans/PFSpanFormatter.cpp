@@ -55,11 +55,12 @@ PFSpanningObject::End::End(const RDSection& definition, TwipPoint at)
 {
 }
 
-PFSpanningObject::PFSpanningObject(RDDrawingObject& object, std::size_t index)
+PFSpanningObject::PFSpanningObject(RDDrawingObject& object, std::size_t index, std::size_t drawingIndex)
     : drawing(object)
     , start(*object.getSection(), object.getPosition())
     , end(object.getEndSection() ? *object.getEndSection() : *object.getSection(), object.endPoint)
     , indexInSection(index)
+    , indexAmongDrawings(drawingIndex)
     , isBox(isA<RDBoxObject>(object))
     , isHorizontal(!isBox && static_cast<const RDLineObject&>(object).isHorizontal())
     , extendsToBottom(object.extendsToBottomOfSection)
@@ -105,10 +106,12 @@ Twips PFSpanningObject::getBottomIn(const PFFormattedSection& section) const
 }
 
 // Formulas or a format event may have changed the look for this instance of the section.
-static void takeLook(PFFormattedDrawingSpan& span, const PFFormattedSection& section)
+static void takeLook(PFFormattedDrawingSpan& span, const PFFormattedSection& section, std::size_t likelyIndex)
 {
     for (const auto* drawings : {&section.drawings, &section.getInfo().drawings}) {
-        const auto own = std::ranges::find(*drawings, span.drawing.object, &PFSectionInfo::Drawing::object);
+        auto own = drawings->begin() + static_cast<std::ptrdiff_t>(std::min(likelyIndex, drawings->size()));
+        if (own == drawings->end() || own->object != span.drawing.object)
+            own = std::ranges::find(*drawings, span.drawing.object, &PFSectionInfo::Drawing::object);
         if (own != drawings->end()) {
             span.drawing = *own;
             return;
@@ -127,7 +130,7 @@ PFFormattedDrawingSpan PFSpanningObject::makeSpanThrough(const PFFormattedSectio
     const Twips left = xOffset + start.point.x;
     PFFormattedDrawingSpan span {
         .drawing = drawing, .rect = {left, section.y, left + getWidth(), section.y}, .hasTop = false};
-    takeLook(span, section);
+    takeLook(span, section, indexAmongDrawings);
     return span;
 }
 
@@ -138,7 +141,7 @@ PFFormattedDrawingSpan PFSpanningObject::makeSpanAtStart(const PFFormattedSectio
     const Twips y = start.point.y - section.heightPrintedBefore;
     span.rect.top += isHorizontal && extendsToBottom ? section.height : std::max(y, 0);
     span.hasTop = y >= 0 || !section.isContinued();
-    takeLook(span, section);
+    takeLook(span, section, indexAmongDrawings);
     return span;
 }
 
@@ -160,9 +163,10 @@ PFSpanFormatter::PFSpanFormatter(const PFFormattedPage& page, const DSReportDefi
     , m_definition(definition)
 {
     for (const RDSection* section : definition.getSections()) {
+        std::size_t drawingCount = 0;
         for (std::size_t i = 0; i < section->getObjects().size(); ++i) {
             auto* drawing = castTo<RDDrawingObject>(section->getObjects()[i].get());
-            if (drawing && !canHaveSpans(m_objects.emplace_back(*drawing, i)))
+            if (drawing && !canHaveSpans(m_objects.emplace_back(*drawing, i, drawingCount++)))
                 m_objects.pop_back();
         }
     }

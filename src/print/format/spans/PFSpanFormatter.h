@@ -20,12 +20,13 @@ struct PFSpanningObject {
         bool isGroup() const { return kind == RDAreaPairKind::group; }
     };
 
-    PFSpanningObject(RDDrawingObject&, std::size_t indexInSection);
+    PFSpanningObject(RDDrawingObject&, std::size_t indexInSection, std::size_t indexAmongDrawings);
 
     PFSectionInfo::Drawing drawing;
     End start;
     End end;
     std::size_t indexInSection;
+    std::size_t indexAmongDrawings; // the lines and boxes of the section
     bool isBox;
     bool isHorizontal;
     bool extendsToBottom;

@@ -1,6 +1,7 @@
 #include "reportdef/containers/definition/RDReportAlert.h"
 
 #include "ktlib/archive/RecordType.h"
+#include "reportdef/containers/definition/RDAlertKeys.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
@@ -21,6 +22,7 @@ Ref<KTProxy> RDReportAlert::createProxy() { return makeProxy(*this); }
 
 void RDReportAlert::setName(const KTString& name)
 {
+    RDAlertKeys::forget(m_owner);
     if (std::exchange(m_name, KTString(name)) != name)
         changed(KTChange::alertRenamed);
 }

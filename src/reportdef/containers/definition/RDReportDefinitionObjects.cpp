@@ -63,13 +63,20 @@ std::optional<RDValueType> RDReportDefinition::findGridValueType(
     return grid ? grid->findGroupValueType(groupName) : std::nullopt;
 }
 
+// They are sorted by their addresses, as each object that is destroyed is looked for.
 void RDReportDefinition::addHyperlinkObject(RDReportObject& object)
 {
-    if (!findIndex(getHyperlinkedObjects(), object))
-        m_hyperlinkedObjects.push_back(&object);
+    const auto place = std::ranges::lower_bound(m_hyperlinkedObjects, &object, std::less());
+    if (place == m_hyperlinkedObjects.end() || *place != &object)
+        m_hyperlinkedObjects.insert(place, &object);
 }
 
-void RDReportDefinition::removeHyperlinkObject(RDReportObject& object) { std::erase(m_hyperlinkedObjects, &object); }
+void RDReportDefinition::removeHyperlinkObject(RDReportObject& object)
+{
+    const auto place = std::ranges::lower_bound(m_hyperlinkedObjects, &object, std::less());
+    if (place != m_hyperlinkedObjects.end() && *place == &object)
+        m_hyperlinkedObjects.erase(place);
+}
 
 // --- Inserting, moving and deleting
 

@@ -1,3 +1,4 @@
+#include "ktlib/archive/KTExpansionLimit.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/documents/KTOleStreamFile.h"
 #include "ktlib/files/KTFile.h"
@@ -184,6 +185,7 @@ KTCode RDReportDocument::open(const KTString& path, KTOpenMode mode, OpenMethod 
 
     initSummInfo();
     SetPathName(path);
+    const KTExpansionLimit expansion;
     if (const LoadSlot slot; (m_lastError = openStorage(path, mode, method)).failed())
         return m_lastError;
     SetModifiedFlag(false, Children::included);
@@ -205,6 +207,7 @@ KTCode RDReportDocument::openFromStorage(plat::Ref<plat::IStorage> storage)
     initSummInfo();
     SetPathName({});
     openMode = KTOpenMode::neverOpened;
+    const KTExpansionLimit expansion;
     m_lastError = readStorage(std::move(storage));
     if (m_lastError == codes::reportIsOlderThanVersion5) // only files are converted
         m_lastError = KTRStoreError(codes::notSupported);

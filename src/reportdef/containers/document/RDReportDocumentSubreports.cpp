@@ -38,7 +38,20 @@ bool RDReportDocument::isSubreportNameTaken(const KTString& name, const RDReport
 void RDReportDocument::makeSubreportNameUnique(const KTString& name)
 {
     m_subreportName = name;
-    for (std::uint32_t counter = 1; isSubreportNameTaken(m_subreportName, this); ++counter) {
+    if (!isSubreportNameTaken(name, this))
+        return;
+    // Each name that is tried is longer than the one before, so most are told apart by their length.
+    std::unordered_multimap<std::size_t, std::u16string_view> taken;
+    for (const RDReportDocument* other : getMainReport().getSubreports()) {
+        if (other == this)
+            break; // The first of equal names counts.
+        taken.emplace(other->m_subreportName.view().size(), other->m_subreportName.view());
+    }
+    auto isTaken = [&] {
+        const auto [first, last] = taken.equal_range(m_subreportName.view().size());
+        return std::any_of(first, last, [&](const auto& other) { return other.second == m_subreportName.view(); });
+    };
+    for (std::uint32_t counter = 1; isTaken(); ++counter) {
         KTString number;
         number.formatInt32u(counter, true, 2);
         m_subreportName += u" - " + number;

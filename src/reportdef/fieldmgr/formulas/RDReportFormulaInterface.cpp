@@ -1,6 +1,8 @@
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 
+#include "reportdef/containers/definition/RDAlertKeys.h"
 #include "reportdef/containers/definition/RDAreaPair.h"
+#include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/RDSpecialVarFieldDefinition.h"
@@ -110,12 +112,7 @@ bool RDReportFormulaInterface::getGridValueType(KTObject* formulaOwner, std::u16
 
 // --- Alerts
 
-FLAlert* RDReportFormulaInterface::findAlert(std::u16string_view name)
-{
-    auto alerts = m_report.alerts.get();
-    auto found = std::ranges::find_if(alerts, [&](FLAlert* alert) { return alert->getName().equalsNoCase(name); });
-    return found == alerts.end() ? nullptr : *found;
-}
+FLAlert* RDReportFormulaInterface::findAlert(std::u16string_view name) { return RDAlertKeys::of(m_report).find(name); }
 
 bool isGroupValue(const RDFieldDefinition* field)
 {
@@ -236,14 +233,11 @@ bool RDReportFormulaInterface::isEvaluatedWithin(FLField& checked, FLFormula& fo
 
 bool RDReportFormulaInterface::isEvaluatedWithinList(FLField& field, FLFormula& formula)
 {
-    for (FLAlert* alert : m_report.alerts.get()) {
-        FLField* condition = alert->getConditionFormula();
-        FLField* message = alert->getMessageFormula();
-        FLField* own = &formula.asField();
-        FLField* other = own == condition ? message : own == message ? condition : nullptr;
-        if (other)
-            return fitsTo(static_cast<RDFieldDefinition&>(field),
-                static_cast<RDFormulaFieldDefinitionBase&>(*other).getReferencedFields());
-    }
-    return true;
+    const FLField* own = &formula.asField();
+    const RDReportAlert* alert = RDAlertKeys::of(m_report).findByFormula(*own);
+    if (!alert)
+        return true;
+    const RDFormulaFieldDefinition* other =
+        own == alert->getConditionFormula() ? alert->getMessageFormula() : alert->getConditionFormula();
+    return !other || fitsTo(static_cast<RDFieldDefinition&>(field), other->getReferencedFields());
 }

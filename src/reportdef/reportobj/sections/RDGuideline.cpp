@@ -3,6 +3,7 @@
 #include "reportdef/reportobj/RDTextObject.h"
 
 #include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTEraseLast.h"
 #include "ktlib/base/KTError.h"
 #include "messages/ktlib.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -60,7 +61,7 @@ RDGuidelineConnection& RDGuideline::connect(
 
 void RDGuideline::disconnect(RDGuidelineConnection& connection)
 {
-    std::erase_if(m_connections, [&](const auto& candidate) { return candidate.get() == &connection; });
+    KTEraseLast(m_connections, &connection, &std::unique_ptr<RDGuidelineConnection>::get);
 }
 
 bool RDGuideline::attachObject(RDReportObject& object, bool makeRoom)

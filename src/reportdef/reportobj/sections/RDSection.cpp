@@ -2,6 +2,7 @@
 
 #include "ktlib/archive/PageRecordType.h"
 #include "ktlib/archive/RecordType.h"
+#include "ktlib/base/KTEraseLast.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTScope.h"
 #include "messages/document.h"
@@ -334,7 +335,7 @@ void RDSection::enumerateFormulas(RDFieldVisit& visit) const
 
 void RDSection::addEndingObject(RDDrawingObject& object) { m_endingObjects.push_back(&object); }
 
-void RDSection::removeEndingObject(RDDrawingObject& object) { std::erase(m_endingObjects, &object); }
+void RDSection::removeEndingObject(RDDrawingObject& object) { KTEraseLast(m_endingObjects, &object); }
 
 // --- Storage
 

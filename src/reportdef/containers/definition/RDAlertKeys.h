@@ -1,0 +1,20 @@
+#pragma once
+
+#include "reportdef/containers/Forward.h"
+
+class FLField;
+
+// What the alerts of a report are found by. It is attached to the document, and made when it is needed.
+class RDAlertKeys {
+public:
+    static RDAlertKeys& of(const RDReportDefinition&);
+    static void forget(const RDReportDefinition&); // after an alert was removed or got another name
+
+    RDReportAlert* find(std::u16string_view name) const; // without regard to case
+    RDReportAlert* findByFormula(const FLField&); // its condition or message
+    void add(RDReportAlert&);
+
+private:
+    std::unordered_map<std::u16string, RDReportAlert*> m_names;
+    std::unordered_map<const FLField*, RDReportAlert*> m_formulas; // some may have left their alerts since
+};
