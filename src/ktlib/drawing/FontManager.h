@@ -24,14 +24,17 @@ public:
     KTCode loadFont(KTRecordArchive&, LogicalFont*& out);
 
 private:
-    struct Hash {
-        std::size_t operator()(const KTFontDesc& font) const noexcept
+    // Complete descriptions are equal when these are. Not by hash: a report can have any number of fonts that would meet
+    // in one place.
+    struct Order {
+        static auto keyOf(const KTFontDesc& font)
         {
-            return std::hash<KTString>()(font.face) * 31 + static_cast<std::uint32_t>(font.size) * 64U + font.style
-                + static_cast<std::uint32_t>(font.weight);
+            return std::tuple(font.size, font.weight, font.style & KTFontDesc::styles, font.characterSet,
+                font.pitchAndFamily, font.face.view());
         }
+        bool operator()(const KTFontDesc& a, const KTFontDesc& b) const { return keyOf(a) < keyOf(b); }
     };
-    std::unordered_map<KTFontDesc, std::unique_ptr<LogicalFont>, Hash> m_fonts;
+    std::map<KTFontDesc, std::unique_ptr<LogicalFont>, Order> m_fonts;
 };
 
 // Returns each installed face once.
