@@ -1,5 +1,7 @@
 #include "plugins/records/GridLines.h"
 
+#include "platform/files/TextColumns.h"
+
 namespace {
 
 using GridCell = QPFGridCellRecord;
@@ -193,7 +195,7 @@ std::vector<std::string> alignGrid(const GridLines& lines)
     std::vector<std::size_t> widths(lines.empty() ? 0 : lines.front().size());
     for (const std::vector<GridEntry>& line : lines) {
         for (std::size_t x = 0; x < widths.size(); ++x)
-            widths[x] = std::max(widths[x], countCharacters(getText(line[x])));
+            widths[x] = std::max(widths[x], plat::countColumns(getText(line[x])));
     }
 
     std::vector<std::string> texts;
@@ -201,7 +203,7 @@ std::vector<std::string> alignGrid(const GridLines& lines)
         std::string& out = texts.emplace_back();
         for (std::size_t x = 0; x < widths.size(); ++x) {
             const std::string text = getText(line[x]);
-            const std::size_t spare = widths[x] - countCharacters(text);
+            const std::size_t spare = widths[x] - plat::countColumns(text);
             // The headings of a column are aligned like its values.
             const bool isRight = (line[x].isHeading ? lines.back()[x] : line[x]).alignment == QPFAlignment::right;
             out.append(isRight ? spare : 0, ' ').append(text).append((isRight ? 0 : spare) + gap, ' ');

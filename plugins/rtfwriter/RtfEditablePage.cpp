@@ -226,6 +226,7 @@ private:
     void addTableRow(const Bands& columns, const TwipRect& bounds);
     void addBand(const Items&, const TwipRect&);
     std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
+    std::string writeFrame(const pages::Box&);
     std::string writeCellFormat(const Items&);
 
     Tables& m_tables;
@@ -235,6 +236,7 @@ private:
     std::string& m_text;
     std::string m_stops; // of the current line
     std::string m_line;
+    std::string m_frame; // around all paragraphs of a cell that is higher than its frame
     pages::Colour m_shading = pages::noColour; // of the last row or paragraph
     bool m_isParagraphOpen = false;
     bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
@@ -291,7 +293,7 @@ void Flow::startParagraph(const Item& item, Twips height)
     m_isParagraphOpen = true;
     m_isLineAbove = false;
     if (m_place == Place::cell)
-        m_text += "\\intbl";
+        m_text += "\\intbl" + m_frame;
     else if (item.shading != pages::noColour)
         m_text += word("cbpat", m_tables.numberOf(item.shading));
     m_shading = item.shading;
@@ -311,6 +313,15 @@ std::string Flow::writeBorder(const pages::Box& box, std::string_view side, VXLi
                                                : "\\brdrs";
     return std::string(side) + name + word("brdrw", std::min(box.getThickness(vxLSSingleLine), widest))
         + word("brdrcf", m_tables.numberOf(box.border.colour));
+}
+
+// Paragraphs with the same frame share one.
+std::string Flow::writeFrame(const pages::Box& box)
+{
+    const pages::Border& border = box.border;
+    return writeBorder(box, "\\brdrt", border.top) + writeBorder(box, "\\brdrl", border.left)
+        + writeBorder(box, "\\brdrb", border.bottom) + writeBorder(box, "\\brdrr", border.right)
+        + (border.background == pages::noColour ? "" : word("cbpat", m_tables.numberOf(border.background)));
 }
 
 void Flow::addLine(const Item& item)
@@ -340,11 +351,11 @@ void Flow::addObject(const Item& item)
         // may reach over the edge, or a word processor that measures it a little wider would break it.
         const bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
         const bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
-        const Twips end = m_place == Place::cell ? -getLargestFont(paragraph.lines[0]).size : 0;
+        const Twips end = m_place == Place::cell && m_frame.empty() ? -getLargestFont(paragraph.lines[0]).size : 0;
         // The lines of a cell have a little more room, since its border takes some.
         constexpr Twips forBorder = 60;
-        const bool hasMoreRoom = m_place == Place::cell && paragraph.getShownAlignment() != vxRightAlign
-            && paragraph.alignment != vxHorCenterAlign;
+        const bool hasMoreRoom = m_place == Place::cell && m_frame.empty()
+            && paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
         const Twips inset = right - (hasMoreRoom ? forBorder : 0);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
@@ -477,6 +488,15 @@ void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Gr
     moveOn(row.top, row.height());
 }
 
+// Whether the column is a framed text beside something much higher, such as an address beside a picture.
+static bool hasLowFrame(const Items& column, const TwipRect& row)
+{
+    constexpr Twips littleRoom = 240;
+    const Item& item = column[0];
+    return column.size() == 1 && item.object && !item.object->text.isEmpty() && !isTurned(*item.object)
+        && item.box.hasLines() && row.height() - item.box.rect.height() > littleRoom;
+}
+
 // All rows begin at the left edge, since some word processors put a whole table where its first row begins.
 void Flow::addTableRow(const Bands& columns, const TwipRect& bounds)
 {
@@ -502,8 +522,12 @@ void Flow::addTableRow(const Bands& columns, const TwipRect& bounds)
         }
         const Twips right = std::max(place.right, left + narrowestCell);
         Flow cell(m_tables, Place::cell, {left, bounds.top, right, bounds.bottom}, cells);
+        const bool isHigherThanFrame = hasLowFrame(column, bounds);
+        if (isHigherThanFrame)
+            cell.m_frame = writeFrame(column[0].box);
         cell.addRows(column);
-        definition += writeCellFormat(column) + word("cellx", right - m_area.left);
+        definition += writeCellFormat(isHigherThanFrame ? Items {{.shading = column[0].shading}} : column)
+            + word("cellx", right - m_area.left);
         cells += "\\cell\n";
         left = right;
         bottom = std::max(bottom, cell.getTop() + lines);

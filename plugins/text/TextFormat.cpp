@@ -1,3 +1,7 @@
+#include "ktlib/base/KTLineBreaks.h"
+#include "platform/drawing/ScriptText.h"
+#include "platform/files/Text.h"
+#include "platform/files/TextColumns.h"
 #include "plugins/records/RecordJob.h"
 
 namespace {
@@ -16,26 +20,62 @@ std::size_t toLines(std::int32_t twips)
     return static_cast<std::size_t>((std::clamp<std::int32_t>(twips, 0, UINT16_MAX) + lineHeight / 2) / lineHeight);
 }
 
-// Breaks a text at its line ends, and with a width also between words.
-TextLines breakLines(std::string_view text, std::optional<std::size_t> width)
+void trimRight(std::string& line) { line.erase(line.find_last_not_of(' ') + 1); }
+
+// Appends the lines of a paragraph that is too wide for one. It ends a line where its script allows that.
+void appendWrapped(TextLines& lines, std::u16string_view paragraph, std::size_t width)
 {
-    TextLines lines(1);
-    while (!text.empty()) {
-        const std::string_view word = text.substr(0, text.find_first_of(" \t\f\r\n"));
-        if (width && !word.empty() && !lines.back().empty()
-            && countCharacters(lines.back()) + countCharacters(word) > *width)
-            lines.emplace_back();
-        lines.back() += word;
-        text.remove_prefix(word.size());
-        if (text.starts_with('\r') || text.starts_with('\n'))
-            lines.emplace_back();
-        else if (!text.empty())
-            lines.back() += ' ';
-        text.remove_prefix(text.starts_with("\r\n") ? 2 : !text.empty());
+    const std::vector<plat::CharacterBreak> breaks = plat::findBreaks(paragraph);
+    std::string* line = &lines.emplace_back();
+    for (std::size_t start = 0, end = 0; start < paragraph.size(); start = end) {
+        while (++end < paragraph.size() && !breaks[end].softBreak) { }
+        const std::string word = plat::toUtf8(paragraph.substr(start, end - start));
+        std::string shown = word;
+        trimRight(shown);
+        if (!line->empty() && plat::countColumns(*line) + plat::countColumns(shown) > width)
+            line = &lines.emplace_back();
+        *line += word;
     }
-    for (std::string& line : lines)
-        line.erase(line.find_last_not_of(' ') + 1);
+}
+
+// Breaks a text at its line ends, and with a width also between words.
+TextLines breakLines(std::string text, std::optional<std::size_t> width)
+{
+    TextLines lines;
+    std::ranges::replace(text, '\t', ' ');
+    auto isPlain = [](char c) { return c >= ' '; }; // and ASCII
+    if (std::ranges::all_of(text, isPlain) && text.size() <= width.value_or(SIZE_MAX)) {
+        lines.push_back(std::move(text));
+    } else {
+        const std::u16string whole = plat::fromUtf8(text);
+        std::u16string_view rest = whole;
+        for (bool isLast = false; !isLast; rest.remove_prefix(getLineBreakLength(rest))) {
+            const std::u16string_view paragraph = rest.substr(0, rest.find_first_of(lineBreaks));
+            isLast = paragraph.size() == rest.size();
+            rest.remove_prefix(paragraph.size());
+            if (std::string line = plat::toUtf8(paragraph); plat::countColumns(line) <= width.value_or(SIZE_MAX))
+                lines.push_back(std::move(line));
+            else
+                appendWrapped(lines, paragraph, *width);
+        }
+    }
+    std::ranges::for_each(lines, trimRight);
     return lines;
+}
+
+// Puts a text into the blanks at its column, if it leaves one at both sides.
+bool putBetween(std::string& line, std::size_t column, const std::string& text)
+{
+    const std::size_t width = plat::countColumns(text);
+    for (std::size_t end = 0, start = 0; (start = line.find(' ', end)) != line.npos;) {
+        end = std::min(line.find_first_not_of(' ', start), line.size());
+        const std::size_t first = plat::countColumns(std::string_view(line).substr(0, start));
+        if (column >= first + (first > 0) && column + width < first + end - start) {
+            line.replace(start + column - first, width, text);
+            return true;
+        }
+    }
+    return false;
 }
 
 // Writes each line of a section as one line, with tabs between its objects.
@@ -107,6 +147,7 @@ private:
 };
 
 // Places the objects on a grid of characters. Nothing is cut off: a text that is too long pushes its neighbours on.
+// The texts of a section that underlays share their lines with the sections that are printed over it.
 class TextJob : public RecordJob {
 public:
     TextJob(const QPFReportRecord& mainReport, std::uint32_t charactersPerInch)
@@ -124,30 +165,87 @@ protected:
     }
 
     // Returns the lines of the sections that `run` exports, instead of adding them.
-    TextLines collect(const std::function<void()>& run)
+    enum class AfterThem { underlayEnds, underlayGoesOn };
+    TextLines collect(const std::function<void()>& run, AfterThem after = AfterThem::underlayEnds)
     {
         TextLines lines;
         TextLines* outer = std::exchange(m_collected, &lines);
+        Underlay outerUnderlay = std::exchange(m_underlay, {});
         run();
         m_collected = outer;
+        if (after == AfterThem::underlayEnds) {
+            std::ranges::move(m_underlay.lines, std::back_inserter(lines));
+            m_underlay = std::move(outerUnderlay);
+        }
         return lines;
     }
     bool isCollecting() const { return m_collected != nullptr; }
     const TextLines& getSectionLines() const { return m_sectionLines; } // of the section that was written
 
-    void writeSection(const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
+    TextLines takeRestOfUnderlay() { return std::exchange(m_underlay, {}).lines; }
+    void addRestOfUnderlay()
     {
-        TextLines lines;
+        if (const TextLines rest = takeRestOfUnderlay(); !rest.empty())
+            addSection(rest, {});
+    }
+
+    void endPages() override
+    {
+        addRestOfUnderlay();
+        RecordJob::endPages();
+    }
+
+    void endDocument() override
+    {
+        addRestOfUnderlay();
+        RecordJob::endDocument();
+    }
+
+    void beginArea(const QPFAreaRecord&, const QPFSectionFormatRecord&) override { m_underlay.isOfThisArea = false; }
+
+    void writeSection(
+        const QPFAreaRecord& area, const QPFSectionRecord& section, const QPFSectionFormatRecord& format) override
+    {
+        Underlay under = m_underlay; // which remains, since the section may be written again
+        TextLines& lines = under.lines;
+        const std::size_t top = under.isOfThisArea || getLevel(area) > under.level ? 0 : lines.size();
+        std::size_t end = top;
         for (const Line& line : getLines(section)) {
-            const std::size_t first = std::max(lines.size(), toLines(line.front()->top));
+            const std::size_t first = std::max(end, top + toLines(line.front()->top));
             for (const QPFObjectRecord* object : line)
-                place(lines, first, *object, render(*object));
+                end = std::max(end, place(lines, first, *object, render(*object)));
         }
-        lines.resize(std::max(lines.size(), toLines(section.height)));
-        m_sectionLines = std::move(lines);
+        end = std::max(end, top + toLines(section.height));
+        lines.resize(std::max(lines.size(), end));
+        if (format.underlaySection) {
+            end = top;
+            under.isOfThisArea = true;
+            under.level = getLevel(area);
+        }
+        const auto rest = lines.begin() + static_cast<std::ptrdiff_t>(end);
+        m_sectionLines.assign(std::move_iterator(lines.begin()), std::move_iterator(rest));
+        lines.erase(lines.begin(), rest);
+        while (!lines.empty() && lines.back().empty())
+            lines.pop_back();
+        m_nextUnderlay = std::move(under);
     }
 
 private:
+    // The lines of sections that underlay, as far as nothing was printed over them yet.
+    struct Underlay {
+        TextLines lines;
+        int level = INT32_MAX; // of its area; what lies deeper is printed over it
+        bool isOfThisArea = false;
+    };
+
+    static int getLevel(const QPFAreaRecord& area)
+    {
+        using enum QPFAreaKind;
+        const bool isGroup = area.kind == groupHeader || area.kind == groupFooter;
+        const bool isReport = area.kind == reportHeader || area.kind == reportFooter;
+        return area.kind == details ? UINT16_MAX : isGroup ? 1 + area.group->number : isReport ? 1 : 0;
+    }
+
     struct Block {
         TextLines lines;
         QPFAlignment alignment = QPFAlignment::left;
@@ -157,6 +255,7 @@ private:
     void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord& format) override
     {
         TextLines lines = std::exchange(m_sectionLines, {});
+        m_underlay = std::exchange(m_nextUnderlay, {});
         if (format.suppressIfBlank && std::ranges::all_of(lines, &std::string::empty)) // such as an empty subreport
             lines.clear();
         if (m_collected)
@@ -188,7 +287,8 @@ private:
         return {breakLines(text, wraps ? std::optional(toColumns(object.width)) : std::nullopt), alignment};
     }
 
-    void place(TextLines& lines, std::size_t row, const QPFObjectRecord& object, const Block& block) const
+    // Returns the line below the object.
+    std::size_t place(TextLines& lines, std::size_t row, const QPFObjectRecord& object, const Block& block) const
     {
         const std::size_t left = toColumns(object.left);
         const std::size_t right = toColumns(std::int64_t {object.left} + object.width);
@@ -197,14 +297,16 @@ private:
             std::string& line = lines[row++];
             if (text.empty())
                 continue;
-            const std::size_t spare = right - std::min(right, left + countCharacters(text));
+            const std::size_t spare = right - std::min(right, left + plat::countColumns(text));
             const std::size_t wanted = left
                 + (block.alignment == QPFAlignment::right          ? spare
                         : block.alignment == QPFAlignment::centred ? spare / 2
                                                                    : 0);
-            const std::size_t used = countCharacters(line);
-            line.append(wanted > used ? wanted - used : !line.empty(), ' ') += text;
+            const std::size_t used = plat::countColumns(line);
+            if (wanted > used || !putBetween(line, wanted, text))
+                line.append(wanted > used ? wanted - used : !line.empty(), ' ') += text;
         }
+        return row;
     }
 
     std::size_t toColumns(std::int64_t twips) const
@@ -216,6 +318,8 @@ private:
 
     const std::int64_t m_charactersPerInch;
     TextLines m_sectionLines;
+    Underlay m_underlay;
+    Underlay m_nextUnderlay; // once the section is left
     TextLines* m_collected = nullptr;
 };
 
@@ -259,6 +363,7 @@ private:
 
     void endPages() override
     {
+        addRestOfUnderlay();
         if (m_isPageOpen)
             closePage();
         if (pageNumber > 1)
@@ -267,6 +372,7 @@ private:
 
     void beginArea(const QPFAreaRecord& area, const QPFSectionFormatRecord& format) override
     {
+        TextJob::beginArea(area, format);
         if (isCollecting())
             return;
         m_breaksBefore = m_breaksBefore || format.newPageBefore;
@@ -370,10 +476,17 @@ private:
         ++m_lineCount;
     }
 
+    void addLines(const TextLines& lines)
+    {
+        for (const std::string& line : lines)
+            addLine(line);
+    }
+
     void addPageArea(Side side)
     {
-        for (const std::string& line : collect([&] { exportPageArea(side); }))
-            addLine(line);
+        const AfterThem after = side == Side::header ? AfterThem::underlayGoesOn : AfterThem::underlayEnds;
+        addLines(takeRestOfUnderlay());
+        addLines(collect([&] { exportPageArea(side); }, after));
     }
 
     // On the first page, the page header follows the report header.
@@ -393,6 +506,7 @@ private:
 
     void closePage()
     {
+        addLines(takeRestOfUnderlay());
         while (m_lineCount < m_bodyLines)
             addLine({});
         if (m_isPastReportHeader) // A page with the report header alone has no footer, either.

@@ -26,6 +26,7 @@ struct PlacedPicture {
     std::int32_t width = 0; // in place of `right`, for a picture that keeps it while columns still get wider
     std::int32_t frameWidth = 0; // of the line around it; 0 for none
     std::uint32_t frameColour = 0;
+    std::int32_t height = 0; // in place of `bottom`, for a picture that reaches over rows that follow
 };
 
 // The pictures of a workbook, each stored once, and the drawings that place them on its sheets.

@@ -31,7 +31,7 @@ enum class RecordType : std::uint16_t {
     dimensions = 0x0200,
     blankCell = 0x0201,
     numberCell = 0x0203,
-    booleanCell = 0x0205,
+    errorCell = 0x0205,
     row = 0x0208,
     sheetWindow = 0x023E,
     namedStyle = 0x0293,

@@ -11,6 +11,7 @@ namespace xls {
 namespace {
 
 constexpr std::size_t bufferSize = 1 << 16;
+constexpr std::int32_t usualRowHeight = 255;
 constexpr std::size_t maxListLength = 1026; // of page breaks in a sheet, and of merged ranges in a record
 
 enum class Substream : std::uint16_t { globals = 0x05, sheet = 0x10 };
@@ -58,6 +59,11 @@ Bytes writeBookOptions()
     return out.record(RecordType::dateSystem, Bytes().u16(from1900));
 }
 
+Bytes writeFormula(const Bytes& result, const Bytes& tokens)
+{
+    return Bytes(result).zeros(6).u16(tokens.size()).raw(tokens.data);
+}
+
 Bytes writeFormula(const Subtotal& subtotal)
 {
     constexpr std::uint8_t integerToken = 0x1E, rangeToken = 0x25, callToken = 0x42;
@@ -67,7 +73,16 @@ Bytes writeFormula(const Subtotal& subtotal)
     tokens.u8(rangeToken).u16(subtotal.firstRow).u16(subtotal.lastRow);
     tokens.u16(subtotal.column | relative).u16(subtotal.column | relative);
     tokens.u8(callToken).u8(2).u16(subtotalFunction);
-    return Bytes().real(subtotal.result).zeros(6).u16(tokens.size()).raw(tokens.data);
+    return writeFormula(Bytes().real(subtotal.result), tokens);
+}
+
+// LibreOffice shows a plain Boolean as 1 or 0, whatever its format. It formats the result of a formula.
+Bytes writeFormula(bool boolean)
+{
+    constexpr std::uint8_t booleanToken = 0x1D, booleanResult = 1;
+    constexpr std::uint16_t noNumber = 0xFFFF;
+    return writeFormula(
+        Bytes().u16(booleanResult).u8(boolean).zeros(3).u16(noNumber), Bytes().u8(booleanToken).u8(boolean));
 }
 
 // Worksheets number their paper as printers do. 0 is the reader's default.
@@ -172,12 +187,13 @@ void Workbook::add(const Block& block)
 
 void Workbook::writeRow(std::size_t number, const Row& row)
 {
-    constexpr std::uint16_t usualHeight = 255, alwaysSet = 0x0100, hasOwnHeight = 0x0040;
+    constexpr std::uint16_t alwaysSet = 0x0100, hasOwnHeight = 0x0040;
+    const bool isSet = row.height > 0 && !row.hasEstimatedHeight;
+    const std::int32_t height = row.height > 0 ? std::min(row.height, maxRowHeight) : usualRowHeight;
+    m_sheets.back().rowHeights.push_back(static_cast<std::uint16_t>(height));
     m_body.data.clear();
-    m_body.u16(number).u16(0).u16(row.cells.size());
-    m_body.u16(row.height > 0 ? std::min(row.height, maxRowHeight) : usualHeight).zeros(4);
-    m_cells.record(
-        RecordType::row, m_body.u16(alwaysSet | (row.height > 0 ? hasOwnHeight : 0)).u16(defaultStyleNumber));
+    m_body.u16(number).u16(0).u16(row.cells.size()).u16(height).zeros(4);
+    m_cells.record(RecordType::row, m_body.u16(alwaysSet | (isSet ? hasOwnHeight : 0)).u16(defaultStyleNumber));
     for (std::size_t column = 0; column < row.cells.size(); ++column)
         writeCell(number, column, row.cells[column]);
 }
@@ -186,18 +202,19 @@ void Workbook::writeCell(std::size_t row, std::size_t column, const Cell& cell)
 {
     constexpr std::uint8_t numberError = 0x24;
     Bytes body;
-    const std::uint16_t style = findStyle(column, cell.style);
+    const bool* boolean = std::get_if<bool>(&cell.value);
+    const std::uint16_t style = findStyle(column, boolean ? formatBoolean(cell.style) : cell.style);
     body.u16(row).u16(column).u16(style);
     if (const auto* number = std::get_if<double>(&cell.value); number && std::isfinite(*number))
         m_cells.record(RecordType::numberCell, body.real(*number));
     else if (number)
-        m_cells.record(RecordType::booleanCell, body.u8(numberError).u8(true));
+        m_cells.record(RecordType::errorCell, body.u8(numberError).u8(true));
     else if (const auto* text = std::get_if<std::u16string_view>(&cell.value))
         m_cells.record(RecordType::textCell, body.u32(findText(*text)));
     else if (const auto* open = std::get_if<OpenText>(&cell.value))
         m_cells.record(RecordType::textCell, body.u32(open->number));
-    else if (const auto* boolean = std::get_if<bool>(&cell.value))
-        m_cells.record(RecordType::booleanCell, body.u8(*boolean).u8(false));
+    else if (boolean)
+        m_cells.record(RecordType::formula, body.raw(writeFormula(*boolean).data));
     else if (const auto* subtotal = std::get_if<Subtotal>(&cell.value))
         m_cells.record(RecordType::formula, body.raw(writeFormula(*subtotal).data));
     else if (style != defaultStyleNumber)
@@ -209,6 +226,12 @@ OpenText Workbook::addOpenText(std::u16string text)
     ++m_textCellCount;
     m_texts.push_back(std::move(text));
     return {m_texts.size() - 1, &m_texts.back()};
+}
+
+Style Workbook::formatBoolean(Style style)
+{
+    style.numberFormat = styles.addNumberFormat(u"\"TRUE\";\"TRUE\";\"FALSE\"");
+    return style;
 }
 
 // Most cells look like the one above them.
@@ -293,27 +316,35 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
     return out.record(RecordType::dimensions, Bytes().u32(0).u32(sheet.rowCount).u16(0).u16(sheet.columnCount).u16(0));
 }
 
-// Returns the place that lies so far behind another.
-static Position locateAcross(const Setup& setup, Position start, double distance)
+// Returns the place that lies so far behind another, among columns or rows of the given sizes.
+static Position locate(
+    const std::function<std::int32_t(std::size_t)>& getSize, std::size_t count, Position start, double distance)
 {
-    constexpr std::int32_t usualWidth = 960;
-    for (std::size_t column = start.index;; ++column) {
-        const std::int32_t width =
-            std::max(column < setup.columnWidths.size() ? setup.columnWidths[column] : usualWidth, 1);
-        distance += std::exchange(start.fraction, 0) * width;
-        if (distance <= width || column + 1 >= maxColumns)
-            return {column, distance / width};
-        distance -= width;
+    for (std::size_t index = start.index;; ++index) {
+        const std::int32_t size = std::max(getSize(index), 1);
+        distance += std::exchange(start.fraction, 0) * size;
+        if (distance <= size || index + 1 >= count)
+            return {index, distance / size};
+        distance -= size;
     }
 }
 
 Bytes Workbook::writeSheetTail(const Sheet& sheet, const Setup& setup)
 {
     constexpr std::uint16_t usualView = 0x00B4, gridlines = 0x0002, selected = 0x0600, gridColour = 64;
+    constexpr std::int32_t usualWidth = 960;
+    auto getWidth = [&](std::size_t column) {
+        return column < setup.columnWidths.size() ? setup.columnWidths[column] : usualWidth;
+    };
+    auto getHeight = [&](std::size_t row) {
+        return row < sheet.rowHeights.size() ? std::int32_t {sheet.rowHeights[row]} : usualRowHeight;
+    };
     std::vector<PlacedPicture> placed = sheet.pictures;
     for (PlacedPicture& picture : placed) {
         if (picture.width > 0)
-            picture.right = locateAcross(setup, picture.left, picture.width);
+            picture.right = locate(getWidth, maxColumns, picture.left, picture.width);
+        if (picture.height > 0)
+            picture.bottom = locate(getHeight, maxRows, picture.top, picture.height);
     }
     Bytes out = pictures.writeDrawing(placed);
     const int view = usualView | (setup.showsGridlines ? gridlines : 0) | (&sheet == &m_sheets[0] ? selected : 0);

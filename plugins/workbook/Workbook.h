@@ -50,6 +50,7 @@ struct Cell {
 
 struct Row {
     std::int32_t height = 0; // 0: as high as its content
+    bool hasEstimatedHeight = false; // for programs that can't find the one of the content
     std::vector<Cell> cells;
 };
 
@@ -93,6 +94,7 @@ private:
         std::size_t columnCount = 0;
         // As the file has them; there may be several in each row.
         std::vector<std::array<std::uint16_t, 4>> mergedRanges;
+        std::vector<std::uint16_t> rowHeights;
         std::vector<std::size_t> pageBreaks;
         std::set<std::size_t> columnBreaks;
         std::vector<PlacedPicture> pictures;
@@ -104,6 +106,7 @@ private:
 
     void writeRow(std::size_t number, const Row&);
     void writeCell(std::size_t row, std::size_t column, const Cell&);
+    Style formatBoolean(Style);
     std::uint16_t findStyle(std::size_t column, const Style&);
     std::size_t findText(std::u16string_view);
     void flushCells();

@@ -114,6 +114,8 @@ xls::Cell CellMaker::makeCell(const pages::Object& object)
         cell.value = shown.data() == m_text.data() ? m_texts.emplace_back(shown) : shown;
     if (options.keepsFormats)
         putLook(cell, object);
+    else if (shown.find(u'\n') != shown.npos)
+        cell.style.overflow = Overflow::wraps; // or programs would show only one of its lines
     return cell;
 }
 

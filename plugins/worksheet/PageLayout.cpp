@@ -1,9 +1,11 @@
 // The form that looks like the pages. Each page gets its own rows, from the edges of the things on it.
 
+#include "platform/pictures/Picture.h"
 #include "plugins/documents/PageParts.h"
 #include "plugins/worksheet/Layout.h"
 
 #include <numeric>
+#include <ranges>
 
 namespace worksheet {
 
@@ -33,6 +35,13 @@ private:
         TwipRect rect;
         Twips columnShift = 0; // how far it was moved with its column of a cross-tab
         xls::Range range = {};
+        bool isCrowded = false; // others have taken some of its cells
+
+        bool liesBelow() const { return section && section->underlays; }
+    };
+    struct Picture {
+        const pages::Object* object;
+        std::size_t firstAbove; // the first item that is printed over it
     };
 
     void clear();
@@ -46,6 +55,7 @@ private:
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
     void fill(const Item&);
+    bool hidesText(const Picture&) const;
     void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
 
@@ -58,7 +68,7 @@ private:
     std::vector<pages::Box> m_lines;
     std::vector<Item> m_items;
     std::vector<pages::TextFrame> m_frames; // of a section
-    std::vector<const pages::Object*> m_pictures;
+    std::vector<Picture> m_pictures;
     std::vector<std::vector<bool>> m_isTaken;
     std::vector<std::size_t> m_newNumbers; // of the rows, without those that are dropped
 };
@@ -99,15 +109,19 @@ void PageCells::arrange(const pages::Page& page, Sections sections)
         drawBox(box);
     for (const pages::Box& line : m_lines)
         drawLine(line);
-    // Every object gets a cell before any grows over further ones.
-    for (Item& item : m_items)
-        claimFirstCell(item);
-    for (Item& item : m_items) {
-        claimOtherCells(item);
-        fill(item);
+    // Every object gets a cell before any grows over further ones. What lies below others gets the cells that are left.
+    for (const bool liesBelow : {false, true}) {
+        auto items = m_items | std::views::filter([=](const Item& item) { return item.liesBelow() == liesBelow; });
+        std::ranges::for_each(items, [this](Item& item) { claimFirstCell(item); });
+        for (Item& item : items) {
+            claimOtherCells(item);
+            fill(item);
+        }
     }
-    for (const pages::Object* picture : m_pictures)
-        addPicture(*picture);
+    for (const Picture& picture : m_pictures) {
+        if (!hidesText(picture))
+            addPicture(*picture.object);
+    }
     dropUnusedRows(sections);
 }
 
@@ -131,6 +145,7 @@ static bool isFramedPicture(const pages::Object& object)
 void PageCells::collect(const pages::Section& section, const pages::Object* subreport)
 {
     const auto first = std::ssize(m_items);
+    const std::size_t firstPicture = m_pictures.size();
     std::vector<const pages::Object*> subreports;
     std::size_t columnAfterGrid = 0;
     for (const pages::Object& object : section.objects) {
@@ -148,10 +163,12 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
             m_items.push_back({&object, subreport ? nullptr : &section, getPlace(object)});
         }
         if (object.picture)
-            m_pictures.push_back(&object);
+            m_pictures.push_back({&object, SIZE_MAX});
         if (object.subreport)
             subreports.push_back(&object);
     }
+    for (Picture& picture : std::span(m_pictures).subspan(firstPicture))
+        picture.firstAbove = section.underlays ? m_items.size() : SIZE_MAX;
     const std::span<Item> items = std::span(m_items).subspan(first);
     auto getLeft = [](const Item& item) { return item.rect.left; };
     if (!std::ranges::is_sorted(items, {}, getLeft)) // sorting requests memory
@@ -296,8 +313,8 @@ void PageCells::claimFirstCell(Item& item)
 {
     xls::Range& range = item.range = findRange(item.rect);
     std::vector<bool>& isTaken = m_isTaken[range.firstRow];
-    while (range.firstColumn < isTaken.size() && isTaken[range.firstColumn])
-        ++range.firstColumn;
+    for (; range.firstColumn < isTaken.size() && isTaken[range.firstColumn]; ++range.firstColumn)
+        item.isCrowded = true;
     range.lastColumn = std::max(range.lastColumn, range.firstColumn);
     for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
         widen(row, range.lastColumn);
@@ -315,6 +332,7 @@ void PageCells::claimOtherCells(Item& item)
     range.lastColumn = findTaken(range.firstRow, range.firstColumn + 1) - 1;
     for (std::size_t row = range.firstRow; row <= range.lastRow; ++row) {
         if (row > range.firstRow && findTaken(row, range.firstColumn) <= range.lastColumn) {
+            item.isCrowded = true;
             range.lastRow = row - 1;
             break;
         }
@@ -344,6 +362,13 @@ void PageCells::fill(const Item& item)
             cell.style.overflow = xls::Style::Overflow::shrinks;
     }
 
+    sources.push_back(
+        {range.firstRow, range.firstColumn, item.object, item.section, range.lastRow - range.firstRow + 1});
+    if (item.liesBelow() && item.isCrowded) { // such as a large "DRAFT", which would tear the rows apart
+        cell.style.font = 0;
+        return;
+    }
+
     const Twips left = m_columns.getStart(range.firstColumn);
     Twips width = m_columns.getStart(range.lastColumn + 1) - left;
     m_cells.indent(cell, *item.object, left - item.columnShift, width);
@@ -364,8 +389,20 @@ void PageCells::fill(const Item& item)
         missing -= block.rows[row].height;
     Twips& lastHeight = block.rows[range.lastRow].height;
     lastHeight = std::min(lastHeight + std::max(missing, 0), xls::maxRowHeight);
-    sources.push_back(
-        {range.firstRow, range.firstColumn, item.object, item.section, range.lastRow - range.firstRow + 1});
+}
+
+// Worksheet programs show pictures above the cells, also those that texts are printed over.
+bool PageCells::hidesText(const Picture& picture) const
+{
+    if (picture.firstAbove >= m_items.size())
+        return false;
+    const bool isCovered = std::ranges::any_of(std::span(m_items).subspan(picture.firstAbove), [&](const Item& item) {
+        const pages::Extent extent = getTextExtent(*item.object);
+        const TwipRect text {extent.left, item.rect.top, extent.right, item.rect.bottom};
+        return !item.object->text.isEmpty() && !text.intersectionWith(picture.object->contentRect).isEmpty();
+    });
+    const std::shared_ptr<const plat::Bitmap> bitmap = isCovered ? picture.object->picture->getBitmap() : nullptr;
+    return bitmap && !bitmap->hasOpacity;
 }
 
 // Texts may have raised the rows, but a picture keeps its size.

@@ -1,5 +1,6 @@
 // The tabular and the data-only form, in which every object is one cell and nothing is merged.
 
+#include "platform/pictures/Picture.h"
 #include "plugins/common/ColumnName.h"
 #include "plugins/worksheet/Layout.h"
 
@@ -34,7 +35,7 @@ private:
     void addRow(Objects, const pages::Section&, const pages::Object* subreport);
     std::size_t findColumn(const pages::Object&, const pages::Section* mainSection) const;
     std::optional<std::size_t> findOverlapped(const pages::Object&) const;
-    void addPicture(xls::Block&, const pages::Object&, std::size_t column, bool isLastInRow);
+    void addPicture(xls::Block&, const pages::Object&, std::size_t column, bool isLastInRow, bool isBelow);
 
     const RowOptions m_wanted;
     std::vector<const QPFObjectRecord*> m_columnObjects;
@@ -45,6 +46,7 @@ private:
     {
         return {std::u16string(subreport ? subreport->name.view() : u""), std::u16string(object.name.view())};
     }
+    std::vector<xls::PlacedPicture> m_picturesBelow; // of a section that underlays, until the next row
     std::map<FullName, xls::OpenText> m_openTexts; // those that a page break has cut
     FullName m_lastGrid;
 };
@@ -96,6 +98,10 @@ void RowLayout::arrange(const pages::Page&, Sections sections)
         if (!m_wanted.chopsPageHeader || !isPageHeader(section)
             || (lastHeader != sections.rend() && section == *lastHeader))
             addSection(*section, nullptr);
+    }
+    if (!m_picturesBelow.empty()) { // nothing is printed over them
+        xls::Block block {.rows = {{}}, .pictures = std::exchange(m_picturesBelow, {})};
+        add(block, {});
     }
 }
 
@@ -193,8 +199,15 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
 // Without a height of its own, a row has room for one line.
 void RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object& object)
 {
-    if (!m_wanted.keepsFormats)
+    if (!m_wanted.keepsFormats) {
+        const auto* text = std::get_if<std::u16string_view>(&row.cells[column].value);
+        if (const auto breakCount = text ? std::ranges::count(*text, u'\n') : 0; breakCount > 0) {
+            constexpr std::ptrdiff_t lineHeight = 255, mostLines = xls::maxRowHeight / lineHeight;
+            row.height = std::max(row.height, static_cast<Twips>(std::min(breakCount + 1, mostLines) * lineHeight));
+            row.hasEstimatedHeight = true;
+        }
         return;
+    }
     if (const Twips needed = m_cells.getNeededHeight(row.cells[column], object, getColumnWidth(column));
         needed > usualRowHeight)
         row.height = std::clamp(needed, row.height, xls::maxRowHeight);
@@ -231,7 +244,7 @@ void RowLayout::addEmptyRows(Twips gap)
 void RowLayout::addRow(Objects objects, const pages::Section& section, const pages::Object* subreport)
 {
     const pages::Section* mainSection = subreport ? nullptr : &section;
-    xls::Block block {.rows = {{}}};
+    xls::Block block {.rows = {{}}, .pictures = std::exchange(m_picturesBelow, {})};
     std::vector<xls::Cell>& cells = block.rows[0].cells;
     std::vector<CellSource> sources;
     for (const pages::Object* object : objects) {
@@ -251,16 +264,27 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         const bool decides = isValue || m_columnsByName.contains(object->name.view());
         if (decides || cells[column].style.overflow == xls::Style::Overflow::wraps) {
             widenColumns(column, column,
-                std::max(m_cells.getNeededWidth(cells[column], *object), decides ? object->rect.width() : 0));
+                std::max(m_cells.getNeededWidth(cells[column], *object),
+                    decides || !m_wanted.keepsFormats ? object->rect.width() : 0));
         }
         if (column < m_columnObjects.size() && m_columnObjects[column]->name == object->name.view())
             m_cells.indent(
                 cells[column], *object, section.rect.left + m_columnObjects[column]->left, getColumnWidth(column));
         raiseRow(block.rows[0], column, *object);
-        addPicture(block, *object, column, object == objects.back());
+        addPicture(block, *object, column, object == objects.back(), section.underlays);
     }
-    for (xls::PlacedPicture& picture : block.pictures)
+    // What is printed over pictures gets their rows.
+    if (!block.pictures.empty() && std::ranges::all_of(objects, [](auto* object) { return object->text.isEmpty(); })
+        && std::ranges::all_of(block.pictures, [](auto& picture) { return picture.height > 0; })) {
+        m_picturesBelow = std::move(block.pictures);
+        return;
+    }
+    for (xls::PlacedPicture& picture : block.pictures) {
+        if (picture.height > 0)
+            continue;
         picture.bottom.fraction /= block.rows[0].height;
+        block.rows[0].hasEstimatedHeight = false;
+    }
     if (m_wanted.keepsFormats) {
         std::vector<bool> isTaken(cells.size());
         for (const CellSource& source : sources)
@@ -306,7 +330,8 @@ std::optional<std::size_t> RowLayout::findOverlapped(const pages::Object& object
 
 // A picture lies in its cell, whose row grows to its height. It shrinks to the width of the column unless the rest of
 // the row is free.
-void RowLayout::addPicture(xls::Block& block, const pages::Object& object, std::size_t column, bool isLastInRow)
+void RowLayout::addPicture(
+    xls::Block& block, const pages::Object& object, std::size_t column, bool isLastInRow, bool isBelow)
 {
     const std::optional picture = object.contentRect.isEmpty() ? std::nullopt : m_cells.addPicture(object);
     if (!picture)
@@ -315,6 +340,14 @@ void RowLayout::addPicture(xls::Block& block, const pages::Object& object, std::
     const double height = object.contentRect.height();
     const double widest = isLastInRow ? width : getColumnWidth(column);
     const double scale = std::min({1.0, widest / width, xls::maxRowHeight / height});
+    const std::shared_ptr<const plat::Bitmap> bitmap = isBelow ? object.picture->getBitmap() : nullptr;
+    if (bitmap && bitmap->hasOpacity) { // Another one would hide the texts.
+        block.pictures.push_back({.picture = *picture,
+            .left = {column},
+            .width = static_cast<Twips>(width * scale),
+            .height = static_cast<Twips>(height * scale)});
+        return;
+    }
     Twips& rowHeight = block.rows[0].height;
     rowHeight = std::max({rowHeight, usualRowHeight, static_cast<Twips>(height * scale)});
     block.pictures.push_back({.picture = *picture,

@@ -43,6 +43,14 @@ Twips measureWidestValue(
                 measure(sample.formatDateTime(date, time, format));
         }
         break;
+    case RDValueType::string: {
+        // The letters of a long text make up for each other. Those of a short one, such as a currency, may all be wide.
+        constexpr std::size_t longestCode = 4;
+        measure(sample.formatSampleValue(type, valueSize, format));
+        const std::size_t length = std::min<std::size_t>(sample.getText().getCharCount(), longestCode);
+        widest = std::max(widest, font.getWidth(std::u16string(length, u'W')));
+        break;
+    }
     default:
         measure(sample.formatSampleValue(type, valueSize, format));
     }

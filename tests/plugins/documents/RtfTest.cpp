@@ -270,6 +270,18 @@ TEST_F(Rtf, manyLinesThroughManyColumnsDontMultiply)
     EXPECT_LT(drawn, 15'000U);
 }
 
+TEST_F(Rtf, aFrameIsNoHigherThanItsTextBesideSomethingHigh)
+{
+    const Late address = addText(u"GF2", u"Harbour Ltd\nBristol", {0, 600, 3000, 1100});
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        address.put(side, std::int32_t {vxLSSingleLine});
+    const Late terms = addText(u"GF2", u"1\n2\n3\n4\n5\n6\n7\n8", {5000, 0, 7000, 1900});
+    const auto isAroundParagraphs = ContainsRegex("intbl.brdrt.brdrs[^\n]*Harbour Ltd");
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), isAroundParagraphs);
+    terms.put(u"Suppress", true);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(isAroundParagraphs));
+}
+
 // Or the columns would leave the text no room.
 TEST_F(Rtf, aLineIsNoColumnOfItsOwn)
 {

@@ -184,6 +184,46 @@ TEST_F(Formats, textKeepsNeighboursApartAndFillsPages)
     EXPECT_EQ(std::ranges::count(pages, '\n'), 60);
 }
 
+// The letterhead has two lines beside its picture, and the address is printed over them.
+TEST_F(Formats, textsShareLinesWithASectionThatUnderlays)
+{
+    const Late header = section(u"PH");
+    placeText(u"PH", u"Invoice", 3600);
+    placeText(u"PH", u"No. 7", 3600).put(u"Top", 480);
+    header.put(u"Height", 2400);
+    header.put(u"UnderlaySection", true);
+    const Late address = report(u"Areas")[u"PH"](u"Sections")(u"Add");
+    sized(address(u"AddTextObject", u"Harbour Ltd", 0, 0));
+    address.put(u"Height", 240);
+    day.put(u"Suppress", true);
+    const std::string over = "Harbour Ltd                   Invoice\nTea; \"green\"    1,234.50\n"
+                             "Öl & <Salz>        -0.13      No. 7\n                    7.00\n";
+    EXPECT_EQ(exportAs(vxEFTText), over);
+    options.put(u"NumberOfLinesPerPage", 4);
+    EXPECT_EQ(exportAs(vxEFTPaginatedText), over);
+
+    // What nothing is printed over comes before the next section that isn't.
+    header.put(u"UnderlaySection", false);
+    address.put(u"Suppress", true);
+    header.put(u"Height", 720);
+    placeText(u"D", u"+").put(u"Top", 240);
+    details().put(u"UnderlaySection", true);
+    EXPECT_THAT(exportAs(vxEFTText), HasSubstr("1,234.50\n+\nÖl"));
+}
+
+// In a terminal or an editor, a Chinese character is as wide as two letters, and a mark has no width of its own.
+TEST_F(Formats, columnsOfTextAreStraightInEachScript)
+{
+    items.run("update items set name = case id when 1 then '王小明' when 2 then 'ราคานี้' else 'e\u0301' end");
+    day.put(u"Suppress", true);
+    EXPECT_EQ(
+        exportAs(vxEFTText), "王小明          1,234.50\nราคานี้              -0.13\ne\u0301                   7.00\n");
+    name.put(u"CanGrow", true);
+    items.run("update items set name = '感谢您对我们产品的关注。' where id = 1");
+    report(u"DiscardSavedData");
+    EXPECT_THAT(exportAs(vxEFTText), testing::StartsWith("感谢您对我们    1,234.50\n产品的关注。\n"));
+}
+
 TEST_F(Formats, everyRecordSeesThePageThatItIsOn)
 {
     for (const Late& field : {name, price, day})

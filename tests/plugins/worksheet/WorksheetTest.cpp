@@ -2,6 +2,7 @@
 #include "lumo/CMApplication.h"
 #include "lumo/RDReportDocumentProxy.h"
 #include "platform/drawing/Font.h"
+#include "platform/pictures/Codecs.h"
 #include "plugins/documents/SampleReport.h"
 #include "plugins/records/ItemsReport.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -68,6 +69,17 @@ TEST_F(Worksheet, cellsHaveTheFormatsOfTheirRecord)
     EXPECT_EQ(read(vxEFTExcelDataOnly, look), formatted);
 }
 
+// Without the format, LibreOffice shows them as 1 and 0.
+TEST_F(Worksheet, booleansAreValuesWithAFormat)
+{
+    report(u"FormulaFields")(u"Add", u"Late", u"{items.id} > 1");
+    place(u"D", u"{@Late}", 5000);
+    const std::string booleans = "[(cell.value, book.format_map[book.xf_list[cell.xf_index].format_key].format_str) "
+                                 "for cell in cells() if cell.ctype == xlrd.XL_CELL_BOOLEAN][:2]";
+    for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcel80Tabular, vxEFTExcelDataOnly})
+        EXPECT_EQ(read(type, booleans), R"([(0, '"TRUE";"TRUE";"FALSE"'), (1, '"TRUE";"TRUE";"FALSE"')])") << type;
+}
+
 TEST_F(Worksheet, yearsAreThoseOfTheCalendar)
 {
     day.put(u"DateCalendarType", std::int32_t {vxThaiCalendar});
@@ -99,6 +111,8 @@ TEST_F(Worksheet, hasWhatThePageHasNoRoomFor)
     place(u"D", u"{@address}", 30000);
     for (VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel80Tabular, vxEFTExcel97})
         EXPECT_EQ(read(type, "cells()[-1].value"), "Quay Street\nBristol\nUK") << type;
+    // Otherwise programs show one of the lines.
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "book.xf_list[cells()[-1].xf_index].alignment.text_wrapped"), "1");
 }
 
 TEST_F(Worksheet, valuesReadAsOnThePage)
@@ -415,6 +429,26 @@ TEST_F(WorksheetOfPages, pagesTheirAreasAndTheirBreaksAreChosen)
     options.put(u"ExcelFirstPageNumber", 2);
     options.put(u"ExcelLastPageNumber", 2);
     EXPECT_EQ(read(vxEFTExcel97, seen), "((0, 0), 0, 0, ['Bode'])");
+}
+
+TEST_F(WorksheetOfPages, whatLiesBelowTextsNeitherHidesNorMovesThem)
+{
+    const Late header = section(u"PH");
+    addText(u"PH", u"DRAFT", {0, 0, 9000, 1400})(u"Font").put(u"Size", 60);
+    header.put(u"UnderlaySection", true);
+    EXPECT_EQ(read(vxEFTExcel97, "find('Ames')[1], height('Ames') < 500, 'DRAFT' in rows(), pictures()"),
+        "(0, True, True, (1, 1))");
+    addText(u"GH1", u"over the logo", {8000, 0, 9000, 240});
+    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(0, 0)");
+
+    // A transparent one reaches over the rows that follow.
+    const std::string highestRow = "max(row.height for row in sheet.rowinfo_map.values())";
+    const std::string before = read(vxEFTExcel80Tabular, highestRow);
+    const plat::Bitmap clear {.width = 2, .height = 2, .hasOpacity = true, .pixels = {0, 0, 0, 0}};
+    const std::vector<std::byte> file = plat::encodePng(clear);
+    std::ofstream(folder / "mark.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    header(u"AddPictureObject", text(folder / "mark.png"), 0, 0).put(u"Height", 7000);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, highestRow), before);
 }
 
 TEST_F(WorksheetOfPages, eachPlaceOfAChartHasItsOwnPicture)

@@ -231,12 +231,14 @@ TEST_F(GridPages, columnsOfShortTextsAreNarrowIfThePageNeedsIt)
     for (int day = 1; day <= 31; ++day)
         roster += "insert into t values ('Ann','" + std::to_string(day) + "','F');";
     const DataFile shifts(roster.c_str());
-    TestPages report(shifts, {16100, 9000}); // A4 in landscape
-    RDCrossTabObject& month =
-        addCrossTab(report.report, report.use(report.report.reportHeader()), {u"t.name"}, {u"t.day"});
-    month.fitsNames = true;
-    addSummary(month, report.field(u"shift"), RDSummaryOperation::maximum);
-    EXPECT_EQ(findGrids(*report.page(1)).at(0)->getPieces().size(), 1u);
+    for (const auto& [width, pieces] : {std::pair {16100, 1u}, {9500, 2u}}) { // A4 in landscape and upright
+        TestPages report(shifts, {width, 9000});
+        RDCrossTabObject& month =
+            addCrossTab(report.report, report.use(report.report.reportHeader()), {u"t.name"}, {u"t.day"});
+        month.fitsNames = true;
+        addSummary(month, report.field(u"shift"), RDSummaryOperation::maximum);
+        EXPECT_EQ(findGrids(*report.page(1)).at(0)->getPieces().size(), pieces);
+    }
 }
 
 TEST_F(GridPages, eachPageRepeatsTheColumnHeadingsAndTheOuterGroup)

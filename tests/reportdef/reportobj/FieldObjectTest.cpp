@@ -56,6 +56,12 @@ TEST_F(FieldObject, comesBackFromItsRecords)
     });
 }
 
+TEST_F(FieldObject, hasRoomForAnyShortCode)
+{
+    report.database.add(u"Orders", u"Currency", RDValueType::string, 8); // three characters and the end
+    EXPECT_GE(show(report.databaseField(u"Orders.Currency")).getFittingSize()->width, font->getWidth(u"GBP"));
+}
+
 // They are read before the field is known that they ask for.
 TEST_F(FieldObject, hyperlinksMayAskForTheValue)
 {

@@ -211,19 +211,22 @@ KTCode PFGridSizes::measure(const PFGridInfo& info, DSDataContext& context, RDGr
     if (info.object.fitsNames && isA<RDCrossTabObject>(info.object))
         narrow = fitValues(info);
     fitNames(info, rows);
-    if (!narrow.empty() && getWidth(info) >= pageWidth) {
+    // Columns get narrow if they then fit on the page. For those of texts, fewer pages are enough.
+    const bool showsTexts = std::ranges::any_of(m_view->getGrid().getValueTypes(), &isTextType);
+    if (!narrow.empty() && pageWidth > 0 && getWidth(info) >= pageWidth) {
+        const RDGridLength fullPages = showsTexts ? getWidth(info) / pageWidth : 1;
         const bool hadLongNames = m_hasLongNames;
         std::swap(m_columns, narrow);
-        if (getWidth(info) < pageWidth)
+        if (getWidth(info) / pageWidth < fullPages)
             fitNames(info, rows);
-        if (getWidth(info) >= pageWidth) {
+        if (getWidth(info) / pageWidth >= fullPages) {
             m_columns = std::move(narrow);
             m_hasLongNames = hadLongNames;
         }
     }
     if (m_hasLongNames)
         findTallNames(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown, {m_rowLabelGrowth, {}}));
-    if (isA<RDCrossTabObject>(info.object) && std::ranges::any_of(m_view->getGrid().getValueTypes(), &isTextType))
+    if (isA<RDCrossTabObject>(info.object) && showsTexts)
         findTallValues(info);
     return success;
 }

@@ -1,0 +1,31 @@
+#include "platform/files/TextColumns.h"
+
+#include <unicode/uchar.h>
+#include <unicode/utf8.h>
+
+namespace plat {
+
+static std::size_t countColumns(UChar32 character)
+{
+    constexpr UChar32 firstMark = 0x0300;
+    if (character < firstMark)
+        return 1;
+    if (U_GET_GC_MASK(character) & (U_GC_MN_MASK | U_GC_ME_MASK | U_GC_CF_MASK))
+        return 0;
+    const int width = u_getIntPropertyValue(character, UCHAR_EAST_ASIAN_WIDTH);
+    return width == U_EA_WIDE || width == U_EA_FULLWIDTH ? 2 : 1;
+}
+
+std::size_t countColumns(std::string_view utf8)
+{
+    std::size_t count = 0;
+    const auto length = static_cast<std::int32_t>(utf8.size());
+    for (std::int32_t i = 0; i < length;) {
+        UChar32 character = 0;
+        U8_NEXT_OR_FFFD(utf8.data(), i, length, character);
+        count += countColumns(character);
+    }
+    return count;
+}
+
+} // namespace plat
