@@ -3,7 +3,10 @@
 option(MOBELUX_SANITIZE "Build with address and undefined-behaviour checks" OFF)
 option(MOBELUX_FUZZ "Build the fuzz targets; needs clang" OFF)
 
-add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough -Werror)
+add_compile_options(-Wall -Wextra -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough)
+if(NOT CMAKE_CXX_FLAGS MATCHES "-fprofile-") # Such builds join other functions, and then warn of sound code.
+    add_compile_options(-Werror)
+endif()
 add_compile_options(-Wno-missing-field-initializers) # Named initialisers leave out what keeps its default.
 if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU") # When optimising, gcc 12 gives these for sound uses of std::string.
     add_compile_options(-Wno-error=array-bounds -Wno-error=restrict -Wno-error=stringop-overflow -Wno-error=stringop-overread)
@@ -53,4 +56,7 @@ endif()
 find_program(MOLD mold)
 if(MOLD)
     add_link_options(-fuse-ld=mold)
+    if(CMAKE_CXX_FLAGS MATCHES "-fprofile-use")
+        add_link_options(-Wl,-z,keep-text-section-prefix) # puts what runs often together, as other linkers always do
+    endif()
 endif()

@@ -73,6 +73,9 @@ function(library)
     if(for_designers)
         add_part(${name}-for-designers ${for_designers})
         target_link_libraries(${name}-for-designers PUBLIC ${name} PRIVATE ${LIBRARY_SYSTEM})
+        if(NOT MOBELUX_TESTS) # which are all that uses it
+            set_target_properties(${name}-for-designers PROPERTIES EXCLUDE_FROM_ALL ON)
+        endif()
     endif()
 endfunction()
 

@@ -19,13 +19,19 @@ static bool isSame(const KTString& a, std::u16string_view b)
 
 // --- Single objects
 
+// The standard library compares texts of this kind unit by unit, and URIs begin alike.
+static bool areSameUnits(std::u16string_view a, std::u16string_view b)
+{
+    return a.size() == b.size() && (a.empty() || std::memcmp(a.data(), b.data(), a.size() * sizeof(char16_t)) == 0);
+}
+
 template <typename T>
 T* PromptManager::find(std::u16string_view uri)
 {
     // Formulas look a parameter up for every record. Among few objects, that is quicker than to hash the long URI.
     constexpr std::size_t fewObjects = 8;
     if (objects<T>().size() <= fewObjects) {
-        const auto same = std::ranges::find(objects<T>(), uri, [](const T& object) { return object.uri.view(); });
+        const auto same = std::ranges::find_if(objects<T>(), [&](const T& one) { return areSameUnits(one.uri, uri); });
         if (same != objects<T>().end())
             return &*same;
     }

@@ -176,8 +176,17 @@ static KTString makeFieldName(KTString column)
     return column;
 }
 
+static bool describes(const QEColumnInfo& column, const QETableField* field)
+{
+    const bool hasSameType = field->getType() == column.type && field->getLength() == column.length;
+    return field->getSourceName() == column.name && (hasSameType || column.type == QEType::unknown)
+        && field->isMadeText() == column.isMadeText && field->getDescription() == column.description;
+}
+
 std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
 {
+    if (std::ranges::equal(columns, m_fieldList, describes)) // as nearly always
+        return 0;
     const std::vector<QETableField*> before = std::exchange(m_fieldList, {});
     m_fieldsByName.clear();
     // Fields are matched by source name, since the report may have renamed them. A command may repeat a name.

@@ -1,3 +1,4 @@
+#include "platform/system/SmallBlocks.h"
 #include "query/base/QEPatience.h"
 #include "query/drivers/QESQLite.h"
 
@@ -29,6 +30,10 @@ void QESQLiteCall::noteMissingMemory()
 
 static sqlite3_mem_methods usualMemory;
 
+// Opening a database, preparing its statements and closing it takes and frees hundreds of blocks.
+static void freeForGood(void* block) { usualMemory.xFree(block); }
+using SpareBlocks = plat::SmallBlocks<freeForGood>;
+
 bool QESQLiteCall::mayTake(int size) const { return m_memory + size <= mostMemory && !isCancelled(); }
 
 void* QESQLiteCall::allocate(int size)
@@ -36,7 +41,9 @@ void* QESQLiteCall::allocate(int size)
     QESQLiteCall* call = innermostCall;
     if (call && !call->mayTake(size))
         return nullptr;
-    void* block = usualMemory.xMalloc(size);
+    void* block = SpareBlocks::take(static_cast<std::size_t>(size));
+    if (!block)
+        block = usualMemory.xMalloc(static_cast<int>(SpareBlocks::roundUp(static_cast<std::size_t>(size))));
     if (call && block)
         call->m_memory += usualMemory.xSize(block);
     return block;
@@ -56,9 +63,10 @@ void* QESQLiteCall::reallocate(void* block, int size)
 
 void QESQLiteCall::release(void* block)
 {
+    const int size = usualMemory.xSize(block);
     if (innermostCall)
-        innermostCall->m_memory -= usualMemory.xSize(block);
-    usualMemory.xFree(block);
+        innermostCall->m_memory -= size;
+    SpareBlocks::giveBack(block, static_cast<std::size_t>(size));
 }
 
 void QESQLiteCall::watchMemory()

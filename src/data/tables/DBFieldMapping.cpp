@@ -239,16 +239,20 @@ static bool hasOtherType(const auto& field, const DBDatabaseField& partner)
 std::uint32_t checkTableFields(const DBDatabaseTable& oldTable, const DBDatabaseTable& newTable)
 {
     const RDFieldManager& manager = oldTable.getOwner().getOwner().getFieldManager();
+    std::vector<const RDDatabaseFieldDefinition*> checked;
     for (const DBDatabaseField& field : getFieldsToMap(oldTable)) {
         std::optional<DBDatabaseField> partner = newTable.findField(field.getName());
         if (!partner)
             return QETableChanges::fieldsRemoved;
-        if (const auto* definition = manager.findDatabaseField(field);
-            definition ? hasOtherType(*definition, *partner) : hasOtherType(field, *partner))
+        const RDDatabaseFieldDefinition* definition = manager.findDatabaseField(field);
+        if (definition ? hasOtherType(*definition, *partner) : hasOtherType(field, *partner))
             return QETableChanges::typeChanged;
+        checked.push_back(definition);
     }
     // A field that nothing uses now may be put to use again.
     for (const RDDatabaseFieldDefinition* field : oldTable.getReportFields()) {
+        if (std::ranges::count(checked, field) > 0)
+            continue;
         std::optional<DBDatabaseField> partner = newTable.findField(DBDatabaseField::of(*field)->getName());
         if (partner && hasOtherType(*field, *partner))
             return QETableChanges::typeChanged;

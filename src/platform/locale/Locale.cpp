@@ -22,7 +22,15 @@ namespace plat {
 // The bits above the low 16 select a collation and don't change the name.
 static std::string findName(LocaleId locale) { return getLanguageTag(static_cast<std::uint16_t>(locale)); }
 
-std::u16string localeName(LocaleId locale) { return fromUtf8(findName(resolveLocale(locale))); }
+// Each subreport asks for it, and ICU takes its time.
+std::u16string localeName(LocaleId locale)
+{
+    static thread_local std::pair<LocaleId, std::u16string> last;
+    const LocaleId resolved = resolveLocale(locale);
+    if (last.second.empty() || last.first != resolved)
+        last = {resolved, fromUtf8(findName(resolved))};
+    return last.second;
+}
 
 LocaleId localeFromName(std::u16string_view name)
 {

@@ -331,11 +331,13 @@ KTCode DSReadingPass::evaluateGroupAlerts()
 {
     if (m_source.getParameters().hasAlerts())
         return success;
-    const KTRef<SRRecord> record = SRRecord::create(m_source);
+    KTRef<SRRecord> record;
     for (RDReportAlert* alert : getActiveAlerts(m_source.getDefinitionInterface().getDefinition())) {
         auto level = static_cast<std::uint16_t>(alert->getEvaluationLevel());
         if (alert->isRecordLevel() || level >= m_data.totaller->getTotallerInfo().getNLevels())
             continue;
+        if (!record)
+            record = SRRecord::create(m_source);
         auto evaluateAt = [&](std::uint32_t recordNumber) -> KTCode {
             m_data.totaller->setRecordGroupFlags(recordNumber, *record);
             DSDataContext& context = m_source.getContexts().getVisitingContext();

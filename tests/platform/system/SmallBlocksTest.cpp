@@ -1,0 +1,39 @@
+#include "platform/system/SmallBlocks.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+namespace {
+
+std::size_t freed = 0;
+
+void countAndFree(void* block)
+{
+    ++freed;
+    std::free(block);
+}
+
+using Blocks = plat::SmallBlocks<countAndFree>;
+
+} // namespace
+
+TEST(SmallBlocks, serveOnlyWhatFitsAndEndWithTheirThread)
+{
+    constexpr std::size_t largest = 6000;
+    std::size_t taken = 0;
+    std::thread([&] {
+        for (std::size_t size = 1; size <= largest; ++size) {
+            Blocks::giveBack(std::malloc(size), size);
+            for (std::size_t wanted = size + 1; wanted <= size + 600; ++wanted)
+                ASSERT_EQ(Blocks::take(wanted), nullptr) << wanted << " from " << size;
+            if (void* block = Blocks::take(size)) {
+                ++taken;
+                std::free(block);
+            }
+        }
+        for (int i = 0; i < 10'000; ++i)
+            Blocks::giveBack(std::malloc(64), 64);
+    }).join();
+    EXPECT_EQ(freed + taken, largest + 10'000);
+}
