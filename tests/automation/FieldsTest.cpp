@@ -67,6 +67,27 @@ TEST_F(Fields, askingForASummaryNeverEndsIt)
     summaries(u"Delete", sum(u"Name"));
     EXPECT_EQ(summaries(u"Count").number(), 0);
     EXPECT_EQ(sum.tryCall(u"Name"), E_POINTER);
+
+    // One that was shown before is as good as new.
+    const Late shown = section(u"RF")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0);
+    countPages();
+    section(u"RF")(u"DeleteObject", shown);
+    EXPECT_EQ(summaries(u"Count").number(), 0);
+    summaries(u"Add", 0, u"{orders.amount}", +vxSTSum);
+    EXPECT_EQ(summaries(u"Count").number(), 1);
+    report(u"DiscardSavedData");
+    EXPECT_EQ(countPages(), 1);
+    EXPECT_EQ(summaries(u"Count").number(), 1);
+}
+
+TEST_F(Fields, haveNamesThatFormulasCanWrite)
+{
+    for (const char16_t* name : {u"a}b", u"a\nb"}) {
+        EXPECT_EQ(report(u"FormulaFields").tryCall(u"Add", name, u"1"), resultOf(codes::invalidName));
+        EXPECT_EQ(report(u"ParameterFields").tryCall(u"Add", name, +vxNumberField), resultOf(codes::invalidName));
+        EXPECT_EQ(report(u"RunningTotalFields").tryCall(u"Add", name), resultOf(codes::invalidName));
+        EXPECT_EQ(report(u"SQLExpressionFields").tryCall(u"Add", name, u"1"), resultOf(codes::invalidName));
+    }
 }
 
 TEST_F(Fields, aRunningTotalFollowsItsConditions)

@@ -34,6 +34,14 @@ static KTResult<RDFieldDefinition*> findNamed(const FieldList& fields, std::u16s
     return *found;
 }
 
+// Formulas write the name in braces, on one line.
+static KTCode requireNewName(std::u16string_view name, const RDFieldDefinition* existing)
+{
+    if (name.empty())
+        return refusals::invalidArgument;
+    return existing || name.find_first_of(u"}\r\n") != name.npos ? KTRStoreErrorAt(name, codes::invalidName) : success;
+}
+
 // Some parts of a design only hold their fields: conditions of running totals, sort fields, and formulas with errors.
 // The records and parameter values of the last run hold theirs too, but they don't stand in the way of a deletion.
 static bool isHeldByDesign(RDReportDefinition& definition, const RDFieldDefinition& field)
@@ -102,10 +110,7 @@ public:
 
     KTResult<RDFieldDefinition*> add(std::u16string_view name, std::u16string_view text)
     {
-        if (name.empty())
-            return refusals::invalidArgument;
-        if (getManager().findFormulaFieldByName(name))
-            return KTRStoreErrorAt(name, codes::invalidName);
+        TRY(requireNewName(name, getManager().findFormulaFieldByName(name)));
         RDFormulaFieldDefinition& formula = getManager().createFormulaField(name, {});
         KTAtEnd undo([&] { getManager().removeField(formula); });
         formula.setFormulaText(text, getReportDocument().formulaSyntax);
@@ -126,10 +131,9 @@ public:
 
     KTResult<RDFieldDefinition*> add(std::u16string_view name, std::u16string_view text)
     {
-        if (name.empty() || text.empty())
+        if (text.empty())
             return refusals::invalidArgument;
-        if (getManager().findSQLExpressionFieldByName(name))
-            return KTRStoreErrorAt(name, codes::invalidName);
+        TRY(requireNewName(name, getManager().findSQLExpressionFieldByName(name)));
         RDSQLExpressionFieldDefinition& expression = getManager().getOrCreateSQLExpressionField(name);
         KTAtEnd undo([&] { getManager().removeField(expression); });
         expression.setText(text);
@@ -152,10 +156,9 @@ public:
         RDValueType type = fromAutomationValueType(given);
         if (isIntegerType(type))
             type = RDValueType::number;
-        if (name.empty() || getParameterValueSize(type) == 0)
+        if (getParameterValueSize(type) == 0)
             return refusals::invalidArgument;
-        if (getManager().findPromptingVarFieldByName(name))
-            return KTRStoreErrorAt(name, codes::invalidName);
+        TRY(requireNewName(name, getManager().findPromptingVarFieldByName(name)));
         RDFieldDefinition* parameter = TRY(getManager().addOrUpdatePromptingVarField(name, {.valueType = type}));
         reportChanged(getReportDocument(), RDChange::parametersAdded);
         return parameter;
@@ -203,8 +206,12 @@ public:
         RDReportDefinition& definition = getDefinition();
         if (level < 0 || std::cmp_greater(level, definition.getNGroups()))
             return KTRStoreError(codes::invalidGroupNumber);
-        RDAreaPair& group = *definition.getAreaPairOfLevel(level);
-        return findOrCreateSummary(getReportDocument(), {group, level, field, type, secondFieldOrFactor});
+        const SummaryRequest request {*definition.getAreaPairOfLevel(level), level, field, type, secondFieldOrFactor};
+        RDSummaryFieldDefinition* total = TRY(findOrCreateSummary(getReportDocument(), request));
+        if (!total->isAbandoned() || isHeldByDesign(definition, *total))
+            return total;
+        getManager().removeField(*total); // It would go with the data of the last run.
+        return findOrCreateSummary(getReportDocument(), request);
     }
     KTCode remove(const Variant& index) { return removeField(index); }
 
@@ -233,10 +240,7 @@ public:
 
     KTResult<RDFieldDefinition*> add(std::u16string_view name)
     {
-        if (name.empty())
-            return refusals::invalidArgument;
-        if (getManager().findRunningTotalFieldByName(name))
-            return KTRStoreErrorAt(name, codes::invalidName);
+        TRY(requireNewName(name, getManager().findRunningTotalFieldByName(name)));
         RDFieldDefinition& total = getManager().getOrCreateRunningTotalField(name,
             {.evaluateCondition = std::make_shared<RDRunningTotalCondition>(),
                 .resetCondition = std::make_shared<RDRunningTotalCondition>()});

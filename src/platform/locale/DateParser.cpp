@@ -219,9 +219,9 @@ std::optional<TimeOfDay> DateParser::readTime(std::u16string_view& text) const
     const bool isAlone = found == 0 && (m_flags & dateflags::timeOnly) != 0;
     std::u16string_view rest = text;
     Number parts[3] = {takeNumber(rest)};
-    const char16_t separator = (m_hasTimesWithPoints || isAlone) && rest.starts_with(u'.') ? u'.' : u':';
+    const char16_t separator = (isAlone || found >= partsOfDate) && rest.starts_with(u'.') ? u'.' : u':';
     const std::size_t leastDigits = separator == u'.' && !m_hasTimesWithPoints ? 2 : 1;
-    if (!rest.starts_with(separator) || parts[0].value > 23 || (separator == u'.' && !isAlone && found < partsOfDate))
+    if (!rest.starts_with(separator) || parts[0].value > 23)
         return std::nullopt;
     for (std::size_t i = 1; i < 3 && rest.starts_with(separator); ++i) {
         rest.remove_prefix(1);

@@ -25,6 +25,8 @@ TEST_F(Formats, separatedValuesAreReadBack)
         {vxEFTSeparatedValues, u".", u"e", "delimiter='.', quotechar='e'"},
     };
     placeText(u"PH", u"Two\nlines");
+    report(u"FormulaFields")(u"Add", u"Lines", u"'a' & Chr(11) & 'b'");
+    place(u"RF", u"{@Lines}", 0);
     for (const auto& [format, separator, quote, dialect] : cases) {
         options.put(u"CharFieldDelimiter", separator);
         options.put(u"CharStringDelimiter", quote);
@@ -32,7 +34,7 @@ TEST_F(Formats, separatedValuesAreReadBack)
         EXPECT_EQ(python("import csv\nprint(list(csv.reader(open('out', encoding='utf-8', newline=''), "
                       + std::string(dialect) + ")))"),
             R"([['Two\nlines'], ['Tea; "green"', '1234.5', '2024-01-31'], ['Öl & <Salz>', '-0.125', ''], )"
-            "['', '7', '1999-12-01']]\n")
+            "['', '7', '1999-12-01'], ['a\\nb']]\n")
             << dialect;
     }
 }

@@ -230,6 +230,7 @@ TEST(FieldNames, areReplacedInReferences)
         const char16_t* text;
         RDRenaming renaming;
         const char16_t* result; // null: nothing changes
+        FLSyntax syntax = FLSyntax::vortane;
     } const cases[] = {
         {u"{@A} + {@a} + {?A} + A", {formula, u"A", u"B"}, u"{@B} + {@B} + {?A} + A"},
         {u"\"{\" & {?Län der}", {parameter, u"län der", u"X"}, u"\"{\" & {?X}"},
@@ -239,6 +240,10 @@ TEST(FieldNames, areReplacedInReferences)
         {u"{ Orders.Amount } {XOrders.Amount}", {columnInFormulas, u"orders.amount", u"A.B"},
             u"{ A.B } {XOrders.Amount}"},
         {u"{Orders.Amount} {@Orders.Amount}", {column, u"Amount", u"Sum"}, u"{Orders.Sum} {@Orders.Amount}"},
+        {u"'{@A}' & {@A} & \"'{@A}\" // isn't {@A}\n& 'it''s {@A}' & {@A}", {formula, u"A", u"B"},
+            u"'{@A}' & {@B} & \"'{@A}\" // isn't {@B}\n& 'it''s {@A}' & {@B}"},
+        {u"'{@A}\n{@A} // {\n'{@A}'", {formula, u"A", u"B"}, u"'{@A}\n{@B} // {\n'{@A}'"},
+        {u"\"{@A}\" & {@A} ' isn't {@A}", {formula, u"A", u"B"}, u"\"{@A}\" & {@B} ' isn't {@B}", FLSyntax::basic},
         {u"{@A}", {formula, u"", u"B"}, nullptr},
         {u"{@A}", {formula, u"A", u"A"}, nullptr},
         {u"{@AB} {@}", {formula, u"A", u"B"}, nullptr},
@@ -246,7 +251,7 @@ TEST(FieldNames, areReplacedInReferences)
         {u"{}", {columnInFormulas, u"A", u"B"}, nullptr},
     };
     for (const Case& one : cases) {
-        std::optional<KTString> result = renameInText(one.text, one.renaming);
+        std::optional<KTString> result = renameInText(one.text, one.renaming, one.syntax);
         EXPECT_EQ(result.value_or(u"-"), one.result ? one.result : u"-") << KTString(one.text).toUtf8();
     }
 }

@@ -322,6 +322,15 @@ TEST_F(ParameterField, tellsOfChangesOnly)
     EXPECT_TRUE(field.setValueType(Type::string).succeeded());
     EXPECT_EQ(field.getBooleanGroupNumber(), 0);
 
+    // A limit on the length of texts is none on numbers, and the other way round.
+    for (const Type type : {Type::number, Type::string}) {
+        EXPECT_TRUE(field.setMinimumValue(Variant(2)).succeeded());
+        EXPECT_TRUE(field.setMaximumValue(Variant(3)).succeeded());
+        EXPECT_TRUE(field.setValueType(type).succeeded());
+        EXPECT_EQ(field.getMinimumValue().getType(), plat::vt::empty);
+        EXPECT_EQ(field.getMaximumValue().getType(), plat::vt::empty);
+    }
+
     // Formulas follow the type all the same when the component has lost the parameter.
     heard();
     EXPECT_TRUE(report.prompts.removeParameter(field.getPromptManagerKey()).succeeded());

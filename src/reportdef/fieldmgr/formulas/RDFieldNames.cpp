@@ -38,28 +38,42 @@ static std::u16string_view findNamePlace(std::u16string_view reference, RDRenami
     return {};
 }
 
-std::vector<std::u16string_view> findReferences(std::u16string_view text)
+std::vector<std::u16string_view> findReferences(std::u16string_view text, FLSyntax syntax)
 {
+    const bool isBasic = syntax == FLSyntax::basic;
     std::vector<std::u16string_view> references;
-    std::size_t done = 0;
-    for (std::size_t end = text.find(u'}'); end != text.npos; end = text.find(u'}', end + 1)) {
-        const std::size_t start = text.rfind(u'{', end); // braces of texts and comments may precede it
-        if (start == text.npos || start < done)
-            continue;
-        references.push_back(plat::trim(text.substr(start + 1, end - start - 1), u" \t\r\n"));
-        done = end + 1;
+    std::size_t start = text.npos; // behind an open brace
+    bool isComment = false;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const char16_t unit = text[i];
+        if (unit == u'\n' || unit == u'\r') {
+            start = text.npos;
+            isComment = false;
+        } else if (unit == u'{') {
+            start = i + 1;
+        } else if (start != text.npos) {
+            if (unit == u'}') {
+                references.push_back(plat::trim(text.substr(start, i - start), u" \t"));
+                start = text.npos;
+            }
+        } else if (isBasic ? unit == u'\'' : text.substr(i).starts_with(u"//")) {
+            isComment = true;
+        } else if (!isComment && (unit == u'"' || unit == u'\'')) { // a text, which may lack its end
+            const char16_t ends[] = {unit, u'\n', u'\r'};
+            i = std::min(text.find_first_of(ends, i + 1, std::size(ends)), text.size());
+        }
     }
     return references;
 }
 
-std::optional<KTString> renameInText(const KTString& text, const RDRenaming& renaming)
+std::optional<KTString> renameInText(const KTString& text, const RDRenaming& renaming, FLSyntax syntax)
 {
     if (renaming.oldName.isEmpty() || renaming.oldName == renaming.newName)
         return {};
     const std::u16string_view all = text;
     KTString result;
     std::size_t done = 0;
-    for (const std::u16string_view reference : findReferences(all)) {
+    for (const std::u16string_view reference : findReferences(all, syntax)) {
         const std::u16string_view name = findNamePlace(reference, renaming.what, renaming.oldName.view().size());
         if (!renaming.oldName.equalsNoCase(name))
             continue;
@@ -76,7 +90,7 @@ std::optional<KTString> renameInText(const KTString& text, const RDRenaming& ren
 
 static void renameInFormulaText(RDFormulaFieldDefinitionBase& formula, const RDRenaming& renaming)
 {
-    if (std::optional<KTString> text = renameInText(formula.getText(), renaming))
+    if (std::optional<KTString> text = renameInText(formula.getText(), renaming, formula.getSyntax()))
         formula.setFormulaText(*text, formula.getSyntax());
 }
 

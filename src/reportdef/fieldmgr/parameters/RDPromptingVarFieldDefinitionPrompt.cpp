@@ -145,8 +145,14 @@ KTCode RDPromptingVarFieldDefinition::setValueType(RDValueType type)
     storeValueType(type, size);
     if (parameter)
         parameter->kind = kind;
-    if (prompt)
+    if (prompt) {
+        // The limits of a text are lengths, those of other types are values.
+        if ((prompt->kind == PromptValueKind::string) != (kind == PromptValueKind::string)) {
+            prompt->minimum.clear();
+            prompt->maximum.clear();
+        }
         prompt->kind = kind;
+    }
     dropUnreadableValues();
     if (type == RDValueType::boolean) {
         setAllowMultipleValues(false);
