@@ -10,6 +10,7 @@
 #include "print/format/PFInfo.h"
 #include "print/format/PFPageBuilder.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
+#include "reportdef/containers/definition/RDAreaPairs.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/reportobj/sections/RDSection.h"
@@ -309,9 +310,9 @@ KTCode ExportServices::runSubreport(RDSubreportObject& subreport, QPFJob* job, S
     TRY(source->getDataSourceManager().checkForChanges(source, &m_router.getReportParameters()));
     TRY(source->startBackgroundProcessing());
     const bool lacksRecords = !source->isCancelled() && source->getNRecordsTotalled() == 0;
+    const RDReportDocument::DataContextScope scope(m_context->getDataSource()->getReportDocument(), m_context);
     if (lacksRecords && isStoppedByNoData(*source))
         return success;
-    const RDReportDocument::DataContextScope scope(m_context->getDataSource()->getReportDocument(), m_context);
     const bool isBlank = lacksRecords && subreport.isBlankWithoutRecords;
     return exportSubreportRecords(m_router, *source, job, isBlank ? SubreportOutput::omitted : output);
 }
@@ -347,7 +348,9 @@ KTCode ExportServices::passAreas(bool isFirst)
         TRY(pass(0, true));
     for (int level = innermost - position.groupsStarting + 1; level <= innermost && !position.isEmpty; ++level)
         TRY(pass(level, true));
-    if (position.collapsedLevel == QPFPositionRecord::none && !position.isEmpty)
+    const RDDetailArea* area = definition.getDetailAreaPair();
+    const bool hasDetails = area && position.collapsedLevel == QPFPositionRecord::none && !position.isEmpty;
+    for (int copy = 0; hasDetails && copy < std::max<int>(area->copiesToPrint, 1); ++copy)
         TRY(pass(details, true));
     for (int level = innermost; level > innermost - position.groupsEnding && !position.isEmpty; --level)
         TRY(pass(level, false));

@@ -125,18 +125,17 @@ std::optional<double> readNumberText(std::u16string_view text, const FLNumberSym
 double readLeadingNumber(std::u16string_view text)
 {
     trimLeft(text);
-    trimRight(text);
     Digits digits;
     bool isNegative = false;
     bool hasPoint = false;
-    for (const char16_t& unit : text) {
+    for (const char16_t unit : text) {
         if (plat::isAsciiDigit(unit)) {
             digits.add(unit);
         } else if (unit == u'.' && !hasPoint) {
             hasPoint = true;
             digits.startDecimals();
-        } else if (unit == u'-' && !isNegative && (digits.isEmpty() || &unit == &text.back())) {
-            isNegative = true; // "12-" is negative, too, but not "12-14"
+        } else if (unit == u'-' && !isNegative) {
+            isNegative = true;
         } else if (unit != u' ') {
             break;
         }

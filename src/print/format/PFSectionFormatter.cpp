@@ -86,12 +86,21 @@ bool PFSectionFormatter::isBlank() const
         && std::ranges::all_of(m_section.getObjects(), &PFFormattedReportObject::isBlank);
 }
 
-// Whether nothing is seen of it on this page, as far as its objects end here.
+// A subreport that goes on may show something on the next page only.
+static bool isBlankOnThisPage(const PFFormattedReportObject& object)
+{
+    if (object.getInfo().kind != PFReportObjectInfo::Kind::inPlaceSubreport || !object.isVisible())
+        return object.isBlank();
+    const PFFormattedPage* page = static_cast<const PFFormattedInPlaceSubReportObject&>(object).getEmbeddedPage();
+    return !page || page->isBlank();
+}
+
+// Whether nothing is seen of it on this page. Otherwise its subreports needn't run again.
 bool PFSectionFormatter::mayBeBlank() const
 {
     return m_section.options->suppressIfBlank && !m_section.isContinued()
-        && std::ranges::all_of(m_section.getObjects(),
-            [](const PFObjectPtr& object) { return object->continuesOnNextPage || object->isBlank(); });
+        && std::ranges::all_of(
+            m_section.getObjects(), [](const PFObjectPtr& object) { return isBlankOnThisPage(*object); });
 }
 
 // Tries a section that doesn't fit, since a blank one neither ends the page nor is cut.

@@ -170,6 +170,9 @@ TEST_F(ChartFields, ofACrossTabElsewhereNameTheirOwnGroup)
             }
         }
         EXPECT_EQ(found, names) << KTString(ofChart).toUtf8();
+        report.put(u"RecordSelectionFormula", u"{sales.units} < 0");
+        EXPECT_THAT(print(), Not(HasSubstr("For"))) << KTString(ofChart).toUtf8();
+        report.put(u"RecordSelectionFormula", u"");
         section(ofChart)(u"DeleteObject", chart);
         section(ofCrossTab)(u"DeleteObject", crossTab);
     }

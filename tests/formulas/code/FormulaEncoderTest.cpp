@@ -120,7 +120,9 @@ TEST_F(FormulaEncoderTest, convertsOperands)
         {"{C} in {NRA}", "{C}; {NRA}; NumberRangeArrayToCurrencyRangeArray; InCurrencyRangeArray"},
         {"{DT} = {D}", "{DT}; {D}; ValueToRange; DateRangeToDateTimeRange; InDateTimeRange"},
         {"{DT} in {DA}", "{DT}; {DA}; ArrayToRangeArray; DateRangeArrayToDateTimeRangeArray; InDateTimeRangeArray"},
-        {"{DT} in [{D}, {DT}]", "{DT}; {D}; DateToDateTimeStart; {DT}; MakeArray dateTime array 2; InDateTimeArray"},
+        {"{DT} in [{D}, {DT}]",
+            "{DT}; {D}; ValueToRange; DateRangeToDateTimeRange; {DT}; ValueToRange; "
+            "MakeArray dateTime range array 2; InDateTimeRangeArray"},
         {"{DT} in {D} to {DT}", "{DT}; {D}; DateToDateTimeStart; {DT}; MakeRange 3; InDateTimeRange"},
         {"{DT} in {DT} to {D}", "{DT}; {DT}; {D}; DateToDateTimeEnd; MakeRange 3; InDateTimeRange"},
         {"{N} in {N} _to {N}", "{N}; {N}; {N}; MakeRange 1; InNumberRange"},

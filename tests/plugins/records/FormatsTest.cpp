@@ -365,6 +365,17 @@ TEST_F(Formats, subreportsThatAreLeftOutSetTheirVariables)
     for (const VXExportFormatType format : {vxEFTDataInterchange, vxEFTRecordStyle}) {
         EXPECT_THAT(exportAs(format), testing::ContainsRegex("sum 110[^#]*sum 40[^#]*sum 0")) << format;
     }
+
+    // Each of them runs once, with all copies of its details.
+    orders(u"Areas")[u"D"].put(u"CopiesToPrint", 2);
+    int count = 0;
+    ReportEvent counting(
+        orders(u"Sections")[u"D"], ISectionEvent::format, [&](auto&) { ++count; }, ISectionEvent::iid);
+    for (const VXExportFormatType format : {vxEFTText, vxEFTCommaSeparatedValues, vxEFTDataInterchange}) {
+        count = 0;
+        EXPECT_THAT(exportAs(format), AllOf(HasSubstr("sum 220"), HasSubstr("sum 80"), HasSubstr("sum 0"))) << format;
+        EXPECT_EQ(count, 8) << format;
+    }
 }
 
 // Each of these sees only what is shown, however a format reads it.

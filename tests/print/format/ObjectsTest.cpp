@@ -359,6 +359,32 @@ TEST(BlankSections, thatGrowOverTheEndOfThePageAreLeftOut)
     EXPECT_EQ(run.texts(), "A B C");
 }
 
+// What shows something on its first page is no blank section, so its subreport isn't tried again.
+TEST(BlankSections, runTheirSubreportsAsOftenAsOthers)
+{
+    struct Counter final : RDSectionEvents {
+        bool hasListeners() const override { return true; }
+        void fireFormat(DSDataContext&) override { ++count; }
+        int count = 0;
+    } counters[2];
+    for (const bool suppressesBlank : {false, true}) {
+        WithItems run;
+        run.report.definition.deleteObject(run.inner.object);
+        require(run.report.select(u"{t.name} = 'C'"));
+        RDSection& section = run.use(run.report.definition.addSection(run.report.details().getArea()));
+        section.setHeightValue(line);
+        run.set(section, &Options::keepTogether, false);
+        run.set(section, &Options::suppressIfBlank, suppressesBlank);
+        TestPages::Subreport items = run.putSubreport(section, run, {0, 0, 4000, line});
+        run.set(items.object, &Format::canGrow);
+        run.set(items.object, &Format::keepTogether, false);
+        items.builder.details().formatListener = &counters[suppressesBlank];
+        EXPECT_EQ(run.texts(), "C c1 c2 c3 | c4 c5");
+        items.builder.details().formatListener = nullptr;
+    }
+    EXPECT_EQ(counters[true].count, counters[false].count);
+}
+
 TEST(Subreports, mayBeDeferredOrShownOnDemand)
 {
     WithItems run;
