@@ -22,13 +22,14 @@ std::size_t toLines(std::int32_t twips)
 
 void trimRight(std::string& line) { line.erase(line.find_last_not_of(' ') + 1); }
 
-// Appends the lines of a paragraph that is too wide for one. It ends a line where its script allows that.
+// Appends the lines of a paragraph that is too wide for one. It ends a line where its script allows that, but keeps
+// words with a hyphen whole, so that they are found.
 void appendWrapped(TextLines& lines, std::u16string_view paragraph, std::size_t width)
 {
     const std::vector<plat::CharacterBreak> breaks = plat::findBreaks(paragraph);
     std::string* line = &lines.emplace_back();
     for (std::size_t start = 0, end = 0; start < paragraph.size(); start = end) {
-        while (++end < paragraph.size() && !breaks[end].softBreak) { }
+        while (++end < paragraph.size() && (!breaks[end].softBreak || paragraph[end - 1] == u'-')) { }
         const std::string word = plat::toUtf8(paragraph.substr(start, end - start));
         std::string shown = word;
         trimRight(shown);

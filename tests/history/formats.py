@@ -20,9 +20,9 @@ def is_too_long(word):
 
 
 def has(found, word):
-    """Pages round halves up, and show 15 digits. Where a frame cuts a word, another format may leave out a letter more."""
+    """Pages round halves up, and show 15 digits. Where a frame cuts a word, others may have a letter less, or all."""
     if not word[-1].isdigit():
-        return word in found or word[:-1] in found
+        return word[:-1] in found or any(other.startswith(word) for other in found)
     tolerance = max(0.011, abs(float(word)) * 1e-15)
     return any(other[-1].isdigit() and abs(float(other) - float(word)) < tolerance for other in found)
 

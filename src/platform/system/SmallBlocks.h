@@ -83,7 +83,7 @@ private:
         return false; // so that uses of freed memory are found
 #else
         if (spare.state == Spare::unused) [[unlikely]] {
-            static thread_local End end;
+            static thread_local const End end;
             spare.state = Spare::open;
         }
         return spare.state == Spare::open;

@@ -45,12 +45,12 @@ bool RDReportAlerts::add(RDReportAlert& alert)
 {
     if (find(alert.getName()))
         return false;
+    KTAtEnd undo([this] { RDAlertKeys::forget(m_report); }); // Without memory, nothing knows the alert.
+    RDAlertKeys::of(m_report).add(alert);
     if (m_list.size() == m_list.capacity())
         m_list.reserve(2 * m_list.size() + 1); // Both lists get it, or neither.
     m_alerts.emplace_back(&alert);
     m_list.push_back(&alert);
-    KTAtEnd undo([this] { RDAlertKeys::forget(m_report); }); // Without memory they are made anew.
-    RDAlertKeys::of(m_report).add(alert);
     undo.dismiss();
     m_report.setModified();
     return true;
