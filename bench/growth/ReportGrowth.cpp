@@ -139,6 +139,15 @@ std::string repeated(std::string_view piece, int count)
     return text;
 }
 
+// Adds totals of different formulas to a cross-tab or chart.
+void addSummaries(const Design& design, const Object& object, int count)
+{
+    repeat(count, [&](int i) {
+        design.addFormula(i, u"{few.id} + " + number(i));
+        object(u"SummaryFields")(u"Add", u"{@f" + number(i) + u"}");
+    });
+}
+
 // Writes a file with one pixel of that colour, and returns its path.
 std::string makePicture(const std::string& path, int colour)
 {
@@ -394,19 +403,13 @@ const Kind kinds[] = {
         [](const Design& design, int count) {
             const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
             grid(u"RowGroups")(u"Add", u"{few.name}");
-            repeat(count, [&](int i) {
-                design.addFormula(i, u"{few.id} + " + number(i));
-                grid(u"SummaryFields")(u"Add", u"{@f" + number(i) + u"}");
-            });
+            addSummaries(design, grid, count);
         }},
     {"values of a chart", 50,
         [](const Design& design, int count) {
             const Object chart = design.section(u"RH")(u"AddGraphObject", std::int32_t {vxDetailGraph}, 0, 0);
             chart(u"ConditionFields")(u"Add", u"{few.name}");
-            repeat(count, [&](int i) {
-                design.addFormula(i, u"{few.id} + " + number(i));
-                chart(u"SummaryFields")(u"Add", u"{@f" + number(i) + u"}");
-            });
+            addSummaries(design, chart, count);
         }},
     {"different pictures", 2000,
         [](const Design& design, int count) {

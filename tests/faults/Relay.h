@@ -16,9 +16,9 @@ public:
     ~Relay();
 
     int getPort() const { return m_port; }
-    // From the next packet of a client on, nothing is answered, and new clients have to wait.
+    // Stops forwarding the server's answers, and accepts no new client until endSilence is called.
     void beginSilence() { m_isSilent = true; }
-    bool isAskedInVain() const { return m_isAskedInVain; }
+    bool isAskedInVain() const { return m_isAskedInVain; } // a client waits for an answer
     bool hasNewClient() const; // that waits for the end of the silence
     void endSilence() { m_isSilent = false; } // The connections that it had are lost.
 

@@ -1,8 +1,7 @@
 #pragma once
 
-// While it exists, all parts of files that this thread expands may have no more bytes than one alone, which is
-// getLargestExpansion(). A report keeps what it expands when it is opened, and a small one can have any number of
-// parts, or use one any number of times.
+// While it exists, getLargestExpansion() limits the sum of all parts that this thread decompresses, and not only each
+// of them. An opened report keeps its decompressed parts in memory, and a small file can have any number of them.
 class KTExpansionLimit {
 public:
     KTExpansionLimit();

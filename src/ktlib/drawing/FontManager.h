@@ -24,8 +24,8 @@ public:
     KTCode loadFont(KTRecordArchive&, LogicalFont*& out);
 
 private:
-    // Complete descriptions are equal when these are. Not by hash: a report can have any number of fonts that would meet
-    // in one place.
+    // Two complete descriptions are equal if these members are. A map and no hash table, since a damaged report could
+    // have thousands of fonts with the same hash.
     struct Order {
         static auto keyOf(const KTFontDesc& font)
         {

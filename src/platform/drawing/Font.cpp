@@ -297,7 +297,7 @@ std::shared_ptr<Font> findFont(const FontDescription& description)
         bool operator()(const FontDescription& a, const FontDescription& b) const { return keyOf(a) < keyOf(b); }
     };
     static std::mutex mutex;
-    // Not by hash: a report can have any number of fonts that would meet in one place.
+    // A map and no hash table, since a damaged report could have thousands of fonts with the same hash.
     static auto& fonts = *new std::map<FontDescription, std::weak_ptr<Font>, Order>;
     static std::size_t nextCleaning = 64;
 

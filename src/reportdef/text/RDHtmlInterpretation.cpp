@@ -232,8 +232,8 @@ namespace {
 
 // The parser's memory. By itself it would end the process when it lacks any. Here a jump leaves it, so that everything
 // it has must be freed without it.
-// A few misplaced tags keep the parser busy for ever, and it repeats all open ones in each paragraph. Both need memory
-// again and again, so that is where such a text is refused, and where a cancel is noticed.
+// A few misplaced tags can put the parser into an endless loop, and it copies all open tags into each paragraph. Both
+// allocate memory all the time, so the allocator stops the parser when a text needs too much or the job is cancelled.
 class HtmlMemory : public TidyAllocator {
 public:
     HtmlMemory()
@@ -394,9 +394,9 @@ static TidyDoc makeDocument(HtmlMemory& memory)
     return made;
 }
 
-// The parser's tables belong to the process. A document of an older version of HTML would change them for those that
-// other threads read meanwhile. So each text begins with the current version, and later ones in it don't count. Then
-// all documents write what is there already, once the first has filled the tables.
+// The parser's tables are global, and it fills them by the HTML version of each document. So that several threads can
+// parse at once, every text begins with the current version, and a version given later in the text has no effect. Once
+// the first document has filled the tables, the others only write the same values again.
 static constexpr char currentVersion[] = "<!DOCTYPE html>";
 
 static bool prepareParser()

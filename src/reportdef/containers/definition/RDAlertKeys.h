@@ -4,7 +4,7 @@
 
 class FLField;
 
-// What the alerts of a report are found by. It is attached to the document, and made when it is needed.
+// An index of a report's alerts, by name and by formula. It is attached to the document and built on first use.
 class RDAlertKeys {
 public:
     static RDAlertKeys& of(const RDReportDefinition&);
