@@ -294,6 +294,25 @@ TEST_F(FieldChanges, aPercentageOutlivesTheGroupOfItsWhole)
     reopen();
 }
 
+TEST_F(FieldChanges, aTotalInAFormulaIsOfTheOutermostGroupByItsField)
+{
+    show(addFormula(u"total", u"Sum({orders.amount}, {orders.customer})"));
+    const std::pair<std::function<void()>, const char16_t*> edits[] = {
+        {[&] { report(u"AddGroup", 0, column(2), +vxGCAnyValue, +vxAscendingOrder); }, u"GF1"},
+        {[&] { area(u"GF1").put(u"GroupConditionField", column(1)); }, u"GF2"},
+        {[&] { area(u"GF1").put(u"GroupConditionField", column(2)); }, u"GF1"},
+        {[&] { area(u"GF2").put(u"GroupConditionField", column(1)); }, u"GF1"},
+        {[&] { report(u"SwapGroups", 1, 2); }, u"GF2"},
+    };
+    for (int number = 1; const auto& [edit, name] : edits) {
+        SCOPED_TRACE(number++);
+        edit();
+        const Late totals = report(u"SummaryFields");
+        EXPECT_EQ(totals(u"Count").number(), 1);
+        EXPECT_TRUE(totals[1](u"FooterArea").is(area(name)));
+    }
+}
+
 TEST_F(FieldChanges, aPercentageKeepsItsGroup)
 {
     data.run("update orders set amount = 100 where id = 3; update orders set amount = 40 where id = 2;"

@@ -177,7 +177,9 @@ std::string RandomReport::run(const Step& step)
     try {
         return (this->*operation.output)(draw);
     } catch (const std::runtime_error& error) {
-        return std::string("error: ") + error.what();
+        // The name of the call comes first. Which of them fails depends on what is formatted already.
+        const std::string message = error.what();
+        return "error" + message.substr(std::min(message.find(": "), message.size()));
     }
 }
 

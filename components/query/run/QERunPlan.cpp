@@ -371,6 +371,7 @@ QECode Planner::finishHere(bool isJoined)
     } else {
         TRY(select.writeFrom(m_groups));
         indexLinks(select);
+        select.keepOrderOf(m_groups.front().front().table->getName());
     }
     return writeRest(out, select);
 }

@@ -559,6 +559,11 @@ void QESelectWriter::writeSorts()
             m_out << (isDescending ? u" NULLS LAST" : u" NULLS FIRST"); // the other way round as a whole
         separator = u", ";
     }
+    if (!m_leadingTable.isEmpty() && !combinesRows()) {
+        m_out << separator;
+        m_out.writeName(m_leadingTable);
+        m_out << u".rowid";
+    }
 }
 
 void QESelectWriter::writeLimit()

@@ -55,6 +55,8 @@ public:
     QEFit writeSelection(const QETable* onlyTable = nullptr);
     QEFit writeSelectionAnd(std::u16string_view condition); // that the host has written
     void writeGroups();
+    // Rows that sort alike keep the order of this table of the scratch database, however the others are joined to it.
+    void keepOrderOf(const KTString& table) { m_leadingTable = table; }
     void writeSorts();
     void writeLimit();
 
@@ -119,5 +121,6 @@ private:
     std::span<const QELoadedField> m_loaded;
     std::span<const QELoadedLink> m_loadedLinks;
     const QETable* m_onlyTable = nullptr;
+    KTString m_leadingTable;
     std::vector<const QEField*> m_filled; // which are never null in the rows that the selection lets through
 };

@@ -535,6 +535,20 @@ TEST_F(Sources, aMovedSubreportReadsAgain)
     EXPECT_EQ(print(), "Ames 10.00 11.00 Bode Cruz");
 }
 
+TEST_F(Sources, recordsFromTwoDatabasesKeepTheirOrderWhenSomeAreSelected)
+{
+    shopFile.run("delete from orders where customer > 3; insert into orders (id, customer) values (13, 2), (14, 1)");
+    tables()(u"Add", text(shopFile.getPath()), u"orders");
+    tables()(u"Add", u"customers", Variant(), server(), Variant(), u"odbc");
+    database()(u"Links")(u"Add", tables()[1], tables()[2], 2, 1, vxJTLeftOuter, vxLTLookupParallel, false, 0);
+    report(u"RecordSortFields")(u"Add", tables()[2](u"Fields")[2], vxAscendingOrder);
+    show({u"{orders.city}", u"{orders.id}"});
+    EXPECT_EQ(print(), "Bern 10.00 Rome 11.00 14.00 13.00");
+    report.put(u"RecordSelectionFormula", u"{customers.name} = 'Ada'");
+    report(u"DiscardSavedData");
+    EXPECT_EQ(print(), "Bern 10.00 Rome 11.00 14.00");
+}
+
 TEST_F(Sources, editedSQLIsTakenOrLeavesTheReportAsItWas)
 {
     addShop();

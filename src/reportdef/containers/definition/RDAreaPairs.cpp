@@ -190,6 +190,12 @@ void RDGroupAreaPair::setGroupOptions(const RDGroupOptions& options)
     m_options.setAreaPair(this);
     m_options.attach(RDGroupKind::report, static_cast<std::int16_t>(m_groupIndex), &getReport(), true);
     changed(KTChange::groupOptionsReplaced);
+    // A formula names a group by its field, and means the outermost one of several. That may be this one now.
+    for (std::uint16_t index = m_groupIndex + 1; RDGroupAreaPair* inner = getReport().getGroupAreaPair(index);
+         ++index) {
+        if (inner->getOptions().getConditionField() == m_options.getConditionField())
+            inner->changed(KTChange::groupsRenumbered);
+    }
 }
 
 void RDGroupAreaPair::renumberOptions() { m_options.setAreaPair(this); }
