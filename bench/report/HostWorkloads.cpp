@@ -5,10 +5,11 @@
 //   host-workloads csv DATABASE FILE                    exports the table "wide"
 //   host-workloads save DATABASE FILE                   seconds for saving a listing with its data
 //   host-workloads pictures DATABASE TABLE FILE         exports the columns "id" and "picture"
-//   host-workloads scans DATABASE FILE N                exports the pictures "scan1" to "scanN" of a record in their
-//   own size host-workloads small DATABASE FOLDER THREADS N      one-page reports a second, and the growth of memory in
-//   KiB host-workloads invoices REPORT FILE kept|opened N   exports N invoices, of a report kept open or opened for
-//   each host-workloads subreports DATABASE FILE N           exports N records with a linked subreport each
+//   host-workloads scans DATABASE FILE N                exports "scan1" to "scanN" of a record in their own size
+//   host-workloads small DATABASE FOLDER THREADS N      one-page reports a second, and the growth of memory in KiB
+//   host-workloads invoices REPORT FILE kept|opened N   exports N invoices of a report that is opened once or N times
+//   host-workloads subreports DATABASE FILE N           exports N records with a linked subreport each
+//   host-workloads formulas DATABASE FILE               exports the table "orders" through formulas of many kinds
 //   host-workloads parameter DATABASE FILE N            exports the records that match one of N values of a parameter
 //   host-workloads sorted DATABASE FILE engine|database exports the view "sales", sorted by one or the other
 //   host-workloads groups DATABASE FILE                 exports the totals of five groups within each other
@@ -159,6 +160,31 @@ void exportSubreports(const std::string& database, const std::string& output, in
     engine.exportReport(*report, output);
 }
 
+void exportFormulas(const std::string& database, const std::string& output)
+{
+    static constexpr std::pair<const char16_t*, const char16_t*> formulas[] = {
+        {u"price", u"{orders.quantity} * 1.19 - 0.05"},
+        {u"kind",
+            u"if {orders.quantity} in [1, 2, 3] then 'few' else if {orders.quantity} > 9 then 'many' else 'some'"},
+        {u"text", u"UpperCase(Left(ToText({orders.ordered_on}), 4)) & '-' & Trim(ToText({orders.id}, 0))"},
+        {u"week", u"DateDiff('d', {orders.ordered_on}, DateAdd('m', 1, {orders.ordered_on})) + Round({orders.id} / 7)"},
+        {u"loop",
+            u"local numbervar n := 0; local numbervar i; for i := 1 to 50 do n := n + i; while n > 9 do n := n / 2; n"},
+        {u"sum", u"whileprintingrecords; numbervar sum; sum := sum + {orders.quantity}; sum"},
+    };
+    Engine engine;
+    Ref<IReport> report = engine.newReport();
+    Designer design(engine, report);
+    design.addTable(database, u"orders");
+    design.startSection(u"D", points(12), {.size = 8});
+    for (std::int32_t left = 0; const auto& [name, text] : formulas) {
+        Ref<IFormulaFieldDefinition> formula;
+        engine.check(engine.get(*report, &IReport::get_FormulaFields)->Add(name, text, formula));
+        design.addField(std::u16string(u"{@") + name + u"}", {std::exchange(left, left + points(85)), points(80)});
+    }
+    engine.exportReport(*report, output);
+}
+
 void exportMatches(const std::string& database, const std::string& output, int valueCount)
 {
     Engine engine;
@@ -273,6 +299,7 @@ int main(int argumentCount, char** arguments)
         {"small", [&] { smallReports(given.at(1), given.at(2), number(3), number(4)); }},
         {"invoices", [&] { exportInvoices(given.at(1), given.at(2), given.at(3) == "kept", number(4)); }},
         {"subreports", [&] { exportSubreports(given.at(1), given.at(2), number(3)); }},
+        {"formulas", [&] { exportFormulas(given.at(1), given.at(2)); }},
         {"parameter", [&] { exportMatches(given.at(1), given.at(2), number(3)); }},
         {"sorted", [&] { exportSorted(given.at(1), given.at(2), given.at(3) == "engine"); }},
         {"groups", [&] { exportGroups(given.at(1), given.at(2)); }},
