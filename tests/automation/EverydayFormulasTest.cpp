@@ -106,6 +106,15 @@ TEST_F(EverydayFormulas, canGiveNull)
     EXPECT_EQ(print(), "2/20");
 }
 
+TEST_F(EverydayFormulas, nameTheGroupWithoutAValue)
+{
+    useTable("create table t (region varchar(9)); insert into t values ('North'), (null), ('South')");
+    report(u"AddGroup", -1, report(u"Database")(u"Tables")[1](u"Fields")[1], +vxGCAnyValue, +vxAscendingOrder);
+    addFormula(u"heading", u"if IsNull (GroupName ({t.region})) then 'None' else 'Region: ' + GroupName ({t.region})");
+    report(u"Sections")[u"GH1"](u"AddFieldObject", u"{@heading}", 0, 0);
+    EXPECT_EQ(print(), "None Region: North Region: South");
+}
+
 // A parameter's list is kept for a run, and others get theirs.
 TEST_F(EverydayFormulas, seeTheChosenValuesOfEachRun)
 {

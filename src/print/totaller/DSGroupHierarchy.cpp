@@ -12,8 +12,8 @@ public:
     Hierarchy(DSSubtotaller::List& groups, const DSSubtotalInfo& info)
         : m_groups(groups)
         , m_info(info)
-        , m_byParentID(groups.size())
         , m_children(groups.size())
+        , m_isReached(groups.size())
     {
     }
 
@@ -23,14 +23,10 @@ public:
         totalAcrossHierarchy();
         sortByTotals();
 
-        std::vector<bool> isPlaced(m_groups.size());
         std::vector<std::uint32_t> order;
-        for (const std::uint32_t root : m_roots)
-            appendTree(root, isPlaced, order);
-        // What is left hangs in cycles. Each is broken at the first group that is met.
-        for (const std::uint32_t group : m_byParentID) {
-            if (!isPlaced[group])
-                appendTree(group, isPlaced, order);
+        for (const std::vector<std::uint32_t>* roots : {&m_roots, &m_rootsOfCycles}) {
+            for (const std::uint32_t root : *roots)
+                appendTree(root, order);
         }
         DSSubtotaller::List arranged;
         for (const std::uint32_t group : order)
@@ -44,11 +40,12 @@ private:
     // Of groups with the same instance ID, the first in the order of their own parent IDs gets the children.
     void link()
     {
-        std::iota(m_byParentID.begin(), m_byParentID.end(), 0u);
+        std::vector<std::uint32_t> sorted(m_groups.size());
+        std::iota(sorted.begin(), sorted.end(), 0u);
         std::ranges::stable_sort(
-            m_byParentID, {}, [&](std::uint32_t group) -> auto& { return getEntry(group).parentID; });
+            sorted, {}, [&](std::uint32_t group) -> auto& { return getEntry(group).parentID; });
         std::unordered_map<std::string_view, std::uint32_t> byInstanceID;
-        for (const std::uint32_t group : m_byParentID) {
+        for (const std::uint32_t group : sorted) {
             if (const std::string& id = getEntry(group).instanceID; !id.empty())
                 byInstanceID.emplace(id, group);
         }
@@ -57,17 +54,38 @@ private:
             const bool isRoot = parent == byInstanceID.end() || parent->second == group;
             (isRoot ? m_roots : m_children[parent->second]).push_back(group);
         }
+
+        for (const std::uint32_t root : m_roots) {
+            m_totalled.push_back(root);
+            reachDescendants(root);
+        }
+        // What is left hangs in cycles. Each is broken at the first group that is met, which keeps its own totals.
+        for (const std::uint32_t group : sorted) {
+            if (!m_isReached[group]) {
+                m_rootsOfCycles.push_back(group);
+                reachDescendants(group);
+            }
+        }
+    }
+
+    void reachDescendants(std::uint32_t root)
+    {
+        auto reachChildren = [&](std::uint32_t group) {
+            m_isReached[group] = true;
+            std::erase_if(m_children[group], [&](std::uint32_t child) { return m_isReached[child]; }); // ends a cycle
+            std::ranges::copy(m_children[group], std::back_inserter(m_totalled));
+        };
+        std::size_t next = m_totalled.size();
+        for (reachChildren(root); next < m_totalled.size(); ++next)
+            reachChildren(m_totalled[next]);
     }
 
     void totalAcrossHierarchy()
     {
-        std::vector<std::uint32_t> parentsFirst = m_roots;
-        for (std::size_t i = 0; i < parentsFirst.size(); ++i)
-            std::ranges::copy(m_children[parentsFirst[i]], std::back_inserter(parentsFirst));
         for (std::size_t summary = 0; summary < m_info.summaries.size(); ++summary) {
             if (!m_info.summaries[summary].isAcrossHierarchy)
                 continue;
-            for (const std::uint32_t group : parentsFirst | std::views::reverse) {
+            for (const std::uint32_t group : m_totalled | std::views::reverse) {
                 for (const std::uint32_t child : m_children[group])
                     m_groups[group]->values.mergeValue(summary, m_groups[child]->values);
             }
@@ -88,18 +106,14 @@ private:
             std::ranges::sort(children, std::cref(order));
     }
 
-    void appendTree(std::uint32_t root, std::vector<bool>& isPlaced, std::vector<std::uint32_t>& order)
+    void appendTree(std::uint32_t root, std::vector<std::uint32_t>& order)
     {
-        isPlaced[root] = true;
         for (std::vector<std::uint32_t> waiting {root}; !waiting.empty();) {
             const std::uint32_t group = order.emplace_back(waiting.back());
             waiting.pop_back();
+            getEntry(group).childCount = static_cast<std::uint32_t>(m_children[group].size());
             for (const std::uint32_t child : m_children[group] | std::views::reverse) {
-                if (isPlaced[child])
-                    continue;
-                isPlaced[child] = true;
                 getEntry(child).level = getEntry(group).level + 1;
-                ++getEntry(group).childCount;
                 waiting.push_back(child);
             }
         }
@@ -107,9 +121,11 @@ private:
 
     DSSubtotaller::List& m_groups;
     const DSSubtotalInfo& m_info;
-    std::vector<std::uint32_t> m_byParentID;
     std::vector<std::vector<std::uint32_t>> m_children;
     std::vector<std::uint32_t> m_roots;
+    std::vector<std::uint32_t> m_rootsOfCycles;
+    std::vector<bool> m_isReached; // from a root
+    std::vector<std::uint32_t> m_totalled; // the groups whose totals include their descendants, parents first
 };
 
 } // namespace

@@ -52,6 +52,10 @@ struct DSRunningTotalInfoList::Condition {
         if (!field)
             return false;
         SRRecord* previous = cursor.getPreviousRecord();
+        if (isBinaryType(field->getValueType())) { // whose values have a length of their own
+            const auto before = previous ? TRY(previous->getBytes(*field)) : std::span<const std::byte>();
+            return !std::ranges::equal(before, TRY(cursor.getCurrentRecord()->getBytes(*field)));
+        }
         const void* before = previous ? TRY(previous->getValue(field)) : nullptr;
         return compareValues(before, TRY(readCurrentValue(cursor, field)), field->getValueType(), letterCase) != 0;
     }

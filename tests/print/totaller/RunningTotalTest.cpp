@@ -71,6 +71,23 @@ TEST(RunningTotal, evaluatesAndResetsByItsConditions)
     }
 }
 
+TEST(RunningTotal, followsChangesOfPicturesAndNotes)
+{
+    DataFile data(R"(create table t (n integer, picture blob, note text); insert into t values (1, null, 'a'),
+        (2, x'0101', 'a'), (3, x'0101', null), (4, x'0102', null), (5, x'010203', 'b'), (6, null, 'b'))");
+    for (const auto& [field, counts] : {std::pair(u"t.picture", "1|2|2|3|4|5"), {u"t.note", "1|1|2|2|3|3"}}) {
+        TestRun run(data, u"t");
+        auto condition = std::make_shared<RDRunningTotalCondition>();
+        condition->setKind(Kind::changeOfField);
+        condition->setField(&run.report.databaseField(field));
+        const RDSummarySettings summary {
+            .field = &run.report.databaseField(u"t.n"), .operation = RDSummaryOperation::count};
+        run.show(run.report.fields().getOrCreateRunningTotalField(
+            u"changes", {summary, condition, std::make_shared<RDRunningTotalCondition>()}));
+        EXPECT_EQ(run.list(), counts) << KTString(field).toUtf8();
+    }
+}
+
 // Pages go back to the records at which they begin.
 TEST(RunningTotal, isTheSameWhicheverWayARecordIsReached)
 {

@@ -211,6 +211,8 @@ TEST_F(Totaller, arrangesHierarchies)
         {"aa1 bq2", "a[1]=1 b[2]=2", {0, 0}},
         {"bc1 cb2", "c[2]=2 b[1]=1", {0, 1}},
         {"--1 a-2 b-4", "-[1]=1 a[2]=2 b[4]=4", {0, 0, 0}},
+        {"ac1 ba2 cb4 db8 ed16 fd32 g-64", "g[64]=64 b[2]=2 c[4]=5 a[1]=1 d[8]=56 e[16]=16 f[32]=32",
+            {0, 0, 1, 2, 1, 2, 2}},
     };
     for (const auto& [rows, result, levels] : cases) {
         ASSERT_OK(run(parse(rows)));
