@@ -89,6 +89,19 @@ std::string encodeFileName(std::u16string_view name)
     return (isPlain ? "filename=" : "filename*=UTF-8''") + plat::toUtf8(encoded);
 }
 
+// Programs for mail choose by the type how they show a document, and whether they find its words.
+std::string_view findContentType(std::u16string_view extension)
+{
+    static constexpr std::pair<std::u16string_view, std::string_view> types[] = {{u"pdf", "application/pdf"},
+        {u"html", "text/html; charset=UTF-8"}, {u"png", "image/png"}, {u"jpg", "image/jpeg"},
+        {u"rtf", "application/rtf"}, {u"doc", "application/msword"}, {u"xls", "application/vnd.ms-excel"},
+        {u"csv", "text/csv; charset=UTF-8"}, {u"tsv", "text/tab-separated-values; charset=UTF-8"},
+        {u"txt", "text/plain; charset=UTF-8"}, {u"ttx", "text/plain; charset=UTF-8"}, {u"xml", "application/xml"},
+        {u"xsd", "application/xml"}};
+    const auto known = std::ranges::find(types, extension, &std::pair<std::u16string_view, std::string_view>::first);
+    return known == std::end(types) ? "application/octet-stream" : known->second;
+}
+
 // Collects the message in a file without a name, so that sendmail never sees a part of it.
 class Message {
 public:
@@ -108,10 +121,10 @@ public:
         add(encoded + "\n");
     }
 
-    void attach(const std::u16string& path, const std::u16string& name)
+    void attach(const std::u16string& path, const std::u16string& name, std::string_view type)
     {
         addPart(
-            "Content-Type: application/octet-stream\nContent-Disposition: attachment; " + encodeFileName(name) + "\n");
+            "Content-Type: " + std::string(type) + "\nContent-Disposition: attachment; " + encodeFileName(name) + "\n");
         plat::File attached;
         check(attached.open(path, 0));
         std::string bytes(57 * 1024, '\0'); // whole lines of Base64
@@ -152,10 +165,14 @@ void sendMail(const Mail& mail, const QPDJobRecord& job, const QPDExportRecord& 
     message.addPart("Content-Type: text/plain; charset=UTF-8\n");
     message.addEncoded(textOf(mail.message));
     for (std::uint16_t i = 0; i < exported.paths.count; ++i) {
-        const bool isNamed = i >= job.files.count || job.files.elements[i]->isNamed;
+        const QPDOutputFileRecord* file = i < job.files.count ? job.files.elements[i] : nullptr;
         const plat::PathParts path = plat::splitPath(exported.paths.elements[i]);
-        message.attach(
-            exported.paths.elements[i], isNamed ? path.name + path.extension : job.files.elements[i]->suggestedName);
+        // The extension of the format counts, since the host may have chosen any name.
+        const std::u16string extension = file && file->extension ? file->extension
+            : path.extension.empty()                             ? u""
+                                                                 : path.extension.substr(1);
+        message.attach(exported.paths.elements[i],
+            !file || file->isNamed ? path.name + path.extension : file->suggestedName, findContentType(extension));
     }
     message.finish();
 

@@ -525,6 +525,8 @@ void Flow::addTableRow(const Bands& columns, const TwipRect& bounds)
         const bool isHigherThanFrame = hasLowFrame(column, bounds);
         if (isHigherThanFrame)
             cell.m_frame = writeFrame(column[0].box);
+        if (column.size() == 1 && column[0].object && isTurned(*column[0].object))
+            cell.skipTo(column[0].rect.top); // the space above its lines would lie beside them, and push them out
         cell.addRows(column);
         definition += writeCellFormat(isHigherThanFrame ? Items {{.shading = column[0].shading}} : column)
             + word("cellx", right - m_area.left);
@@ -567,13 +569,18 @@ static bool isBehindPage(const pages::Section& section)
     return section.underlays && (section.kind == pageHeader || section.kind == reportHeader);
 }
 
-void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, Tables& tables)
+std::string writeMarks(const pages::Page& page, Tables& tables)
 {
+    std::string marks;
     pages::Page behind {.size = page.size, .margins = page.margins, .horizontalPage = page.horizontalPage};
     std::ranges::copy_if(page.sections, std::back_inserter(behind.sections), isBehindPage);
     if (!behind.sections.empty())
-        appendExactPage(out, behind, tables);
+        appendExactPage(marks, behind, tables);
+    return marks;
+}
 
+void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, Tables& tables)
+{
     Items lines;
     collectLines(page, lines);
     Flow flow(tables, Flow::Place::page, {0, 0, page.size.width, page.size.height}, out);

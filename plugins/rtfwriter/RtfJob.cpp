@@ -21,6 +21,7 @@ protected:
     rtf::Tables m_tables;
 
 private:
+    virtual void startPage(std::string&, const pages::Page&, bool /* isFirst */) { }
     virtual void appendPage(std::string& out, const pages::Page&) = 0;
     virtual bool breaksPages() const { return true; }
 
@@ -56,6 +57,7 @@ void RtfJob::addPage(const pages::Page& page)
     const bool isFirst = !std::exchange(m_hasPage, true);
     if (isFirst)
         m_text += writePaper(page);
+    startPage(m_text, page, isFirst);
     if (isFirst || breaksPages()) {
         m_text += rtf::tinyParagraph;
         m_text += isFirst ? "\\par\n" : "\\pagebb\\par\n";
@@ -66,8 +68,9 @@ void RtfJob::addPage(const pages::Page& page)
 
 void RtfJob::end()
 {
-    writeText("{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0\\stshfdbch0\n" + m_tables.writeTables() + "{\\info"
-        + m_information + "}\n");
+    constexpr Twips betweenTabStops = 360; // as on the pages, for texts without tab stops of their own
+    writeText("{\\rtf1\\ansi\\ansicpg1252\\uc1\\deff0\\stshfdbch0" + word("deftab", betweenTabStops) + "\n"
+        + m_tables.writeTables() + "{\\info" + m_information + "}\n");
     std::vector<std::byte> buffer(UINT16_MAX);
     for (std::uint64_t position = 0, length = m_pages.getLength(); position < length; position += buffer.size()) {
         std::size_t count = 0;
@@ -102,12 +105,28 @@ public:
 
 private:
     bool breaksPages() const override { return m_options.pageBreaks != 0; }
+
+    // Some word processors paint a mark over the text unless it is in the header of its page. A header belongs to all
+    // pages of a section.
+    void startPage(std::string& out, const pages::Page& page, bool isFirst) override
+    {
+        std::string marks = breaksPages() ? rtf::writeMarks(page, m_tables) : "";
+        if (marks == m_marks)
+            return;
+        out += isFirst ? "" : "\\sect\\sectd";
+        out += "\\headery0{\\header" + (marks.empty() ? std::string(rtf::tinyParagraph) + "\\par" : marks) + "}\n";
+        m_marks = std::move(marks);
+    }
+
     void appendPage(std::string& out, const pages::Page& page) override
     {
+        if (!breaksPages())
+            out += rtf::writeMarks(page, m_tables);
         rtf::appendEditablePage(out, page, breaksPages() ? rtf::PageEnd::kept : rtf::PageEnd::open, m_tables);
     }
 
     const QPFEditableRtfOptions m_options;
+    std::string m_marks; // behind the last page
 };
 
 } // namespace

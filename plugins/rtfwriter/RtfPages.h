@@ -12,6 +12,8 @@ void appendExactPage(std::string& out, const pages::Page&, Tables&);
 // footer follows the last section directly.
 enum class PageEnd { open, kept };
 void appendEditablePage(std::string& out, const pages::Page&, PageEnd, Tables&);
+// Returns the paragraph with what lies behind an editable page, such as "DRAFT"; nothing if there is none.
+std::string writeMarks(const pages::Page&, Tables&);
 
 inline constexpr std::string_view tinyParagraph = "\\pard\\plain\\fs2\\sl-1"; // takes no room; end it with \par
 

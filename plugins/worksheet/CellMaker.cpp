@@ -171,7 +171,9 @@ bool CellMaker::putMoment(
     // Worksheets know the days from 1 March 1900 to the end of 9999.
     constexpr double firstDay = 61, lastDay = 2958465, secondsPerDay = 86400;
     const double day = date ? static_cast<double>(date->day) - pages::Date::dayOf30December1899 : 0;
-    const bool hasNoCode = time && options.keepsFormats && showsMinutesAlone(field.format->time);
+    const bool hasNoCode = options.keepsFormats
+        && ((time && showsMinutesAlone(field.format->time))
+            || (date && namesPersianMonth(field.format->date, options.locale)));
     if (options.convertsDatesToTexts || hasNoCode || (date && (day < firstDay || day > lastDay)))
         return false;
     cell.value = day + (time ? std::max(time->seconds, 0) / secondsPerDay : 0);

@@ -133,6 +133,12 @@ bool showsMinutesAlone(const pages::TimeFormat& format)
     return isShown(format.minuteType) && !isShown(format.hourType) && !isShown(format.secondType);
 }
 
+bool namesPersianMonth(const pages::DateFormat& format, std::uint32_t locale)
+{
+    constexpr std::uint32_t languageBits = 0x3FF, persian = 0x29;
+    return (locale & languageBits) == persian && (format.monthType == vxShortMonth || format.monthType == vxLongMonth);
+}
+
 Code toDateTimeFormatCode(const pages::FieldFormat& format, std::uint32_t locale)
 {
     using enum pages::DateTimeOrder;

@@ -14,5 +14,7 @@ std::u16string toFormatCode(const pages::TimeFormat&);
 std::u16string toDateTimeFormatCode(const pages::FieldFormat&, std::uint32_t locale);
 // Without hours or seconds beside them, minutes have no code: "mm" is then the month.
 bool showsMinutesAlone(const pages::TimeFormat&);
+// In Persian, some programs name the months of another calendar beside Gregorian days and years.
+bool namesPersianMonth(const pages::DateFormat&, std::uint32_t locale);
 
 } // namespace worksheet

@@ -29,11 +29,12 @@ Twips PFFormattedPage::getContentWidth() const
     return width;
 }
 
-Twips PFFormattedPage::getRightOfBorders() const
+Twips PFFormattedPage::getDrawnWidth() const
 {
+    using enum PFFormattedSection::Bounds;
     Twips right = 0;
     for (const auto& section : m_sections)
-        right = std::max(right, section->x + section->getRightOfBorders());
+        right = std::max(right, section->x + section->getDrawnWidth(isEmbedded ? frame : sheet));
     return right;
 }
 

@@ -39,7 +39,7 @@ public:
     std::span<const PFFormattedDrawingSpan> getBoxSpans() const { return m_boxSpans; }
     std::span<const PFFormattedDrawingSpan> getLineSpans() const { return m_lineSpans; }
     Twips getContentWidth() const;
-    Twips getRightOfBorders() const; // borders lie outside of their objects, so they may end beyond the content
+    Twips getDrawnWidth() const; // what begins in the content may end beyond it
     Twips getContentHeight() const;
     bool isBlank() const; // it shows nothing
     Twips getWidthOfGrids() const; // of an embedded page: how far they reach beyond its left edge

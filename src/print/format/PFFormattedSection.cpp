@@ -56,12 +56,14 @@ void PFFormattedSection::fillBackground(KTPort& port, TwipPoint offset) const
     port.fillRect(getRect().offsetBy(offset.x, offset.y), brush);
 }
 
-Twips PFFormattedSection::getRightOfBorders() const
+Twips PFFormattedSection::getDrawnWidth(Bounds bounds) const
 {
     Twips right = width;
     for (const PFObjectPtr& object : m_objects) {
-        if (object->getRect().right <= width)
-            right = std::max(right, object->getBorderRect().right);
+        const TwipRect outer = object->getBorderRect();
+        const bool endsInside = outer.left + object->getRect().width() <= width; // borders take no room of the width
+        if (object->isVisible() && (endsInside || (bounds == Bounds::sheet && object->left < width)))
+            right = std::max(right, outer.right);
     }
     return right;
 }
@@ -76,7 +78,8 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
     const bool needsClip = std::ranges::any_of(m_objects, sticksOut);
     if (needsClip) {
         const TwipSize pixel = port.getTwipsPerPixel();
-        TwipRect clip {0, 0, getRightOfBorders() + pixel.width, height + pixel.height};
+        const Bounds bounds = getInfo().usesColumnLayout ? Bounds::frame : Bounds::sheet;
+        TwipRect clip {0, 0, getDrawnWidth(bounds) + pixel.width, height + pixel.height};
         for (const PFObjectPtr& object : m_objects) { // The borders that formulas add had no room in the design.
             if (object->getRect().left >= 0)
                 clip.left = std::min(clip.left, object->getBorderRect().left);

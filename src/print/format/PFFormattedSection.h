@@ -63,7 +63,10 @@ public:
 
     void fillBackground(KTPort&, TwipPoint offset) const;
     void drawObjects(KTPort&, TwipPoint offset) const;
-    Twips getRightOfBorders() const; // of the objects that end in the section
+    // How far objects are drawn. On a sheet, what begins in the section may reach into the margin. In a frame, only the
+    // borders of objects that are as wide as the section may reach beyond it.
+    enum class Bounds : std::uint8_t { sheet, frame };
+    Twips getDrawnWidth(Bounds) const;
     const PFFormattedReportObject* findObjectInSection(TwipPoint relativeToSection) const;
     void repeatObjectsAcrossPages(std::uint32_t pageCount, Twips printableWidth);
     void tellObjectsHorizontalPage(std::uint32_t pageCount, Twips printableWidth);

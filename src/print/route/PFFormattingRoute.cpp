@@ -97,11 +97,12 @@ void PFFormattingRoute::drawSheet(
     const TwipSize printable {paper.width - margins.left - margins.right, paper.height - margins.top - margins.bottom};
     const TwipPoint corner {margins.left - portOrigin.x, margins.top - portOrigin.y};
 
-    // Borders may reach into the margins at the top, the left and the right.
+    // Borders may reach into the margins at the top and the left, and objects at the right: an amount would be misread
+    // without its last digits.
     const Twips left = sheet == 0 ? -portOrigin.x : corner.x;
     const Twips pageLeft = corner.x - static_cast<Twips>(sheet) * printable.width;
     const bool isLastSheet = sheet + 1 == page.getHorizontalPageCount();
-    const Twips right = std::max(corner.x + printable.width, isLastSheet ? pageLeft + page.getRightOfBorders() : 0);
+    const Twips right = std::max(corner.x + printable.width, isLastSheet ? pageLeft + page.getDrawnWidth() : 0);
     port.save();
     port.intersectClipRect(left, -portOrigin.y, right, corner.y + printable.height);
     page.drawPage(port, {pageLeft, corner.y});

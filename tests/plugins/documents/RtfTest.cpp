@@ -200,8 +200,17 @@ TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
     const Late mark = addText(u"PH", u"DRAFT", {2000, 3000, 6000, 4000});
     section(u"PH").put(u"UnderlaySection", true);
     const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
-    EXPECT_THAT(rtf, AllOf(HasSubstr("\\sl-400"), ContainsRegex("fBehindDocument.*DRAFT")));
+    EXPECT_THAT(rtf, AllOf(HasSubstr("\\sl-400"), ContainsRegex("[{].header.*fBehindDocument.*DRAFT")));
     EXPECT_THAT(withoutSubstitutes(rtf), Not(ContainsRegex("\n[^\n]*sb[0-9]{4}[^\n]*DRAFT")));
+}
+
+// The space above an upright text would lie beside its letters, and push them out of their cell.
+TEST_F(Rtf, uprightTextsStayInTheirCells)
+{
+    addText(u"GF2", longText, {1000, 0, 4000, 900});
+    addText(u"GF2", u"Upright", {0, 500, 300, 900}).put(u"TextRotationAngle", +vxRotate90);
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, AllOf(HasSubstr("Upright"), Not(ContainsRegex("sb[0-9]+[^\n]*Upright"))));
 }
 
 TEST_F(Rtf, theLastLineOfAJustifiedTextIsFullWhereTheFrameCutsIt)

@@ -208,8 +208,26 @@ TEST_F(WholeContent, framesAsWideAsThePageHaveTheirRightBorders)
         EXPECT_FALSE(hasInk(draw())) << width;
         object.put(u"RightLineStyle", std::int32_t {vxLSSingleLine});
         EXPECT_TRUE(hasInk(draw())) << width;
+
+        object.put(u"LeftLineStyle", std::int32_t {vxLSDoubleLine}); // It moves the others to the right.
+        object.put(u"RightLineStyle", std::int32_t {vxLSNoLine});
+        const std::string open = draw();
+        object.put(u"RightLineStyle", std::int32_t {vxLSDoubleLine});
+        EXPECT_FALSE(draw() == open) << width;
         place(u"DeleteObject", 1);
     }
+}
+
+TEST_F(WholeContent, amountsThatReachIntoTheMarginKeepTheirLastDigits)
+{
+    report.put(u"RightMargin", 1440);
+    const Late amount = details()(u"AddFieldObject", u"{lines.n}", details()(u"Width").number() - 800, 0);
+    amount.put(u"Width", 1800);
+    amount.put(u"HorAlignment", std::int32_t {vxRightAlign});
+    const std::string reaching = draw();
+    EXPECT_TRUE(hasInk(reaching));
+    report.put(u"RightMargin", 0);
+    EXPECT_TRUE(reaching == draw());
 }
 
 } // namespace

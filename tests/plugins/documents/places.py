@@ -35,7 +35,8 @@ def main(folder):
     expected = read_places(folder / "out.pdf")
     if "doc" in find_office_kinds():
         show_in_office([folder / "out.doc"], folder / "shown")
-        compare(expected, read_places(folder / "shown/out.pdf"), "LibreOffice", 3, 3)
+        # It widens only the spaces at which a justified line may break, so words within the line lie a little apart.
+        compare(expected, read_places(folder / "shown/out.pdf"), "LibreOffice", 4, 3)
     if shutil.which("chromium"):
         browser = Browser(str(folder / "browser"))
         try:

@@ -46,8 +46,9 @@ TEST_F(Destinations, mailCarriesTheDocument)
 mail = email.message_from_binary_file(open('input', 'rb'), policy=email.policy.default)
 body, file = mail.iter_parts()
 print([str(mail[name]) for name in ('To', 'Cc', 'Bcc', 'Subject')], [body.get_content()], file.get_filename(),
-      file.get_content() == open('out', 'rb').read()))"),
-            R"(['a@x.org, b@x.org', 'c@x.org', 'None', 'Grüße\nBcc: thief@x.org'] ['Hello\n.\nbye'] invoice 17.csv True)"
+      file['Content-Type'], file.get_payload(decode=True) == open('out', 'rb').read()))"),
+            R"(['a@x.org, b@x.org', 'c@x.org', 'None', 'Grüße\nBcc: thief@x.org'] ['Hello\n.\nbye'] invoice 17.csv )"
+            R"(text/csv; charset="UTF-8" True)"
             "\n");
     }
 

@@ -129,9 +129,13 @@ TEST_F(Worksheet, valuesReadAsOnThePage)
     start.put(u"SecondType", +vxNumericNoSecond);
     EXPECT_THAT(read(vxEFTExcel97, "row(1)"), testing::EndsWith("|'10AM'"));
 
-    const UserLocale greek("el_GR.UTF-8");
     day.put(u"MonthType", +vxLongMonth);
-    EXPECT_THAT(read(vxEFTExcel97, "code(36495)"), testing::StartsWith("[$-408]"));
+    {
+        const UserLocale greek("el_GR.UTF-8");
+        EXPECT_THAT(read(vxEFTExcel97, "code(36495)"), testing::StartsWith("[$-408]"));
+    }
+    const UserLocale persian("fa_IR.UTF-8");
+    EXPECT_THAT(read(vxEFTExcel97), testing::ContainsRegex("'[^'|]*1999[^'|]*'")); // a text
 }
 
 // A name that is wider than its field's columns, beside an empty one

@@ -292,7 +292,7 @@ void PFFormattedInPlaceSubReportObject::draw(KTPort& port, const TwipRect& conte
     if (!m_page)
         return;
     TwipRect clip = content;
-    clip.right = std::max(clip.right, content.left + m_page->getRightOfBorders());
+    clip.right = std::max(clip.right, content.left + m_page->getDrawnWidth());
     port.save();
     port.intersectClipRect(clip);
     m_page->drawPage(port, {content.left, content.top});
