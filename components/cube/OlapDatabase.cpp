@@ -112,12 +112,12 @@ static bool isTextColumn(const QETableField& field)
 static void writeGroupTerm(QESQLWriter& sql, const QETableField& field)
 {
     const QEDialect& dialect = sql.getDialect();
-    sql.writeName(field.getName());
+    sql.writeName(field.getSourceName());
     if (!dialect.exactCollation.isEmpty()) {
         sql << u" COLLATE BINARY"; // SQLite's own, which is far quicker than the engine's text order
     } else if (isTextColumn(field) && !dialect.comparesTextsExactly && !dialect.textBytesFunction.isEmpty()) {
         sql << u", " << dialect.textBytesFunction << u"(";
-        sql.writeName(field.getName());
+        sql.writeName(field.getSourceName());
         sql << u")";
     }
 }
@@ -136,7 +136,7 @@ static void writeMeasure(QESQLWriter& sql, OlapMeasure::Function function, QETab
         }
         sql << name << u"(";
         if (field)
-            sql.writeName(field->getName());
+            sql.writeName(field->getSourceName());
         sql << (field ? u")" : u"*)");
     };
     if (function == count)
@@ -156,7 +156,7 @@ QEResult<QEStatementText> OlapDatabase::writeSelect(
     QESQLWriter sql(m_connection->getSession()->getDatabase().getDialect());
     sql << u"SELECT ";
     for (const QETableField* field : grouped) {
-        sql.writeName(field->getName());
+        sql.writeName(field->getSourceName());
         sql << u", ";
     }
     sql << u"COUNT(*)";

@@ -105,6 +105,7 @@ public:
     QESQLExpression(QEConnectionInfo&, KTString name, KTString text);
     ~QESQLExpression() override;
 
+    QEConnectionInfo& getConnection() const { return *m_connection; }
     const KTString& getText() const { return m_text; }
     // The tables whose fields the text names.
     const std::vector<QERef<QETable>>& getTables() const { return m_tables; }

@@ -232,7 +232,9 @@ private:
     };
     struct Record;
 
-    const QEDialect& getDialect() const; // of the first table's connection
+    // The connection for SQL that names these columns. Without any it is the one that the report reads, if that is one,
+    // and else that of the first table.
+    std::optional<DBConnectionInfo> findConnectionForSQL(std::span<const DBDatabaseField> columns = {}) const;
     void addInputParameters(const QETable&, std::vector<RDDatabaseParameter>&) const;
 
     Ref<KTProxy> createProxy() override;

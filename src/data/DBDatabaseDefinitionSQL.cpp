@@ -12,10 +12,26 @@
 #include "reportdef/fieldmgr/formulas/RDSQLExpressionFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 
+std::optional<DBConnectionInfo> DBDatabaseDefinition::findConnectionForSQL(
+    std::span<const DBDatabaseField> columns) const
+{
+    if (!columns.empty())
+        return DBConnectionInfo(&columns.front().getEngineTable().getConnection());
+    const std::optional<DBConnectionInfo> read = findAnsweringConnection({.usedFieldsOnly = true});
+    return read ? read : logon.getFirstTableConnectionInfo();
+}
+
+static const QEDialect& getDialect(const std::optional<DBConnectionInfo>& connection)
+{
+    static const QEDialect usual;
+    const QESession* session = connection ? connection->getConnection().getSession() : nullptr;
+    return session ? session->getDatabase().getDialect() : usual;
+}
+
 KTResult<QERef<QESQLExpression>> DBDatabaseDefinition::makeSQLExpression(
     const KTString& name, const KTString& text, std::span<const DBDatabaseField> columns) const
 {
-    std::optional<DBConnectionInfo> connection = logon.getFirstTableConnectionInfo();
+    std::optional<DBConnectionInfo> connection = findConnectionForSQL(columns);
     if (!connection || !connection->supportsExpressions())
         return KTRStoreError(codes::sqlExpressionsNotAllowed);
     QERef<QESQLExpression> expression = connection->getConnection().makeExpression(name, text);
@@ -29,7 +45,7 @@ KTResult<RDColumnSource::Expression> DBDatabaseDefinition::tryExpression(
 {
     const QERef<QESQLExpression> expression = TRY(makeSQLExpression({}, text, columns));
     TRY(mapped(expression->check(&getCancellation())));
-    Expression result = describeValue(*expression, logon.getFirstTableConnectionInfo()->getConnection(), *this);
+    Expression result = describeValue(*expression, expression->getConnection(), *this);
     for (const DBDatabaseField& column : columns)
         result.columns.push_back(std::make_shared<DBDatabaseField>(column));
     return result;
@@ -61,7 +77,7 @@ KTResult<RDColumnSource::Expression> DBDatabaseDefinition::checkSQLExpression(co
     };
     std::vector<DBDatabaseField> named;
     std::vector<DBDatabaseField> possible;
-    for (const DBSQLName& name : findNamesInSQL(text, getDialect())) {
+    for (const DBSQLName& name : findNamesInSQL(text, getDialect(findConnectionForSQL()))) {
         const auto column = name.table.isEmpty() ? findColumn(name.column) : findField(name.column, name.table);
         if (column)
             (name.isQuoted || !name.table.isEmpty() ? named : possible).push_back(*column);
@@ -129,7 +145,7 @@ KTCode DBDatabaseDefinition::compareSQLStatements(const KTString& edited, const 
 {
     if (edited.isEmpty() || generated.isEmpty())
         return success;
-    const QEDialect& dialect = getDialect();
+    const QEDialect& dialect = getDialect(findConnectionForSQL());
     const SQLStatementParts now = splitSQLStatement(edited, dialect);
     const SQLStatementParts own = splitSQLStatement(generated, dialect);
     KTString lost = findLostPart(now, own, dialect);
@@ -153,12 +169,4 @@ KTCode DBDatabaseDefinition::compareSQLStatements(const KTString& edited, const 
 KTCode DBDatabaseDefinition::refuseIfFromIsEdited() const
 {
     return sqlOverrides.from.isSet ? KTRStoreError(codes::fromClauseEdited) : success;
-}
-
-const QEDialect& DBDatabaseDefinition::getDialect() const
-{
-    static const QEDialect usual;
-    const std::optional<DBConnectionInfo> connection = logon.getFirstTableConnectionInfo();
-    const QESession* session = connection ? connection->getConnection().getSession() : nullptr;
-    return session ? session->getDatabase().getDialect() : usual;
 }

@@ -161,7 +161,8 @@ KTCode DBDatabaseDefinition::setTableLocation(
 KTCode DBDatabaseDefinition::editCommand(const QETable& command, const KTString& edited, const KTString& shown)
 {
     DBDatabaseTable& table = *TRY(requireTable(command.getName()));
-    const std::optional<KTString> text = takeEditOfCommand(command.getCommandText(), shown, edited, getDialect());
+    const QEDialect& dialect = command.getConnection().getSession()->getDatabase().getDialect(); // It was just shown.
+    const std::optional<KTString> text = takeEditOfCommand(command.getCommandText(), shown, edited, dialect);
     if (!table.isCommand() || !text || text->isEmpty())
         return KTRStoreError(codes::notSupported);
     const QERef<QETable> changed = TRY(table.getConnectionInfo().makeCommandTextTable(

@@ -20,6 +20,9 @@ struct QEDialect {
     bool hasBackslashEscapes = false; // a backslash in a text literal must be doubled
     bool hasDoubleQuotedTexts = false; // "a" is a text, not a name
     bool hasHashComments = false; // from # to the end of the line
+    bool hasNestedComments = false; // a comment ends with the last of those inside
+    bool hasDollarTexts = false; // $$a$$ and $name$a$name$ are texts
+    bool hasLooseDashes = false; // "--" begins a comment only before a blank, so that 5--3 is 8
     bool hasLogicalSigns = false; // && means AND, and || means OR, unless it joins texts
     bool joinsTextsByPipes = true;
     bool hasIntervalType = false; // otherwise INTERVAL takes any expression and a unit

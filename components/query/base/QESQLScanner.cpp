@@ -58,14 +58,42 @@ static std::size_t lengthOfQuoted(std::u16string_view text, char16_t closing, bo
     return text.size();
 }
 
+static std::size_t lengthOfComment(std::u16string_view text, bool areNested)
+{
+    int depth = 0;
+    for (std::size_t i = 0; i + 1 < text.size(); ++i) {
+        const std::u16string_view sign = text.substr(i, 2);
+        if (sign != u"/*" && sign != u"*/")
+            continue;
+        ++i;
+        if (sign == u"/*")
+            depth = areNested ? depth + 1 : 1;
+        else if (--depth == 0)
+            return i + 1;
+    }
+    return text.size();
+}
+
+// Of $$a$$ or $name$a$name$; 0 if the text begins with neither.
+static std::size_t lengthOfDollarText(std::u16string_view text)
+{
+    const std::size_t length = text.find(u'$', 1);
+    if (!text.starts_with(u'$') || length == text.npos)
+        return 0;
+    const std::u16string_view name = text.substr(1, length - 1), quote = text.substr(0, length + 1);
+    const std::size_t end = text.find(quote, quote.size());
+    const bool isNumber = !name.empty() && name.front() >= u'0' && name.front() <= u'9';
+    return isNumber || !std::ranges::all_of(name, isWordUnit) || end == text.npos ? 0 : end + quote.size();
+}
+
 static std::size_t lengthOfSpace(std::u16string_view text, const QEDialect& dialect)
 {
-    if (text.starts_with(u"--"))
+    if (text.starts_with(u"--") && !(dialect.hasLooseDashes && text.size() > 2 && text[2] > u' '))
         return lengthUntil(text, u"\n");
     if (dialect.hasHashComments && text.starts_with(u'#'))
         return std::min(text.find(u'\n'), text.size());
     if (text.starts_with(u"/*"))
-        return lengthUntil(text, u"*/");
+        return lengthOfComment(text, dialect.hasNestedComments);
     return text.front() <= u' ' ? 1 : 0;
 }
 
@@ -74,6 +102,8 @@ static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, con
     const char16_t first = text.front();
     if (first == u'\'' || (first == u'"' && dialect.hasDoubleQuotedTexts))
         return {TokenKind::literal, lengthOfQuoted(text, first, dialect.hasBackslashEscapes)};
+    if (const std::size_t length = dialect.hasDollarTexts ? lengthOfDollarText(text) : 0)
+        return {TokenKind::literal, length};
     // A letter before a text tells its character set, or that it has escapes.
     const bool hasEscapes = first == u'E' || first == u'e';
     if ((hasEscapes || first == u'N' || first == u'n') && text.substr(1).starts_with(u'\''))

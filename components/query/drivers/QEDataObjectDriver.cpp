@@ -66,7 +66,9 @@ static QEType typeOf(std::int32_t number)
         {205, QEType::blob},
     };
     auto row = std::ranges::find(types, number, [](auto& each) { return each.number; });
-    const QEType type = row != std::end(types) ? row->type : QETypeOf(static_cast<plat::VariantType>(number));
+    QEType type = row != std::end(types) ? row->type : QETypeOf(static_cast<plat::VariantType>(number));
+    if (type == QEType::uint64) // for which a table of SQLite has no type
+        type = QEType::decimal;
     return type == QEType::pointer || type == QEType::object || type == QEType::unknown ? QEType::string : type;
 }
 

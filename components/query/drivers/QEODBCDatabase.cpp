@@ -152,6 +152,8 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.hasUnreadableMoments = !m_server.dateTimeType.empty();
     m_dialect.losesEra = m_server.losesEra;
     m_dialect.hasNaN = m_server.isPostgreSQL;
+    m_dialect.hasNestedComments = m_server.isPostgreSQL;
+    m_dialect.hasDollarTexts = m_server.isPostgreSQL;
     m_dialect.hasShortSums = m_server.isPostgreSQL;
     m_dialect.mostValues = m_server.mostValues;
     m_dialect.dateTimeType = m_server.dateTimeType;
@@ -184,6 +186,7 @@ QECode QEODBCDatabase::adaptToServer()
     m_dialect.hasLogicalSigns = true;
     m_dialect.joinsTextsByPipes = modes.find(u"PIPES_AS_CONCAT") != KTString::notFound;
     m_dialect.hasHashComments = true;
+    m_dialect.hasLooseDashes = true;
     m_dialect.hasSchemas = false;
     m_dialect.hasMissingDays = true;
     m_dialect.isBlockedByCalls = true;

@@ -630,8 +630,24 @@ static bool isComputed(SQLHSTMT handle, SQLUSMALLINT column)
     return catalogue[0] == u'\0';
 }
 
+// Whether values may be a part of what is selected. Those of a plain statement's conditions aren't.
+static bool selectsParameters(const KTString& sql, const QEDialect& dialect)
+{
+    if (sql.find(u"?") == KTString::notFound)
+        return false;
+    const std::vector<QESQLToken> tokens = QEScanSQL(sql, dialect);
+    auto isTop = [](std::string_view keyword) {
+        return [=](const QESQLToken& token) { return token.depth == 0 && token.isKeyword(keyword); };
+    };
+    const auto where = std::ranges::find_if(tokens, isTop("WHERE"));
+    return std::ranges::count_if(tokens, isTop("SELECT")) != 1
+        || std::any_of(tokens.begin(), where, [](const QESQLToken& token) { return token.text == u"?"; });
+}
+
 QECode QEODBCStatement::describeColumns()
 {
+    const bool hasShortTexts = m_database.getServer().isLikeMySQL // which describes parameters as if they were empty
+        && selectsParameters(m_sql, m_database.getDialect());
     SQLHSTMT handle = m_handle.get();
     SQLSMALLINT count = 0;
     if (!SQL_SUCCEEDED(SQLNumResultCols(handle, &count)))
@@ -652,8 +668,8 @@ QECode QEODBCStatement::describeColumns()
         m_sqlTypes.push_back(type);
         m_sqlSizes.push_back(size);
         SQLColAttributeW(handle, number, SQL_DESC_TYPE_NAME, typeName, sizeof typeName, nullptr, nullptr);
-        if (m_database.getServer().isLikeMySQL && m_sql.find(u"?") != KTString::notFound && isComputed(handle, number))
-            size = 0; // It describes parameters as if they were empty.
+        if (hasShortTexts && isComputed(handle, number))
+            size = 0;
         SQLLEN isUnsigned = SQL_FALSE; // The type's name says so only in the catalogue.
         if (type == SQL_SMALLINT || type == SQL_INTEGER || type == SQL_BIGINT)
             SQLColAttributeW(handle, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);

@@ -69,5 +69,6 @@ std::string QESQLiteDeclaration(const QEColumnInfo& column)
     auto row = std::ranges::find(declarations, column.type, [](auto& each) { return each.type; });
     if (row != std::end(declarations))
         return std::string(row->word);
-    return column.type == QEType::uint64 ? "DECIMAL" : "";
+    // That's also for numbers with 64 bits and no sign, of which SQLite would round the greatest; see QESQLiteBinder.
+    return "";
 }

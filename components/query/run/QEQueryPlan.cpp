@@ -90,7 +90,12 @@ void Plan::use(const QEField& field)
 
 void Plan::useTablesNamedIn(std::u16string_view sql, std::span<const QERef<QETable>> offered)
 {
-    const QESession* session = offered.empty() ? nullptr : offered.front()->getConnection().getSession();
+    // All tables of such a query lie in one database.
+    const auto read = std::ranges::find_if(m_nodes, &Node::isUsed);
+    const QETable* table = read != m_nodes.end() ? read->table.get()
+        : offered.empty()                        ? nullptr
+                                                 : offered.front().get();
+    const QESession* session = table ? table->getConnection().getSession() : nullptr;
     const std::vector<QESQLToken> tokens = QEScanSQL(sql, session ? session->getDatabase().getDialect() : QEDialect());
     for (std::size_t i = 1; i < tokens.size(); ++i) {
         if (tokens[i].text != u".")

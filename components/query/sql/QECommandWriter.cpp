@@ -138,8 +138,9 @@ QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type)
 // Returns the text between the quotes.
 static std::u16string_view contentOf(std::u16string_view literal)
 {
-    const std::size_t start = literal.find(literal.back()) + 1;
-    return literal.substr(start, literal.size() - 1 - start);
+    const bool hasDollars = literal.front() == u'$';
+    const std::size_t start = literal.find(literal.back(), hasDollars ? 1 : 0) + 1;
+    return literal.substr(start, literal.size() - (hasDollars ? start : 1) - start);
 }
 
 static void appendEscaped(KTString& text, char16_t letter)
@@ -169,8 +170,9 @@ QEResult<FilledText> CommandWriter::fillIn(std::u16string_view literal) const
             appendEscaped(text, rest[1]);
             rest.remove_prefix(2);
         } else {
+            const bool isDoubled = rest.front() == literal.back() && literal.back() != u'$';
             text += rest.front();
-            rest.remove_prefix(rest.front() == literal.back() && rest.size() > 1 ? 2 : 1);
+            rest.remove_prefix(isDoubled && rest.size() > 1 ? 2 : 1);
         }
     }
     return FilledText {std::move(text), hasValue};
@@ -244,7 +246,7 @@ QECode CommandWriter::run()
             const QEParameter* parameter = TRY(takeParameter(text));
             TRY(writeParameter(*parameter, parameter->getType()));
         } else if (m_tokens[place].kind == QESQLToken::Kind::literal
-            && text.find(QESQLToken::parameterStart) != text.npos && text.back() == text[text.find_first_of(u"'\"")]) {
+            && text.find(QESQLToken::parameterStart) != text.npos && text.back() == text[text.find_first_of(u"'\"$")]) {
             TRY(writeLiteral(place));
         }
     }

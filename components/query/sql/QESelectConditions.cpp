@@ -369,7 +369,7 @@ QEFit QESelectWriter::writeInexactNumber(const QEField& field, const plat::Varia
     if (!isWhole && QEStorageOf(field.getType()) == QEStorage::integer && m_loaded.empty())
         return QEFit::none; // Some databases want to read the value as an integer.
     auto compare = [&](std::u16string_view sign, double bound) {
-        writeField(field);
+        writeNumber(field);
         m_out << sign;
         if (isWhole)
             m_out.writeValue(static_cast<std::int64_t>(bound), QEType::int64);
@@ -425,14 +425,27 @@ std::optional<QEBoundValue> QESelectWriter::getPlainOperand(
     return {};
 }
 
+// The scratch database keeps the greatest whole numbers as texts, which aren't compared with numbers as such.
+// PostgreSQL reads a number beside its money by the country of the server, where 1.5 may be fifteen.
+void QESelectWriter::writeNumber(const QEField& field)
+{
+    const bool isCast = m_loaded.empty() ? m_dialect.hasShortSums && field.getType() == QEType::currency
+                                         : field.getType() == QEType::uint64;
+    m_out << (isCast ? u"CAST(" : u"");
+    writeField(field);
+    m_out << (isCast ? u" AS NUMERIC)" : u"");
+}
+
 // With several values equality is meant. Numbers are compared unconverted, so that databases use an index, unless the
 // opposite is asked for: that would let through what is no number.
 void QESelectWriter::writeComparison(
     const QEField& field, std::u16string_view sign, std::span<const QEBoundValue> values, Tolerance tolerance)
 {
-    const bool isPlain = kindOf(field.getType()) == Kind::number && tolerance == Tolerance::more;
-    const KTString& function = isPlain ? KTString() : getFunction(field.getType());
-    isPlain ? writeField(field) : writeComparable(field);
+    const KTString& functionOfType = getFunction(field.getType());
+    const bool isPlain =
+        kindOf(field.getType()) == Kind::number && (tolerance == Tolerance::more || functionOfType.isEmpty());
+    const KTString& function = isPlain ? KTString() : functionOfType;
+    isPlain ? writeNumber(field) : writeComparable(field);
     m_out << (values.size() > 1 ? u" IN (" : sign);
     std::u16string_view separator = u"";
     for (const QEBoundValue& value : values) {
@@ -583,9 +596,10 @@ QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison compari
     if (hasPattern || kind == Kind::other || !areAlike || !isReadable(other) || !canCompare(field, Rule::equality)
         || isMadeText(other) || (comparison != QEComparison::equal && !canCompare(field, Rule::order)))
         return QEFit::none;
-    writeComparable(field);
+    const bool areAmounts = field.getType() == QEType::currency || other.getType() == QEType::currency;
+    areAmounts ? writeNumber(field) : writeComparable(field);
     m_out << operatorOf(comparison);
-    writeComparable(other);
+    areAmounts ? writeNumber(other) : writeComparable(other);
     return QEFit::exact;
 }
 

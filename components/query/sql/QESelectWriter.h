@@ -102,6 +102,7 @@ private:
     QEFit writeValues(const QEField&, QEComparison, std::span<const plat::Variant>, Tolerance);
     QEFit writeValue(const QEField&, QEComparison, const plat::Variant&, Tolerance);
     QEFit writeRange(const QEField&, const QERange&, Tolerance);
+    void writeNumber(const QEField&); // to be compared with a number
     QEFit writeOtherField(const QEField&, QEComparison, const QEField& other);
     QEFit writeOrder(const QEField&, QEComparison, const plat::Variant&, Tolerance);
     QEFit writeInexactNumber(const QEField&, const plat::Variant&, Tolerance);

@@ -61,6 +61,7 @@ public:
     void reportWasChanged(); // halts a reading during which the host changed the report
     // Takes the rows of an older report, after a first check. Fails if they lack a column (DataSourceManagerOlder.cpp).
     KTCode adoptOlderData(DSOlderData&);
+    bool keepRecordsAlone(); // drops what was computed from them; false if they aren't all there
 
     // --- Packing (DSDataSourcePacking.cpp). Only what is finished can be packed. The data source is then destroyed.
     bool canPack() const;

@@ -143,6 +143,22 @@ void DSDataSource::takeFormerRecords()
     m_areChangesChecked = false;
 }
 
+bool DSDataSource::keepRecordsAlone()
+{
+    if (m_isBusy || isReadingRows())
+        return false;
+    m_pass.reset();
+    takeFormerRecords();
+    const bool isCurrent = m_state && m_form.layout && m_form.layout == m_state->getRecordLayout();
+    if (!m_data.valid.records || m_data.isPartial || m_data.hasDamage() || !isCurrent
+        || !m_data.records->holdsAllOf(*m_form.layout, SRPart::database))
+        return false;
+    invalidateFormulas();
+    invalidateFilter();
+    invalidateSort();
+    return true;
+}
+
 // --- Bringing the data in line with the report
 
 void DSDataSource::takeLayout()

@@ -427,6 +427,7 @@ private:
     KTCode loadData(KTRecordArchive&);
     KTResult<bool> loadView(KTRecordArchive&);
     void takeSelection();
+    void followSelection();
     void findStoredTotaller();
     KTCode loadConstants();
 
@@ -464,8 +465,10 @@ void DSDataSourceArchive::describe()
     m_record.base = m_source.makeStoredBase();
     m_record.dataDate = m_data.date;
     m_record.dataTime = m_data.time;
-    // The file can't say that records are partial or still to be filtered. An alert view is made again from its parent.
-    m_record.hasRecords = m_data.valid.records && m_data.valid.filter && !m_data.isPartial && !m_source.isAlertView();
+    // The file can't say that records are partial. Without formula values they are filtered again when they are loaded.
+    // An alert view is made again from its parent.
+    m_record.hasRecords = m_data.valid.records && (m_data.valid.filter || !m_data.valid.formulas) && !m_data.isPartial
+        && !m_source.isAlertView();
     if (!m_record.hasRecords)
         return;
     m_record.hasFormulas = m_data.valid.formulas && !m_data.lacksFormulaValues;
@@ -628,6 +631,8 @@ KTCode DSDataSourceArchive::loadData(KTRecordArchive& archive)
     if (!m_record.hasFormulas || lacksVariables || !m_data.records->hasFormulaRecords()
         || !m_data.records->holdsAllOf(*m_form.layout, SRPart::formula))
         m_source.invalidateFormulas();
+    if (!m_record.hasFormulas)
+        followSelection();
     if (!m_data.valid.filter || !m_data.valid.sort || !m_data.valid.totals)
         m_source.invalidateTotaller();
     return success;
@@ -650,6 +655,17 @@ void DSDataSourceArchive::takeSelection()
         selection = PFAppliedSelection::of(m_source.getDefinitionInterface().getDefinition());
     m_data.origin.selection = m_source.getDataSourceManager().share(std::move(selection));
     m_data.origin.lacksRejectedRows = !m_data.origin.selection->isEmpty();
+}
+
+// A report that couldn't run was saved without comparing its selection with the one that its rows were read for.
+void DSDataSourceArchive::followSelection()
+{
+    m_source.invalidateFilter();
+    const PFAppliedSelection& former = *m_data.origin.selection;
+    const PFAppliedSelection present = PFAppliedSelection::of(m_source.getDefinitionInterface().getDefinition());
+    const bool isSame = former.ofReport == present.ofReport && former.ofView == present.ofView
+        && former.textCase == present.textCase && former.formulasBehind == present.formulasBehind;
+    m_source.m_openChanges.setIf(DSChange::recordSelection, !isSame && m_data.origin.lacksRejectedRows);
 }
 
 // The totals of older versions have narrow texts, or a stream of their own. They are computed again.

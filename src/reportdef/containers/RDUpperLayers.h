@@ -90,6 +90,9 @@ public:
     // data has been cleaned up for saving.
     enum class Generate : bool { no, yes };
     virtual KTResult<bool> completeSavedData(Generate) = 0;
+    // For a report that can't run now: keeps the records, without what was computed from them. Returns false if they
+    // aren't all there.
+    virtual bool keepRecordsAlone() = 0;
     // The counterpart of loadSavedData. The document's `remember` is false while a copy is written.
     virtual KTCode storeSavedData(KTRecordArchive&, std::uint32_t streamID) = 0;
     virtual KTCode storeWithoutSavedData() = 0;

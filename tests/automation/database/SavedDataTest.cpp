@@ -209,15 +209,96 @@ TEST_F(DataInFile, isKeptWhenTheNextRunFails)
             const std::string before = contentOf(path);
             const Late added = addField(failing);
             EXPECT_NE(exportPdf(report, folder / "out.pdf"), "");
-            EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
-            EXPECT_FALSE(report(u"HasSavedData").isTrue());
-            EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
-            EXPECT_EQ(contentOf(path), before);
+            const bool lacksRecords = failing[1] != u'@';
+            for (int times = 0; times < 2; ++times) {
+                EXPECT_THAT(save(), lacksRecords ? HasSubstr("DiscardSavedData") : HasSubstr(""));
+                EXPECT_FALSE(report(u"HasSavedData").isTrue());
+            }
+            EXPECT_EQ(contentOf(path) == before, lacksRecords);
             details()(u"DeleteObject", added);
             EXPECT_EQ(save(), "");
             EXPECT_EQ(print(open()), expected);
         }
     }
+}
+
+// The report can't run, but once the formula is mended it needs no database.
+TEST_F(DataInFile, isKeptWhileAFormulaHasAFault)
+{
+    addTable(u"orders");
+    addField(u"{orders.id}");
+    report(u"FormulaFields")(u"Add", u"half", u"{orders.amount} / 2");
+    addField(u"{@half}").put(u"Left", 3000);
+    report(u"FormulaFields")(u"Add", u"faulty", u"1 +");
+    report.put(u"RecordSelectionFormula", u"{orders.amount} < 50");
+    const std::string all = print();
+    ASSERT_EQ(all, "1.00 2.00 3.00 5.00 10.00 20.00");
+    const struct {
+        const char* what;
+        std::function<void()> change;
+        std::string expected;
+    } cases[] = {
+        {"nothing", [] {}, all},
+        {"a narrower selection", [&] { report.put(u"RecordSelectionFormula", u"{orders.amount} < 15"); }, "1.00 5.00"},
+        {"another formula", [&] { report(u"FormulaFields")[1].put(u"Text", u"{orders.amount} * 2"); },
+            "1.00 2.00 3.00 20.00 40.00 80.00"},
+        {"another order",
+            [&] {
+                report(u"RecordSortFields")(
+                    u"Add", report(u"Database")(u"Tables")[1](u"Fields")[1], +vxDescendingOrder);
+            },
+            "3.00 2.00 1.00 20.00 10.00 5.00"},
+    };
+    ASSERT_EQ(save(), "");
+    const std::string saved = contentOf(path);
+    for (const auto& [what, change, expected] : cases) {
+        SCOPED_TRACE(what);
+        std::ofstream(path, std::ios::binary) << saved;
+        report = open();
+        addField(u"{@faulty}");
+        change();
+        for (int times = 0; times < 2; ++times) {
+            ASSERT_EQ(save(), "");
+            report = open();
+        }
+        data.run("alter table orders rename to hidden;");
+        details()(u"DeleteObject", details()(u"ReportObjects")(u"Count"));
+        EXPECT_TRUE(report(u"HasSavedData").isTrue());
+        EXPECT_EQ(print(), expected);
+        data.run("alter table hidden rename to orders;");
+    }
+
+    report.put(u"RecordSelectionFormula", u"{orders.id} > 0"); // for which records are missing
+    addField(u"{@faulty}");
+    ASSERT_EQ(save(), "");
+    report = open();
+    details()(u"DeleteObject", details()(u"ReportObjects")(u"Count"));
+    EXPECT_THAT(print(), HasSubstr("40.00"));
+}
+
+TEST_F(DataInFile, isKeptWithThatOfSubreportsWhileAFormulaHasAFault)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    addOrdersOf(u"D", u"{customers.id}");
+    const Late parameter = report(u"ParameterFields")(u"Add", u"most", +vxNumberField);
+    parameter(u"SetCurrentValue", 2.0);
+    report.put(u"RecordSelectionFormula", u"{customers.id} <= {?most}");
+    report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[3], +vxGCAnyValue, +vxDescendingOrder);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{customers.id}", +vxSTSum, 0, 0);
+    report(u"Sections")[u"RF"](u"AddGraphObject", +vxGroupGraph, 0, 0);
+    const std::string expected = print();
+    ASSERT_EQ(save(), "");
+    report = open();
+    report(u"FormulaFields")(u"Add", u"faulty", u"1 +");
+    addField(u"{@faulty}");
+    for (int times = 0; times < 2; ++times) {
+        ASSERT_EQ(save(), "");
+        report = open();
+    }
+    data.run("alter table orders rename to hidden; alter table customers rename to hidden2;");
+    details()(u"DeleteObject", details()(u"ReportObjects")(u"Count"));
+    EXPECT_EQ(print(), expected);
 }
 
 // The file is opened on another day, or the selection is changed for a moment.

@@ -218,6 +218,21 @@ TEST_F(Statements, aCommandTakesItsNewTextAndKeepsItsParameters)
     EXPECT_EQ(print(), "1.00 2.00 3.00");
 }
 
+// Its first table lies in a database with another SQL.
+TEST_F(Statements, areReadAsTheDatabaseReadsThemThatTheReportAsks)
+{
+    addTable(u"orders");
+    report(u"Database")(u"Tables")(u"Add", u"customers", Variant(), getMariaDbShop().view(), Variant(), u"odbc");
+    addField(u"{customers.name}");
+    ASSERT_EQ(edit(statement() + "\nWHERE id < 1--1 || name = \"Bob\" # that's all"), "");
+    EXPECT_EQ(print(), "Ada Bob");
+    select(u"{customers.id} > 1");
+    EXPECT_EQ(print(), "Bob");
+    report(u"SQLExpressionFields")(u"Add", u"x", u"substring_index(concat(customers.name, '-x'), '-', 1)");
+    addField(u"{%x}").put(u"Left", 4000);
+    EXPECT_EQ(print(), "Bob Bob");
+}
+
 // SQLite takes any value, whatever the column declares.
 TEST_F(Statements, columnsOfSQLiteHaveNoLimits)
 {

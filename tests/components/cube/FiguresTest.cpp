@@ -228,7 +228,7 @@ TEST(CubeFigures, keepKeysApartThatTheDatabaseTakesForEqual)
     PlainSql plain(u"odbc", KTString::fromUtf8(server));
     plain.run("CREATE TABLE t (k VARCHAR(9))");
     plain.run(insert);
-    TestCube cube(("CREATE TABLE t (k TEXT COLLATE NOCASE);" + insert).c_str(),
+    TestCube cube(("CREATE TABLE t (\"k \" TEXT COLLATE NOCASE);" + insert).c_str(),
         R"(<Cube table="t"><Dimension name="D"><Level key="k"/></Dimension><Measure name="N" function="count"/></Cube>)");
 
     const KTString onServer = KTString::fromUtf8("olap:odbc:;" + server + ";CUBE=" + cube.getDescriptionPath());

@@ -324,8 +324,34 @@ TEST(Query, answersFromMariaDb)
         {{"a", "b", "--link", "a.k = b.k", "--field", "a.n", "--field", "b.n", "--sort", "a.n"}, "1 6|2 6|3 6"},
         {{"a", "b", "--link", "full a.k = b.k", "--field", "a.n", "--field", "b.n", "--sort", "a.n"},
             "null 7|1 6|2 6|3 6|4 null|5 null"},
+        {{"select 5--'{?n}' a, 1 b -- {?no}", "--value", "n=3"}, "8 1"},
     };
     ask(server.getConnectionText(), QEGetDrivers(), asked);
+}
+
+// Numbers that differ by one, at the end of what 64 bits can hold. The engine joins and sorts them itself, too.
+TEST(Query, keepsTheGreatestWholeNumbersApart)
+{
+    const DatabaseServer& server = DatabaseServer::mariaDb();
+    runOn(server,
+        std::array {"create table keys_ (id bigint unsigned, n integer)",
+            "insert into keys_ values (18446744073709551615, 1), (18446744073709551614, 2), (9223372036854775808, 3),"
+            " (9223372036854775807, 4), (7, 5)",
+            "create table doors (k bigint unsigned, digits varchar(20), d decimal(20))",
+            "insert into doors select id, id, id from keys_ where n <> 2"});
+    const Question asked[] = {
+        {{"keys_", "doors", "--link", "keys_.id = doors.k", "--field", "n", "--field", "k", "--sort", "-k"},
+            "1 18446744073709551615|3 9223372036854775808|4 9223372036854775807|5 7"},
+        {{"keys_", "--field", "id", "--sort", "id", "--where", "id < 10000000000000000000"},
+            "7|9223372036854775807|9223372036854775808"},
+        {{"keys_", "--field", "n", "--sort", "n", "--where", "id > 10000000000000000000"}, "1|2"},
+        {{"keys_", "--field", "maximum(id)", "--field", "minimum(id)", "--field", "count(id)"},
+            "18446744073709551615 7 5"},
+        {{"keys_", "doors", "--link", "keys_.id = doors.digits", "--field", "n", "--where", "n = 5"}, "5"},
+        {{"keys_", "doors", "--link", "keys_.id = doors.d", "--field", "n", "--where", "n = 5"}, "5"},
+    };
+    ask(server.getConnectionText(), QEGetDrivers(), asked);
+    ask(server.getConnectionText(), getWeakDrivers(), asked);
 }
 
 TEST(Query, answersFromPostgreSql)
@@ -350,6 +376,8 @@ TEST(Query, answersFromPostgreSql)
         {{"ferries", "--field", "sum(price)", "--field", "average(price)", "--field", "maximum(paid)", "--field",
              "minimum(paid)"},
             "3.5 1.75 1 0"},
+        {{"ferries", "--field", "price", "--sort", "price", "--where", "price > 1.499"}, "1.5|2"},
+        {{"ferries", "--field", "price", "--where", "price = 1.499"}, ""},
         {{"finds", "--field", "id", "--field", "made", "--sort", "id"}, "1 null|2 0044-03-15|3 null|4 null"},
         {{"finds", "--field", "made", "--distinct", "--sort", "made"}, "null|0044-03-15"},
         {{"finds", "--field", "made", "--field", "count(id)", "--sort", "made"}, "null 3|0044-03-15 1"},
@@ -359,6 +387,7 @@ TEST(Query, answersFromPostgreSql)
         {{"moods", "--field", "mood", "--field", "count(id)", "--sort", "mood"}, "glad 1|sad 0"},
         {{"select id from customers where since = date '2021-06-27' + interval '{?n} days'", "--value", "n=3"}, "2"},
         {{R"(select E'it\'s' a, '\' b, (array['{?n}'])[1] c)", "--value", "n=x"}, R"(it's \ x)"},
+        {{"select $$it's$$ a, $of$'$$ {?n}'$of$ b, /* /* ' */ ' */ '{?n}' c", "--value", "n=x"}, "it's '$$ x' x"},
     };
     ask(server.getConnectionText(), QEGetDrivers(), asked);
 }

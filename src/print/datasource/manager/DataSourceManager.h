@@ -109,6 +109,7 @@ public:
     bool adoptOldSavedData(RDOldSavedData&) override; // likewise
     KTResult<bool> isSavedDataOutdated() override;
     KTResult<bool> completeSavedData(Generate) override;
+    bool keepRecordsAlone() override;
     KTCode storeSavedData(KTRecordArchive&, std::uint32_t streamID) override;
     KTCode storeWithoutSavedData() override;
     // Replaces all data sources by those of the records. Returns false, and leaves none, if these can't be used.

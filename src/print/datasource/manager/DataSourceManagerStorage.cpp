@@ -137,6 +137,16 @@ KTResult<bool> DataSourceManager::isSavedDataOutdated()
     return isRefreshRequested(Subreports::included);
 }
 
+// Goes back to the records for other values of parameters if there are none for the present ones.
+static DSDataSourceBase* bindToRecords(DSDataSourceRef& reference, DSDataSourceBase* source)
+{
+    if (source && !source->hasAllRecords() && source->getPredecessor()) {
+        source = source->getPredecessor();
+        reference.bindDataSource(source);
+    }
+    return source;
+}
+
 KTResult<bool> DataSourceManager::completeSavedData(Generate generate)
 {
     std::vector<DSDataSourceRef*> references;
@@ -176,10 +186,7 @@ KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Gen
         if (!source->isComplete())
             return KTRStoreError(codes::userCancelled);
     }
-    if (source && !source->hasAllRecords() && source->getPredecessor()) { // whose values of parameters were others
-        source = source->getPredecessor();
-        reference.bindDataSource(source);
-    }
+    source = bindToRecords(reference, source);
     // Records that are all there can be sorted and totalled without asking, since that needs no database.
     if (!source || !source->hasRecords() || source->getReader().getData().isPartial)
         return false;
@@ -189,6 +196,21 @@ KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Gen
         return false;
     TRY(completeFromPages(*source));
     return readDataForSubreports(*source, generate == Generate::yes ? DSMissingSource::create : DSMissingSource::leave);
+}
+
+bool DataSourceManager::keepRecordsAlone()
+{
+    for (const auto& reference : m_references.getAll())
+        (void)bindToRecords(*reference, reference->getDataSource());
+    for (DataSourceManager* manager : getAllManagers()) {
+        manager->unpackDataSources();
+        manager->removeDataSources([](DSDataSourceBase& source) { return source.getParent() != nullptr; });
+        manager->removeUnusedDataSources();
+        if (!std::ranges::all_of(
+                manager->m_sources, [](const auto& source) { return source->getReader().keepRecordsAlone(); }))
+            return false;
+    }
+    return hasDataSources();
 }
 
 // Formats all pages if that is the only way to find the places of an OLAP grid, or the pictures from files and

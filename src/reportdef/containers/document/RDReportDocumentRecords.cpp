@@ -353,12 +353,11 @@ KTCode RDReportDocument::loadRecords(KTRecordArchive& archive, bool discardsData
         m_formulaInterface->getUserFunctionManager().setUsedFunctions(std::move(info.libraries));
     }
 
-    bool isDataUsable = !discardsData && record.hasReadableData();
-    if (m_definition->endChangingReportStructure(RDReportDefinition::KeepPrinter::no).failed()) {
-        logger.addInformation(u"Don't load saved data as endChangingReportStructure failed");
-        isDataUsable = false;
-    }
-    isDataUsable = isDataUsable && m_definition->checkReportData(RDReportDefinition::Subreports::excluded).succeeded();
+    // The data serves the report once its formulas have no fault any more.
+    if (m_definition->endChangingReportStructure(RDReportDefinition::KeepPrinter::no).failed())
+        logger.addInformation(u"A formula has a fault");
+    const bool isDataUsable = !discardsData && record.hasReadableData()
+        && m_definition->checkReportData(RDReportDefinition::Subreports::excluded).succeeded();
     TRY(loadTrailingRecords(archive));
 
     if (isSubreport()) {

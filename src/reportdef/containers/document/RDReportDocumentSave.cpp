@@ -72,16 +72,22 @@ KTCode RDReportDocument::completeSavedData()
         return success;
 
     const KTResult<bool> isOutdated = isSavedDataOutdated();
-    // A report that can't run for a fault of its own is saved without its data.
+    const auto isCancelled = [this](KTCode code) {
+        return m_definition->isCancelled() || (code.failed() && GetKTErrorChain(code).contains(codes::userCancelled));
+    };
     const bool canRun =
         isOutdated.succeeded() || GetKTErrorChain(isOutdated.code()).contains(codes::beginReadingFailed);
+    // A report that can't run for a fault of its own, such as that of a formula, needs its records when that is mended.
+    if (!canRun && !isCancelled(isOutdated.code()) && m_dataSources->keepRecordsAlone()) {
+        KTRIgnoreError();
+        return success;
+    }
     const auto& keptRecords = attachments.get<RDKeptRecords>();
     const bool isPromised = keptRecords.outlastFailedRun || (canRun && (keptRecords.wereThere || hasSavedData()));
     const KTResult<bool> isComplete =
         isOutdated.succeeded() ? ensureCompleteData(isPromised, *isOutdated) : KTResult<bool>(isOutdated.code());
     // Also if all seems to be there: after a cancel, a walk through the records may end before the last one.
-    if (m_definition->isCancelled()
-        || (isComplete.failed() && GetKTErrorChain(isComplete.code()).contains(codes::userCancelled)))
+    if (isCancelled(isComplete.code()))
         return KTRStoreError(codes::userCancelled);
     m_omitsData = isComplete.failed() || !*isComplete;
     // The same goes for one whose formula fails on rows that the database has just returned, and will return again.
