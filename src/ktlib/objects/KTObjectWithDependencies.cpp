@@ -1,14 +1,12 @@
 #include "ktlib/objects/KTObjectWithDependencies.h"
 
-#include "platform/system/SmallBlocks.h"
-
 // The sender points to the walks on the stack. They take themselves out again, which the compiler can't see.
 #ifndef __clang__
 #pragma GCC diagnostic ignored "-Wdangling-pointer"
 #endif
 
 // One registration. The dependent owns it, and it is a link in the sender's list.
-struct KTObjectWithDependencies::Dependent : plat::InSmallBlocks {
+struct KTObjectWithDependencies::Dependent {
     KTObjectWithDependencies* sender = nullptr; // null while it is free
     KTObject* object = nullptr;
     Dependent* previous = nullptr;
@@ -19,7 +17,7 @@ struct KTObjectWithDependencies::Dependent : plat::InSmallBlocks {
     bool knowsOfEnd = false;
 };
 
-struct KTSenders::Registrations : plat::InSmallBlocks {
+struct KTSenders::Registrations {
     using Registration = KTObjectWithDependencies::Dependent;
     // Most objects have one sender, or a few, but the main report's data has one for each subreport that was read.
     static constexpr std::size_t longestWithoutIndex = 32;

@@ -20,92 +20,94 @@ public:
     static void* take(std::size_t size)
     {
         const std::size_t kind = kindOf(roundUp(size));
-        if (kind >= kindCount || !spare.first[kind])
+        Spare* const own = spare; // Each access to it is a call.
+        if (kind >= kindCount || !own || !own->lists[kind].first)
             return nullptr;
-        --spare.count[kind];
-        return std::exchange(spare.first[kind], spare.first[kind]->next);
+        List& list = own->lists[kind];
+        ++list.room;
+        return std::exchange(list.first, list.first->next);
     }
     static constexpr std::size_t roundUp(std::size_t size)
     {
         const std::size_t step = size <= smallSize ? smallStep : largeStep;
-        return (size + step - 1) / step * step;
+        return std::max(leastSize, (size + overhead + step - 1) / step * step - overhead);
     }
 
     // Takes over a block of that size, or frees it.
     static void giveBack(void* memory, std::size_t size)
     {
         const std::size_t kind = kindOf(size);
-        if (kind == 0 || kind >= kindCount || spare.count[kind] >= mostOf(kind) || !isOpen())
-            return free(memory);
-        spare.first[kind] = new (memory) Block {spare.first[kind]};
-        ++spare.count[kind];
+        Spare* const own = spare;
+        if (kind < kindCount && own && own->lists[kind].room > 0) [[likely]] {
+            List& list = own->lists[kind];
+            --list.room;
+            list.first = new (memory) Block {list.first};
+        } else {
+            giveFirstBack(memory, size);
+        }
     }
 
 private:
+    // The C library adds the overhead to each block, and rounds the sum up to the small step.
+    static constexpr std::size_t overhead = 8;
     static constexpr std::size_t smallStep = 16;
-    static constexpr std::size_t smallSize = 512;
     static constexpr std::size_t largeStep = 256;
-    static constexpr std::size_t largeSize = 4608; // a page of SQLite
-    static constexpr std::size_t smallKinds = smallSize / smallStep;
+    static constexpr std::size_t leastSize = 2 * smallStep - overhead;
+    static constexpr std::size_t smallSize = 512 - overhead;
+    static constexpr std::size_t largeSize = 4608 - overhead; // a page of SQLite
+    static constexpr std::size_t smallKinds = (smallSize + overhead) / smallStep;
     static constexpr std::size_t kindCount = smallKinds + (largeSize - smallSize) / largeStep + 1;
 
     // By the largest size that such a block is sure to have.
     static constexpr std::size_t kindOf(std::size_t size)
     {
-        return size < smallSize + largeStep ? std::min(size, smallSize) / smallStep
-                                            : smallKinds + (size - smallSize) / largeStep;
+        return size <= smallSize ? (size + overhead) / smallStep : smallKinds + (size - smallSize) / largeStep;
     }
-    static constexpr std::size_t mostOf(std::size_t kind) { return kind <= smallKinds ? 8192 / smallStep / kind : 16; }
+    static constexpr std::size_t mostOf(std::size_t kind)
+    {
+        constexpr std::size_t mostBytes = 1 << 15; // of a small size
+        return kind <= 1 ? 0 : kind <= smallKinds ? mostBytes / smallStep / kind : 16;
+    }
 
     struct Block {
         Block* next;
     };
-    struct Spare {
-        std::array<Block*, kindCount> first {};
-        std::array<std::uint16_t, kindCount> count {};
-        enum : std::uint8_t { unused, open, over } state = unused;
+    struct List {
+        Block* first = nullptr;
+        std::size_t room = 0; // for further blocks
     };
-    // The spare blocks of an ending thread are freed, but it may still use others.
-    struct End {
-        ~End()
+    struct Spare {
+        Spare()
         {
-            spare.state = Spare::over;
-            for (Block*& first : spare.first) {
-                while (first)
-                    free(std::exchange(first, first->next));
+            for (std::size_t kind = 0; kind < kindCount; ++kind)
+                lists[kind].room = mostOf(kind);
+        }
+        ~Spare()
+        {
+            spare = nullptr; // but the ending thread may still use other blocks
+            for (List& list : lists) {
+                while (list.first)
+                    free(std::exchange(list.first, list.first->next));
             }
         }
+        std::array<List, kindCount> lists;
     };
 
-    static bool isOpen()
+    // The first block of a thread, or one for which there is no room.
+    [[gnu::noinline]] static void giveFirstBack(void* memory, [[maybe_unused]] std::size_t size)
     {
-#ifdef __SANITIZE_ADDRESS__
-        return false; // so that uses of freed memory are found
-#else
-        if (spare.state == Spare::unused) [[unlikely]] {
-            static thread_local const End end;
-            spare.state = Spare::open;
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // which look for uses of freed memory
+        static thread_local constinit bool isStarted = false;
+        if (!std::exchange(isStarted, true)) {
+            static thread_local Spare own;
+            spare = &own;
+            return giveBack(memory, size);
         }
-        return spare.state == Spare::open;
 #endif
+        free(memory);
     }
 
-    static inline thread_local constinit Spare spare;
-};
-
-// The base of classes of which a report has hundreds of objects.
-class InSmallBlocks {
-public:
-    static void* operator new(std::size_t size)
-    {
-        void* block = Blocks::take(size);
-        return block ? block : ::operator new(Blocks::roundUp(size));
-    }
-    static void operator delete(void* object, std::size_t size) { Blocks::giveBack(object, Blocks::roundUp(size)); }
-
-private:
-    static void freeForGood(void* block) { ::operator delete(block); }
-    using Blocks = SmallBlocks<freeForGood>;
+    static inline thread_local constinit Spare* spare = nullptr;
 };
 
 } // namespace plat

@@ -37,3 +37,18 @@ TEST(SmallBlocks, serveOnlyWhatFitsAndEndWithTheirThread)
     }).join();
     EXPECT_EQ(freed + taken, largest + 10'000);
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__) // under which no block is kept
+TEST(SmallBlocks, serveTheNextRequestOfTheSameSize)
+{
+    std::thread([] {
+        constexpr std::size_t largest = 4600;
+        for (std::size_t size = 1; size <= largest; ++size) {
+            void* block = std::malloc(Blocks::roundUp(size));
+            Blocks::giveBack(block, Blocks::roundUp(size));
+            ASSERT_EQ(Blocks::take(size), block) << size;
+            std::free(block);
+        }
+    }).join();
+}
+#endif
