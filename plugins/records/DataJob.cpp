@@ -40,6 +40,12 @@ void appendFormatted(std::string& out, const QPFFormattedValueRecord& value)
     }
 }
 
+void unifyLineBreaks(std::string& text)
+{
+    std::ranges::replace_if(
+        text, [](char c) { return c == '\v' || c == '\f'; }, '\n');
+}
+
 void appendQuoted(std::string& out, std::string_view text, std::string_view quote)
 {
     out += quote;

@@ -52,4 +52,5 @@ struct ValueStyle {
 };
 
 void appendFormatted(std::string& out, const QPFFormattedValueRecord&);
+void unifyLineBreaks(std::string&); // for readers that know only CR and LF
 void appendQuoted(std::string& out, std::string_view text, std::string_view quote); // doubles the quotes in it

@@ -85,6 +85,7 @@ FieldValue DetailsJob::readColumn(const QPFFieldObjectRecord& column, std::strin
 
 void joinLines(std::string& text)
 {
+    unifyLineBreaks(text);
     std::ranges::replace_if(
         text, [](char c) { return c == '\r' || c == '\n'; }, ' ');
 }

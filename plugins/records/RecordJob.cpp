@@ -132,8 +132,9 @@ bool RecordJob::isBlank(const QPFSectionRecord& section) const
         using enum QPFObjectKind;
         if (object->kind == line || object->kind == box || !getFormat(*object).isShown.value)
             continue;
+        std::string content;
         if (showsText(*object))
-            appendShownText(shown, *object);
+            shown += appendShownText(content, *object) ? content : "";
         else if (object->kind != field)
             return false;
         else if (const FieldValue value = readField(*object->field); value.bytes && !value.isDuplicate)
@@ -231,15 +232,18 @@ QPFAlignment RecordJob::appendShown(
     return formatted->alignment;
 }
 
-void RecordJob::appendShownText(std::string& text, const QPFObjectRecord& object) const
+bool RecordJob::appendShownText(std::string& text, const QPFObjectRecord& object) const
 {
-    if (object.kind == QPFObjectKind::subreport)
-        return appendUtf8(text, getFormat(object).displayString.value);
-    const QPFTextRecord* designed = object.text;
-    for (const QPFParagraphRecord* paragraph : getCurrent(&Engine::getTextObjectText, designed).paragraphs) {
+    if (object.kind == QPFObjectKind::subreport) {
+        appendUtf8(text, getFormat(object).displayString.value);
+        return true;
+    }
+    const QPFTextRecord& shown = getCurrent(&Engine::getTextObjectText, object.text);
+    for (const QPFParagraphRecord* paragraph : shown.paragraphs) {
         for (const QPFTextElementRecord* element : paragraph->elements)
             appendUtf8(text, element->run->text);
     }
+    return !shown.isDuplicate;
 }
 
 void RecordJob::appendValue(

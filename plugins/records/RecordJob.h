@@ -61,7 +61,8 @@ protected:
     FieldValue readField(const QPFFieldReferenceRecord&) const;
     // Appends what a field or a text object shows, in UTF-8. Returns how a field is aligned.
     QPFAlignment appendShown(std::string&, const QPFFieldReferenceRecord&, const FieldValue&) const;
-    void appendShownText(std::string&, const QPFObjectRecord&) const;
+    // Returns false for a text that repeats the last one and is to be left out, unless the format wants all values.
+    bool appendShownText(std::string&, const QPFObjectRecord&) const;
     // Appends a field object's value in the given style. A string loses its markup, and gives way to a display string.
     void appendValue(std::string&, const QPFObjectRecord&, const FieldValue&, ValueStyle) const;
     // Gives the lines of a grid with their texts: as the report shows them, or in the given style. Their values are

@@ -90,7 +90,7 @@ private:
 
     void writeText(bool isString)
     {
-        std::ranges::replace(m_text, '\v', '\n'); // Readers know no other line break.
+        unifyLineBreaks(m_text);
         if ((isString && m_quotesAllStrings) || needsQuotes(m_text))
             appendQuoted(out, m_text, m_quote);
         else

@@ -128,7 +128,9 @@ private:
         m_text.clear();
         bool isString = showsText(object);
         if (isString) {
-            appendShownText(m_text, object);
+            isString = appendShownText(m_text, object);
+            if (!isString)
+                m_text.clear();
         } else if (const FieldValue value = readField(*object.field); value.bytes && !value.isDuplicate) {
             appendShown(m_text, *object.field, value);
             isString = isText(value.type);
@@ -138,6 +140,7 @@ private:
 
     void writeText(bool isString)
     {
+        unifyLineBreaks(m_text);
         if (isString || m_text.find_first_of("\t\r\n\"") != m_text.npos)
             appendQuoted(out, m_text, "\"");
         else
@@ -211,10 +214,19 @@ protected:
         TextLines& lines = under.lines;
         const std::size_t top = under.isOfThisArea || getLevel(area) > under.level ? 0 : lines.size();
         std::size_t end = top;
+        bool isBlank = format.suppressIfBlank; // such as an empty subreport
         for (const Line& line : getLines(section)) {
             const std::size_t first = std::max(end, top + toLines(line.front()->top));
-            for (const QPFObjectRecord* object : line)
-                end = std::max(end, place(lines, first, *object, render(*object)));
+            for (const QPFObjectRecord* object : line) {
+                const Block block = render(*object);
+                isBlank = isBlank && std::ranges::all_of(block.lines, &std::string::empty);
+                end = std::max(end, place(lines, first, *object, block));
+            }
+        }
+        if (isBlank) {
+            m_sectionLines.clear();
+            m_nextUnderlay = m_underlay;
+            return;
         }
         end = std::max(end, top + toLines(section.height));
         lines.resize(std::max(lines.size(), end));
@@ -257,8 +269,6 @@ private:
     {
         TextLines lines = std::exchange(m_sectionLines, {});
         m_underlay = std::exchange(m_nextUnderlay, {});
-        if (format.suppressIfBlank && std::ranges::all_of(lines, &std::string::empty)) // such as an empty subreport
-            lines.clear();
         if (m_collected)
             std::ranges::move(lines, std::back_inserter(*m_collected));
         else
@@ -280,10 +290,12 @@ private:
 
         std::string text;
         QPFAlignment alignment = format.alignment.value;
-        if (showsText(object))
-            appendShownText(text, object);
-        else if (const FieldValue value = readField(*object.field); !value.isDuplicate)
+        if (showsText(object)) {
+            if (!appendShownText(text, object))
+                text.clear();
+        } else if (const FieldValue value = readField(*object.field); !value.isDuplicate) {
             alignment = appendShown(text, *object.field, value);
+        }
         const bool wraps = format.canGrow.value || toLines(object.height) > 1;
         return {breakLines(text, wraps ? std::optional(toColumns(object.width)) : std::nullopt), alignment};
     }
@@ -402,8 +414,7 @@ private:
             const QPFSectionFormatRecord format = getCurrent(&QPFEngineCallbacks::getSectionFormat, section->format);
             if (format.isShown) {
                 writeSection(area, *section, format);
-                const bool isBlank = std::ranges::all_of(getSectionLines(), &std::string::empty);
-                count += format.suppressIfBlank && isBlank ? 0 : getSectionLines().size();
+                count += getSectionLines().size();
             }
             call(&QPFEngineCallbacks::takeBackSections);
         }

@@ -10,13 +10,15 @@ namespace {
 
 using Attributes = std::map<std::string, std::string>;
 
-// Characters that XML doesn't allow become U+FFFD.
+// Line breaks that XML doesn't know become LF, and other characters that it doesn't allow U+FFFD.
 void appendEscaped(std::string& out, std::string_view text)
 {
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char c = text[i];
         if (c == '<' || c == '>' || c == '&' || c == '"' || c == '\t' || c == '\n' || c == '\r') {
             out += c == '<' ? "&lt;" : c == '>' ? "&gt;" : c == '&' ? "&amp;" : "&#" + std::to_string(c) + ";";
+        } else if (c == '\v' || c == '\f') {
+            out += "&#10;";
         } else if (c >= 0 && c < ' ') {
             out += "\uFFFD";
         } else if (text.substr(i).starts_with("\xEF\xBF\xBE") || text.substr(i).starts_with("\xEF\xBF\xBF")) {

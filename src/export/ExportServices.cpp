@@ -151,6 +151,8 @@ KTCode ExportServices::enter(RDSection& section, bool evaluates)
         m_shownValues[&section].beginInstance(*content.getInfo(), *m_context);
     if (section.getKind() == RDAreaPairKind::group)
         m_context->groupLevel = section.getGroupLevel();
+    if (section.getKind() != RDAreaPairKind::page && !section.getAreaPair().isHierarchical())
+        m_context->leaveHierarchyRecord();
     if (evaluates)
         TRY(evaluateFormulas(content));
 
@@ -204,6 +206,7 @@ Status ExportServices::enterSections(const QPFAreaLayoutRecord* record, std::uin
     if (!m_sections.empty() || !area)
         return QPStatus::badArgument;
     updatePageNumber();
+    TRY(passEmptyBody(*area));
     for (const auto& section : area->getSections()) {
         TRY(enter(*section, evaluates));
         if (evaluates)
@@ -217,7 +220,9 @@ Status ExportServices::enterSection(const QPFSectionRecord* record, std::uint16_
     if (!m_sections.empty())
         return QPStatus::badArgument;
     updatePageNumber();
-    TRY(enter(*sourceOf(*record).section, evaluates));
+    RDSection& section = *sourceOf(*record).section;
+    TRY(passEmptyBody(section.getArea()));
+    TRY(enter(section, evaluates));
     return QPStatus::ok;
 }
 
@@ -330,31 +335,65 @@ KTCode ExportServices::passSubreports(const PFSectionContent& content)
     return success;
 }
 
-// Runs the formulas in the order in which formats export the areas.
+KTCode ExportServices::passArea(RDArea& area)
+{
+    for (const auto& section : area.getSections()) {
+        TRY(enter(*section, true));
+        TRY(leaveSections());
+    }
+    return success;
+}
+
+// As in pages, each group above it that ends here has a footer, too.
+KTCode ExportServices::passHierarchyFooters(RDAreaPair& pair)
+{
+    const std::uint16_t level = pair.getGroupLevel();
+    const DSDataContext::HierarchyDepth hierarchy = m_context->getHierarchyDepth(level);
+    for (std::int32_t closed = 0; closed <= hierarchy.closingCount; ++closed) {
+        m_context->setHierarchyPosition(level, hierarchy.depth - closed);
+        TRY(m_context->selectHierarchyRecord(level, hierarchy.depth - closed));
+        if (!m_context->isHierarchyRecordRejected())
+            TRY(passArea(pair.getFooterArea()));
+    }
+    return success;
+}
+
+// Runs the formulas of the groups and details, in the order in which formats export them.
+KTCode ExportServices::passBody()
+{
+    m_hasPassedBody = true;
+    const DSReportDefinitionInterface& definition = m_context->getDataSource()->getDefinitionInterface();
+    auto getPair = [&](int level) -> RDAreaPair& {
+        return *definition.getAreaPairOfLevel(static_cast<std::size_t>(level));
+    };
+    const int innermost = std::min<int>(definition.getNGroupLevels(), position.collapsedLevel) - 1;
+    for (int level = innermost - position.groupsStarting + 1; level <= innermost; ++level)
+        TRY(passArea(getPair(level).getHeaderArea()));
+    const RDDetailArea* details = definition.getDetailAreaPair();
+    const bool hasDetails = details && position.collapsedLevel == QPFPositionRecord::none;
+    for (int copy = 0; hasDetails && copy < std::max<int>(details->copiesToPrint, 1); ++copy)
+        TRY(passArea(details->getHeaderArea()));
+    for (int level = innermost; level > innermost - position.groupsEnding; --level) {
+        RDAreaPair& pair = getPair(level);
+        TRY(pair.isHierarchical() ? passHierarchyFooters(pair) : passArea(pair.getFooterArea()));
+    }
+    return success;
+}
+
+// Pages print each area of a report without records once, but other formats write only the header and the footer.
+KTCode ExportServices::passEmptyBody(const RDArea& next)
+{
+    const bool isReportFooter = next.getKind() == RDAreaPairKind::report && !next.isHeader();
+    return position.isEmpty && isReportFooter && !m_hasPassedBody ? passBody() : success;
+}
+
 KTCode ExportServices::passAreas(bool isFirst)
 {
-    const DSReportDefinitionInterface& definition = m_context->getDataSource()->getDefinitionInterface();
-    auto pass = [&](int level, bool isHeader) -> KTCode {
-        RDAreaPair& pair = *definition.getAreaPairOfLevel(static_cast<std::size_t>(level));
-        for (const auto& section : (isHeader ? pair.getHeaderArea() : pair.getFooterArea()).getSections()) {
-            TRY(enter(*section, true));
-            TRY(leaveSections());
-        }
-        return success;
-    };
-    const int details = definition.getNGroupLevels();
-    const int innermost = std::min<int>(details, position.collapsedLevel) - 1;
+    RDAreaPair& report = *m_context->getDataSource()->getDefinitionInterface().getAreaPairOfLevel(0);
     if (isFirst)
-        TRY(pass(0, true));
-    for (int level = innermost - position.groupsStarting + 1; level <= innermost && !position.isEmpty; ++level)
-        TRY(pass(level, true));
-    const RDDetailArea* area = definition.getDetailAreaPair();
-    const bool hasDetails = area && position.collapsedLevel == QPFPositionRecord::none && !position.isEmpty;
-    for (int copy = 0; hasDetails && copy < std::max<int>(area->copiesToPrint, 1); ++copy)
-        TRY(pass(details, true));
-    for (int level = innermost; level > innermost - position.groupsEnding && !position.isEmpty; --level)
-        TRY(pass(level, false));
-    return position.isLast ? pass(0, false) : success;
+        TRY(passArea(report.getHeaderArea()));
+    TRY(passBody());
+    return position.isLast ? passArea(report.getFooterArea()) : success;
 }
 
 // --- Groups

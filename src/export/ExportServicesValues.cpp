@@ -394,10 +394,12 @@ Status ExportServices::getTextObjectText(const QPFTextRecord* record, const QPFT
 {
     auto* object = static_cast<RDTextObject*>(sourceOf(*record).object);
     *result = record;
-    if (!object || (!object->hasTextContent() && !object->hasRuntimeState()))
+    if (!object || (!object->hasTextContent() && !object->hasRuntimeState() && !object->getSuppressIfDuplicated()))
         return QPStatus::ok;
     m_objectText.content = TRY(buildShownText(*object));
-    *result = m_objectText.records.emplace().makeTextRecord(*m_objectText.content, object);
+    QPFTextRecord* shown = m_objectText.records.emplace().makeTextRecord(*m_objectText.content, object);
+    shown->isDuplicate = isRepeatedText(*object, *m_objectText.content, findShownValues(*object));
+    *result = shown;
     return QPStatus::ok;
 }
 

@@ -351,8 +351,7 @@ std::string Absence::listWords(const Late& report) const
 void Absence::addBlankSection()
 {
     const std::u16string place = m_draw.pick<std::u16string>({u"RH", u"GH1", u"GH2", u"D", u"GF2", u"GF1", u"RF"});
-    const Sheet sheet = without({u"RepeatGroupHeader"}); // which may leave too little room for an empty subreport
-    const Late blank = make(sheet);
+    const Late blank = make(m_sheet);
     const Late added = blank(u"Areas")[place](u"Sections")(u"Add", m_draw.below(2));
     added.put(u"SuppressIfBlank", true);
     added.put(u"KeepTogether", m_draw.chance(50));
@@ -371,7 +370,7 @@ void Absence::addBlankSection()
         inner(u"Sections")[u"D"](u"AddFieldObject", u"{parts.number}", 0, 0);
     }
     added.put(u"Height", 700);
-    compare("a blank section in " + utf8(place), show(blank), show(make(sheet)));
+    compare("a blank section in " + utf8(place), show(blank), show(make(m_sheet)));
 }
 
 // On high paper nothing is cut. Both show the same words.

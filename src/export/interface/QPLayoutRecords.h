@@ -188,6 +188,7 @@ struct QPFTextRecord {
     QPList<QPFParagraphRecord> paragraphs;
     std::int32_t suppressIfDuplicated = 0;
     std::int32_t dropsBlankParagraphs = 0;
+    std::int32_t isDuplicate = 0; // of getTextObjectText: it repeats the last one and is to be suppressed
 };
 
 // --- Objects

@@ -20,7 +20,7 @@ public:
     bool takesAreas = true; // a format whose pages are drawn doesn't look at the report's objects
 
     KTResult<QPFReportRecord*> makeReportRecord(const DSDataSourceBase&);
-    const QPFTextRecord* makeTextRecord(const RDTextContent&, RDTextObject*);
+    QPFTextRecord* makeTextRecord(const RDTextContent&, RDTextObject*);
     const QPFObjectRecord* makeLabelRecord(RDTextObject&, const RDTextContent& shown); // which must outlive the record
     // Describes an object in a grid. The colour becomes its background unless it has one.
     const QPFObjectRecord* makeObjectRecord(RDReportObject&, std::uint32_t background);

@@ -143,7 +143,7 @@ static QPFAlignment toTextAlignment(std::int32_t code)
     return isKnown ? static_cast<QPFAlignment>(code) : QPFAlignment::byType;
 }
 
-const QPFTextRecord* ExportJobContext::makeTextRecord(const RDTextContent& content, RDTextObject* object)
+QPFTextRecord* ExportJobContext::makeTextRecord(const RDTextContent& content, RDTextObject* object)
 {
     auto& record = make<QPFTextRecord>({object});
     record.paragraphs = m_arena.makeList(content.getParagraphs(), [&](const auto& paragraph) {

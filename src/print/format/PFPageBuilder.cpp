@@ -82,15 +82,17 @@ KTResult<PFBuiltPage> PFPageBuilder::formatPage()
     TRY(formatRecords());
     if (m_setup.dataSource.isCancelled())
         return PFBuiltPage();
+    PFBuiltPage built;
     if (!m_wantedPlace && areRepeatedHeadersInTheWay()) {
         Setup withoutHeaders = m_setup;
         withoutHeaders.repeatsGroupHeaders = false;
-        return PFPageBuilder(withoutHeaders, m_start).formatPage();
+        built = TRY(PFPageBuilder(withoutHeaders, m_start).formatPage());
+    } else {
+        built = m_setup.wantedGroup ? PFBuiltPage {nullptr, std::move(m_wantedPlace)} : TRY(finishPage());
     }
-    PFBuiltPage built = m_setup.wantedGroup ? PFBuiltPage {nullptr, std::move(m_wantedPlace)} : TRY(finishPage());
     if (m_setup.dataSource.isCancelled()) // The page may lack a subreport or a picture.
         return PFBuiltPage();
-    if (RDDocumentProxy* host = m_document.getProxy())
+    if (RDDocumentProxy* host = m_document.getProxy(); host && m_setup.repeatsGroupHeaders)
         host->fireAfterFormatPage(pageNumber, m_context.get());
     return built;
 }
@@ -232,6 +234,8 @@ KTCode PFPageBuilder::formatHierarchyFooters(RDAreaPair& pair)
             break;
     }
     m_hierarchyFooterCount = 0;
+    if (!isInterrupted())
+        m_context->leaveHierarchyRecord(); // Outer footers show the last record again.
     return success;
 }
 

@@ -113,7 +113,8 @@ KTResult<bool> PFSectionFormatter::checkBlankSection()
 {
     if (m_info.objects.empty()) // It is there for its room, its colour or its lines.
         return false;
-    const Twips limit = std::exchange(m_request.bottomLimit, m_request.pageHeight); // for subreports
+    const Twips limit = std::exchange(m_request.bottomLimit, m_info.fixedBottom + m_request.pageHeight);
+    m_request.isBlankCheck = true;
     bool isBlank = true;
     for (Entry& entry : TRY(getEntries())) {
         if (!entry.getFormat().visible)
@@ -126,6 +127,7 @@ KTResult<bool> PFSectionFormatter::checkBlankSection()
     if (!isBlank)
         TRY(removeObjects());
     m_request.bottomLimit = limit;
+    m_request.isBlankCheck = false;
     m_request.next = {};
     m_lastShiftingObject = nullptr;
     return isBlank;
@@ -174,7 +176,8 @@ bool PFSectionFormatter::placeObjectEntry(const Entry& entry)
     if (m_request.previous.findState(entry.info->reportObject))
         return true;
     const Twips top = entry.info->getTop() - offset;
-    if (offset > 0 && top < 0)
+    // The page may have ended inside of the border that the object has in the design, but not for this record.
+    if (offset > 0 && entry.info->rect.top < offset)
         return false; // it was printed on an earlier page
     if (entry.info->getBottom() - offset <= m_request.bottomLimit)
         return true;

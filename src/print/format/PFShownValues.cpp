@@ -19,7 +19,10 @@ void PFShownValues::beginInstance(const PFSectionInfo& section, const DSDataCont
         }
         m_instancesInPlace = 0;
     }
-    m_present.clear();
+    if (m_instancesInPlace == 0)
+        m_present.clear();
+    for (Entry& entry : m_present) // of another copy, or of the part of a cut section in the column before
+        entry.hasSymbol = false;
     const std::uint32_t group = section.kind == RDAreaPairKind::detail ? context.getGroupNumber() : 0;
     if (std::exchange(m_groupNumber, group) != group) {
         for (Entry& entry : m_before)

@@ -100,7 +100,7 @@ TEST_F(Formats, groupsConditionsAndEventsDecideWhatIsExported)
     EXPECT_THAT(exportAs(vxEFTRecordStyle), AllOf(HasSubstr("Tea"), Not(HasSubstr("Salz")), Not(HasSubstr("1234.5"))));
 
     report.put(u"RecordSelectionFormula", u"{items.id} > 9");
-    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"changed\"\r\n0\r\n");
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"changed\"\r\n1\r\n"); // Pages print the details once.
 }
 
 TEST_F(Formats, subreportsRunInsideTheirSections)
@@ -338,17 +338,34 @@ TEST_F(Formats, anEmptySubreportLeavesItsBlankSectionOutOfText)
     EXPECT_THAT(exportAs(vxEFTText), HasSubstr("\n"));
     details().put(u"SuppressIfBlank", true);
     EXPECT_EQ(exportAs(vxEFTText), "");
+
+    // What lies under it is no content of its own.
+    const Late above = report(u"Areas")[u"D"](u"Sections")(u"Add", 0);
+    above.put(u"UnderlaySection", true);
+    above.put(u"Height", 0);
+    placeText(u"RF", u"end");
+    sized(above(u"AddTextObject", u"under", 0, 0));
+    EXPECT_EQ(exportAs(vxEFTText), "under\nunder\nunder\nend\n");
 }
 
-// The third item has no orders, so its subreport is left out. Older formats leave out all of them.
-TEST_F(Formats, subreportsThatAreLeftOutSetTheirVariables)
+// Shows the orders of each item. The third has none.
+class OrdersOfItems : public Formats {
+protected:
+    OrdersOfItems()
+    {
+        for (const Late& field : {name, price, day})
+            field.put(u"Suppress", true);
+        orders(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
+        object(u"Links")(u"Add", u"{items.id}", u"{orders.customer}");
+    }
+
+    Late object = details()(u"AddSubreportObject", u"Orders", 0, 0);
+    Late orders = object(u"OpenSubreport");
+};
+
+// The subreport without orders is left out. Older formats leave out all of them.
+TEST_F(OrdersOfItems, setTheirVariablesWhereTheyAreLeftOut)
 {
-    for (const Late& field : {name, price, day})
-        field.put(u"Suppress", true);
-    const Late object = details()(u"AddSubreportObject", u"Orders", 0, 0);
-    const Late orders = object(u"OpenSubreport");
-    orders(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
-    object(u"Links")(u"Add", u"{items.id}", u"{orders.customer}");
     orders(u"FormulaFields")(u"Add", u"Begin", u"WhilePrintingRecords; Shared NumberVar s := 0; '#'");
     orders(u"FormulaFields")(u"Add", u"Sum", u"WhilePrintingRecords; Shared NumberVar s := s + {orders.amount}");
     sized(orders(u"Sections")[u"RH"](u"AddFieldObject", u"{@Begin}", 0, 0));
@@ -366,7 +383,7 @@ TEST_F(Formats, subreportsThatAreLeftOutSetTheirVariables)
         EXPECT_THAT(exportAs(format), testing::ContainsRegex("sum 110[^#]*sum 40[^#]*sum 0")) << format;
     }
 
-    // Each of them runs once, with all copies of its details.
+    // Each of them runs once, with all copies of its details. One without records counts as one record.
     orders(u"Areas")[u"D"].put(u"CopiesToPrint", 2);
     int count = 0;
     ReportEvent counting(
@@ -374,8 +391,62 @@ TEST_F(Formats, subreportsThatAreLeftOutSetTheirVariables)
     for (const VXExportFormatType format : {vxEFTText, vxEFTCommaSeparatedValues, vxEFTDataInterchange}) {
         count = 0;
         EXPECT_THAT(exportAs(format), AllOf(HasSubstr("sum 220"), HasSubstr("sum 80"), HasSubstr("sum 0"))) << format;
-        EXPECT_EQ(count, 8) << format;
+        EXPECT_EQ(count, 10) << format;
     }
+}
+
+// Pages print the details of a subreport without records once, with null in all columns.
+TEST_F(OrdersOfItems, setTheirVariablesWithoutRecords)
+{
+    orders(u"FormulaFields")(u"Add", u"Last",
+        u"WhilePrintingRecords; Shared NumberVar s := if IsNull({orders.id}) then -1 else {orders.customer}; ''");
+    orders(u"AddGroup", 0, orders(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCAnyValue, +vxAscendingOrder);
+    report(u"FormulaFields")(u"Add", u"Shown", u"WhilePrintingRecords; Shared NumberVar s; 'last ' & ToText(s, 0)");
+    sized(report(u"Areas")[u"D"](u"Sections")(u"Add")(u"AddFieldObject", u"{@Shown}", 0, 0));
+    for (const char16_t* place : {u"D", u"GH1", u"GF1"}) {
+        const Late field = orders(u"Sections")[place](u"AddFieldObject", u"{@Last}", 0, 0);
+        for (const VXExportFormatType format : {vxEFTPortableDocFormat, vxEFTText, vxEFTPaginatedText,
+                 vxEFTCommaSeparatedValues, vxEFTDataInterchange, vxEFTRecordStyle, vxEFTXML}) {
+            exportAs(format);
+            const bool isPdf = format == vxEFTPortableDocFormat;
+            EXPECT_EQ(outputOf((isPdf ? "pdftotext " + output + " -" : "cat " + output) + " | grep -ao 'last [-0-9]*'"),
+                "last 1\nlast 2\nlast -1\n")
+                << format;
+        }
+        orders(u"Sections")[place](u"DeleteObject", field);
+    }
+}
+
+TEST_F(Formats, textsMayLeaveOutWhatTheyRepeat)
+{
+    for (const Late& field : {name, price, day})
+        field.put(u"Suppress", true);
+    place(u"D", u"{items.id}", 6000).put(u"DecimalPlaces", 0);
+    placeText(u"D", u"Kind").put(u"SuppressIfDuplicated", true);
+    const Late kind = placeText(u"D", u"()", 3000);
+    kind(u"FieldElements")(u"Add", 2, u"{items.kind}");
+    kind.put(u"SuppressIfDuplicated", true);
+    const std::string words = "Kind (a) 1 2 (b) 3\n";
+    exportAs(vxEFTPortableDocFormat);
+    EXPECT_EQ(outputOf("echo $(pdftotext -layout " + output + " - | tr -d '\f')"), words);
+    for (const VXExportFormatType format : {vxEFTText, vxEFTPaginatedText, vxEFTTabSeparatedText}) {
+        exportAs(format);
+        EXPECT_EQ(outputOf("echo $(tr -d '\"' < " + output + ")"), words) << format;
+    }
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), // which are read by programs
+        "\"Kind\",\"(a)\",1\r\n\"Kind\",\"(a)\",2\r\n\"Kind\",\"(b)\",3\r\n");
+}
+
+TEST_F(Formats, everyLineBreakIsOneForItsReaders)
+{
+    report(u"FormulaFields")(u"Add", u"Lines", u"'a' & Chr(11) & 'b' & Chr(12) & 'c'");
+    place(u"RH", u"{@Lines}", 0);
+    EXPECT_THAT(exportAs(vxEFTXML), HasSubstr(">a&#10;b&#10;c<"));
+    EXPECT_THAT(exportAs(vxEFTTabSeparatedText), HasSubstr("\"a\nb\nc\""));
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), HasSubstr("\"a\nb\nc\""));
+    place(u"D", u"{@Lines}", 5000);
+    for (const VXExportFormatType format : {vxEFTDataInterchange, vxEFTRecordStyle})
+        EXPECT_THAT(exportAs(format), HasSubstr("a b c")) << format;
 }
 
 // Each of these sees only what is shown, however a format reads it.

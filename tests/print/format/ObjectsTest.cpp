@@ -57,6 +57,18 @@ TEST(Texts, leaveOutEmbeddedFieldsThatSuppressDuplicates)
     EXPECT_EQ(run.texts(), "a- - - b- - | b- -");
 }
 
+TEST(Texts, mayLoseAllTheirParagraphs)
+{
+    const DataFile data("create table t (name varchar(9)); insert into t values (null)");
+    TestPages run(data, {5000, 4 * line});
+    RDTextObject& text = run.report.addText(run.use(run.report.details()), u"\n");
+    text.dropBlankFieldParagraphs = true;
+    for (const std::int32_t place : {0, 2})
+        text.addFieldElement(run.field(u"name"), RDFontColour(run.report.getFont()), place);
+    text.setSize(*text.getFittingSize()); // so it grows with its text
+    EXPECT_EQ(run.texts(), "");
+}
+
 TEST(Texts, ofOneLineAreIndented)
 {
     const DataFile data("create table t (name varchar(9)); insert into t values ('one two')");
@@ -322,6 +334,14 @@ TEST(BlankSections, areThoseInWhichNothingIsSeen)
                 run.use(orders.builder.reportFooter()); // it is empty
             },
             "A a1 . B . C c1 c2 c3 c4 c5 ."},
+        {"subreport that prints nothing without records",
+            [](WithItems& run, RDSection& section) {
+                TestPages::Subreport orders = run.putSubreport(section, run, {0, 0, 4000, line});
+                orders.builder.addField(
+                    run.use(orders.builder.reportHeader()), run.formula(orders.builder, u"'#'"), {0, 0, 700, line});
+                orders.builder.definition.setSuppressIfNoRecords(true);
+            },
+            "A # a1 . B . C # c1 c2 c3 c4 c5 ."},
     };
     for (const auto& [name, design, texts] : cases) {
         SCOPED_TRACE(name);
@@ -344,19 +364,36 @@ TEST(BlankSections, areThoseInWhichNothingIsSeen)
     }
 }
 
-// Below "B", the page has room for two lines. The subreports show nothing, but would take three.
+// Below "B", the page has room for two lines. The subreports show nothing, but would take three, or whole pages.
 TEST(BlankSections, thatGrowOverTheEndOfThePageAreLeftOut)
 {
-    WithItems run;
-    run.report.definition.deleteObject(run.inner.object);
-    RDSection& section = run.use(run.report.definition.addSection(run.report.details().getArea()));
-    section.setHeightValue(line);
-    run.set(section, &Options::suppressIfBlank);
-    TestPages::Subreport orders = run.putSubreport(section, run, {0, 0, 4000, line});
-    run.set(orders.object, &Format::canGrow);
-    run.use(orders.builder.reportFooter()).setHeightValue(3 * line);
-    require(orders.builder.select(u"{s.name} = {?key} + '?'"));
-    EXPECT_EQ(run.texts(), "A B C");
+    for (const Twips lines : {3, 9}) {
+        WithItems run;
+        run.report.definition.deleteObject(run.inner.object);
+        RDSection& section = run.use(run.report.definition.addSection(run.report.details().getArea()));
+        section.setHeightValue(line);
+        run.set(section, &Options::suppressIfBlank);
+        TestPages::Subreport orders = run.putSubreport(section, run, {0, 0, 4000, line});
+        run.set(orders.object, &Format::canGrow);
+        run.use(orders.builder.reportFooter()).setHeightValue(lines * line);
+        require(orders.builder.select(u"{s.name} = {?key} + '?'"));
+        EXPECT_EQ(run.texts(), "A B C") << lines;
+    }
+}
+
+TEST(BlankSections, areThoseWhoseDisplayStringsAreBlank)
+{
+    const DataFile data("create table t (name varchar(9)); insert into t values ('a'), (' '), ('c')");
+    for (const bool grows : {false, true}) {
+        TestPages run(data, {5000, 9 * line});
+        RDFieldObject& object = run.put(run.report.details(), run.field(u"name"));
+        run.set(object, &Format::canGrow, grows);
+        object.setConditionFormula(RDFormattingKind::displayString,
+            &run.report.condition(RDFormattingKind::displayString, RDResultKind::text,
+                u"if {t.name} = 'a' then '' else if {t.name} = 'c' then 'c' else 'none'"));
+        run.set(run.report.details(), &Options::suppressIfBlank);
+        EXPECT_EQ(run.texts(), "none c") << grows;
+    }
 }
 
 // What shows something on its first page is no blank section, so its subreport isn't tried again.

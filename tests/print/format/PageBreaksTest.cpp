@@ -445,6 +445,42 @@ TEST(PageBreaks, columnsAndLabels)
     }
 }
 
+// A formula takes away the border for which the design has left room.
+TEST(PageBreaks, anObjectThatMovesToTheNextPageIsThereWithoutItsBorder)
+{
+    const DataFile data("create table t (name varchar(9)); insert into t values ('a'), ('b\nc\nd')");
+    TestPages run(data, {5000, 6 * line});
+    RDSection& details = run.report.details();
+    run.put(details, u"'-'");
+    RDFieldObject& object = run.put(details, run.field(u"name"), {0, 2 * line, 2000, 3 * line});
+    run.set(object, &RDReportObjectFormatInstance::canGrow);
+    RDAdornmentType border = object.getAdornment();
+    border.change().topLineStyle = vxLSSingleLine;
+    object.setAdornment(border);
+    object.setConditionFormula(RDFormattingKind::topLineStyle,
+        &run.report.condition(RDFormattingKind::topLineStyle, RDResultKind::lineStyle, u"vxNoLine"));
+    run.set(details, &Options::keepTogether, false);
+    EXPECT_EQ(run.texts(), "- a - | b c d");
+}
+
+// What a section shows in the next column still counts as its own.
+TEST(PageBreaks, valuesRepeatThoseOfACutSectionInColumns)
+{
+    const DataFile data("create table t (name varchar(9), note varchar(9));"
+                        "insert into t values ('A', 'x'), ('B', '1\n2\n3\n4'), ('A', 'y'), ('A', 'z')");
+    TestPages run(data, {6000, 4 * line});
+    RDSection& details = run.report.details();
+    RDFieldObject& name = run.put(details, run.field(u"name"), {0, 0, 500, line});
+    suppressDuplicates(name);
+    RDFieldObject& note = run.put(details, run.field(u"note"), {600, 0, 1500, line});
+    run.set(note, &RDReportObjectFormatInstance::canGrow);
+    run.set(note, &RDReportObjectFormatInstance::keepTogether, false);
+    run.set(details, &Options::keepTogether, false);
+    run.report.definition.settings.reportKind = RDReportKind::multiColumn;
+    run.report.definition.reportInformation.detailWidth = 2000;
+    EXPECT_EQ(run.texts(), "A x B 1 2 3 4 A y z");
+}
+
 TEST(PageBreaks, hierarchiesIndentAndCloseTheirFooters)
 {
     const DataFile data("create table t (id int, boss int, name varchar(9));"
@@ -459,6 +495,12 @@ TEST(PageBreaks, hierarchiesIndentAndCloseTheirFooters)
     run.put(run.report.footer(pair), u"'/' + {t.name}");
     EXPECT_EQ(run.texts(), "a b c /c | /b d /d /a | e /e");
     EXPECT_EQ(placesOfDetails(run), "0,0 1,1 2,2 2,3 | 1,0 1,1 1,2 0,3 | 0,0 0,1 | ");
+
+    // The report's footer shows the last record, not the group that ends last.
+    require(run.report.select(u"{t.id} < 5"));
+    run.put(run.report.reportFooter(), run.field(u"name"));
+    run.startAnew();
+    EXPECT_EQ(run.texts(), "a b c /c | /b d /d /a | d");
 }
 
 TEST(PageBreaks, anIndentOfADamagedFileStaysWithinReason)

@@ -167,11 +167,7 @@ KTCode DSDataContext::moveAhead() { return step(nullptr, {}); }
 
 KTCode DSDataContext::step(DSStatusSink* sink, LastLevel lastLevel)
 {
-    if (m_hierarchyRecord) {
-        m_current->carryPrintTimeValues(*m_hierarchyRecord, SRRecord::Carry::withFormulas);
-        m_hierarchyRecord = nullptr;
-    }
-    m_isHierarchyRecordRejected = false;
+    leaveHierarchyRecord();
 
     // The three record objects take turns.
     std::swap(m_previous, m_current);
@@ -367,6 +363,14 @@ KTCode DSDataContext::selectHierarchyRecord(std::uint16_t level, std::int32_t po
     record->setGroupEndLevel(level);
     m_hierarchyRecord = std::move(record);
     return success;
+}
+
+void DSDataContext::leaveHierarchyRecord()
+{
+    if (m_hierarchyRecord)
+        m_current->carryPrintTimeValues(*m_hierarchyRecord, SRRecord::Carry::withFormulas);
+    m_hierarchyRecord = nullptr;
+    m_isHierarchyRecordRejected = false;
 }
 
 std::int32_t DSDataContext::getHierarchyLevel(std::int32_t groupingLevel)

@@ -72,8 +72,10 @@ public:
     std::int32_t getHierarchyPosition(std::uint16_t level) const; // -1 when there is none
     void setHierarchyPosition(std::uint16_t level, std::int32_t position);
     HierarchyDepth getHierarchyDepth(std::uint16_t level);
-    // Until the next move, values come from the last record of the hierarchy node at that position.
+    // Until it is left, and at most until the next move, values come from the last record of the hierarchy node at that
+    // position.
     KTCode selectHierarchyRecord(std::uint16_t level, std::int32_t position);
+    void leaveHierarchyRecord();
     bool isHierarchyRecordRejected() const { return m_isHierarchyRecordRejected; } // its footer is to be skipped
 
     // --- Values. Bytes have the layout of the field's value type; null means no value.

@@ -143,6 +143,7 @@ KTCode PFFormattedOtherFieldObject::formatValue(const void* value, PFObjectReque
         alignment = isNumericType(type) ? vxRightAlign : vxLeftAlign;
 
     if (showsDisplayString(m_info)) {
+        m_isWhiteSpace = isWhiteSpace(look.format->displayString.c_str(), *look.fontColour->font);
         showParts({.mainText = getFirstLine(look.format->displayString), .alignment = alignment}, request);
     } else if (type == RDValueType::string) {
         const RDValueType shown = m_info.field->getSourceValueType(); // that of the group for the name of a group

@@ -39,6 +39,7 @@ struct PFObjectRequest {
     bool mayGetMoreSpace = false; // another attempt leaves out repeated headers, or has a larger frame
     bool isCountOnly = false;
     bool isLeftOutIfBlank = false;
+    bool isBlankCheck = false; // it only matters whether the object shows anything, on whatever page
     bool isTotalPageCountKnown = false;
     bool mayDefer = false;
     bool includesFieldValues = false;

@@ -181,6 +181,18 @@ static KTResult<bool> fitsOnePage(
     return !built.next;
 }
 
+// Goes on to the first page that shows something, or to the last one.
+static KTCode passBlankPages(const PFPageBuilder::Setup& setup, PFBuiltPage& built)
+{
+    for (std::shared_ptr<const PFPageStartInfo> last; built.next && built.page && built.page->isBlank();) {
+        if (last && last->startsAtSamePlace(*built.next))
+            break; // Nothing fits the frame.
+        last = built.next;
+        built = TRY(PFPageBuilder(setup, *last).formatPage());
+    }
+    return success;
+}
+
 KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request)
 {
     width = m_frameWidth;
@@ -208,6 +220,8 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     const RDReportDocument::DataContextScope scope(
         RDReportDocument::of(*m_subreport.getReport()->getDocument()), &request.context);
     PFBuiltPage built = TRY(PFPageBuilder(setup, *start).formatPage());
+    if (request.isBlankCheck)
+        TRY(passBlankPages(setup, built));
     m_page = std::move(built.page);
     m_lastStart = m_page && (m_page->isLastPage || built.resetsNumberingAfter) ? start : nullptr;
     if (m_page && !request.isCountOnly)
@@ -260,7 +274,9 @@ KTCode PFFormattedInPlaceSubReportObject::withdraw(PFObjectRequest& request)
 
 bool PFFormattedInPlaceSubReportObject::isBlank() const
 {
-    return !isVisible() || (m_page && !continuesOnNextPage && m_page->isBlank());
+    // One that prints nothing without records has no page.
+    const bool isUnknown = isDeferred || m_mustMove || continuesOnNextPage;
+    return !isVisible() || (!isUnknown && (!m_page || m_page->isBlank()));
 }
 
 // The subreport may have ended in an attempt that was repeated with less space, so its pages are counted only now.

@@ -40,3 +40,5 @@ struct PFTextPlace {
 // values of its fields in place of the fields. Horizontal page numbers are enclosed in tags.
 KTResult<std::unique_ptr<RDTextContent>> buildTextContent(
     const RDTextObject&, DSDataContext&, PFTextPlace, const KTString* inPlaceOfOwn = nullptr);
+// Returns whether it is left out, because the section showed the same text last.
+bool isRepeatedText(const RDTextObject&, const RDTextContent& shown, PFShownValues*);
