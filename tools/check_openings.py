@@ -10,11 +10,14 @@ from pathlib import Path
 ROOT = Path(__file__).resolve().parent.parent
 
 OPENS = re.compile(
-    r"\b(?:dlm?open|posix_spawnp?|f?execv\w*|execl\w*|popen|std::system|f(?:re)?open|readFile|httpConnect2|loadFromSystem"
+    r"\b(?:dlm?open|posix_spawnp?|f?execv\w*|execl\w*|popen|std::system|f(?:re)?open(?:64)?|(?:open|openat|creat)64|readFile"
+    r"|replaceFile|httpConnect2|socket|loadFromSystem"
     r"|getaddrinfo|sendto|opendir|wordexp|syscall|sqlite3_open\w*|SQLDriverConnectW?|SQLConnectW?|curl_easy_perform"
     r"|TIFFOpen|DGifOpenFileName|gzopen|load_file|tidyParseFile|\w+_create_from_png)\("
-    r"|std::[io]?fstream\b|std::filebuf\b|\b(?:KTFile|plat::File) \w+;|\bsockaddr\*>"
-    r"|(?<![\w.>])::(?:open|openat|creat|connect|system)\(|\bopen(?:at)?\([^;]*\bO_[A-Z]|\bconnect\([^;]*\bsizeof\b"
+    r"|std::(?:w|basic_)?[io]?fstream\b|std::filebuf\b|\bsockaddr\*>"
+    r"|(?<![\w:])(?:KTFile|(?:plat::)?File(?:Replacement)?)(?: \w+ ?[;{(=]|[>(])"
+    r"|(?<![\w.>])::(?:open|openat|creat|connect|system)\("
+    r"|(?<![\w.>])open(?:at)?\([^;]*(?:\bO_[A-Z]|, 0\))|\bconnect\([^;]*\bsizeof\b"
     r"|^\s*(?:return )?system\(|std::filesystem::(?:copy|create|remove|rename|\w*directory_iterator)"
     r"|KTStgOpenStorage\(|OpenTLVFile\(|plat::(?:openStorage|copyFile)\(",
     re.MULTILINE,
@@ -36,14 +39,15 @@ BY_HOST = {
     "src/lumo/CMApplication.cpp": 1,  # a report
     "src/reportdef/containers/document/RDReportDocumentOpen.cpp": 5,
     "src/reportdef/designers/editing/CRichTextEditCtrl.cpp": 1,
-    "src/values/designers/CPickListFile.cpp": 1,
+    "src/values/designers/CPickListFile.cpp": 2,
     "src/older/tagged/RDOldReportFile.cpp": 2,
     "src/formulas/console/program/Main.cpp": 1,
     "src/formulas/console/program/Reference.cpp": 2,
-    "src/export/ExportOutputFile.cpp": 1,  # the destination of an export, as the rest
+    "src/export/ExportOutputFile.cpp": 4,  # the destination of an export, as the rest
     "plugins/application/ApplicationDestination.cpp": 1,
     "plugins/destination/Program.cpp": 1,
     "plugins/html/DocumentFiles.cpp": 4,
+    "plugins/xml/XmlFormat.cpp": 2,
     "plugins/odbc/OdbcTable.cpp": 1,
 }
 BY_MACHINE = {
@@ -51,9 +55,9 @@ BY_MACHINE = {
     "src/main/LogonText.cpp": 2,
     "src/platform/drawing/FontDirectory.cpp": 1,  # the fonts that fontconfig lists
     "src/platform/locale/Clock.cpp": 1,
-    "src/platform/printing/PrintQueues.cpp": 1,
+    "src/platform/printing/PrintQueues.cpp": 2,
     "src/platform/printing/cups/CupsQueues.cpp": 1,
-    "src/dialogs/qt/QtScreen.cpp": 1,
+    "src/dialogs/qt/QtScreen.cpp": 2,
 }
 BY_ENGINE = {
     "components/query/drivers/QEODBCDriver.cpp": 1,  # with the text that QEODBCWriteConnectionText has made
@@ -61,12 +65,22 @@ BY_ENGINE = {
     "plugins/rtfwriter/RtfJob.cpp": 1,
     "plugins/translator/Translator.cpp": 2,
     "src/export/ExportRouter.cpp": 1,
-    "src/ktlib/archive/TLVDescriptor.cpp": 1,  # for those who open reports, as the next
+    "plugins/workbook/Pictures.cpp": 1,  # only a class of that name, as in the next
+    "plugins/workbook/Pictures.h": 1,
+    "plugins/workbook/Workbook.h": 1,  # a scratch file, as the next three
+    "src/platform/printing/PrinterPages.cpp": 3,
+    "src/print/records/SRTempStorage.h": 1,
+    "src/older/tagged/RDOldFormatConverter.cpp": 1,
+    "src/ktlib/archive/TLVDescriptor.cpp": 2,  # for those who open reports, as the next three
+    "src/ktlib/archive/TLVDescriptor.h": 1,
     "src/ktlib/documents/KTOleStreamFile.cpp": 2,
+    "src/ktlib/documents/KTOleStreamFile.h": 1,
     "src/main/TempFile.cpp": 1,
-    "src/platform/pictures/Tiff.cpp": 1,
+    "src/main/TempFile.h": 1,
+    "src/platform/pictures/Tiff.cpp": 2,
     "src/platform/system/Crypto.cpp": 1,
     "src/platform/system/Library.cpp": 3,  # what findLibrary has found among the installed ones
+    "src/platform/system/Library.h": 1,
     "src/platform/system/Log.cpp": 1,
     "src/platform/system/System.cpp": 1,
     "src/platform/threads/ConnectionHold.cpp": 1,
@@ -100,7 +114,7 @@ def main():
     faults = []
     found = dict.fromkeys(LISTED, 0)
     for top in ("src", "components", "plugins"):
-        for path in sorted((ROOT / top).rglob("*.cpp")):
+        for path in sorted((ROOT / top).rglob("*.[ch]*")):
             name = str(path.relative_to(ROOT))
             text = COMMENT.sub("", path.read_text())
             for kind, (pattern, files) in INSTALLED.items():

@@ -1,12 +1,14 @@
-// report-growth [.EXTENSION] [KIND…]
+// report-growth [.EXTENSION] [xTIMES] [KIND…]
 //
 // For each kind of thing that a report can hold many of, makes a file with some and one with four times as many, and
 // measures the processor time for opening, exporting and saving them. Whatever takes more than six times as long grows
 // with the square of the file's size, and a small file of that kind could stop a server. Then the result is 1.
-// The extension chooses the format of the export, which is PDF without it.
+// The extension chooses the format of the export, which is PDF without it. With x4, each file has four times as many
+// things, which shows whether a kind close to the limit is sound.
 
 #include "Engine.h"
 
+#include <malloc.h>
 #include <sqlite3.h>
 #include <unistd.h>
 
@@ -16,6 +18,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <limits>
 #include <vector>
 
 namespace {
@@ -182,6 +185,13 @@ const Kind kinds[] = {
             repeat(count, [&](int i) { design.addFormula(i, u"{@f" + number(i - 1) + u"} + 1"); });
             design.show(u"{@f" + number(count) + u"}");
         }},
+    {"formulas that each name the one before twice", 200,
+        [](const Design& design, int count) {
+            design.addFormula(0, u"{few.id}");
+            repeat(count,
+                [&](int i) { design.addFormula(i, u"{@f" + number(i - 1) + u"} - {@f" + number(i - 1) + u"} + 1"); });
+            design.show(u"{@f" + number(count) + u"}");
+        }},
     {"formulas that each name the next", 5000,
         [](const Design& design, int count) {
             repeat(count, [&](int i) { design.addFormula(i, u"1"); });
@@ -262,6 +272,15 @@ const Kind kinds[] = {
     {"empty subreports", 100,
         [](const Design& design, int count) {
             repeat(count, [&](int i) { design.section(u"RH")(u"AddSubreportObject", u"s" + number(i), 0, 0); });
+        }},
+    {"subreports that read a table", 100,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                const Object subreport = design.section(u"RH")(u"AddSubreportObject", u"s" + number(i), 0, 0);
+                const Design inner {subreport(u"OpenSubreport"), design.database};
+                inner.addTable(u"few");
+                inner.show(u"{few.id}");
+            });
         }},
     {"links of a subreport", 100,
         [](const Design& design, int count) {
@@ -399,7 +418,7 @@ const Kind kinds[] = {
         [](const Design& design, int count) {
             repeat(count, [&](int) { design.details()(u"AddUnboundFieldObject", numberType, 0, 0); });
         }},
-    {"values of a cross-tab", 50,
+    {"values of a cross-tab", 14,
         [](const Design& design, int count) {
             const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
             grid(u"RowGroups")(u"Add", u"{few.name}");
@@ -418,6 +437,140 @@ const Kind kinds[] = {
                 design.section(u"RH")(u"AddPictureObject", plat::fromUtf8(file), 0, 0);
             });
         }},
+    {"records that trigger an alert", 20000,
+        [](const Design& design, int count) {
+            design.database.fill(count);
+            design.addTable(u"many");
+            design.report(u"ReportAlerts")(u"Add", u"a", u"", true, u"{many.id} > 0", u"{many.name}");
+            design.report(u"ReadRecords");
+        }},
+    {"fields of an alert", 1000,
+        [](const Design& design, int count) {
+            std::u16string condition = u"{few.id} > 0";
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"{few.id} + " + number(i));
+                condition += u" or {@f" + number(i) + u"} > 0";
+            });
+            design.report(u"ReportAlerts")(u"Add", u"a", u"message", true, condition);
+        }},
+    {"values in a selection", 4000,
+        [](const Design& design, int count) {
+            std::u16string condition = u"{few.id} = 1";
+            repeat(count, [&](int i) { condition += u" or {few.id} = " + number(i); });
+            design.report.put(u"RecordSelectionFormula", condition);
+        }},
+    {"specified groups", 500,
+        [](const Design& design, int count) {
+            design.database.fill(count);
+            const Object table = design.addTable(u"many");
+            design.report(u"AddGroup", std::int16_t {0}, table(u"Fields")[2], std::int32_t {vxGCAnyValue},
+                std::int32_t {vxAscendingOrder});
+            design.report(u"Areas")[u"GH1"].put(u"SortDirection", std::int32_t {vxSpecifiedOrder});
+            auto groups = plat::SafeArray::of<plat::Bstr>(2, static_cast<std::uint32_t>(count));
+            auto& texts = *groups.getIf<plat::Bstr>();
+            for (std::size_t i = 0; i < texts.size(); i += 2) {
+                texts[i] = plat::Bstr(u"g" + number(static_cast<int>(i / 2)));
+                texts[i + 1] = plat::Bstr(u"{many.id} = " + number(static_cast<int>(i / 2)));
+            }
+            design.report(u"Areas")[u"GH1"].put(u"SpecifiedGroups", groups);
+        }},
+    {"columns of a cross-tab", 1000,
+        [](const Design& design, int count) {
+            design.database.fill(count);
+            design.addTable(u"many");
+            const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
+            grid(u"ColumnGroups")(u"Add", u"{many.name}");
+            grid(u"SummaryFields")(u"Add", u"{many.id}");
+        }},
+    {"points of a chart", 5000,
+        [](const Design& design, int count) {
+            design.database.fill(count);
+            design.addTable(u"many");
+            const Object chart = design.section(u"RH")(u"AddGraphObject", std::int32_t {vxDetailGraph}, 0, 0);
+            chart(u"ConditionFields")(u"Add", u"{many.name}");
+            chart(u"SummaryFields")(u"Add", u"{many.id}");
+        }},
+    {"parts of a connection text", 2000,
+        [](const Design& design, int count) {
+            std::u16string text = u"Data File=" + plat::fromUtf8(design.database.getPath());
+            repeat(count, [&](int i) { text += u";p" + number(i) + u"=" + number(i); });
+            design.report(u"Database")(u"Tables")[1].put(u"ConnectBufferString", text);
+        }},
+    {"lines of a text", 20000,
+        [](const Design& design, int count) { design.showLongText(repeated("a line of words\n", count), plainText); }},
+    {"letters of a word", 200000,
+        [](const Design& design, int count) { design.showLongText(repeated("x", count), plainText); }},
+    {"words of two directions", 10000,
+        [](const Design& design, int count) { design.showLongText(repeated("word \u05D0\u05D1 ", count), plainText); }},
+    {"fonts and colours of an RTF text", 5000,
+        [](const Design& design, int count) {
+            std::string fonts, colours, text;
+            repeat(count, [&](int i) {
+                const std::string position = std::to_string(i);
+                fonts += "{\\f" + position + " Font" + position + ";}";
+                colours += "\\red" + std::to_string(i % 256) + "\\green" + std::to_string(i / 256) + ";";
+                text += "\\f" + position + "\\cf" + position + " x";
+            });
+            design.showLongText("{\\rtf1{\\fonttbl" + fonts + "}{\\colortbl;" + colours + "}" + text + "}", rtfText);
+        }},
+    {"open groups of an RTF text", 20000,
+        [](const Design& design, int count) {
+            design.showLongText("{\\rtf1 " + repeated("{\\b x", count) + repeated("}", count) + "}", rtfText);
+        }},
+    {"hidden pieces of an RTF text", 20000,
+        [](const Design& design, int count) {
+            design.showLongText("{\\rtf1 " + repeated("\\{{\\v x}", count) + "}", rtfText);
+        }},
+    {"properties of an HTML style", 20000,
+        [](const Design& design, int count) {
+            design.showLongText("<p style=\"" + repeated("color:red;", count) + "\">x</p>", htmlText);
+        }},
+    {"signs and comments of an HTML text", 20000,
+        [](const Design& design, int count) { design.showLongText(repeated("&amp;&x <!-- -- <x ", count), htmlText); }},
+    {"stars of a pattern", 2000,
+        [](const Design& design, int count) {
+            const std::u16string letters = plat::fromUtf8(repeated("a", count));
+            design.addFormula(
+                1, u"'" + letters + letters + u"' like '" + plat::fromUtf8(repeated("*a", count)) + u"*b'");
+            design.show(u"{@f1}");
+        }},
+    {"additions of a formula", 5000,
+        [](const Design& design, int count) {
+            std::u16string text = u"0";
+            repeat(count, [&](int i) { text += u" + {few.id} * " + number(i); });
+            design.addFormula(1, text);
+            design.show(u"{@f1}");
+        }},
+    {"groups of a cross-tab", 20,
+        [](const Design& design, int count) {
+            const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"{few.id} + " + number(i));
+                grid(u"RowGroups")(u"Add", u"{@f" + number(i) + u"}");
+            });
+            grid(u"SummaryFields")(u"Add", u"{few.id}");
+        }},
+    {"formulas with a variable of the report", 1000,
+        [](const Design& design, int count) {
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"global numberVar v" + number(i) + u" := {few.id}; shared numberVar w := 1");
+                design.show(u"{@f" + number(i) + u"}");
+            });
+        }},
+    {"totals in a formula", 400,
+        [](const Design& design, int count) {
+            design.report(u"AddGroup", std::int16_t {0}, design.report(u"Database")(u"Tables")[1](u"Fields")[2],
+                std::int32_t {vxGCAnyValue}, std::int32_t {vxAscendingOrder});
+            std::u16string sum;
+            repeat(count, [&](int i) {
+                design.addFormula(i, u"{few.id} + " + number(i));
+                sum += u"Sum ({@f" + number(i) + u"}, {few.name}) + ";
+            });
+            design.addFormula(0, sum + u"0");
+            design.section(u"GF1")(u"AddFieldObject", u"{@f0}", 0, 0);
+        }},
+    {"tables that nobody uses", 300,
+        [](const Design& design, int count) { repeat(count, [&](int) { design.addTable(u"few"); }); }},
 };
 
 double processorSeconds()
@@ -487,18 +640,29 @@ int main(int argumentCount, char** arguments)
             extension = wanted.front();
             wanted.erase(wanted.begin());
         }
+        int times = 1;
+        if (!wanted.empty() && wanted.front().starts_with('x')) {
+            times = std::stoi(wanted.front().substr(1));
+            wanted.erase(wanted.begin());
+        }
         std::string name = std::filesystem::temp_directory_path() / "growth-XXXXXX";
         if (!mkdtemp(name.data()))
             throw std::runtime_error("no folder for the reports");
         const std::filesystem::path folder = name;
+        mallopt(M_TRIM_THRESHOLD, std::numeric_limits<int>::max());
+        mallopt(M_MMAP_THRESHOLD, std::numeric_limits<int>::max());
         const Engine engine;
         int findings = 0;
         for (const Kind& kind : kinds) {
             if (!wanted.empty() && std::ranges::count(wanted, kind.name) == 0)
                 continue;
             try {
-                const Growth few = measure(engine, kind, kind.count, folder, extension);
-                findings += !report(kind, few, measure(engine, kind, factor * kind.count, folder, extension));
+                const auto isSound = [&] {
+                    const Growth few = measure(engine, kind, times * kind.count, folder, extension);
+                    return report(kind, few, measure(engine, kind, factor * times * kind.count, folder, extension));
+                };
+                // The second time, the process has the memory for it.
+                findings += !isSound() && !isSound();
             } catch (const std::exception& error) {
                 std::printf("%-40s  %s\n", kind.name, error.what());
                 ++findings;

@@ -6,6 +6,8 @@
 #include "query/QERoot.h"
 #include "query/drivers/QELogonPage.h"
 
+#include <unordered_set>
+
 static constexpr std::u16string_view dataObjectName = u"Data Object";
 static constexpr std::u16string_view queryDefinitionName = u"Query Definition";
 
@@ -215,6 +217,10 @@ void QEConnectionInfo::claimSession() const
         m_session->setOwner(owner);
 }
 
+// Each takes a file of the process or a connection of the server until the report is closed, and a small report could
+// name any number, also by other spellings of one path.
+static constexpr std::size_t mostSessionsOfReport = 250;
+
 QECode QEConnectionInfo::logOn(bool withUser)
 {
     m_matchesUser = withUser;
@@ -232,6 +238,13 @@ QECode QEConnectionInfo::logOn(bool withUser)
     if (other && other->getLogon().dataObject)
         other = nullptr;
     QERef<QESession> session = other;
+    std::unordered_set<const QESession*> sessionsOfReport;
+    for (const QEConnectionInfo* each : m_root->m_connections) {
+        if (!other && each->m_session && each->m_owner == m_owner && !each->m_session->getLogon().dataObject)
+            sessionsOfReport.insert(each->m_session.get());
+    }
+    if (sessionsOfReport.size() >= mostSessionsOfReport)
+        return QEFail(qe::cannotOpen, u"A report can't read more than 250 databases.");
     if (!other || !other->isAlive(QESession::Doubt::yes)) {
         // One that the server has ended is opened again for all who share it, of whom only one may have the password.
         QELogon logon = other ? other->getLogon() : getFullLogon();

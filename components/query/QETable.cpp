@@ -130,15 +130,19 @@ QETableField& QETable::addField(KTString name, QEType type, std::uint32_t length
 
 void QETable::removeField(QETableField& field)
 {
-    std::erase(m_fieldList, &field);
+    // Those of a file come one by one, and each is still the last.
+    const auto place = std::ranges::find(m_fieldList.rbegin(), m_fieldList.rend(), &field);
+    if (place != m_fieldList.rend())
+        m_fieldList.erase(std::next(place).base());
     m_fieldsByName.clear();
 }
 
 std::vector<QETableField*> QETable::getFormerFields() const
 {
     std::vector<QETableField*> fields;
+    const std::unordered_set<const QETableField*> present(m_fieldList.begin(), m_fieldList.end());
     for (const auto& field : m_fields) {
-        if (std::ranges::find(m_fieldList, field.get()) == m_fieldList.end())
+        if (!present.contains(field.get()))
             fields.push_back(field.get());
     }
     return fields;

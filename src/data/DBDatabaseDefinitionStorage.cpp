@@ -132,16 +132,30 @@ KTCode DBDatabaseDefinition::saveDatabaseInfo(KTRecordArchive& archive, plat::IS
     return KTRStoreError(codes::databaseSaveFailed, code);
 }
 
+namespace {
+
+struct DataFile {
+    KTString given;
+    KTString path; // whole
+};
+
+} // namespace
+
+static std::optional<DataFile> findDataFile(const QEConnectionInfo& connection)
+{
+    const QEDriver* driver = connection.getRoot().findDriver(connection.getDriverName());
+    if (!driver || !driver->usesFiles())
+        return std::nullopt;
+    const QELogon given = QELogon::read(connection.getLogonProperties());
+    return DataFile {given.database.isEmpty() ? given.server : given.database, connection.getLogon().database};
+}
+
 // Returns the value of a logon property, with its path changed if a report in `folder` would find another file.
-static KTString nameFile(const QEConnectionInfo& connection, const QEProperty& part, const KTString& folder)
+static KTString nameFile(const std::optional<DataFile>& dataFile, const QEProperty& part, const KTString& folder)
 {
     const KTString value = part.getText();
-    const QEDriver* driver = connection.getRoot().findDriver(connection.getDriverName());
-    if (driver && driver->usesFiles()) {
-        const QELogon given = QELogon::read(connection.getLogonProperties());
-        const bool isDataFile = value == (given.database.isEmpty() ? given.server : given.database);
-        return isDataFile ? keepPath(value, connection.getLogon().database, folder) : value;
-    }
+    if (dataFile)
+        return value == dataFile->given ? keepPath(value, dataFile->path, folder) : value;
     // The drivers of servers look for these in the working folder.
     constexpr std::u16string_view files[] = {u"FILEDSN", u"SSLCA", u"SSLCAPath", u"SSLCRL", u"SSLCRLPath"};
     const bool isFile = std::ranges::any_of(files, [&](auto name) { return part.getName().equalsNoCase(name); })
@@ -163,8 +177,9 @@ static PropertyValues renameFiles(
     const QEConnectionInfo& connection, const QEPropertyBag& parts, const KTString& folder)
 {
     PropertyValues renamed;
+    const std::optional<DataFile> dataFile = findDataFile(connection);
     for (const QERef<QEProperty>& part : parts.getProperties()) {
-        if (const KTString name = nameFile(connection, *part, folder); name != part->getText())
+        if (const KTString name = nameFile(dataFile, *part, folder); name != part->getText())
             renamed.emplace_back(part, name.view());
     }
     return renamed;

@@ -294,8 +294,15 @@ TEST_F(Hostile, connectionsAreRefused)
     for (const std::string& text : {local + ";Servername=/var/run/postgresql", local + ";Servername=@x",
              local + ";Servername=127.0.0.1,/var/run/postgresql", std::string("Driver=MariaDB Unicode;Socket=/x")})
         EXPECT_THAT(renderOn(u"odbc", text), refusedWith("is a socket of this machine")) << text;
-    for (const std::string& text : {local, std::string("Driver=MariaDB Unicode;Server=localhost;Uid=root")})
+    for (const std::string& text : {local, std::string("Driver=MariaDB Unicode;Server=localhost;Uid=root"),
+             std::string("Driver=MariaDB Unicode;Server={localhost };Uid=root;Pwd=x")})
         EXPECT_THAT(renderOn(u"odbc", text), refusedWith("by the account of this process")) << text;
+    // The drivers themselves know none of these words, and connect to this machine if they are told no server.
+    for (const char* word : {"Host", "Hostname", "Address"})
+        for (const char* driver : {"PostgreSQL Unicode", "MariaDB Unicode"})
+            EXPECT_THAT(renderOn(u"odbc",
+                            std::string("Driver=") + driver + ";Database=x;Uid=postgres;Port=1;" + word + "=127.0.0.2"),
+                AnyOf(HasSubstr("at \"127.0.0.2\""), HasSubstr("on '127.0.0.2'")));
     std::ofstream(folder / "machine.ini") << "[Reports]\nMayOpen = Drivers, sockets\n";
     EXPECT_THAT(renderOn(u"odbc", local + ";Servername=/nowhere", "MOBELUX_SETTINGS=" + folder.getPath()),
         refusedWith("/nowhere/"));
@@ -418,6 +425,31 @@ TEST_F(Hostile, serversAreShownCertificatesOfTheMachineOnlyByItsOwnSettings)
     std::ofstream(folder / "machine.ini") << "[QueryEngine]\nODBCKeywords = SSLCert, SSLKey\n";
     renderOn(u"odbc", place + identity, "MOBELUX_SETTINGS=" + folder.getPath());
     EXPECT_THAT(server.takeLog(), HasSubstr("certificate")) << "from the settings";
+}
+
+TEST_F(Hostile, reportsLeaveFilesToOthers)
+{
+    const std::filesystem::path file = data.getPath();
+    std::string spelling = file.parent_path();
+    report = application(u"NewReport");
+    std::string refusal;
+    try {
+        for (int i = 0; i < 300; ++i) {
+            spelling += "/.";
+            report(u"Database")(u"Tables")(u"Add", text(spelling + "/" + file.filename().native()), u"orders");
+        }
+    } catch (const std::exception& error) {
+        refusal = error.what();
+    }
+    EXPECT_THAT(refusal, HasSubstr("more than 250 databases"));
+}
+
+// The driver would ask again and again for what it is to send, and no cancel ends that.
+TEST_F(Hostile, commandsOnServersWaitForNoData)
+{
+    addCommand("Provider=MSDASQL.1;" + getServerShop().toUtf8());
+    saveCommand(u"select 12345678 as n; copy orders from stdin");
+    EXPECT_THAT(renderFile("MOBELUX_PASSWORD=secret", "out.pdf --user tester"), refusedWith("A report can't"));
 }
 
 TEST_F(Hostile, commandsOnServersSendNoFiles)

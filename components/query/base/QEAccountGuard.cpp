@@ -79,7 +79,9 @@ QECode QERefuseAccountChange(std::u16string_view sql)
             || (isOneOf(word, {u"DO"})
                 && (hasComment || rest.starts_with(u'\'') || rest.starts_with(u'$')
                     || isOneOf(next, {u"LANGUAGE", u"E", u"U"})));
-        if (isObject || isPassword || isCode || (!isQuoted && isOneOf(word, {u"GRANT", u"REVOKE", u"PREPARE"})))
+        // PostgreSQL's driver makes "alter" of "{oj al}ter".
+        const bool isRefused = !isQuoted && isOneOf(word, {u"GRANT", u"REVOKE", u"PREPARE", u"COPY", u"OJ"});
+        if (isObject || isPassword || isCode || isRefused)
             return QEFail(qe::databaseError,
                 KTString(u"A report can't change users, passwords and rights, nor run code that might: ") + word);
         isSetting = isSetting || isOneOf(word, {u"SET"});

@@ -144,6 +144,7 @@ QELogon QELogon::read(const QEPropertyBag& properties)
 
     QELogon logon;
     logon.server = choose(properties, serverNames, &logon.serverKeyword);
+    logon.server.trim(); // as drivers do
     logon.database = choose(properties, databaseNames, &logon.databaseKeyword);
     logon.user = choose(properties, userNames);
     logon.password = choose(properties, passwordNames);
@@ -349,7 +350,7 @@ static KTString readValue(std::u16string_view text, std::size_t& position)
 
 void QEReadConnectionText(std::u16string_view text, QEPropertyBag& properties)
 {
-    for (std::size_t position = 0; position < text.size();) {
+    for (std::size_t position = 0; position < text.size() && properties.getCount() < qe::mostProperties;) {
         const std::size_t end = text.find_first_of(u"=;", position);
         if (end == text.npos)
             break;

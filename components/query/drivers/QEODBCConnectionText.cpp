@@ -436,6 +436,9 @@ QEResult<KTString> QEODBCWriteConnectionText(SQLHENV environment, const QELogon&
 
     ConnectionText text;
     TRY(text.add(serverKeyword, server));
+    // The drivers of known servers pass over these, and would connect to this machine, perhaps by a socket.
+    if (isListed(u"Host,Hostname,Address", serverKeyword))
+        TRY(text.add(u"SERVER", server));
     if (driver)
         TRY(text.add(u"DRIVER", TRY(findDriver(environment, driver->second, namedBy))));
     TRY(text.add(logon.databaseKeyword.isEmpty() ? KTString(u"DATABASE") : logon.databaseKeyword, logon.database));

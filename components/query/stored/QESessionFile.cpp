@@ -248,7 +248,7 @@ KTString QEDescribeSession(std::span<const QERef<QETable>> tables, std::span<con
 
 static void fromStored(const std::vector<QEStoredProperty>& stored, QEPropertyBag& properties)
 {
-    for (const QEStoredProperty& each : stored) {
+    for (const QEStoredProperty& each : std::span(stored).first(std::min(stored.size(), qe::mostProperties))) {
         auto property = plat::makeObject<QEProperty>(each.name, each.value, each.flags);
         property->setLocalizedName(each.localizedName);
         property->setDescription(each.description);

@@ -32,19 +32,25 @@ char32_t characterAt(std::u16string_view text, std::size_t position)
     return static_cast<char32_t>(c);
 }
 
-// The end of the character at the position together with the marks and joiners that belong to it.
+bool isMark(UChar32 c)
+{
+    return (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0 || u_hasBinaryProperty(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
+}
+
+// The end of the character at the position together with the marks and joiners that belong to it. Shaping takes a time
+// that grows with the square of their number, so only some are placed.
 std::size_t endOfCluster(std::u16string_view text, std::size_t position)
 {
+    constexpr std::size_t longestCluster = 200;
+    const std::size_t limit = std::min(text.size(), position + longestCluster);
     UChar32 c = 0;
     U16_NEXT(text.data(), position, text.size(), c);
-    while (position < text.size()) {
+    while (position < limit) {
         std::size_t next = position;
         const UChar32 previous = c;
         U16_NEXT(text.data(), next, text.size(), c);
         constexpr UChar32 zeroWidthJoiner = 0x200D;
-        const bool belongs = (U_GET_GC_MASK(c) & U_GC_M_MASK) != 0 || previous == zeroWidthJoiner
-            || u_hasBinaryProperty(c, UCHAR_DEFAULT_IGNORABLE_CODE_POINT);
-        if (!belongs)
+        if (!isMark(c) && previous != zeroWidthJoiner)
             break;
         position = next;
     }
@@ -441,7 +447,7 @@ std::vector<ShapedGlyph> Typeface::shapeUnicode(const WordKey& key)
     for (std::size_t start = 0; start < key.text.size();) {
         std::size_t end = endOfCluster(key.text, start);
         const InstalledFace* face = findFaceForAll(key.text.substr(start, end - start));
-        while (end < key.text.size()) {
+        while (end < key.text.size() && !isMark(static_cast<UChar32>(characterAt(key.text, end)))) {
             const std::size_t next = endOfCluster(key.text, end);
             if (findFaceForAll(key.text.substr(end, next - end)) != face)
                 break;

@@ -63,21 +63,26 @@ public:
             return content.pixels;
         }
         // The same file may stand in many objects.
-        const auto twin = std::ranges::find_if(m_recent,
-            [&](const Content* other) { return other->bytes && content.bytes && *other->bytes == *content.bytes; });
-        if (twin == m_recent.end())
+        const auto twin = content.bytes ? m_byBytes.find(getKey(content)) : m_byBytes.end();
+        if (twin == m_byBytes.end())
             return {};
-        if ((*twin)->pixels.bitmap)
-            content.known = (*twin)->known;
-        m_recent.splice(m_recent.begin(), m_recent, twin);
-        return (*twin)->pixels;
+        const Content& other = *twin->second;
+        if (other.pixels.bitmap)
+            content.known = other.known;
+        m_recent.splice(m_recent.begin(), m_recent, other.place);
+        return other.pixels;
     }
     void add(Content& content, Pixels pixels)
     {
         constexpr std::size_t largestSize = 256 << 20;
         const std::scoped_lock lock(m_mutex);
-        if (content.pixels.isEmpty())
-            content.place = m_recent.insert(m_recent.begin(), &content); // comes first, as it needs memory
+        if (content.pixels.isEmpty()) { // This comes first, as it needs memory.
+            std::list<Content*> entry {&content};
+            if (content.bytes)
+                m_byBytes.try_emplace(getKey(content), &content);
+            m_recent.splice(m_recent.begin(), entry);
+            content.place = m_recent.begin();
+        }
         m_size += pixels.getSize() - content.pixels.getSize();
         content.pixels = std::move(pixels);
         while (m_size > largestSize && m_recent.size() > 1)
@@ -91,15 +96,24 @@ public:
     }
 
 private:
+    static std::string_view getKey(const Content& content)
+    {
+        return {reinterpret_cast<const char*>(content.bytes->data()), content.bytes->size()};
+    }
     void drop(Content& content)
     {
         m_size -= content.pixels.getSize();
         content.pixels = {};
         m_recent.erase(content.place);
+        if (const auto known = content.bytes ? m_byBytes.find(getKey(content)) : m_byBytes.end();
+            known != m_byBytes.end() && known->second == &content)
+            m_byBytes.erase(known);
     }
 
     std::mutex m_mutex;
     std::list<Content*> m_recent; // the last one comes first
+    // One of those with the same bytes. A map and no hash table, for which a report could choose its pictures.
+    std::map<std::string_view, Content*> m_byBytes;
     std::size_t m_size = 0; // in bytes
 };
 

@@ -47,10 +47,11 @@ RDFontColour toFontColour(FontManager& fonts, const KTCharFormat& format)
 // editor that wrote them.
 static bool hasFieldMarker(const KTRichEditCtrl& text, std::span<const KTRichEditCtrl::Run> runs)
 {
-    for (std::size_t i = 1; i < runs.size(); ++i) {
-        plat::JobLimit::throwIfOverdue();
-        const std::u16string_view rest = text.getText({runs[i].range.end, runs.back().range.end});
-        if (runs[i].format.hidden && text.getText(runs[i - 1].range).ends_with(u'{') && rest.find(u'}') != rest.npos)
+    const std::size_t start = runs.front().range.start;
+    const std::size_t lastBrace = text.getText({start, runs.back().range.end}).rfind(u'}');
+    for (std::size_t i = 1; i < runs.size() && lastBrace != std::u16string_view::npos; ++i) {
+        if (runs[i].format.hidden && runs[i].range.end <= start + lastBrace
+            && text.getText(runs[i - 1].range).ends_with(u'{'))
             return true;
     }
     return false;

@@ -689,10 +689,13 @@ TEST(ServerStatements, leaveUsersAndTheirRightsAsTheyAre)
              u"/* /* */ select */ alter role reader password 'x'",
              u"-- \r alter role reader \n with password 'x'",
              u"create /* default */ user x",
+             u"{oj alter} role reader password 'x'",
+             u"select 1; { oj al}ter role reader password 'x'",
              u"do $$ begin execute 'alter ro' || 'le reader password ''x'''; end $$",
              u"do language plpgsql 'begin end'",
              u"create function pg_temp.f() returns void language sql as E'\\x61lter role reader password ''x'''",
              u"grant all on t to public",
+             u"select 1; copy t from stdin",
          })
         EXPECT_TRUE(QERefuseAccountChange(statement).failed()) << KTString(statement).toUtf8();
     for (const std::u16string_view statement : {

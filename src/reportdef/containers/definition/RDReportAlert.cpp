@@ -22,7 +22,8 @@ Ref<KTProxy> RDReportAlert::createProxy() { return makeProxy(*this); }
 
 void RDReportAlert::setName(const KTString& name)
 {
-    RDAlertKeys::forget(m_owner);
+    if (std::ranges::count(m_owner.alerts.get(), this) > 0) // and not only made for the report
+        RDAlertKeys::forget(m_owner);
     if (std::exchange(m_name, KTString(name)) != name)
         changed(KTChange::alertRenamed);
 }

@@ -11,6 +11,7 @@
 #include "reportdef/containers/definition/RDReportAlert.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
+#include "reportdef/fieldmgr/RDFieldIndexes.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/formulas/RDFormulaFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
@@ -173,6 +174,7 @@ KTCode RDReportDefinition::storeRecordSelection(KTRecordArchive& archive)
 
 KTCode RDReportDefinition::storeLists(KTRecordArchive& archive)
 {
+    const RDFieldIndexes indexes;
     for (RDSortField* field : sorting.getRecordFields())
         TRY(field->store(archive));
     for (RDSortField* field : sorting.getGroupFields())

@@ -182,21 +182,30 @@ static std::vector<RDFieldDefinition*> replaceLateFormulas(const std::vector<RDF
     return replaced;
 }
 
+static bool isOfGroups(const RDFieldDefinition* field) { return !field->isRecurring(); }
+
+// Adds the field to the former ones, of which those of groups come first. Returns whether it fits to them.
+template <typename Test>
+static bool addIfFitting(RDFieldDefinition& field, std::vector<RDFieldDefinition*>& former, Test isKnown)
+{
+    return std::ranges::all_of(replaceLateFormulas({&field}), [&](RDFieldDefinition* part) {
+        const bool fits = isKnown(*part);
+        former.insert(isOfGroups(part) ? former.begin() : former.end(), part);
+        return fits;
+    });
+}
+
 bool RDReportFormulaInterface::fitsTo(RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& others) const
 {
     std::vector<RDFieldDefinition*> former = replaceLateFormulas(others);
-    return std::ranges::all_of(replaceLateFormulas({&field}), [&](RDFieldDefinition* part) {
-        const bool fits = isKnownWith(*part, former);
-        former.push_back(part);
-        return fits;
-    });
+    std::ranges::partition(former, isOfGroups);
+    return addIfFitting(field, former, [&](RDFieldDefinition& part) { return isKnownWith(part, former); });
 }
 
 bool RDReportFormulaInterface::isKnownWith(
     RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& others) const
 {
-    std::vector<RDFieldDefinition*> ofGroups;
-    std::ranges::copy_if(others, std::back_inserter(ofGroups), [](auto* other) { return !other->isRecurring(); });
+    const std::span ofGroups(others.begin(), std::ranges::partition_point(others, isOfGroups));
 
     return doAllFit({&field}, [&](const RDFieldDefinition& part) {
         if (part.isConstant() || isA<RDCustomFunctionFieldDefinition>(part))
@@ -226,9 +235,7 @@ bool RDReportFormulaInterface::isEvaluatedWithin(FLField& checked, FLFormula& fo
 {
     auto& field = static_cast<RDFieldDefinition&>(checked);
     std::vector<RDFieldDefinition*>& former = static_cast<RDFormulaFieldDefinitionBase&>(formula).alertFields;
-    const bool fits = fitsTo(field, former);
-    former.push_back(&field);
-    return fits;
+    return addIfFitting(field, former, [&](RDFieldDefinition& part) { return isKnownWith(part, former); });
 }
 
 bool RDReportFormulaInterface::isEvaluatedWithinList(FLField& field, FLFormula& formula)
