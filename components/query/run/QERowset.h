@@ -10,7 +10,8 @@ struct QEBinding {
     void* place = nullptr;
     std::uint32_t size = 0; // bytes; a longer text is cut
     QEType type = QEType::unknown; // up to 15
-    KTString name; // the field's name in formulas; used when the field object finds no column
+    KTString name; // the field's name in formulas; used without a field object
+    QERef<QEField> field = {};
 };
 
 // A column of the result. The rowset owns it, and a reference to the column keeps the rowset alive.

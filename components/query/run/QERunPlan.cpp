@@ -148,6 +148,7 @@ QECode Planner::addLastStep(QESQLWriter& out)
 {
     QERunStep& step = addStep(TRY(out.take()));
     step.fields = m_query.getResultFields();
+    step.types.reserve(step.fields.size());
     for (const auto& field : step.fields)
         step.types.push_back(field->getType());
     return {};

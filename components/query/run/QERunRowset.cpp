@@ -9,7 +9,6 @@
 QERunColumn::QERunColumn(QERunRowset& rowset, QERef<QEField> field)
     : m_rowset(rowset)
     , m_field(std::move(field))
-    , m_longName(m_field->getLongName())
 {
 }
 
@@ -19,8 +18,13 @@ std::uint32_t QERunColumn::release() { return m_rowset.release(); }
 // Formulas put "%" before the names of SQL expressions.
 bool QERunColumn::isNamed(std::u16string_view name) const
 {
-    return m_longName.view() == name || m_longName.equalsNoCase(name)
-        || (name.starts_with(u'%') && m_longName.equalsNoCase(name.substr(1)));
+    const KTString longName = m_field->getLongName();
+    return longName.equalsNoCase(name) || (name.starts_with(u'%') && longName.equalsNoCase(name.substr(1)));
+}
+
+bool QERunColumn::isMeantBy(const QEBinding& binding) const
+{
+    return binding.field ? QEIsSameField(*binding.field, *m_field) : isNamed(binding.name);
 }
 
 // Texts are written straight to the binding only if every one fits.
@@ -81,6 +85,8 @@ QERunRowset::QERunRowset(QERunPlan plan, const QEQuery& query, std::span<const Q
     : m_run(std::move(plan), query.getOptions().cancellation)
     , m_maximumRows(query.getOptions().maximumRows)
 {
+    m_columns.reserve(query.getResultFields().size());
+    m_columnList.reserve(query.getResultFields().size());
     for (const auto& field : query.getResultFields()) {
         m_columns.push_back(std::make_unique<QERunColumn>(*this, field));
         m_columnList.push_back(m_columns.back().get());
@@ -92,13 +98,14 @@ QERunRowset::QERunRowset(QERunPlan plan, const QEQuery& query, std::span<const Q
         for (std::size_t tried = 0; tried < m_columns.size(); ++tried) {
             QERunColumn& column = *m_columns[next];
             next = (next + 1) % m_columns.size();
-            if (column.isNamed(binding.name)) {
+            if (column.isMeantBy(binding)) {
                 column.bind(binding);
                 break;
             }
         }
     }
     std::vector<QEType> types;
+    types.reserve(m_columns.size());
     for (const auto& column : m_columns)
         types.push_back(column->getWantedType());
     m_run.setTypes(std::move(types));

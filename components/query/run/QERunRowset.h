@@ -18,6 +18,7 @@ public:
     QEField* getField() const override { return m_field.get(); }
     const KTString& getName() const override { return m_field->getName(); }
     bool isNamed(std::u16string_view name) const; // compares with the field's name in formulas
+    bool isMeantBy(const QEBinding&) const;
 
     void bind(const QEBinding& binding) { m_binding = binding; }
     QEType getWantedType() const { return m_binding ? m_binding->type : m_field->getType(); }
@@ -37,7 +38,6 @@ private:
 
     QERunRowset& m_rowset;
     QERef<QEField> m_field;
-    KTString m_longName;
     std::optional<QEBinding> m_binding;
     const QEBlockColumn* m_source = nullptr;
     QEStorage m_storage = QEStorage::integer; // of the source

@@ -208,14 +208,16 @@ KTCode DBDatabaseQuery::execute(
     if (!m_query)
         return KTRStoreError(codes::retrieveDataFailed, KTRStoreError(codes::notSupported));
     std::vector<QEBinding> bindings;
+    bindings.reserve(places.size());
     for (const DBFieldPlace& place : places) {
         const RDValueType type = place.field->getValueType();
         if (isA<RDSummaryFieldDefinition>(*place.field) || isMemoType(type) || isBinaryType(type))
             continue;
+        QERef<QEField> field = TRY(getEngineField(*place.field));
         // A date-time that the report reads as a string is still fetched as a date-time.
-        if (type != RDValueType::string || !mayHoldMoments(*TRY(getEngineField(*place.field)))) {
+        if (type != RDValueType::string || !mayHoldMoments(*field)) {
             bindings.push_back(makeBinding(place, record));
-            bindings.back().name = place.field->getFormulaName();
+            bindings.back().field = std::move(field);
         }
     }
     m_query->getOptions().textCase = options.isCaseInsensitive ? KTCase::ignore : KTCase::exact;

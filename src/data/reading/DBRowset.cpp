@@ -90,6 +90,7 @@ DBBoundFields DBRowset::bindFieldColumns(std::span<const DBFieldPlace> places, s
     DBBoundFields fields;
     fields.m_yearShift = getYearShiftInDays();
     fields.m_trimsTexts = trimsTrailingSpace();
+    fields.m_items.reserve(places.size());
     for (const DBFieldPlace& place : places) {
         KTResult<QERowsetColumn*> found = findFieldColumn(*place.field);
         if (found.failed())

@@ -97,9 +97,9 @@ bool KTString::loadString(KTCode id, std::uint32_t localeId)
 
 bool KTString::loadMessage(KTCode id, std::initializer_list<KTMessageArgument> arguments, std::uint32_t localeId)
 {
-    const bool found = loadString(id, localeId);
-    m_text = fillMessage(m_text, {arguments.begin(), arguments.size()});
-    return found;
+    const char16_t* text = findText(id, localeId);
+    m_text = fillMessage(text ? text : u"", {arguments.begin(), arguments.size()});
+    return text != nullptr;
 }
 
 KTString KTString::fromStringTable(KTCode id)

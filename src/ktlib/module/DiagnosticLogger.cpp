@@ -29,10 +29,8 @@ void DiagnosticLogger::InitDiagnosticLogger(std::u16string_view title)
     addLine(m_depth, title);
 }
 
-DiagnosticLogger::~DiagnosticLogger()
+void DiagnosticLogger::finish()
 {
-    if (!m_hasTitle)
-        return;
     innermost = m_outer;
     KTDoIfPossible([this] {
         if (m_outer)
@@ -52,25 +50,18 @@ void DiagnosticLogger::addLine(int depth, std::u16string_view text)
     m_lines.append(start).append(plat::toUtf8(plat::cleanLogText(text))) += '\n';
 }
 
-void DiagnosticLogger::addInformation(std::u16string_view text)
+void DiagnosticLogger::add(std::u16string_view text) { addLine(m_depth + 1, text); }
+
+void DiagnosticLogger::add(std::u16string_view label, std::u16string_view text)
 {
-    if (m_hasTitle)
-        addLine(m_depth + 1, text);
+    add(std::u16string(label).append(u": ").append(text));
 }
 
-void DiagnosticLogger::addInformation(std::u16string_view label, std::u16string_view text)
+void DiagnosticLogger::add(std::u16string_view label, std::int32_t number)
 {
-    if (m_hasTitle)
-        addInformation(std::u16string(label).append(u": ").append(text));
-}
-
-void DiagnosticLogger::addInformation(std::u16string_view label, std::int32_t number)
-{
-    if (!m_hasTitle)
-        return;
     KTString digits;
     digits.formatInt32s(number);
-    addInformation(label, digits);
+    add(label, digits);
 }
 
 void InitDiagnosticLogging(std::string_view moduleName)

@@ -15,7 +15,9 @@
 class DiagnosticLogger {
 public:
     DiagnosticLogger() = default;
-    explicit DiagnosticLogger(std::u16string_view title) // takes the title if logging is enabled
+    // Takes the title if logging is enabled. Only then are the characters of a literal counted, which the compiler
+    // leaves to each call.
+    explicit DiagnosticLogger(const std::convertible_to<std::u16string_view> auto& title)
         : DiagnosticLogger() // The destructor then also runs if the title throws std::bad_alloc.
     {
         if (isLoggingEnabled())
@@ -23,16 +25,27 @@ public:
     }
     DiagnosticLogger(const DiagnosticLogger&) = delete;
     DiagnosticLogger& operator=(const DiagnosticLogger&) = delete;
-    ~DiagnosticLogger();
+    ~DiagnosticLogger()
+    {
+        if (m_hasTitle)
+            finish();
+    }
 
     static bool isLoggingEnabled();
 
     void InitDiagnosticLogger(std::u16string_view title);
-    void addInformation(std::u16string_view text);
-    void addInformation(std::u16string_view label, std::u16string_view text);
-    void addInformation(std::u16string_view label, std::int32_t number);
+    // Takes a text, or a label with a text or a number.
+    void addInformation(const auto&... information)
+    {
+        if (m_hasTitle)
+            add(information...);
+    }
 
 private:
+    void add(std::u16string_view text);
+    void add(std::u16string_view label, std::u16string_view text);
+    void add(std::u16string_view label, std::int32_t number);
+    void finish();
     void addLine(int depth, std::u16string_view text);
 
     bool m_hasTitle = false;

@@ -283,7 +283,8 @@ void DSDataSourceBase::packAttachments()
         return m_lastAttachment - attachment.number >= latestCount
             && attachment.source->m_manager.pack(*attachment.source, *this, attachment.formattingRun);
     });
-    m_attachmentsBeforePacking = latestCount + m_attachments.size() / 2; // some may not be ready for it
+    // Some may not be ready for it. Otherwise one goes for each that comes, whose memory the next one takes over.
+    m_attachmentsBeforePacking = m_attachments.size() <= latestCount ? 0 : latestCount + m_attachments.size() / 2;
 }
 
 void DSDataSourceBase::dropPackedAttachments(Release which, const RDReportDocument* only)

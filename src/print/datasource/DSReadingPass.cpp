@@ -161,9 +161,8 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
         plan.isSelected &= query.hasSelectedRows;
         m_data.origin.lacksRejectedRows = plan.restrictsRows || query.nothingToRead;
         m_data.origin.lacksOriginalOrder = plan.hasSortedRows;
-        PFAppliedSelection selection = PFAppliedSelection::of(definition);
-        selection.specialValues = constants.describeSpecialValues(DSSurroundings::selections);
-        m_data.origin.selection = manager.share(std::move(selection));
+        m_data.origin.selection =
+            state.getAppliedSelection(constants.describeSpecialValues(DSSurroundings::selections));
     }
 
     m_source.stampDataDate();

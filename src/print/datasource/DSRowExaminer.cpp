@@ -27,17 +27,23 @@ std::vector<RDReportAlert*> getActiveAlerts(const RDReportDefinition& definition
     return alerts;
 }
 
-DSRowExaminer::Condition::Condition(RDFormulaFieldDefinition& condition, FLRecordContext& constants)
+static bool isList(const std::unique_ptr<DSPromptingVarValue>& value)
+{
+    return value->getPromptingVarField() && value->getPromptingVarField()->holdsMultipleValues();
+}
+
+DSRowExaminer::Condition::Condition(RDFormulaFieldDefinition& condition, DSDataSource& source)
     : formula(&condition)
 {
-    const bool hasList = condition.isAnyBehind([](const RDFieldDefinition& field) {
-        const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
-        return parameter && parameter->holdsMultipleValues();
-    });
+    const bool hasList = std::ranges::any_of(source.getParameters().getPromptingVarValues(), isList)
+        && condition.isAnyBehind([](const RDFieldDefinition& field) {
+               const auto* parameter = castTo<RDPromptingVarFieldDefinition>(&field);
+               return parameter && parameter->holdsMultipleValues();
+           });
     // Otherwise each record would fetch all values of such a parameter and compare them one by one.
     if (hasList) {
         forRun = std::make_unique<PFSimplifiedSelection>(condition);
-        if (!forRun->compile(constants))
+        if (!forRun->compile(source.getContexts().getReadingContext()))
             forRun.reset();
     }
 }
@@ -70,7 +76,7 @@ DSRowExaminer::DSRowExaminer(DSDataSource& source, Selection selection)
 
     auto addCondition = [&](RDFormulaFieldDefinition* condition) {
         if (condition && condition->hasCode())
-            m_conditions.emplace_back(*condition, source.getContexts().getReadingContext());
+            m_conditions.emplace_back(*condition, source);
     };
     // Rows that the database has grouped lack the columns of the selection.
     const bool hasColumns = source.getReportState()->selectionFieldsAvailable();

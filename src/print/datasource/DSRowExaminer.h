@@ -32,7 +32,7 @@ private:
         const void* constant; // its result, if it needn't be evaluated
     };
     struct Condition {
-        Condition(RDFormulaFieldDefinition&, FLRecordContext& constants);
+        Condition(RDFormulaFieldDefinition&, DSDataSource&);
 
         RDFormulaFieldDefinition* formula;
         std::unique_ptr<PFSimplifiedSelection> forRun; // with long lists of parameter values compiled in, or null

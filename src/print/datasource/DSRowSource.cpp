@@ -24,6 +24,7 @@ public:
         , m_places(record.getLayout().getPlaces(SRPart::database))
         , m_rowset(database)
     {
+        m_columns.reserve(m_places.size());
         for (const DSFieldPlace& place : m_places) {
             m_columns.push_back({place.field, place.offset, place.number});
             if (isFetchedOnDemand(place.type))

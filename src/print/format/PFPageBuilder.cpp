@@ -71,7 +71,6 @@ KTResult<PFBuiltPage> PFPageBuilder::formatPage()
         host->fireBeforeFormatPage(pageNumber, m_context.get());
     if (m_context->isLastRecordShown())
         m_context->markGroupBoundaries();
-    setPageNumberFields();
     TRY(continueDrawings());
 
     if (m_start.resumeSection) {
@@ -114,9 +113,9 @@ KTCode PFPageBuilder::prepareDataContext()
     m_hasVariables = m_start.variables || (!m_start.resumeSection && TRY(usesFormulaVariables(*m_context)));
     if (m_pageAreas)
         m_sectionsKeepRunningTotals = m_areaInfos.getAreaInfo(m_pageAreas->getFooterArea())->usesRunningTotal;
+    setPageNumberFields(); // the conditions of running totals may ask for them
     if (m_start.resumeSection || m_start.runningTotals || m_context->isEndOfData())
         return success;
-    setPageNumberFields(); // the conditions of running totals may ask for them
     return m_context->notifyRecordObserver();
 }
 

@@ -34,6 +34,7 @@ public:
         : m_code(code.instructions)
         , m_walks(walks)
     {
+        m_stack.reserve(4); // enough for most formulas; moving terms takes long
     }
 
     Term walkCode(); // unknown when the code is too involved
@@ -44,7 +45,7 @@ private:
     void joinBranches();
     Term pop();
     std::vector<Term> pop(std::size_t count); // in the order in which they were pushed
-    void push(Term term) { m_stack.push_back(std::move(term)); }
+    void push(Term&& term) { m_stack.push_back(std::move(term)); }
     Term findField(const FLInstruction&);
     Term expandFormula(RDFormulaFieldDefinition&);
     Term getParameterValue(RDPromptingVarFieldDefinition&) const;

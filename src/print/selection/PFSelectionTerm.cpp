@@ -89,7 +89,7 @@ static std::vector<PFValueRange> getRangeBeyond(const PFValueRange& range, FLCom
 }
 
 PFSelectionTerm PFSelectionTerm::ofComparison(
-    PFSelectionTerm left, FLCompareOp comparison, PFSelectionTerm right, KTCase letterCase)
+    PFSelectionTerm&& left, FLCompareOp comparison, PFSelectionTerm&& right, KTCase letterCase)
 {
     using enum FLCompareOp;
     auto isOfRecord = [](const PFSelectionTerm& term) {

@@ -35,7 +35,7 @@ struct PFSelectionTerm {
     static PFSelectionTerm ofList(std::vector<PFSelectionTerm> entries); // lists among them are concatenated
     static PFSelectionTerm ofLeadingSubstring(const PFSelectionTerm& text, const PFSelectionTerm& positions);
     static PFSelectionTerm ofDay(const PFSelectionTerm& date, Kind); // startOfDay or wholeDay
-    static PFSelectionTerm ofComparison(PFSelectionTerm left, FLCompareOp, PFSelectionTerm right, KTCase);
+    static PFSelectionTerm ofComparison(PFSelectionTerm&& left, FLCompareOp, PFSelectionTerm&& right, KTCase);
     // Returns the term for "if test then first else second", which is how AND and OR are compiled.
     static PFSelectionTerm ofChoice(PFSelectionTerm test, PFSelectionTerm first, PFSelectionTerm second);
 

@@ -75,6 +75,7 @@ static void completeItems(DSReportSnapshot& snapshot)
 KTResult<DSReportChanges> DSReportState::checkForChanges()
 {
     using enum DSChange;
+    m_appliedSelection.reset();
     TRY(checkSupported());
     if (m_definition->needsMissingSummaries(firstTotalledLevel))
         m_definition->addMissingSummaries(firstTotalledLevel);

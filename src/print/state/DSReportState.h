@@ -11,6 +11,7 @@ class DSReportDefinitionInterface;
 class DSRunningTotalInfoList;
 class DSTotallerInfo;
 class FLRecordContext;
+struct PFAppliedSelection;
 enum class FLFieldTime : std::uint8_t;
 struct DSQueriedRows;
 struct DSReportSnapshot;
@@ -104,6 +105,9 @@ public:
     // ones. Its `nothingToRead` is set when the selection can never be true.
     KTResult<DSQueryPlan> setUpQuery(DBDatabaseQuery&, DSQueryRequest);
     const DSQueryPlan& getLastPlan() const { return m_lastPlan; }
+    // The selections for which records are read now, with the values of the special fields in them. It is the same
+    // object until something of that changes.
+    const std::shared_ptr<const PFAppliedSelection>& getAppliedSelection(const KTString& specialValues);
 
     // --- Storage. The state must be up to date when it is stored.
     // The values are those of one of its data sources; they decide where the constant formulas lie.
@@ -137,6 +141,7 @@ private:
     std::unique_ptr<DSReportSnapshot> m_snapshot;
     DSReportChanges m_unreportedChanges; // that the snapshot has, but not all data sources
     DSQueryPlan m_lastPlan;
+    std::shared_ptr<const PFAppliedSelection> m_appliedSelection; // made when it is asked for after a check
     SRStoredLayout m_loadedLayout;
     bool m_isFreshlyLoaded = false; // formulas may have had no code yet
 

@@ -3,6 +3,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/reading/DBDatabaseQuery.h"
 #include "print/parameters/DSDataSourceParameters.h"
+#include "print/selection/PFAppliedSelection.h"
 #include "print/selection/PFSelectionBuilder.h"
 #include "print/state/DSQuerySelection.h"
 #include "reportdef/containers/definition/DSReportDefinitionInterface.h"
@@ -203,4 +204,15 @@ KTResult<DSQueryPlan> DSReportState::setUpQuery(DBDatabaseQuery& query, DSQueryR
         plan.isSelected = TRY(database.checkCapability(DBCapability::pushDownSelection, {&query}));
     plan.takesWholeSelection = tree.isExact();
     return m_lastPlan = plan;
+}
+
+const std::shared_ptr<const PFAppliedSelection>& DSReportState::getAppliedSelection(const KTString& specialValues)
+{
+    if (!m_appliedSelection || m_appliedSelection->locale != GetLocaleID()
+        || m_appliedSelection->specialValues != specialValues) {
+        PFAppliedSelection applied = PFAppliedSelection::of(m_definition->getDefinition());
+        applied.specialValues = specialValues;
+        m_appliedSelection = std::make_shared<const PFAppliedSelection>(std::move(applied));
+    }
+    return m_appliedSelection;
 }

@@ -72,6 +72,71 @@ TEST(Subreport, isReadOnceHoweverManyThereAre)
     }
 }
 
+// All instances have the query and much of its surroundings in common. A change must reach each of them, whatever the
+// values of their links are like.
+TEST(Subreport, followsEachChangeBetweenTwoRuns)
+{
+    const DataFile data(
+        "create table people (name varchar(20)); insert into people values ('a'), ('a long name'), "
+        "(null), ('b');"
+        "create table tags (name varchar(20), tag integer); insert into tags values ('a', 1), ('A', 2), "
+        "('a long name', 3), (null, 4), ('a long name', 5), ('b', 6)");
+    const DataFile other(
+        "create table tags (name varchar(20), tag integer); insert into tags values ('a', 1), ('b', 2), "
+        "('b', 3)");
+    TestRun run(data, u"people");
+    RDFieldDefinition& name = run.show(run.report.databaseField(u"people.name"));
+    LinkedSubreport inner(run, run.report.details(), data, u"tags", u"tag", u"name", name);
+    auto* wanted =
+        require(inner.builder.fields().addOrUpdatePromptingVarField(u"wanted", {.valueType = RDValueType::number}));
+    wanted->setAllowMultipleValues(true);
+    RDFormulaFieldDefinition& least = inner.builder.formula(u"least", u"2");
+    auto want = [&](std::initializer_list<double> tags) {
+        DSPromptingVarValue& value = run.getReference()
+                                         .getParameters()
+                                         .findDataSourceParameters(&inner.builder.document)
+                                         ->getOrAddPromptingVarValue(*wanted);
+        value.clearValues();
+        for (const double tag : tags)
+            value.addValue(toValueBytes(100 * tag));
+    };
+    auto select = [&](const char16_t* text) { require(inner.builder.select(text)); };
+
+    const struct {
+        std::function<void()> change;
+        const char* list;
+    } steps[] = {
+        {[] {}, "a[1,2]a long name[3,5]null[]b[6]"},
+        {[&] { inner.builder.definition.setCaseInsensitiveCompare(false); }, "a[1]a long name[3,5]null[]b[6]"},
+        {[&] { inner.builder.definition.setCaseInsensitiveCompare(true); }, "a[1,2]a long name[3,5]null[]b[6]"},
+        {[&] { select(u"{tags.name} = {?key} and {tags.tag} >= {@least}"); }, "a[2]a long name[3,5]null[]b[6]"},
+        {[&] { inner.builder.definition.changeFormulaText(least, u"5", FLSyntax::vortane); },
+            "a[]a long name[5]null[]b[6]"},
+        {[&] {
+             select(u"{tags.name} = {?key} and {tags.tag} = {?wanted}");
+             want({1, 3});
+         },
+            "a[1]a long name[3]null[]b[]"},
+        {[&] {
+             want({2, 5, 6});
+         },
+            "a[2]a long name[5]null[]b[6]"},
+        {[&] { want({2}); }, "a[2]a long name[]null[]b[]"},
+        {[&] {
+             require(DBDatabaseDefinition::of(inner.builder.definition)
+                         .setTableLocationWithConnectionString(u"tags", u"tags", other.getConnectionText()));
+         },
+            "a[]a long name[]null[]b[2]"},
+        {[&] { select(u"{tags.name} = {?key}"); }, "a[1]a long name[]null[]b[2,3]"},
+        {[&] { select(u"{tags.name} <> {?key}"); }, "a[2,3]a long name[1,2,3]null[]b[1]"},
+    };
+    for (const auto& [change, list] : steps) {
+        change();
+        EXPECT_EQ(listWithSubreport(run), list);
+        EXPECT_EQ(listWithSubreport(run), list);
+    }
+}
+
 TEST(Subreport, sharesVariablesWithTheMainReport)
 {
     SalesRun run;

@@ -212,7 +212,7 @@ KTResult<DSDataSourceParameters> buildSubreportParameters(RDSubreportObject& obj
 KTResult<DSDataSourceBase*> getSubreportDataSource(
     RDSubreportObject& object, DSDataContext& main, DSMissingSource missing)
 {
-    const DSDataSourceParameters parameters = TRY(buildSubreportParameters(object, main));
+    DSDataSourceParameters parameters = TRY(buildSubreportParameters(object, main));
     RDReportDocument& subreport = *parameters.getReportDocument();
     subreport.getFormulaInterface().setEvaluationOwner(&main.getDataSource()->getFormulaVariables());
 
@@ -223,7 +223,7 @@ KTResult<DSDataSourceBase*> getSubreportDataSource(
             reference->setParameters(parameters);
     }
     DSDataSourceBase* source = missing == DSMissingSource::create
-        ? TRY_AS(codes::subreportParametersFailed, manager.findOrCreateDataSource(parameters))
+        ? TRY_AS(codes::subreportParametersFailed, manager.findOrCreateDataSource(std::move(parameters)))
         : manager.findDataSource(parameters);
     if (source)
         main.getDataSource()->attachObject(*source);

@@ -278,7 +278,7 @@ DSDataSourceBase* DataSourceManager::findDataSource(const DSDataSourceParameters
 
 // --- Creating data sources
 
-KTResult<DSDataSourceBase*> DataSourceManager::findOrCreateDataSource(const DSDataSourceParameters& request)
+KTResult<DSDataSourceBase*> DataSourceManager::findOrCreateDataSource(DSDataSourceParameters request)
 {
     TRY(prepareDataSources());
     while (DSDataSourceBase* outdated = findOutdatedDrillDown(request))
@@ -286,15 +286,17 @@ KTResult<DSDataSourceBase*> DataSourceManager::findOrCreateDataSource(const DSDa
     if (DSDataSourceBase* source = findDataSource(request))
         return source;
     const DiagnosticLogger log(u"createNewDataSource");
-    KTResult<DSDataSourceBase*> source = createNewDataSource(request);
+    KTResult<DSDataSourceBase*> source = createNewDataSource(std::move(request));
     if (source.failed() && source.code() != codes::drillDownWithoutRecords)
         return withCause(codes::createDataSourceFailed, source.code());
     return source;
 }
 
-KTResult<DSDataSourceBase*> DataSourceManager::createNewDataSource(const DSDataSourceParameters& request)
+KTResult<DSDataSourceBase*> DataSourceManager::createNewDataSource(DSDataSourceParameters&& request)
 {
     DSDataSourceBase* source = findNearestDataSource(request);
+    if (!source && !request.getDrillDownParameters() && request.groupPath.getNLevels() == 0)
+        return createRoot(std::move(request));
     if (!source)
         source = TRY(createRoot(request));
 
@@ -310,9 +312,8 @@ KTResult<DSDataSourceBase*> DataSourceManager::createNewDataSource(const DSDataS
     return source;
 }
 
-KTResult<DSDataSourceBase*> DataSourceManager::createRoot(const DSDataSourceParameters& request)
+KTResult<DSDataSourceBase*> DataSourceManager::createRoot(DSDataSourceParameters parameters)
 {
-    DSDataSourceParameters parameters = request;
     parameters.setDrillDownParameters(nullptr);
     parameters.groupPath = {};
     DSDataSourceBase* parent = nullptr;

@@ -50,7 +50,7 @@ public:
     std::span<const std::unique_ptr<DSDataSourceBase>> getDataSources();
     bool hasRecordsBesides(const DSDataSourceBase&) const; // and besides those that it is about to replace
     DSDataSourceBase* findDataSource(const DSDataSourceParameters&); // null when there is none
-    KTResult<DSDataSourceBase*> findOrCreateDataSource(const DSDataSourceParameters&);
+    KTResult<DSDataSourceBase*> findOrCreateDataSource(DSDataSourceParameters);
     void removeDataSource(DSDataSourceBase&); // destroys it, even if it is in use
     void removeDataSources(const std::function<bool(DSDataSourceBase&)>&);
     void removeUnusedDataSources();
@@ -135,8 +135,8 @@ private:
     DSDataSourceBase* findNearestDataSource(const DSDataSourceParameters&);
     static DSDataSourceBase* findChild(const DSDataSourceBase&, const DSGroupPath&); // null when there is none
     DSDataSourceBase* findOutdatedDrillDown(const DSDataSourceParameters&);
-    KTResult<DSDataSourceBase*> createNewDataSource(const DSDataSourceParameters&);
-    KTResult<DSDataSourceBase*> createRoot(const DSDataSourceParameters&);
+    KTResult<DSDataSourceBase*> createNewDataSource(DSDataSourceParameters&&);
+    KTResult<DSDataSourceBase*> createRoot(DSDataSourceParameters);
     KTResult<DSDataSourceBase*> createDrillDown(DSDataSourceBase& parent, DSDataSourceParameters);
     KTResult<DSDataSet*> prepareDataSetOfLevel(std::uint32_t level);
     DSDataSourceBase& addDataSource(std::unique_ptr<DSDataSourceBase>, DSDataSet&, DSDataSourceBase* parent);
