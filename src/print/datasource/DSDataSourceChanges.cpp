@@ -149,7 +149,8 @@ bool DSDataSource::keepRecordsAlone()
         return false;
     m_pass.reset();
     takeFormerRecords();
-    const bool isCurrent = m_state && m_form.layout && m_form.layout == m_state->getRecordLayout();
+    const bool isCurrent =
+        m_state && m_form.layout && m_form.layout == m_state->getRecordLayout() && m_state->hasAllFields();
     if (!m_data.valid.records || m_data.isPartial || m_data.hasDamage() || !isCurrent
         || !m_data.records->holdsAllOf(*m_form.layout, SRPart::database))
         return false;

@@ -72,6 +72,15 @@ static void completeItems(DSReportSnapshot& snapshot)
         *item = {*item->field.get(), item->time};
 }
 
+bool DSReportState::hasAllFields() const
+{
+    auto isThere = [](const auto& item) { return item.field.get() != nullptr; };
+    auto hasAll = [&](const DSCrossTabItem& crossTab) { return std::ranges::all_of(crossTab.summaries, isThere); };
+    return m_snapshot && std::ranges::all_of(m_snapshot->columns, isThere)
+        && std::ranges::all_of(m_snapshot->formulas, isThere) && std::ranges::all_of(m_snapshot->summaries, isThere)
+        && std::ranges::all_of(m_snapshot->crossTabs, hasAll);
+}
+
 KTResult<DSReportChanges> DSReportState::checkForChanges()
 {
     using enum DSChange;

@@ -65,6 +65,8 @@ public:
     void noteReported() { m_unreportedChanges = {}; }
     bool selectionFieldsAvailable() const; // the selection can be applied to the rows that this data set reads
     bool isValid() const { return m_layout != nullptr; } // it has been checked or loaded
+    // False when the report has lost a column, formula or total since the last check. Then it can't be stored.
+    bool hasAllFields() const;
 
     // Evaluates the groups' formulas for N and for the direction. Call it before records are sorted or totalled.
     struct GroupSortChanges {
