@@ -37,6 +37,24 @@ TEST_F(FieldWidths, aNewFieldCutsNoValueInAnyLocale)
     }
 }
 
+TEST_F(FieldWidths, aFieldThatIsMadeInJanuaryServesAllYear)
+{
+    addTable(u"orders");
+    const std::pair<const char16_t*, std::u16string> formulas[] = {
+        {u"if", u"if Month(CurrentDate) = 1 then 'New' else 'Orders of the year'"},
+        {u"date", u"if CurrentDate < Date(2024, 2, 1) then 'Open' else 'Due since January'"},
+        {u"select", u"select Month(CurrentDate) case 1: 'J' default: 'Another month'"},
+    };
+    for (const auto& [name, text] : formulas) {
+        report.put(u"PrintDate", 45292.0); // 1 January 2024
+        const Late formula = report(u"FormulaFields")(u"Add", name, text);
+        const std::int32_t width = details()(u"AddFieldObject", formula, 0, 0)(u"Width").number();
+        report.put(u"PrintDate", 45352.0); // 1 March
+        formula.put(u"Text", text + u" ");
+        EXPECT_EQ(details()(u"AddFieldObject", formula, 0, 0)(u"Width").number(), width);
+    }
+}
+
 TEST_F(FieldWidths, formatStylesCutNoDate)
 {
     for (int style = vxRFStandardStyle; style <= vxRFMartoonTealBoxStyle; ++style) {

@@ -253,7 +253,16 @@ bool FLFormulaChecker::translate()
     if (m_root && getKind() == FLFormulaKind::formulaField && !pass(m_formula->examineTree(*m_root)))
         return false;
     FLFormulaSimplifier simplifier(m_interface);
-    const FLSimplifierOptions options {.keepsParameters = m_formula->keepsParametersOpen(), .foldsRunConstants = true};
+    FLSimplifierOptions options {.keepsParameters = m_formula->keepsParametersOpen()};
+    // Fields are as wide as their values can get, also on other days.
+    FLNodePtr onAnyDay;
+    if (m_root && m_result.valueType == RDValueType::string && !isCustomFunction()
+        && (m_result.has(FLDependency::currentDate) || m_result.has(FLDependency::currentTime))) {
+        onAnyDay = copyTree(*m_root);
+        if (!pass(simplifier.simplify(*m_formula, options, onAnyDay)))
+            return false;
+    }
+    options.foldsRunConstants = true;
     if (!pass(simplifier.simplify(*m_formula, options, m_root)))
         return false;
     DateTextFinder dateTexts;
@@ -266,7 +275,8 @@ bool FLFormulaChecker::translate()
     if (isCustomFunction())
         return describeCustomFunction();
     if (m_result.valueType == RDValueType::string && m_root) {
-        auto size = FLStringSizeEstimator::estimate(m_interface, *m_formula, m_result.variables, m_root);
+        auto size =
+            FLStringSizeEstimator::estimate(m_interface, *m_formula, m_result.variables, onAnyDay ? onAnyDay : m_root);
         if (size.failed())
             return pass(size.code());
         m_result.valueSize = std::min(*size, FLStringSizeEstimator::maxSize);

@@ -271,7 +271,7 @@ public:
     void setUnlimited()
     {
         m_requestsLeft = SIZE_MAX;
-        m_bytesLeft = PTRDIFF_MAX;
+        m_bytesLeft = unlimited;
     }
 
 private:
@@ -284,7 +284,8 @@ private:
 
     Block* m_first = nullptr;
     std::size_t m_requestsLeft = SIZE_MAX;
-    std::ptrdiff_t m_bytesLeft = PTRDIFF_MAX;
+    static constexpr std::ptrdiff_t unlimited = PTRDIFF_MAX / 2; // what is released is added
+    std::ptrdiff_t m_bytesLeft = unlimited;
     std::jmp_buf m_mark;
 
     static void* resize(TidyAllocator* memory, void* bytes, std::size_t size)
