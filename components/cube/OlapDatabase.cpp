@@ -187,9 +187,9 @@ QECode OlapDatabase::runSelect(
     std::optional<QERun> run;
     TRY(QEAsk(*m_connection, m_cancellation.get(), [&]() -> QECode {
         TRY(m_connection->logOn());
+        QEStatementText text = TRY(writeSelect(grouped, measured));
         QERunPlan plan;
-        plan.steps.push_back(
-            {.session = m_connection->getSession(), .text = TRY(writeSelect(grouped, measured)), .types = types});
+        plan.steps.push_back({.session = m_connection->getSession(), .text = std::move(text), .types = types});
         return run.emplace(std::move(plan), m_cancellation).start();
     }));
     for (; run->getBlock().rowCount > 0; TRY(run->fetch())) {

@@ -295,7 +295,8 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
     QESession& session, const QEParameterValues* values, QECancellation* cancellation)
 {
     QEDatabase& database = session.getDatabase();
-    const QERunStep step {.session = &session, .text = TRY(QEWriteCommand(*this, values, database.getDialect()))};
+    QEStatementText text = TRY(QEWriteCommand(*this, values, database.getDialect()));
+    const QERunStep step {.session = &session, .text = std::move(text)};
     TRY(database.noticeChanges());
     std::vector<QEColumnInfo> columns = TRY(QERun({.steps = {step}}, cancellation).check());
     auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };

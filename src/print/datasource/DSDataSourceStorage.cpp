@@ -596,7 +596,8 @@ KTCode DSDataSourceArchive::load(KTRecordArchive& archive)
 KTCode DSDataSourceArchive::loadData(KTRecordArchive& archive)
 {
     DSReportState& state = *m_source.getReportState();
-    m_form = {state.getRecordLayout(), TRY(state.getTotallerInfo()), state.getKeyLayout()};
+    auto totals = TRY(state.getTotallerInfo());
+    m_form = {state.getRecordLayout(), std::move(totals), state.getKeyLayout()};
     m_data.date = m_record.dataDate;
     m_data.time = m_record.dataTime;
     m_data.origin.surroundings = m_record.surroundings;
