@@ -16,7 +16,7 @@ public:
     ~Relay();
 
     int getPort() const { return m_port; }
-    // Stops forwarding the server's answers, and accepts no new client until endSilence is called.
+    // Stops forwarding the server's replies, and accepts no new client until endSilence is called.
     void beginSilence() { m_isSilent = true; }
     bool isAskedInVain() const { return m_isAskedInVain; } // a client waits for an answer
     bool hasNewClient() const; // that waits for the end of the silence
