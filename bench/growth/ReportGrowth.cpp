@@ -151,6 +151,15 @@ void addSummaries(const Design& design, const Object& object, int count)
     });
 }
 
+void addCrossTab(const Design& design, int count, const char16_t* groups)
+{
+    design.database.fill(count);
+    design.addTable(u"many");
+    const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
+    grid(groups)(u"Add", u"{many.name}");
+    grid(u"SummaryFields")(u"Add", u"{many.id}");
+}
+
 // Writes a file with one pixel of that colour, and returns its path.
 std::string makePicture(const std::string& path, int colour)
 {
@@ -312,14 +321,7 @@ const Kind kinds[] = {
                 std::int32_t {vxAscendingOrder});
             design.section(u"GF1")(u"AddSummaryFieldObject", u"{many.id}", sum, 0, 0);
         }},
-    {"rows of a cross-tab", 2000,
-        [](const Design& design, int count) {
-            design.database.fill(count);
-            design.addTable(u"many");
-            const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
-            grid(u"RowGroups")(u"Add", u"{many.name}");
-            grid(u"SummaryFields")(u"Add", u"{many.id}");
-        }},
+    {"rows of a cross-tab", 2000, [](const Design& design, int count) { addCrossTab(design, count, u"RowGroups"); }},
     {"charts", 10,
         [](const Design& design, int count) {
             repeat(count, [&](int) {
@@ -475,13 +477,7 @@ const Kind kinds[] = {
             design.report(u"Areas")[u"GH1"].put(u"SpecifiedGroups", groups);
         }},
     {"columns of a cross-tab", 1000,
-        [](const Design& design, int count) {
-            design.database.fill(count);
-            design.addTable(u"many");
-            const Object grid = design.section(u"RH")(u"AddCrossTabObject", 0, 0);
-            grid(u"ColumnGroups")(u"Add", u"{many.name}");
-            grid(u"SummaryFields")(u"Add", u"{many.id}");
-        }},
+        [](const Design& design, int count) { addCrossTab(design, count, u"ColumnGroups"); }},
     {"points of a chart", 5000,
         [](const Design& design, int count) {
             design.database.fill(count);
