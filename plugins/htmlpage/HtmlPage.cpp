@@ -247,8 +247,11 @@ void TextWriter::addRunStyle(const pages::Run& run, Twips lineHeight)
         addColourAndLines(style, *run.font);
     }
     m_out += style;
-    if (run.characterSpacing > 0)
-        html::add(m_out, ";letter-spacing:calc(", Length {1.0 * run.characterSpacing}, " - 1ch)");
+    if (run.characterSpacing > 0) { // Characters stand in the middle of their cells.
+        const Length cell {1.0 * run.characterSpacing};
+        html::add(m_out, ";letter-spacing:calc(", cell, " - 1ch);margin:0 calc((1ch - ", cell, ")/2) 0 calc((", cell,
+            " - 1ch)/2)");
+    }
 }
 
 void TextWriter::addPiece(

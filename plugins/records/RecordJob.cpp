@@ -1,5 +1,8 @@
 #include "plugins/records/RecordJob.h"
 
+#include "platform/drawing/SymbolFonts.h"
+#include "platform/files/Text.h"
+
 using Engine = QPFEngineCallbacks;
 
 QPStatus QPFProcessRecordExW(QPFJob* job, const QPFPositionRecord* position)
@@ -223,12 +226,22 @@ FieldValue RecordJob::readField(const QPFFieldReferenceRecord& field) const
     return value;
 }
 
+// Puts signs in place of the letters that only a font such as Wingdings shows as signs.
+static void showSigns(std::string& text, std::size_t start, const QPFFontRecord* font)
+{
+    if (const plat::SymbolFont* signs = font ? plat::SymbolFont::find(font->font.face) : nullptr)
+        text.replace(start, text.npos, plat::toUtf8(signs->translate(plat::fromUtf8(text.substr(start)))));
+}
+
 QPFAlignment RecordJob::appendShown(
     std::string& text, const QPFFieldReferenceRecord& field, const FieldValue& value) const
 {
     const QPFFormattedValueRecord* formatted = nullptr;
     call(&Engine::getElementValueFromText, &field, false, value.bytes, &formatted);
+    const std::size_t start = text.size();
     appendFormatted(text, *formatted);
+    if (isText(value.type))
+        showSigns(text, start, field.font);
     return formatted->alignment;
 }
 
@@ -240,8 +253,11 @@ bool RecordJob::appendShownText(std::string& text, const QPFObjectRecord& object
     }
     const QPFTextRecord& shown = getCurrent(&Engine::getTextObjectText, object.text);
     for (const QPFParagraphRecord* paragraph : shown.paragraphs) {
-        for (const QPFTextElementRecord* element : paragraph->elements)
+        for (const QPFTextElementRecord* element : paragraph->elements) {
+            const std::size_t start = text.size();
             appendUtf8(text, element->run->text);
+            showSigns(text, start, element->run->font);
+        }
     }
     return !shown.isDuplicate;
 }
@@ -252,8 +268,12 @@ void RecordJob::appendValue(
     const QPFFieldReferenceRecord& field = *object.field;
     const QPFStringFormatRecord* string = field.format->string;
     if (style.formats(value.type) || (isText(value.type) && object.format->displayString.formula)
-        || (string && (string->textInterpretation.value || string->textInterpretation.formula)))
+        || (string && (string->textInterpretation.value || string->textInterpretation.formula))) {
         appendShown(text, field, value);
-    else
-        value.appendPlain(text);
+        return;
+    }
+    const std::size_t start = text.size();
+    value.appendPlain(text);
+    if (isText(value.type))
+        showSigns(text, start, field.font);
 }

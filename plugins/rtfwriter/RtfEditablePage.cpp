@@ -356,7 +356,10 @@ void Flow::addObject(const Item& item)
         constexpr Twips forBorder = 60;
         const bool hasMoreRoom = m_place == Place::cell && m_frame.empty()
             && paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
-        const Twips inset = right - (hasMoreRoom ? forBorder : 0);
+        // The line at the edge of a cell would lie over a last digit.
+        const bool touchesLine = m_place == Place::cell && paragraph.getShownAlignment() == vxRightAlign;
+        const Twips inset =
+            right - (hasMoreRoom ? forBorder : 0) + (touchesLine ? item.box.getThickness(item.box.border.right) : 0);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
@@ -375,8 +378,9 @@ void Flow::addTabbedLine(const Bands& columns)
     for (const Items& column : columns) {
         const Item& item = column[0];
         const pages::Paragraph& paragraph = item.object->text.paragraphs[0];
-        const Twips left = item.rect.left - m_area.left + paragraph.leftIndent + paragraph.firstLineIndent;
-        const Twips right = std::min(item.rect.right, m_area.right) - m_area.left - paragraph.rightIndent;
+        const Twips start = getSpaceBeforeText(paragraph) - m_area.left;
+        const Twips left = item.rect.left + start + paragraph.leftIndent + paragraph.firstLineIndent;
+        const Twips right = std::min(item.rect.right, m_area.right) + start - paragraph.rightIndent;
         // Shading begins at the indentation, and a tab must lead somewhere.
         const bool isIndented = m_line.empty() && (item.shading == pages::noColour || left <= 0);
         const std::string stop = paragraph.getShownAlignment() == vxRightAlign ? "\\tqr" + word("tx", right)
@@ -467,6 +471,7 @@ void Flow::addGrid(const pages::Grid& grid)
         const Twips bottom = std::next(row) != rows.end() ? std::next(row)->first : cells.back()->rect.bottom;
         addGridRow(grid, cells, {left, top, cells.back()->rect.right, bottom});
     }
+    --m_top; // or a table behind it would join this one
 }
 
 void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Grid::Cell*>& cells, const TwipRect& row)
@@ -534,10 +539,10 @@ void Flow::addTableRow(const Bands& columns, const TwipRect& bounds)
         left = right;
         bottom = std::max(bottom, cell.getTop() + lines);
     }
-    const bool isShaded = columns[0][0].shading != pages::noColour; // as the whole section is
-    if (const Twips right = std::min(isShaded ? m_area.right : bounds.right, m_area.right);
-        right - left >= narrowestCell) {
-        definition += writeCellFormat({{.shading = columns[0][0].shading}}) + word("cellx", right - m_area.left);
+    // All rows end at the right edge, since some word processors stretch the last cell of a shorter one to the end of
+    // its neighbours.
+    if (m_area.right - left >= narrowestCell) {
+        definition += writeCellFormat({{.shading = columns[0][0].shading}}) + word("cellx", m_area.width());
         cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
     }
     closeParagraph();

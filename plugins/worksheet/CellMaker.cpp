@@ -3,6 +3,8 @@
 #include "ktlib/base/KTLineBreaks.h"
 #include "ktlib/base/KTNumber.h"
 #include "platform/drawing/ScriptText.h"
+#include "platform/pictures/Codecs.h"
+#include "platform/pictures/Picture.h"
 #include "plugins/documents/PageParts.h"
 
 namespace worksheet {
@@ -235,6 +237,17 @@ Twips CellMaker::measure(const xls::Cell& cell, std::u16string_view text) const
     return found == m_measures.end() ? 0 : found->second->getWidth(text);
 }
 
+// Returns the width of the longest line.
+Twips CellMaker::measureLines(const xls::Cell& cell, std::u16string_view text) const
+{
+    Twips width = 0;
+    for (std::size_t start = 0, end = 0; end != text.npos; start = end + 1) {
+        end = text.find(u'\n', start);
+        width = std::max(width, measure(cell, text.substr(start, end - start)));
+    }
+    return width;
+}
+
 void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth)
 {
     using xls::Style;
@@ -246,7 +259,7 @@ void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellL
     const pages::Extent text = getTextExtent(object);
     const Twips width = object.text.isLaidOut
         ? text.right - text.left
-        : std::min(measure(cell, getShownText(object)), object.contentRect.width()); // where the page breaks or cuts it
+        : std::min(measureLines(cell, getShownText(object)), object.contentRect.width()); // the page breaks or cuts it
     const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
     const Twips room = std::min(distance + usualPadding, cellWidth - width);
     cell.style.indentation =
@@ -336,15 +349,37 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
     return height < 1 ? 0 : pages::limit(static_cast<std::int64_t>(std::min(height, 1e9))) + aboveAndBelow;
 }
 
+// The cells behind a picture are larger than it is, so it has its background itself.
+static pages::PictureFile fillClearParts(plat::Bitmap bitmap, pages::Colour background)
+{
+    constexpr std::uint32_t full = 255;
+    for (std::uint32_t& pixel : bitmap.pixels) {
+        const std::uint32_t opacity = pixel >> 24;
+        std::uint32_t filled = 0;
+        for (const int shift : {0, 8, 16}) { // blue, green and red, which is the lowest byte of the background
+            const std::uint32_t behind = background >> (16 - shift) & full;
+            filled |= ((pixel >> shift & full) * opacity + behind * (full - opacity) + full / 2) / full << shift;
+        }
+        pixel = filled;
+    }
+    bitmap.hasOpacity = false;
+    bitmap.pixelsChanged();
+    return {pages::PictureFile::Format::png, plat::encodePng(bitmap)};
+}
+
 std::optional<std::size_t> CellMaker::addPicture(const pages::Object& object)
 {
     if (!object.picture)
         return {};
-    auto [entry, isNew] = m_pictures.try_emplace(object.picture.get());
+    const pages::Colour background = object.border.background;
+    auto [entry, isNew] = m_pictures.try_emplace({object.picture.get(), background});
     if (!isNew)
         return entry->second;
     using Format = xls::Pictures::Format;
-    if (const pages::PictureFile file = pages::makePictureFile(*object.picture); !file.bytes.empty())
+    const auto bitmap = background == pages::noColour ? nullptr : object.picture->getBitmap();
+    const pages::PictureFile file =
+        bitmap && bitmap->hasOpacity ? fillClearParts(*bitmap, background) : pages::makePictureFile(*object.picture);
+    if (!file.bytes.empty())
         entry->second = m_book.pictures.add(
             file.format == pages::PictureFile::Format::png ? Format::png : Format::jpeg, file.bytes);
     return entry->second;

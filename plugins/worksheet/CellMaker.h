@@ -50,12 +50,14 @@ private:
     // Breaks a paragraph as a worksheet program does.
     Lines breakIntoLines(const xls::Cell&, std::u16string_view paragraph, Twips width) const;
     Twips measure(const xls::Cell&, std::u16string_view) const;
+    Twips measureLines(const xls::Cell&, std::u16string_view) const;
 
     xls::Workbook& m_book;
     std::map<const pages::Font*, std::uint16_t> m_fonts;
     std::map<std::uint16_t, std::shared_ptr<const plat::Font>> m_measures; // of the workbook's fonts, in twips
     std::map<std::tuple<const pages::FieldFormat*, pages::ValueType, Sign>, std::uint16_t> m_formats;
-    std::map<const plat::Picture*, std::optional<std::size_t>> m_pictures;
+    std::map<std::pair<const plat::Picture*, pages::Colour>, std::optional<std::size_t>>
+        m_pictures; // on their backgrounds
     std::u16string m_text; // the last text that was put together
     std::deque<std::u16string> m_texts; // those that are in cells
 };

@@ -88,6 +88,17 @@ void PageCells::clear()
     clearAll(m_rows, m_boxes, m_lines, m_items, m_pictures, m_newNumbers);
 }
 
+// The empty part of a page is left out, so a box that goes on there ends with the section above it.
+static void endAtSection(pages::Box& box, Sections sections)
+{
+    Twips end = box.rect.top;
+    for (const pages::Section* section : sections) {
+        if (section->rect.top < box.rect.bottom)
+            end = std::max(end, std::min(section->rect.bottom, box.rect.bottom));
+    }
+    box.rect.bottom = end;
+}
+
 void PageCells::arrange(const pages::Page& page, Sections sections)
 {
     clear();
@@ -98,8 +109,12 @@ void PageCells::arrange(const pages::Page& page, Sections sections)
         auto meets = [&](const pages::Section* section) {
             return drawing.rect.top <= section->rect.bottom && drawing.rect.bottom >= section->rect.top;
         };
-        if (std::ranges::any_of(sections, meets))
-            (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
+        if (std::ranges::none_of(sections, meets))
+            continue;
+        pages::Box box = getBox(drawing);
+        if (drawing.kind == pages::Drawing::Kind::box)
+            endAtSection(box, sections);
+        (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(box);
     }
     for (const pages::Section* section : sections)
         collect(*section, nullptr);
@@ -157,8 +172,9 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
             }
             columnAfterGrid = collectGrid(object, m_grids.find(subreport, object), firstColumn);
         } else if (object.picture || object.text.paragraphs.empty()) {
-            m_boxes.push_back({object.rect,
-                isFramedPicture(object) ? pages::Border {.background = object.border.background} : object.border});
+            pages::Border border = isFramedPicture(object) ? pages::Border() : object.border;
+            border.background = object.picture ? pages::noColour : border.background;
+            m_boxes.push_back({object.rect, border});
         } else {
             m_items.push_back({&object, subreport ? nullptr : &section, getPlace(object)});
         }
@@ -402,7 +418,7 @@ bool PageCells::hidesText(const Picture& picture) const
         return !item.object->text.isEmpty() && !text.intersectionWith(picture.object->contentRect).isEmpty();
     });
     const std::shared_ptr<const plat::Bitmap> bitmap = isCovered ? picture.object->picture->getBitmap() : nullptr;
-    return bitmap && !bitmap->hasOpacity;
+    return bitmap && (!bitmap->hasOpacity || picture.object->border.background != pages::noColour);
 }
 
 // Texts may have raised the rows, but a picture keeps its size.

@@ -28,3 +28,11 @@ private:
     double m_sine = 0;
     double m_cosine = 1;
 };
+
+// A field cuts its text, but not the marks above the letters of its first line.
+inline TwipRect withRoomForMarks(TwipRect field)
+{
+    constexpr Twips room = 120;
+    field.top = std::max(field.top, INT32_MIN + room) - room;
+    return field;
+}

@@ -197,6 +197,8 @@ static constexpr SymbolFont zapfDingbats {u"zapfdingbats", u"Arial", {
 
 const SymbolFont* SymbolFont::find(std::u16string_view name)
 {
+    if (name.find_first_of(u"SWZIswzi") != 0) // which is quick for the usual fonts
+        return nullptr;
     std::u16string wanted = toLower(name);
     std::erase(wanted, u' ');
     if (constexpr std::u16string_view foundry = u"itc"; wanted.starts_with(foundry))

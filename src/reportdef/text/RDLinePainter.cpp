@@ -24,10 +24,10 @@ void RDScriptTextLayout::drawLines(
 RDLinePainter::RDLinePainter(const Layout& layout, KTPort& port, const TwipRect& box, std::int32_t angle)
     : m_layout(layout)
     , m_port(port)
-    , m_clip(box)
     , m_rotation(getTextRotation(box, angle))
     , m_angle(m_rotation ? angle : 0)
     , m_box(m_rotation ? m_rotation->invert(box) : box)
+    , m_clip(m_rotation ? m_rotation->apply(withRoomForMarks(m_box)) : withRoomForMarks(m_box))
 {
 }
 
@@ -101,6 +101,10 @@ RDLinePainter::Stretch RDLinePainter::findStretch(std::span<const Layout::Run> r
 void RDLinePainter::drawRun(const Layout::Run& run, TwipPoint leftOfBaseline, std::span<const std::int32_t> stretch)
 {
     const RDTextStyle& style = m_layout.m_styles[run.style];
+    const bool isPlain = run.isPlain && style.characterSpacing == 0 && stretch.empty();
+    thread_local plat::ShapedText shaped; // keeps its capacity
+    if (!isPlain)
+        leftOfBaseline.x += shape(run, shaped);
     TwipPoint corner {limitLength(std::int64_t {m_box.left} + leftOfBaseline.x),
         limitLength(std::int64_t {m_box.top} + leftOfBaseline.y - style.fontColour.font->getAscent())};
     if (m_rotation)
@@ -108,10 +112,24 @@ void RDLinePainter::drawRun(const Layout::Run& run, TwipPoint leftOfBaseline, st
 
     m_port.setTextColor(style.fontColour.colour);
     m_port.selectFont(style.fontColour.font, m_angle);
-    if (run.isPlain && style.characterSpacing == 0 && stretch.empty())
+    if (isPlain)
         m_port.drawText(corner, m_layout.getText(run.start, run.end), &m_clip);
     else
-        drawGlyphs(run, corner, stretch);
+        drawGlyphs(run, corner, stretch, shaped);
+}
+
+// Returns how far the run begins beside its measured place. Where a text is cut, an Arabic letter gets its final form,
+// whose other width must not move the letters before it.
+Twips RDLinePainter::shape(const Layout::Run& run, plat::ShapedText& shaped) const
+{
+    m_layout.shape(run, shaped);
+    if (const Twips cell = m_layout.m_styles[run.style].characterSpacing)
+        placeInCells(shaped, cell, run.analysis.rightToLeft);
+    if (!run.analysis.rightToLeft)
+        return 0;
+    const std::int64_t measured = m_layout.m_positions[run.end] - m_layout.m_positions[run.start];
+    return measuredToTwips(
+        measured - std::accumulate(shaped.advances.begin(), shaped.advances.end(), std::int64_t {0}));
 }
 
 static std::int32_t toDevice(const KTPort& port, std::int64_t measured)
@@ -133,13 +151,9 @@ static void mapAdvances(const KTPort& port, std::span<std::int32_t> advances)
     }
 }
 
-void RDLinePainter::drawGlyphs(const Layout::Run& run, TwipPoint corner, std::span<const std::int32_t> stretch)
+void RDLinePainter::drawGlyphs(
+    const Layout::Run& run, TwipPoint corner, std::span<const std::int32_t> stretch, plat::ShapedText& shaped)
 {
-    thread_local plat::ShapedText shaped; // keeps its capacity
-    m_layout.shape(run, shaped);
-    if (const Twips cell = m_layout.m_styles[run.style].characterSpacing)
-        placeInCells(shaped, cell, run.analysis.rightToLeft);
-
     thread_local std::vector<std::int32_t> justified;
     justified.assign(stretch.begin(), stretch.end());
     std::transform(justified.begin(), justified.end(), shaped.advances.begin(), justified.begin(), std::plus());

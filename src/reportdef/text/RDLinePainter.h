@@ -22,12 +22,13 @@ private:
     void drawSegment(const Layout::Line&, const Layout::Segment&, Twips baseline);
     Stretch findStretch(std::span<const Layout::Run>, Twips extra) const;
     void drawRun(const Layout::Run&, TwipPoint leftOfBaseline, std::span<const std::int32_t> stretch);
-    void drawGlyphs(const Layout::Run&, TwipPoint, std::span<const std::int32_t> stretch);
+    Twips shape(const Layout::Run&, plat::ShapedText&) const;
+    void drawGlyphs(const Layout::Run&, TwipPoint, std::span<const std::int32_t> stretch, plat::ShapedText&);
 
     const Layout& m_layout;
     KTPort& m_port;
-    const TwipRect m_clip;
     const std::optional<KTRotation> m_rotation;
     const std::int32_t m_angle;
     const TwipRect m_box; // before it is rotated
+    const TwipRect m_clip;
 };

@@ -23,7 +23,7 @@ public:
     {
         if (!m_port || text.empty())
             return;
-        const TwipRect limit = toPage(clip.intersectionWith(m_rect));
+        const TwipRect limit = toPage(withRoomForMarks(clip.intersectionWith(m_rect)));
         m_port->drawText(m_rotation.apply(TwipPoint {x, y}), text, &limit, align);
     }
     void drawFrom(Twips x, std::u16string_view text) const { draw(x, m_rect.top, text, plat::TextAlign::left, m_rect); }

@@ -54,6 +54,18 @@ TEST_F(WordPlaces, wordsAreWhereThePdfHasThemInAllSizes)
     EXPECT_EQ(compareWithPdf(), "");
 }
 
+// In a form, each of them has a box that was printed before.
+TEST_F(WordPlaces, digitsAreInTheMiddleOfTheirCells)
+{
+    for (const VXAlignment alignment : {vxLeftAlign, vxHorCenterAlign, vxRightAlign}) {
+        const Late object = details()(u"AddTextObject", alignment == vxLeftAlign ? u"123" : u"456", 0, alignment * 300);
+        object.put(u"HorAlignment", std::int32_t {alignment});
+        object.put(u"Width", 3000);
+        object.put(u"CharacterSpacing", 400);
+    }
+    EXPECT_EQ(compareWithPdf(), "");
+}
+
 // With spaces that don't break, behind a tab, without spaces, and where the frame cuts the paragraph.
 TEST_F(WordPlaces, justifiedLinesEndWhereThePdfHasThem)
 {

@@ -87,10 +87,9 @@ TEST_F(Rtf, theExactFormKeepsLinesCornersAndSpacing)
         std::int32_t value;
         const char* written;
     } cases[] = {
-        {u"TopLineStyle", vxLSDashLine, "brdrt.brdrdash"},
-        {u"LeftLineStyle", vxLSDotLine, "brdrl.brdrdot"},
+        {u"TopLineStyle", vxLSDashLine, "brdrt.brdrdash"}, {u"LeftLineStyle", vxLSDotLine, "brdrl.brdrdot"},
         {u"BottomLineStyle", vxLSDoubleLine, "shptop1130.*shptop1090"}, // two lines of 20 with a gap
-        {u"CharacterSpacing", 300, "expndtw189 one"},
+        {u"CharacterSpacing", 300, "li94[^\n]*expndtw189 one"}, // in the middle of cells
     };
     for (const auto& [member, value, written] : cases) {
         const Late object = addText(u"PH", u"one\ntwo", {100, 100, 3100, 700});
@@ -202,6 +201,20 @@ TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
     const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
     EXPECT_THAT(rtf, AllOf(HasSubstr("\\sl-400"), ContainsRegex("[{].header.*fBehindDocument.*DRAFT")));
     EXPECT_THAT(withoutSubstitutes(rtf), Not(ContainsRegex("\n[^\n]*sb[0-9]{4}[^\n]*DRAFT")));
+}
+
+// Or some word processors stretch the last cell of the shorter row, and its text stands in another column.
+TEST_F(Rtf, theRowsOfATableEndAtTheSameEdge)
+{
+    addText(u"GF2", u"north\neast", {0, 0, 1000, 480});
+    addText(u"GF2", u"1,000", {7000, 0, 9000, 240});
+    addText(u"GF2", u"south\nwest", {0, 480, 1000, 960});
+    addText(u"GF2", u"2,000", {2000, 480, 4000, 720});
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    std::smatch first, second;
+    ASSERT_TRUE(std::regex_search(rtf, first, std::regex("cellx([0-9]+)\n[^\n]*north")));
+    ASSERT_TRUE(std::regex_search(rtf, second, std::regex("cellx([0-9]+)\n[^\n]*south")));
+    EXPECT_EQ(first[1], second[1]);
 }
 
 // The space above an upright text would lie beside its letters, and push them out of their cell.

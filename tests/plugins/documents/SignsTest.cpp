@@ -39,8 +39,12 @@ TEST_F(Signs, symbolFontsGiveTheSignsOfThePage)
     }
     exportAs(vxEFTPortableDocFormat, "out.pdf");
     const std::string page = outputOf("pdftotext " + folder / "out.pdf" + " -");
-    for (const auto& row : cases)
-        EXPECT_THAT(page, HasSubstr(row.sign));
+    const std::string lines = exportAs(vxEFTText, "out.txt");
+    const std::string values = exportAs(vxEFTCommaSeparatedValues, "out.csv");
+    for (const auto& row : cases) {
+        for (const std::string& shown : {page, lines, values})
+            EXPECT_THAT(shown, HasSubstr(row.sign));
+    }
 }
 
 TEST_F(Signs, aWordHasAHyphenWhereItsLineBreaks)

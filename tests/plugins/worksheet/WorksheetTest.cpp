@@ -286,6 +286,30 @@ TEST_F(Worksheet, whatStandsAtTheBottomOfThePageKeepsItsDistance)
         read(vxEFTExcel97, "{book.xf_list[cell.xf_index].border.left_line_style for cell in sheet.col(0)}"), "{1}");
 }
 
+TEST_F(Worksheet, aBoxIsClosedAtTheEndOfEachPage)
+{
+    placeText(u"PF", u"Foot");
+    placeText(u"RF", u"Slip");
+    section(u"RF").put(u"NewPageBefore", true);
+    options.put(u"ExcelExportPageAreaPair", +vxExportPageAreaPairForEachPage);
+    section(u"RH")(u"AddBoxObject", 0, 0, 5000, 200, u"RF");
+    EXPECT_EQ(read(vxEFTExcel97, "[book.xf_list[cell.xf_index].border.bottom_line_style for cell in sheet.col(0)]"),
+        "[0, 0, 1, 0, 1, 0]");
+}
+
+TEST_F(Worksheet, anAddressIsIndentedAsItsLongestLineAllows)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    options.put(u"ExcelConstantColumnWidth", 720.0);
+    report(u"FormulaFields")(
+        u"Add", u"Address", u"'Ann Smith' + Chr(10) + '5 Quay Street, Hotwells' + Chr(10) + 'Bristol BS1 6UQ'");
+    const Late address = section(u"RF")(u"AddFieldObject", u"{@Address}", 280, 0);
+    address.put(u"Width", 3440);
+    address.put(u"Height", 840);
+    address.put(u"CanGrow", false);
+    EXPECT_EQ(read(vxEFTExcel97, "style(sheet.cell_value(3, 0)).alignment.indent_level"), "1");
+}
+
 TEST_F(Worksheet, textsKeepTheirIndentation)
 {
     items.run("update items set name = char(64 + id)");

@@ -178,6 +178,25 @@ TEST_F(Layout, drawsWhereItsBoundsAre)
     }
 }
 
+TEST_F(Layout, cutsNoMarksAboveItsLetters)
+{
+    layOut(u"\u1EA4", 1200);
+    EXPECT_LT(findInk({300, 300, 380, 500}).top, 300); // where the letter itself is cut
+}
+
+// The letter before the cut gets its final form, which has another width.
+TEST_F(Layout, cutsArabicWordsWithoutMovingTheirBeginning)
+{
+    format.alignment = vxRightAlign;
+    const std::u16string_view words = u"\u0628\u062A\u0642\u062F\u064A\u0631\u0628\u062A\u0642\u062F\u064A\u0631";
+    layOut(words, 2000);
+    const Twips whole = findInk({300, 300, 2300, 500}, 0, 1).right - 2300;
+    for (Twips width = 150; width < 500; width += 30) {
+        layOut(words, width, RDTextWrap::characters);
+        EXPECT_NEAR(findInk({300, 300, 300 + width, 500}, 0, 1).right - 300 - width, whole, 15) << width;
+    }
+}
+
 TEST_F(Layout, drawsARangeOfLinesFromTheTop)
 {
     layOut(u"H\nHHHH\nHHHHHHHH", 1200);
