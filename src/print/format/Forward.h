@@ -7,6 +7,7 @@ class DSRowCursor;
 class FLGridContext;
 class KTPort;
 class PFAreaInfoCache;
+class PFFormattedInPlaceSubReportObject;
 class PFFormattedPage;
 class PFFormattedReportObject;
 class PFFormattedSection;

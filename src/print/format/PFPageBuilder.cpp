@@ -166,10 +166,8 @@ KTCode PFPageBuilder::formatGroupHeaders()
         RDAreaPair* pair = m_definition.getAreaPairOfLevel(level);
         if (!pair)
             return KTRStoreError(codes::notSupported);
-        RDSection* first = pair->getHeaderArea().getSection(0);
-        const RDGroupAreaPair* group = RDGroupAreaPair::of(pair);
-        if (group && group->keepGroupTogether && !m_keptGroup && m_sections.getFirstOfBody() && !m_resume && first)
-            m_keptGroup = {pair, m_sections.getCount(), makeStart(*first, TRY(saveVariables()))};
+        if (level == std::max<std::uint16_t>(firstLevel, 1))
+            TRY(beginKeptGroup(level));
         // A view may repeat the headers of outer groups. Its own group goes on with the values that it has in the
         // report.
         const Variables ofView = level < m_drillLevel ? TRY(saveVariables()) : Variables();
@@ -178,6 +176,19 @@ KTCode PFPageBuilder::formatGroupHeaders()
             break;
         TRY(restoreVariables(ofView));
     }
+    return success;
+}
+
+// The headings of the groups around a group that is kept together move with it, and don't stay alone.
+KTCode PFPageBuilder::beginKeptGroup(std::uint16_t outermostLevel)
+{
+    if (m_keptGroup || m_resume || !m_sections.getFirstOfBody())
+        return success;
+    const std::span<RDGroupAreaPair* const> begun = m_definition.getGroupAreaPairs().subspan(outermostLevel - 1u);
+    const auto kept = std::ranges::find(begun, true, &RDGroupAreaPair::keepGroupTogether);
+    RDSection* first = kept == begun.end() ? nullptr : begun.front()->getHeaderArea().getSection(0);
+    if (first)
+        m_keptGroup = {*kept, m_sections.getCount(), makeStart(*first, TRY(saveVariables()))};
     return success;
 }
 
@@ -309,6 +320,8 @@ KTResult<PFBuiltPage> PFPageBuilder::finishPage()
         m_page->isLastPage = false;
         m_next = nullptr;
     }
+    if (m_setup.isEmbedded && m_next) // What didn't fit has changed nothing.
+        TRY(restoreVariables(m_next->variables));
     if (!m_setup.isEmbedded && (m_page->isLastPage || m_sections.resetsNumbering()))
         m_start.run->pageCount = m_start.numberInRun;
     if (m_next)

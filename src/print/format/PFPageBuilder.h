@@ -55,6 +55,7 @@ private:
     void setPageNumberFields();
     KTCode formatRecords();
     KTCode formatGroupHeaders();
+    KTCode beginKeptGroup(std::uint16_t outermostLevel);
     KTCode formatDetails();
     KTCode formatGroupFooters();
     KTCode formatHierarchyFooters(RDAreaPair&);
@@ -148,7 +149,8 @@ private:
     bool m_isBreakRequested = false;
     Start m_breakStart;
 
-    // The outermost group that keeps together and began on this page below other content
+    // The outermost group that keeps together and began on this page below other content. It moves with the headings of
+    // the groups around it that began at the same record.
     struct KeptGroup {
         const RDAreaPair* pair;
         std::size_t index;

@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTError.h"
 #include "messages/pages.h"
+#include "print/datasource/context/DSDataContext.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/format/PFPageStartInfo.h"
 #include "print/format/objects/PFFormattedSubReportObject.h"
@@ -217,7 +218,37 @@ KTCode PFSectionFormatter::formatObjects(std::span<const Entry> entries)
     m_section.changeObjects().reserve(entries.size());
     for (const Entry& entry : entries)
         TRY(formatObject(*entry.info, entry.look));
-    return cutAtPageEnd();
+    const std::vector<PFFormattedInPlaceSubReportObject*> sharing = findSharingSubreports();
+    const KTRef<FLFormulaVariableValueSet> variables =
+        sharing.empty() ? KTRef<FLFormulaVariableValueSet>() : sharing.front()->getVariablesBefore();
+    m_hasUndone = false;
+    TRY(cutAtPageEnd());
+    return m_hasUndone && sharing.size() > 1 ? repeatSubreports(*variables) : success;
+}
+
+std::vector<PFFormattedInPlaceSubReportObject*> PFSectionFormatter::findSharingSubreports() const
+{
+    std::vector<PFFormattedInPlaceSubReportObject*> found;
+    for (const PFObjectPtr& object : m_section.getObjects()) {
+        if (object->getInfo().kind != PFReportObjectInfo::Kind::inPlaceSubreport)
+            continue;
+        auto* subreport = static_cast<PFFormattedInPlaceSubReportObject*>(object.get());
+        if (subreport->sharesVariables())
+            found.push_back(subreport);
+    }
+    return found;
+}
+
+// One that was undone has taken back what those after it did to the shared variables.
+KTCode PFSectionFormatter::repeatSubreports(const FLFormulaVariableValueSet& variables)
+{
+    TRY(m_request.context.prepareFormulaVariables(&variables));
+    for (PFFormattedInPlaceSubReportObject* subreport : findSharingSubreports()) {
+        TRY(subreport->runAgain(m_request));
+        if (subreport->overflows(m_request.bottomLimit))
+            TRY(subreport->fitAtPageBreak(m_request));
+    }
+    return success;
 }
 
 KTCode PFSectionFormatter::removeObjects()
@@ -256,6 +287,7 @@ KTCode PFSectionFormatter::cutAtPageEnd()
             const Twips top = object.top - object.getTopBorderExtent();
             const bool isCut = object.continuesOnNextPage || !object.staysWhole(m_request, object.height);
             m_request.next.fitsNoPage = m_request.next.fitsNoPage || object.height > m_request.pageHeight;
+            m_hasUndone = true;
             if (top < limit && isCut && TRY(object.fitAtPageBreak(m_request)))
                 continue;
             limit = std::min(limit, top);

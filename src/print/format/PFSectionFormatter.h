@@ -42,6 +42,8 @@ private:
     KTCode formatObject(const PFReportObjectInfo&, PFFormattedReportObject::Look);
     KTCode formatObjects(std::span<const Entry>);
     KTCode cutAtPageEnd();
+    std::vector<PFFormattedInPlaceSubReportObject*> findSharingSubreports() const;
+    KTCode repeatSubreports(const FLFormulaVariableValueSet&);
     KTCode removeObject(std::size_t index);
     KTCode removeObjects();
     void finishObjects();
@@ -58,4 +60,5 @@ private:
     PFObjectRequest& m_request;
     Twips& m_keepWindow;
     const PFFormattedReportObject* m_lastShiftingObject = nullptr;
+    bool m_hasUndone = false; // an object was cut or removed after it had been formatted
 };

@@ -272,6 +272,42 @@ TEST(Subreports, shareVariablesOnceEvenIfTheyMove)
     }
 }
 
+// Each of two subreports counts the items in the same variable. The second may lie above the first.
+TEST(Subreports, besideEachOtherShareTheirVariables)
+{
+    for (const Twips topOfFirst : {0, 2 * line}) {
+        for (int lines = 4; lines < 9; ++lines) {
+            SCOPED_TRACE(std::to_string(topOfFirst) + " " + std::to_string(lines));
+            WithItems run;
+            run.report.definition.page.setMargins(
+                {0, 0, 0, run.report.definition.page.getSize().height - lines * line});
+            run.report.definition.deleteObject(run.inner.object);
+            for (const Twips left : {1000, 3000}) {
+                const Twips top = left == 1000 ? topOfFirst : 0;
+                TestPages::Subreport items =
+                    run.putSubreport(run.report.details(), run, {left, top, left + 1900, top + line});
+                run.set(items.object, &Format::canGrow);
+                run.set(items.object, &Format::keepTogether, topOfFirst > 0);
+                items.builder.addField(items.builder.details(),
+                    run.formula(items.builder, u"WhilePrintingRecords; Shared NumberVar n := n + 1; ''"),
+                    {1000, 0, 1500, line});
+            }
+            run.put(run.report.pageFooter(), u"WhilePrintingRecords; Shared NumberVar n; 'n' + ToText(n, 0)");
+            require(run.report.select(u"{t.name} <> 'B'"));
+            const std::string texts = run.texts();
+            EXPECT_TRUE(texts.ends_with(" n12")) << texts;
+            std::istringstream words(texts);
+            int shown = 0;
+            for (std::string word; words >> word;) {
+                shown += word.size() == 2 && (word[0] == 'a' || word[0] == 'c');
+                if (word[0] == 'n') {
+                    EXPECT_EQ(word, "n" + std::to_string(shown)) << texts;
+                }
+            }
+        }
+    }
+}
+
 TEST(Subreports, thatFitNoPageBeginBelowTheirTitle)
 {
     for (const bool isAreaKept : {false, true}) {

@@ -8,6 +8,7 @@
 
 namespace {
 
+using Format = RDReportObjectFormatInstance;
 using Options = RDSectionOptionsInstance;
 using Special = RDSpecialVarFieldDefinition;
 
@@ -75,6 +76,15 @@ TEST(PageBreaks, followTheOptions)
             "A a1 a2 a3 /a | B b4 b5 b6 b7 /b"},
         {"kept group longer than a page", 3, [](Grouped& r) { r.pair.keepGroupTogether = true; },
             "A a1 a2 | a3 /a | B b4 b5 | b6 b7 /b"},
+        {"kept group below the heading of the group around it", 8,
+            [](Grouped& r) {
+                RDGroupAreaPair& inner = r.group(u"name");
+                inner.keepGroupTogether = true;
+                r.put(r.report.header(inner), u"'-'");
+                r.details.setHeightValue(3 * line);
+                require(r.report.select(u"{t.n} in [1, 4, 5]"));
+            },
+            "A - a1 /a | B - b4 | - b5 /b"},
         {"kept group in the upper half of page 1", 10,
             [](Grouped& r) {
                 r.pair.keepGroupTogether = true;
@@ -182,6 +192,13 @@ TEST(PageBreaks, followTheOptions)
                 r.hide(r.footer);
             },
             "A y a1 a2 a3 B b4 b5 b6 b7"},
+        {"a heading isn't compared with one in another group", 20,
+            [](Grouped& r) {
+                RDGroupAreaPair& inner = r.group(u"name");
+                suppressDuplicates(r.put(r.report.header(inner), u"if {t.n} mod 5 > 2 then 'x' else 'y'"));
+                r.hide(r.footer);
+            },
+            "A y a1 a2 x a3 B x b4 y b5 b6 b7"},
         {"a group footer doesn't duplicate the records of its group", 20,
             [](Grouped& r) {
                 suppressDuplicates(r.put(r.footer, r.field(u"g"), {2000, 0, 3000, line}));

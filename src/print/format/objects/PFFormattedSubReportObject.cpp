@@ -151,11 +151,25 @@ KTResult<DSDataSourceBase*> PFFormattedInPlaceSubReportObject::readData(PFObject
     return source->isCancelled() ? nullptr : source;
 }
 
-std::shared_ptr<const PFPageStartInfo> PFFormattedInPlaceSubReportObject::findPageStart(
+// What goes on takes the shared variables as they are now: a subreport beside it may have changed them since.
+static KTResult<std::shared_ptr<const PFPageStartInfo>> takeSharedVariables(
+    const std::shared_ptr<const PFPageStartInfo>& rest, DSDataContext& context)
+{
+    if (!rest->variables)
+        return rest;
+    const auto shared = TRY(context.createFormulaVariable(VariablesKind::shared));
+    auto start = std::make_shared<PFPageStartInfo>(*rest);
+    start->variables = FLFormulaVariableValueSet::create(*rest->variables, VariablesKind::printing);
+    start->variables->setOwner(nullptr); // so that it holds the shared variables itself
+    start->variables->refreshFrom(shared.get());
+    return std::shared_ptr<const PFPageStartInfo>(std::move(start));
+}
+
+KTResult<std::shared_ptr<const PFPageStartInfo>> PFFormattedInPlaceSubReportObject::findPageStart(
     const PFObjectRequest& request) const
 {
     if (const PFFormattedReportObjectState* previous = request.previous.findState(m_subreport))
-        return previous->subreportPageStart;
+        return takeSharedVariables(previous->subreportPageStart, request.context);
     // If this page was formatted before, the start of the next one knows how many pages the subreport takes.
     auto start = std::make_shared<PFPageStartInfo>();
     const PFFormattedReportObjectState* known = request.following ? request.following->findState(m_subreport) : nullptr;
@@ -163,7 +177,7 @@ std::shared_ptr<const PFPageStartInfo> PFFormattedInPlaceSubReportObject::findPa
         start->run = known->subreportPageStart->run;
     else
         start->run = std::make_shared<PFNumberingRun>();
-    return start;
+    return std::shared_ptr<const PFPageStartInfo>(std::move(start));
 }
 
 // Tries whether the rest of a subreport would fit on a page, below the part that has been formatted.
@@ -208,7 +222,7 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     if (!source)
         return success;
 
-    const std::shared_ptr<const PFPageStartInfo> start = findPageStart(request);
+    const std::shared_ptr<const PFPageStartInfo> start = TRY(findPageStart(request));
     PFPageBuilder::Setup setup {*source, request.reportParameters, frame};
     setup.isEmbedded = true;
     setup.left = request.sectionLeft + getContentRect().left;
@@ -284,6 +298,13 @@ void PFFormattedInPlaceSubReportObject::settle()
 {
     if (m_lastStart)
         m_lastStart->run->pageCount = m_lastStart->numberInRun;
+}
+
+KTCode PFFormattedInPlaceSubReportObject::runAgain(PFObjectRequest& request)
+{
+    m_variablesBefore = TRY(request.context.createFormulaVariable(VariablesKind::printing));
+    TRY(PFFormattedReportObject::withdraw(request));
+    return storeSubreportError(formatContent(request));
 }
 
 KTCode PFFormattedInPlaceSubReportObject::undoEffects(PFObjectRequest& request)

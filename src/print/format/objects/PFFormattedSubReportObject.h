@@ -37,6 +37,9 @@ public:
     bool overflows(Twips limit) const override { return m_mustMove || PFFormattedReportObject::overflows(limit); }
     KTResult<bool> fitAtPageBreak(PFObjectRequest&) override;
     KTCode withdraw(PFObjectRequest&) override;
+    bool sharesVariables() const { return static_cast<bool>(m_variablesBefore); }
+    const KTRef<FLFormulaVariableValueSet>& getVariablesBefore() const { return m_variablesBefore; }
+    KTCode runAgain(PFObjectRequest&); // with the variables as they are now
     void settle() override;
     bool isBlank() const override;
     std::int32_t findText(std::u16string_view, std::int32_t start, KTCase, bool wholeWord) const override;
@@ -46,7 +49,7 @@ private:
     KTCode formatContent(PFObjectRequest&);
     KTCode undoEffects(PFObjectRequest&);
     KTResult<DSDataSourceBase*> readData(PFObjectRequest&);
-    std::shared_ptr<const PFPageStartInfo> findPageStart(const PFObjectRequest&) const;
+    KTResult<std::shared_ptr<const PFPageStartInfo>> findPageStart(const PFObjectRequest&) const;
     void draw(KTPort&, const TwipRect& content) const override;
     void dumpContent(KTString& out, TwipPoint offset, std::size_t depth) const override;
 
