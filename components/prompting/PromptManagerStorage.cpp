@@ -104,12 +104,9 @@ KTCode PromptManager::loadBlock(KTFileBase& stream, const KTRecordArchive& archi
     clearObjects<T>();
     if (place.offset == 0 && place.length == 0)
         return success;
-    KTMemFile plain;
-    std::uint64_t length = 0;
-    TRY(KTZCompressor().decompress(
-        stream, place.offset, place.length, plain, length, getEncipheringKey(), archive.getEncryptionIV()));
-    TRY(plain.seek(0));
-    return loadObjects<T>(plain);
+    const std::unique_ptr<KTMemFile> plain =
+        TRY(decompressOnce(stream, place.offset, place.length, getEncipheringKey(), archive.getEncryptionIV()));
+    return loadObjects<T>(*plain);
 }
 
 KTCode PromptManager::load(KTRecordArchive& archive)

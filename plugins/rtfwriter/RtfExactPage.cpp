@@ -51,23 +51,37 @@ bool hasLineDistance(const pages::Object& object)
     return object.text.isLaidOut && (paragraphs.size() > 1 || paragraphs.front().lines.size() > 1);
 }
 
+std::string shapeProperties(ShapeType type)
+{
+    constexpr long fromPageEdge = 1;
+    return property("shapeType", static_cast<long>(type)) + property("posrelh", fromPageEdge)
+        + property("posrelv", fromPageEdge) + property("fBehindDocument", 1);
+}
+
+// Frames would be quicker to write, but some word processors paint them white, and don't turn their text.
+std::string textBoxProperties(std::uint16_t rotation)
+{
+    constexpr long downwards = 1;
+    constexpr long upwards = 2;
+    std::string result = shapeProperties(ShapeType::textBox) + fillProperties(pages::noColour) + lineProperties(0, 0);
+    if (rotation != 0)
+        result += property("txflTextFlow", rotation == 90 ? upwards : downwards);
+    for (const char* inset : {"dxTextLeft", "dyTextTop", "dxTextRight", "dyTextBottom"})
+        result += property(inset, 0);
+    return result;
+}
+
 class ExactPage {
 public:
-    ExactPage(const pages::Page& page, Tables& tables)
-        : m_tables(tables)
+    // Appends the shapes in drawing order.
+    ExactPage(std::string& out, const pages::Page& page, Tables& tables)
+        : m_out(out)
+        , m_tables(tables)
         , m_origin {page.margins.left, page.margins.top}
     {
         const Twips left = page.horizontalPage == 1 ? -m_origin.x : 0;
         addContent(
             page, {left, -m_origin.y, page.size.width + page.margins.right, page.size.height + page.margins.bottom});
-    }
-
-    // Shapes belong to the page of an ordinary paragraph.
-    void appendTo(std::string& out) const
-    {
-        out += tinyParagraph;
-        out += m_shapes;
-        out += "\\par\n";
     }
 
 private:
@@ -76,15 +90,19 @@ private:
     void addBox(pages::Box, const TwipRect& visible);
     void addLines(const pages::Box&, const TwipRect&);
     void addBrokenLines(const pages::Box&, const TwipRect&, VXLineStyle);
-    void addShape(ShapeType, const TwipRect&, const std::string& properties, const std::string& plain = {});
+    void addShape(const TwipRect&, std::string_view properties, std::string_view content, std::string_view plain);
+    void addShape(ShapeType type, const TwipRect& place, const std::string& properties)
+    {
+        addShape(place, shapeProperties(type) + properties, {}, {});
+    }
     void addGrid(const pages::Grid&, const TwipRect& visible);
     void addText(const pages::Object&, const TwipRect&);
-    void addTextBox(const TwipRect&, std::uint16_t rotation, const std::string& content, const std::string& plain = {});
+    void addTextBox(const TwipRect&, std::uint16_t rotation, std::string_view content, std::string_view plain = {});
     std::string writeText(const pages::Object&);
 
+    std::string& m_out;
     Tables& m_tables;
     const TwipPoint m_origin;
-    std::string m_shapes; // in drawing order
     long m_shapeCount = 0;
 };
 
@@ -102,16 +120,25 @@ void ExactPage::addContent(const pages::Content& content, const TwipRect& visibl
     }
 }
 
-void ExactPage::addShape(ShapeType type, const TwipRect& place, const std::string& properties, const std::string& plain)
+// A page has hundreds of them, so this appends piece by piece.
+void ExactPage::addShape(
+    const TwipRect& place, std::string_view properties, std::string_view content, std::string_view plain)
 {
-    constexpr long fromPageEdge = 1;
     const TwipRect rect = place.offsetBy(m_origin.x, m_origin.y);
-    m_shapes += "\n{\\shp{\\*\\shpinst" + word("shpleft", rect.left) + word("shptop", rect.top)
-        + word("shpright", rect.right) + word("shpbottom", rect.bottom)
-        + "\\shpfhdr0\\shpbxpage\\shpbypage\\shpwr3\\shpfblwtxt1" + word("shpz", m_shapeCount++)
-        + property("shapeType", static_cast<long>(type)) + property("posrelh", fromPageEdge)
-        + property("posrelv", fromPageEdge) + property("fBehindDocument", 1) + properties + "}"
-        + (plain.empty() ? "" : "{\\shprslt" + plain + "}") + "}";
+    m_out += "\n{\\shp{\\*\\shpinst";
+    appendWord(m_out, "shpleft", rect.left);
+    appendWord(m_out, "shptop", rect.top);
+    appendWord(m_out, "shpright", rect.right);
+    appendWord(m_out, "shpbottom", rect.bottom);
+    m_out += "\\shpfhdr0\\shpbxpage\\shpbypage\\shpwr3\\shpfblwtxt1";
+    appendWord(m_out, "shpz", m_shapeCount++);
+    m_out += properties;
+    if (!content.empty())
+        m_out.append("{\\shptxt").append(content) += '}';
+    m_out += '}';
+    if (!plain.empty())
+        m_out.append("{\\shprslt").append(plain) += '}';
+    m_out += '}';
 }
 
 // A shape's line is centred on its edge, and is the same all around.
@@ -236,18 +263,14 @@ void ExactPage::addGrid(const pages::Grid& grid, const TwipRect& visible)
         addBox(getBox(line), visible);
 }
 
-// Frames would be quicker to write, but some word processors paint them white, and don't turn their text.
 void ExactPage::addTextBox(
-    const TwipRect& place, std::uint16_t rotation, const std::string& content, const std::string& plain)
+    const TwipRect& place, std::uint16_t rotation, std::string_view content, std::string_view plain)
 {
-    constexpr long downwards = 1;
-    constexpr long upwards = 2;
-    std::string properties = fillProperties(pages::noColour) + property("fLine", 0);
-    if (rotation != 0)
-        properties += property("txflTextFlow", rotation == 90 ? upwards : downwards);
-    for (const char* inset : {"dxTextLeft", "dyTextTop", "dxTextRight", "dyTextBottom"})
-        properties += property(inset, 0);
-    addShape(ShapeType::textBox, place, properties + "{\\shptxt" + content + "}", plain);
+    static const std::string ofUpright = textBoxProperties(0);
+    if (rotation == 0)
+        addShape(place, ofUpright, content, plain);
+    else
+        addShape(place, textBoxProperties(rotation), content, plain);
 }
 
 // Programs that know no shapes show the text as a paragraph.
@@ -270,7 +293,9 @@ std::string ExactPage::writeText(const pages::Object& object)
         const Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang
             : alignment == vxJustified                                                ? -ofJustified
                                                                                       : 0;
-        result += "\\pard\\plain" + writeAlignment(paragraph) + writeIndents(paragraph, left, right);
+        result += "\\pard\\plain";
+        result += writeAlignment(paragraph);
+        result += writeIndents(paragraph, left, right);
         if (hasHighLetters(paragraph) || hasLineDistance(object))
             result += writeLineHeight(paragraph);
         result += ' ';
@@ -282,9 +307,12 @@ std::string ExactPage::writeText(const pages::Object& object)
 
 } // namespace
 
+// Shapes belong to the page of an ordinary paragraph.
 void appendExactPage(std::string& out, const pages::Page& page, Tables& tables)
 {
-    ExactPage(page, tables).appendTo(out);
+    out += tinyParagraph;
+    ExactPage(out, page, tables);
+    out += "\\par\n";
 }
 
 } // namespace rtf

@@ -10,13 +10,20 @@ namespace rtf {
 
 static long toHalfPoints(Twips size) { return std::max((size + 5L) / 10, 2L); }
 
-std::string word(std::string_view name, long value)
+void appendWord(std::string& out, std::string_view name, long value)
 {
     std::array<char, 24> digits;
     char* const end = std::to_chars(digits.begin(), digits.end(), value).ptr;
-    std::string result = "\\";
-    result += name;
-    return result.append(digits.begin(), end);
+    out += '\\';
+    out += name;
+    out.append(digits.begin(), end);
+}
+
+std::string word(std::string_view name, long value)
+{
+    std::string result;
+    appendWord(result, name, value);
+    return result;
 }
 
 static void appendEscaped(std::string& out, std::u16string_view text)
@@ -96,8 +103,10 @@ std::string writeIndents(const pages::Paragraph& paragraph, Twips left, Twips ri
         std::swap(left, right);
     left += getSpaceBeforeText(paragraph);
     right -= getSpaceBeforeText(paragraph);
-    std::string result = word("li", left + paragraph.leftIndent) + word("ri", right + paragraph.rightIndent)
-        + word("fi", paragraph.firstLineIndent);
+    std::string result;
+    appendWord(result, "li", left + paragraph.leftIndent);
+    appendWord(result, "ri", right + paragraph.rightIndent);
+    appendWord(result, "fi", paragraph.firstLineIndent);
     for (const pages::TabStop& stop : paragraph.tabStops) {
         using Kind = pages::TabStop::Alignment;
         result += stop.alignment == Kind::centre ? "\\tqc"

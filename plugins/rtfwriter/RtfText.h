@@ -6,6 +6,7 @@
 namespace rtf {
 
 std::string word(std::string_view name, long value); // a control word with its number: \li720
+void appendWord(std::string& out, std::string_view name, long value);
 std::string escape(std::u16string_view);
 
 std::string writePicture(const pages::Object&, TwipSize);

@@ -190,6 +190,24 @@ static void repeat(
     loop.counter = loop.variable = counter;
 }
 
+// Kept apart, so that the machine's own loop has the registers for itself.
+[[gnu::noinline]] static void repeatCalculation(
+    const Loop& loop, std::uint32_t& count, std::uint32_t limit, const FLProgram::Instruction* body)
+{
+    const double numbers[] = {loop.variable, loop.step, body[0].value->number, body[1].value->number};
+    const bool isWhole = std::ranges::all_of(numbers, [](double number) { return number == std::trunc(number); });
+    if (body->operation == FLOperation::assignProduct)
+        repeat(loop, count, limit, body, product);
+    else if (isWhole && body->operation == FLOperation::assignSum) // Sums of whole numbers need no rounding.
+        repeat(loop, count, limit, body, std::plus());
+    else if (isWhole)
+        repeat(loop, count, limit, body, std::minus());
+    else if (body->operation == FLOperation::assignSum)
+        repeat(loop, count, limit, body, sum);
+    else
+        repeat(loop, count, limit, body, difference);
+}
+
 bool FLMachine::mayLoopOn()
 {
     constexpr std::uint32_t roundsBetweenChecks = 64; // each may search long texts
@@ -409,12 +427,7 @@ FLMachine::Outcome FLMachine::execute(FLProgram& program, int expectedResults)
             const std::uint32_t stop = m_loopLimit - std::min(m_loopCount, m_loopLimit) > quickRounds
                 ? m_loopCount + quickRounds
                 : m_loopLimit;
-            if (body->operation == FLOperation::assignSum)
-                repeat(loop, m_loopCount, stop, body, sum);
-            else if (body->operation == FLOperation::assignDifference)
-                repeat(loop, m_loopCount, stop, body, difference);
-            else
-                repeat(loop, m_loopCount, stop, body, product);
+            repeatCalculation(loop, m_loopCount, stop, body);
             [[fallthrough]];
         }
         case FLOperation::nextRound: {

@@ -5,7 +5,7 @@
 #include "formulas/evaluator/FLConstantSet.h"
 #include "formulas/evaluator/FLOperation.h"
 
-#include <deque>
+#include <list>
 
 // Code made ready to run: fixed instructions, objects and functions looked up, constant arrays and ranges made, common
 // sequences joined. It also holds the local variables, so that nothing is allocated for a run. One run at a time.
@@ -26,7 +26,7 @@ struct FLProgram {
     };
 
     std::vector<Instruction> instructions; // the last one is `end`
-    std::deque<FLFormulaValue> constants;
+    std::list<FLFormulaValue> constants; // where instructions point to
     // Of a parameter, kept until it has others.
     struct ParameterValue {
         FLFieldValues source;
@@ -34,7 +34,7 @@ struct FLProgram {
         std::optional<FLTextSet> texts; // if it is such a list
         std::optional<FLNumberSet> numbers;
     };
-    std::deque<ParameterValue> parameterValues;
+    std::vector<ParameterValue> parameterValues;
     std::vector<FLTextSet> textSets; // of those that are lists of texts
     std::vector<FLNumberSet> numberSets; // of those that are lists of numbers
     std::vector<std::uint32_t> parameters; // variables that take the arguments of a custom function, the last one first

@@ -1,14 +1,11 @@
 #include "ktlib/archive/KTRecordArchive.h"
 
 #include "ktlib/archive/KTCipher.h"
-#include "ktlib/archive/KTExpansionLimit.h"
-#include "ktlib/archive/KTImplode.h"
 #include "ktlib/archive/KTZCompressor.h"
 #include "ktlib/archive/RecordType.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
-#include "platform/system/RecentResults.h"
 
 static_assert(std::endian::native == std::endian::little && sizeof(TwipRect) == 16); // values are stored as they lie
 
@@ -163,7 +160,8 @@ std::size_t KTRecordArchive::getSearchDepth() const
 void KTRecordArchive::open(const Header& header, std::size_t depth)
 {
     const std::uint64_t start = m_file->getPosition();
-    m_open.resize(depth);
+    while (m_open.size() > depth)
+        m_open.pop_back();
     m_open.push_back({.start = start, .end = start + header.length, .type = header.type, .version = header.version});
     m_end = m_open.back().end;
     m_isPending = false;
@@ -258,7 +256,8 @@ KTCode KTRecordArchive::skipRestOfRecord(std::uint32_t, std::uint32_t length)
 {
     for (std::size_t depth = m_open.size(); depth > 0; --depth) {
         if (m_open[depth - 1].end - m_open[depth - 1].start == length) {
-            m_open.resize(depth);
+            while (m_open.size() > depth)
+                m_open.pop_back();
             break;
         }
     }
@@ -422,35 +421,6 @@ bool KTRecordArchive::isCompressed()
     return m_file->seek(start).succeeded() && isPiece;
 }
 
-// Servers open the same reports again and again, and each has a handful of such streams.
-static KTResult<std::unique_ptr<KTMemFile>> decompress(KTFileBase& file, std::uint64_t start, std::uint64_t end)
-{
-    constexpr std::uint64_t longestKept = 1 << 16; // longer ones hold records rather than a design
-    static plat::RecentResults<std::vector<std::byte>> recent;
-
-    std::vector<std::byte> packed;
-    if (end - start <= longestKept) {
-        packed.resize(end - start);
-        TRY(file.seek(start));
-        TRY(file.read(packed.data(), packed.size()));
-        if (const auto known = recent.find(packed)) {
-            if (known->size() > getLargestExpansion())
-                return KTRStoreError(codes::expandsTooFar);
-            KTExpansionLimit::take(known->size());
-            return std::make_unique<KTMemFile>(*known);
-        }
-    }
-
-    auto plain = std::make_unique<KTMemFile>();
-    std::uint64_t length = 0;
-    TRY(KTZCompressor().decompress(file, start, end - start, *plain, length));
-    if (!packed.empty()) {
-        const std::span<const std::byte> content = plain->getContent();
-        recent.add(packed, {}, std::make_shared<const std::vector<std::byte>>(content.begin(), content.end()), length);
-    }
-    return plain;
-}
-
 KTCode KTRecordArchive::loadStreamHeader()
 {
     Header header;
@@ -459,8 +429,8 @@ KTCode KTRecordArchive::loadStreamHeader()
         return KTRStoreError(codes::invalidFileHandle);
     TRY(m_file->read(m_vector.data(), m_vector.size()));
 
-    m_decompressed = TRY(decompress(m_target, m_file->getPosition(), m_streamEnd));
-    TRY(m_decompressed->seek(0));
+    const std::uint64_t start = m_file->getPosition();
+    m_decompressed = TRY(decompressOnce(m_target, start, m_streamEnd - start));
     m_file.emplace(*m_decompressed);
     beginReading();
     return success;

@@ -4,7 +4,9 @@
 #include "ktlib/archive/KTImplode.h"
 #include "ktlib/base/KTError.h"
 #include "ktlib/base/KTScope.h"
+#include "ktlib/files/KTMemFile.h"
 #include "messages/ktlib.h"
+#include "platform/system/RecentResults.h"
 
 #include <libdeflate.h>
 #include <zlib.h>
@@ -250,4 +252,36 @@ KTCode KTZCompressor::decompressPiece(
     if (inflater.total_out != header.length || inflater.avail_in > 0 || packedLeft > 0)
         return KTRStoreError(codes::invalidFileHandle);
     return success;
+}
+
+KTResult<std::unique_ptr<KTMemFile>> decompressOnce(
+    KTFileBase& input, std::uint64_t offset, std::uint64_t length, const KTCipherKey& key, const KTCipherVector& vector)
+{
+    constexpr std::uint64_t longestKept = 1 << 16; // longer ones hold records rather than a design
+    static plat::RecentResults<std::vector<std::byte>> recent;
+
+    std::vector<std::byte> source; // all that the result depends on
+    if (length <= longestKept) {
+        source.resize(length);
+        TRY(input.seek(offset));
+        TRY(input.read(source.data(), source.size()));
+        source.insert(source.end(), key.begin(), key.end());
+        source.insert(source.end(), vector.begin(), vector.end());
+        if (const auto known = recent.find(source)) {
+            if (known->size() > getLargestExpansion())
+                return KTRStoreError(codes::expandsTooFar);
+            KTExpansionLimit::take(known->size());
+            return std::make_unique<KTMemFile>(*known);
+        }
+    }
+
+    auto plain = std::make_unique<KTMemFile>();
+    std::uint64_t written = 0;
+    TRY(KTZCompressor().decompress(input, offset, length, *plain, written, key, vector));
+    if (!source.empty()) {
+        const std::span<const std::byte> content = plain->getContent();
+        recent.add(source, {}, std::make_shared<const std::vector<std::byte>>(content.begin(), content.end()), written);
+    }
+    TRY(plain->seek(0));
+    return plain;
 }

@@ -3,6 +3,8 @@
 #include "ktlib/archive/KTCipher.h"
 #include "ktlib/files/KTFileBase.h"
 
+class KTMemFile;
+
 // Compresses pieces of streams, one after another, and enciphers them when asked to. Each piece is independent and
 // begins with a header that gives its lengths and whether it is enciphered, so that reading needs no flag: only the
 // key and the vector come from the caller, the same for writing and reading.
@@ -38,3 +40,8 @@ private:
     KTFileBase* m_input = nullptr;
     std::uint64_t m_inputLeft = 0;
 };
+
+// Returns what the pieces hold, to be read from its start. Servers open the same reports again and again, and each has
+// a handful of such streams, so what was decompressed recently is kept.
+KTResult<std::unique_ptr<KTMemFile>> decompressOnce(
+    KTFileBase& input, std::uint64_t offset, std::uint64_t length, const KTCipherKey& = {}, const KTCipherVector& = {});

@@ -12,6 +12,14 @@ plat::Rect limited(const plat::Rect& rect)
     return {limited(rect.left), limited(rect.top), limited(rect.right), limited(rect.bottom)};
 }
 
+// The same as std::lround, which is a call for each glyph.
+std::int32_t roundToUnit(double value)
+{
+    const auto whole = static_cast<std::int64_t>(value);
+    const double rest = value - static_cast<double>(whole);
+    return static_cast<std::int32_t>(whole + (rest >= 0.5) - (rest <= -0.5));
+}
+
 } // namespace
 
 KTPort::KTPort()
@@ -140,13 +148,12 @@ void KTPort::drawText(TwipPoint point, std::u16string_view text, const TwipRect*
         std::int32_t drawn = 0;
         for (std::size_t i = 0; i < line.glyphs.size(); ++i) {
             measured += line.advances[i];
-            auto end = static_cast<std::int32_t>(std::lround(measured * scale));
+            const std::int32_t end = roundToUnit(measured * scale);
             line.advances[i] = end - drawn;
             drawn = end;
         }
         for (plat::GlyphOffset& offset : line.offsets) {
-            offset = {static_cast<std::int32_t>(std::lround(offset.x * scale)),
-                static_cast<std::int32_t>(std::lround(offset.y * scale))};
+            offset = {roundToUnit(offset.x * scale), roundToUnit(offset.y * scale)};
         }
     }
     plat::Rect limit;

@@ -20,6 +20,18 @@ using SpareMemory = plat::SmallBlocks<__real__ZdlPv>;
 // A host with operators of its own gets all calls. The usual ones take their memory from malloc.
 static const bool hasUsualOperators = dlsym(RTLD_DEFAULT, "_Znwm") == dlsym(RTLD_NEXT, "_Znwm");
 
+// Whether each small block is as large as the C library makes it. Tools that look for errors make smaller ones.
+static const bool hasUsualSizes = [] {
+    for (std::size_t size = 1; SpareMemory::isSmall(size); size += 8) {
+        void* const block = std::malloc(size);
+        const bool isUsual = block && malloc_usable_size(block) >= SpareMemory::roundUp(size);
+        std::free(block);
+        if (!isUsual)
+            return false;
+    }
+    return true;
+}();
+
 void* __wrap__Znwm(std::size_t size)
 {
     void* block = SpareMemory::take(size);
@@ -34,4 +46,10 @@ void __wrap__ZdlPv(void* block)
         __real__ZdlPv(block);
 }
 
-void __wrap__ZdlPvm(void* block, std::size_t) { __wrap__ZdlPv(block); }
+void __wrap__ZdlPvm(void* block, std::size_t size)
+{
+    if (block && SpareMemory::isSmall(size) && hasUsualOperators && hasUsualSizes) // without a look at the block
+        SpareMemory::giveBack(block, SpareMemory::roundUp(size));
+    else
+        __wrap__ZdlPv(block);
+}

@@ -10,7 +10,7 @@ struct FontSubset {
     std::string compressed; // the same for a PDF
     std::vector<std::uint16_t> glyphs; // the new index of each glyph that was asked for; in a CFF table also its CID
 
-    std::string name; // the PostScript name
+    std::string name; // the PostScript name, behind a tag when the PDF has it
     // In thousandths of an em.
     std::int32_t ascent = 0;
     std::int32_t descent = 0; // negative below the baseline

@@ -35,6 +35,16 @@ public:
     };
     // Starts a string at the origin of the transform, whose y axis points upwards as that of glyphs does.
     void startString(const TextStyle&, const Transform& toDevice);
+    // Ends the open string and starts one of the same style to the right of its start, which must be whole units away.
+    // Does nothing and returns false if the open one is scaled or turned.
+    bool startNextString(double distance)
+    {
+        if (!m_lineStart)
+            return false;
+        m_text << ")Tj\n" << distance << "0 Td(";
+        m_lineStart->x += distance;
+        return true;
+    }
     void addCodes(std::span<const std::uint16_t> codes)
     {
         char* bytes = m_text.extend(codes.size_bytes());

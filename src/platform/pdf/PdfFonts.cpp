@@ -47,6 +47,19 @@ PdfText makeMap(const PdfFace& face, std::string_view heading, std::string_view 
     return map;
 }
 
+// Documents with the same glyphs have the same maps.
+PdfObject addMap(PdfFile& file, std::string_view entries, const PdfText& map)
+{
+    static RecentResults<std::string> recent;
+    const auto source = std::as_bytes(std::span(map.view()));
+    std::shared_ptr<const std::string> compressed = recent.find(source);
+    if (!compressed) {
+        compressed = std::make_shared<const std::string>(file.compress(map.view(), PdfFile::Compression::fast));
+        recent.add(source, {}, compressed, compressed->size());
+    }
+    return file.addCompressedStream(entries, *compressed);
+}
+
 PdfObject writeTextMap(PdfFile& file, const PdfFace& face)
 {
     const PdfText map = makeMap(face,
@@ -56,7 +69,7 @@ PdfObject writeTextMap(PdfFile& file, const PdfFace& face)
             constexpr std::size_t longestText = 64; // readers refuse very long entries
             out.addHex(text.empty() ? std::u16string_view(u"\0", 1) : text.substr(0, longestText));
         });
-    return file.addStream("", map.view(), PdfFile::Compression::fast);
+    return addMap(file, "", map);
 }
 
 // TrueType fonts take the code as their CID, and have a table from CIDs to glyphs.
@@ -74,37 +87,37 @@ PdfObject writeGlyphTable(PdfFile& file, const PdfFace& face, const FontSubset& 
 }
 
 // CFF fonts have no such table, so their encoding maps codes to CIDs.
-PdfObject writeEncoding(PdfFile& file, const PdfFace& face, const FontSubset& subset, const std::string& name)
+PdfObject writeEncoding(PdfFile& file, const PdfFace& face, const FontSubset& subset)
 {
     PdfText heading, entries;
-    heading << identityOrdering << "def\n/CMapName/" << name << "-H def\n/CMapType 1 def";
-    entries << "/Type/CMap/CMapName/" << name << "-H" << identityOrdering;
+    heading << identityOrdering << "def\n/CMapName/" << subset.name << "-H def\n/CMapType 1 def";
+    entries << "/Type/CMap/CMapName/" << subset.name << "-H" << identityOrdering;
     const PdfText map = makeMap(face, heading.view(), "cidchar",
         [&](PdfText& out, std::size_t index, std::u16string_view) { out << subset.glyphs[index]; });
-    return file.addStream(entries.view(), map.view(), PdfFile::Compression::fast);
+    return addMap(file, entries.view(), map);
 }
 
-// The name of a subset starts with six capitals that tell it from other subsets of the face.
-std::string nameOf(const FontSubset& subset)
-{
-    std::string name;
-    for (std::size_t hash = std::hash<std::string>()(subset.bytes); name.size() < 6; hash /= 26)
-        name += static_cast<char>('A' + hash % 26);
-    return name + "+" + subset.name;
-}
-
-PdfObject writeDescriptor(PdfFile& file, const PdfFace& face, const FontSubset& subset, const std::string& name)
+PdfObject writeDescriptor(PdfFile& file, const PdfFace& face, const FontSubset& subset)
 {
     const std::string entries =
         face.isCompact ? "/Subtype/CIDFontType0C" : "/Length1 " + std::to_string(subset.bytes.size());
     PdfText descriptor;
-    descriptor << "<</Type/FontDescriptor/FontName/" << name << "/Flags 4/ItalicAngle 0/StemV 80/FontBBox[";
+    descriptor << "<</Type/FontDescriptor/FontName/" << subset.name << "/Flags 4/ItalicAngle 0/StemV 80/FontBBox[";
     for (const std::int32_t edge : subset.bounds)
         descriptor << edge;
     descriptor << "]/Ascent " << subset.ascent << "/Descent " << subset.descent << "/CapHeight " << subset.ascent
                << (face.isCompact ? "/FontFile3 " : "/FontFile2 ")
                << file.addCompressedStream(entries, subset.compressed) << ">>";
     return file.add(descriptor.view());
+}
+
+// Six capitals that tell a subset from others of the face.
+std::string tagOf(const FontSubset& subset)
+{
+    std::string tag;
+    for (std::size_t hash = std::hash<std::string>()(subset.bytes); tag.size() < 6; hash /= 26)
+        tag += static_cast<char>('A' + hash % 26);
+    return tag;
 }
 
 // The headings of all invoices need the same glyphs. Returns null when the font can't be cut.
@@ -121,6 +134,7 @@ std::shared_ptr<const FontSubset> cutFont(
     std::optional<FontSubset> made = FontSubset::create(face, glyphs);
     if (!made)
         return nullptr;
+    made->name = tagOf(*made) + "+" + made->name;
     made->compressed = file.compress(made->bytes, PdfFile::Compression::fast);
     auto subset = std::make_shared<const FontSubset>(*std::move(made));
     recent.add(source, options, subset, subset->bytes.size() + subset->compressed.size());
@@ -208,17 +222,15 @@ void PdfFonts::writeFace(const PdfFace& face)
     if (!subset)
         return m_file.setFailed();
 
-    const std::string name = nameOf(*subset);
     PdfText shared; // by the fonts of all sizes
-    shared << "<</Type/Font/Subtype/Type0/BaseFont/" << name << "/ToUnicode " << writeTextMap(m_file, face);
+    shared << "<</Type/Font/Subtype/Type0/BaseFont/" << subset->name << "/ToUnicode " << writeTextMap(m_file, face);
     if (face.isCompact)
-        shared << "/Encoding " << writeEncoding(m_file, face, *subset, name)
-               << "/DescendantFonts[<</Subtype/CIDFontType0";
+        shared << "/Encoding " << writeEncoding(m_file, face, *subset) << "/DescendantFonts[<</Subtype/CIDFontType0";
     else
         shared << "/Encoding/Identity-H/DescendantFonts[<</Subtype/CIDFontType2/CIDToGIDMap "
                << writeGlyphTable(m_file, face, *subset);
-    shared << "/Type/Font/BaseFont/" << name << identityOrdering << "/FontDescriptor "
-           << writeDescriptor(m_file, face, *subset, name);
+    shared << "/Type/Font/BaseFont/" << subset->name << identityOrdering << "/FontDescriptor "
+           << writeDescriptor(m_file, face, *subset);
 
     for (const PdfFont& font : m_fonts) {
         if (font.face != &face)

@@ -93,6 +93,7 @@ private:
 
     std::int64_t m_x = 0; // where the next glyph of the run belongs
     const PdfFont* m_stringFont = nullptr; // of the string that is open
+    std::int64_t m_stringStart = 0;
     std::int64_t m_stringEnd = 0; // where a reader would put its next glyph
     std::int32_t m_stringY = 0;
 };
@@ -201,6 +202,12 @@ void GlyphWriter::writeRightToLeft(std::size_t first, std::size_t end, std::u16s
 
 void GlyphWriter::startString(const PdfCode& code, GlyphNumber glyph, std::int64_t x, std::int32_t y)
 {
+    // Where glyphs are narrower or wider than the font says, a line has many strings.
+    const bool goesOn = m_stringFont == code.font && m_stringY == y && m_frame.xx == 1 && !code.isTurned;
+    const std::int64_t distance = x - std::exchange(m_stringStart, x);
+    m_stringEnd = x;
+    if (goesOn && m_content.startNextString(static_cast<double>(distance)))
+        return;
     endString();
     const InstalledFace& face = *code.font->face->installed;
     const FontStyle& style = m_font.getTypeface().getStyle();
@@ -223,7 +230,6 @@ void GlyphWriter::startString(const PdfCode& code, GlyphNumber glyph, std::int64
     }
     m_content.startString({code.font, size, m_colour, outline}, toFrame.then(m_frame));
     m_stringFont = code.font;
-    m_stringEnd = x;
     m_stringY = y;
 }
 

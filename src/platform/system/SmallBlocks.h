@@ -33,6 +33,9 @@ public:
         return std::max(leastSize, (size + overhead + step - 1) / step * step - overhead);
     }
 
+    // For small sizes, roundUp returns how large the C library makes a block.
+    static constexpr bool isSmall(std::size_t size) { return size <= smallSize; }
+
     // Takes over a block of that size, or frees it.
     static void giveBack(void* memory, std::size_t size)
     {
@@ -65,7 +68,7 @@ private:
     }
     static constexpr std::size_t mostOf(std::size_t kind)
     {
-        constexpr std::size_t mostBytes = 1 << 15; // of a small size
+        constexpr std::size_t mostBytes = 1 << 16; // of a small size
         return kind <= 1 ? 0 : kind <= smallKinds ? mostBytes / smallStep / kind : 16;
     }
 
