@@ -3,6 +3,7 @@
 #include "query/QEAliasNames.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QESession.h"
+#include "query/base/QEAlignment.h"
 #include "query/base/QESQLScanner.h"
 #include "query/run/QEQueryBurst.h"
 #include "query/run/QERun.h"
@@ -187,29 +188,41 @@ static bool describes(const QEColumnInfo& column, const QETableField* field)
         && field->isMadeText() == column.isMadeText && field->getDescription() == column.description;
 }
 
+// The field of each column, or null. They are matched by source name, since the report may have renamed them.
+static std::vector<QETableField*> findPartners(
+    std::span<QETableField* const> fields, std::span<const QEColumnInfo> columns)
+{
+    std::vector<KTString> former, present;
+    std::ranges::transform(fields, std::back_inserter(former), &QETableField::getSourceName);
+    std::ranges::transform(columns, std::back_inserter(present), &QEColumnInfo::name);
+    const QEPlaces places = QEFollowColumns(former, present);
+    std::vector<QETableField*> partners(columns.size());
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        if (places[i])
+            partners[*places[i]] = fields[i];
+    }
+    return partners;
+}
+
 std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
 {
     if (std::ranges::equal(columns, m_fieldList, describes)) // as nearly always
         return 0;
+    const std::vector<QETableField*> partners = findPartners(m_fieldList, columns);
     const std::vector<QETableField*> before = std::exchange(m_fieldList, {});
     m_fieldsByName.clear();
-    // Fields are matched by source name, since the report may have renamed them. A command may repeat a name.
-    std::unordered_map<KTString, std::vector<QETableField*>> unmatched;
     std::unordered_set<KTString> names;
-    for (QETableField* field : before) {
-        unmatched[keyOf(field->getSourceName())].push_back(field);
+    for (QETableField* field : before)
         names.insert(keyOf(field->getName()));
-    }
 
     std::uint32_t changes = 0;
     std::size_t keptCount = 0;
-    for (const QEColumnInfo& column : columns) {
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+        const QEColumnInfo& column = columns[i];
         // A computed column has no type while there is no row to tell it. That is no change of a known type.
         const bool hasType = column.type != QEType::unknown;
-        QETableField* field = nullptr;
-        if (auto& candidates = unmatched[keyOf(column.name)]; !candidates.empty()) {
-            field = candidates.front();
-            candidates.erase(candidates.begin());
+        QETableField* field = partners[i];
+        if (field) {
             if (hasType)
                 changes |= update(*field, column.type, column.length);
             m_fieldList.push_back(field);

@@ -113,6 +113,22 @@ TEST(LogOnServer, completesAConnectionTextThatNamesNoServer)
     EXPECT_EQ(report.rows(), "7") << connection.getConnectBuffer().toUtf8();
 }
 
+TEST(LogOnServer, decidesByTheLatestOneWhatReportsLeaveOut)
+{
+    const ShopFile first, second;
+    const DBConnectionInfo ofReport(getQueryEngineRoot().makeConnectionInfo());
+    ofReport.setDllName(u"sqlite");
+    auto logonTo = [](const ShopFile& file) {
+        return DBServerLogon {.driverName = u"sqlite", .connectionString = file.getConnectionText()};
+    };
+    for (const ShopFile* file : {&first, &second, &first, &second}) {
+        ASSERT_EQ(logOnServer(logonTo(*file)), success);
+        EXPECT_EQ(ofReport.getConnection().getFullLogon().database.toUtf8(), file->getPath());
+    }
+    for (const ShopFile* file : {&first, &second})
+        ASSERT_EQ(logOffServer(logonTo(*file)), success);
+}
+
 TEST(LogOnServer, keepsOneSessionOfAUserWhoGetsNewPasswords)
 {
     const ShopFile file;

@@ -180,6 +180,7 @@ QECode QEODBCDatabase::adaptToServer()
         return {};
     m_hasWrongCharacterSet = TRY(ask(u"SELECT @@character_set_client")) != u"utf8mb4";
     m_connectionId = TRY(ask(u"SELECT CONNECTION_ID()"));
+    m_catalogue = TRY(ask(u"SELECT DATABASE()")); // as the catalogue writes it, which may be in small letters
     const KTString modes = TRY(ask(u"SELECT @@sql_mode"));
     m_dialect.hasBackslashEscapes = modes.find(u"NO_BACKSLASH_ESCAPES") == KTString::notFound;
     m_dialect.hasDoubleQuotedTexts = modes.find(u"ANSI_QUOTES") == KTString::notFound;

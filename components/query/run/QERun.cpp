@@ -1,7 +1,9 @@
 #include "query/run/QERun.h"
 
 #include "ktlib/base/KTScope.h"
+#include "query/QETable.h"
 #include "query/base/QEAccountGuard.h"
+#include "query/base/QEAlignment.h"
 #include "query/base/QEPatience.h"
 #include "query/run/QEQueryBurst.h"
 
@@ -192,14 +194,27 @@ QECode QERun::findPlaces(const QERunStep& step)
 {
     const std::span<const QEColumnInfo> columns = m_statement->getColumns();
     m_places.clear();
+    if (step.commandColumns.empty())
+        return {};
+    const std::span<QETableField* const> fields =
+        QEFieldAs<QETableField>(step.fields.front().get())->getTable().getFields();
+    auto hasStayed = [&](const auto& column) {
+        return column.second < columns.size() && columns[column.second].name.equalsNoCase(column.first);
+    };
+    QEPlaces places; // none if all have stayed
+    if (columns.size() != fields.size() || !std::ranges::all_of(step.commandColumns, hasStayed)) {
+        std::vector<KTString> former, present;
+        std::ranges::transform(fields, std::back_inserter(former), &QETableField::getSourceName);
+        std::ranges::transform(columns, std::back_inserter(present), &QEColumnInfo::name);
+        places = QEFollowColumns(former, present);
+    }
     for (const auto& [name, formerPlace] : step.commandColumns) {
-        auto isMeant = [&name](const QEColumnInfo& column) { return column.name.equalsNoCase(name); };
-        const bool stayed = formerPlace < columns.size() && isMeant(columns[formerPlace]);
-        auto place = stayed ? columns.begin() + static_cast<std::ptrdiff_t>(formerPlace)
-                            : std::ranges::find_if(columns, isMeant);
-        if (place == columns.end())
+        const std::optional<std::size_t> place = places.empty() ? formerPlace
+            : formerPlace < places.size()                       ? places[formerPlace]
+                                                                : std::nullopt;
+        if (!place)
             return QEFail(qe::columnMissing, name);
-        m_places.push_back(static_cast<std::size_t>(place - columns.begin()));
+        m_places.push_back(*place);
     }
     return {};
 }

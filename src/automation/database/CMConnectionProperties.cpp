@@ -104,6 +104,7 @@ KTCode CMConnectionProperties::add(std::u16string_view name, const Variant& valu
     if (m_properties->find(name))
         return refusals::invalidArgument;
     assignValue(*m_properties, m_properties->set(name, {}, isPasswordName(name) ? qe::secretProperty : 0), value);
+    getReportDocument().SetModifiedFlag();
     return success;
 }
 
@@ -133,7 +134,11 @@ CMConnectionProperty::CMConnectionProperty(RDReportDocument& document, QEPropert
 {
 }
 
-void CMConnectionProperty::setValue(const Variant& value) { assignValue(*m_properties, *m_property, value); }
+void CMConnectionProperty::setValue(const Variant& value)
+{
+    assignValue(*m_properties, *m_property, value);
+    getReportDocument().SetModifiedFlag();
+}
 
 Ref<CMConnectionProperties> CMConnectionProperty::getChildProperties() const
 {

@@ -80,6 +80,13 @@ KTCode CMDatabaseTable::setDataSource(const Variant& data, const Variant& dataTa
 
 // --- Its connection
 
+// The pages of a main report also depend on where its subreports read.
+void CMDatabaseTable::setDllName(std::u16string_view name)
+{
+    getDatabase().setDriver(getConnection(), name);
+    getReportDocument().SetModifiedFlag();
+}
+
 // The text that a host reads has no secrets and no hidden properties, so putting it back must not remove them. A secret
 // that the report file itself has brought isn't kept, as it may say where to connect.
 void CMDatabaseTable::setConnectBufferString(std::u16string_view text)
@@ -94,6 +101,7 @@ void CMDatabaseTable::setConnectBufferString(std::u16string_view text)
         if (isUnseen && !properties.find(property->getName()))
             properties.add(property);
     }
+    getReportDocument().SetModifiedFlag();
 }
 
 Ref<CMConnectionProperties> CMDatabaseTable::getConnectionProperties() const

@@ -66,7 +66,7 @@ public:
     KTCode setDataSource(const Variant& data, const Variant& dataTag);
 
     KTString getDllName() const { return getTable().getDllName(); }
-    void setDllName(std::u16string_view name) { getDatabase().setDriver(getConnection(), name); }
+    void setDllName(std::u16string_view);
     KTString getDecriptiveName() const { return getTable().getDescriptiveName(); }
     VXDatabaseType getDatabaseType() const { return getTable().canShowSqlQuery() ? vxSQLDatabase : vxStandardDatabase; }
     KTString getConnectBufferString() const { return getConnection().getConnectBuffer(); }

@@ -8,7 +8,6 @@
 #include "ktlib/files/KTPaths.h"
 #include "messages/database.h"
 #include "messages/ktlib.h"
-#include "platform/files/Path.h"
 #include "query/base/QESQLScanner.h"
 #include "query/stored/QEQueryDefinition.h"
 
@@ -86,10 +85,10 @@ void DBConnectionInfo::setLogOnInfo(const Names& names, const KTString& password
     };
     if (getAttributeValue(db::serverType).isEmpty())
         setIfGiven(db::serverType, getServerType());
-    setIfGiven(db::serverName, names.server);
     // The path of a data file is what a host reads as its server.
     const QEDriver* driver = m_connection->getRoot().findDriver(m_connection->getDriverName());
-    const bool isDataFile = driver && driver->usesFiles() && !plat::splitPath(names.server).folder.empty();
+    const bool isDataFile = driver && driver->usesFiles() && names.server != getServerAndDatabaseName().server;
+    setIfGiven(db::serverName, names.server);
     setIfGiven(db::databaseName, names.database.isEmpty() && isDataFile ? names.server : names.database);
     setIfGiven(db::userId, names.user);
     setIfGiven(db::password, password);

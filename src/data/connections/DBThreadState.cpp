@@ -39,8 +39,10 @@ QERoot& DBThreadState::getRoot()
 void DBThreadState::keep(QEConnectionInfo& connection)
 {
     auto hasSameSession = [&](const auto& kept) { return kept->getSession() == connection.getSession(); };
-    if (std::ranges::any_of(m_connections, hasSameSession))
+    if (std::erase_if(m_connections, hasSameSession) > 0) { // What reports leave out is that of the latest logon.
+        m_connections.emplace_back(&connection);
         return;
+    }
     const QELogon latest = connection.getLogon();
     auto isReplaced = [&](const auto& kept) {
         QELogon former = kept->getLogon();

@@ -1,5 +1,6 @@
 #include "data/reading/DBSQLStatement.h"
 
+#include "query/base/QEAlignment.h"
 #include "query/base/QESQLScanner.h"
 #include "query/sql/QESQLWriter.h"
 
@@ -261,41 +262,6 @@ static std::optional<std::vector<ShownValue>> findShownValues(SQLTokens command,
     return values;
 }
 
-// Returns for each token of the first text its place in the second, or none if it was changed.
-static std::vector<std::optional<std::size_t>> alignTokens(SQLTokens before, SQLTokens after)
-{
-    std::vector<std::optional<std::size_t>> places(before.size());
-    std::size_t start = 0;
-    for (; start < std::min(before.size(), after.size()) && before[start].text == after[start].text; ++start)
-        places[start] = start;
-    std::size_t end = before.size(), endAfter = after.size();
-    for (; end > start && endAfter > start && before[end - 1].text == after[endAfter - 1].text; --end, --endAfter)
-        places[end - 1] = endAfter - 1;
-
-    // Between them, the longest series counts that both texts have.
-    constexpr std::size_t mostMemory = 4'000'000;
-    const std::size_t width = endAfter - start + 1;
-    if ((end - start + 1) * width > mostMemory)
-        return places;
-    std::vector<std::uint32_t> lengths((end - start + 1) * width); // of the series in the rests of both
-    auto lengthAt = [&](std::size_t i, std::size_t j) -> std::uint32_t& {
-        return lengths[(i - start) * width + j - start];
-    };
-    for (std::size_t i = end; i-- > start;) {
-        for (std::size_t j = endAfter; j-- > start;) {
-            lengthAt(i, j) = before[i].text == after[j].text ? lengthAt(i + 1, j + 1) + 1
-                                                             : std::max(lengthAt(i + 1, j), lengthAt(i, j + 1));
-        }
-    }
-    for (std::size_t i = start, j = start; i < end && j < endAfter;) {
-        if (before[i].text == after[j].text)
-            places[i++] = j++;
-        else
-            ++(lengthAt(i + 1, j) >= lengthAt(i, j + 1) ? i : j);
-    }
-    return places;
-}
-
 std::optional<KTString> takeEditOfCommand(
     std::u16string_view command, std::u16string_view shown, std::u16string_view edited, const QEDialect& dialect)
 {
@@ -303,7 +269,8 @@ std::optional<KTString> takeEditOfCommand(
     const auto values = findShownValues(QEScanSQL(command, dialect), before);
     if (!values)
         return {};
-    const std::vector<std::optional<std::size_t>> places = alignTokens(before, after);
+    const QEPlaces places = QEAlign(
+        before.size(), after.size(), [&](std::size_t i, std::size_t j) { return before[i].text == after[j].text; });
     KTString text;
     const char16_t* done = edited.data();
     for (const auto& [parameter, first, end] : *values) {

@@ -63,7 +63,10 @@ static void autoMatchField(const DBDatabaseField& field, DBTypeMatch match, std:
     });
     if (partner == candidates.end()) {
         partner = std::ranges::find_if(candidates, [&](const DBDatabaseField& candidate) {
-            return sourceNamesMatch(field.getEngineField(), candidate.getEngineField());
+            // "select * from a join b" may have lost one of two columns with that source name.
+            const QETableField* namesake = field.getEngineTable().findField(candidate.getEngineField().getName());
+            return (!namesake || namesake == &field.getEngineField())
+                && sourceNamesMatch(field.getEngineField(), candidate.getEngineField());
         });
     }
     if (partner == candidates.end())

@@ -320,6 +320,31 @@ TEST_F(ChangedDatabase, recordsOfTheHostTakeNothingOutOfAReport)
     }
 }
 
+// Of two columns with one name, neither takes the place of the other.
+TEST_F(ChangedDatabase, aCommandKeepsTheColumnsOfItsTablesApart)
+{
+    for (const bool isVerified : {false, true}) {
+        SCOPED_TRACE(isVerified);
+        const DataFile file("create table people (id integer, name text); insert into people values (1, 'Ames');"
+                            "create table bills (id integer, person integer); insert into bills values (70, 1)");
+        auto change = [&](const char* statement) {
+            file.run(statement);
+            report(u"DiscardSavedData");
+            if (isVerified)
+                report(u"Database")(u"Verify");
+        };
+        report = application(u"NewReport");
+        report(u"Database")(u"AddADOCommand", file.getConnectionText().view(), u"select * from people, bills");
+        addField(u"{ado.id}");
+        addField(u"{ado.id_1}").put(u"Left", 3000);
+        EXPECT_EQ(print(), "1.00 70.00");
+        change("alter table people add city text");
+        EXPECT_EQ(print(), "1.00 70.00");
+        change("alter table people rename id to number");
+        EXPECT_NE(run(), "");
+    }
+}
+
 TEST_F(ChangedDatabase, anUnusedTableThatIsGoneStopsNoRun)
 {
     design();

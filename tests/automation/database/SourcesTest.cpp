@@ -504,6 +504,12 @@ TEST_F(Sources, aBareNameOfAFileIsAFile)
     EXPECT_THAT(print(), HasSubstr("Ada 7.00"));
     tables()[2](u"SetTableLocation", tables()[2](u"Location"), tables()[2](u"SubLocation"), u"");
     EXPECT_THAT(print(), HasSubstr("Ada 7.00"));
+    tables()[2](u"SetLogOnInfo", text(shopFile.getPath()));
+    EXPECT_THAT(print(), HasSubstr("Ada 20.00"));
+    tables()[2](u"SetLogOnInfo", u"live.db");
+    EXPECT_THAT(print(), HasSubstr("Ada 7.00"));
+    tables()[2](u"SetLogOnInfo", tables()[2](u"LogOnServerName"));
+    EXPECT_THAT(print(), HasSubstr("Ada 7.00"));
 
     report = application(u"NewReport");
     tables()(u"Add", u"customers", Variant(), server(), Variant(), u"odbc");
@@ -530,9 +536,19 @@ TEST_F(Sources, aMovedSubreportReadsAgain)
     orders(u"Database")(u"Tables")(u"Add", text(data.getPath()), u"orders");
     orders(u"Sections")[u"D"](u"AddFieldObject", u"{orders.id}", 0, 0);
     object(u"Links")(u"Add", u"{customers.id}", u"{orders.customer}");
-    EXPECT_EQ(print(), "Ames 1.00 2.00 4.00 Bode 3.00 Cruz");
-    orders(u"Database")(u"Tables")[1].put(u"Location", text(shopFile.getPath()));
-    EXPECT_EQ(print(), "Ames 10.00 11.00 Bode Cruz");
+    const Late table = orders(u"Database")(u"Tables")[1];
+    const std::function<void(const std::string&)> ways[] = {
+        [&](const std::string& file) { table.put(u"Location", text(file)); },
+        [&](const std::string& file) { table(u"SetLogOnInfo", u"", text(file)); },
+        [&](const std::string& file) { table.put(u"ConnectBufferString", text("Data File=" + file)); },
+        [&](const std::string& file) { table(u"ConnectionProperties")[u"Data File"].put(u"Value", text(file)); },
+    };
+    for (const auto& move : ways) {
+        move(data.getPath());
+        EXPECT_EQ(print(), "Ames 1.00 2.00 4.00 Bode 3.00 Cruz");
+        move(shopFile.getPath());
+        EXPECT_EQ(print(), "Ames 10.00 11.00 Bode Cruz");
+    }
 }
 
 TEST_F(Sources, recordsFromTwoDatabasesKeepTheirOrderWhenSomeAreSelected)

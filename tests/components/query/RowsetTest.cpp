@@ -227,10 +227,51 @@ TEST_F(Rowset, findsTheColumnsOfAChangedCommand)
         return text;
     };
     EXPECT_EQ(read(), "a=1 a_1=1 b=2 ");
-    command->setCommandText(u"select b, a from t");
+    command->setCommandText(u"select b, a, a from t");
     EXPECT_EQ(read(), "a=1 a_1=1 b=2 ");
-    command->setCommandText(u"select a from t");
-    EXPECT_EQ(query->execute().code(), qe::columnMissing);
+    for (const char16_t* text : {u"select b, a from t", u"select a from t"}) {
+        command->setCommandText(text);
+        EXPECT_EQ(query->execute().code(), qe::columnMissing);
+    }
+}
+
+// Only their order tells columns of one name apart, and each table may get or lose one.
+TEST_F(Rowset, keepsTheColumnsOfJoinedTablesApart)
+{
+    static constexpr struct {
+        const char* change;
+        const char* rows; // or what is missing
+    } cases[] = {
+        {"alter table customers add city text", "id=1 name=Ada id_1=70 customer=1 "},
+        {"alter table customers add customer text default 'x'", "id=1 name=Ada id_1=70 customer=1 "},
+        {"alter table orders add name text default 'x'", "id=1 name=Ada id_1=70 customer=1 "},
+        {"alter table customers drop name", "failure"},
+        {"alter table customers rename id to number", "failure"},
+    };
+    for (const auto& [change, rows] : cases) {
+        for (const bool isVerified : {false, true}) {
+            SCOPED_TRACE(std::string(change) + (isVerified ? ", verified" : ""));
+            DataFile file("create table customers (id integer, name text); insert into customers values (1, 'Ada');"
+                          "create table orders (id integer, customer integer); insert into orders values (70, 1)");
+            open(file, u"orders");
+            const QERef<QETable> command =
+                m_connection->makeCommandTable(u"Command", u"select * from customers, orders");
+            ASSERT_TRUE(command->verify().succeeded());
+            auto query = plat::makeObject<QEQuery>();
+            for (QETableField* field : command->getFields())
+                query->addResultField(field);
+            file.run(change);
+            if (isVerified) {
+                ASSERT_TRUE(command->verify().succeeded());
+            }
+            auto result = query->execute();
+            std::string text = result.failed() ? "failure" : "";
+            for (QERowsetColumn* column :
+                result.failed() ? std::span<QERowsetColumn* const>() : (*result)->getColumns())
+                text += column->getName().toUtf8() + "=" + column->getText().toUtf8() + " ";
+            EXPECT_EQ(text, rows);
+        }
+    }
 }
 
 TEST_F(Rowset, saysWhichPartOfTheSelectionItTook)
