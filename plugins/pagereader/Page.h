@@ -286,6 +286,7 @@ struct Section {
     TwipRect rect;
     Colour background = noColour;
     bool underlays = false;
+    bool isRepeated = false; // a group's header on a further page
     KTString cssClass;
     std::uint16_t level = 0; // 0 for the report, then the groups, then the details, then the page
     GroupPath groupPath; // of a group section, or of the innermost group of a detail section; empty in a subreport

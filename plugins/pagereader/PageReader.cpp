@@ -259,6 +259,7 @@ void PageReader::fillSection(Section& section, TwipPoint origin, const PageSecti
     section.kind = toSectionKind(record.flags);
     section.rect = makeRect(origin, {record.x, record.y}, {record.width, record.height});
     section.background = record.background;
+    section.isRepeated = record.isRepeated;
     section.underlays = (record.flags & PageSectionRecord::underlays) != 0;
     section.level = static_cast<std::uint16_t>(record.level);
     const KTString* name = findEntry(m_sectionNames, record.sectionIndex);

@@ -123,9 +123,9 @@ void RecordJob::exportArea(const QPFAreaRecord& area)
                 writeSection(area, *section, format);
         } while (isShown && beginsPageBefore(format));
         call(&Engine::leaveSections);
-        isShown ? sectionLeft(*section, format) : passHidden(format);
+        isShown ? sectionLeft(*section, format) : passHidden(area, section, format);
     }
-    hasBegun ? endArea(areaFormat) : passHidden(areaFormat);
+    hasBegun ? endArea(areaFormat) : passHidden(area, nullptr, areaFormat);
 }
 
 bool RecordJob::isBlank(const QPFSectionRecord& section) const

@@ -29,8 +29,8 @@ protected:
     // its values may depend on the page.
     virtual bool beginsPageBefore(const QPFSectionFormatRecord&) { return false; }
     virtual void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord&) { }
-    // A section that isn't shown, or an area without shown sections. It may still break the page.
-    virtual void passHidden(const QPFSectionFormatRecord&) { }
+    // A section that isn't shown, or null for an area without shown sections. It may still break the page.
+    virtual void passHidden(const QPFAreaRecord&, const QPFSectionRecord*, const QPFSectionFormatRecord&) { }
     // These are called after the report header and the report footer of the main report.
     virtual void beginPages() { exportPageArea(Side::header); }
     virtual void endPages() { exportPageArea(Side::footer); }

@@ -25,13 +25,40 @@ public:
 private:
     void endPages() override { }
 
+    // Subreports and grids
+    static bool hasOwnRows(const QPFObjectRecord& object)
+    {
+        return isInPlace(object) || object.kind == QPFObjectKind::grid;
+    }
+
+    // A section that is left out for this record leaves its cells empty, so that the columns stay in place. Where all
+    // sections have a formula, they take turns in the same columns.
+    void passHidden(const QPFAreaRecord& area, const QPFSectionRecord* hidden, const QPFSectionFormatRecord&) override
+    {
+        auto isAlwaysWanted = [](const QPFSectionRecord* section) {
+            return section->format->isShown && !section->format->suppressFormula;
+        };
+        if (!hidden)
+            m_emptyCells = 0;
+        if (!hidden || !mayBeShown(*hidden->format) || std::ranges::none_of(area.sections, isAlwaysWanted))
+            return;
+        bool hasBlocks = false;
+        for (const Line& line : getDesignedLines(*hidden)) {
+            const auto blocks = std::ranges::count_if(line, [](auto* object) { return hasOwnRows(*object); });
+            hasBlocks = hasBlocks || blocks > 0;
+            m_emptyCells += line.size() - static_cast<std::size_t>(blocks);
+        }
+        if (hasBlocks)
+            endRow();
+    }
+
     void writeSection(const QPFAreaRecord&, const QPFSectionRecord& section, const QPFSectionFormatRecord&) override
     {
         const std::vector<Line>& lines = getLines(section);
-        bool hasBlocks = false; // subreports and grids, which have rows of their own
+        bool hasBlocks = false;
         for (const Line& line : lines) {
             for (const QPFObjectRecord* object : line) {
-                if (isInPlace(*object) || object->kind == QPFObjectKind::grid)
+                if (hasOwnRows(*object))
                     hasBlocks = true;
                 else
                     writeCell(*object);
@@ -58,8 +85,7 @@ private:
     {
         readGrid(object, m_style, [this](const std::vector<GridEntry>& line) {
             for (const GridEntry& entry : line) {
-                if (m_cellCount++ > 0)
-                    out += m_separator;
+                beginCell();
                 m_text = entry.text;
                 writeText(entry.value.bytes && isText(entry.value.type));
             }
@@ -71,8 +97,7 @@ private:
     // An object that is suppressed for this record leaves its cell empty, so that the columns stay in place.
     void writeCell(const QPFObjectRecord& object)
     {
-        if (m_cellCount++ > 0)
-            out += m_separator;
+        beginCell();
         m_text.clear();
         bool isString = false;
         if (!getFormat(object).isShown.value) {
@@ -107,8 +132,21 @@ private:
 
     void endArea(const QPFSectionFormatRecord&) override { endRow(); }
 
+    void beginCell()
+    {
+        for (std::size_t count = std::exchange(m_emptyCells, 0) + 1; count > 0; --count) {
+            if (m_cellCount++ > 0)
+                out += m_separator;
+        }
+    }
+
     void endRow()
     {
+        if (m_cellCount > 0 && m_emptyCells > 0) {
+            --m_emptyCells;
+            beginCell();
+        }
+        m_emptyCells = 0;
         if (m_cellCount == 1 && m_isRowEmpty) // readers skip an empty line
             appendQuoted(out, {}, m_quote);
         if (m_cellCount > 0)
@@ -124,6 +162,7 @@ private:
 
     std::string m_text;
     std::size_t m_cellCount = 0;
+    std::size_t m_emptyCells = 0; // of hidden sections, before the next cell or the end of the row
     bool m_isRowEmpty = true;
 };
 

@@ -398,7 +398,7 @@ private:
             finish(format);
     }
 
-    void passHidden(const QPFSectionFormatRecord& format) override
+    void passHidden(const QPFAreaRecord&, const QPFSectionRecord*, const QPFSectionFormatRecord& format) override
     {
         if (isCollecting())
             return;

@@ -7,6 +7,7 @@ namespace worksheet {
 namespace {
 
 constexpr Twips widestColumn = 25000;
+constexpr Twips closeToEdge = 90; // so close that an object begins there
 
 bool isChosen(const QPFAreaRecord& area, const QPFWorksheetOptions& options)
 {
@@ -69,18 +70,63 @@ std::optional<Twips> Layout::getConstantWidth() const
     return static_cast<Twips>(width >= narrowest ? std::min(width, widest) : narrowest);
 }
 
+namespace {
+
+struct Place {
+    Twips left;
+    Twips top;
+    bool isOfField;
+};
+
+// Appends the places of a report's objects, and then those of the objects in its subreports.
+void appendPlaces(const QPFReportRecord& report, Twips left, std::vector<Place>& places)
+{
+    std::vector<const QPFObjectRecord*> objects;
+    for (const QPFAreaRecord* area : report.areas)
+        appendObjects(*area, objects);
+    for (const QPFObjectRecord* object : objects)
+        places.push_back({left + object->left, object->top, object->kind == QPFObjectKind::field});
+    for (const QPFObjectRecord* object : objects) {
+        if (object->kind == QPFObjectKind::subreport && object->subreport->report)
+            appendPlaces(*object->subreport->report, left + object->left, places);
+    }
+}
+
+// Calls `visit` for each place that would share a column with the one before it. Such a column isn't its own: a field
+// without a value leaves it to the next object.
+void findCrowded(const Axis& columns, std::span<const Place> places, auto visit)
+{
+    for (std::size_t i = 1; i < places.size(); ++i) {
+        const Place& before = places[i - 1];
+        const Place& place = places[i];
+        if ((before.isOfField || place.isOfField) && std::abs(place.top - before.top) < usualRowHeight / 2
+            && place.left - before.left > closeToEdge
+            && columns.findNearestEdge(before.left) == columns.findNearestEdge(place.left))
+            visit(place);
+    }
+}
+
+} // namespace
+
 // A gap between objects gets a column only if it is wide.
 Axis Layout::makeColumnsByPosition() const
 {
-    constexpr Twips tolerance = 90, narrowestGap = 360;
-    if (const std::optional width = getConstantWidth())
-        return Axis(*width);
+    constexpr Twips narrowestGap = 360;
+    std::vector<Place> places;
+    if (const std::optional width = getConstantWidth()) {
+        appendPlaces(m_report, 0, places);
+        bool isCrowded = false;
+        findCrowded(Axis(*width), places, [&](const Place&) { isCrowded = true; });
+        if (!isCrowded)
+            return Axis(*width);
+    }
     Axis columns(usualColumnWidth);
     const std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
     for (const QPFObjectRecord* object : objects)
-        columns.addEdge(object->left, tolerance);
+        columns.addEdge(object->left, closeToEdge);
     for (const QPFObjectRecord* object : objects)
         columns.addEdge(object->left + object->width, narrowestGap);
+    findCrowded(Axis(columns), places, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
     return columns;
 }
 

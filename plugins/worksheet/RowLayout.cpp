@@ -136,8 +136,10 @@ void RowLayout::addSection(const pages::Section& section, const pages::Object* s
         if (object.grid && !isFurtherPiece(section, object))
             addGrid(section, subreport, object);
         for (const pages::Section& inner :
-            object.subreport ? std::span(object.subreport->sections) : std::span<const pages::Section>())
-            addSection(inner, &object);
+            object.subreport ? std::span(object.subreport->sections) : std::span<const pages::Section>()) {
+            if (!inner.isRepeated || m_options.pageAreaPair == vxExportPageAreaPairForEachPage)
+                addSection(inner, &object);
+        }
     }
 }
 

@@ -55,10 +55,15 @@ private:
         const bool wantsHeader = repeats || (isOnce && !m_hasPageHeader);
         const bool wantsFooter = repeats || (isOnce && isLast);
 
+        // Between the records, a heading that is repeated would look like that of another group.
+        const bool wantsRepeated = repeats || !std::exchange(m_hasPage, true);
+
         std::vector<const pages::Section*> sections;
         sections.reserve(page.sections.size());
         for (const pages::Section& section : page.sections) {
-            if (section.kind == Kind::pageHeader ? wantsHeader : section.kind != Kind::pageFooter || wantsFooter)
+            if (section.kind == Kind::pageHeader       ? wantsHeader
+                    : section.kind == Kind::pageFooter ? wantsFooter
+                                                       : wantsRepeated || !section.isRepeated)
                 sections.push_back(&section);
             m_hasPageHeader = m_hasPageHeader || (section.kind == Kind::pageHeader && !section.objects.empty());
         }
@@ -74,6 +79,7 @@ private:
     const Format& m_format;
     const QPFWorksheetOptions m_options;
     std::unique_ptr<worksheet::Layout> m_layout;
+    bool m_hasPage = false;
     bool m_hasPageHeader = false;
 };
 

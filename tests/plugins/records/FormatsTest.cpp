@@ -103,6 +103,33 @@ TEST_F(Formats, groupsConditionsAndEventsDecideWhatIsExported)
     EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"changed\"\r\n1\r\n"); // Pages print the details once.
 }
 
+// The second line of an address may be blank, and a heading may stand above the first record only.
+TEST_F(Formats, separatedValuesStayInTheirColumns)
+{
+    for (const Late& field : {name, price, day})
+        field.put(u"Suppress", true);
+    const Late sections = report(u"Areas")[u"D"](u"Sections");
+    auto add = [&](const char16_t* code, const char16_t* field) {
+        sections(u"Add");
+        place(code, field, 0);
+    };
+    place(u"D", u"{items.kind}", 0);
+    add(u"Db", u"{items.name}");
+    add(u"Dc", u"{items.price}");
+    add(u"Dd", u"{items.day}");
+    section(u"Db").put(u"SuppressIfBlank", true);
+    section(u"Dd").put(u"SuppressIfBlank", true);
+    putFormula(details(), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.id} = 2");
+    const std::string first = "\"a\",\"Tea; \"\"green\"\"\",1234.5,2024-01-31\r\n";
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), first + ",\"Öl & <Salz>\",-0.125,\r\n\"b\",,7,1999-12-01\r\n");
+
+    // Sections that take turns share their columns.
+    sections(u"Delete", 4);
+    sections(u"Delete", 3);
+    putFormula(section(u"Db"), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.id} <> 2");
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"a\"\r\n\"Öl & <Salz>\"\r\n\"b\"\r\n");
+}
+
 TEST_F(Formats, subreportsRunInsideTheirSections)
 {
     const Late object = details()(u"AddSubreportObject", u"Orders", 4800, 0);

@@ -184,6 +184,59 @@ TEST_F(Worksheet, columnsComeFromAnAreaOrHaveOneWidth)
     EXPECT_EQ(read(vxEFTExcel97, "set(widths()), find(7)[1]"), "({2}, 5)");
 }
 
+// Several fields are narrower than a column of the usual width. One of them may have no value.
+TEST_F(Worksheet, valuesStayInTheirColumns)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    day.put(u"Suppress", true);
+    Twips left = 0;
+    for (const Late& field : {name, price, place(u"D", u"{items.id}", 0), place(u"D", u"{items.kind}", 0)}) {
+        field.put(u"Left", left);
+        field.put(u"Width", 450);
+        left += 500;
+    }
+    place(u"RF", u"{items.kind}", left - 500).put(u"Width", 450);
+    items.run("update items set price = null where id = 2; update items set name = 'x' || id where id < 3");
+    for (VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel97, vxEFTExcel80Tabular}) {
+        options.put(u"ExcelTabHasColumnHeadings", false);
+        EXPECT_EQ(read(type), "'x1'|1234.5|1|'a' / 'x2'||2|'a' / |7|3|'b' / |||'b'") << type;
+    }
+
+    const Late inner = section(u"RF")(u"AddSubreportObject", u"Items", 0, 0)(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    left = 0;
+    for (const char16_t* field : {u"{items.id}", u"{items.price}", u"{items.kind}"}) {
+        inner(u"Sections")[u"D"](u"AddFieldObject", field, left, 0).put(u"Width", 450);
+        left += 500;
+    }
+    EXPECT_THAT(read(vxEFTExcelDataOnly), testing::HasSubstr("/ 2||'a'"));
+}
+
+// Otherwise the group's heading, with its total, would come once for each of its pages.
+TEST_F(Worksheet, headingsOfGroupsAreRepeatedOnlyWithThePageHeader)
+{
+    groupByKind();
+    for (const Late& field : {name, day})
+        field.put(u"Suppress", true);
+    addTotal(u"GH1", vxSTCount);
+    report(u"Areas")[u"GH1"].put(u"RepeatGroupHeader", true);
+    details().put(u"NewPageAfter", true);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    const std::string count = "[cell.value for cell in cells() if cell.value != '']";
+    for (VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel97, vxEFTExcel80Tabular}) {
+        options.put(u"ExcelExportPageAreaPair", +vxExportPageAreaPairOncePerReport);
+        EXPECT_EQ(read(type, count), "[2.0, 1234.5, -0.125, 1.0, 7.0]") << type;
+        options.put(u"ExcelExportPageAreaPair", +vxExportPageAreaPairForEachPage);
+        EXPECT_THAT(read(type, count), testing::StartsWith("[2.0, 1234.5, 2.0, -0.125")) << type;
+        options.put(u"ExcelExportPageAreaPair", +vxExportPageAreaPairOncePerReport);
+        options.put(u"ExcelExportAllPages", false);
+        options.put(u"ExcelFirstPageNumber", 2);
+        options.put(u"ExcelLastPageNumber", 3);
+        EXPECT_EQ(read(type, count), "[2.0, -0.125, 1.0, 7.0]") << type;
+        options.put(u"ExcelExportAllPages", true);
+    }
+}
+
 TEST_F(Worksheet, eachLineOfATextHasRoom)
 {
     // Beside an address stand single lines whose edges divide its rows.

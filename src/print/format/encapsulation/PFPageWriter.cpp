@@ -284,7 +284,8 @@ KTCode PageWriter::writeSectionHead(const PFFormattedSection& section, Report& r
         .flags = isOnMainPage || section.isDetailSection() ? getKindFlag(section) : std::uint8_t {0},
         .sectionIndex = m_archive.getIndex(report, section.getDefinition()),
         .optionsIndex = m_archive.getIndex(*section.options),
-        .level = static_cast<std::int16_t>(level)};
+        .level = static_cast<std::int16_t>(level),
+        .isRepeated = section.isRepeatedHeader};
     if (section.options->underlaySection)
         record.flags |= Record::underlays;
     if (isOnMainPage && section.isGroupSection()) {
