@@ -3,7 +3,8 @@
 #include <pthread.h>
 
 // A part of each of our shared libraries. They stay in memory until the process ends, and so do their static objects:
-// exit() must not destroy what other threads of the host are still using.
+// exit() must not destroy what other threads of the host are still using. A program that links the engine's static
+// libraries lacks this, as most tests do, so its own static objects must not hold a report.
 extern "C" [[gnu::visibility("hidden")]] int __cxa_atexit(void (*)(void*), void*, void*) noexcept { return 0; }
 
 // The objects that a library keeps for each thread outlive those of the host, which may release a report as late as

@@ -2,6 +2,7 @@
 
 #include "ktlib/base/KTText.h"
 #include "platform/files/Path.h"
+#include "platform/system/System.h"
 #include "query/QEAliasNames.h"
 #include "query/QERoot.h"
 #include "query/drivers/QELogonPage.h"
@@ -245,6 +246,8 @@ QECode QEConnectionInfo::logOn(bool withUser)
     }
     if (sessionsOfReport.size() >= mostSessionsOfReport)
         return QEFail(qe::cannotOpen, u"A report can't read more than 250 databases.");
+    if (!other && !plat::hasSpareFiles())
+        return QEFail(qe::cannotOpen, u"All reports together have too many open files.");
     if (!other || !other->isAlive(QESession::Doubt::yes)) {
         // One that the server has ended is opened again for all who share it, of whom only one may have the password.
         QELogon logon = other ? other->getLogon() : getFullLogon();

@@ -1,6 +1,6 @@
 #include "plugins/pagereader/SharedTables.h"
 
-#include "platform/drawing/SymbolFonts.h"
+#include "platform/locale/SymbolFonts.h"
 
 namespace pages {
 

@@ -1,7 +1,7 @@
 #include "plugins/pagereader/TextReader.h"
 
 #include "platform/drawing/ScriptText.h"
-#include "platform/drawing/SymbolFonts.h"
+#include "platform/locale/SymbolFonts.h"
 
 namespace pages {
 

@@ -1,5 +1,8 @@
 #include "plugins/records/DataJob.h"
 
+#include "platform/files/Text.h"
+#include "platform/locale/SymbolFonts.h"
+
 void DataJob::exportAreas(const QPFPositionRecord& position, std::uint16_t groupCount, bool isFirst)
 {
     const int innermost = std::min<int>(groupCount, position.collapsedLevel - 1);
@@ -18,10 +21,22 @@ void DataJob::exportAreas(const QPFPositionRecord& position, std::uint16_t group
     flushIfFull();
 }
 
+void DataJob::showSigns(std::string& text, std::size_t start, const QPFFontRecord* designed) const
+{
+    if (!designed || text.size() == start)
+        return;
+    const QPFFontRecord& font = designed->faceFormula ? getCurrent(&QPFEngineCallbacks::getFont, designed) : *designed;
+    if (const plat::SymbolFont* signs = plat::SymbolFont::find(font.font.face)) {
+        const std::u16string letters = plat::fromUtf8(std::string_view(text).substr(start));
+        text.resize(start);
+        appendUtf8(text, signs->translate(letters));
+    }
+}
+
 void DataJob::flushIfFull()
 {
     constexpr std::size_t enough = 60'000;
-    if (out.size() >= enough)
+    if (out.size() >= enough && !mayTakeBack)
         flush();
 }
 

@@ -34,10 +34,15 @@ protected:
     void exportAreas(const QPFPositionRecord&, std::uint16_t groupCount, bool isFirst);
     virtual void exportLevel(std::uint16_t level, Side) = 0;
 
+    // In a font such as Wingdings, what was appended from `start` on shows signs, and other programs don't know them by
+    // their letters.
+    void showSigns(std::string& text, std::size_t start, const QPFFontRecord* designed) const;
+
     // Text for the file is collected here. It is written when enough has come together, and by flush().
     std::string out;
     void flushIfFull();
     virtual void flush();
+    bool mayTakeBack = false; // what was written last, so it stays there
 };
 
 // Whether a format shows numbers and dates as the report does, or as programs read them.

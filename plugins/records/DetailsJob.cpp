@@ -49,12 +49,14 @@ void DetailsJob::exportLevel(std::uint16_t level, Side side)
     const int copies = area->kind == Kind::details ? area->details->copies : 1;
     for (int copy = 0; copy < copies; ++copy) {
         call(&Engine::enterSections, area, true);
+        bool isLeftOut = false;
         if (area->kind == Kind::details) {
             const QPFSectionFormatRecord format = getCurrent(&Engine::getSectionFormat, area->format);
-            if (format.isShown && !(format.suppressIfBlank && isBlank()))
+            isLeftOut = format.isShown && format.suppressIfBlank && isBlank();
+            if (format.isShown && !isLeftOut)
                 writeRow();
         }
-        call(&Engine::leaveSections);
+        call(isLeftOut ? &Engine::leaveBlankSections : &Engine::leaveSections);
     }
 }
 
@@ -77,6 +79,7 @@ FieldValue DetailsJob::readColumn(const QPFFieldObjectRecord& column, std::strin
         const QPFFormattedValueRecord* formatted = nullptr;
         call(&Engine::getObjectValueFromText, &column, false, value.bytes, &formatted);
         appendFormatted(text, *formatted);
+        showSigns(text, 0, column.font);
     } else {
         value.appendPlain(text);
     }

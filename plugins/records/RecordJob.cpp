@@ -1,8 +1,5 @@
 #include "plugins/records/RecordJob.h"
 
-#include "platform/drawing/SymbolFonts.h"
-#include "platform/files/Text.h"
-
 using Engine = QPFEngineCallbacks;
 
 QPStatus QPFProcessRecordExW(QPFJob* job, const QPFPositionRecord* position)
@@ -108,6 +105,7 @@ void RecordJob::exportArea(const QPFAreaRecord& area)
     bool hasBegun = false;
     for (const QPFSectionRecord* section : area.sections) {
         QPFSectionFormatRecord format;
+        bool isVisible = false;
         bool isShown = false;
         do {
             call(&Engine::enterSection, section, true);
@@ -115,37 +113,66 @@ void RecordJob::exportArea(const QPFAreaRecord& area)
                 areaFormat = getCurrent(&Engine::getSectionFormat, area.format);
             format = getCurrent(&Engine::getSectionFormat, section->format);
             format.suppressIfBlank = format.suppressIfBlank || areaFormat.suppressIfBlank;
-            isShown = areaFormat.isShown && areaFormat.isNotHidden && format.isShown
-                && !(format.suppressIfBlank && isBlank(*section));
-            if (isShown && !std::exchange(hasBegun, true))
-                beginArea(area, areaFormat);
-            if (isShown)
-                writeSection(area, *section, format);
+            isVisible = areaFormat.isShown && areaFormat.isNotHidden && format.isShown;
+            isShown = isVisible && exportSection(area, areaFormat, *section, format, hasBegun);
         } while (isShown && beginsPageBefore(format));
-        call(&Engine::leaveSections);
+        call(isVisible && !isShown ? &Engine::leaveBlankSections : &Engine::leaveSections);
         isShown ? sectionLeft(*section, format) : passHidden(area, section, format);
     }
     hasBegun ? endArea(areaFormat) : passHidden(area, nullptr, areaFormat);
 }
 
-bool RecordJob::isBlank(const QPFSectionRecord& section) const
+// Returns false for a blank section that is left out. Whether a subreport shows anything is known once it was written.
+bool RecordJob::exportSection(const QPFAreaRecord& area, const QPFSectionFormatRecord& areaFormat,
+    const QPFSectionRecord& section, const QPFSectionFormatRecord& format, bool& hasBegun)
 {
-    std::string shown;
+    const Content content = format.suppressIfBlank || mayTakeBack ? findContent(section) : Content::some;
+    if (format.suppressIfBlank && content == Content::none && section.objects.count > 0)
+        return false;
+    const bool mayBeBlank = format.suppressIfBlank && content == Content::ofSubreports;
+    const bool mayOuterBeBlank = mayTakeBack && content != Content::some;
+    mayTakeBack = mayBeBlank || mayOuterBeBlank;
+    const std::function<void()> takeBack = mayBeBlank ? markPlace() : nullptr;
+    const bool isFirst = !std::exchange(hasBegun, true);
+    if (isFirst)
+        beginArea(area, areaFormat);
+    writeSection(area, section, format);
+    const bool isBlank = mayBeBlank && mayTakeBack;
+    if (isBlank) {
+        takeBack();
+        hasBegun = !isFirst;
+    }
+    mayTakeBack = mayTakeBack && mayOuterBeBlank;
+    return !isBlank;
+}
+
+RecordJob::Content RecordJob::findContent(const QPFSectionRecord& section) const
+{
+    Content found = Content::none;
     for (const QPFObjectRecord* object : section.objects) {
         using enum QPFObjectKind;
         if (object->kind == line || object->kind == box || !getFormat(*object).isShown.value)
             continue;
-        std::string content;
-        if (showsText(*object))
-            shown += appendShownText(content, *object) ? content : "";
-        else if (object->kind != field)
-            return false;
-        else if (const FieldValue value = readField(*object->field); value.bytes && !value.isDuplicate)
+        std::string shown;
+        if (showsText(*object)) {
+            if (!appendShownText(shown, *object))
+                continue;
+        } else if (isInPlace(*object)) {
+            found = Content::ofSubreports;
+        } else if (object->kind == blobField || object->kind == ole) {
+            const QPFPictureRecord* picture = nullptr;
+            call(&Engine::getObjectPicture, object, &picture);
+            if (picture->length > 0)
+                return Content::some;
+        } else if (object->kind != field) {
+            return Content::some;
+        } else if (const FieldValue value = readField(*object->field); value.bytes && !value.isDuplicate) {
             appendShown(shown, *object->field, value);
+        }
         if (shown.find_first_not_of(" \r\n") != shown.npos)
-            return false;
+            return Content::some;
     }
-    return section.objects.count > 0;
+    return found;
 }
 
 // The engine runs this same job over the subreport, with callbacks of its own.
@@ -226,23 +253,16 @@ FieldValue RecordJob::readField(const QPFFieldReferenceRecord& field) const
     return value;
 }
 
-// Puts signs in place of the letters that only a font such as Wingdings shows as signs.
-static void showSigns(std::string& text, std::size_t start, const QPFFontRecord* font)
-{
-    if (const plat::SymbolFont* signs = font ? plat::SymbolFont::find(font->font.face) : nullptr)
-        text.replace(start, text.npos, plat::toUtf8(signs->translate(plat::fromUtf8(text.substr(start)))));
-}
-
 QPFAlignment RecordJob::appendShown(
     std::string& text, const QPFFieldReferenceRecord& field, const FieldValue& value) const
 {
     const QPFFormattedValueRecord* formatted = nullptr;
     call(&Engine::getElementValueFromText, &field, false, value.bytes, &formatted);
     const std::size_t start = text.size();
+    const QPFAlignment alignment = formatted->alignment;
     appendFormatted(text, *formatted);
-    if (isText(value.type))
-        showSigns(text, start, field.font);
-    return formatted->alignment;
+    showSigns(text, start, field.font);
+    return alignment;
 }
 
 bool RecordJob::appendShownText(std::string& text, const QPFObjectRecord& object) const
@@ -266,13 +286,13 @@ void RecordJob::appendValue(
     std::string& text, const QPFObjectRecord& object, const FieldValue& value, ValueStyle style) const
 {
     const QPFFieldReferenceRecord& field = *object.field;
+    const std::size_t start = text.size();
     const QPFStringFormatRecord* string = field.format->string;
     if (style.formats(value.type) || (isText(value.type) && object.format->displayString.formula)
         || (string && (string->textInterpretation.value || string->textInterpretation.formula))) {
         appendShown(text, field, value);
         return;
     }
-    const std::size_t start = text.size();
     value.appendPlain(text);
     if (isText(value.type))
         showSigns(text, start, field.font);

@@ -25,6 +25,11 @@ protected:
     virtual void endArea(const QPFSectionFormatRecord&) { }
     // The values of the section's objects can be read only in the first of these.
     virtual void writeSection(const QPFAreaRecord&, const QPFSectionRecord&, const QPFSectionFormatRecord&) = 0;
+    // Returns what takes back all that is written from now on, for a section that turns out to be blank.
+    virtual std::function<void()> markPlace()
+    {
+        return [this, length = out.size()] { out.resize(length); };
+    }
     // Returns whether it has taken the section back, to begin a page before it. The section is then written anew, since
     // its values may depend on the page.
     virtual bool beginsPageBefore(const QPFSectionFormatRecord&) { return false; }
@@ -79,7 +84,10 @@ private:
 
     void exportLevel(std::uint16_t level, Side) final;
     void exportArea(const QPFAreaRecord&);
-    bool isBlank(const QPFSectionRecord&) const;
+    bool exportSection(const QPFAreaRecord&, const QPFSectionFormatRecord& areaFormat, const QPFSectionRecord&,
+        const QPFSectionFormatRecord&, bool& hasBegun);
+    enum class Content : std::uint8_t { none, ofSubreports, some }; // that of subreports is known once they have run
+    Content findContent(const QPFSectionRecord&) const;
     void exportHierarchyFooters(const QPFAreaRecord&);
     void readGridEntry(GridEntry&, std::optional<ValueStyle>) const;
 

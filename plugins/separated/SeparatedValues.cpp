@@ -68,6 +68,15 @@ private:
             writeBlocks(lines);
     }
 
+    std::function<void()> markPlace() override
+    {
+        return [this, takeBack = RecordJob::markPlace(), cellCount = m_cellCount, isRowEmpty = m_isRowEmpty] {
+            takeBack();
+            m_cellCount = cellCount;
+            m_isRowEmpty = isRowEmpty;
+        };
+    }
+
     void writeBlocks(const std::vector<Line>& lines)
     {
         endRow();

@@ -237,17 +237,6 @@ Twips CellMaker::measure(const xls::Cell& cell, std::u16string_view text) const
     return found == m_measures.end() ? 0 : found->second->getWidth(text);
 }
 
-// Returns the width of the longest line.
-Twips CellMaker::measureLines(const xls::Cell& cell, std::u16string_view text) const
-{
-    Twips width = 0;
-    for (std::size_t start = 0, end = 0; end != text.npos; start = end + 1) {
-        end = text.find(u'\n', start);
-        width = std::max(width, measure(cell, text.substr(start, end - start)));
-    }
-    return width;
-}
-
 void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth)
 {
     using xls::Style;
@@ -257,9 +246,10 @@ void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellL
     if (cell.style.alignment != Style::Alignment::left && !(isAtRight && object.shift < 0))
         return;
     const pages::Extent text = getTextExtent(object);
-    const Twips width = object.text.isLaidOut
-        ? text.right - text.left
-        : std::min(measureLines(cell, getShownText(object)), object.contentRect.width()); // the page breaks or cuts it
+    const Twips frame = object.contentRect.width(); // where the page breaks or cuts it
+    const Twips width = cell.style.overflow == Overflow::wraps // which may take further lines
+        ? breakIntoLines(cell, getShownText(object), frame).longestWord
+        : object.text.isLaidOut ? text.right - text.left : std::min(measure(cell, getShownText(object)), frame);
     const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
     const Twips room = std::min(distance + usualPadding, cellWidth - width);
     cell.style.indentation =

@@ -50,7 +50,6 @@ private:
     // Breaks a paragraph as a worksheet program does.
     Lines breakIntoLines(const xls::Cell&, std::u16string_view paragraph, Twips width) const;
     Twips measure(const xls::Cell&, std::u16string_view) const;
-    Twips measureLines(const xls::Cell&, std::u16string_view) const;
 
     xls::Workbook& m_book;
     std::map<const pages::Font*, std::uint16_t> m_fonts;

@@ -144,6 +144,14 @@ private:
         close();
     }
 
+    std::function<void()> markPlace() override
+    {
+        return [this, takeBack = RecordJob::markPlace(), depth = m_open.size()] {
+            takeBack();
+            m_open.resize(depth);
+        };
+    }
+
     void writeObject(const QPFObjectRecord& object)
     {
         Attributes attributes {{"Name", toUtf8(object.name)}};

@@ -37,6 +37,7 @@ private:
     Status enterSections(const QPFAreaLayoutRecord*, std::uint16_t evaluates);
     Status enterSection(const QPFSectionRecord*, std::uint16_t evaluates);
     Status leaveSections();
+    Status leaveBlankSections();
     Status takeBackSections();
     Status keepRecordForFooter();
     Status reevaluateSections();

@@ -28,9 +28,21 @@ static std::span<const std::unique_ptr<RDPromptingVarLinkItem>> getLinks(const R
 
 // --- The parameter and the condition of a new link
 
+// What is a Boolean in one database is a number in another one. Then the value becomes what it is compared with.
+static RDValueType getTypeOfParameter(const RDFieldDefinition& mainField, const RDFieldDefinition& selected)
+{
+    const RDValueType type = mainField.getValueType();
+    const RDValueType other = selected.getValueType();
+    if (type == RDValueType::boolean && isNumericType(other))
+        return RDValueType::number;
+    if (isNumericType(type))
+        return other == RDValueType::boolean ? other : RDValueType::number;
+    return type;
+}
+
 // Formulas may still use the parameter of a link that was deleted. It is linked again.
-static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
-    const RDSubreportObject& object, RDFieldManager& manager, const RDFieldDefinition& mainField)
+static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(const RDSubreportObject& object,
+    RDFieldManager& manager, const RDFieldDefinition& mainField, const RDFieldDefinition& selected)
 {
     constexpr int lastSuffix = 98;
     auto isFree = [&](const RDPromptingVarFieldDefinition& parameter) {
@@ -48,9 +60,8 @@ static KTResult<RDPromptingVarFieldDefinition*> createLinkedParameter(
         digits.formatInt32s(suffix, /*pad*/ true, 2);
         name = base + u"??" + digits;
     }
-    const RDValueType type = isNumericType(mainField.getValueType()) ? RDValueType::number : mainField.getValueType();
-    auto parameter =
-        manager.addOrUpdatePromptingVarField(name, {.promptText = name, .valueType = type, .madeForLink = 1});
+    auto parameter = manager.addOrUpdatePromptingVarField(
+        name, {.promptText = name, .valueType = getTypeOfParameter(mainField, selected), .madeForLink = 1});
     if (parameter.failed())
         return refuse(refusals::outOfMemory, codes::invalidValueType, mainField.getFormulaForm());
     return parameter;
@@ -186,7 +197,8 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
     auto* parameter = castTo<RDPromptingVarFieldDefinition>(target.get());
     RDFieldDefinition* selected = parameter ? nullptr : target.get();
     if (selected) {
-        parameter = TRY(createLinkedParameter(getOwner(), subreport.getDefinition().getFieldManager(), *source));
+        parameter =
+            TRY(createLinkedParameter(getOwner(), subreport.getDefinition().getFieldManager(), *source, *selected));
         addLinkCondition(subreport.getDefinition(), *selected, *parameter);
     }
     TRY(getDefinition().setSubreportLink(getOwner(), *parameter, source.get(), selected));

@@ -160,6 +160,7 @@ struct QPFFontRecord {
     QPFLogFont font = {};
     QPFProperty<std::uint32_t> colour = {0xFFFFFF};
     std::uint32_t fontSize = 200; // twips
+    const char16_t* faceFormula = nullptr;
 };
 
 struct QPFObjectFormatRecord {

@@ -289,6 +289,8 @@ struct QPFEngineCallbacks {
     Service<> takeBackSections = nullptr;
     // The page that such a format writes shows the current record. The page footer sees the last one of these.
     Service<> keepRecordForFooter = nullptr;
+    // Leaves sections that the format has left out as blank: the next ones don't repeat their values.
+    Service<> leaveBlankSections = nullptr;
 };
 
 // A formatted page for a format that has it drawn on a surface of its own.

@@ -207,6 +207,7 @@ void visitDisplay(auto& record, auto& format, RDValueType type, auto visit)
 void describe(QPFFontRecord& record, const RDFontColourInstance& format, ToRecord link)
 {
     link(record.colour, format.colour, Kind::fontColour);
+    link.formula(record.faceFormula, Kind::fontName);
     if (format.font) {
         record.font = std::bit_cast<QPFLogFont>(format.font->getLogFont(0).toBytes());
         link(record.fontSize, format.font->getSizeValue());

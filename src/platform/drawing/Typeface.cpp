@@ -1,8 +1,8 @@
 #include "platform/drawing/Typeface.h"
 
 #include "platform/drawing/ScriptText.h"
-#include "platform/drawing/SymbolFonts.h"
 #include "platform/locale/Locale.h"
+#include "platform/locale/SymbolFonts.h"
 
 #include <unicode/uchar.h>
 #include <unicode/uscript.h>

@@ -1,7 +1,7 @@
 #include "platform/pdf/PdfFonts.h"
 
-#include "platform/drawing/SymbolFonts.h"
 #include "platform/drawing/Typeface.h"
+#include "platform/locale/SymbolFonts.h"
 #include "platform/pdf/FontSubset.h"
 #include "platform/pictures/ConvertedPictures.h"
 

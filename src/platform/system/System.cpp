@@ -6,6 +6,9 @@
 #include <cinttypes>
 #include <dlfcn.h>
 #include <fstream>
+#include <sys/eventfd.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
 namespace plat {
 
@@ -41,5 +44,16 @@ std::u16string modulePath()
 }
 
 std::u16string moduleFolder() { return splitPath(modulePath()).folder; }
+
+bool hasSpareFiles()
+{
+    const int next = eventfd(0, EFD_CLOEXEC); // The system gives it the lowest free number.
+    if (next < 0)
+        return errno != EMFILE;
+    close(next);
+    rlimit allowed {};
+    return getrlimit(RLIMIT_NOFILE, &allowed) != 0
+        || static_cast<rlim_t>(next) < allowed.rlim_cur - allowed.rlim_cur / 8;
+}
 
 } // namespace plat

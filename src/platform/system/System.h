@@ -7,4 +7,7 @@ namespace plat {
 std::u16string modulePath();
 std::u16string moduleFolder(); // ends with its separator
 
+// Whether the process may open many more files. The last eighth of those that the system allows it is for the host.
+bool hasSpareFiles();
+
 } // namespace plat

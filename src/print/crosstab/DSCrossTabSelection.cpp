@@ -6,8 +6,10 @@
 namespace {
 
 struct RankKey {
+    std::size_t summary; // index
     const DSSummaryInfo* info;
     bool isDescending;
+    bool isShareOfNegative; // which has the opposite order of the total
 };
 
 struct RankedGroup {
@@ -60,6 +62,18 @@ std::size_t countGroupsToKeep(
 
 } // namespace
 
+// Whether the whole of which the groups below `parent` are shares is negative.
+bool DSCrossTabTotaller::isWholeNegative(const Summary& summary, const DSCrossTabGroup& parent)
+{
+    const DSCrossTabGroup* whole = &parent;
+    while (whole->node.level > summary.percentageLevel)
+        whole = whole->parent;
+    DSSummaryValue total;
+    if (whole->node.level == summary.percentageLevel)
+        whole->cells.back().values.getResult(*summary.index, total);
+    return total.number < 0;
+}
+
 void DSCrossTabTotaller::applyGroupSelection(DSCrossTabGroup& parent)
 {
     constexpr std::uint32_t descending = 1;
@@ -68,11 +82,11 @@ void DSCrossTabTotaller::applyGroupSelection(DSCrossTabGroup& parent)
     const RDGroupOptions& options =
         m_crossTab.getDefinition().getGroup(RDGridAxis::rows, parent.node.level + std::size_t {1}).options;
     std::vector<RankKey> keys;
-    std::vector<std::size_t> indexes;
     for (const RDGroupOptions::SortKey& key : options.getSortKeys()) {
-        if (key.summaryIndex < m_fields.size() && m_fields[key.summaryIndex].index) {
-            indexes.push_back(*m_fields[key.summaryIndex].index);
-            keys.push_back({&m_summaries[indexes.back()], key.direction == descending});
+        const Summary* summary = key.summaryIndex < m_fields.size() ? &m_fields[key.summaryIndex] : nullptr;
+        if (summary && summary->index) {
+            keys.push_back({*summary->index, &m_summaries[*summary->index], key.direction == descending,
+                summary->percentageAxis == RDGridAxis::rows && isWholeNegative(*summary, parent)});
         }
     }
 
@@ -80,8 +94,12 @@ void DSCrossTabTotaller::applyGroupSelection(DSCrossTabGroup& parent)
         std::vector<RankedGroup> ranked;
         for (DSCrossTabGroup* group : parent.children) {
             ranked.push_back({group, std::vector<DSSummaryValue>(keys.size())});
-            for (std::size_t i = 0; i < keys.size(); ++i) // the last cell is the row's total
-                group->cells.back().values.getResult(indexes[i], ranked.back().totals[i]);
+            for (std::size_t i = 0; i < keys.size(); ++i) { // the last cell is the row's total
+                DSSummaryValue& total = ranked.back().totals[i];
+                group->cells.back().values.getResult(keys[i].summary, total);
+                if (keys[i].isShareOfNegative)
+                    total.number = -total.number;
+            }
         }
         std::ranges::stable_sort(ranked, [&](const auto& a, const auto& b) { return compareRanks(a, b, keys) < 0; });
         std::ranges::transform(ranked, parent.children.begin(), &RankedGroup::group);

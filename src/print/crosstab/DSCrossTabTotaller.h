@@ -50,6 +50,7 @@ private:
         DSSummaryValue&, std::size_t field, std::uint16_t column, std::span<const FinishedRow>) const;
 
     // Sorting by totals and top N (DSCrossTabSelection.cpp)
+    static bool isWholeNegative(const Summary&, const DSCrossTabGroup& parent);
     void applyGroupSelection(DSCrossTabGroup& parent);
     void keepFirstGroups(DSCrossTabGroup& parent, std::size_t count, const RDGroupOptions&);
 

@@ -149,10 +149,13 @@ bool DSDataSource::keepRecordsAlone()
         return false;
     m_pass.reset();
     takeFormerRecords();
-    const bool isCurrent =
-        m_state && m_form.layout && m_form.layout == m_state->getRecordLayout() && m_state->hasAllFields();
-    if (!m_data.valid.records || m_data.isPartial || m_data.hasDamage() || !isCurrent
-        || !m_data.records->holdsAllOf(*m_form.layout, SRPart::database))
+    if (!m_data.valid.records || m_data.isPartial || m_data.hasDamage() || !m_state
+        || !m_state->isLatestLayout(m_form.layout) || m_state->dropLostFields().failed())
+        return false;
+    m_form.layout = m_state->getRecordLayout();
+    m_form.keys = m_state->getKeyLayout();
+    m_data.records->setRecordLayout(*m_form.layout);
+    if (!m_data.records->holdsAllOf(*m_form.layout, SRPart::database))
         return false;
     invalidateFormulas();
     invalidateFilter();

@@ -72,13 +72,21 @@ static void completeItems(DSReportSnapshot& snapshot)
         *item = {*item->field.get(), item->time};
 }
 
-bool DSReportState::hasAllFields() const
+KTCode DSReportState::dropLostFields()
 {
-    auto isThere = [](const auto& item) { return item.field.get() != nullptr; };
-    auto hasAll = [&](const DSCrossTabItem& crossTab) { return std::ranges::all_of(crossTab.summaries, isThere); };
-    return m_snapshot && std::ranges::all_of(m_snapshot->columns, isThere)
-        && std::ranges::all_of(m_snapshot->formulas, isThere) && std::ranges::all_of(m_snapshot->summaries, isThere)
-        && std::ranges::all_of(m_snapshot->crossTabs, hasAll);
+    auto dropFrom = [](auto& items) { return std::erase_if(items, [](const auto& item) { return !item.field; }); };
+    for (DSCrossTabItem& crossTab : m_snapshot->crossTabs)
+        dropFrom(crossTab.summaries);
+    if (dropFrom(m_snapshot->columns) + dropFrom(m_snapshot->formulas) + dropFrom(m_snapshot->summaries)
+            + dropFrom(m_snapshot->recordSort)
+        == 0)
+        return success;
+    TRY(checkSupported());
+    std::shared_ptr<const DSRecordLayout> former = m_layout;
+    TRY(rebuildLayout());
+    m_layoutBeforeLoss = std::move(former);
+    buildKeyLayout();
+    return success;
 }
 
 KTResult<DSReportChanges> DSReportState::checkForChanges()
@@ -173,6 +181,7 @@ void DSReportState::orderFormulas()
 KTCode DSReportState::rebuildLayout()
 {
     m_layout.reset(); // so that the next check tries again after a failure
+    m_layoutBeforeLoss.reset();
     DSLayoutFields fields;
     for (const DSFieldItem& item : m_snapshot->columns) {
         if (item.field && !item.isConstantColumn())

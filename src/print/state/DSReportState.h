@@ -65,8 +65,14 @@ public:
     void noteReported() { m_unreportedChanges = {}; }
     bool selectionFieldsAvailable() const; // the selection can be applied to the rows that this data set reads
     bool isValid() const { return m_layout != nullptr; } // it has been checked or loaded
-    // False when the report has lost a column, formula or total since the last check. Then it can't be stored.
-    bool hasAllFields() const;
+    // Forgets the columns, formulas and totals that the report has lost since the last check, so that the state can be
+    // stored without another one.
+    KTCode dropLostFields();
+    // Whether a data source has followed all checks if it has this layout.
+    bool isLatestLayout(const std::shared_ptr<const DSRecordLayout>& layout) const
+    {
+        return layout && (layout == m_layout || layout == m_layoutBeforeLoss);
+    }
 
     // Evaluates the groups' formulas for N and for the direction. Call it before records are sorted or totalled.
     struct GroupSortChanges {
@@ -150,6 +156,7 @@ private:
     // Derived from the snapshot, whose items hold the fields.
     std::shared_ptr<const DSQueriedRows> m_queriedRows; // the same one until they are others
     std::shared_ptr<const DSRecordLayout> m_layout;
+    std::shared_ptr<const DSRecordLayout> m_layoutBeforeLoss; // which dropLostFields() has replaced
     DSFieldLayout m_keyLayout;
     std::vector<RDFormulaFieldDefinition*> m_constantFormulas;
     std::vector<RDFormulaFieldDefinition*> m_recurringFormulas;

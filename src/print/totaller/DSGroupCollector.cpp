@@ -52,8 +52,15 @@ public:
         return group.lastBoolean == m_boolean && group.key == m_key;
     }
 
+    void restoreTotals(DSSubtotaller& group) const
+    {
+        if (!info.accumulatesFromRecords)
+            group.restoredTotals = m_totals;
+    }
+
     KTCode begin(DSSubtotaller& group, SRRecord& record)
     {
+        restoreTotals(group);
         group.key = m_key;
         group.flags = m_isOneOthersGroup ? std::uint32_t {DSSpillLevel::othersGroup} : 0;
         const void* code = info.marksOthers ? TRY(record.getStoredValue(info.groupingField)) : nullptr;
@@ -169,6 +176,7 @@ public:
               && std::ranges::all_of(
                   m_levels | std::views::drop(1), [this](const Level& level) { return isSearched(level); }))
     {
+        m_levels.front().restoreTotals(m_root);
     }
 
     bool prefersSortedRecords() const override
@@ -203,8 +211,9 @@ public:
             return success;
         m_groups = {};
         numberRecords(m_root, 0);
-        sortAndCut(m_root, 1, m_info);
-        arrangeHierarchy(m_root, 1, m_info);
+        DSSubtotallerPath path {&m_root};
+        sortAndCut(path, m_info);
+        arrangeHierarchy(path, m_info);
         return handOver(m_root, 0);
     }
 

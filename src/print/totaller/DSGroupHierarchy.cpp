@@ -9,11 +9,12 @@ namespace {
 // here is recursive.
 class Hierarchy {
 public:
-    Hierarchy(DSSubtotaller::List& groups, const DSSubtotalInfo& info)
-        : m_groups(groups)
+    Hierarchy(const DSSubtotallerPath& path, const DSSubtotalInfo& info)
+        : m_path(path)
+        , m_groups(path.back()->children)
         , m_info(info)
-        , m_children(groups.size())
-        , m_isReached(groups.size())
+        , m_children(m_groups.size())
+        , m_isReached(m_groups.size())
     {
     }
 
@@ -100,7 +101,7 @@ private:
         };
         if (std::ranges::none_of(m_info.sortKeys, includesDescendants))
             return;
-        const DSGroupOrder order(m_groups, m_info);
+        const DSGroupOrder order(m_path, m_info);
         std::ranges::sort(m_roots, std::cref(order));
         for (std::vector<std::uint32_t>& children : m_children)
             std::ranges::sort(children, std::cref(order));
@@ -119,6 +120,7 @@ private:
         }
     }
 
+    const DSSubtotallerPath& m_path;
     DSSubtotaller::List& m_groups;
     const DSSubtotalInfo& m_info;
     std::vector<std::vector<std::uint32_t>> m_children;
@@ -130,12 +132,15 @@ private:
 
 } // namespace
 
-void arrangeHierarchy(DSSubtotaller& parent, std::uint16_t level, const DSTotallerInfo& totaller)
+void arrangeHierarchy(DSSubtotallerPath& path, const DSTotallerInfo& totaller)
 {
-    if (level == totaller.getNLevels())
+    if (path.size() == totaller.getNLevels())
         return;
-    if (const DSSubtotalInfo& info = totaller.getSubtotalInfo(level); info.isHierarchical())
-        Hierarchy(parent.children, info).arrange();
-    for (const auto& child : parent.children)
-        arrangeHierarchy(*child, level + 1, totaller);
+    if (const DSSubtotalInfo& info = totaller.getSubtotalInfo(path.size()); info.isHierarchical())
+        Hierarchy(path, info).arrange();
+    for (const auto& child : path.back()->children) {
+        path.push_back(child.get());
+        arrangeHierarchy(path, totaller);
+        path.pop_back();
+    }
 }

@@ -3,14 +3,36 @@
 
 #include <numeric>
 
-DSGroupOrder::DSGroupOrder(const DSSubtotaller::List& groups, const DSSubtotalInfo& info)
+// The shares of a negative whole have the opposite order of what they are shares of.
+static bool isShareOfNegative(const DSSummaryInfo& summary, const DSSubtotallerPath& path)
+{
+    if (!summary.isPercentage || summary.baseLevel >= path.size())
+        return false;
+    const DSSubtotaller& whole = *path[summary.baseLevel];
+    DSSummaryValue total;
+    if (whole.restoredTotals.empty())
+        whole.values.getResult(summary.baseIndex, total);
+    else
+        total = whole.restoredTotals[summary.baseIndex];
+    return total.number < 0;
+}
+
+DSGroupOrder::DSGroupOrder(const DSSubtotallerPath& path, const DSSubtotalInfo& info)
     : m_info(info)
 {
+    const DSSubtotaller::List& groups = path.back()->children;
     m_totals.reserve(groups.size() * info.sortKeys.size());
+    std::vector<bool> areReversed;
+    for (const DSSubtotalInfo::SortKey& key : info.sortKeys)
+        areReversed.push_back(isShareOfNegative(info.summaries[key.summary], path));
     for (const auto& group : groups) {
         m_positions.push_back(group->viewPosition);
-        for (const DSSubtotalInfo::SortKey& key : info.sortKeys)
-            group->values.getResult(key.summary, m_totals.emplace_back());
+        for (std::size_t i = 0; i < info.sortKeys.size(); ++i) {
+            DSSummaryValue& total = m_totals.emplace_back();
+            group->values.getResult(info.sortKeys[i].summary, total);
+            if (areReversed[i])
+                total.number = -total.number;
+        }
     }
 }
 
@@ -125,13 +147,15 @@ static std::unique_ptr<DSSubtotaller> makeOthersGroup(
     return others;
 }
 
-void sortAndCut(DSSubtotaller& parent, std::uint16_t level, const DSTotallerInfo& totaller)
+void sortAndCut(DSSubtotallerPath& path, const DSTotallerInfo& totaller)
 {
+    const auto level = static_cast<std::uint16_t>(path.size());
     if (level == totaller.getNLevels())
         return;
+    DSSubtotaller& parent = *path.back();
     const DSSubtotalInfo& info = totaller.getSubtotalInfo(level);
     if (!info.sortKeys.empty()) {
-        const DSGroupOrder order(parent.children, info);
+        const DSGroupOrder order(path, info);
         std::vector<std::uint32_t> sorted(parent.children.size());
         std::iota(sorted.begin(), sorted.end(), 0u);
         std::ranges::sort(sorted, std::cref(order));
@@ -147,6 +171,9 @@ void sortAndCut(DSSubtotaller& parent, std::uint16_t level, const DSTotallerInfo
         groups.resize(count);
         parent.children = std::move(groups);
     }
-    for (const auto& child : parent.children)
-        sortAndCut(*child, level + 1, totaller);
+    for (const auto& child : parent.children) {
+        path.push_back(child.get());
+        sortAndCut(path, totaller);
+        path.pop_back();
+    }
 }

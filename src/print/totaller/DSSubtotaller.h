@@ -25,22 +25,27 @@ struct DSSubtotaller {
     std::uint32_t viewPosition = 0; // of its first record
     std::uint32_t recordCount = 0;
     DSSummaryValueArray values;
+    std::vector<DSSummaryValue> restoredTotals; // in place of these, for a level whose totals were computed before
     List children;
     std::vector<DSRecordRun> runs; // only for a group of the deepest level that was merged from several
     std::unique_ptr<HierarchyEntry> hierarchy; // on a hierarchical level
 };
 
-// These work on the finished groups below `parent`, which are of that level, and on all levels below them.
+// A group behind all those that it is part of, from the report inwards.
+using DSSubtotallerPath = std::vector<DSSubtotaller*>;
+
+// These work on the finished groups in the last one of the path, and on all levels below them.
 
 // Sorts by totals and cuts to top N or to a percentage. What is cut off is merged into an others group, or dropped.
-void sortAndCut(DSSubtotaller& parent, std::uint16_t level, const DSTotallerInfo&);
+void sortAndCut(DSSubtotallerPath&, const DSTotallerInfo&);
 // Makes each group follow the one whose instance ID is its parent ID, and totals across the hierarchy.
-void arrangeHierarchy(DSSubtotaller& parent, std::uint16_t level, const DSTotallerInfo&);
+void arrangeHierarchy(DSSubtotallerPath&, const DSTotallerInfo&);
 
-// Orders the groups of one list by the totals of their level's sort keys, and then by their first records.
+// Orders the groups in the last one of the path by the totals of their level's sort keys, and then by their first
+// records. They are named by their index there.
 class DSGroupOrder {
 public:
-    DSGroupOrder(const DSSubtotaller::List&, const DSSubtotalInfo&); // the groups are named by their index in the list
+    DSGroupOrder(const DSSubtotallerPath&, const DSSubtotalInfo&);
 
     bool operator()(std::uint32_t a, std::uint32_t b) const;
     const DSSummaryValue& getFirstKey(std::uint32_t group) const { return m_totals[group * m_info.sortKeys.size()]; }

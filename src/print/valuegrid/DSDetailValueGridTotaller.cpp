@@ -467,7 +467,8 @@ private:
 KTCode DSDetailValueGridTotaller::finishAndFill(DSValueGridWriter& writer, KTCase letterCase)
 {
     sortByValue(m_root, 1);
-    sortAndCut(m_root, 1, *m_info);
+    DSSubtotallerPath path {&m_root};
+    sortAndCut(path, *m_info);
     return fillFromGroups(writer, m_definition, Group(*this, m_root, nullptr), letterCase);
 }
 

@@ -242,6 +242,12 @@ TEST_F(DataInFile, isKeptWhileAFormulaHasAFault)
         {"a narrower selection", [&] { report.put(u"RecordSelectionFormula", u"{orders.amount} < 15"); }, "1.00 5.00"},
         {"another formula", [&] { report(u"FormulaFields")[1].put(u"Text", u"{orders.amount} * 2"); },
             "1.00 2.00 3.00 20.00 40.00 80.00"},
+        {"a formula less",
+            [&] {
+                details()(u"DeleteObject", 2);
+                report(u"FormulaFields")(u"Delete", 1);
+            },
+            "1.00 2.00 3.00"},
         {"another order",
             [&] {
                 report(u"RecordSortFields")(

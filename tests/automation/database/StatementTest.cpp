@@ -343,6 +343,27 @@ TEST_F(Statements, daysMeetMidnightsOfAnotherDatabase)
     }
 }
 
+TEST_F(Statements, aFlagMeetsTheNumberOfAnotherDatabase)
+{
+    const DataFile others("create table notes (done boolean, note varchar(9)); create table marks (done integer, note"
+                          " varchar(9)); insert into notes values (true, 'yes'), (false, 'no');"
+                          "insert into marks select done, note from notes");
+    data.run("create table tasks (id integer, flag boolean, number integer);"
+             "insert into tasks values (1, true, 1), (2, false, 0), (3, null, null)");
+    for (const bool isNumber : {true, false}) {
+        report = application(u"NewReport");
+        addTable(u"tasks");
+        addField(u"{tasks.id}");
+        const Late object = details()(u"AddSubreportObject", u"Sub", 4000, 0);
+        const std::u16string table = isNumber ? u"notes" : u"marks";
+        const Late sub = object(u"OpenSubreport");
+        sub(u"Database")(u"Tables")(u"Add", text(others.getPath()), table);
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{" + table + u".note}", 0, 0);
+        object(u"Links")(u"Add", isNumber ? u"{tasks.number}" : u"{tasks.flag}", u"{" + table + u".done}");
+        EXPECT_EQ(print(), "1.00 yes 2.00 no 3.00") << isNumber;
+    }
+}
+
 TEST_F(Statements, aValueInQuotesHasTheFormOfSQL)
 {
     addParameter(7.25);

@@ -1,7 +1,11 @@
 #include "components/query/DataFile.h"
+#include "platform/files/NoMoreFiles.h"
 #include "query/QEConnectionInfo.h"
 #include "query/QERoot.h"
 #include "query/drivers/QESQLite.h"
+
+#include <filesystem>
+#include <fstream>
 
 static const char shop[] = "create table Customers (id integer primary key, name varchar(20));"
                            "create table \"Order Details\" (id integer, amount decimal(10, 2), customer integer);"
@@ -43,6 +47,26 @@ TEST(Connection, sharesAnOpenSession)
     second->getLogonProperties().set(u"Data File", KTString::fromUtf8(other.getPath()).view());
     EXPECT_EQ(second->getState(), QEConnectionState::closed);
     EXPECT_EQ(second->getTables()->front()->getName(), u"Elsewhere");
+}
+
+// Several reports could otherwise use up the files of the process.
+TEST(Connection, isRefusedBeforeTheHostLacksFiles)
+{
+    DataFile file(shop);
+    const std::filesystem::path path = file.getPath();
+    const NoMoreFiles limited(80);
+    auto root = plat::makeObject<QERoot>();
+    std::vector<QERef<QEConnectionInfo>> connections;
+    QECode code;
+    for (std::string folder = path.parent_path(); code.succeeded() && connections.size() < 100; folder += "/.") {
+        const std::string spelling = "Data File=" + folder + "/" + path.filename().native();
+        connections.push_back(connect(*root, KTString::fromUtf8(spelling)));
+        code = connections.back()->logOn();
+    }
+    EXPECT_EQ(code, qe::cannotOpen);
+    std::vector<std::ifstream> others(5);
+    for (std::ifstream& other : others)
+        EXPECT_TRUE((other.open(path), other.is_open()));
 }
 
 TEST(Connection, saysWhatItCanDo)

@@ -3,10 +3,10 @@
 #include "UserLocale.h"
 #include "platform/drawing/CairoSurface.h"
 #include "platform/drawing/ScriptText.h"
-#include "platform/drawing/SymbolFonts.h"
 #include "platform/drawing/Typeface.h"
 #include "platform/files/Text.h"
 #include "platform/locale/CodePages.h"
+#include "platform/locale/SymbolFonts.h"
 
 #include <filesystem>
 #include <fstream>

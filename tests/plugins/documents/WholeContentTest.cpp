@@ -228,6 +228,17 @@ TEST_F(WholeContent, amountsThatReachIntoTheMarginKeepTheirLastDigits)
     EXPECT_TRUE(hasInk(reaching));
     report.put(u"RightMargin", 0);
     EXPECT_TRUE(reaching == draw());
+
+    // Beyond the edge of the paper there is no room.
+    const std::int32_t left = amount(u"Left").number();
+    const auto drawWith = [&](std::int32_t width) {
+        amount.put(u"Left", left + 400);
+        amount.put(u"Width", width);
+        return draw();
+    };
+    const std::string narrow = drawWith(1840); // ends with the paper
+    EXPECT_TRUE(hasInk(narrow));
+    EXPECT_TRUE(drawWith(3000) == narrow);
 }
 
 } // namespace

@@ -373,6 +373,57 @@ TEST_F(Formats, anEmptySubreportLeavesItsBlankSectionOutOfText)
     placeText(u"RF", u"end");
     sized(above(u"AddTextObject", u"under", 0, 0));
     EXPECT_EQ(exportAs(vxEFTText), "under\nunder\nunder\nend\n");
+
+    // Beside it stands a name that the third item lacks.
+    name.put(u"Suppress", false);
+    above.put(u"Suppress", true);
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"Tea; \"\"green\"\"\"\r\n\"Öl & <Salz>\"\r\n\"end\"\r\n");
+    EXPECT_THAT(exportAs(vxEFTXML), AllOf(HasSubstr("Tea"), Not(HasSubstr("IsNull"))));
+    orders(u"Sections")[u"RF"](u"AddTextObject", u"none", 0, 0);
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), HasSubstr("\"none\"\r\n\"\"\r\n\"none\"\r\n\"end\""));
+    EXPECT_THAT(exportAs(vxEFTXML), HasSubstr("IsNull"));
+}
+
+TEST_F(Formats, aMissingPictureLeavesItsSectionBlank)
+{
+    items.run("alter table items add scan blob");
+    report(u"Database")(u"Verify");
+    details()(u"AddBlobFieldObject", u"{items.scan}", 4320, 0);
+    for (const Late& field : {price, day})
+        field.put(u"Suppress", true);
+    details().put(u"SuppressIfBlank", true);
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"Tea; \"\"green\"\"\"\r\n\"Öl & <Salz>\"\r\n");
+    EXPECT_THAT(exportAs(vxEFTXML), Not(HasSubstr("IsNull")));
+}
+
+// The second item isn't there, so the third repeats the first.
+TEST_F(Formats, whatIsLeftOutAsBlankIsNotRepeated)
+{
+    for (const Late& field : {name, price, day})
+        field.put(u"Suppress", true);
+    report(u"FormulaFields")(u"Add", u"Word", u"if {items.id} = 2 then '' else 'same'");
+    place(u"D", u"{@Word}", 0).put(u"SuppressIfDuplicated", true);
+    details().put(u"SuppressIfBlank", true);
+    exportAs(vxEFTPortableDocFormat);
+    EXPECT_EQ(outputOf("echo $(pdftotext " + output + " - | tr -d '\f')"), "same\n");
+    for (const VXExportFormatType format : {vxEFTText, vxEFTPaginatedText, vxEFTTabSeparatedText}) {
+        exportAs(format);
+        EXPECT_EQ(outputOf("echo $(tr -d '\"' < " + output + ")"), "same\n") << format;
+    }
+}
+
+TEST_F(Formats, symbolFontsGiveTheirSigns)
+{
+    report(u"FormulaFields")(u"Add", u"Box", u"if {items.id} = 2 then ChrW(254) else ChrW(168)");
+    place(u"D", u"{@Box}", 4320)(u"Font").put(u"Name", u"Wingdings");
+    const Late mark = placeText(u"D", u"P", 5760);
+    mark(u"Font").put(u"Name", u"Wingdings 2");
+    for (const VXExportFormatType format : {vxEFTText, vxEFTPaginatedText, vxEFTTabSeparatedText,
+             vxEFTCommaSeparatedValues, vxEFTXML, vxEFTDataInterchange, vxEFTRecordStyle}) {
+        EXPECT_THAT(
+            exportAs(format), AllOf(HasSubstr("\u2611"), HasSubstr("\u25FB"), HasSubstr("\u2713"), HasSubstr("Tea")))
+            << format;
+    }
 }
 
 // Shows the orders of each item. The third has none.

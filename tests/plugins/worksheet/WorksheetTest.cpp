@@ -386,6 +386,18 @@ TEST_F(Worksheet, textsKeepTheirIndentation)
     terms.put(u"CanGrow", true);
     putFormula(terms, vxDeltaXConditionFormulaType, u"400");
     EXPECT_EQ(read(vxEFTExcel97, "style(sheet.cell_value(3, 0)).alignment.indent_level"), "2");
+
+    // The same in a column of its own
+    report(u"FormulaFields")(u"Add", u"Note", u"'Steel, weatherproof; spare parts are kept for ten years.'");
+    name.put(u"HorAlignment", std::int32_t {vxLeftAlign});
+    const Late note = details()(u"AddFieldObject", u"{@Note}", 8000, 0);
+    note.put(u"Width", 2000);
+    note.put(u"CanGrow", true);
+    putFormula(note, vxDeltaXConditionFormulaType, u"400");
+    EXPECT_EQ(read(vxEFTExcel80Tabular,
+                  "{style(cell.value).alignment.indent_level for row in sheet.get_rows() for cell in row"
+                  " if str(cell.value).startswith('Steel')}"),
+        "{2}");
 }
 
 TEST_F(Worksheet, summariesBecomeFunctionsWhereTheyGiveTheSameResult)

@@ -102,6 +102,15 @@ TEST_F(Results, followTheOptionsOfTheirGroupsWithoutAnotherQuery)
     EXPECT_TRUE(run.takeQueries().empty());
 }
 
+TEST_F(Results, areSortedByTheSharesOfALossThatTheyShow)
+{
+    data.run("update t set amount = -amount");
+    RDCrossTabObject& crossTab = add({u"t.city"}, {});
+    castTo<RDSummaryFieldDefinition>(crossTab.getSummarizedField(0))->setCrossTabAxis(1);
+    crossTab.getRowGroups()[0]->setSortKeys({{1, 0}});
+    EXPECT_EQ(dumpGrids(run, crossTab), "Total\nOslo: 50\nRome: 30\nBari: 15\nBodo: 5\nTotal: 100");
+}
+
 TEST_F(Results, putAValueUnderTheFirstOfRepeatedColumns)
 {
     RDCrossTabObject& crossTab = add({u"t.region"}, {u"t.kind"});

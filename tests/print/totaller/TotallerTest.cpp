@@ -271,6 +271,21 @@ TEST_F(Totaller, takesOuterTotalsFromTheDataSourceThatWasDrilledInto)
     EXPECT_EQ(print(amount, {&total, &outer, &share}), "a[x[10]=10 y[30]=30]=40 total 100");
 }
 
+// 70 % of a loss is more than 10 %, although it is the smaller number.
+TEST_F(Totaller, sortsSharesOfALossAsTheyAreShown)
+{
+    addGroup(first);
+    addGroup(second);
+    auto& share = addSummary(2, {.field = &amount, .isPercentage = true});
+    sortGroupsBy(share, vxDescendingOrder);
+    ASSERT_OK(run(parse("ax-10 ay-30 bx-40 by-20")));
+    EXPECT_EQ(print(amount, {nullptr, nullptr, &share}), "a[y[-30]=30 x[-10]=10] b[x[-40]=40 y[-20]=20]");
+    restored = *node({0}).collectPathSummaryValues();
+    definition.firstTotalledLevel = 2;
+    ASSERT_OK(run(parse("ax-10 ay-30")));
+    EXPECT_EQ(print(amount, {nullptr, nullptr, &share}), "a[y[-30]=30 x[-10]=10]");
+}
+
 TEST_F(Totaller, comesBackFromItsStreamUnlessTheSummariesDiffer)
 {
     addGroup(first, [&](RDGroupOptions& options) { options.setHierarchy(true, &first, &second); });

@@ -190,6 +190,7 @@ static Bytes finish(plat::PackedBitmap bitmap)
     return bitmap.toBytes();
 }
 
+// A picture that a page break cuts is drawn anew for each sheet that shows a part of it.
 static std::shared_ptr<const Bytes> makeBitmap(
     const PFFormattedGraphicObject& object, const RDReportDefinition& main, bool keepsPictureFiles)
 {

@@ -240,10 +240,21 @@ KTString PFFormattedOtherFieldObject::getDisplayText() const
     return text;
 }
 
+// Returns the part that lies on the paper, unless another sheet shows the rest.
+static TwipRect limitToPaper(const TwipRect& rect, const KTPort& port)
+{
+    const plat::SurfaceInfo& info = port.getSurface().getInfo();
+    const Twips end = port.viewPtToDocPt({info.physicalSize.width - info.printableOffset.x, 0}).x;
+    if (!info.isPrinter || rect.right <= end || port.getVisibleRect().right < end)
+        return rect;
+    return {rect.left, rect.top, std::max(rect.left, end), rect.bottom};
+}
+
 void PFFormattedOtherFieldObject::draw(KTPort& port, const TwipRect& content) const
 {
     const PFObjectLook& look = getLook();
-    m_parts.draw(port, *look.fontColour->font, look.fontColour->colour, content, look.format->textRotation);
+    const TwipRect room = m_parts.allowsClipping || isRotated() ? content : limitToPaper(content, port);
+    m_parts.draw(port, *look.fontColour->font, look.fontColour->colour, room, look.format->textRotation);
 }
 
 void PFFormattedOtherFieldObject::dumpContent(KTString& out, TwipPoint, std::size_t) const

@@ -195,10 +195,10 @@ static bool addIfFitting(RDFieldDefinition& field, std::vector<RDFieldDefinition
     });
 }
 
+// The other fields are in the order that addIfFitting() needs.
 bool RDReportFormulaInterface::fitsTo(RDFieldDefinition& field, const std::vector<RDFieldDefinition*>& others) const
 {
-    std::vector<RDFieldDefinition*> former = replaceLateFormulas(others);
-    std::ranges::partition(former, isOfGroups);
+    std::vector<RDFieldDefinition*> former = others;
     return addIfFitting(field, former, [&](RDFieldDefinition& part) { return isKnownWith(part, former); });
 }
 
@@ -222,7 +222,11 @@ bool RDReportFormulaInterface::isKnownWith(
                 return Fit::no;
             return isConstant && !ofGroups.empty() ? Fit::yes : Fit::asItsFields;
         }
-        const bool fits = isGroupValue(&part) && doAllFit(others, [&](const RDFieldDefinition& other) {
+        if (!isGroupValue(&part))
+            return Fit::no;
+        std::vector<RDFieldDefinition*> open; // There may be thousands of totals.
+        std::ranges::remove_copy_if(others, std::back_inserter(open), isGroupValue);
+        const bool fits = doAllFit(std::move(open), [&](const RDFieldDefinition& other) {
             if (isGroupValue(&other) || isConstantOver(part, other))
                 return Fit::yes;
             return isA<RDFormulaFieldDefinition>(other) && other.isRecurring() ? Fit::asItsFields : Fit::no;
@@ -231,10 +235,15 @@ bool RDReportFormulaInterface::isKnownWith(
     });
 }
 
+// While an alert's formula is compiled: that one, and the fields of the alert's other formula.
+static thread_local std::pair<const FLField*, std::vector<RDFieldDefinition*>> otherAlertFields;
+
 bool RDReportFormulaInterface::isEvaluatedWithin(FLField& checked, FLFormula& formula)
 {
     auto& field = static_cast<RDFieldDefinition&>(checked);
     std::vector<RDFieldDefinition*>& former = static_cast<RDFormulaFieldDefinitionBase&>(formula).alertFields;
+    if (former.empty()) // The formula is being compiled anew.
+        otherAlertFields = {};
     return addIfFitting(field, former, [&](RDFieldDefinition& part) { return isKnownWith(part, former); });
 }
 
@@ -246,5 +255,12 @@ bool RDReportFormulaInterface::isEvaluatedWithinList(FLField& field, FLFormula& 
         return true;
     const RDFormulaFieldDefinition* other =
         own == alert->getConditionFormula() ? alert->getMessageFormula() : alert->getConditionFormula();
-    return !other || fitsTo(static_cast<RDFieldDefinition&>(field), other->getReferencedFields());
+    if (!other)
+        return true;
+    auto& [checked, others] = otherAlertFields;
+    if (std::exchange(checked, own) != own) {
+        others = replaceLateFormulas(other->getReferencedFields());
+        std::ranges::partition(others, isOfGroups);
+    }
+    return fitsTo(static_cast<RDFieldDefinition&>(field), others);
 }

@@ -57,10 +57,18 @@ std::optional<RDValueBytes> convertValue(RDValueType from, const void* value, RD
     const bool isWidened = isNumericType(from) && isNumericType(to) && !isIntegerType(to);
     const bool getsTime = from == RDValueType::date && to == RDValueType::dateTime;
     const bool losesTime = from == RDValueType::dateTime && to == RDValueType::date;
-    if (from != to && !isWidened && !getsTime && !losesTime && !(isTextType(from) && isTextType(to)))
+    // What is a Boolean in one database is a number in another one.
+    const bool becomesNumber = from == RDValueType::boolean && isNumericType(to) && !isIntegerType(to);
+    const bool becomesFlag = isNumericType(from) && to == RDValueType::boolean;
+    if (from != to && !isWidened && !becomesNumber && !becomesFlag && !getsTime && !losesTime
+        && !(isTextType(from) && isTextType(to)))
         return {};
     if (value && isWidened)
         return toValueBytes(valueToDouble(from, value));
+    if (value && becomesNumber)
+        return toValueBytes(read<std::int16_t>(value) != 0 ? 100.0 : 0.0);
+    if (value && becomesFlag)
+        return toValueBytes(std::int16_t {valueToDouble(from, value) != 0});
     if (value && getsTime)
         return toValueBytes(std::array {read<KTDate>(value), time});
     return copyValue(to, value); // The bytes of a date-time begin with its date.

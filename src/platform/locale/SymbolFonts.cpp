@@ -1,4 +1,4 @@
-#include "platform/drawing/SymbolFonts.h"
+#include "platform/locale/SymbolFonts.h"
 
 #include "platform/files/Text.h"
 #include "platform/locale/CodePages.h"
