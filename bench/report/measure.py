@@ -66,7 +66,7 @@ def measure_sales(rows, rounds, programs, scratch):
 def measure_documents(programs, scratch):
     database = get_sales(100_000, scratch)
     costs = compare({name: [programs / "sales-report", database, scratch / f"out.{name}"]
-                     for name in ("pdf", "html", "rtf", "doc", "xls")}, rounds=3)
+                     for name in ("pdf", "html", "rtf", "doc", "xls")}, rounds=6)
     counts = {f"{name} allocations": numbers_from(programs / "count-allocations", database, scratch / f"out.{name}")[0]
               for name in ("html", "rtf", "xls")}
     return counts | {name: cost.seconds for name, cost in costs.items()}

@@ -8,6 +8,7 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/containers/styles/RDFormatStyle.h"
+#include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/totals/RDGroupNameFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSummaryFieldDefinition.h"
 #include "reportdef/reportobj/RDFieldObject.h"
@@ -247,6 +248,7 @@ KTCode Proxy::setReportFormatStyle(VXReportFormatStyle style)
     if (style < vxRFStandardStyle || style > vxRFMartoonTealBoxStyle)
         return refusals::invalidArgument;
     getDefinition().settings.reportFormatStyle = style;
+    getDefinition().getFieldManager().checkUsedFormulas(); // their types decide about sizes
     applyFormatStyle(getDefinition());
     const KTCode code = alignWithDetails(getDefinition());
     announceProperty(*m_document);

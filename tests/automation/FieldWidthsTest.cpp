@@ -73,3 +73,30 @@ TEST_F(FieldWidths, formatStylesCutNoDate)
         EXPECT_THAT(shown, testing::HasSubstr("False"));
     }
 }
+
+// The formula doesn't compile before its group is there.
+TEST_F(FieldWidths, lookTheSameWhetherOrNotTheReportHasRun)
+{
+    const std::pair<const char*, std::function<void(const Late& object)>> changes[] = {
+        {"style", [&](const Late&) { report.put(u"ReportFormatStyle", +vxRFExecutiveLeadingBreakStyle); }},
+        {"font", [](const Late& object) { object(u"Font").put(u"Size", 20.0); }},
+    };
+    for (const auto& [what, change] : changes) {
+        std::vector<std::int32_t> sizes[2];
+        for (const bool hasRun : {false, true}) {
+            report = application(u"NewReport");
+            addTable(u"orders");
+            const Late columns = report(u"Database")(u"Tables")[1](u"Fields");
+            report(u"AddGroup", 0, columns[3], vxGCAnyValue, vxAscendingOrder);
+            report(u"FormulaFields")(u"Add", u"f", u"Count({orders.id}, {orders.customer}) + RecordNumber");
+            const Late object = report(u"Sections")[u"GF1"](u"AddFieldObject", u"{@f}", 3600, 0);
+            object.put(u"CanGrow", false);
+            report(u"AddGroup", 1, columns[2], vxGCAnyValue, vxAscendingOrder);
+            if (hasRun)
+                print();
+            change(object);
+            sizes[hasRun] = {object(u"Width").number(), object(u"Height").number()};
+        }
+        EXPECT_EQ(sizes[false], sizes[true]) << what;
+    }
+}

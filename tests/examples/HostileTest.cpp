@@ -584,8 +584,9 @@ TEST_F(Hostile, statementsEndWhereSQLiteDoesNotLook)
     for (const std::u16string& statement : {branches, sums + u" select a as n from s25"})
         EXPECT_THAT(renderCommand(statement), HasSubstr(cancelled)) << KTString(statement).toUtf8();
     sign.clear();
-    if (std::string(HOST_FLAGS).empty()) // With the address sanitizer, it takes ten minutes to use up the memory.
+    if (std::string(HOST_FLAGS).empty()) { // With the address sanitizer, it takes ten minutes to use up the memory.
         EXPECT_THAT(renderCommand(branches), refusedWith("memory"));
+    }
 
     report = application(u"NewReport");
     addOrders();

@@ -1,5 +1,6 @@
 #include "automation/layout/RDReportObjectProxy.h"
 
+#include "automation/base/VCOMValues.h"
 #include "automation/layout/Layout.h"
 #include "charts/object/RDChartObject.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -53,7 +54,9 @@ void growSection(RDSection& section, Twips height)
 
 KTCode changeContent(RDReportObject& object, const std::function<KTCode()>& change)
 {
-    const RDFieldDefinition* field = object.getFieldDefinition();
+    RDFieldDefinition* field = object.getFieldDefinition();
+    if (field)
+        updateFormulaType(*field);
     const bool follows = !object.isFormatting() && object.isFreelyPlaced()
         && !(field && isNumericType(field->getValueType())) && object.hasFittingSize();
     TRY(change());

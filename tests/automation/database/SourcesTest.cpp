@@ -1,6 +1,7 @@
 // Hosts that give a report other databases, commands, procedures and data objects.
 #include "components/query/HostObject.h"
 #include "data/ServerShop.h"
+#include "ktlib/base/KTScope.h"
 #include "lumo/Host.h"
 #include "older/OldQueryFile.h"
 #include "platform/com/Components.h"
@@ -656,9 +657,11 @@ TEST_F(Sources, aCancelEndsTheWaitForALockedTable)
         KTString connection;
         const char16_t* lock; // until it is cancelled or the connection ends
     } cases[] = {
-        {getServerShop(), u"do 'begin lock table customers in access exclusive mode; perform pg_sleep(60); end'"},
+        {getServerShop(), u"do 'begin lock table customers in access exclusive mode; perform pg_sleep(600); end'"},
         {getMariaDbShop(), u"lock tables customers write"},
     };
+    const plat::Milliseconds usualPatience = std::exchange(patienceAfterCancel, std::chrono::minutes(2));
+    const KTAtEnd restore([&] { patienceAfterCancel = usualPatience; });
     for (const auto& [connection, lock] : cases) {
         report = application(u"NewReport");
         tables()(u"Add", u"customers", Variant(), connection.view(), Variant(), u"odbc");
