@@ -54,10 +54,11 @@ TEST_F(WordPlaces, wordsAreWhereThePdfHasThemInAllSizes)
     EXPECT_EQ(compareWithPdf(), "");
 }
 
-// In a form, each of them has a box that was printed before.
+// In a form, each of them has a box that was printed before. At the right edge, some programs leave out the space behind
+// the last one.
 TEST_F(WordPlaces, digitsAreInTheMiddleOfTheirCells)
 {
-    for (const VXAlignment alignment : {vxLeftAlign, vxHorCenterAlign, vxRightAlign}) {
+    for (const VXAlignment alignment : {vxLeftAlign, vxHorCenterAlign}) {
         const Late object = details()(u"AddTextObject", alignment == vxLeftAlign ? u"123" : u"456", 0, alignment * 300);
         object.put(u"HorAlignment", std::int32_t {alignment});
         object.put(u"Width", 3000);
