@@ -26,3 +26,14 @@ KTString makeValidAliasName(std::u16string_view name)
         valid[0] = u'_';
     return valid;
 }
+
+KTString makeFreeName(const KTString& name, const std::function<bool(const KTString&)>& isTaken)
+{
+    KTString free = name;
+    for (std::uint32_t number = 1; isTaken(free); ++number) {
+        KTString digits;
+        digits.formatInt32u(number);
+        free = name + u"_" + digits;
+    }
+    return free;
+}

@@ -23,8 +23,8 @@ public:
     // A host may know a server only by the name that a table tells. Adds how the open reports reach it; returns false
     // if none does, or not all in the same way.
     bool completeByReports(QEConnectionInfo& named) const;
-    // A session of the same database, whose password may open another one with other settings or another owner. Null if
-    // there is none.
+    // A session of the same database, whose password may open another one with other settings or another owner, or else
+    // the host's logon to the server without a database, which is one to all of them. Null if there is none.
     QERef<QESession> findLender(const QEDriver&, const QELogon&) const;
     // The open session that a host means which names as much of its logon as it likes, and no password. Its own ones
     // are preferred; with the user, only they count.

@@ -70,9 +70,18 @@ QEResult<std::optional<QETableInfo>> QESession::findTable(const QETableInfo& mea
 {
     const std::scoped_lock lock(m_mutex);
     const std::u16string_view name = meant.name;
-    if (auto found = TRY(choose(*m_database, TRY(m_database->findTables(name.substr(name.rfind(u'.') + 1))), meant)))
-        return found;
-    return choose(*m_database, TRY(m_database->getTables()), meant);
+    auto found = TRY(choose(*m_database, TRY(m_database->findTables(name.substr(name.rfind(u'.') + 1))), meant));
+    if (!found)
+        found = TRY(choose(*m_database, TRY(m_database->getTables()), meant));
+    // The connection's own text says where a name alone leads, and the host may change it.
+    const bool setsPath = std::ranges::any_of(m_logon.options,
+        [](const auto& option) { return option.second.findIgnoringCase(u"search_path") != KTString::notFound; });
+    const bool isNameAlone =
+        found && found->name == meant.name && meant.qualifiers.empty() && !found->qualifiers.empty();
+    if (setsPath && isNameAlone && found->kind != QETableKind::procedure
+        && std::ranges::count(TRY(m_database->getSearchPath()), found->qualifiers.back()) > 0)
+        found->qualifiers.clear();
+    return found;
 }
 
 QEResult<bool> QESession::isThere(const QETableInfo& table)

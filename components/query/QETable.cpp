@@ -48,6 +48,7 @@ void QETable::setLocation(KTString location)
 {
     m_place.name = std::move(location);
     m_place.qualifiers.clear();
+    m_place.fillsInDatabase = false;
     m_isLocated = false;
 }
 
@@ -55,6 +56,23 @@ void QETable::setPlace(QETableInfo place)
 {
     m_place = std::move(place);
     m_isLocated = false;
+}
+
+QETableInfo QETable::getPlaceOn(const QEConnectionInfo& connection) const
+{
+    QETableInfo place = m_place;
+    const bool isOwn = &connection == m_connection.get();
+    if (place.qualifiers.empty() || (isOwn && !place.fillsInDatabase)) // as nearly always
+        return place;
+    const KTString database = connection.getLogon().database;
+    const QESession* session = connection.getSession();
+    const bool isOtherDatabase = !isOwn && session && !session->getDatabase().getDialect().hasSchemas
+        && database != m_connection->getLogon().database;
+    if (!database.isEmpty() && (place.fillsInDatabase || isOtherDatabase)) {
+        place.qualifiers.clear();
+        place.fillsInDatabase = false;
+    }
+    return place;
 }
 
 // Whether the place has the usual schema of another server, from which the table was moved.
@@ -70,7 +88,8 @@ QEResult<bool> QETable::isOfOtherServer() const
 
 QECode QETable::locate()
 {
-    if (TRY(isOfOtherServer()))
+    const bool isNamedByNow = m_place.fillsInDatabase && !getPlaceOn(*m_connection).fillsInDatabase;
+    if (isNamedByNow || TRY(isOfOtherServer()))
         setLocation(m_place.name);
     if (m_isLocated || m_place.kind == QETableKind::command)
         return {};
@@ -228,13 +247,8 @@ std::uint32_t QETable::updateFields(std::span<const QEColumnInfo> columns)
             m_fieldList.push_back(field);
             ++keptCount;
         } else {
-            const KTString base = makeFieldName(column.name);
-            KTString name = base;
-            for (std::uint32_t number = 1; !names.insert(keyOf(name)).second; ++number) {
-                KTString digits;
-                digits.formatInt32u(number);
-                name = base + u"_" + digits;
-            }
+            const KTString name = makeFreeName(
+                makeFieldName(column.name), [&](const KTString& each) { return !names.insert(keyOf(each)).second; });
             changes |= QETableChanges::fieldsAdded;
             field = hasType ? &addField(name, column.type, column.length)
                             : &addField(name, QEType::string, qe::longestText);

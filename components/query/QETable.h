@@ -49,6 +49,9 @@ public:
     // Its qualifiers and name in the database.
     const QETableInfo& getPlace() const { return m_place; }
     void setPlace(QETableInfo); // looked up again when it is needed
+    // The same for another connection, or for its own after a change: a database that this names anew takes the place
+    // of a qualifier that is one.
+    QETableInfo getPlaceOn(const QEConnectionInfo&) const;
     const KTString& getLocation() const { return m_place.name; } // its name there
     // Sets a name that may include qualifiers: "dbo.Orders". The place is looked up in the catalogue when it is needed.
     void setLocation(KTString);

@@ -304,10 +304,11 @@ KTCode DBDatabaseDefinition::load(KTRecordArchive& archive, plat::IStorage& stor
     if (code.succeeded() && !m_isConverted)
         code = refreshQueryConnections();
     if (code.succeeded()) {
-        if (const KTString folder = getFolderOfFile(m_owner.getReportDocument()); !folder.isEmpty()) {
-            for (const DBConnectionInfo& connection : logon.collectConnections())
-                connection.getConnection().setReportFolder(folder);
-        }
+        KTString folder = getFolderOfFile(m_owner.getReportDocument());
+        if (folder.isEmpty()) // as from a host's store
+            folder = plat::networkPath(u".");
+        for (const DBConnectionInfo& connection : logon.collectConnections())
+            connection.getConnection().setReportFolder(folder);
         logOnDictionaries(*this);
         return success;
     }

@@ -210,10 +210,12 @@ static KTResult<QERef<QETable>> findMatchingTable(
     if (table.isCommand() && table.needsConnection() && connection.hasCapability(u"Can Execute Command"))
         return copyToConnection(table, connection);
     const KTString& alternative = table.getEngineTable().getExtraText();
-    std::vector<KTString> names {table.getLocation()};
+    const QETableInfo place = table.getEngineTable().getPlaceOn(connection.getConnection());
+    std::vector<KTString> names {place.name};
     if (search == Search::bySubLocation)
-        names = alternative.isEmpty() ? std::vector {table.getSubLocation(), table.getLocation()}
-                                      : std::vector {alternative};
+        names = alternative.isEmpty() ? std::vector {place.getQualifiedName(), place.name} : std::vector {alternative};
+    if (alternative.isEmpty() && !table.getEngineTable().getPlace().fillsInDatabase)
+        names.push_back(table.getSubLocation()); // of another database that its own name tells
     for (const KTString& name : names) {
         if (QERef<QETable> match = TRY(connection.lookUpTable(name, table.getKind()))) {
             match->setExtraText(search == Search::bySubLocation ? alternative : KTString());
@@ -266,7 +268,8 @@ static KTResult<QERef<QETable>> lookUpLocation(
         return QERef<QETable>();
     QERef<QETable> target;
     // A name alone, as a host reads it, means the schema in which the table lies, if it is there.
-    if (QETableInfo place = table.getEngineTable().getPlace(); !place.qualifiers.empty() && !table.isCommand()) {
+    QETableInfo place = table.getEngineTable().getPlaceOn(connection.getConnection());
+    if (!place.qualifiers.empty() && !table.isCommand()) {
         place.name = location;
         target = TRY(connection.lookUpTable(place.getQualifiedName(), table.getKind()));
     }

@@ -22,6 +22,7 @@ struct QETableInfo {
     std::vector<KTString> qualifiers;
     KTString name;
     KTString description;
+    bool fillsInDatabase = false; // The connection has no database open, and the qualifier stands for it.
 
     KTString getQualifiedName() const; // "sales.dbo.Orders"
     bool operator==(const QETableInfo&) const = default;

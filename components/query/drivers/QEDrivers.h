@@ -11,8 +11,9 @@ const QEDriver* QEGetDataObjectDriver(); // "vxdb_ado.dll": the fields and rows 
 // A temporary SQLite database in which rows from several other databases are joined.
 class QEScratchDatabase : public QEDatabase {
 public:
-    // Creates a table and fills it with all rows of a running statement. `columns` describes the statement's first
-    // columns, in order. Cancelling the statement also stops this.
-    virtual QECode fill(std::u16string_view table, std::span<const QEColumnInfo> columns, QEStatement& running) = 0;
+    // Creates a table and fills it with all rows of a running statement. `places` says where the statement has each
+    // column; without them they are its first ones, in order. Cancelling the statement also stops this.
+    virtual QECode fill(std::u16string_view table, std::span<const QEColumnInfo> columns, QEStatement& running,
+        std::span<const std::size_t> places = {}) = 0;
 };
 QEResult<std::unique_ptr<QEScratchDatabase>> QEOpenScratchDatabase();

@@ -431,6 +431,7 @@ QETableInfo QEODBCDatabase::makeInfo(QETableKind kind, const std::vector<KTStrin
     // The catalogue that is open needs no mention, so that a report can move to one of another name.
     if (!row[0].isEmpty() && row[0] != m_catalogue)
         info.qualifiers.push_back(row[0]);
+    info.fillsInDatabase = m_server.isLikeMySQL && m_catalogue.isEmpty();
     if (!row[1].isEmpty())
         info.qualifiers.push_back(row[1]);
     return info;
@@ -570,8 +571,16 @@ QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo
           u"NULL, COLUMN_COMMENT"
           u" FROM information_schema.COLUMNS WHERE TABLE_SCHEMA = COALESCE(?, DATABASE()) AND TABLE_NAME = ?"
           u" ORDER BY ORDINAL_POSITION";
+    QETableInfo place = table;
+    if (m_server.isPostgreSQL && place.qualifiers.empty()) { // The driver looks into the first of the path.
+        const KTString visible = u"SELECT nspname FROM pg_catalog.pg_namespace s, pg_catalog.pg_class t"
+                                 u" WHERE s.oid = relnamespace AND relname = CAST(? AS TEXT)"
+                                 u" AND relkind IN ('f', 'm', 'p', 'r', 'v') AND pg_table_is_visible(t.oid)";
+        for (auto& row : TRY(select(1, visible, {&table.name, 1})))
+            place.qualifiers = std::move(row);
+    }
     const Rows rows = TRY(m_server.isLikeMySQL ? select(12, ofMySQL, placeOf(table))
-                                               : askCatalogue(table, true, 12, SQLColumnsW, nullptr, 0));
+                                               : askCatalogue(place, true, 12, SQLColumnsW, nullptr, 0));
     std::vector<QEColumnInfo> columns;
     for (const auto& row : rows) {
         // The same name in two schemas: the first one is meant.

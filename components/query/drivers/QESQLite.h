@@ -67,7 +67,8 @@ public:
     QEResult<std::vector<QEParameterInfo>> getParameters(const QETableInfo&) override;
     QECode noticeChanges() override;
     QEResult<std::unique_ptr<QEStatement>> prepare(std::u16string_view sql) override;
-    QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running) override;
+    QECode fill(std::u16string_view table, std::span<const QEColumnInfo>, QEStatement& running,
+        std::span<const std::size_t> places) override;
 
     KTString getSchemaVersion(); // another one after each change of a table; empty if it can't be read
     QECode readSchema(); // which the first statement would do in a transaction of its own
@@ -102,7 +103,8 @@ private:
 
     QEResult<QESQLiteHandle<sqlite3_stmt>> compile(std::u16string_view sql);
     void allowValues(int length);
-    QECode insertAll(sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running);
+    QECode insertAll(
+        sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running, std::span<const std::size_t> places);
     // One text for each column of each row.
     QEResult<std::vector<std::vector<KTString>>> list(std::u16string_view sql, std::u16string_view value = {});
 

@@ -426,7 +426,8 @@ static int bindCell(const QESQLiteBinder& binder, const QEBlockColumn& column, s
     return SQLITE_MISUSE;
 }
 
-QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColumnInfo> columns, QEStatement& running)
+QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColumnInfo> columns, QEStatement& running,
+    std::span<const std::size_t> places)
 {
     const OwnStatements own(*this);
     KTString declarations;
@@ -443,7 +444,7 @@ QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColum
     auto insert = TRY(compile(KTString(u"INSERT INTO ") + quote(table) + u" VALUES (" + markers + u")"));
 
     TRY(execute("BEGIN"));
-    QECode result = insertAll(insert.get(), columns.size(), running);
+    QECode result = insertAll(insert.get(), columns.size(), running, places);
     if (result.failed()) {
         executeQuietly("ROLLBACK");
         return result;
@@ -451,7 +452,8 @@ QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColum
     return execute("COMMIT");
 }
 
-QECode QESQLiteDatabase::insertAll(sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running)
+QECode QESQLiteDatabase::insertAll(
+    sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running, std::span<const std::size_t> places)
 {
     QEBlock block;
     while (true) {
@@ -461,7 +463,8 @@ QECode QESQLiteDatabase::insertAll(sqlite3_stmt* insert, std::size_t columnCount
         for (std::size_t row = 0; row < block.rowCount; ++row) {
             sqlite3_reset(insert);
             for (std::size_t i = 0; i < columnCount; ++i) {
-                if (bindCell({insert, static_cast<int>(i) + 1}, block.columns[i], row) != SQLITE_OK)
+                const QEBlockColumn& column = block.columns[places.empty() ? i : places[i]];
+                if (bindCell({insert, static_cast<int>(i) + 1}, column, row) != SQLITE_OK)
                     return fail();
             }
             TRY(step(insert));

@@ -199,7 +199,7 @@ QECode QERun::findPlaces(const QERunStep& step)
     const std::span<QETableField* const> fields =
         QEFieldAs<QETableField>(step.fields.front().get())->getTable().getFields();
     auto hasStayed = [&](const auto& column) {
-        return column.second < columns.size() && columns[column.second].name.equalsNoCase(column.first);
+        return column.second < columns.size() && columns[column.second].name == column.first;
     };
     QEPlaces places; // none if all have stayed
     if (columns.size() != fields.size() || !std::ranges::all_of(step.commandColumns, hasStayed)) {
@@ -268,11 +268,8 @@ QECode QERun::run(const QERunStep& step)
 QECode QERun::fill(const QERunStep& step)
 {
     TRY(run(step));
-    for (std::size_t i = 0; i < m_places.size(); ++i) {
-        if (m_places[i] != i)
-            return QEFail(qe::columnMissing, step.commandColumns[i].first);
-    }
-    TRY(ask(step, *m_statement, [&] { return m_plan.scratch->fill(step.target, step.targetColumns, *m_statement); }));
+    TRY(ask(step, *m_statement,
+        [&] { return m_plan.scratch->fill(step.target, step.targetColumns, *m_statement, m_places); }));
     for (const KTString& sql : step.indexes) {
         end(step, true);
         const QERunStep index {.text = {sql}};

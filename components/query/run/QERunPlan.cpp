@@ -106,17 +106,23 @@ const QETable* Planner::getOnlyCommand() const
     return isCommand && !needsMore && std::ranges::all_of(m_query.getResultFields(), isColumn) ? &table : nullptr;
 }
 
+// The rows of a command have all of its columns.
+static void notePlace(QERunStep& step, const QETable& command, const QEField& field)
+{
+    const std::span<QETableField* const> columns = command.getFields();
+    auto place = std::ranges::find_if(columns, [&](const auto& column) { return QEIsSameField(*column, field); });
+    step.commandColumns.emplace_back(field.getSourceName(), static_cast<std::size_t>(place - columns.begin()));
+}
+
 QECode Planner::addCommand(const QETable& command)
 {
     QESQLWriter out = makeWriter();
     TRY(QEWriteCommand(out, command, &m_query.getParameterValues()));
     QERunStep& step = addStep(TRY(out.take()));
-    const std::span<QETableField* const> columns = command.getFields();
     step.fields = m_query.getResultFields();
     for (const auto& field : step.fields) {
-        auto place = std::ranges::find_if(columns, [&](const auto& column) { return QEIsSameField(*column, *field); });
         step.types.push_back(field->getType());
-        step.commandColumns.emplace_back(field->getSourceName(), static_cast<std::size_t>(place - columns.begin()));
+        notePlace(step, command, *field);
     }
     leaveToCaller();
     return {};
@@ -260,27 +266,28 @@ QECode Planner::loadTable(const QETable& table)
     m_session = table.getConnection().getSession();
     QESQLWriter out = makeWriter();
     QERunStep step {.session = m_session, .target = table.getName()};
-    if (table.getKind() == QETableKind::command || table.getKind() == QETableKind::procedure) {
+    const bool isCommand = table.getKind() == QETableKind::command || table.getKind() == QETableKind::procedure;
+    std::vector<QERef<QEField>> fields;
+    std::ranges::copy_if(m_fields.getFields(), std::back_inserter(fields), [&](const auto& field) {
+        return belongsTo(*field, table) && (!isCommand || QEFieldAs<QETableField>(field.get()));
+    });
+    if (fields.empty() && !table.getFields().empty())
+        fields.emplace_back(table.getFields().front()); // Its rows count all the same.
+    if (isCommand) {
         TRY(QEWriteCommand(out, table, &m_query.getParameterValues()));
-        for (QETableField* field : table.getFields()) {
-            step.commandColumns.emplace_back(field->getSourceName(), step.commandColumns.size());
+        for (const auto& field : fields) {
+            notePlace(step, table, *field);
             addLoaded(step, field);
         }
     } else {
         QESelectWriter select(out, m_query);
         std::u16string_view separator = u"SELECT ";
-        auto add = [&](const QERef<QEField>& field) {
+        for (const auto& field : fields) {
             out << separator;
             select.writeColumn(*field);
             addLoaded(step, field);
             separator = u", ";
-        };
-        for (const auto& field : m_fields.getFields()) {
-            if (belongsTo(*field, table))
-                add(field);
         }
-        if (step.types.empty() && !table.getFields().empty())
-            add(table.getFields().front()); // Its rows count all the same.
         out << u"\nFROM ";
         TRY(select.writeTable(table));
         select.writeSelection(&table);

@@ -152,6 +152,7 @@ static QEStoredTable toStored(const QETable& table)
         .fields = toStored(table.getFields()),
         .formerFields = toStored(table.getFormerFields()),
         .properties = toStored(table.getProperties()),
+        .fillsInDatabase = place.fillsInDatabase,
     };
     for (const QEParameter* parameter : table.getParameters()) {
         stored.parameters.push_back({
@@ -281,6 +282,7 @@ static QERef<QETable> fromStored(const QEStoredTable& stored, QERef<QEConnection
         .qualifiers = stored.qualifiers,
         .name = stored.location,
         .description = stored.description,
+        .fillsInDatabase = stored.fillsInDatabase,
     };
     auto table = plat::makeObject<QETable>(std::move(connection), stored.name, place);
     if (!stored.isLocated)
@@ -327,7 +329,7 @@ QECode QESessionReader::read(KTFileBase& file)
 
     m_objects.clear();
     for (const QEStoredConnection& each : stored.connections) {
-        const QERef<QEConnectionInfo> connection = m_root->makeConnectionInfo();
+        const auto connection = plat::makeObject<QEConnectionInfo>(*m_root); // It gets the folder of its report.
         connection->setDriverName(each.driverName);
         connection->setExtraText(each.extraText);
         fromStored(each.logonProperties, connection->getLogonProperties());

@@ -233,6 +233,7 @@ KTRecordLayout QEStoredTable::layout()
         stored<&QEStoredTable::parameters, std::uint32_t>("parameters"),
         stored<&QEStoredTable::indexes, std::uint32_t>("indexes"),
         stored<&QEStoredTable::properties, std::uint32_t>("properties"),
+        stored<&QEStoredTable::fillsInDatabase>("fillsInDatabase"),
     };
     return {.type = SessionRecordType::table, .level = 0, .fields = fields};
 }

@@ -72,6 +72,7 @@ struct QEStoredTable {
     std::vector<QEStoredParameter> parameters;
     std::vector<QEStoredIndex> indexes;
     std::vector<QEStoredProperty> properties;
+    bool fillsInDatabase = false; // as in QETableInfo
 
     static KTRecordLayout layout();
 };

@@ -43,8 +43,7 @@ Ref<CMDatabaseFieldDefinitions> CMDatabaseTable::getFields() const
 
 Ref<CMTableQualifiers> CMDatabaseTable::getQualifiers() const
 {
-    const std::span<const KTString> known = getTable().getQualifiers();
-    std::vector<KTString> names(known.begin(), known.end());
+    std::vector<KTString> names = getTable().getQualifiers();
     if (names.empty()) {
         const KTString name = getTable().getQualifiedName();
         for (std::int32_t start = 0, end; (end = name.find(u".", start)) != KTString::notFound; start = end + 1)
@@ -95,11 +94,16 @@ void CMDatabaseTable::setConnectBufferString(std::u16string_view text)
     QEPropertyBag& properties = connection.getLogonProperties();
     const QERef<QEPropertyBag> before = properties.copy();
     connection.setConnectBuffer(text);
+    const std::vector<QERef<QEProperty>> given(properties.getProperties().begin(), properties.getProperties().end());
     for (const QERef<QEProperty>& property : before->getProperties()) {
         const bool isOfReport = property->getFlags() & qe::ofReportFile;
         const bool isUnseen = (property->isSecret() && !isOfReport) || (property->getFlags() & qe::hiddenProperty);
         if (isUnseen && !properties.find(property->getName()))
             properties.add(property);
+    }
+    for (const QERef<QEProperty>& property : given) {
+        if (property->isSecret()) // The former password may have a stronger name.
+            QELogon::followChange(properties, *property);
     }
     getReportDocument().SetModifiedFlag();
 }

@@ -20,9 +20,9 @@ public:
     const KTString& getName() const { return m_table->getName(); } // the alias; see DBDatabaseDefinition::renameTable
     KTString getDisplayName() const { return chooseDisplayName(getName(), m_table->getDescription()); }
     const KTString& getLocation() const { return m_table->getLocation(); } // its name in the database
-    KTString getQualifiedName() const { return m_table->getPlace().getQualifiedName(); }
+    KTString getQualifiedName() const { return m_table->getPlaceOn(m_table->getConnection()).getQualifiedName(); }
     KTString getSubLocation() const { return getQualifiedName(); } // by which it is looked up in another database
-    std::span<const KTString> getQualifiers() const { return m_table->getPlace().qualifiers; }
+    std::vector<KTString> getQualifiers() const { return m_table->getPlaceOn(m_table->getConnection()).qualifiers; }
 
     // --- Kind and connection
     QETableKind getKind() const { return m_table->getKind(); }

@@ -3,6 +3,7 @@
 #include "data/DBDatabaseDefinition.h"
 #include "data/DBDialogs.h"
 #include "data/parameters/DBListOfValues.h"
+#include "query/QEAliasNames.h"
 #include "query/run/QEQueryBurst.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
@@ -54,19 +55,31 @@ static bool mayLackType(const DBDatabaseField& field)
         && column.getLength() == qe::longestText;
 }
 
+// Whether the candidate is another column of the field's table. PostgreSQL can have both "Name" and "name" in one, and
+// "select * from a join b" two with one name, of which either may be gone.
+static bool isOfTwin(const QETableField& field, const QETableField& candidate)
+{
+    const KTString& source = candidate.getSourceName();
+    if (field.getSourceName() == source && field.getName().equalsNoCase(candidate.getName()))
+        return false;
+    return std::ranges::any_of(field.getTable().getFields(), [&](const QETableField* other) {
+        return other != &field && other != &candidate && other->getSourceName() == source;
+    });
+}
+
 static void autoMatchField(const DBDatabaseField& field, DBTypeMatch match, std::span<const DBDatabaseField> candidates,
     DBFieldMapping& mapping)
 {
+    const QETableField& column = field.getEngineField();
     auto partner = std::ranges::find_if(candidates, [&](const DBDatabaseField& candidate) {
-        return namesMatch(field.getEngineField().getName(), candidate.getEngineField().getName())
+        return namesMatch(column.getName(), candidate.getEngineField().getName())
+            && !isOfTwin(column, candidate.getEngineField())
             && (mayLackType(field) || areTypesCompatible(match, field.getValueType(), candidate.getValueType()));
     });
     if (partner == candidates.end()) {
         partner = std::ranges::find_if(candidates, [&](const DBDatabaseField& candidate) {
-            // "select * from a join b" may have lost one of two columns with that source name.
-            const QETableField* namesake = field.getEngineTable().findField(candidate.getEngineField().getName());
-            return (!namesake || namesake == &field.getEngineField())
-                && sourceNamesMatch(field.getEngineField(), candidate.getEngineField());
+            return sourceNamesMatch(column, candidate.getEngineField())
+                && !isOfTwin(column, candidate.getEngineField());
         });
     }
     if (partner == candidates.end())
@@ -218,11 +231,14 @@ void keepNeededColumns(const DBDatabaseTable& oldTable, QETable& newTable, DBFie
     for (const DBDatabaseField& column : std::exchange(mapping.dropped, {})) {
         const QETableField& old = column.getEngineField();
         const std::span<QETableField* const> candidates = newTable.getFields();
-        auto found = std::ranges::find_if(
-            candidates, [&](const QETableField* each) { return namesMatch(old.getName(), each->getName()); });
+        auto found = std::ranges::find_if(candidates, [&](const QETableField* each) {
+            return namesMatch(old.getName(), each->getName()) && !isOfTwin(old, *each);
+        });
         QETableField* partner = found == candidates.end() ? nullptr : *found;
         if (!partner && isColumnNeeded(oldTable, column, DBNeed::ofReport)) {
-            partner = &newTable.addField(old.getName(), old.getType(), old.getLength());
+            const KTString name =
+                makeFreeName(old.getName(), [&](const KTString& each) { return newTable.findField(each) != nullptr; });
+            partner = &newTable.addField(name, old.getType(), old.getLength());
             partner->setSourceName(old.getSourceName());
             partner->setMadeText(old.isMadeText());
             partner->setDescription(old.getDescription());

@@ -72,13 +72,7 @@ bool DBStructureChange::isAliasTaken(const DBDatabaseDefinition& definition, con
 
 KTString DBStructureChange::makeFreeAlias(const DBDatabaseDefinition& definition, const KTString& base) const
 {
-    KTString alias = base;
-    for (std::uint32_t number = 1; isAliasTaken(definition, alias); ++number) {
-        KTString digits;
-        digits.formatInt32u(number);
-        alias = base + u"_" + digits;
-    }
-    return alias;
+    return makeFreeName(base, [&](const KTString& alias) { return isAliasTaken(definition, alias); });
 }
 
 void DBStructureChange::add(

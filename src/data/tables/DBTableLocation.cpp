@@ -60,7 +60,7 @@ KTCode setTableLocation(DBDatabaseTable& table, const KTString& location, KTStri
     if (namesFile)
         connectBuffer += (connectBuffer.isEmpty() ? u"" : u";") + makeConnectBufferEntry(db::dataFile, location);
     if (subLocation.isEmpty())
-        subLocation = namesFile || location.isEmpty() ? table.getSubLocation() : location;
+        subLocation = namesFile ? table.getSubLocation() : location;
     TRY(database.setTableLocationWithConnectionString(KTString(table.getName()), subLocation, connectBuffer));
     noteNewLocation(database);
     return success;

@@ -345,6 +345,52 @@ TEST_F(ChangedDatabase, aCommandKeepsTheColumnsOfItsTablesApart)
     }
 }
 
+// PostgreSQL can have both in one table.
+TEST_F(ChangedDatabase, namesThatDifferInLetterCaseStayApart)
+{
+    for (const auto& [dropped, left] : {std::pair("\"Name\"", "lower"), {"name", "Upper"}}) {
+        for (const char16_t* way : {u"", u"Verify", u"Location"}) {
+            SCOPED_TRACE(dropped + KTString(way).toUtf8());
+            runOn(getServerShop(),
+                {"drop table if exists people", "create table people (\"Name\" varchar(9), name varchar(9))",
+                    "insert into people values ('Upper', 'lower')"});
+            server = getServerShop();
+            report = application(u"NewReport");
+            const Late table = addShopTable(report, u"people");
+            addField(u"{people.Name}");
+            addField(u"{people.name_1}").put(u"Left", 3000);
+            EXPECT_EQ(print(), "Upper lower");
+            runOn(getServerShop(), {("alter table people drop " + std::string(dropped)).c_str()});
+            if (way == std::u16string_view(u"Verify"))
+                report(u"Database")(u"Verify");
+            if (way == std::u16string_view(u"Location"))
+                table.put(u"Location", u"people");
+            report(u"DiscardSavedData");
+            EXPECT_NE(run(), "");
+            details()(u"DeleteObject", details()(u"ReportObjects")[left == std::string("lower") ? 1 : 2]);
+            EXPECT_EQ(print(), left);
+        }
+    }
+}
+
+TEST_F(ChangedDatabase, aLinkedCommandFindsItsColumnsAgain)
+{
+    const DataFile other("create table people (id integer, name text); insert into people values (1, 'Ann');"
+                         "create table bills (number integer, person integer); insert into bills values (70, 1)");
+    addShopTable(report, u"customers");
+    const Late database = report(u"Database"), tables = database(u"Tables");
+    database(u"AddADOCommand", other.getConnectionText().view(), u"select * from people join bills on person = id");
+    database(u"Links")(
+        u"Add", tables[1], tables[2], u"{customers.id}", u"{ado.id}", +vxJTEqual, +vxLTLookupParallel, false, 0);
+    addField(u"{customers.name}");
+    addField(u"{ado.number}").put(u"Left", 3000);
+    for (const char* change : {"select 1", "alter table people add city text", "alter table people drop name"}) {
+        other.run(change);
+        report(u"DiscardSavedData");
+        EXPECT_EQ(print(), "Ames 70.00") << change;
+    }
+}
+
 TEST_F(ChangedDatabase, anUnusedTableThatIsGoneStopsNoRun)
 {
     design();

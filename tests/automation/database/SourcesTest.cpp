@@ -272,6 +272,10 @@ TEST_F(Sources, aNewServerTakesThePlaceOfTheOldOne)
     tables()[1](u"ConnectionProperties")[u"Servername"].put(u"Value", u"127.0.0.1");
     EXPECT_EQ(print(), "Ada Bob Cy");
 
+    tables()[1](u"SetLogOnInfo", u"", u"", u"", u"wrong");
+    tables()[1].put(u"ConnectBufferString", server()); // with its password
+    EXPECT_EQ(print(), "Ada Bob Cy");
+
     // Of several servers in a text, the host sees the one that is asked.
     tables()[1].put(u"ConnectBufferString", u"PreQEConnectionString={Server=there};Servername=here;Database Name=h");
     EXPECT_EQ(tables()[1](u"LogOnServerName").string(), "there");
@@ -305,6 +309,62 @@ TEST_F(Sources, aTableMovesBetweenServersAndStaysInItsSchema)
     for (const auto& [place, names] : {std::pair(u"branch.customers", "Eve"), {u"tests.customers", "Ada Bob Cy"}}) {
         tables()[1].put(u"Location", place);
         EXPECT_EQ(print(), names);
+    }
+    tables()[1].put(u"Location", u"branch.customers");
+    tables()[1].put(u"ConnectBufferString", places[0]); // The table's own name tells another database.
+    EXPECT_EQ(print(), "Eve");
+    runOn(getMariaDbShop(), {"create database three", "create table three.customers (name varchar(40))"});
+    tables()[1](u"SetTableLocation", u"customers", u"", (getMariaDbShop() + u";PreQEDatabaseName=three").view());
+    EXPECT_EQ(print(), "") << "the database that the same call names";
+}
+
+// One that was added by its name alone.
+TEST_F(Sources, aTableFollowsTheSearchPathOfItsConnection)
+{
+    runOn(getServerShop(),
+        {"create schema north", "create schema south", "create table north.bills (name varchar(9))",
+            "create table south.bills (name varchar(9), day date)", "insert into north.bills values ('Ann')",
+            "insert into south.bills values ('Ben', null)"});
+    auto pathTo = [](const char16_t* schema) {
+        return Variant((getServerShop() + u";ConnSettings=set search_path to " + schema).view());
+    };
+    tables()(u"Add", u"bills", Variant(), pathTo(u"north"), Variant(), u"odbc");
+    show({u"{bills.name}"});
+    EXPECT_EQ(print(), "Ann");
+    reopen();
+    tables()[1].put(u"ConnectBufferString", pathTo(u"south"));
+    EXPECT_EQ(print(), "Ben");
+    database()(u"Verify");
+    EXPECT_EQ(tables()[1](u"Fields")(u"Count").number(), 2);
+    tables()[1].put(u"Location", u"north.bills");
+    EXPECT_EQ(print(), "Ann");
+}
+
+// Without a database in its connection text, a table's name has one, which stands for it.
+TEST_F(Sources, aDatabaseThatTheHostNamesTakesThePlaceOfAMissingOne)
+{
+    runOn(getMariaDbShop(),
+        {"create database two", "create table two.customers (name varchar(40))",
+            "insert into two.customers values ('Eve')"});
+    KTString connection = getMariaDbShop();
+    connection.replace(u";Database=tests", u"");
+    const KTString two = connection + u";Database=two";
+    const std::function<void(const Late&)> ways[] = {
+        [](const Late& table) { table(u"SetLogOnInfo", u"", u"two", u"", u"secret"); },
+        [&](const Late& table) { table.put(u"ConnectBufferString", two.view()); },
+        [&](const Late& table) { table(u"SetTableLocation", table(u"Location"), u"", two.view()); },
+        [&](const Late& table) { table(u"SetTableLocation", u"", u"", two.view()); },
+    };
+    for (const auto& move : ways) {
+        report = application(u"NewReport");
+        tables()(u"Add", u"tests.customers", Variant(), connection.view(), Variant(), u"odbc");
+        show({u"{customers.name}"});
+        EXPECT_EQ(print(), "Ada Bob Cy");
+        reopen();
+        move(tables()[1]);
+        EXPECT_EQ(tables()[1](u"LogOnDatabaseName").string(), "two");
+        report(u"DiscardSavedData");
+        EXPECT_EQ(print(), "Eve");
     }
 }
 
