@@ -74,8 +74,7 @@ KTResult<PFBuiltPage> PFPageBuilder::formatPage()
     TRY(continueDrawings());
 
     if (m_start.resumeSection) {
-        if (m_setup.repeatsGroupHeaders)
-            TRY(repeatGroupHeaders());
+        m_mustRepeatHeaders = m_setup.repeatsGroupHeaders;
         m_resume = std::shared_ptr<const PFPageStartInfo>(std::shared_ptr<void>(), &m_start); // not owned
     }
     TRY(formatRecords());
@@ -182,7 +181,7 @@ KTCode PFPageBuilder::formatGroupHeaders()
 // The headings of the groups around a group that is kept together move with it, and don't stay alone.
 KTCode PFPageBuilder::beginKeptGroup(std::uint16_t outermostLevel)
 {
-    if (m_keptGroup || m_resume || !m_sections.getFirstOfBody())
+    if (m_keptGroup || m_resume || !(m_sections.getFirstOfBody() || m_setup.mayMoveFirstGroup))
         return success;
     const std::span<RDGroupAreaPair* const> begun = m_definition.getGroupAreaPairs().subspan(outermostLevel - 1u);
     const auto kept = std::ranges::find(begun, true, &RDGroupAreaPair::keepGroupTogether);
@@ -255,6 +254,7 @@ KTCode PFPageBuilder::repeatGroupHeaders()
     const RDSection& resumed = *m_start.resumeSection;
     if (resumed.getKind() == RDAreaPairKind::report)
         return success;
+    const std::uint32_t levelInProgress = m_context->groupLevel;
     m_context->isRepeatedHeader = true;
     for (RDGroupAreaPair* group : m_definition.getGroupAreaPairs()) {
         if (group->getGroupLevel() >= m_start.endedLevel)
@@ -272,6 +272,7 @@ KTCode PFPageBuilder::repeatGroupHeaders()
             break;
     }
     m_context->isRepeatedHeader = false;
+    m_context->groupLevel = levelInProgress;
     return success;
 }
 
@@ -286,14 +287,17 @@ void PFPageBuilder::moveKeptGroup()
 {
     if (!m_keptGroup || m_keptGroup->index >= m_sections.getCount() || m_page->holdsDeferredObjects)
         return;
-    const bool beginsHighOnFirstPage =
-        m_start.pageNumber == 1 && m_sections.getShown()[m_keptGroup->index]->y <= m_setup.bodySize.height / 2;
+    const Twips place = m_setup.wholeHeight - m_setup.bodySize.height + m_sections.getShown()[m_keptGroup->index]->y;
+    const bool beginsHighOnFirstPage = m_start.pageNumber == 1 && place <= m_setup.wholeHeight / 2;
     if (beginsHighOnFirstPage && !m_definition.getDefinition().settings.alwaysMoveKeptGroups)
         return;
     // The page header stays, although it may have been formatted only when the group arrived.
     std::size_t index = m_keptGroup->index;
     while (index < m_sections.getCount() && m_sections.getShown()[index]->isPageSection())
         ++index;
+    const auto before = m_sections.getShown().first(index);
+    if (m_setup.mayMoveFirstGroup && std::ranges::none_of(before, &PFFormattedSection::isBodySection))
+        index = 0; // The titles of a subreport move with it.
     m_next = m_keptGroup->start;
     m_sections.truncate(index);
 }

@@ -44,7 +44,7 @@ void PFPageSections::add(std::unique_ptr<PFFormattedSection> section)
 
     cursor.place(added);
     if (added.isPageSection() || added.isRepeatedHeader)
-        m_headerHeight += added.height;
+        m_headerHeight += added.options->underlaySection ? 0 : added.height;
     else if (!m_firstBodyIndex)
         m_firstBodyIndex = m_shown.size();
     m_shown.push_back(&added);

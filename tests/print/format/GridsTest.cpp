@@ -189,12 +189,20 @@ TEST_F(GridPages, numbersAreWhole)
 
     DataFile large("create table t (city varchar(9), kind varchar(9), n int);"
                    "insert into t values ('Bonn','x',-2000000000), ('Bonn','x',-2000000000)");
-    TestPages report(large, {12000, 12000});
-    addCrossTab(report.report, report.use(report.report.reportHeader()), {u"t.city"}, {u"t.kind"}, {u"t.n"}).fitsNames =
-        true;
-    const PFPagePtr page = report.page(1);
-    for (const PFGridPiece::CellObject& cell : findGrids(*page).at(0)->getPieces()[0].getCellObjects())
-        EXPECT_TRUE(isWhole(*cell.object)) << cell.object->getDisplayText().toUtf8();
+    for (const bool isRedBelowZero : {false, true}) {
+        TestPages report(large, {12000, 12000});
+        RDCrossTabObject& sums =
+            addCrossTab(report.report, report.use(report.report.reportHeader()), {u"t.city"}, {u"t.kind"}, {u"t.n"});
+        sums.fitsNames = true;
+        for (std::size_t i = 0; isRedBelowZero && i < sums.getDefinition().getCells().size(); ++i) {
+            sums.getDefinition().getCells()[i]->content[0].setConditionFormula(RDFormattingKind::fontColour,
+                &report.report.condition(RDFormattingKind::fontColour, RDResultKind::colour,
+                    u"if CurrentFieldValue < 0 then vxRed else vxBlack"));
+        }
+        const PFPagePtr page = report.page(1);
+        for (const PFGridPiece::CellObject& cell : findGrids(*page).at(0)->getPieces()[0].getCellObjects())
+            EXPECT_TRUE(isWhole(*cell.object)) << cell.object->getDisplayText().toUtf8();
+    }
 }
 
 // Texts and times in the cells need room as well: in width, and for the lines of texts also in height.

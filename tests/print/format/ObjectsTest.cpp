@@ -321,6 +321,39 @@ TEST(Subreports, thatFitNoPageBeginBelowTheirTitle)
     }
 }
 
+// A group that fits on no page begins where it stands.
+TEST(Subreports, keepTheirFirstGroupTogether)
+{
+    const struct {
+        int lines;
+        bool hasTitle;
+        const char* texts;
+    } cases[] = {
+        {6, false, "A a1 C | c1 c2 c3 c4 c5"},
+        {6, true, "A # a1 C | # c1 c2 c3 c4 c5"},
+        {4, false, "A a1 C c1 | c2 c3 c4 c5"},
+    };
+    for (const auto& [lines, hasTitle, texts] : cases) {
+        WithItems run;
+        run.report.definition.page.setMargins({0, 0, 0, run.report.definition.page.getSize().height - lines * line});
+        run.report.definition.deleteObject(run.inner.object);
+        RDSection& below = run.report.definition.addSection(run.report.details().getArea());
+        run.set(below, &Options::keepTogether, false);
+        TestPages::Subreport items = run.putSubreport(below, run, {0, 0, 4000, line});
+        run.set(items.object, &Format::canGrow);
+        run.set(items.object, &Format::keepTogether, false);
+        RDGroupAreaPair& pair = items.builder.addGroup(items.builder.databaseField(u"s.name"));
+        run.hide(items.builder.header(pair));
+        run.hide(items.builder.footer(pair));
+        pair.keepGroupTogether = true;
+        if (hasTitle)
+            items.builder.addField(
+                run.use(items.builder.reportHeader()), run.formula(items.builder, u"'#'"), {0, 0, 700, line});
+        require(run.report.select(u"{t.name} <> 'B'"));
+        EXPECT_EQ(run.texts(), texts);
+    }
+}
+
 TEST(Subreports, withoutRecordsMayCountAsBlank)
 {
     WithItems run;

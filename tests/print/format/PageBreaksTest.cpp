@@ -36,6 +36,14 @@ void suppressDuplicates(RDFieldObject& object)
     require(object.setFieldFormat(format));
 }
 
+RDSection& addBlankSection(TestPages& run, RDArea& area)
+{
+    RDSection& section = run.report.definition.addSection(area);
+    run.put(section, u"if {t.n} > 99 then 'never'");
+    run.set(section, &Options::suppressIfBlank);
+    return section;
+}
+
 void putCondition(TestPages& run, RDSection& section, RDFormattingKind kind, const KTString& text)
 {
     RDSectionOptions options = section.getSectionOptions();
@@ -212,14 +220,59 @@ TEST(PageBreaks, followTheOptions)
                 r.put(r.report.reportFooter(), u"'end'");
             },
             "A a1 a2 | A a3 | B b4 b5 b6 b7 | end"},
+        {"a footer without height makes no page, and its group isn't shown again", 20,
+            [](Grouped& r) {
+                r.pair.repeatGroupHeader = true;
+                r.report.definition.deleteObject(*r.footer.getObjects().front());
+                r.footer.setHeightValue(0);
+                r.set(r.details, &Options::newPageAfter);
+                r.put(r.report.pageHeader(), u"'for ' + {t.g}");
+                require(r.report.select(u"{t.n} in [2, 3, 7]"));
+            },
+            "for a A a2 | for a A a3 | for b B b7"},
+        {"the page header doesn't name a group of which only a blank section is left", 20,
+            [](Grouped& r) {
+                r.set(r.footer, &Options::newPageAfter);
+                addBlankSection(r, r.footer.getArea());
+                r.put(r.report.pageHeader(), u"'for ' + {t.g}");
+            },
+            "for a A a1 a2 a3 /a | for b B b4 b5 b6 b7 /b"},
+        {"nor an inner group that has ended, below the heading of the outer one", 20,
+            [](Grouped& r) {
+                r.pair.repeatGroupHeader = true;
+                r.put(r.report.header(r.group(u"name")), u"'-'");
+                r.set(r.details, &Options::newPageAfter);
+                r.put(r.report.pageHeader(), u"'for ' + {t.name}");
+                require(r.report.select(u"{t.n} < 4"));
+                r.hide(r.footer);
+            },
+            "for a1 A - a1 | for a2 A - a2 | for a3 A - a3"},
+        {"nor a record of which only a blank section is left", 20,
+            [](Grouped& r) {
+                r.hide(r.header);
+                r.hide(r.footer);
+                r.set(r.details, &Options::newPageAfter);
+                addBlankSection(r, r.details.getArea());
+                r.put(r.report.pageHeader(), u"'for ' + {t.name}");
+                require(r.report.select(u"{t.n} < 4"));
+            },
+            "for a1 a1 | for a2 a2 | for a3 a3"},
+        {"a letterhead that underlays the page takes no room from what is kept together", 8,
+            [](Grouped& r) {
+                r.hide(r.header);
+                r.hide(r.footer);
+                r.put(r.report.pageHeader(), u"'~'").getSection()->setHeightValue(7 * line);
+                r.set(r.report.pageHeader(), &Options::underlaySection);
+                r.put(r.details, u"'+'", {0, 2 * line, 1000, 3 * line});
+                require(r.report.select(u"{t.n} < 4"));
+            },
+            "~ a1 + a2 + | ~ a3 +"},
         {"hidden and blank sections restart the page numbers", 20,
             [](Grouped& r) {
                 r.hide(r.header);
                 r.hide(r.footer);
                 r.set(r.footer, &Options::newPageAfter);
-                RDSection& blank = r.report.definition.addSection(r.footer.getArea());
-                r.put(blank, u"if {t.n} > 99 then 'never'");
-                r.set(blank, &Options::suppressIfBlank);
+                RDSection& blank = addBlankSection(r, r.footer.getArea());
                 r.set(blank, &Options::resetPageNumberAfter);
                 r.put(r.report.pageFooter(), u"'p' + ToText(PageNumber, 0) + ' of ' + ToText(TotalPageCount, 0)");
             },

@@ -154,15 +154,18 @@ Twips getNeededWidth(const PFReportObjectInfo& info, RDValueType type, const voi
 bool isMeasured(const PFReportObjectInfo& info)
 {
     const PFObjectLook& look = info.designedLook;
-    return look.fontColour->font && look.format->textRotation == 0 && !info.hasConditionFormulas;
+    return look.fontColour->font && look.format->textRotation == 0 && !showsDisplayString(info);
 }
 
-// Returns the width that the object lacks to show the value whole; it is negative if there is room to spare.
+// Returns the width that the object lacks to show the value whole; it is negative if there is room to spare. Where
+// formulas decide about the look, there never is, since they may ask for more room than the design.
 Twips getMissingWidth(const PFReportObjectInfo& info, RDValueType type, const void* value)
 {
-    return isMeasured(info)
-        ? getNeededWidth(info, type, value) + reserve + info.insets.left + info.insets.right - info.rect.width()
-        : 0;
+    if (!isMeasured(info))
+        return 0;
+    const Twips missing =
+        getNeededWidth(info, type, value) + reserve + info.insets.left + info.insets.right - info.rect.width();
+    return info.hasConditionFormulas ? std::max(missing, 0) : missing;
 }
 
 bool needsSameRoom(const PFObjectLook& a, const PFObjectLook& b)

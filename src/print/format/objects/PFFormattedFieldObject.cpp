@@ -49,7 +49,7 @@ bool interpretMarkup(RDTextContent& content, std::u16string_view text, VXTextFor
     return code.succeeded();
 }
 
-static bool showsDisplayString(const PFReportObjectInfo& info)
+bool showsDisplayString(const PFReportObjectInfo& info)
 {
     return info.hasConditionFormulas && info.reportObject.getObjectFormat().hasFormula(RDFormattingKind::displayString);
 }

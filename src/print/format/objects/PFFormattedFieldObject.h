@@ -62,6 +62,7 @@ public:
     bool hasDrillDownGroup(const PFFormattedSection& section) const override { return isDrillable(m_info, section); }
 };
 
+bool showsDisplayString(const PFReportObjectInfo&); // a formula puts a text in place of each value
 // Returns the value, or the text that a formula puts in its place.
 std::u16string_view getShownText(const PFReportObjectInfo&, const PFObjectLook&, std::u16string_view value);
 // Lays out a text as a field object of that look shows it.

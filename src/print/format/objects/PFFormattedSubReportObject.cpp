@@ -195,6 +195,26 @@ static KTResult<bool> fitsOnePage(
     return !built.next;
 }
 
+// Formats a page. If its first group is kept together and doesn't fit, the page is empty, so that the subreport begins
+// on the next one. A group that fits on no page begins here.
+static KTResult<PFBuiltPage> formatFirstPage(
+    PFPageBuilder::Setup setup, const PFPageStartInfo& start, DSDataContext& context)
+{
+    PFBuiltPage built = TRY(PFPageBuilder(setup, start).formatPage());
+    if (!setup.mayMoveFirstGroup || !built.page || !built.next || built.page->getContentHeight() > 0)
+        return built;
+    const auto variables = TRY(context.createFormulaVariable(VariablesKind::printing));
+    PFPageBuilder::Setup onOwnPage = setup;
+    onOwnPage.bodySize.height = setup.wholeHeight;
+    onOwnPage.isCountOnly = true;
+    const PFBuiltPage whole = TRY(PFPageBuilder(onOwnPage, start).formatPage());
+    TRY(context.prepareFormulaVariables(variables.get()));
+    if (!whole.page || whole.page->getContentHeight() > 0)
+        return built;
+    setup.mayMoveFirstGroup = false;
+    return PFPageBuilder(setup, start).formatPage();
+}
+
 // Goes on to the first page that shows something, or to the last one.
 static KTCode passBlankPages(const PFPageBuilder::Setup& setup, PFBuiltPage& built)
 {
@@ -227,13 +247,15 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
     setup.isEmbedded = true;
     setup.left = request.sectionLeft + getContentRect().left;
     setup.mayBeAtTop = request.isAtTop;
+    setup.mayMoveFirstGroup = !request.isAtTop && mayContinue && !request.isBlankCheck && !continuedFromPreviousPage;
     setup.wholeHeight = request.pageHeight - getVerticalInsets();
     setup.isCountOnly = request.isCountOnly && !request.isLeftOutIfBlank;
     setup.isTotalPageCountKnown = request.isTotalPageCountKnown;
     setup.options.includeFieldValues = request.includesFieldValues;
     const RDReportDocument::DataContextScope scope(
         RDReportDocument::of(*m_subreport.getReport()->getDocument()), &request.context);
-    PFBuiltPage built = TRY(PFPageBuilder(setup, *start).formatPage());
+    PFBuiltPage built = TRY(formatFirstPage(setup, *start, request.context));
+    setup.mayMoveFirstGroup = false;
     if (request.isBlankCheck)
         TRY(passBlankPages(setup, built));
     m_page = std::move(built.page);
