@@ -68,6 +68,11 @@ private:
         }
     }
 
+    std::function<void()> markPlace() override
+    {
+        return [this, hasRow = m_hasRow] { m_hasRow = hasRow; };
+    }
+
     void endArea(const QPFSectionFormatRecord&) override
     {
         if (std::exchange(m_hasRow, false))

@@ -32,7 +32,7 @@ private:
     }
 
     // A section that is left out for this record leaves its cells empty, so that the columns stay in place. Where all
-    // sections have a formula, they take turns in the same columns.
+    // sections have a formula, they take turns in the same columns. An area that comes once has only what it shows.
     void passHidden(const QPFAreaRecord& area, const QPFSectionRecord* hidden, const QPFSectionFormatRecord&) override
     {
         auto isAlwaysWanted = [](const QPFSectionRecord* section) {
@@ -40,7 +40,8 @@ private:
         };
         if (!hidden)
             m_emptyCells = 0;
-        if (!hidden || !mayBeShown(*hidden->format) || std::ranges::none_of(area.sections, isAlwaysWanted))
+        const bool comesOnce = !isInSubreport() && area.kind != QPFAreaKind::details && !area.group;
+        if (!hidden || comesOnce || !mayBeShown(*hidden->format) || std::ranges::none_of(area.sections, isAlwaysWanted))
             return;
         bool hasBlocks = false;
         for (const Line& line : getDesignedLines(*hidden)) {
@@ -70,9 +71,11 @@ private:
 
     std::function<void()> markPlace() override
     {
-        return [this, takeBack = RecordJob::markPlace(), cellCount = m_cellCount, isRowEmpty = m_isRowEmpty] {
+        return [this, takeBack = RecordJob::markPlace(), cellCount = m_cellCount, emptyCells = m_emptyCells,
+                   isRowEmpty = m_isRowEmpty] {
             takeBack();
             m_cellCount = cellCount;
+            m_emptyCells = emptyCells;
             m_isRowEmpty = isRowEmpty;
         };
     }

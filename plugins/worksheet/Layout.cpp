@@ -7,7 +7,6 @@ namespace worksheet {
 namespace {
 
 constexpr Twips widestColumn = 25000;
-constexpr Twips closeToEdge = 90; // so close that an object begins there
 
 bool isChosen(const QPFAreaRecord& area, const QPFWorksheetOptions& options)
 {
@@ -21,20 +20,18 @@ bool isChosen(const QPFAreaRecord& area, const QPFWorksheetOptions& options)
 }
 
 // Appends the objects that may be shown, line by line and from left to right.
-void appendObjects(const QPFAreaRecord& area, std::vector<const QPFObjectRecord*>& objects)
+void appendObjects(const QPFSectionRecord& section, std::vector<const QPFObjectRecord*>& objects)
 {
-    for (const QPFSectionRecord* section : area.sections) {
-        if (!section->format->isShown && !section->format->suppressFormula)
-            continue;
-        const auto first = std::ssize(objects);
-        std::ranges::copy_if(section->objects, std::back_inserter(objects), [](const QPFObjectRecord* object) {
-            return object->kind != QPFObjectKind::line && object->kind != QPFObjectKind::box
-                && (object->format->isShown.value || object->format->isShown.formula);
-        });
-        sortIntoLines(std::span(objects).subspan(first), [](const QPFObjectRecord* object) {
-            return TwipPoint {object->left, object->top};
-        });
-    }
+    if (!section.format->isShown && !section.format->suppressFormula)
+        return;
+    const auto first = std::ssize(objects);
+    std::ranges::copy_if(section.objects, std::back_inserter(objects), [](const QPFObjectRecord* object) {
+        return object->kind != QPFObjectKind::line && object->kind != QPFObjectKind::box
+            && (object->format->isShown.value || object->format->isShown.formula);
+    });
+    sortIntoLines(std::span(objects).subspan(first), [](const QPFObjectRecord* object) {
+        return TwipPoint {object->left, object->top};
+    });
 }
 
 } // namespace
@@ -56,9 +53,26 @@ std::vector<const QPFObjectRecord*> Layout::findColumnObjects(OtherAreas otherAr
 {
     std::vector<const QPFObjectRecord*> chosen;
     std::vector<const QPFObjectRecord*> others;
-    for (const QPFAreaRecord* area : m_report.areas)
-        appendObjects(*area, isChosen(*area, m_options) ? chosen : others);
+    for (const QPFAreaRecord* area : m_report.areas) {
+        for (const QPFSectionRecord* section : area->sections)
+            appendObjects(*section, isChosen(*area, m_options) ? chosen : others);
+    }
     return chosen.empty() && otherAreas == OtherAreas::standIn ? others : chosen;
+}
+
+std::vector<const QPFObjectRecord*> Layout::findDetailObjects(const QPFReportRecord& report)
+{
+    std::vector<const QPFObjectRecord*> objects;
+    for (const QPFAreaRecord* area : report.areas) {
+        for (const QPFSectionRecord* section : area->sections) {
+            if (area->kind == QPFAreaKind::details)
+                appendObjects(*section, objects);
+        }
+    }
+    std::erase_if(objects, [](const QPFObjectRecord* object) {
+        return object->kind != QPFObjectKind::field && object->kind != QPFObjectKind::text;
+    });
+    return objects;
 }
 
 std::optional<Twips> Layout::getConstantWidth() const
@@ -73,22 +87,26 @@ std::optional<Twips> Layout::getConstantWidth() const
 namespace {
 
 struct Place {
+    const QPFSectionRecord* section;
     Twips left;
     Twips top;
     bool isOfField;
 };
 
-// Appends the places of a report's objects, and then those of the objects in its subreports.
+// Appends the places of the objects in a report and in its subreports.
 void appendPlaces(const QPFReportRecord& report, Twips left, std::vector<Place>& places)
 {
-    std::vector<const QPFObjectRecord*> objects;
-    for (const QPFAreaRecord* area : report.areas)
-        appendObjects(*area, objects);
-    for (const QPFObjectRecord* object : objects)
-        places.push_back({left + object->left, object->top, object->kind == QPFObjectKind::field});
-    for (const QPFObjectRecord* object : objects) {
-        if (object->kind == QPFObjectKind::subreport && object->subreport->report)
-            appendPlaces(*object->subreport->report, left + object->left, places);
+    for (const QPFAreaRecord* area : report.areas) {
+        for (const QPFSectionRecord* section : area->sections) {
+            std::vector<const QPFObjectRecord*> objects;
+            appendObjects(*section, objects);
+            for (const QPFObjectRecord* object : objects)
+                places.push_back({section, left + object->left, object->top, object->kind == QPFObjectKind::field});
+            for (const QPFObjectRecord* object : objects) {
+                if (object->kind == QPFObjectKind::subreport && object->subreport->report)
+                    appendPlaces(*object->subreport->report, left + object->left, places);
+            }
+        }
     }
 }
 
@@ -99,8 +117,8 @@ void findCrowded(const Axis& columns, std::span<const Place> places, auto visit)
     for (std::size_t i = 1; i < places.size(); ++i) {
         const Place& before = places[i - 1];
         const Place& place = places[i];
-        if ((before.isOfField || place.isOfField) && std::abs(place.top - before.top) < usualRowHeight / 2
-            && place.left - before.left > closeToEdge
+        if (place.section == before.section && (before.isOfField || place.isOfField)
+            && std::abs(place.top - before.top) < usualRowHeight / 2 && place.left - before.left > closeToEdge
             && columns.findNearestEdge(before.left) == columns.findNearestEdge(place.left))
             visit(place);
     }
@@ -126,13 +144,16 @@ Axis Layout::makeColumnsByPosition() const
         columns.addEdge(object->left, closeToEdge);
     for (const QPFObjectRecord* object : objects)
         columns.addEdge(object->left + object->width, narrowestGap);
-    findCrowded(Axis(columns), places, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
+    for (std::size_t count = SIZE_MAX; count != columns.getCount();) { // a new edge may attract others
+        count = columns.getCount();
+        findCrowded(columns, places, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
+    }
     return columns;
 }
 
 // --- Rows
 
-void Layout::addPage(const pages::Page& page, Sections sections)
+void Layout::addPage(const pages::Page& page, Sections sections, bool wantsRepeated)
 {
     const TwipRect& margins = page.margins;
     m_setup.paperWidth = margins.left + page.printableSize.width + margins.right;
@@ -140,7 +161,7 @@ void Layout::addPage(const pages::Page& page, Sections sections)
     m_setup.margins = {margins.left, margins.right, margins.top, margins.bottom};
     m_beginsPage = m_options.pageBreaks && m_columnCount > 0;
     m_cells.beginPage();
-    arrange(page, sections);
+    arrange(page, sections, wantsRepeated);
 }
 
 // The fonts of some scripts have so much room above their letters that figures beside them would stand higher. At the

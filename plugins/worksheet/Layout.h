@@ -15,14 +15,14 @@ class Layout {
 public:
     virtual ~Layout() = default;
 
-    // The sections are those of the page that are wanted.
-    void addPage(const pages::Page&, Sections);
+    // The sections are those of the page that are wanted. Subreports may repeat headings of their own.
+    void addPage(const pages::Page&, Sections, bool wantsRepeated);
     void save(const std::function<void(std::span<const std::byte>)>& write);
 
 protected:
     Layout(const QPFReportRecord&, const QPFWorksheetOptions&, CellMaker::Options);
 
-    virtual void arrange(const pages::Page&, Sections) = 0;
+    virtual void arrange(const pages::Page&, Sections, bool wantsRepeated) = 0;
     virtual void beginSheet() { } // adds what each sheet begins with
     void add(xls::Block&, std::span<const CellSource>); // completes the block
     // When the book is saved, the columns have at least this width together. The last one gets what they lack.
@@ -32,6 +32,7 @@ protected:
     // Returns the objects that decide the columns: those of the chosen area. If it has none, those of the others may.
     enum class OtherAreas { ignored, standIn };
     std::vector<const QPFObjectRecord*> findColumnObjects(OtherAreas) const;
+    static std::vector<const QPFObjectRecord*> findDetailObjects(const QPFReportRecord&); // fields and texts
     std::optional<Twips> getConstantWidth() const; // of the columns that nothing widens
     Axis makeColumnsByPosition() const;
 
@@ -59,6 +60,7 @@ std::unique_ptr<Layout> createDataLayout(const QPFReportRecord&, const QPFWorksh
 
 inline constexpr Twips usualColumnWidth = 1440;
 inline constexpr Twips usualRowHeight = 240;
+inline constexpr Twips closeToEdge = 90; // so close that an object begins there
 
 // Sorts things line by line and from left to right, and returns the lines. `locate` returns a top left corner.
 template <typename Thing, typename Locate>

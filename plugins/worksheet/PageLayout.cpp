@@ -16,7 +16,7 @@ class PageCells {
 public:
     PageCells(const GridDesigns&, const Axis& columns, CellMaker&);
 
-    void arrange(const pages::Page&, Sections);
+    void arrange(const pages::Page&, Sections, bool wantsRepeated);
 
     struct NeededWidth {
         std::size_t firstColumn;
@@ -45,10 +45,12 @@ private:
     };
 
     void clear();
+    void addBoxes(const pages::Content&, Sections);
     void collect(const pages::Section&, const pages::Object* subreport);
     std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
     void makeRows(Sections);
     xls::Range findRange(const TwipRect&);
+    bool isTotal(const Item&) const;
     void widen(std::size_t row, std::size_t lastColumn);
     void drawBox(const pages::Box&);
     void drawLine(const pages::Box&);
@@ -63,12 +65,14 @@ private:
     const Axis& m_columns;
     CellMaker& m_cells;
     const pages::Page* m_page = nullptr;
+    bool m_wantsRepeated = true;
     Axis m_rows {usualRowHeight};
     std::vector<pages::Box> m_boxes; // backgrounds and frames, in drawing order
     std::vector<pages::Box> m_lines;
     std::vector<Item> m_items;
     std::vector<pages::TextFrame> m_frames; // of a section
     std::vector<Picture> m_pictures;
+    std::vector<TwipRect> m_leftOut; // the repeated headings in subreports
     std::vector<std::vector<bool>> m_isTaken;
     std::vector<std::size_t> m_newNumbers; // of the rows, without those that are dropped
 };
@@ -85,7 +89,7 @@ void PageCells::clear()
 {
     auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
     clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
-    clearAll(m_rows, m_boxes, m_lines, m_items, m_pictures, m_newNumbers);
+    clearAll(m_rows, m_boxes, m_lines, m_items, m_pictures, m_leftOut, m_newNumbers);
 }
 
 // The empty part of a page is left out, so a box that goes on there ends with the section above it.
@@ -99,13 +103,12 @@ static void endAtSection(pages::Box& box, Sections sections)
     box.rect.bottom = end;
 }
 
-void PageCells::arrange(const pages::Page& page, Sections sections)
+// Adds the backgrounds of the sections, and the drawings that meet them.
+void PageCells::addBoxes(const pages::Content& content, Sections sections)
 {
-    clear();
-    m_page = &page;
     for (const pages::Section* section : sections)
         m_boxes.push_back({section->rect, {.background = section->background}});
-    for (const pages::Drawing& drawing : page.drawings) {
+    for (const pages::Drawing& drawing : content.drawings) {
         auto meets = [&](const pages::Section* section) {
             return drawing.rect.top <= section->rect.bottom && drawing.rect.bottom >= section->rect.top;
         };
@@ -116,6 +119,14 @@ void PageCells::arrange(const pages::Page& page, Sections sections)
             endAtSection(box, sections);
         (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(box);
     }
+}
+
+void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRepeated)
+{
+    clear();
+    m_page = &page;
+    m_wantsRepeated = wantsRepeated;
+    addBoxes(page, sections);
     for (const pages::Section* section : sections)
         collect(*section, nullptr);
     makeRows(sections);
@@ -127,7 +138,12 @@ void PageCells::arrange(const pages::Page& page, Sections sections)
     // Every object gets a cell before any grows over further ones. What lies below others gets the cells that are left.
     for (const bool liesBelow : {false, true}) {
         auto items = m_items | std::views::filter([=](const Item& item) { return item.liesBelow() == liesBelow; });
-        std::ranges::for_each(items, [this](Item& item) { claimFirstCell(item); });
+        for (const bool isTotalsTurn : {true, false}) {
+            for (Item& item : items) {
+                if (isTotal(item) == isTotalsTurn)
+                    claimFirstCell(item);
+            }
+        }
         for (Item& item : items) {
             claimOtherCells(item);
             fill(item);
@@ -197,13 +213,16 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
     separateFrames(m_frames);
 
     for (const pages::Object* object : subreports) {
-        const pages::Content& content = *object->subreport;
-        for (const pages::Section& inner : content.sections)
-            m_boxes.push_back({inner.rect, {.background = inner.background}});
-        for (const pages::Drawing& drawing : content.drawings)
-            (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(getBox(drawing));
-        for (const pages::Section& inner : content.sections)
-            collect(inner, object);
+        std::vector<const pages::Section*> wanted;
+        for (const pages::Section& inner : object->subreport->sections) {
+            if (inner.isRepeated && !m_wantsRepeated)
+                m_leftOut.push_back(inner.rect);
+            else
+                wanted.push_back(&inner);
+        }
+        addBoxes(*object->subreport, wanted);
+        for (const pages::Section* inner : wanted)
+            collect(*inner, object);
     }
 }
 
@@ -249,6 +268,10 @@ void PageCells::makeRows(Sections sections)
     for (const pages::Section* section : sections) {
         m_rows.addEdge(section->rect.top, closely);
         m_rows.addEdge(section->rect.bottom, closely);
+    }
+    for (const TwipRect& rect : m_leftOut) {
+        m_rows.addEdge(rect.top, roughly);
+        m_rows.addEdge(rect.bottom, closely);
     }
     for (const Item& item : m_items)
         m_rows.addEdge(item.rect.top, roughly);
@@ -322,6 +345,16 @@ void PageCells::drawLine(const pages::Box& line)
         rect = {m_columns.getStart(column), rect.top, m_columns.getStart(column + 1), rect.bottom};
     }
     drawBox({rect, border});
+}
+
+// Whether an item is a figure that begins with its column. No text may push it out of that.
+bool PageCells::isTotal(const Item& item) const
+{
+    if (!item.section || item.section->kind == pages::Section::Kind::detail || !item.object->field
+        || item.object->field->type >= pages::ValueType::string)
+        return false;
+    const Twips left = item.rect.left;
+    return std::abs(left - m_columns.getStart(m_columns.findNearestEdge(left))) <= closeToEdge;
 }
 
 // An object whose cell is taken moves to the right, so that none is lost.
@@ -456,7 +489,12 @@ void PageCells::dropUnusedRows(Sections sections)
             return section.rect.top <= middle && middle < section.rect.bottom;
         };
         auto section = std::ranges::find_if(sections, [&](const pages::Section* each) { return covers(*each); });
-        const bool isUsed = section != sections.end() || std::ranges::count(m_isTaken[row], true) > 0;
+        const bool isLeftOut = std::ranges::any_of(m_leftOut, [&](const TwipRect& rect) {
+            return rect.top <= middle && middle < rect.bottom;
+        }) && std::ranges::none_of(block.pictures, [&](const xls::PlacedPicture& picture) {
+            return picture.top.index <= row && row <= picture.bottom.index;
+        });
+        const bool isUsed = (section != sections.end() && !isLeftOut) || std::ranges::count(m_isTaken[row], true) > 0;
         if (isUsed && count > 0 && gap >= distance && section != sections.end()
             && (*section)->kind != pages::Section::Kind::pageFooter) {
             keep(row - 1);
@@ -486,9 +524,9 @@ public:
     }
 
 private:
-    void arrange(const pages::Page& page, Sections sections) override
+    void arrange(const pages::Page& page, Sections sections, bool wantsRepeated) override
     {
-        m_pageCells.arrange(page, sections);
+        m_pageCells.arrange(page, sections, wantsRepeated);
         if (!m_options.pageBreaks)
             m_pageCells.block.columnBreaks.clear();
         add(m_pageCells.block, m_pageCells.sources);

@@ -24,7 +24,7 @@ public:
 private:
     using Objects = std::span<const pages::Object*>;
 
-    void arrange(const pages::Page&, Sections) override;
+    void arrange(const pages::Page&, Sections, bool wantsRepeated) override;
     void beginSheet() override;
     void addSection(const pages::Section&, const pages::Object* subreport);
     void addGrid(const pages::Section&, const pages::Object* subreport, const pages::Object& firstPiece);
@@ -33,13 +33,24 @@ private:
     bool continueText(const pages::Object&, const pages::Object* subreport);
     void addEmptyRows(Twips gap);
     void addRow(Objects, const pages::Section&, const pages::Object* subreport);
-    std::size_t findColumn(const pages::Object&, const pages::Section* mainSection) const;
-    std::optional<std::size_t> findOverlapped(const pages::Object&) const;
+    // The objects that have a column each.
+    struct Columns {
+        std::span<const QPFObjectRecord* const> objects;
+        std::size_t first = 0;
+        Twips origin = 0;
+    };
+    Columns getColumns(const pages::Object* subreport) const;
+    std::vector<std::size_t> findColumns(Objects, const pages::Section&, const pages::Object* subreport) const;
+    std::size_t findColumn(const pages::Object&, const Columns&, const pages::Object* subreport) const;
+    static std::optional<std::size_t> findOverlapped(const pages::Object&, const Columns&);
+    void findSubreportColumns(const QPFReportRecord&);
     void addPicture(xls::Block&, const pages::Object&, std::size_t column, bool isLastInRow, bool isBelow);
 
     const RowOptions m_wanted;
+    bool m_wantsRepeated = true; // of the headings in subreports
     std::vector<const QPFObjectRecord*> m_columnObjects;
     std::map<std::u16string_view, std::size_t> m_columnsByName;
+    std::map<std::u16string_view, std::vector<const QPFObjectRecord*>> m_subreportColumns; // by the subreport's object
     // Each subreport may have objects of the same name, so its own name comes first. It is empty in the main report.
     using FullName = std::pair<std::u16string, std::u16string>;
     static FullName getFullName(const pages::Object* subreport, const pages::Object& object)
@@ -70,6 +81,23 @@ RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& o
             m_columns.addEdge(m_columns.getStart(column) + std::max(object->width, narrowest), 0);
         m_columnsByName[object->name] = column++;
     }
+    findSubreportColumns(m_report);
+}
+
+void RowLayout::findSubreportColumns(const QPFReportRecord& report)
+{
+    for (const QPFAreaRecord* area : report.areas) {
+        for (const QPFSectionRecord* section : area->sections) {
+            for (const QPFObjectRecord* object : section->objects) {
+                if (object->kind != QPFObjectKind::subreport || !object->subreport->report)
+                    continue;
+                const QPFReportRecord& inner = *object->subreport->report;
+                if (std::vector columns = findDetailObjects(inner); !columns.empty())
+                    m_subreportColumns[object->name] = std::move(columns);
+                findSubreportColumns(inner);
+            }
+        }
+    }
 }
 
 void RowLayout::beginSheet()
@@ -87,8 +115,9 @@ void RowLayout::beginSheet()
     m_book.add({.rows = {row}});
 }
 
-void RowLayout::arrange(const pages::Page&, Sections sections)
+void RowLayout::arrange(const pages::Page&, Sections sections, bool wantsRepeated)
 {
+    m_wantsRepeated = wantsRepeated;
     auto isPageHeader = [](const pages::Section* section) { return section->kind == pages::Section::Kind::pageHeader; };
     auto showsText = [](const pages::Object& object) { return !object.text.paragraphs.empty(); };
     const auto lastHeader = std::find_if(sections.rbegin(), sections.rend(), [&](const pages::Section* section) {
@@ -137,7 +166,7 @@ void RowLayout::addSection(const pages::Section& section, const pages::Object* s
             addGrid(section, subreport, object);
         for (const pages::Section& inner :
             object.subreport ? std::span(object.subreport->sections) : std::span<const pages::Section>()) {
-            if (!inner.isRepeated || m_options.pageAreaPair == vxExportPageAreaPairForEachPage)
+            if (m_wantsRepeated || !inner.isRepeated)
                 addSection(inner, &object);
         }
     }
@@ -242,17 +271,18 @@ void RowLayout::addEmptyRows(Twips gap)
         add(empty, {});
 }
 
-// An object whose cell is taken moves to the right, so that none is lost.
+bool isValue(const pages::Object& object) { return object.field && object.field->type < pages::ValueType::string; }
+
 void RowLayout::addRow(Objects objects, const pages::Section& section, const pages::Object* subreport)
 {
     const pages::Section* mainSection = subreport ? nullptr : &section;
     xls::Block block {.rows = {{}}, .pictures = std::exchange(m_picturesBelow, {})};
     std::vector<xls::Cell>& cells = block.rows[0].cells;
     std::vector<CellSource> sources;
-    for (const pages::Object* object : objects) {
-        std::size_t column = findColumn(*object, mainSection);
-        while (std::ranges::count(sources, column, &CellSource::column) > 0)
-            ++column;
+    const std::vector<std::size_t> columns = findColumns(objects, section, subreport);
+    for (std::size_t i = 0; i < objects.size(); ++i) {
+        const pages::Object* object = objects[i];
+        const std::size_t column = columns[i];
         sources.push_back({0, column, object, mainSection});
         cells.resize(std::max(cells.size(), column + 1));
         cells[column] = m_cells.makeCell(*object);
@@ -261,9 +291,8 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
             cells[column].value = m_openTexts[getFullName(subreport, *object)] = open;
         }
         // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
-        const bool isValue =
-            object->field && (m_columnObjects.empty() || object->field->type < pages::ValueType::string);
-        const bool decides = isValue || m_columnsByName.contains(object->name.view());
+        const bool decides = isValue(*object) || (object->field && m_columnObjects.empty())
+            || m_columnsByName.contains(object->name.view());
         if (decides || cells[column].style.overflow == xls::Style::Overflow::wraps) {
             widenColumns(column, column,
                 std::max(m_cells.getNeededWidth(cells[column], *object),
@@ -305,29 +334,81 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
     add(block, sources);
 }
 
-std::size_t RowLayout::findColumn(const pages::Object& object, const pages::Section* mainSection) const
+// Rates how well an object lies over or under that of a column.
+std::pair<bool, Twips> rate(const pages::Object& object, const QPFObjectRecord& other, Twips origin)
 {
-    if (auto own = m_columnsByName.find(object.name.view()); mainSection && own != m_columnsByName.end())
+    const bool isAtRight = !object.text.paragraphs.empty() && object.text.paragraphs[0].alignment == vxRightAlign;
+    const Twips left = origin + other.left;
+    const Twips right = left + other.width;
+    const Twips overlap = std::min(object.rect.right, right) - std::max(object.rect.left, left);
+    const bool isMostlyCovered = 2 * overlap > std::min(other.width, object.rect.width());
+    const Twips offset = std::abs(isAtRight ? object.rect.right - right : object.rect.left - left);
+    return {isMostlyCovered, isMostlyCovered ? -offset : overlap};
+}
+
+// The details of a subreport have columns of their own, which begin where it lies.
+RowLayout::Columns RowLayout::getColumns(const pages::Object* subreport) const
+{
+    const auto own = subreport ? m_subreportColumns.find(subreport->name.view()) : m_subreportColumns.end();
+    if (own == m_subreportColumns.end())
+        return {m_columnObjects};
+    return {own->second, findOverlapped(*subreport, {m_columnObjects}).value_or(0), subreport->rect.left};
+}
+
+// An object whose cell is taken moves on, so that none is lost. But no text takes the cell of a total that lies under
+// the column's figures.
+std::vector<std::size_t> RowLayout::findColumns(
+    Objects objects, const pages::Section& section, const pages::Object* subreport) const
+{
+    const Columns own = getColumns(subreport);
+    std::vector<std::size_t> columns;
+    for (const pages::Object* object : objects)
+        columns.push_back(findColumn(*object, own, subreport));
+
+    std::map<std::size_t, const pages::Object*> owners;
+    auto rateIn = [&](std::size_t column, const pages::Object& object) {
+        return m_wanted.keepsPositions ? std::pair(true, -std::abs(object.rect.left - m_columns.getStart(column)))
+                                       : rate(object, *own.objects[column - own.first], own.origin);
+    };
+    const bool keepsTotals = section.kind != pages::Section::Kind::detail
+        && (m_wanted.keepsPositions || (m_wanted.keepsAlignment && !own.objects.empty()));
+    for (std::size_t i = 0; keepsTotals && i < objects.size(); ++i) {
+        const pages::Object*& owner = owners[columns[i]];
+        if (!owner || rateIn(columns[i], *objects[i]) > rateIn(columns[i], *owner))
+            owner = objects[i];
+    }
+    std::erase_if(owners, [](const auto& owner) { return !isValue(*owner.second); });
+    for (std::size_t i = 0; i < objects.size(); ++i) {
+        const auto taken = owners.find(columns[i]);
+        const bool liesBefore =
+            keepsTotals && taken != owners.end() && objects[i]->rect.right <= taken->second->rect.left;
+        if (liesBefore && columns[i] > 0 && !owners.contains(columns[i] - 1))
+            --columns[i];
+        while (owners.try_emplace(columns[i], objects[i]).first->second != objects[i])
+            ++columns[i];
+    }
+    return columns;
+}
+
+std::size_t RowLayout::findColumn(
+    const pages::Object& object, const Columns& columns, const pages::Object* subreport) const
+{
+    if (auto own = m_columnsByName.find(object.name.view()); !subreport && own != m_columnsByName.end())
         return own->second;
-    const std::optional overlapped = m_wanted.keepsAlignment ? findOverlapped(object) : std::nullopt;
+    const std::optional overlapped = m_wanted.keepsAlignment ? findOverlapped(object, columns) : std::nullopt;
     if (m_wanted.keepsPositions)
         return m_columns.findNearestEdge(overlapped ? m_columnObjects[*overlapped]->left : object.rect.left);
     return overlapped.value_or(0);
 }
 
 // Among objects that it covers alike, a right-aligned one takes the last. Without an overlap it takes the nearest.
-std::optional<std::size_t> RowLayout::findOverlapped(const pages::Object& object) const
+std::optional<std::size_t> RowLayout::findOverlapped(const pages::Object& object, const Columns& columns)
 {
-    const bool isAtRight = !object.text.paragraphs.empty() && object.text.paragraphs[0].alignment == vxRightAlign;
-    auto rate = [&](const QPFObjectRecord* other) {
-        const Twips right = other->left + other->width;
-        const Twips overlap = std::min(object.rect.right, right) - std::max(object.rect.left, other->left);
-        const bool isMostlyCovered = 2 * overlap > std::min(other->width, object.rect.width());
-        const Twips offset = std::abs(isAtRight ? object.rect.right - right : object.rect.left - other->left);
-        return std::pair(isMostlyCovered, isMostlyCovered ? -offset : overlap);
-    };
-    const auto best = std::ranges::max_element(m_columnObjects, {}, rate);
-    return best == m_columnObjects.end() ? std::nullopt : std::optional<std::size_t>(best - m_columnObjects.begin());
+    const auto best = std::ranges::max_element(
+        columns.objects, {}, [&](const QPFObjectRecord* other) { return rate(object, *other, columns.origin); });
+    if (best == columns.objects.end())
+        return {};
+    return columns.first + static_cast<std::size_t>(best - columns.objects.begin());
 }
 
 // A picture lies in its cell, whose row grows to its height. It shrinks to the width of the column unless the rest of

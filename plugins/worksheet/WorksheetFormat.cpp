@@ -67,7 +67,7 @@ private:
                 sections.push_back(&section);
             m_hasPageHeader = m_hasPageHeader || (section.kind == Kind::pageHeader && !section.objects.empty());
         }
-        m_layout->addPage(page, sections);
+        m_layout->addPage(page, sections, wantsRepeated);
     }
 
     void end() override

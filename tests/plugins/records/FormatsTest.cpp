@@ -128,6 +128,13 @@ TEST_F(Formats, separatedValuesStayInTheirColumns)
     sections(u"Delete", 3);
     putFormula(section(u"Db"), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.id} <> 2");
     EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"a\"\r\n\"Öl & <Salz>\"\r\n\"b\"\r\n");
+
+    // The headings come once, so there is nothing that they have to stay in line with.
+    placeText(u"PH", u"continued");
+    putFormula(section(u"PH"), vxSectionAreaEnableSuppressConditionFormulaType, u"PageNumber = 1");
+    report(u"Areas")[u"PH"](u"Sections")(u"Add");
+    placeText(u"PHb", u"Kind");
+    EXPECT_THAT(exportAs(vxEFTCommaSeparatedValues), testing::StartsWith("\"Kind\"\r\n\"a\"\r\n"));
 }
 
 TEST_F(Formats, subreportsRunInsideTheirSections)
@@ -493,6 +500,18 @@ TEST_F(OrdersOfItems, setTheirVariablesWithoutRecords)
         }
         orders(u"Sections")[place](u"DeleteObject", field);
     }
+}
+
+TEST_F(OrdersOfItems, leaveTheCellsBeforeThemInPlace)
+{
+    const Late sections = report(u"Areas")[u"D"](u"Sections");
+    sections(u"Add", 0);
+    sections(u"Add", 0);
+    place(u"Da", u"{items.kind}", 0);
+    place(u"Db", u"{items.id}", 0);
+    putFormula(section(u"Db"), vxSectionAreaEnableSuppressConditionFormulaType, u"{items.id} = 2");
+    section(u"Dc").put(u"SuppressIfBlank", true); // and the subreport shows nothing
+    EXPECT_EQ(exportAs(vxEFTCommaSeparatedValues), "\"a\",1\r\n\"a\",\r\n\"b\",3\r\n");
 }
 
 TEST_F(Formats, textsMayLeaveOutWhatTheyRepeat)

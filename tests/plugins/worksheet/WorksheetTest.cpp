@@ -182,6 +182,38 @@ TEST_F(Worksheet, columnsComeFromAnAreaOrHaveOneWidth)
     options.put(u"ExcelUseConstantColumnWidth", true);
     options.put(u"ExcelConstantColumnWidth", 288.0);
     EXPECT_EQ(read(vxEFTExcel97, "set(widths()), find(7)[1]"), "({2}, 5)");
+    name.put(u"Left", 130); // which stands in the column of the headings above it, but not in their rows
+    EXPECT_EQ(read(vxEFTExcel97, "set(widths()), find(7)[1]"), "({2}, 5)");
+}
+
+// Two objects begin in the first column, or a label stands beside the total.
+TEST_F(Worksheet, noTextPushesATotalOutOfItsColumn)
+{
+    day.put(u"Left", 5000);
+    placeText(u"RF", u"for").put(u"Width", 600);
+    place(u"RF", u"{items.kind}", 700).put(u"Width", 600);
+    addTotal(u"RF", vxSTMinimum);
+    placeText(u"RF", u"count", 4000).put(u"Width", 900);
+    sized(section(u"RF")(u"AddSummaryFieldObject", u"{items.id}", +vxSTCount, 5000, 0));
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_EQ(read(vxEFTExcel80Tabular, "row(-1)"), "'for'|-0.125|3|'b'|'count'");
+    for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcelDataOnly}) // which have a column for the gap
+        EXPECT_EQ(read(type, "row(-1)"), "'for'|-0.125|'b'|3|'count'") << type;
+}
+
+TEST_F(Worksheet, subreportsHaveColumnsOfTheirOwn)
+{
+    for (const Late& field : {price, day})
+        field.put(u"Suppress", true);
+    const Late inner = section(u"RF")(u"AddSubreportObject", u"Items", 0, 0)(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    inner(u"Sections")[u"RH"](u"AddTextObject", u"Id", 0, 0);
+    inner(u"Sections")[u"RH"](u"AddTextObject", u"Price", 1500, 0);
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.id}", 0, 0).put(u"Width", 1400);
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.price}", 1500, 0).put(u"Width", 1400);
+    inner(u"Sections")[u"RF"](u"AddSummaryFieldObject", u"{items.price}", +vxSTMaximum, 1500, 0).put(u"Width", 1400);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    EXPECT_THAT(read(vxEFTExcel80Tabular), testing::EndsWith("'Id'|'Price' / 1|1234.5 / 2|-0.125 / 3|7 / |1234.5"));
 }
 
 // Several fields are narrower than a column of the usual width. One of them may have no value.
@@ -234,6 +266,28 @@ TEST_F(Worksheet, headingsOfGroupsAreRepeatedOnlyWithThePageHeader)
         options.put(u"ExcelLastPageNumber", 3);
         EXPECT_EQ(read(type, count), "[2.0, -0.125, 1.0, 7.0]") << type;
         options.put(u"ExcelExportAllPages", true);
+    }
+}
+
+TEST_F(Worksheet, headingsInSubreportsAreRepeatedOnlyWithThePageHeader)
+{
+    items.run("insert into items with recursive n(i) as (select 4 union all select i + 1 from n where i < 150)"
+              "select i, 'b', null, i, null from n");
+    details().put(u"Suppress", true);
+    const Late inner = section(u"RF")(u"AddSubreportObject", u"Items", 0, 0)(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    inner(u"AddGroup", 0, inner(u"Database")(u"Tables")[1](u"Fields")[2], +vxGCAnyValue, +vxAscendingOrder);
+    inner(u"Areas")[u"GH1"].put(u"RepeatGroupHeader", true);
+    inner(u"Sections")[u"GH1"](u"AddTextObject", u"Heading", 0, 0);
+    for (const char16_t* code : {u"RH", u"GH1", u"D", u"GF1", u"RF"})
+        inner(u"Sections")[code].put(u"Height", 0);
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.id}", 0, 0);
+    options.put(u"ExcelTabHasColumnHeadings", false);
+    for (VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel97, vxEFTExcel80Tabular}) {
+        options.put(u"ExcelExportPageAreaPair", +vxExportPageAreaPairOncePerReport);
+        EXPECT_EQ(read(type, "rows().count('Heading'), rows().count('/  /  /')"), "(2, 0)") << type;
+        options.put(u"ExcelExportPageAreaPair", +vxExportPageAreaPairForEachPage);
+        EXPECT_EQ(read(type, "rows().count('Heading') > 2"), "True") << type;
     }
 }
 
