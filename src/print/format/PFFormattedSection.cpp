@@ -73,7 +73,7 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
     const TwipPoint origin {x + offset.x, y + offset.y};
     auto sticksOut = [&](const PFObjectPtr& object) {
         const TwipRect rect = object->getBorderRect();
-        return rect.left < 0 || rect.top < 0 || rect.right > width || rect.bottom > height;
+        return object->isVisible() && (rect.left < 0 || rect.top < 0 || rect.right > width || rect.bottom > height);
     };
     const bool needsClip = std::ranges::any_of(m_objects, sticksOut);
     if (needsClip) {
@@ -81,6 +81,8 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
         const Bounds bounds = getInfo().usesColumnLayout ? Bounds::frame : Bounds::sheet;
         TwipRect clip {0, 0, getDrawnWidth(bounds) + pixel.width, height + pixel.height};
         for (const PFObjectPtr& object : m_objects) { // The borders that formulas add had no room in the design.
+            if (!object->isVisible())
+                continue;
             if (object->getRect().left >= 0)
                 clip.left = std::min(clip.left, object->getBorderRect().left);
             if (object->getRect().top >= 0)
