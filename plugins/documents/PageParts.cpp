@@ -1,5 +1,6 @@
 #include "plugins/documents/PageParts.h"
 
+#include "platform/drawing/ScriptText.h"
 #include "platform/files/Text.h"
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/ConvertedPictures.h"
@@ -198,6 +199,21 @@ void separateFrames(std::span<TextFrame> frames)
     }
 }
 
+std::shared_ptr<const plat::Font> findMeasure(const Font& font)
+{
+    constexpr std::int32_t usualWeight = 400, boldWeight = 700;
+    return plat::findFont({.height = -font.size,
+        .weight = font.isBold ? boldWeight : usualWeight,
+        .italic = font.isItalic,
+        .face = std::u16string(font.face.view())});
+}
+
+double getMeanWidth(const Run& run)
+{
+    const auto count = std::ranges::count(plat::findBreaks(run.text), true, &plat::CharacterBreak::characterStop);
+    return count > 0 ? 1.0 * findMeasure(*run.font)->getWidth(run.text) / static_cast<double>(count) : 0;
+}
+
 bool hasHighLetters(const Paragraph& paragraph)
 {
     constexpr char16_t firstHebrew = 0x0590, firstOfLatinExtensions = 0x1E00, firstChinese = 0x2E80;
@@ -229,6 +245,10 @@ FontFamily guessFamily(const Font& font)
         {u"Georgia", FontFamily::serif},
         {u"Garamond", FontFamily::serif},
         {u"Cambria", FontFamily::serif},
+        {u"SimSun", FontFamily::serif},
+        {u"Ming", FontFamily::serif}, // MingLiU
+        {u"Mincho", FontFamily::serif},
+        {u"Batang", FontFamily::serif},
     };
     for (auto [part, family] : hints) {
         if (font.face.view().find(part) != part.npos)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/drawing/Font.h"
 #include "plugins/pagereader/Page.h"
 
 // What every writer of documents needs to know about the things on a page.
@@ -50,6 +51,9 @@ struct TextFrame {
     const Object* object;
 };
 void separateFrames(std::span<TextFrame>); // reorders them
+
+std::shared_ptr<const plat::Font> findMeasure(const Font&); // whose device units are twips
+double getMeanWidth(const Run&); // of its characters, without their spacing
 
 inline bool isTurned(const Object& object) { return object.rotation == 90 || object.rotation == 270; }
 const Font& getLargestFont(const Line&);

@@ -248,9 +248,9 @@ void TextWriter::addRunStyle(const pages::Run& run, Twips lineHeight)
     }
     m_out += style;
     if (run.characterSpacing > 0) { // Characters stand in the middle of their cells.
-        const Length cell {1.0 * run.characterSpacing};
-        html::add(m_out, ";letter-spacing:calc(", cell, " - 1ch);margin:0 calc((1ch - ", cell, ")/2) 0 calc((", cell,
-            " - 1ch)/2)");
+        const double space = run.characterSpacing - getMeanWidth(run);
+        html::add(
+            m_out, ";letter-spacing:", Length {space}, ";margin:0 ", Length {-space / 2}, " 0 ", Length {space / 2});
     }
 }
 

@@ -272,6 +272,7 @@ bool RecordJob::appendShownText(std::string& text, const QPFObjectRecord& object
         return true;
     }
     const QPFTextRecord& shown = getCurrent(&Engine::getTextObjectText, object.text);
+    const std::size_t startOfAll = text.size();
     for (const QPFParagraphRecord* paragraph : shown.paragraphs) {
         for (const QPFTextElementRecord* element : paragraph->elements) {
             const std::size_t start = text.size();
@@ -279,6 +280,10 @@ bool RecordJob::appendShownText(std::string& text, const QPFObjectRecord& object
             showSigns(text, start, element->run->font);
         }
     }
+    // Who looks for a name wouldn't find it behind a blank without width, which only says where a line may end.
+    constexpr std::string_view noWidth = "\u200B";
+    for (std::size_t at = startOfAll; (at = text.find(noWidth, at)) != text.npos;)
+        text.erase(at, noWidth.size());
     return !shown.isDuplicate;
 }
 

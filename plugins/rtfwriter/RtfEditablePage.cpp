@@ -42,8 +42,24 @@ void collectLines(const pages::Content& content, Items& items)
     }
 }
 
+// This form leaves boxes out, but a light text needs the colour of the one behind it.
+pages::Colour findShading(const pages::Content& content, const pages::Object& object, pages::Colour ofSection)
+{
+    constexpr std::uint32_t light = 3 * 0xB0; // the sum of red, green and blue
+    if (object.text.isEmpty())
+        return ofSection;
+    const pages::Colour colour = getLargestFont(object.text.paragraphs[0].lines[0]).colour;
+    if ((colour & 0xFF) + (colour >> 8 & 0xFF) + (colour >> 16 & 0xFF) < light)
+        return ofSection;
+    for (const pages::Drawing& drawing : content.drawings) {
+        if (drawing.border.background != pages::noColour && drawing.rect.unionWith(object.contentRect) == drawing.rect)
+            ofSection = drawing.border.background;
+    }
+    return ofSection;
+}
+
 // The objects of a subreport count as objects of the section that shows it.
-void collectObjects(const pages::Section& section, pages::Colour shading, Items& items)
+void collectObjects(const pages::Content& content, const pages::Section& section, pages::Colour shading, Items& items)
 {
     if (section.background != pages::noColour)
         shading = section.background;
@@ -57,10 +73,10 @@ void collectObjects(const pages::Section& section, pages::Colour shading, Items&
         if (object.subreport) {
             collectLines(*object.subreport, items);
             for (const pages::Section& inner : object.subreport->sections)
-                collectObjects(inner, shading, items);
+                collectObjects(*object.subreport, inner, shading, items);
         } else if (object.isVisible
             && (object.picture || object.grid || !object.text.isEmpty() || isEmptyFrame(object))) {
-            items.push_back({object.contentRect, &object, getBox(object), shading});
+            items.push_back({object.contentRect, &object, getBox(object), findShading(content, object, shading)});
         }
     }
 }
@@ -378,9 +394,9 @@ void Flow::addTabbedLine(const Bands& columns)
     for (const Items& column : columns) {
         const Item& item = column[0];
         const pages::Paragraph& paragraph = item.object->text.paragraphs[0];
-        const Twips start = getSpaceBeforeText(paragraph) - m_area.left;
-        const Twips left = item.rect.left + start + paragraph.leftIndent + paragraph.firstLineIndent;
-        const Twips right = std::min(item.rect.right, m_area.right) + start - paragraph.rightIndent;
+        const Twips space = getSpaceBesideText(paragraph);
+        const Twips left = item.rect.left - m_area.left + space + paragraph.leftIndent + paragraph.firstLineIndent;
+        const Twips right = std::min(item.rect.right, m_area.right) - m_area.left - space - paragraph.rightIndent;
         // Shading begins at the indentation, and a tab must lead somewhere.
         const bool isIndented = m_line.empty() && (item.shading == pages::noColour || left <= 0);
         const std::string stop = paragraph.getShownAlignment() == vxRightAlign ? "\\tqr" + word("tx", right)
@@ -542,7 +558,7 @@ void Flow::addTableRow(const Bands& columns, const TwipRect& bounds)
     // All rows end at the right edge, since some word processors stretch the last cell of a shorter one to the end of
     // its neighbours.
     if (m_area.right - left >= narrowestCell) {
-        definition += writeCellFormat({{.shading = columns[0][0].shading}}) + word("cellx", m_area.width());
+        definition += writeCellFormat({{.shading = columns.back()[0].shading}}) + word("cellx", m_area.width());
         cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
     }
     closeParagraph();
@@ -595,7 +611,7 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
             continue;
         std::pmr::monotonic_buffer_resource memory(scratch.data(), scratch.size());
         Items items(&memory);
-        collectObjects(section, pages::noColour, items);
+        collectObjects(page, section, pages::noColour, items);
         auto below = std::ranges::stable_partition(lines,
             [&](const Item& line) { return line.rect.top < section.rect.bottom || &section == &page.sections.back(); });
         items.insert(items.end(), lines.begin(), below.begin());

@@ -12,7 +12,7 @@ std::string escape(std::u16string_view);
 std::string writePicture(const pages::Object&, TwipSize);
 std::string writeAlignment(const pages::Paragraph&);
 // Characters with spacing stand in the middle of their cells, while word processors add all of it behind them.
-Twips getSpaceBeforeText(const pages::Paragraph&);
+Twips getSpaceBesideText(const pages::Paragraph&);
 // The indents and tab stops of a paragraph whose box has these distances from the edges of the page, cell or frame.
 std::string writeIndents(const pages::Paragraph&, Twips left, Twips right);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
@@ -34,7 +34,8 @@ public:
 private:
     int numberOf(const pages::Font&);
     const std::string& getLook(const pages::Run&);
-    void appendRun(std::string& out, const pages::Run&, std::u16string_view text);
+    enum class LineEnd { here, later };
+    void appendRun(std::string& out, const pages::Run&, std::u16string_view text, LineEnd);
 
     // What comes before a run's text.
     struct Look {

@@ -68,6 +68,11 @@ std::u16string_view CellMaker::getShownText(const pages::Object& object)
     const std::u16string_view text = object.text.getText(m_text);
     if (takeFurtherLines(object, text))
         return m_text;
+    if (constexpr char16_t blankWithoutWidth = 0x200B; !object.field && text.find(blankWithoutWidth) != text.npos) {
+        m_text.assign(text);
+        std::erase(m_text, blankWithoutWidth);
+        return m_text;
+    }
     const bool hasFixedSpaces =
         object.field && object.field->type < pages::ValueType::string && text.find(u'\u00A0') != text.npos;
     const bool isCut = object.field && (object.isContinued || object.continues);
@@ -204,13 +209,8 @@ void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
     if (isNew) {
         entry->second = m_book.styles.addFont({std::u16string(font.face.view()), font.size, font.isBold, font.isItalic,
             font.isUnderlined, font.isStruckOut, font.colour});
-        constexpr std::int32_t usualWeight = 400, boldWeight = 700;
-        if (std::shared_ptr<const plat::Font>& measure = m_measures[entry->second]; !measure) {
-            measure = plat::findFont({.height = -font.size,
-                .weight = font.isBold ? boldWeight : usualWeight,
-                .italic = font.isItalic,
-                .face = std::u16string(font.face.view())});
-        }
+        if (std::shared_ptr<const plat::Font>& measure = m_measures[entry->second]; !measure)
+            measure = findMeasure(font);
     }
     cell.style.font = entry->second;
     cell.style.alignment = toAlignment(paragraphs[0].getShownAlignment());
@@ -246,12 +246,11 @@ void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellL
     if (cell.style.alignment != Style::Alignment::left && !(isAtRight && object.shift < 0))
         return;
     const pages::Extent text = getTextExtent(object);
-    const Twips frame = object.contentRect.width(); // where the page breaks or cuts it
-    const Twips width = cell.style.overflow == Overflow::wraps // which may take further lines
-        ? breakIntoLines(cell, getShownText(object), frame).longestWord
-        : object.text.isLaidOut ? text.right - text.left : std::min(measure(cell, getShownText(object)), frame);
     const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
-    const Twips room = std::min(distance + usualPadding, cellWidth - width);
+    Twips room = distance + usualPadding;
+    if (cell.style.overflow == Overflow::wraps) // Others widen their column, whose texts so begin at one edge.
+        room = std::min(
+            room, cellWidth - breakIntoLines(cell, getShownText(object), object.contentRect.width()).longestWord);
     cell.style.indentation =
         static_cast<std::uint8_t>(std::clamp(room / Style::indentationStep, 0, Style::mostIndentation));
 }

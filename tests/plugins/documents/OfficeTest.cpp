@@ -54,12 +54,13 @@ TEST_F(WordPlaces, wordsAreWhereThePdfHasThemInAllSizes)
     EXPECT_EQ(compareWithPdf(), "");
 }
 
-// In a form, each of them has a box that was printed before. At the right edge, some programs leave out the space behind
-// the last one.
-TEST_F(WordPlaces, digitsAreInTheMiddleOfTheirCells)
+// In a form, each digit has a box that was printed before. Letters are wider, and Chinese ones are twice as wide.
+TEST_F(WordPlaces, charactersAreInTheMiddleOfTheirCells)
 {
-    for (const VXAlignment alignment : {vxLeftAlign, vxHorCenterAlign}) {
-        const Late object = details()(u"AddTextObject", alignment == vxLeftAlign ? u"123" : u"456", 0, alignment * 300);
+    std::int32_t top = 0;
+    for (const auto& [shown, alignment] : {std::pair {u"123", vxLeftAlign}, {u"456", vxHorCenterAlign},
+             {u"789", vxRightAlign}, {u"ABEKPSV", vxLeftAlign}, {u"\u7D0D\u54C1\u66F8", vxRightAlign}}) {
+        const Late object = details()(u"AddTextObject", shown, 0, top += 300);
         object.put(u"HorAlignment", std::int32_t {alignment});
         object.put(u"Width", 3000);
         object.put(u"CharacterSpacing", 400);

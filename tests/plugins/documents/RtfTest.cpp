@@ -89,7 +89,7 @@ TEST_F(Rtf, theExactFormKeepsLinesCornersAndSpacing)
     } cases[] = {
         {u"TopLineStyle", vxLSDashLine, "brdrt.brdrdash"}, {u"LeftLineStyle", vxLSDotLine, "brdrl.brdrdot"},
         {u"BottomLineStyle", vxLSDoubleLine, "shptop1130.*shptop1090"}, // two lines of 20 with a gap
-        {u"CharacterSpacing", 300, "li94[^\n]*expndtw189 one"}, // in the middle of cells
+        {u"CharacterSpacing", 300, "li94[^\n]*expndtw189 on.expndtw0 e"}, // in the middle of cells
     };
     for (const auto& [member, value, written] : cases) {
         const Late object = addText(u"PH", u"one\ntwo", {100, 100, 3100, 700});
@@ -201,6 +201,14 @@ TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
     const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
     EXPECT_THAT(rtf, AllOf(HasSubstr("\\sl-400"), ContainsRegex("[{].header.*fBehindDocument.*DRAFT")));
     EXPECT_THAT(withoutSubstitutes(rtf), Not(ContainsRegex("\n[^\n]*sb[0-9]{4}[^\n]*DRAFT")));
+}
+
+// Which are left out of this form, as a white text on white paper would be.
+TEST_F(Rtf, lightTextsKeepTheColourOfTheBoxBehindThem)
+{
+    section(u"GF2")(u"AddBoxObject", 0, 0, 5000, 600).put(u"FillColor", 0x800000);
+    addText(u"GF2", u"Heading", {100, 100, 4000, 400}).put(u"TextColor", 0xFFFFFF);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("\\blue128;"));
 }
 
 // Or some word processors stretch the last cell of the shorter row, and its text stands in another column.

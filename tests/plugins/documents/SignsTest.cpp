@@ -47,6 +47,13 @@ TEST_F(Signs, symbolFontsGiveTheSignsOfThePage)
     }
 }
 
+TEST_F(Signs, valuesHaveNoBlankWithoutWidth)
+{
+    addText(u"RH", u"Ann\n\u200BSmith", {1440, 0, 4000, 600});
+    for (const VXExportFormatType type : {vxEFTText, vxEFTCommaSeparatedValues})
+        EXPECT_THAT(exportAs(type, "out"), AllOf(HasSubstr("Smith"), Not(HasSubstr("\u200B")))) << type;
+}
+
 TEST_F(Signs, aWordHasAHyphenWhereItsLineBreaks)
 {
     report(u"FormulaFields")(u"Add", u"word", u"'Kinder' & ChrW(173) & 'garten' & ChrW(173) & 'tasche'");

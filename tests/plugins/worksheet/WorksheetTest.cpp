@@ -417,6 +417,18 @@ TEST_F(Worksheet, anAddressIsIndentedAsItsLongestLineAllows)
     EXPECT_EQ(read(vxEFTExcel97, "style(sheet.cell_value(3, 0)).alignment.indent_level"), "1");
 }
 
+TEST_F(Worksheet, longTextsBeginWhereTheOthersOfTheirColumnDo)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    options.put(u"ExcelConstantColumnWidth", 720.0);
+    items.run("update items set name = substr('Tea from the northern hills', 1, id * id * 3)");
+    name.put(u"Left", 280);
+    name.put(u"Width", 1400); // more than its cells have
+    name.put(u"CanGrow", false);
+    price.put(u"Left", 1750);
+    EXPECT_EQ(read(vxEFTExcel97, "{style(cell.value).alignment.indent_level for cell in sheet.col(0)}"), "{1}");
+}
+
 TEST_F(Worksheet, textsKeepTheirIndentation)
 {
     items.run("update items set name = char(64 + id)");
