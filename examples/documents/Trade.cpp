@@ -45,8 +45,7 @@ void addMoneyOf(Document& document, std::u16string_view field, Column column)
 {
     const Ref<IFieldObject> money = document.addMoney(field, column);
     document.engine.check(money->put_CurrencySymbolType(vxCSTFloatingSymbol));
-    document.engine.check(money->put_ConditionFormula(
-        u"CurrencySymbol", std::u16string(document.say(u"gap")) + u" + {deliveries.currency}")); // "£1" or "1 €"
+    document.engine.check(money->put_ConditionFormula(u"CurrencySymbol", u"{deliveries.currency}"));
 }
 
 } // namespace

@@ -112,9 +112,6 @@ void RDDefaultFieldFormats::readLocaleCurrency()
     format.thousandSymbol = readText(m_localeId, LocaleItem::currencyThousandsSeparator, u"");
     format.decimalSymbol = readText(m_localeId, LocaleItem::currencyDecimalSeparator, u".");
     format.useThousandsSeparators = hasSeparators(readText(m_localeId, LocaleItem::currencyGrouping, u""));
-
-    // Hosts may give a plain number a symbol of their own.
-    m_localeFormats.number.setCurrencyPosition(format.isCurrencyLeading(), /*insideNegative*/ true);
 }
 
 void RDDefaultFieldFormats::readLocale()

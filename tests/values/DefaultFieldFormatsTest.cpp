@@ -12,11 +12,8 @@ TEST(DefaultFieldFormats, followTheLocale)
 {
     UserDefaults user("de_DE.UTF-8");
     const RDNumericFieldFormatInstance& number = defaultsOf(RDValueType::number).number;
-    EXPECT_EQ(number,
-        (RDNumericFieldFormatInstance {.currencyPosition = vxTrailingCurrencyInsideNegative, // of a host's own "€"
-            .thousandSymbol = u".",
-            .decimalSymbol = u",",
-            .currencySymbol = {}}));
+    EXPECT_EQ(
+        number, (RDNumericFieldFormatInstance {.thousandSymbol = u".", .decimalSymbol = u",", .currencySymbol = {}}));
     const RDNumericFieldFormatInstance& integer = defaultsOf(RDValueType::int16u).number;
     EXPECT_EQ(integer.decimalPlaces, 0);
     EXPECT_EQ(integer.roundingType, vxRoundToUnit);
