@@ -224,6 +224,7 @@ KTRecordLayout PageSectionRecord::layout()
         compressed<&Section::level>("level"),
         stored<&Section::pathFlags>("pathFlags"),
         onlyIf<&Section::isDetailWithPath>(compressed<&Section::pathIndex>("pathIndex")),
+        stored<&Section::isRepeated>("isRepeated"),
     };
     return makeLayout(PageRecordType::formattedSection, 2, fields);
 }

@@ -150,7 +150,7 @@ struct PageSectionRecord {
     std::int16_t optionsIndex = noPageIndex;
     std::int16_t level = 0;
     std::uint8_t pathFlags = 0; // of a detail section
-    bool isRepeated = false; // a group's header on a further page; it isn't stored
+    bool isRepeated = false; // a group's header on a further page; readers may leave it out
 
     bool isGroupSection() const { return flags & (groupHeader | groupFooter); }
     bool isDetailWithPath() const { return pathFlags & withGroupPath; }
