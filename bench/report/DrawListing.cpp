@@ -28,7 +28,7 @@ KTFontDesc listingFont(std::int32_t weight)
 class Listing {
 public:
     Listing(FILE* file, std::shared_ptr<const plat::Picture> logo)
-        : m_writer(plat::PdfWriter::create({.horizontalDpi = 600, .verticalDpi = 600, .physicalSize = {4960, 7016}},
+        : m_writer(plat::PdfWriter::create({.horizontalDpi = 720, .verticalDpi = 720, .physicalSize = {5953, 8419}},
             [file](std::span<const std::byte> bytes) { return std::fwrite(bytes.data(), bytes.size(), 1, file) == 1; }))
         , m_port(m_writer->getSurface())
         , m_logo(std::move(logo))
