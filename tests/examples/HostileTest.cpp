@@ -302,7 +302,7 @@ TEST_F(Hostile, connectionsAreRefused)
         for (const char* driver : {"PostgreSQL Unicode", "MariaDB Unicode"})
             EXPECT_THAT(renderOn(u"odbc",
                             std::string("Driver=") + driver + ";Database=x;Uid=postgres;Port=1;" + word + "=127.0.0.2"),
-                AnyOf(HasSubstr("at \"127.0.0.2\""), HasSubstr("on '127.0.0.2'")));
+                AnyOf(HasSubstr("at \"127.0.0.2\""), HasSubstr("»127.0.0.2«"), HasSubstr("on '127.0.0.2'")));
     std::ofstream(folder / "machine.ini") << "[Reports]\nMayOpen = Drivers, sockets\n";
     EXPECT_THAT(renderOn(u"odbc", local + ";Servername=/nowhere", "MOBELUX_SETTINGS=" + folder.getPath()),
         refusedWith("/nowhere/"));

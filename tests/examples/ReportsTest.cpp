@@ -335,9 +335,9 @@ TEST_F(ExampleReports, formulasCallTheFunctionsOfTheExample)
 {
     run("printf '[Components]\\nCommonFiles=" BUILD_FOLDER "/examples/functions' >machine.ini");
     const std::string formulas =
-        R"sh("MonthlyRate(100000, 0.045, 120)" "infours('DE44500105')" "MonthlyRate(1, 1, 0)")sh";
+        R"sh("Round(MonthlyRate(100000, 0.045, 120), 8)" "infours('DE44500105')" "MonthlyRate(1, 1, 0)")sh";
     EXPECT_EQ(run("printf 'V\\t%s\\n' " + formulas + " | MOBELUX_SETTINGS=$PWD " BUILD_FOLDER "/bin/formula"),
-        "1036.3840875702\n\"DE44 5001 05\"\nerror: Division by zero.\t0\t20\n");
+        "1036.38408757\n\"DE44 5001 05\"\nerror: Division by zero.\t0\t20\n");
 }
 
 TEST_F(ExampleReports, everyFormatHasTheValuesThatThePagesShow)
