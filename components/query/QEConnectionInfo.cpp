@@ -23,6 +23,7 @@ static QERef<QEPropertyBag> makeCapabilities()
 
 QEConnectionInfo::QEConnectionInfo(QERoot& root)
     : m_root(&root)
+    , m_reportFolder(plat::networkPath(u".")) // the working folder, until setReportFolder() is called
     , m_logonProperties(plat::makeObject<QEPropertyBag>())
     , m_capabilities(makeCapabilities())
 {
@@ -102,15 +103,14 @@ QELogon QEConnectionInfo::getLogon() const
         if (const auto* interface = object->getValue().getIf<plat::Ref<plat::IUnknown>>())
             logon.dataObject = *interface;
     }
-    const KTString folder = m_reportFolder ? *m_reportFolder : KTString(plat::networkPath(u"."));
     if (KTString text = getQueryDefinition(); !text.isEmpty())
-        logon.storedQuery = {std::move(text), m_root.get(), folder};
+        logon.storedQuery = {std::move(text), m_root.get(), m_reportFolder};
     const QEDriver* driver = m_root->findDriver(m_driverName);
     if (driver && driver->usesFiles()) {
         const KTString path = logon.database.isEmpty() ? logon.server : logon.database;
         logon.server.clear();
         logon.isFile = true;
-        logon.database = path.isEmpty() ? path : KTString(plat::makeAbsolutePath(path, folder));
+        logon.database = path.isEmpty() ? path : KTString(plat::makeAbsolutePath(path, m_reportFolder));
     }
     return logon;
 }

@@ -103,7 +103,7 @@ private:
     QERef<QERoot> m_root;
     KTString m_driverName;
     KTString m_extraText;
-    std::optional<KTString> m_reportFolder; // the working folder until setReportFolder() is called
+    KTString m_reportFolder;
     QERef<QEPropertyBag> m_logonProperties;
     QERef<QEPropertyBag> m_capabilities;
     QERef<QESession> m_session;

@@ -186,7 +186,7 @@ TEST_F(Examples, theReadmesHostRunsAgainstAnInstalledEngine)
     }
     const std::string library = "$(dirname $(find " + getInstallation() + " -name 'libmobelux.*so'))/libmobelux";
     output("mv " + library + ".so " + library + ".away.so");
-    EXPECT_THAT(runCommand(inFolder("host/plain")).output, HasSubstr("libmobelux.so: cannot open"));
+    EXPECT_THAT(runCommand(inFolder("env -u LD_PRELOAD host/plain")).output, HasSubstr("libmobelux.so: cannot open"));
     output("mv " + library + ".away.so " + library + ".so");
 }
 
