@@ -62,6 +62,12 @@ KTCode DSDataSet::prepare()
     return success;
 }
 
+KTCode DSDataSet::dropLostFields()
+{
+    TRY(prepare());
+    return m_state->dropLostFields();
+}
+
 KTCode DSDataSet::checkForChanges(DSDataSourceBase* current)
 {
     DiagnosticLogger log(u"DataSet checking for datasource changes");

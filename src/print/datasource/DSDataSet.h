@@ -30,6 +30,7 @@ public:
     DSReportDefinitionInterface* getDefinitionInterface() const { return m_definition.get(); } // null until prepared
     DSReportState* getReportState() const { return m_state.get(); } // likewise
     void markStale(); // the report has changed, so the next check compares the state with it
+    KTCode dropLostFields(); // of the state, for a report that can't be checked
     void reset(); // forgets what the saved data was made for
 
     // Compares the report state with the report, and lets the data sources discard what is out of date. If nothing has

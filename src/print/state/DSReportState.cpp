@@ -74,16 +74,18 @@ static void completeItems(DSReportSnapshot& snapshot)
 
 KTCode DSReportState::dropLostFields()
 {
-    auto dropFrom = [](auto& items) { return std::erase_if(items, [](const auto& item) { return !item.field; }); };
+    if (!isValid())
+        return success;
+    auto dropFrom = [](auto& items) { std::erase_if(items, [](const auto& item) { return !item.field; }); };
     for (DSCrossTabItem& crossTab : m_snapshot->crossTabs)
         dropFrom(crossTab.summaries);
-    if (dropFrom(m_snapshot->columns) + dropFrom(m_snapshot->formulas) + dropFrom(m_snapshot->summaries)
-            + dropFrom(m_snapshot->recordSort)
-        == 0)
-        return success;
+    dropFrom(m_snapshot->columns);
+    dropFrom(m_snapshot->formulas);
+    dropFrom(m_snapshot->summaries);
+    dropFrom(m_snapshot->recordSort);
     TRY(checkSupported());
     std::shared_ptr<const DSRecordLayout> former = m_layout;
-    TRY(rebuildLayout());
+    TRY(rebuildLayout()); // also because groups may be gone
     m_layoutBeforeLoss = std::move(former);
     buildKeyLayout();
     return success;

@@ -65,8 +65,8 @@ public:
     void noteReported() { m_unreportedChanges = {}; }
     bool selectionFieldsAvailable() const; // the selection can be applied to the rows that this data set reads
     bool isValid() const { return m_layout != nullptr; } // it has been checked or loaded
-    // Forgets the columns, formulas and totals that the report has lost since the last check, so that the state can be
-    // stored without another one.
+    // Forgets the fields and groups that the report has lost since the last check, so that the state can be stored
+    // without another one. The interface must have collected the present ones.
     KTCode dropLostFields();
     // Whether a data source has followed all checks if it has this layout.
     bool isLatestLayout(const std::shared_ptr<const DSRecordLayout>& layout) const

@@ -307,6 +307,32 @@ TEST_F(DataInFile, isKeptWithThatOfSubreportsWhileAFormulaHasAFault)
     EXPECT_EQ(print(), expected);
 }
 
+TEST_F(DataInFile, isKeptWhenTheGroupOfAFormulaIsDeleted)
+{
+    addTable(u"orders");
+    addField(u"{orders.id}");
+    const Late columns = report(u"Database")(u"Tables")[1](u"Fields");
+    report(u"RecordSortFields")(u"Add", columns[1], +vxAscendingOrder);
+    const std::string expected = print();
+    report(u"AddGroup", 0, columns[2], +vxGCAnyValue, +vxDescendingOrder);
+    const Late footer = report(u"Sections")[u"RF"];
+    const Late crossTab = footer(u"AddCrossTabObject", 0, 0);
+    crossTab(u"RowGroups")(u"Add", u"{orders.customer}");
+    crossTab(u"SummaryFields")(u"Add", u"{orders.amount}");
+    report(u"FormulaFields")(u"Add", u"sum", u"Sum ({orders.amount}, {orders.customer})");
+    addField(u"{@sum}").put(u"Left", 3000);
+    ASSERT_NE(print(), expected);
+    footer(u"DeleteObject", crossTab);
+    report(u"DeleteGroup", 1);
+    for (int times = 0; times < 2; ++times) {
+        ASSERT_EQ(save(), "");
+        report = open();
+    }
+    data.run("alter table orders rename to hidden;");
+    details()(u"DeleteObject", details()(u"ReportObjects")(u"Count"));
+    EXPECT_EQ(print(), expected);
+}
+
 // The file is opened on another day, or the selection is changed for a moment.
 TEST_F(DataInFile, isKeptWhenItIsSavedWithoutARun)
 {

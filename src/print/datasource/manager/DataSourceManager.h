@@ -172,6 +172,7 @@ private:
     // DataSourceManagerGroupBy.cpp
     void analyzeGroupBy();
     KTResult<bool> overrideGroupBy(DSDataSourceBase&);
+    DSLevelRange getAllLevels() const;
     void applyLevelRanges(std::vector<DSLevelRange>);
 
     // The groups, with their conditions, that the formulas were last checked for.

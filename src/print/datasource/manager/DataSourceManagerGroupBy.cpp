@@ -60,10 +60,15 @@ static bool canGroupOnServer(const RDReportDefinition& report, std::uint16_t lev
     return false;
 }
 
+DSLevelRange DataSourceManager::getAllLevels() const
+{
+    return {0, static_cast<std::uint16_t>(m_document.getDefinition().getNGroups() + 1)};
+}
+
 void DataSourceManager::analyzeGroupBy()
 {
     RDReportDefinition& report = m_document.getDefinition();
-    const std::vector<DSLevelRange> details {{0, static_cast<std::uint16_t>(report.getNGroups() + 1)}};
+    const std::vector details {getAllLevels()};
     if (isUsingDummyValues())
         return applyLevelRanges(details);
     std::vector<DSLevelRange> ranges = m_isGroupByOverridden ? details : findRanges(report);

@@ -206,6 +206,13 @@ bool DataSourceManager::keepRecordsAlone()
         manager->unpackDataSources();
         manager->removeDataSources([](DSDataSourceBase& source) { return source.getParent() != nullptr; });
         manager->removeUnusedDataSources();
+        manager->markDataSetsStale();
+        if (manager->m_readingRanges.size() == 1)
+            manager->applyLevelRanges({manager->getAllLevels()});
+        for (const auto& dataSet : manager->m_dataSets) {
+            if (dataSet->dropLostFields().failed())
+                return false;
+        }
         if (!std::ranges::all_of(
                 manager->m_sources, [](const auto& source) { return source->getReader().keepRecordsAlone(); }))
             return false;
@@ -381,7 +388,7 @@ KTCode DataSourceManager::load(KTRecordArchive& archive)
 
 KTCode DataSourceManager::loadDataSet(KTRecordArchive& archive)
 {
-    auto detailLevel = static_cast<std::uint16_t>(m_document.getDefinition().getNGroups() + 1);
+    const std::uint16_t detailLevel = getAllLevels().last;
     DataSetRecord record {.lastLevel = detailLevel};
     TRY(loadRecord(archive, record));
     const DSLevelRange range {record.firstLevel, record.lastLevel};
