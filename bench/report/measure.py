@@ -1,9 +1,11 @@
 """Measures whole reports for bench/run. Each measure_ function returns its figures by name."""
 
 import contextlib
+import ctypes
 import math
 import os
 import random
+import re
 import shutil
 import sqlite3
 import struct
@@ -23,6 +25,20 @@ def find_scratch_place():
     """Returns a folder in memory if there is room, since every export is flushed and would measure the disk."""
     needed = 1 << 30
     return "/dev/shm" if os.access("/dev/shm", os.W_OK) and shutil.disk_usage("/dev/shm").free > needed else None
+
+
+def keep_font_cache(scratch):
+    """Has all programs use a font cache of their own, and fills it.
+
+    Whatever else runs on the machine can make the usual one invalid. A program that finds it so reads all fonts, which
+    takes longer than 100,000 rows to PDF.
+    """
+    settings = re.sub("<cachedir.*?</cachedir>", "", Path("/etc/fonts/fonts.conf").read_text())
+    settings = settings.replace(">conf.d<", ">/etc/fonts/conf.d<")
+    own = scratch / "fonts.conf"
+    own.write_text(settings.replace("</fontconfig>", f"<cachedir>{scratch}/fonts</cachedir></fontconfig>"))
+    os.environ["FONTCONFIG_FILE"] = str(own)
+    ctypes.CDLL("libfontconfig.so.1").FcInit()
 
 
 def run_once(command):
@@ -77,7 +93,7 @@ def measure_invoices(programs, scratch):
     command = programs / "host-workloads", "invoices", scratch / "invoice.rpt", scratch / "invoice.pdf"
     costs = compare({"kept": [*command, "kept", "1000"], "tenth": [*command, "kept", "100"],
                      "opened": [*command, "opened", "1000"],
-                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "1000"]}, rounds=8)
+                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "1000"]}, rounds=12)
     return {name: cost.seconds for name, cost in costs.items()}
 
 

@@ -23,13 +23,9 @@ bool QEQuery::hasLostSession() const
 
 QERef<QEPropertyBag> QEQuery::getCapabilities() const
 {
-    std::vector<QERef<QETable>> tables = getTables();
-    if (tables.empty())
-        return plat::makeObject<QEPropertyBag>();
-    QERef<QEPropertyBag> capabilities = tables.front()->getConnection().getCapabilities().copy();
-
     // A database that doesn't sort, group or select texts as the engine does may do so for this query's fields. Where
     // that can't be found out, the answer is "no", which costs time, never rows.
+    auto capabilities = plat::makeObject<QEPropertyBag>();
     QEResult<QERunPlan> plan = QEPlanRun(*this);
     if (!m_sorts.empty())
         capabilities->set(u"Can Push Down Sorting", plan.succeeded() && plan->isSorted);

@@ -75,8 +75,8 @@ public:
     // Returns the tables of its fields and those on the link paths between them, in join order.
     std::vector<QERef<QETable>> getTables() const;
     bool hasLostSession() const; // to the database of one of these tables; see QEConnectionInfo
-    // Returns what can be left to the databases of these tables, with the same names as for a connection. Logs on where
-    // needed.
+    // Returns which of its sorting, grouping and selection can be left to the databases of these tables, with the same
+    // names as for a connection. Logs on where needed.
     QERef<QEPropertyBag> getCapabilities() const;
 
     // Returns the statements that it will run, for display, with the values written in.

@@ -216,6 +216,7 @@ private:
     bool hasOtherColumns(SQLHSTMT) const;
     QEResult<bool> openCursor(QEODBCRows);
     QECode executePlainly();
+    bool takesLimit();
     QECode setLimited(bool);
     QEResult<bool> executeIfShort(); // false if there are more rows
     QECode fetchFromCursor(std::size_t rowCount);
@@ -250,5 +251,6 @@ private:
     std::vector<std::vector<std::byte>> m_longValues;
     std::size_t m_givenRows = 0; // in this run
     bool m_wasShort = false; // the last run returned only a few rows
+    std::optional<bool> m_takesLimit; // unknown until it matters
     bool m_isLimited = false; // the statement was prepared for a few rows alone
 };

@@ -703,15 +703,19 @@ bool QEODBCStatement::hasOtherColumns(SQLHSTMT handle) const
     return false;
 }
 
-// Whether a limit can be added at the end of the statement.
-static bool takesLimit(const KTString& sql, const QEDialect& dialect)
+// Whether a limit can be added at the end of the statement. Small queries run thousands of times, so it is read once.
+bool QEODBCStatement::takesLimit()
 {
+    if (m_takesLimit)
+        return *m_takesLimit;
     static constexpr std::string_view last[] = {"LIMIT", "OFFSET", "FETCH", "FOR", "INTO", "LOCK", "PROCEDURE"};
     auto isLast = [](const QESQLToken& token) {
         return token.depth == 0
             && (token.text == u";" || std::ranges::any_of(last, [&](auto word) { return token.isKeyword(word); }));
     };
-    return dialect.takesLimit && QEIsSelect(sql) && std::ranges::none_of(QEScanSQL(sql, dialect), isLast);
+    const QEDialect& dialect = m_database.getDialect();
+    m_takesLimit = dialect.takesLimit && QEIsSelect(m_sql) && std::ranges::none_of(QEScanSQL(m_sql, dialect), isLast);
+    return *m_takesLimit;
 }
 
 QECode QEODBCStatement::setLimited(bool isLimited)
@@ -727,7 +731,7 @@ QECode QEODBCStatement::setLimited(bool isLimited)
 // Other parameters can give millions of rows, which the driver would read into memory.
 QEResult<bool> QEODBCStatement::executeIfShort()
 {
-    if (m_database.getServer().cursors == QEODBCServer::Cursors::none || !takesLimit(m_sql, m_database.getDialect()))
+    if (m_database.getServer().cursors == QEODBCServer::Cursors::none || !takesLimit())
         return false;
     TRY(setLimited(true));
     TRY(executePlainly());
@@ -758,7 +762,7 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
     const bool mayHaveChanged = std::exchange(m_hasRun, true) && !m_isDescribedLate;
     constexpr std::u16string_view changed = u"The columns have changed since the statement was prepared.";
     if (mayHaveChanged && m_database.getServer().isLikeMySQL) {
-        const bool isLimited = m_wasShort && takesLimit(m_sql, m_database.getDialect());
+        const bool isLimited = m_wasShort && takesLimit();
         m_isLimited = !isLimited; // It is prepared again in any case.
         TRY(setLimited(isLimited));
         if (hasOtherColumns(m_handle.get()))

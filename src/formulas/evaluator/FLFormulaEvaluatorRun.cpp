@@ -65,6 +65,12 @@ KTCode FLFormulaEvaluator::evaluate(FLFormula& formula, bool caseSensitive, cons
     const FLCompiledFormula* compiled = formula.getCompiled();
     if (!compiled || compiled->code.isEmpty())
         return success;
+    const FLProgram* program = compiled->code.program.get();
+    const auto number = program && program->isCalculation ? FLMachine::calculate(*program, m_interface) : std::nullopt;
+    if (number) {
+        store(result, *number);
+        return success;
+    }
     const KTValueScope ofThisRun(m_isFindingConstant, false); // even if a constant is sought that uses the formula
     FLMachine machine(*this, formula, caseSensitive, context);
     if (machine.run(compiled->code) != FLMachine::Outcome::value)

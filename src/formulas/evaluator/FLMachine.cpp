@@ -2,6 +2,7 @@
 
 #include "formulas/base/FLFormulaInterface.h"
 #include "formulas/base/FLFormulaVariable.h"
+#include "ktlib/base/KTError.h"
 #include "messages/formulas.h"
 #include "values/FLNumbers.h"
 
@@ -102,6 +103,53 @@ static constexpr auto sum = [](double a, double b) { return AddNumbers(a, b); };
 static constexpr auto difference = [](double a, double b) { return AddNumbers(a, -b); };
 static constexpr auto product = [](double a, double b) { return flFromHundredths(a * b); };
 static constexpr auto quotient = [](double a, double b) { return flTimes100(a) / b; };
+
+std::optional<double> FLMachine::calculate(const FLProgram& program, FLFormulaInterface& interface)
+{
+    std::array<double, FLProgram::mostNumbers + 1> numbers; // the first one lies below the stack
+    double* top = numbers.data();
+    for (const Instruction* next = program.instructions.data();; ++next) {
+        switch (next->operation) {
+        case FLOperation::pushField: {
+            const void* bytes = nullptr;
+            KTRef<FLDataValue> holder;
+            if (interface.getFieldBytes(static_cast<FLRecord>(next->parameter), *next->field, bytes, holder).failed())
+                KTRIgnoreError();
+            const RDValueType type = bytes ? next->field->getValueType() : RDValueType::none;
+            if (type != RDValueType::number && type != RDValueType::currency)
+                return {};
+            std::memcpy(++top, bytes, sizeof *top);
+            break;
+        }
+        case FLOperation::negate:
+            *top = -*top;
+            break;
+        case FLOperation::add:
+            --top;
+            *top = sum(top[0], top[1]);
+            break;
+        case FLOperation::subtract:
+            --top;
+            *top = difference(top[0], top[1]);
+            break;
+        case FLOperation::multiply:
+            --top;
+            *top = product(top[0], top[1]);
+            break;
+        case FLOperation::divide:
+            if (*top == 0)
+                return {};
+            --top;
+            *top = quotient(top[0], top[1]);
+            break;
+        case FLOperation::end:
+            return top == &numbers[1] ? std::optional(*top) : std::nullopt;
+        default: // a constant, which may have been joined with the instruction behind it
+            *++top = next->value->number;
+            break;
+        }
+    }
+}
 
 static bool isDouble(const FLFormulaValue& value)
 {

@@ -38,6 +38,10 @@ public:
     Outcome fail(KTCode); // with an error that belongs to the run, but to none of its instructions
     KTCode getError() const { return m_run.error; }
 
+    // Many formulas only multiply and add columns. For these programs, which are marked so, this takes less time than a
+    // run. It returns nothing when a run must find out what to do: after a null or an error.
+    static std::optional<double> calculate(const FLProgram&, FLFormulaInterface&);
+
     // Returns the result of a conversion, MakeRange or MakeArray for these operands, or nullopt if it fails.
     static std::optional<FLFormulaValue> fold(
         FLFormulaEvaluator&, std::span<const FLFormulaValue> operands, const FLProgram::Instruction&);

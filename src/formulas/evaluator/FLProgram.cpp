@@ -39,6 +39,8 @@ public:
         if (!m_isSound || !resolveTargets() || !measureDepth())
             return false;
         placeVariables();
+        program->isCalculation =
+            program->depth <= FLProgram::mostNumbers && std::ranges::all_of(program->instructions, calculates);
         joinInstructions(*program);
         return true;
     }
@@ -270,6 +272,27 @@ private:
         }
         add(comparison);
         return true;
+    }
+
+    static bool calculates(const Instruction& instruction)
+    {
+        auto isNumber = [](auto type) { return type == decltype(type)::number || type == decltype(type)::currency; };
+        switch (instruction.operation) {
+        case FLOperation::pushField: // Reading a column again changes nothing, unlike the value of another formula.
+            return instruction.field->getFieldKind() == FLFieldKind::database
+                && isNumber(instruction.field->getValueType());
+        case FLOperation::pushSingle:
+            return isConstant(instruction) && isNumber(instruction.value->kind);
+        case FLOperation::negate:
+        case FLOperation::add:
+        case FLOperation::subtract:
+        case FLOperation::multiply:
+        case FLOperation::divide:
+        case FLOperation::end:
+            return true;
+        default:
+            return false;
+        }
     }
 
     // --- Jumps

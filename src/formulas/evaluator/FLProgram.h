@@ -39,6 +39,8 @@ struct FLProgram {
     std::vector<FLNumberSet> numberSets; // of those that are lists of numbers
     std::vector<std::uint32_t> parameters; // variables that take the arguments of a custom function, the last one first
     int depth = 0; // values on the stack at most
+    static constexpr int mostNumbers = 8; // on the stack of a calculation
+    bool isCalculation = false; // does nothing but add, multiply and so on; see FLMachine::calculate
 
     std::vector<FLFormulaVariable*> variables;
     std::vector<FLFormulaValue> defaults; // of the variables

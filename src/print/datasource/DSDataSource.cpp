@@ -191,8 +191,12 @@ KTResult<const void*> DSDataSource::evaluateFormula(
 
 static bool containsKana(std::u16string_view text)
 {
-    return std::ranges::any_of(
-        text, [](char16_t unit) { return (unit >= 0x3041 && unit <= 0x30FE) || (unit >= 0xFF66 && unit <= 0xFF9D); });
+    char16_t allBits = 0; // They show much faster that most texts have no such letters.
+    for (const char16_t unit : text)
+        allBits |= unit;
+    return allBits >= 0x3041 && std::ranges::any_of(text, [](char16_t unit) {
+        return (unit >= 0x3041 && unit <= 0x30FE) || (unit >= 0xFF66 && unit <= 0xFF9D);
+    });
 }
 
 static bool containsKana(const RDReportDefinition& report)

@@ -343,6 +343,39 @@ TEST(Evaluation, leavesNoOldResultBehind)
     }
 }
 
+// From the second record on, a plain calculation takes a shorter way.
+TEST(Evaluation, calculationsGiveTheSameForLaterRecords)
+{
+    constexpr std::nullopt_t none = std::nullopt;
+    const struct {
+        const char16_t* text;
+        std::optional<double> ofFour, ofFive;
+    } cases[] = {
+        {u"{Amount} * 2 - {Count}", 21, 20},
+        {u"-{Count} / 8 + 0.1 * {Amount}", 0.75, 0.625},
+        {u"{Amount} / ({Count} - 5)", -12.5, none},
+        {u"{Count} * Previous({Count})", none, none},
+        {u"{Count} * Next({Count})", 20, 25},
+    };
+    Table table;
+    auto& count = static_cast<FLTableField&>(**table.findFieldByName(u"Count"));
+    for (const auto& [text, ofFour, ofFive] : cases) {
+        FLTableFormula formula(text);
+        ASSERT_TRUE(table.compile(formula).succeeded()) << KTString(text).toUtf8();
+        for (const int number : {4, 5, 4, 5}) {
+            count.setNumber(number * 100);
+            std::ignore = table.getEvaluator().evaluate(formula, false);
+            const FLFormulaResult& result = formula.getResult();
+            double hundredths = 0;
+            if (result.isPresent)
+                std::memcpy(&hundredths, result.bytes.data(), sizeof hundredths);
+            EXPECT_EQ(result.isPresent ? std::optional(hundredths / 100) : none, number == 4 ? ofFour : ofFive)
+                << KTString(text).toUtf8() << " for " << number;
+        }
+        count.setNumber(400);
+    }
+}
+
 // A formula that another one needs meanwhile has its own stack, variables and loop count.
 TEST(Evaluation, formulasEvaluateOthersWhileTheyRun)
 {
