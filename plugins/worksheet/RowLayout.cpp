@@ -41,7 +41,9 @@ private:
     };
     Columns getColumns(const pages::Object* subreport) const;
     std::vector<std::size_t> findColumns(Objects, const pages::Section&, const pages::Object* subreport) const;
-    std::size_t findColumn(const pages::Object&, const Columns&, const pages::Object* subreport) const;
+    std::size_t findColumn(
+        const pages::Object&, const pages::Section&, const Columns&, const pages::Object* subreport) const;
+    Twips findLeft(const pages::Object&, const pages::Section&, const Columns&) const;
     static std::optional<std::size_t> findOverlapped(const pages::Object&, const Columns&);
     void findSubreportColumns(const QPFReportRecord&);
     void addPicture(xls::Block&, const pages::Object&, std::size_t column, bool isLastInRow, bool isBelow);
@@ -72,6 +74,7 @@ RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& o
         const bool isPicture = object->kind == ole || object->kind == blobField;
         return object->kind != field && object->kind != text && !(isPicture && wanted.keepsPictures);
     });
+    findSubreportColumns(m_report);
     if (wanted.keepsPositions)
         return;
     constexpr Twips narrowest = 120;
@@ -81,7 +84,6 @@ RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& o
             m_columns.addEdge(m_columns.getStart(column) + std::max(object->width, narrowest), 0);
         m_columnsByName[object->name] = column++;
     }
-    findSubreportColumns(m_report);
 }
 
 void RowLayout::findSubreportColumns(const QPFReportRecord& report)
@@ -334,15 +336,19 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
     add(block, sources);
 }
 
+bool isAtRight(const pages::Object& object)
+{
+    return !object.text.paragraphs.empty() && object.text.paragraphs[0].alignment == vxRightAlign;
+}
+
 // Rates how well an object lies over or under that of a column.
 std::pair<bool, Twips> rate(const pages::Object& object, const QPFObjectRecord& other, Twips origin)
 {
-    const bool isAtRight = !object.text.paragraphs.empty() && object.text.paragraphs[0].alignment == vxRightAlign;
     const Twips left = origin + other.left;
     const Twips right = left + other.width;
     const Twips overlap = std::min(object.rect.right, right) - std::max(object.rect.left, left);
     const bool isMostlyCovered = 2 * overlap > std::min(other.width, object.rect.width());
-    const Twips offset = std::abs(isAtRight ? object.rect.right - right : object.rect.left - left);
+    const Twips offset = std::abs(isAtRight(object) ? object.rect.right - right : object.rect.left - left);
     return {isMostlyCovered, isMostlyCovered ? -offset : overlap};
 }
 
@@ -363,12 +369,13 @@ std::vector<std::size_t> RowLayout::findColumns(
     const Columns own = getColumns(subreport);
     std::vector<std::size_t> columns;
     for (const pages::Object* object : objects)
-        columns.push_back(findColumn(*object, own, subreport));
+        columns.push_back(findColumn(*object, section, own, subreport));
 
     std::map<std::size_t, const pages::Object*> owners;
     auto rateIn = [&](std::size_t column, const pages::Object& object) {
-        return m_wanted.keepsPositions ? std::pair(true, -std::abs(object.rect.left - m_columns.getStart(column)))
-                                       : rate(object, *own.objects[column - own.first], own.origin);
+        return m_wanted.keepsPositions
+            ? std::pair(true, -std::abs(findLeft(object, section, own) - m_columns.getStart(column)))
+            : rate(object, *own.objects[column - own.first], own.origin);
     };
     const bool keepsTotals = section.kind != pages::Section::Kind::detail
         && (m_wanted.keepsPositions || (m_wanted.keepsAlignment && !own.objects.empty()));
@@ -390,15 +397,37 @@ std::vector<std::size_t> RowLayout::findColumns(
     return columns;
 }
 
-std::size_t RowLayout::findColumn(
-    const pages::Object& object, const Columns& columns, const pages::Object* subreport) const
+std::size_t RowLayout::findColumn(const pages::Object& object, const pages::Section& section, const Columns& columns,
+    const pages::Object* subreport) const
 {
     if (auto own = m_columnsByName.find(object.name.view()); !subreport && own != m_columnsByName.end())
         return own->second;
     const std::optional overlapped = m_wanted.keepsAlignment ? findOverlapped(object, columns) : std::nullopt;
-    if (m_wanted.keepsPositions)
-        return m_columns.findNearestEdge(overlapped ? m_columnObjects[*overlapped]->left : object.rect.left);
+    if (m_wanted.keepsPositions) {
+        return m_columns.findNearestEdge(overlapped
+                ? columns.origin + columns.objects[*overlapped - columns.first]->left
+                : findLeft(object, section, columns));
+    }
     return overlapped.value_or(0);
+}
+
+// A total that is wider than the figures above it ends with them, but may begin below those of another column. Then it
+// counts as beginning with its own.
+Twips RowLayout::findLeft(const pages::Object& object, const pages::Section& section, const Columns& columns) const
+{
+    const Twips left = object.rect.left;
+    if (section.kind == pages::Section::Kind::detail || !isValue(object) || !isAtRight(object))
+        return left;
+    const QPFObjectRecord* own = nullptr;
+    bool isUnderOthers = false;
+    for (const QPFObjectRecord* other : columns.objects) {
+        const Twips start = columns.origin + other->left;
+        if (std::abs(start + other->width - object.rect.right) <= closeToEdge)
+            own = other;
+        else if (other->kind == QPFObjectKind::field && other->field->field->valueType <= QPFValueType::currency)
+            isUnderOthers |= m_columns.findNearestEdge(start) == m_columns.findNearestEdge(left);
+    }
+    return own && isUnderOthers ? columns.origin + own->left : left;
 }
 
 // Among objects that it covers alike, a right-aligned one takes the last. Without an overlap it takes the nearest.

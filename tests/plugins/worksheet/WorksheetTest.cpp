@@ -201,6 +201,29 @@ TEST_F(Worksheet, noTextPushesATotalOutOfItsColumn)
         EXPECT_EQ(read(type, "row(-1)"), "'for'|-0.125|'b'|3|'count'") << type;
 }
 
+// A sum is wider than the figures above it, and begins below those of another column.
+TEST_F(Worksheet, aWideTotalStaysBelowItsOwnFigures)
+{
+    auto design = [&](const Late& which) {
+        const Late sections = which(u"Sections");
+        sections[u"D"](u"AddFieldObject", u"{items.id}", 2880, 0).put(u"Width", 1440);
+        sections[u"RF"](u"AddSummaryFieldObject", u"{items.id}", +vxSTSum, 1700, 0).put(u"Width", 2620);
+    };
+    day.put(u"Suppress", true);
+    design(report);
+    const std::string columns =
+        "len({c for r in range(sheet.nrows) for c in range(sheet.ncols) if sheet.cell_value(r, c) in (3, 6)})";
+    for (const bool isConstant : {false, true}) {
+        options.put(u"ExcelUseConstantColumnWidth", isConstant);
+        EXPECT_EQ(read(vxEFTExcelDataOnly, columns), "1") << isConstant;
+    }
+    const Late inner = section(u"RF")(u"AddSubreportObject", u"Items", 5000, 300)(u"OpenSubreport");
+    inner(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
+    inner(u"Sections")[u"D"](u"AddFieldObject", u"{items.price}", 1440, 0).put(u"Width", 1440);
+    design(inner);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, columns), "2");
+}
+
 TEST_F(Worksheet, subreportsHaveColumnsOfTheirOwn)
 {
     for (const Late& field : {price, day})
