@@ -8,6 +8,7 @@
 #include "ktlib/module/DiagnosticLogger.h"
 #include "ktlib/objects/KTChange.h"
 #include "ktlib/pictures/Printer.h"
+#include "messages/database.h"
 #include "messages/host.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
@@ -378,11 +379,17 @@ KTResult<KTString> RDExportSettings::getSQLQueryString()
 KTCode RDExportSettings::setSQLQueryString(const KTString& text)
 {
     const Cancellable cancellable(of(m_document.getMainReport()));
-    const KTString current = TRY(getSQLQueryString());
-    if (text.isEmpty() || text == current)
+    const KTResult<KTString> current = getSQLQueryString();
+    if (current.failed() && current.code() != codes::fromClauseEdited) // which is what the new text may mend
+        return current.code();
+    if (text.isEmpty() || (current.succeeded() && text == *current))
         return success;
     DBDatabaseDefinition& database = DBDatabaseDefinition::of(m_document.getDefinition());
     DBSQLOverrides before = database.sqlOverrides;
+    if (current.failed()) {
+        KTRIgnoreError();
+        database.sqlOverrides.from = {};
+    }
     bool& isDistinct = m_document.getDefinition().options.enableSelectDistinctRecords;
     const bool wasDistinct = isDistinct;
     const KTCode code = catchExceptions([&]() -> KTCode {

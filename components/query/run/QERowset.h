@@ -29,6 +29,7 @@ public:
     virtual bool copyTo(const QEBinding&) const = 0;
     virtual std::optional<QEMoment> getMoment() const = 0; // of a date or time, with its fraction of a second
     virtual KTString getText() const = 0; // of any type, the same in every locale
+    virtual bool isTextWithin(std::size_t units) const = 0; // false also where only getText() can tell
     virtual std::span<const std::byte> getBytes() const = 0; // of a blob; valid until the next row
 };
 

@@ -72,6 +72,13 @@ std::optional<QEMoment> QERunColumn::getMoment() const
 
 KTString QERunColumn::getText() const { return isNull() ? KTString() : QETextOf(*m_source, m_rowset.getRow()); }
 
+bool QERunColumn::isTextWithin(std::size_t units) const
+{
+    const std::size_t row = m_rowset.getRow();
+    return (m_source->storage == QEStorage::text && m_source->at<std::u16string_view>(row).size() <= units)
+        || (m_source->storage == QEStorage::utf8 && m_source->at<std::string_view>(row).size() <= units);
+}
+
 std::span<const std::byte> QERunColumn::getBytes() const
 {
     if (isNull() || m_source->storage != QEStorage::bytes)

@@ -31,6 +31,7 @@ public:
     bool copyTo(const QEBinding&) const override;
     std::optional<QEMoment> getMoment() const override;
     KTString getText() const override;
+    bool isTextWithin(std::size_t units) const override;
     std::span<const std::byte> getBytes() const override;
 
 private:

@@ -69,7 +69,7 @@ KTResult<bool> DBDataBrowser::fetchNext()
         TRY(m_rowset->moveNext());
     if (m_rowset->isAtEnd())
         return false;
-    m_fields.readFieldValues(m_presenceBits.data());
+    m_fields.readFieldValues(m_presenceBits.data(), &m_longTexts);
     return true;
 }
 
@@ -85,8 +85,9 @@ std::span<const std::byte> DBDataBrowser::getValue(std::size_t column)
         place.offset, getSlotSize(place.field->getValueType(), place.field->getValueSize()));
     if (!isTextType(type))
         return slot;
-    const bool fitsSlot = type == RDValueType::string && place.field->getValueSize() <= slot.size();
-    std::optional<KTString> text = fitsSlot ? readText(slot) : m_fields.readMemoValue(column);
+    if (const auto longText = std::ranges::find(m_longTexts, &place, &DBLongText::place); longText != m_longTexts.end())
+        return m_text = textToValueBytes(longText->text);
+    std::optional<KTString> text = type == RDValueType::string ? readText(slot) : m_fields.readMemoValue(column);
     m_text = text ? textToValueBytes(*text) : RDValueBytes();
     return m_text;
 }

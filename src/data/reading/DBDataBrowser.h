@@ -30,6 +30,7 @@ private:
     std::vector<std::uint8_t> m_presenceBits;
     std::optional<DBRowset> m_rowset;
     DBBoundFields m_fields;
+    std::vector<DBLongText> m_longTexts; // of the current row
     RDValueBytes m_text; // of the last text that was asked for
     bool m_hasRead = false;
 };

@@ -149,10 +149,7 @@ bool DBBoundFields::read(Item& item, std::vector<DBLongText>* longTexts)
     case Reading::copied:
         return item.column->copyTo(item.slot);
     case Reading::directText:
-        if (item.column->isNull())
-            return false;
-        trimInPlace(item.slot);
-        return true;
+        return !item.column->isNull() && (!isCut(item) || readText(item, longTexts));
     case Reading::text:
         return readText(item, longTexts);
     case Reading::momentAsText:
@@ -179,26 +176,34 @@ std::size_t DBBoundFields::trimInPlace(const QEBinding& slot) const
     return length;
 }
 
+// Trims the text in the slot, and returns whether that may be only the beginning of the column's. A column of SQLite
+// holds longer texts than it declares, and servers count characters, of which some take two units.
+bool DBBoundFields::isCut(const Item& item) const
+{
+    const std::size_t room = item.slot.size / sizeof(char16_t) - 1;
+    return trimInPlace(item.slot) + 1 >= room // A cut keeps no half of a surrogate pair.
+        && !item.column->isTextWithin(room);
+}
+
 // Most texts of a wide column are short, so each is first copied to its slot, and again only if it may have been cut.
 bool DBBoundFields::readText(Item& item, std::vector<DBLongText>* longTexts)
 {
-    constexpr std::size_t slotUnits = largestSlotSize / sizeof(char16_t);
     if (!item.column->copyTo(item.slot))
         return false;
-    const bool mayBeCut = trimInPlace(item.slot) >= slotUnits - 2; // A cut keeps no half of a surrogate pair.
-    if (!mayBeCut || !longTexts || item.valueSize <= largestSlotSize)
+    if (!isCut(item) || !longTexts)
         return true;
 
     item.longText = item.column->getText();
     std::u16string_view text = item.longText;
     if (item.valueSize < mostTextBytes) // otherwise the column has no limit
-        text = KTUTF16SafeLeft(text, item.valueSize / sizeof(char16_t) - 1);
+        text = KTUTF16SafeLeft(text, item.valueSize - sizeof(char16_t)); // as many characters of two units each
     trim(text);
-    if (text.size() >= slotUnits) {
+    if (text.size() >= item.slot.size / sizeof(char16_t)) {
         constexpr std::int32_t notStoredYet = -1;
         auto* bytes = static_cast<std::byte*>(item.slot.place);
         std::memset(bytes, 0, item.slot.size);
-        std::memcpy(bytes + sizeof(char16_t), &notStoredYet, sizeof notStoredYet);
+        if (item.slot.size >= largestSlotSize)
+            std::memcpy(bytes + sizeof(char16_t), &notStoredYet, sizeof notStoredYet);
         longTexts->push_back({item.place, text});
     }
     return true;

@@ -11,7 +11,8 @@ struct DBFieldPlace {
     std::uint32_t presenceBit = 0; // bit n % 8 of byte n / 8; it is set if the field has a value
 };
 
-// A text that didn't fit into its slot. The slot holds an empty text followed by the 32-bit number -1.
+// A text that didn't fit into its slot. The slot holds an empty text, which the 32-bit number -1 follows in the largest
+// slots.
 struct DBLongText {
     const DBFieldPlace* place;
     std::u16string_view text; // valid until the next row is read
@@ -82,6 +83,7 @@ private:
     };
 
     bool read(Item&, std::vector<DBLongText>*);
+    bool isCut(const Item&) const;
     bool readText(Item&, std::vector<DBLongText>*);
     bool readMomentAsText(const Item&) const;
     void shiftDate(const Item&) const;

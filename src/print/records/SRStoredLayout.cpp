@@ -8,7 +8,8 @@ std::uint32_t SRStoredPart::getSlotSize(const RDFieldDefinition& field)
 {
     constexpr std::uint32_t memoSlotSize = 4; // its bytes aren't used
     const RDValueType type = field.getValueType();
-    return isMemoType(type) || isBinaryType(type) ? memoSlotSize : ::getSlotSize(type, field.getValueSize());
+    // A character may take two units.
+    return isMemoType(type) || isBinaryType(type) ? memoSlotSize : ::getSlotSize(type, 2 * field.getValueSize());
 }
 
 SRFieldSlot& SRStoredPart::add(RDFieldDefinition* field, RDValueType type, std::uint32_t size)
@@ -34,9 +35,9 @@ SRStoredPart SRStoredPart::of(const DSRecordLayout& layout, SRPart kind)
     return part;
 }
 
-KTCode SRStoredPart::fitSlots()
+KTCode SRStoredPart::fitSlots(std::uint32_t trailerSize)
 {
-    std::vector<std::uint32_t> ends {length};
+    std::vector<std::uint32_t> ends {length - std::min(length, trailerSize)};
     for (const Column& column : columns)
         ends.push_back(column.slot.offset);
     std::ranges::sort(ends);

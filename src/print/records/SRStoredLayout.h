@@ -36,8 +36,8 @@ struct SRStoredPart {
     // Appends a column with the next presence bit.
     SRFieldSlot& add(RDFieldDefinition*, RDValueType, std::uint32_t size);
     // Report files don't tell the sizes of the values, and a column may have been narrower when they were saved. A text
-    // ends where the next value begins; any other value must have its place.
-    KTCode fitSlots();
+    // ends where the next value or the trailer begins; any other value must have its place.
+    KTCode fitSlots(std::uint32_t trailerSize = 0);
 
     std::vector<Column> columns;
     std::uint32_t length = 0;

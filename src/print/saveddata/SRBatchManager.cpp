@@ -224,7 +224,7 @@ KTResult<SRStoredBatches> SRBatchManager::store(
 
 KTCode SRBatchManager::load(SRStoredBatches stored, DSReportStreamPool& pool, SRStoredPart part)
 {
-    TRY(part.fitSlots());
+    TRY(part.fitSlots(m_part == SRPart::database ? SRStoredPart::recordNumberSize : 0));
     SRBatchDivision division = TRY(getBatchDivision(stored.batches, SRBatchDivision::recordsPerBatch));
     m_reader = TRY(SRBatchReader::open(std::move(stored), pool, m_part, part));
     m_division = std::move(division);

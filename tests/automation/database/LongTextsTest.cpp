@@ -54,3 +54,35 @@ TEST_F(LongTexts, areWholeInFormulas)
     addField(u"{@end}");
     EXPECT_EQ(print(), "42998 42999");
 }
+
+// SQLite takes longer texts than a column declares. Servers count characters, and each of these takes two units.
+TEST_F(LongTexts, areWholeInShortColumns)
+{
+    std::string flames;
+    for (int number = 0; number < 149; ++number)
+        flames += "\U0001F525";
+    const std::string insert = "insert into marks values ('\U0001F525', '" + flames + "x'), ('\U0001F526', 'y')";
+    constexpr const char* create = "create table marks (mark char(1), note varchar(150))";
+    data.run(create);
+    data.run("insert into marks values ('first', replace(hex(zeroblob(149)), '00', '..') || 'x'), ('second', 'y')");
+    for (const KTString& server : {KTString(), getServerShop(), getMariaDbShop()}) {
+        SCOPED_TRACE(server.toUtf8());
+        report = application(u"NewReport");
+        if (server.isEmpty()) {
+            addTable(u"marks");
+        } else {
+            runOn(server, {"drop table if exists marks", create, insert.c_str()});
+            report(u"Database")(u"Tables")(u"Add", u"marks", Variant(), server.view(), Variant(), u"odbc");
+        }
+        const Late formulas = report(u"FormulaFields");
+        formulas(u"Add", u"note", u"Right({marks.note}, 1) + ToText(Length({marks.note}), 0)");
+        formulas(u"Add", u"mark", u"ToText(Length(GroupName({marks.mark})), 0)");
+        report(u"AddGroup", 0, report(u"Database")(u"Tables")[1](u"Fields")[1], +vxGCAnyValue, +vxAscendingOrder);
+        addField(u"{@note}");
+        report(u"Sections")[u"GF1"](u"AddFieldObject", u"{@mark}", 0, 0);
+        const std::string pages = server.isEmpty() ? "x299 5 y1 6" : "x150 1 y1 1";
+        EXPECT_EQ(print(), pages);
+        reopen(); // with the records
+        EXPECT_EQ(print(), pages);
+    }
+}

@@ -366,6 +366,15 @@ TEST_F(Sources, aDatabaseThatTheHostNamesTakesThePlaceOfAMissingOne)
         report(u"DiscardSavedData");
         EXPECT_EQ(print(), "Eve");
     }
+
+    report = application(u"NewReport");
+    tables()(u"Add", u"tests.customers", Variant(), connection.view(), Variant(), u"odbc");
+    show({u"{customers.name}"});
+    report.put(u"SQLQueryString", u"SELECT name FROM tests.customers customers JOIN tests.orders o ON customer = name");
+    ways[0](tables()[1]);
+    EXPECT_THAT(exportPdf(report, folder / "x.pdf"), HasSubstr("SQLQueryString")) << "It still names the former one.";
+    report.put(u"SQLQueryString", u"SELECT name FROM customers");
+    EXPECT_EQ(print(), "Eve");
 }
 
 TEST_F(Sources, aProcedureMayLieInAnotherDatabase)
