@@ -84,8 +84,22 @@ static int collateExtremes(void* data, int sizeA, const void* bytesA, int sizeB,
 
 // --- Dates and times
 
+// A number such as 20270301, which a column of days makes of that text. The seconds since 1970 at which a day begins
+// end in 00, so they can't be meant.
+static KTDate readDigitsOfDay(double number)
+{
+    constexpr double first = 1000'01'01, last = 9999'12'31;
+    if (!(number >= first && number <= last) || number != std::trunc(number))
+        return noDate;
+    const auto digits = static_cast<std::int32_t>(number);
+    return YearMonthDayToDate(digits / 10000, digits / 100 % 100, digits % 100);
+}
+
 std::optional<QEMoment> QESQLiteMoment(double number, QEType type)
 {
+    if (const KTDate day = type == QEType::date ? readDigitsOfDay(number) : noDate; day != noDate)
+        return QEMoment {.date = day};
+
     // As SQLite's own functions tell them apart.
     static constexpr double lastJulianDay = 5373484.5;
     static constexpr double earliestSecond = -210866760000;

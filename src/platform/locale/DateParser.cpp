@@ -42,6 +42,7 @@ private:
     bool takeWord(std::u16string_view word);
     std::optional<TimeOfDay> readTime(std::u16string_view& text) const;
     bool takeTime();
+    bool takeTimeMark();
     bool takeHalfOfDay();
     bool takeQuotedWord();
     bool takeName(LocaleItem longName, LocaleItem shortName);
@@ -162,6 +163,8 @@ bool DateParser::parse()
                 continue;
             }
             m_numbers.push_back(takeNumber(m_rest));
+        } else if (takeTimeMark()) {
+            continue;
         } else if (!takeMonthName() && !takeDayName()) {
             if (takeHalfOfDay()) {
                 skipBlanks();
@@ -230,6 +233,10 @@ std::optional<TimeOfDay> DateParser::readTime(std::u16string_view& text) const
         if (parts[i].digits < leastDigits || parts[i].digits > 2 || parts[i].value > 59)
             return std::nullopt;
     }
+    if (separator == u':' && parts[2].digits > 0 && rest.size() > 1 && rest.front() == u'.' && isDigit(rest[1])) {
+        rest.remove_prefix(1);
+        takeNumber(rest); // parts of a second
+    }
     const bool goesOn = rest.starts_with(u':') || rest.starts_with(u'.')
         || (separator == u'.' && isAlone && std::ranges::any_of(rest, isDigit)); // it was a date
     if (goesOn)
@@ -244,6 +251,15 @@ bool DateParser::takeTime()
     if (time)
         m_time = time;
     return time.has_value();
+}
+
+// The T in "2024-03-05T14:30:00".
+bool DateParser::takeTimeMark()
+{
+    const bool isMark = !m_time && m_numbers.size() == 3 && m_numbers.front().digits == 4 && m_rest.size() > 1
+        && m_rest.front() == u'T' && isDigit(m_rest[1]);
+    m_rest.remove_prefix(isMark ? 1 : 0);
+    return isMark;
 }
 
 // "PM" may come before or after the time, and makes a preceding number an hour when no time follows: "5 PM".

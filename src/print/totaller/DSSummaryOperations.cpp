@@ -168,13 +168,12 @@ Result getWeightedAverage(const double* state)
 
 enum class Of { population, sample };
 
+// A sample of one value tells nothing of the spread.
 template <Of of>
 Result getVariance(const double* state)
 {
-    if (state[count] == 0)
-        return std::nullopt;
     const double divisor = of == Of::sample ? state[count] - 1 : state[count];
-    return divisor == 0 ? 0 : state[squaresX] / divisor / scale;
+    return divisor > 0 ? Result(state[squaresX] / divisor / scale) : std::nullopt;
 }
 
 template <Of of>
@@ -194,8 +193,8 @@ Result getCorrelation(const double* state)
     if (state[count] == 0)
         return std::nullopt;
     const double divisor = std::sqrt(state[squaresX] * state[squaresY]);
-    if (divisor == 0)
-        return state[squaresX] == state[squaresY] ? scale : 0; // two constants agree perfectly
+    if (divisor == 0) // two constants agree perfectly
+        return state[squaresX] == state[squaresY] ? Result(scale) : std::nullopt;
     return state[products] / divisor * scale;
 }
 

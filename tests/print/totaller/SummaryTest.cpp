@@ -30,12 +30,14 @@ TEST(Summary, givesTheKnownResults)
         {count, 0, Type::persistentMemo, {u"a"s, null, u""s}, 2.0},
         {count, 0, Type::number, {null}, 0.0},
         {average, 0, Type::int32s, {2.0, 3.0}, 2.5},
-        {sampleVariance, 0, Type::number, {7.0}, 0.0},
+        {sampleVariance, 0, Type::number, {7.0, null}, null},
+        {sampleStandardDeviation, 0, Type::number, {7.0, 7.0}, 0.0},
+        {populationStandardDeviation, 0, Type::number, {7.0}, 0.0},
         {populationVariance, 0, Type::number, {1.0, 2.0, 3.0, 4.0}, 1.25},
         {sampleStandardDeviation, 0, Type::number, {100000001.0, 100000002.0, 100000003.0}, 1.0},
         {correlation, 0, Type::number, {100000001.0, 100000002.0, 100000003.0}, 1.0, {1.0, 2.0, 3.0}},
         {correlation, 0, Type::number, {0.1, 0.1, 0.1}, 1.0, {2.0, 2.0, 2.0}},
-        {correlation, 0, Type::number, {1.0, 1.0}, 0.0, {2.0, 3.0}},
+        {correlation, 0, Type::number, {1.0, 1.0}, null, {2.0, 3.0}},
         {weightedAverage, 0, Type::number, {1.0, 4.0, 9.0}, 3.0, {1.0, 2.0, null}},
         {weightedAverage, 0, Type::number, {1.0, 4.0}, null, {1.0, -1.0}},
         {maximum, 0, Type::date, {2451544.0, 2451600.0, null}, 2451600.0},
@@ -140,9 +142,9 @@ static Cell computePlainly(Operation operation, std::size_t n, Column column, co
     case average:
         return x / size;
     case sampleVariance:
-        return size > 1 ? xx / (size - 1) : 0;
+        return size > 1 ? Cell(xx / (size - 1)) : null;
     case sampleStandardDeviation:
-        return size > 1 ? std::sqrt(xx / (size - 1)) : 0;
+        return size > 1 ? Cell(std::sqrt(xx / (size - 1))) : null;
     case populationVariance:
         return xx / size;
     case populationStandardDeviation:
@@ -152,7 +154,7 @@ static Cell computePlainly(Operation operation, std::size_t n, Column column, co
     case minimum:
         return values.front();
     case correlation:
-        return xx * yy > 0 ? (xy - x * y / size) / std::sqrt(xx * yy) : xx == yy;
+        return xx * yy > 0 ? Cell((xy - x * y / size) / std::sqrt(xx * yy)) : xx == yy ? Cell(1.0) : null;
     case covariance:
         return (xy - x * y / size) / size;
     case weightedAverage:
