@@ -30,6 +30,8 @@ struct Item {
 
 using Sheet = std::vector<Item>;
 
+bool isOfPage(const Item& item) { return item.place.starts_with(u'P'); }
+
 std::string describe(const Item& item)
 {
     static constexpr const char* kinds[] = {
@@ -60,10 +62,14 @@ const std::u16string counted = u"WhilePrintingRecords; numberVar c%; c% := c% + 
 Item drawObject(Draw& draw, const std::u16string& place, int slot)
 {
     using enum Item::Kind;
-    const bool isOfPage = place[0] == u'P';
     const bool isOfReport = place[0] == u'R';
     Item item {.kind = field, .place = place, .number = slot};
-    if (isOfPage || (isOfReport && draw.chance(50))) {
+    if (isOfPage(item) && draw.chance(40)) {
+        // A group's footer has the values of its last line, which may be hidden.
+        item.content = draw.pick<std::u16string>({u"{lines.shop}", u"{lines.town}"});
+        return item;
+    }
+    if (isOfPage(item) || (isOfReport && draw.chance(50))) {
         item.kind = special;
         item.number = draw.pick<std::int32_t>({vxSVTPageNumber, vxSVTPageNofM, vxSVTReportTitle});
         return item;
@@ -381,7 +387,7 @@ void Absence::cutSections()
         {Item::Kind::special, Item::Kind::paper});
     std::set<std::pair<std::u16string, std::int32_t>> taken; // The same goes for objects.
     std::erase_if(sheet, [&](const Item& item) {
-        return item.kind <= Item::Kind::subreport && !taken.emplace(item.place, item.number).second;
+        return isOfPage(item) || (item.kind <= Item::Kind::subreport && !taken.emplace(item.place, item.number).second);
     });
     sheet.push_back({.kind = Item::Kind::paper, .place = u"", .number = 32'000});
     const Late high = make(sheet);
@@ -531,6 +537,7 @@ void Absence::exportTexts()
     Sheet sheet = without(
         {u"NewPageBefore", u"NewPageAfter", u"PrintAtBottomOfPage", u"RepeatGroupHeader", u"UseOneSymbolPerPage"},
         {special, subreport, paper});
+    std::erase_if(sheet, isOfPage);
     for (Item& item : sheet) {
         if (item.kind <= words) // A text isn't cut.
             item.options.push_back(u"CanGrow");

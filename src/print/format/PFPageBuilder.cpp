@@ -336,7 +336,9 @@ KTResult<PFBuiltPage> PFPageBuilder::finishPage()
     const std::uint32_t lastRecord = m_next ? std::min(m_sections.getLastRecordNumber(), m_next->getRecordNumber())
                                             : m_sections.getLastRecordNumber();
     const std::uint32_t generationValue = m_context->isLastRecordShown() ? 0 : lastRecord + 1;
-    return PFBuiltPage {std::move(m_page), std::move(m_next), m_sections.resetsNumbering(), generationValue};
+    const bool endsAtRequestedBreak = m_next && m_next == m_breakStart;
+    return PFBuiltPage {std::move(m_page), std::move(m_next), m_sections.resetsNumbering(), generationValue, false,
+        endsAtRequestedBreak};
 }
 
 void PFPageBuilder::numberNextPage()

@@ -11,6 +11,7 @@ struct PFBuiltPage {
     bool resetsNumberingAfter = false;
     std::uint32_t generationValue = 0;
     bool isStoppedByHost = false; // it has no records, and the NoData event or the report's own setting stopped it
+    bool endsAtRequestedBreak = false; // so what follows would fit on no page beside it
 };
 
 // Formats one page of a report, or of a subreport, from its start: group headers, details and group footers record by

@@ -321,6 +321,23 @@ TEST(Subreports, thatFitNoPageBeginBelowTheirTitle)
     }
 }
 
+// Moving it to the next page would not bring its parts together.
+TEST(Subreports, withABreakOfTheirOwnBeginBelowTheirTitle)
+{
+    WithItems run;
+    run.report.definition.page.setMargins({0, 0, 0, run.report.definition.page.getSize().height - 9 * line});
+    run.put(run.report.reportHeader(), u"'title'");
+    run.set(run.inner.object, &Format::keepTogether);
+    RDSection& items = run.inner.builder.details();
+    RDSectionOptions options = items.getSectionOptions();
+    options.setConditionFormula(
+        &run.inner.builder.condition(RDFormattingKind::newPageAfter, RDResultKind::boolean, u"{s.item} = 'c2'"),
+        RDFormattingKind::newPageAfter);
+    items.setSectionOptions(options);
+    require(run.report.select(u"{t.name} = 'C'"));
+    EXPECT_EQ(run.texts(), "title c1 c2 C | c3 c4 c5");
+}
+
 // A group that fits on no page begins where it stands.
 TEST(Subreports, keepTheirFirstGroupTogether)
 {

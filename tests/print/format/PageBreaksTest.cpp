@@ -257,6 +257,18 @@ TEST(PageBreaks, followTheOptions)
                 require(r.report.select(u"{t.n} < 4"));
             },
             "for a1 a1 | for a2 a2 | for a3 a3"},
+        {"nor a record that is blank as a whole", 20,
+            [](Grouped& r) {
+                r.hide(r.header);
+                r.hide(r.footer);
+                r.report.definition.deleteObject(*r.details.getObjects().front());
+                r.put(r.details, u"if {t.n} <> 2 then {t.name}");
+                r.set(r.details, &Options::suppressIfBlank);
+                r.set(r.details, &Options::newPageAfter);
+                r.put(r.report.pageHeader(), u"'for ' + {t.name}");
+                require(r.report.select(u"{t.n} < 4"));
+            },
+            "for a1 a1 | for a3 a3"},
         {"a letterhead that underlays the page takes no room from what is kept together", 8,
             [](Grouped& r) {
                 r.hide(r.header);

@@ -151,6 +151,15 @@ TEST_F(OlapPages, namesOfMembersAndLabelsAreWhole)
     }
 }
 
+TEST_F(OlapPages, numbersAreWhole)
+{
+    cube->data.run("UPDATE Sales SET amount = amount * 1000000000");
+    addSalesGrid();
+    const std::string shown = exportPdfText("numbers.pdf");
+    EXPECT_THAT(shown, AllOf(HasSubstr("40,000,000,000.00"), HasSubstr("2,500,000,000.00")));
+    EXPECT_THAT(shown, testing::Not(HasSubstr("##")));
+}
+
 TEST_F(OlapPages, labelsBesideTheGridMayOutlastIt)
 {
     std::string description = R"(<Cube name="c" table="Sales"><Measure name="Amount" column="amount" function="sum"/>)";

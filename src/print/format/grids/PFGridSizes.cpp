@@ -211,8 +211,15 @@ KTCode PFGridSizes::measure(const PFGridInfo& info, DSDataContext& context, RDGr
     if (info.hasConditionFormulas)
         TRY(evaluateLooks(PFGridPiece(info, {}, {rows, m_columns}, PFGridPiece::RowLabels::shown), context));
     std::vector<PFGridSlot> narrow;
-    if (info.object.fitsNames && isA<RDCrossTabObject>(info.object))
+    if (info.object.fitsNames && isA<RDCrossTabObject>(info.object)) {
         narrow = fitValues(info);
+    } else if (info.object.fitsNames) {
+        // The cells of an OLAP grid are read for the pages that show them. Its first rows tell how large its numbers
+        // are, since a member comes before those of which it is the total.
+        constexpr std::size_t measuredRows = 50;
+        TRY(m_view->readCells(m_view->getShown(RDGridAxis::rows).first(std::min(rows.size(), measuredRows))));
+        fitValues(info);
+    }
     fitNames(info, rows);
     // Columns get narrow if they then fit on the page. For those of texts, fewer pages are enough.
     const bool showsTexts = std::ranges::any_of(m_view->getGrid().getValueTypes(), &isTextType);

@@ -278,7 +278,8 @@ KTCode PFFormattedInPlaceSubReportObject::formatContent(PFObjectRequest& request
         return success;
     }
     const bool isKept = hasSections && staysWhole(request, needed);
-    const bool fits = isKept && TRY(fitsOnePage(setup, *built.next, m_page->getContentHeight(), request.context));
+    const bool fits = isKept && !built.endsAtRequestedBreak
+        && TRY(fitsOnePage(setup, *built.next, m_page->getContentHeight(), request.context));
     m_mustMove = !hasSections || fits;
     request.next.fitsNoPage = request.next.fitsNoPage || (isKept && !fits);
     cut(request, needed, {.hasMoreContent = true, .subreportPageStart = built.next, .sharedValues = m_sharedValues});
