@@ -149,9 +149,14 @@ Extent getTextExtent(const Object& object)
     return whole;
 }
 
+// A frame that is seen stays as it is.
+static bool isFixed(const TextFrame& frame) { return isTurned(*frame.object) || getBox(*frame.object).isVisible(); }
+
 // The edge at which a text is aligned stays, with its indentation. The estimate for plain values is rather large.
 static Extent getReach(const TextFrame& frame)
 {
+    if (isFixed(frame))
+        return {frame.rect->left, frame.rect->right};
     const VXAlignment alignment = frame.object->text.paragraphs[0].getShownAlignment();
     const Extent text = getTextExtent(*frame.object);
     const Twips surplus = frame.object->text.isLaidOut ? 0 : (text.right - text.left) / 6;
@@ -184,9 +189,8 @@ static void separate(const TextFrame& left, const TextFrame& right)
 
 void separateFrames(std::span<TextFrame> frames)
 {
-    const auto others = std::ranges::remove_if(frames, [](const TextFrame& frame) {
-        return frame.object->text.paragraphs.empty() || isTurned(*frame.object) || getBox(*frame.object).isVisible();
-    });
+    const auto others =
+        std::ranges::remove_if(frames, [](const TextFrame& frame) { return frame.object->text.paragraphs.empty(); });
     frames = frames.first(frames.size() - others.size());
     std::ranges::sort(frames, {}, [](const TextFrame& frame) { return frame.rect->left; });
     constexpr std::ptrdiff_t mostNeighbours = 100; // a damaged report may pile up thousands

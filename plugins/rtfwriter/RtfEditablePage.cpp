@@ -3,11 +3,18 @@
 
 #include "plugins/rtfwriter/RtfPages.h"
 
+#include <deque>
 #include <memory_resource>
 #include <ranges>
 
 namespace rtf {
 namespace {
+
+constexpr Twips overlapOfNeighbours = 90; // at most
+
+struct Item;
+using Items = std::pmr::vector<Item>;
+using Bands = std::pmr::vector<Items>;
 
 // An object or a horizontal line.
 struct Item {
@@ -15,13 +22,12 @@ struct Item {
     const pages::Object* object = nullptr; // null for a line
     pages::Box box;
     pages::Colour shading = pages::noColour; // of its section
+    const Items* onBox = nullptr; // what lies on a coloured box, which is one item then; its first text is the object
 
     bool isLine() const { return !object && !rect.isEmpty(); } // otherwise it may only give a cell its look
     bool needsCell() const { return object && (box.isVisible() || isTurned(*object)); }
     bool isOneLine() const;
 };
-using Items = std::pmr::vector<Item>;
-using Bands = std::pmr::vector<Items>;
 
 bool Item::isOneLine() const
 {
@@ -58,6 +64,16 @@ pages::Colour findShading(const pages::Content& content, const pages::Object& ob
     return ofSection;
 }
 
+// A cell is as large as the frame, so that frames that touch on the page are one table.
+TwipRect getCellPlace(const pages::Object& object, const pages::Box& box)
+{
+    constexpr Twips widest = overlapOfNeighbours / 2;
+    const TwipRect& rect = object.contentRect;
+    return box.hasLines()
+        ? box.rect.intersectionWith({rect.left - widest, rect.top - widest, rect.right + widest, rect.bottom + widest})
+        : rect;
+}
+
 // The objects of a subreport count as objects of the section that shows it.
 void collectObjects(const pages::Content& content, const pages::Section& section, pages::Colour shading, Items& items)
 {
@@ -76,12 +92,11 @@ void collectObjects(const pages::Content& content, const pages::Section& section
                 collectObjects(*object.subreport, inner, shading, items);
         } else if (object.isVisible
             && (object.picture || object.grid || !object.text.isEmpty() || isEmptyFrame(object))) {
-            items.push_back({object.contentRect, &object, getBox(object), findShading(content, object, shading)});
+            const pages::Box box = getBox(object);
+            items.push_back({getCellPlace(object, box), &object, box, findShading(content, object, shading)});
         }
     }
 }
-
-constexpr Twips overlapOfNeighbours = 90; // at most
 
 // A text without a visible frame
 bool isPlainText(const Item& item) { return item.object && !item.object->text.paragraphs.empty() && !item.needsCell(); }
@@ -164,8 +179,10 @@ Bands cutIntoColumns(Items row)
     const Items lines(firstLine, row.end(), row.get_allocator());
     row.erase(firstLine, row.end());
     std::pmr::vector<pages::TextFrame> frames(row.get_allocator());
-    for (Item& item : row)
-        frames.push_back({&item.rect, item.object});
+    for (Item& item : row) {
+        if (!item.onBox)
+            frames.push_back({&item.rect, item.object});
+    }
     separateFrames(frames);
     Bands columns = cutIntoBands(std::move(row), &TwipRect::left, &TwipRect::right);
     std::pmr::vector<TwipRect> places(columns.get_allocator());
@@ -197,6 +214,59 @@ Bands cutIntoColumns(Items row)
     return columns;
 }
 
+// A cell has only one frame. So texts below each other share one only if none of them needs it for itself.
+void cutIntoCells(const Bands& columns, int depth, Bands& cells)
+{
+    constexpr int deepest = 8;
+    for (const Items& column : columns) {
+        const auto objectCount = std::ranges::count_if(column, [](const Item& item) { return item.object; });
+        Bands rows(column.get_allocator());
+        if (objectCount > 1 && depth < deepest && std::ranges::any_of(column, &Item::needsCell))
+            rows = cutIntoRows(column);
+        for (auto row = rows.begin(); row != rows.end() && rows.size() > 1;) {
+            if (row->front().object) {
+                ++row;
+                continue;
+            }
+            (row == rows.begin() ? row[1] : row[-1]).push_back(row->front()); // a line belongs to a text beside it
+            row = rows.erase(row);
+        }
+        if (rows.size() < 2)
+            cells.push_back(column);
+        else
+            for (Items& row : rows)
+                cutIntoCells(cutIntoColumns(std::move(row)), depth + 1, cells);
+    }
+}
+
+// The edges between the rows or the columns of a table. Neighbours may overlap a little.
+class Edges {
+public:
+    Edges(std::span<const TwipRect> cells, Twips TwipRect::*start, Twips TwipRect::*end)
+    {
+        std::vector<Twips> all;
+        for (const TwipRect& cell : cells)
+            all.insert(all.end(), {cell.*start, cell.*end});
+        std::ranges::sort(all);
+        for (const Twips edge : all) {
+            if (m_places.empty() || edge - m_places.back() > overlapOfNeighbours)
+                m_places.push_back(edge);
+        }
+    }
+
+    std::size_t findNearest(Twips place) const
+    {
+        const auto next = std::ranges::lower_bound(m_places, place);
+        const bool isAfter = next == m_places.end() || (next != m_places.begin() && place - next[-1] <= *next - place);
+        return static_cast<std::size_t>(next - m_places.begin()) - (isAfter ? 1 : 0);
+    }
+    std::size_t getCount() const { return m_places.size(); }
+    Twips operator[](std::size_t index) const { return m_places[index]; }
+
+private:
+    std::vector<Twips> m_places;
+};
+
 // A text that reaches the next one would push it to a later tab stop.
 bool haveRoomForTabs(const Bands& columns)
 {
@@ -206,6 +276,45 @@ bool haveRoomForTabs(const Bands& columns)
             return false;
     }
     return true;
+}
+
+// Whether a cell can show these items as they stand. It has no columns but those of tab stops.
+bool fitOneCell(const Items& items)
+{
+    return std::ranges::all_of(cutIntoRows(Items(items, items.get_allocator())), [](const Items& row) {
+        if (std::ranges::any_of(
+                row, [](const Item& item) { return item.needsCell() || (item.object && item.object->grid); }))
+            return false;
+        const Bands columns = row.size() == 1 ? Bands() : cutIntoColumns(Items(row, row.get_allocator()));
+        return columns.empty()
+            || (columns.size() == row.size() && std::ranges::all_of(row, &Item::isOneLine) && haveRoomForTabs(columns));
+    });
+}
+
+// Light texts on a coloured box become one item, which gets a cell of the box's size and colour.
+void joinTextsOnBoxes(const pages::Page& page, const pages::Section& section, Items& items, std::deque<Items>& joined)
+{
+    auto isOnBox = [&](const Item& item) { return item.object && item.shading != section.background; };
+    for (const pages::Drawing& drawing : page.drawings) {
+        if (std::ranges::none_of(items, isOnBox))
+            return;
+        const pages::Box box = getBox(drawing);
+        const TwipRect& rect = drawing.rect;
+        if (drawing.kind != pages::Drawing::Kind::box || box.border.background == pages::noColour
+            || rect.unionWith(section.rect) != section.rect)
+            continue;
+        auto liesBeside = [&](const Item& item) { return item.rect.intersectionWith(rect).isEmpty(); };
+        const auto first = std::ranges::stable_partition(items, liesBeside).begin();
+        auto belongs = [&](const Item& item) {
+            return item.rect.unionWith(rect) == rect && (!item.object || item.shading == box.border.background);
+        };
+        Items& texts = joined.emplace_back(first, items.end());
+        const auto text = std::ranges::find_if(texts, [](const Item& item) { return item.object; });
+        if (text == texts.end() || !std::ranges::all_of(texts, belongs) || !fitOneCell(texts))
+            continue;
+        items.erase(first, items.end());
+        items.push_back({rect, text->object, box, box.border.background, &texts});
+    }
 }
 
 // --- Writing
@@ -239,10 +348,16 @@ private:
     void addGridRow(const pages::Grid&, const std::vector<const pages::Grid::Cell*>&, const TwipRect& row);
     void addGridCell(const pages::Grid&, const pages::Grid::Cell&, std::string& texts);
     void beginTableAt(Twips top, pages::Colour shading = pages::noColour);
-    void addTableRow(const Bands& columns, const TwipRect& bounds);
+    enum class Merge { none, starts, goesOn }; // with the cell below
+    struct Cell {
+        TwipRect rect;
+        const Items* items;
+        Merge merge = Merge::none;
+    };
+    void addTable(const Bands& columns, const TwipRect& bounds);
+    void addTableRow(std::span<const Cell>, const TwipRect& bounds);
     void addBand(const Items&, const TwipRect&);
     std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
-    std::string writeFrame(const pages::Box&);
     std::string writeCellFormat(const Items&);
 
     Tables& m_tables;
@@ -252,16 +367,26 @@ private:
     std::string& m_text;
     std::string m_stops; // of the current line
     std::string m_line;
-    std::string m_frame; // around all paragraphs of a cell that is higher than its frame
     pages::Colour m_shading = pages::noColour; // of the last row or paragraph
     bool m_isParagraphOpen = false;
     bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
 };
 
-// The only row of a coloured section is as high as that, unless it has frames.
+// The texts of a coloured section share a cell of its height, or have a row of it, unless there are frames.
 void Flow::addRows(Items items, const pages::Section* coloured)
 {
+    if (m_place == Place::cell) {
+        for (std::size_t i = 0; i < items.size(); ++i) {
+            if (const Items* texts = std::exchange(items[i].onBox, nullptr)) {
+                items.insert(items.end(), texts->begin(), texts->end());
+                items.erase(items.begin() + static_cast<std::ptrdiff_t>(i--));
+            }
+        }
+    }
+    const Items all(coloured ? items : Items());
     Bands rows = cutIntoRows(std::move(items));
+    if (rows.size() > 1 && coloured && fitOneCell(all))
+        return addBand(all, coloured->rect);
     auto hasFrame = [](const Item& item) { return item.object && item.box.hasLines(); };
     if (rows.size() != 1 || std::ranges::any_of(rows[0], hasFrame))
         coloured = nullptr;
@@ -286,7 +411,7 @@ void Flow::addRows(Items items, const pages::Section* coloured)
         if (coloured && (areLines || row.size() == 1)) {
             addBand(row, coloured->rect);
         } else if (needsCells && m_place == Place::page) {
-            addTableRow(columns, coloured ? coloured->rect.unionWith(getBounds(row)) : getBounds(row));
+            addTable(columns, coloured ? coloured->rect.unionWith(getBounds(row)) : getBounds(row));
         } else if (areLines) {
             addTabbedLine(columns);
         } else {
@@ -309,7 +434,7 @@ void Flow::startParagraph(const Item& item, Twips height)
     m_isParagraphOpen = true;
     m_isLineAbove = false;
     if (m_place == Place::cell)
-        m_text += "\\intbl" + m_frame;
+        m_text += "\\intbl";
     else if (item.shading != pages::noColour)
         m_text += word("cbpat", m_tables.numberOf(item.shading));
     m_shading = item.shading;
@@ -329,15 +454,6 @@ std::string Flow::writeBorder(const pages::Box& box, std::string_view side, VXLi
                                                : "\\brdrs";
     return std::string(side) + name + word("brdrw", std::min(box.getThickness(vxLSSingleLine), widest))
         + word("brdrcf", m_tables.numberOf(box.border.colour));
-}
-
-// Paragraphs with the same frame share one.
-std::string Flow::writeFrame(const pages::Box& box)
-{
-    const pages::Border& border = box.border;
-    return writeBorder(box, "\\brdrt", border.top) + writeBorder(box, "\\brdrl", border.left)
-        + writeBorder(box, "\\brdrb", border.bottom) + writeBorder(box, "\\brdrr", border.right)
-        + (border.background == pages::noColour ? "" : word("cbpat", m_tables.numberOf(border.background)));
 }
 
 void Flow::addLine(const Item& item)
@@ -367,15 +483,15 @@ void Flow::addObject(const Item& item)
         // may reach over the edge, or a word processor that measures it a little wider would break it.
         const bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
         const bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
-        const Twips end = m_place == Place::cell && m_frame.empty() ? -getLargestFont(paragraph.lines[0]).size : 0;
+        const Twips end = m_place == Place::cell ? -getLargestFont(paragraph.lines[0]).size : 0;
         // The lines of a cell have a little more room, since its border takes some.
         constexpr Twips forBorder = 60;
-        const bool hasMoreRoom = m_place == Place::cell && m_frame.empty()
-            && paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
+        const bool hasMoreRoom = m_place == Place::cell && paragraph.getShownAlignment() != vxRightAlign
+            && paragraph.alignment != vxHorCenterAlign;
         // The line at the edge of a cell would lie over a last digit.
         const bool touchesLine = m_place == Place::cell && paragraph.getShownAlignment() == vxRightAlign;
-        const Twips inset =
-            right - (hasMoreRoom ? forBorder : 0) + (touchesLine ? item.box.getThickness(item.box.border.right) : 0);
+        const Twips inset = std::max(right - (hasMoreRoom ? forBorder : 0),
+            touchesLine ? item.box.getThickness(item.box.border.right) : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
@@ -509,75 +625,131 @@ void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Gr
     moveOn(row.top, row.height());
 }
 
-// Whether the column is a framed text beside something much higher, such as an address beside a picture.
-static bool hasLowFrame(const Items& column, const TwipRect& row)
+// Beside something high, such as an upright heading, framed texts may stand below each other. They get rows of their
+// own, and what is high goes through several of them.
+void Flow::addTable(const Bands& columns, const TwipRect& bounds)
 {
-    constexpr Twips littleRoom = 240;
-    const Item& item = column[0];
-    return column.size() == 1 && item.object && !item.object->text.isEmpty() && !isTurned(*item.object)
-        && item.box.hasLines() && row.height() - item.box.rect.height() > littleRoom;
+    constexpr std::size_t mostParts = 10'000; // a damaged report may have thousands of rows beside thousands of columns
+    std::vector<Cell> cells;
+    auto hasFrame = [](const Items& column) { return std::ranges::any_of(column, &Item::needsCell); };
+    if (std::ranges::none_of(columns, hasFrame)) {
+        for (const Items& column : columns)
+            cells.push_back({getBounds(column), &column});
+        return addTableRow(cells, bounds);
+    }
+
+    Bands parts(columns.get_allocator());
+    cutIntoCells(columns, 0, parts);
+    std::vector<TwipRect> places;
+    std::ranges::transform(parts, std::back_inserter(places), getBounds);
+    const Edges edges(places, &TwipRect::left, &TwipRect::right);
+    for (TwipRect& place : places) {
+        place.left = edges[edges.findNearest(place.left)];
+        place.right = edges[edges.findNearest(place.right)];
+    }
+    const Edges rows(places, &TwipRect::top, &TwipRect::bottom);
+    const bool hasLowFrame = std::ranges::any_of(parts, [&](const Items& part) {
+        return part[0].needsCell() && bounds.height() - part[0].rect.height() > overlapOfNeighbours;
+    });
+    const bool isTooWide = bounds.right - m_area.right > overlapOfNeighbours; // its rows would have different ends
+    if (isTooWide || rows.getCount() < 3 || (parts.size() == columns.size() && !hasLowFrame)
+        || parts.size() * rows.getCount() > mostParts) {
+        for (std::size_t i = 0; i < columns.size(); ++i)
+            cells.push_back({parts.size() == columns.size() ? places[i] : getBounds(columns[i]), &columns[i]});
+        return addTableRow(cells, bounds);
+    }
+
+    for (std::size_t row = 0; row + 1 < rows.getCount(); ++row) {
+        cells.clear();
+        for (std::size_t i = 0; i < parts.size(); ++i) {
+            const std::size_t first = std::min(rows.findNearest(places[i].top), rows.getCount() - 2);
+            const std::size_t end = std::max(rows.findNearest(places[i].bottom), first + 1);
+            if (row < first || row >= end)
+                continue;
+            cells.push_back({places[i], &parts[i],
+                end - first == 1   ? Merge::none
+                    : row == first ? Merge::starts
+                                   : Merge::goesOn});
+        }
+        std::ranges::sort(cells, {}, [](const Cell& cell) { return cell.rect.left; });
+        if (!cells.empty())
+            addTableRow(cells,
+                {bounds.left, row == 0 ? bounds.top : rows[row], bounds.right,
+                    row + 2 == rows.getCount() ? bounds.bottom : rows[row + 1]});
+    }
 }
 
 // All rows begin at the left edge, since some word processors put a whole table where its first row begins.
-void Flow::addTableRow(const Bands& columns, const TwipRect& bounds)
+void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
 {
     constexpr Twips narrowestCell = 60;
-    beginTableAt(bounds.top, columns[0][0].shading);
+    // The space between boxes has no colour.
+    auto getShading = [](const Cell& cell) {
+        const Item& first = cell.items->front();
+        return first.onBox ? pages::noColour : first.shading;
+    };
+    beginTableAt(bounds.top, getShading(row[0]));
+    const Twips top = std::clamp(m_top, bounds.top, bounds.top + overlapOfNeighbours); // below the frame above it
 
-    Twips lines = 0; // above and below the cells, which make the row higher
-    for (const Items& column : columns) {
-        const pages::Box& box = column[0].box;
-        if (column.size() == 1)
-            lines = std::max(lines, box.getThickness(box.border.top) + box.getThickness(box.border.bottom));
-    }
-    std::string definition = "\\trowd\\ltrrow\\trgaph0\\trleft0" + word("trrh", std::max(bounds.height() - lines, 1));
+    std::string definition = "\\trowd\\ltrrow\\trgaph0\\trleft0" + word("trrh", std::max(bounds.bottom - top, 1));
     std::string cells;
     Twips left = m_area.left;
     Twips bottom = bounds.bottom;
-    for (const Items& column : columns) {
-        const TwipRect place = getBounds(column);
+    for (const Cell& each : row) {
+        const auto& [place, items, merge] = each;
+        const Item& first = items->front();
         if (place.left - left >= narrowestCell) {
-            definition += writeCellFormat({{.shading = column[0].shading}}) + word("cellx", place.left - m_area.left);
+            definition += writeCellFormat({{.shading = getShading(each)}}) + word("cellx", place.left - m_area.left);
             cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
             left = place.left;
         }
-        const Twips right = std::max(place.right, left + narrowestCell);
-        Flow cell(m_tables, Place::cell, {left, bounds.top, right, bounds.bottom}, cells);
-        const bool isHigherThanFrame = hasLowFrame(column, bounds);
-        if (isHigherThanFrame)
-            cell.m_frame = writeFrame(column[0].box);
-        if (column.size() == 1 && column[0].object && isTurned(*column[0].object))
-            cell.skipTo(column[0].rect.top); // the space above its lines would lie beside them, and push them out
-        cell.addRows(column);
-        definition += writeCellFormat(isHigherThanFrame ? Items {{.shading = column[0].shading}} : column)
-            + word("cellx", right - m_area.left);
-        cells += "\\cell\n";
+        Twips right = std::max(place.right, left + narrowestCell);
+        if (&each == &row.back() && std::abs(m_area.right - right) < narrowestCell)
+            right = m_area.right;
+        definition += merge == Merge::starts ? "\\clvmgf" : merge == Merge::goesOn ? "\\clvmrg" : "";
+        definition += writeCellFormat(*items) + word("cellx", right - m_area.left);
+        if (merge == Merge::goesOn) {
+            cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
+        } else {
+            Flow cell(m_tables, Place::cell, {left, top, right, bounds.bottom}, cells);
+            Items content = first.onBox ? *first.onBox : *items;
+            for (Item& item : content) {
+                if (item.object && !item.onBox && item.box.hasLines())
+                    item.rect = item.object->contentRect;
+            }
+            if (content.size() == 1 && content[0].needsCell())
+                cell.skipTo(content[0].rect.top); // the space above lines that run up would lie beside them
+            cell.addRows(std::move(content));
+            cells += "\\cell\n";
+            if (merge == Merge::none)
+                bottom = std::max(bottom, cell.getTop());
+        }
         left = right;
-        bottom = std::max(bottom, cell.getTop() + lines);
     }
-    // All rows end at the right edge, since some word processors stretch the last cell of a shorter one to the end of
-    // its neighbours.
+    // All rows end exactly at the right edge. Some word processors stretch the last cell of a shorter one to the end of
+    // its neighbours, and cut the text of cells that go through both.
     if (m_area.right - left >= narrowestCell) {
-        definition += writeCellFormat({{.shading = columns.back()[0].shading}}) + word("cellx", m_area.width());
+        definition += writeCellFormat({{.shading = getShading(row.back())}}) + word("cellx", m_area.width());
         cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
     }
     closeParagraph();
     m_text += definition + "\n" + cells + "\\row\n";
-    moveOn(bounds.top, bottom - bounds.top);
+    moveOn(top, std::max(bottom - top, 0));
 }
 
 // A table row of one cell. The shading of a paragraph would be only as high as its letters.
-void Flow::addBand(const Items& row, const TwipRect& band)
+void Flow::addBand(const Items& items, const TwipRect& band)
 {
+    const auto first = std::ranges::find_if(items, [](const Item& item) { return item.object; });
+    const pages::Colour shading = first == items.end() ? pages::noColour : first->shading;
     beginTableAt(band.top);
     const TwipRect area {m_area.left, band.top, std::min(band.right, m_area.right), band.bottom};
     std::string text;
     Flow cell(m_tables, Place::cell, area, text);
-    cell.addRows(row);
+    cell.addRows(items);
     closeParagraph();
     m_text += "\\trowd\\ltrrow\\trgaph0\\trleft0" + word("trrh", area.height())
-        + writeCellFormat({{.shading = row[0].shading}}) + word("cellx", area.width()) + "\n" + text
-        + "\\cell\n\\row\n";
+        + writeCellFormat({{.shading = shading}}) + word("cellx", area.width()) + "\n" + text + "\\cell\n\\row\n";
     moveOn(area.top, std::max(area.height(), cell.getTop() - area.top));
 }
 
@@ -619,6 +791,8 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
 
         if (section.kind == pages::Section::Kind::pageFooter && end == PageEnd::open)
             flow.skipTo(section.rect.top);
+        std::deque<Items> joined;
+        joinTextsOnBoxes(page, section, items, joined);
         flow.addRows(std::move(items), section.background != pages::noColour ? &section : nullptr);
     }
     flow.closeParagraph();

@@ -177,6 +177,8 @@ const std::string& Tables::getLook(const pages::Run& run)
     return m_looks.emplace_back(Look {font, run.isRightToLeft, std::move(look)}).words;
 }
 
+static bool isEastAsian(char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; }
+
 void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_view text, LineEnd end)
 {
     if (text.empty())
@@ -184,7 +186,6 @@ void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_v
     out += getLook(run);
     if (run.characterSpacing > 0)
         out += word("expndtw", getAddedSpace(run)) + ' ';
-    auto isEastAsian = [](char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; };
     if (std::ranges::any_of(text, isEastAsian)) { // These letters have a font and a language of their own.
         const bool isJapanese = run.font->characterSet == plat::japaneseCharacterSet;
         out += "\\dbch" + word("af", numberOf(*run.font)) + (isJapanese ? "\\langfe1041 " : " ");
@@ -228,6 +229,13 @@ void Tables::appendRuns(
             const bool isLast = breaks == LineBreaks::kept && end == LineEnd::here;
             if (isLast)
                 text = text.substr(0, text.find_last_not_of(u' ') + 1);
+            // In lines that run down, some word processors print Chinese letters over others of the same run.
+            for (std::size_t length = 1; isTurned(object) && length < text.size(); ++length) {
+                if (isEastAsian(text[length]) != isEastAsian(text[0])) {
+                    appendRun(out, run, text.substr(0, length), LineEnd::later);
+                    text.remove_prefix(std::exchange(length, 0));
+                }
+            }
             // It is seen only where the reader's program breaks lines.
             if (isLast && text.ends_with(pages::softHyphen) && !paragraph.endsWith(line))
                 appendRun(out, run, std::u16string(text.substr(0, text.size() - 1)) + u'-', end);

@@ -90,7 +90,6 @@ struct Place {
     const QPFSectionRecord* section;
     Twips left;
     Twips top;
-    bool isOfField;
 };
 
 // Appends the places of the objects in a report and in its subreports.
@@ -101,7 +100,7 @@ void appendPlaces(const QPFReportRecord& report, Twips left, std::vector<Place>&
             std::vector<const QPFObjectRecord*> objects;
             appendObjects(*section, objects);
             for (const QPFObjectRecord* object : objects)
-                places.push_back({section, left + object->left, object->top, object->kind == QPFObjectKind::field});
+                places.push_back({section, left + object->left, object->top});
             for (const QPFObjectRecord* object : objects) {
                 if (object->kind == QPFObjectKind::subreport && object->subreport->report)
                     appendPlaces(*object->subreport->report, left + object->left, places);
@@ -110,17 +109,19 @@ void appendPlaces(const QPFReportRecord& report, Twips left, std::vector<Place>&
     }
 }
 
-// Calls `visit` for each place that would share a column with the one before it. Such a column isn't its own: a field
-// without a value leaves it to the next object.
+// Calls `visit` for the places that would share a column. The later one would stand outside its place on the page, or
+// in the column of the one before it if that is a field without a value.
 void findCrowded(const Axis& columns, std::span<const Place> places, auto visit)
 {
     for (std::size_t i = 1; i < places.size(); ++i) {
         const Place& before = places[i - 1];
         const Place& place = places[i];
-        if (place.section == before.section && (before.isOfField || place.isOfField)
-            && std::abs(place.top - before.top) < usualRowHeight / 2 && place.left - before.left > closeToEdge
-            && columns.findNearestEdge(before.left) == columns.findNearestEdge(place.left))
+        if (place.section == before.section && std::abs(place.top - before.top) < usualRowHeight / 2
+            && place.left - before.left > closeToEdge
+            && columns.findNearestEdge(before.left) == columns.findNearestEdge(place.left)) {
+            visit(before);
             visit(place);
+        }
     }
 }
 

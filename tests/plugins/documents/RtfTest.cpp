@@ -39,6 +39,12 @@ std::string withoutSubstitutes(std::string rtf)
     return rtf;
 }
 
+void putFrame(const Late& object)
+{
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        object.put(side, std::int32_t {vxLSSingleLine});
+}
+
 TEST_F(Rtf, everyFormHasTheTextsPicturesAndLinks)
 {
     for (VXExportFormatType type : {vxEFTRichText, vxEFTExactRichText, vxEFTEditableRichText, vxEFTWordForWindows}) {
@@ -188,9 +194,8 @@ TEST_F(Rtf, theEditableFormKeepsColouredBandsAndBoxesToTick)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh500.clcbpat[0-9].cellx[0-9]+\n"));
 
     const Late box = addText(u"GF2", u"", {0, 100, 240, 340});
-    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
-        box.put(side, std::int32_t {vxLSSingleLine});
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh200.clbrdrt.brdrs"));
+    putFrame(box);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh320.clbrdrt.brdrs"));
 }
 
 TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
@@ -208,7 +213,14 @@ TEST_F(Rtf, lightTextsKeepTheColourOfTheBoxBehindThem)
 {
     section(u"GF2")(u"AddBoxObject", 0, 0, 5000, 600).put(u"FillColor", 0x800000);
     addText(u"GF2", u"Heading", {100, 100, 4000, 400}).put(u"TextColor", 0xFFFFFF);
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), HasSubstr("\\blue128;"));
+    section(u"GF2")(u"AddBoxObject", 6000, 0, 9000, 600).put(u"FillColor", 0x008000);
+    addText(u"GF2", u"Total", {6100, 100, 8000, 400}).put(u"TextColor", 0xFFFFFF);
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, AllOf(HasSubstr("\\green0\\blue128;"), HasSubstr("\\green128\\blue0;")));
+    std::smatch colours;
+    ASSERT_TRUE(
+        std::regex_search(rtf, colours, std::regex("clcbpat([0-9]+)[^\n]*clcbpat([0-9]+)[^\n]*\n[^\n]*Heading")));
+    EXPECT_NE(colours[1], colours[2]);
 }
 
 // Or some word processors stretch the last cell of the shorter row, and its text stands in another column.
@@ -232,6 +244,33 @@ TEST_F(Rtf, uprightTextsStayInTheirCells)
     addText(u"GF2", u"Upright", {0, 500, 300, 900}).put(u"TextRotationAngle", +vxRotate90);
     const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
     EXPECT_THAT(rtf, AllOf(HasSubstr("Upright"), Not(ContainsRegex("sb[0-9]+[^\n]*Upright"))));
+}
+
+// A cell has only one frame, so each of them has a row beside the upright text.
+TEST_F(Rtf, framesBesideAnUprightTextAreKept)
+{
+    addText(u"GF2", u"Upright", {0, 0, 300, 1300}).put(u"TextRotationAngle", +vxRotate90);
+    putFrame(addText(u"GF2", u"first", {500, 0, 2000, 500}));
+    const Late subreport = section(u"GF2")(u"AddSubreportObject", u"Parcels", 500, 640);
+    putFrame(subreport(u"OpenSubreport")(u"Sections")[u"RH"](u"AddTextObject", u"second", 0, 0));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex("clvmgf.cltxbtlr[^\n]*clbrdrt.brdrs[^\n]*\n[^\n]*Upright[^\n]*\n[^\n]*\n[^\n]*first"),
+            ContainsRegex("clvmrg.cltxbtlr[^\n]*clbrdrt.brdrs[^\n]*\n[^\n]*\n[^\n]*\n[^\n]*second")));
+}
+
+TEST_F(Rtf, framesThatTouchAreOneTable)
+{
+    putFrame(addText(u"GF2", u"upper", {0, 0, 9000, 260}));
+    putFrame(addText(u"GF2", u"lower", {0, 340, 9000, 600}));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("upper[^\n]*\n([^\n]*cell\n)?.row\n.trowd"));
+}
+
+// Some word processors print Chinese letters over others of the same run.
+TEST_F(Rtf, lettersOfTwoKindsAreApartInLinesThatRunDown)
+{
+    addText(u"GF2", u"\u9818\u53CE No. 12", {0, 0, 300, 1300}).put(u"TextRotationAngle", +vxRotate270);
+    for (VXExportFormatType type : {vxEFTExactRichText, vxEFTEditableRichText})
+        EXPECT_THAT(exportAs(type, "out.rtf"), ContainsRegex("u21454[?][}][{][^}]* No. 12[}]")) << type;
 }
 
 TEST_F(Rtf, theLastLineOfAJustifiedTextIsFullWhereTheFrameCutsIt)
@@ -279,8 +318,7 @@ TEST_F(Rtf, aLineIsDrawnCloseToLargeLettersAndBesideAFrame)
     addText(u"GF2", u"Invoice", {0, 0, 9000, 900})(u"Font").put(u"Size", 36);
     section(u"GF2")(u"AddLineObject", 0, 690, 9000, 690);
     const Late frame = addText(u"GF1", u"Remarks", {0, 0, 3000, 1000});
-    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
-        frame.put(side, std::int32_t {vxLSSingleLine});
+    putFrame(frame);
     section(u"GF1")(u"AddLineObject", 5000, 800, 9000, 800);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         AllOf(ContainsRegex("Invoice[^\n]*\n[^\n]*brdrt.brdrs"),
@@ -303,13 +341,12 @@ TEST_F(Rtf, manyLinesThroughManyColumnsDontMultiply)
 TEST_F(Rtf, aFrameIsNoHigherThanItsTextBesideSomethingHigh)
 {
     const Late address = addText(u"GF2", u"Harbour Ltd\nBristol", {0, 600, 3000, 1100});
-    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
-        address.put(side, std::int32_t {vxLSSingleLine});
+    putFrame(address);
     const Late terms = addText(u"GF2", u"1\n2\n3\n4\n5\n6\n7\n8", {5000, 0, 7000, 1900});
-    const auto isAroundParagraphs = ContainsRegex("intbl.brdrt.brdrs[^\n]*Harbour Ltd");
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), isAroundParagraphs);
+    const auto isInOneRow = ContainsRegex("trrh5[0-9][0-9].clbrdrt.brdrs[^\n]*clvmrg[^\n]*\n[^\n]*Harbour Ltd");
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), isInOneRow);
     terms.put(u"Suppress", true);
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(isAroundParagraphs));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(isInOneRow));
 }
 
 // Or the columns would leave the text no room.

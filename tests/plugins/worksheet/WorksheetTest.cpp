@@ -224,6 +224,21 @@ TEST_F(Worksheet, aWideTotalStaysBelowItsOwnFigures)
     EXPECT_EQ(read(vxEFTExcelDataOnly, columns), "2");
 }
 
+// Narrow headings that are turned would push each other to the right.
+TEST_F(Worksheet, eachTextOfALineBeginsWhereItDoesOnThePage)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    for (int i = 0; i < 4; ++i) {
+        const Late heading = section(u"PH")(u"AddTextObject", text("h" + std::to_string(i)), 5000 + 320 * i, 0);
+        heading.put(u"TextRotationAngle", +vxRotate90);
+        heading.put(u"Width", 300);
+        heading.put(u"Height", 900);
+    }
+    EXPECT_EQ(
+        read(vxEFTExcel97, "[round(sum(width / 10 for width in widths()[:find('h%d' % i)[1]]), 1) for i in range(4)]"),
+        "[3.5, 3.7, 3.9, 4.1]");
+}
+
 TEST_F(Worksheet, subreportsHaveColumnsOfTheirOwn)
 {
     for (const Late& field : {price, day})
