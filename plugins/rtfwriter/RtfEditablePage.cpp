@@ -121,18 +121,23 @@ bool crosses(const Item& line, const Item& item)
     return line.rect.left < extent.right && line.rect.right > extent.left;
 }
 
-// Items belong together when the later one starts well before the others end. Lines that cross them are dropped.
+// Items belong together when the later one starts well before the others end. Lines that cross them are dropped. Frames
+// of neighbours overlap more than their texts, above all where one at the edge of its section was moved inwards.
 Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
 {
     constexpr Twips aboveLetters = 30; // A line that touches the upper edge of a text lies above it.
+    constexpr Twips overlapOfFrames = 150;
     constexpr std::ptrdiff_t mostNeighbours = 1000; // a damaged report may pile up many more
     auto getStart = [&](const Item& item) { return item.rect.*start - (item.object ? 0 : aboveLetters); };
     if (!std::ranges::is_sorted(items, {}, getStart)) // Most are, and sorting requests memory.
         std::ranges::stable_sort(items, {}, getStart);
     Bands bands(items.get_allocator());
     Twips reach = 0;
+    bool endsWithFrame = false;
     for (Item& item : items) {
-        if (bands.empty() || !bands.back()[0].object || item.rect.*start >= reach - overlapOfNeighbours) {
+        const bool isFrame = item.object && item.box.hasLines();
+        const Twips overlap = isFrame && endsWithFrame ? overlapOfFrames : overlapOfNeighbours;
+        if (bands.empty() || !bands.back()[0].object || item.rect.*start >= reach - overlap) {
             bands.emplace_back();
             reach = item.rect.*end;
         } else if (!item.object
@@ -140,6 +145,7 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
                 bands.back() | std::views::take(mostNeighbours), std::bind_front(crosses, std::cref(item)))) {
             continue;
         }
+        endsWithFrame = item.rect.*end < reach ? endsWithFrame : isFrame;
         reach = std::max(reach, item.rect.*end);
         bands.back().push_back(std::move(item));
     }
@@ -372,7 +378,8 @@ private:
     bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
 };
 
-// The texts of a coloured section share a cell of its height, or have a row of it, unless there are frames.
+// The texts of a coloured section share a cell of its height. Otherwise each row reaches to the next one, unless it has
+// frames.
 void Flow::addRows(Items items, const pages::Section* coloured)
 {
     if (m_place == Place::cell) {
@@ -387,9 +394,19 @@ void Flow::addRows(Items items, const pages::Section* coloured)
     Bands rows = cutIntoRows(std::move(items));
     if (rows.size() > 1 && coloured && fitOneCell(all))
         return addBand(all, coloured->rect);
-    auto hasFrame = [](const Item& item) { return item.object && item.box.hasLines(); };
-    if (rows.size() != 1 || std::ranges::any_of(rows[0], hasFrame))
-        coloured = nullptr;
+    auto findBand = [&](const Items& row) -> std::optional<TwipRect> {
+        auto needsOwnHeight = [&](const Item& item) {
+            return item.object && (rows.size() > 1 ? item.needsCell() : item.box.hasLines());
+        };
+        if (!coloured || std::ranges::any_of(row, needsOwnHeight))
+            return {};
+        TwipRect band = coloured->rect;
+        if (&row != &rows.front())
+            band.top = std::clamp(m_top, band.top, std::max(getBounds(row).top, band.top));
+        if (&row != &rows.back())
+            band.bottom = std::max(getBounds(*(&row + 1)).top, band.top);
+        return band;
+    };
     for (Items& row : rows) {
         if (!row[0].object) {
             addLine(row[0]);
@@ -406,12 +423,12 @@ void Flow::addRows(Items items, const pages::Section* coloured)
         const Bands columns = cutIntoColumns(Items(row, row.get_allocator()));
         const bool areLines = row.size() > 1 && columns.size() == row.size()
             && std::ranges::all_of(row, &Item::isOneLine) && (m_place == Place::cell || haveRoomForTabs(columns));
-        const bool needsCells =
-            coloured || std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
-        if (coloured && (areLines || row.size() == 1)) {
-            addBand(row, coloured->rect);
+        const std::optional<TwipRect> band = findBand(row);
+        const bool needsCells = band || std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
+        if (band && (areLines || row.size() == 1)) {
+            addBand(row, *band);
         } else if (needsCells && m_place == Place::page) {
-            addTable(columns, coloured ? coloured->rect.unionWith(getBounds(row)) : getBounds(row));
+            addTable(columns, band ? band->unionWith(getBounds(row)) : getBounds(row));
         } else if (areLines) {
             addTabbedLine(columns);
         } else {

@@ -338,6 +338,22 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
     return height < 1 ? 0 : pages::limit(static_cast<std::int64_t>(std::min(height, 1e9))) + aboveAndBelow;
 }
 
+std::int32_t CellMaker::countPlainLines(std::u16string_view text, Twips cellWidth)
+{
+    static const xls::Font usual;
+    const xls::Cell cell;
+    if (std::shared_ptr<const plat::Font>& measure = m_measures[cell.style.font]; !measure)
+        measure = pages::findMeasure({.face = usual.face, .size = usual.size});
+    const Twips room = cellWidth - besideText - cellWidth / reserve;
+    std::int32_t count = 0;
+    for (std::size_t begin = 0; begin <= text.size();) {
+        const std::u16string_view paragraph = text.substr(begin, text.find(u'\n', begin) - begin);
+        count += breakIntoLines(cell, paragraph, room).count;
+        begin += paragraph.size() + 1;
+    }
+    return count;
+}
+
 // The cells behind a picture are larger than it is, so it has its background itself.
 static pages::PictureFile fillClearParts(plat::Bitmap bitmap, pages::Colour background)
 {

@@ -32,6 +32,8 @@ public:
     Twips getNeededWidth(const xls::Cell&, const pages::Object&);
     // Returns the height at which it shows all lines that the page shows.
     Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth);
+    // Returns how many lines a text takes in a cell without formats.
+    std::int32_t countPlainLines(std::u16string_view text, Twips cellWidth);
     std::optional<std::size_t> addPicture(const pages::Object&); // nothing when it has no usable picture
     void beginPage(); // forgets what it knows by the addresses of the last page
 

@@ -234,9 +234,10 @@ void RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object&
 {
     if (!m_wanted.keepsFormats) {
         const auto* text = std::get_if<std::u16string_view>(&row.cells[column].value);
-        if (const auto breakCount = text ? std::ranges::count(*text, u'\n') : 0; breakCount > 0) {
-            constexpr std::ptrdiff_t lineHeight = 255, mostLines = xls::maxRowHeight / lineHeight;
-            row.height = std::max(row.height, static_cast<Twips>(std::min(breakCount + 1, mostLines) * lineHeight));
+        if (text && text->find(u'\n') != text->npos) { // others stay in one line
+            constexpr Twips lineHeight = 255, mostLines = xls::maxRowHeight / lineHeight;
+            const Twips lineCount = m_cells.countPlainLines(*text, getColumnWidth(column));
+            row.height = std::max(row.height, std::min(lineCount, mostLines) * lineHeight);
             row.hasEstimatedHeight = true;
         }
         return;

@@ -265,6 +265,26 @@ TEST_F(Rtf, framesThatTouchAreOneTable)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("upper[^\n]*\n([^\n]*cell\n)?.row\n.trowd"));
 }
 
+// The first one is moved inwards, and so overlaps the second.
+TEST_F(Rtf, framesAtTheEdgeOfTheirSectionHaveCellsOfTheirOwn)
+{
+    putFrame(addText(u"GF2", u"Time", {0, 100, 900, 380}));
+    putFrame(addText(u"GF2", u"Watch", {900, 100, 3000, 380}));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clbrdrt[^\n]*cellx[^\n]*clbrdrt[^\n]*\n[^\n]*Time[^\n]*cell\n[^\n]*Watch"));
+}
+
+// The texts of the upper line are too close for tabs.
+TEST_F(Rtf, everyLineOfAColouredSectionIsColouredToItsEnds)
+{
+    section(u"GF2").put(u"BackColor", 0xF8F0E0);
+    addText(u"GF2", u"Direct debit", {0, 0, 1000, 240});
+    addText(u"GF2", u"Severn", {1020, 0, 3000, 240});
+    addText(u"GF2", longText, {1020, 240, 5000, 900});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clcbpat[0-9]+.cellx[0-9]+\n[^\n]*Goods remain[^\n]*cell\n.row"));
+}
+
 // Some word processors print Chinese letters over others of the same run.
 TEST_F(Rtf, lettersOfTwoKindsAreApartInLinesThatRunDown)
 {

@@ -115,6 +115,14 @@ TEST_F(Worksheet, hasWhatThePageHasNoRoomFor)
     EXPECT_EQ(read(vxEFTExcelDataOnly, "book.xf_list[cells()[-1].xf_index].alignment.text_wrapped"), "1");
 }
 
+// Programs that can't find the height themselves would print the rest over the next row.
+TEST_F(Worksheet, rowsWithoutFormatsHaveRoomForParagraphs)
+{
+    report(u"FormulaFields")(u"Add", u"terms", u"'Invoices are due within thirty days.' & Chr(10) & 'Thank you.'");
+    place(u"D", u"{@terms}", 5000);
+    EXPECT_GE(std::stoi(read(vxEFTExcelDataOnly, "height(cells()[-1].value)")), 4 * 255);
+}
+
 TEST_F(Worksheet, valuesReadAsOnThePage)
 {
     report(u"FormulaFields")(u"Add", u"rest", u"-0.004 * {items.id}");
