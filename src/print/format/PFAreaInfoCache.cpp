@@ -405,6 +405,17 @@ static bool hasVariableHeight(const PFSectionInfo& section)
         || !section.section.getDesignedOptions().getFormulas().isEmpty();
 }
 
+// Until the total is known, a subreport that shows nothing else than a formula with it is blank.
+static bool mayBeBlankWithoutPageCount(const PFSectionInfo& section)
+{
+    return section.section.isSuppressIfBlank()
+        && std::ranges::any_of(section.objects, [](const PFReportObjectInfo& object) {
+               const auto* subreport = castTo<RDSubreportObject>(&object.reportObject);
+               const RDReportDefinition* shown = subreport ? subreport->getSubreportDefinition() : nullptr;
+               return shown && shown->usesTotalPageCount();
+           });
+}
+
 PFAreaInfo::PFAreaInfo(RDArea& definition)
     : area(definition)
 {
@@ -433,6 +444,8 @@ PFAreaInfo::PFAreaInfo(RDArea& definition)
     dependsOnPageCount = dependsOnPageCount && !isPageFooter
         && (!area.options.getFormulas().isEmpty()
             || std::ranges::any_of(sections, [](const auto& section) { return hasVariableHeight(*section); }));
+    dependsOnPageCount = dependsOnPageCount
+        || std::ranges::any_of(sections, [](const auto& section) { return mayBeBlankWithoutPageCount(*section); });
 }
 
 std::shared_ptr<const PFAreaInfo> PFAreaInfoCache::getAreaInfo(RDArea& area)

@@ -90,7 +90,7 @@ public:
     {
         return !canSplit() && !request.isAtTop && wholeHeight <= request.pageHeight;
     }
-    bool canSplit() const { return !getObjectFormat().keepTogether; }
+    bool canSplit() const { return !getObjectFormat().keepTogether && !isRotated(); }
     // Cuts the object at the request's limit, and leaves a state for the next page. Returns false if nothing of it
     // fits. It may be called again when the end of the page has moved up.
     virtual KTResult<bool> fitAtPageBreak(PFObjectRequest&);
