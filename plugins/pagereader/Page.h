@@ -87,6 +87,7 @@ struct DateFormat {
     KTString suffix;
     KTString dayOfWeekSeparator;
     VXLeadingDayPosition dayOfWeekPosition = vxLeadingDayOfWeek;
+    std::uint32_t dayOfWeekEnclosure = 0; // none, or (), （）, [], ［］
 };
 
 struct TimeFormat {

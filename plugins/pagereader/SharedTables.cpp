@@ -74,7 +74,7 @@ static KTCode readFormatPart(RecordReader& reader, PageRecordType type, FieldFor
     case PageRecordType::dateFormat:
         return reader.read(date.order, date.yearType, date.monthType, date.dayType, date.dayOfWeekType,
             date.localeDefault, date.eraType, date.calendarType, date.prefix, date.firstSeparator, date.secondSeparator,
-            date.suffix, date.dayOfWeekSeparator, date.dayOfWeekPosition);
+            date.suffix, date.dayOfWeekSeparator, date.dayOfWeekPosition, date.dayOfWeekEnclosure);
     case PageRecordType::timeFormat:
         return reader.read(time.base, time.amPmType, time.hourType, time.minuteType, time.secondType, time.amText,
             time.pmText, time.hourMinuteSeparator, time.minuteSecondSeparator);

@@ -277,7 +277,10 @@ Bytes Workbook::writeTexts() const
     for (const std::u16string& text : m_texts) {
         if (body.size() + headAndOneCharacter > maxRecordLength)
             endRecord();
-        std::u16string_view rest = cut(text, longestText);
+        std::u16string shortened; // so that the end is seen to be missing
+        if (text.size() > longestText)
+            shortened.assign(cut(text, longestText - 1)) += u'\u2026';
+        std::u16string_view rest = shortened.empty() ? text : shortened;
         for (body.u16(rest.size());; endRecord()) {
             const std::u16string_view piece = cut(rest, (maxRecordLength - body.size() - 1) / sizeof(char16_t));
             body.characters(piece);

@@ -27,9 +27,13 @@ Code choose(std::int32_t type, std::initializer_list<const char16_t*> codes)
     return type >= 0 && std::cmp_less(type, codes.size()) ? codes.begin()[type] : u"";
 }
 
+// Without anything between them, "ddd" and "d" would be "dddd", which is another weekday and no day.
 Code join(const Code& first, std::u16string_view separator, const Code& second)
 {
-    return first + (first.empty() || second.empty() ? u"" : literal(separator)) + second;
+    if (first.empty() || second.empty())
+        return first + second;
+    const bool wouldMerge = separator.empty() && first.back() == second.front() && first.back() != u'"';
+    return first + literal(wouldMerge ? u" " : separator) + second;
 }
 
 Code getDigits(const pages::NumberFormat& format)
@@ -107,7 +111,13 @@ static Code toDateCode(const pages::DateFormat& format)
                                                                        : std::array {month, day, year};
     const Code date = literal(format.prefix)
         + join(first, format.firstSeparator, join(second, format.secondSeparator, third)) + literal(format.suffix);
-    const Code weekday = choose(format.dayOfWeekType, {u"ddd", u"dddd"});
+    static constexpr std::u16string_view brackets[][2] = {
+        {u"", u""}, {u"(", u")"}, {u"\uFF08", u"\uFF09"}, {u"[", u"]"}, {u"\uFF3B", u"\uFF3D"}};
+    const auto [opening, closing] =
+        brackets[format.dayOfWeekEnclosure < std::size(brackets) ? format.dayOfWeekEnclosure : 0];
+    Code weekday = choose(format.dayOfWeekType, {u"ddd", u"dddd"});
+    if (!weekday.empty())
+        weekday = literal(opening) + weekday + literal(closing);
     return format.dayOfWeekPosition == vxLeadingDayOfWeek ? join(weekday, format.dayOfWeekSeparator, date)
                                                           : join(date, format.dayOfWeekSeparator, weekday);
 }

@@ -146,6 +146,23 @@ TEST_F(Worksheet, valuesReadAsOnThePage)
     EXPECT_THAT(read(vxEFTExcel97), testing::ContainsRegex("'[^'|]*1999[^'|]*'")); // a text
 }
 
+TEST_F(Worksheet, datesKeepTheirDayBesideAWeekday)
+{
+    day.put(u"DateOrder", +vxYearMonthDay);
+    day.put(u"LeadingDayType", +vxShortLeadingDay);
+    day.put(u"LeadingDayPosition", +vxTrailingDayOfWeek);
+    EXPECT_THAT(read(vxEFTExcel97, "code(36495)"), testing::EndsWith(R"-("/"d" "ddd)-"));
+    putFormula(day, vxDayOfWeekEnclosureConditionFormulaType, u"vxDayOfWeekInParentheses");
+    EXPECT_THAT(read(vxEFTExcel97, "code(36495)"), testing::EndsWith(R"-("/"d"("ddd")")-"));
+}
+
+TEST_F(Worksheet, theEndOfATextThatNoCellHoldsIsSeenToBeMissing)
+{
+    items.run("update items set name = replace(hex(zeroblob(5000)), '00', 'abcdefg ') where id = 1");
+    name.put(u"CanGrow", true);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "len(cells()[0].value), ord(cells()[0].value[-1])"), "(32767, 8230)");
+}
+
 // A name that is wider than its field's columns, beside an empty one
 TEST_F(Worksheet, namesInMergedCellsAreWhole)
 {
