@@ -66,7 +66,8 @@ std::string QESQLiteDeclaration(const QEColumnInfo& column)
 {
     if (column.type == QEType::string && column.length > 2 && column.length < QELongestText)
         return "VARCHAR(" + std::to_string(column.length / 2 - 1) + ")";
-    auto row = std::ranges::find(declarations, column.type, [](auto& each) { return each.type; });
+    const QEType type = column.type == QEType::single ? QEType::number : column.type; // which SQLite has for both
+    auto row = std::ranges::find(declarations, type, [](auto& each) { return each.type; });
     if (row != std::end(declarations))
         return std::string(row->word);
     // That's also for numbers with 64 bits and no sign, of which SQLite would round the greatest; see QESQLiteBinder.

@@ -430,10 +430,18 @@ void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
     }
     const bool hasForm = !getFunction(from.getType()).isEmpty() || !getFunction(to.getType()).isEmpty();
     bool comparesHere = !m_loaded.empty() && !(hasForm && from.getType() == to.getType());
-    auto write = [&](const QEField& field) { comparesHere ? writeComparable(field) : writeField(field); };
-    write(from);
+    auto write = [&](const QEField& field, const QEField& other) {
+        if (!m_loaded.empty() && isText(field) && other.getType() == QEType::uint64) {
+            m_out << m_dialect.numberFunction << u"("; // The other column has no type that says so.
+            writeField(field);
+            m_out << u")";
+        } else {
+            comparesHere ? writeComparable(field) : writeField(field);
+        }
+    };
+    write(from, to);
     m_out << operatorOf(link.getOperator());
-    write(to);
+    write(to, from);
 }
 
 QECode QESelectWriter::writeFrom(std::span<const QEJoinGroup> groups)

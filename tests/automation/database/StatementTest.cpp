@@ -343,6 +343,27 @@ TEST_F(Statements, daysMeetMidnightsOfAnotherDatabase)
     }
 }
 
+TEST_F(Statements, aNumberMeetsTheTextOfAnotherDatabase)
+{
+    data.run("create table codes (code varchar(9)); insert into codes values ('1'), ('20'), ('x'), (null)");
+    for (const auto& [connection, type] : {std::pair(getMariaDbShop(), "bigint unsigned"), {getServerShop(), "real"}}) {
+        runOn(connection,
+            {"drop table if exists numbers", (std::string("create table numbers (number ") + type + ")").c_str(),
+                "insert into numbers values (0), (1), (20), (null)"});
+        for (const bool isForward : {true, false}) {
+            report = application(u"NewReport");
+            const Late tables = report(u"Database")(u"Tables");
+            addTable(u"codes");
+            tables(u"Add", u"numbers", Variant(), connection.view(), Variant(), u"odbc");
+            report(u"Database")(u"Links")(u"Add", tables[isForward ? 1 : 2], tables[isForward ? 2 : 1], 1, 1,
+                +vxJTEqual, +vxLTLookupParallel, false, 0);
+            addField(u"{codes.code}");
+            addField(u"{numbers.number}").put(u"Left", 4000);
+            EXPECT_EQ(countRecords(), 2) << type;
+        }
+    }
+}
+
 TEST_F(Statements, aFlagMeetsTheNumberOfAnotherDatabase)
 {
     const DataFile others("create table notes (done boolean, note varchar(9)); create table marks (done integer, note"
