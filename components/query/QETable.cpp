@@ -49,19 +49,23 @@ void QETable::setLocation(KTString location)
     m_place.name = std::move(location);
     m_place.qualifiers.clear();
     m_place.fillsInDatabase = false;
+    m_replacedPlace.reset();
     m_isLocated = false;
 }
 
 void QETable::setPlace(QETableInfo place)
 {
     m_place = std::move(place);
+    m_replacedPlace.reset();
     m_isLocated = false;
 }
 
 QETableInfo QETable::getPlaceOn(const QEConnectionInfo& connection) const
 {
-    QETableInfo place = m_place;
     const bool isOwn = &connection == m_connection.get();
+    if (isOwn && m_replacedPlace && connection.getLogon().database.isEmpty())
+        return *m_replacedPlace;
+    QETableInfo place = m_place;
     if (place.qualifiers.empty() || (isOwn && !place.fillsInDatabase)) // as nearly always
         return place;
     const KTString database = connection.getLogon().database;
@@ -88,9 +92,13 @@ QEResult<bool> QETable::isOfOtherServer() const
 
 QECode QETable::locate()
 {
-    const bool isNamedByNow = m_place.fillsInDatabase && !getPlaceOn(*m_connection).fillsInDatabase;
-    if (isNamedByNow || TRY(isOfOtherServer()))
+    if (QETableInfo present = getPlaceOn(*m_connection); present.fillsInDatabase != m_place.fillsInDatabase) {
+        std::optional<QETableInfo> replaced = m_place.fillsInDatabase ? std::optional(m_place) : std::nullopt;
+        setPlace(std::move(present));
+        m_replacedPlace = std::move(replaced);
+    } else if (TRY(isOfOtherServer())) {
         setLocation(m_place.name);
+    }
     if (m_isLocated || m_place.kind == QETableKind::command)
         return {};
     if (std::optional<QETableInfo> place = TRY(m_connection->findPlace(m_place))) {
@@ -392,6 +400,7 @@ QECode QETable::compare(
 QERef<QETable> QETable::copy() const
 {
     auto result = plat::makeObject<QETable>(m_connection, m_name, m_place);
+    result->m_replacedPlace = m_replacedPlace;
     result->m_isLocated = m_isLocated;
     result->m_extraText = m_extraText;
     result->m_commandText = m_commandText;

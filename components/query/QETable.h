@@ -50,8 +50,10 @@ public:
     const QETableInfo& getPlace() const { return m_place; }
     void setPlace(QETableInfo); // looked up again when it is needed
     // The same for another connection, or for its own after a change: a database that this names anew takes the place
-    // of a qualifier that is one.
+    // of a qualifier that is one, until the connection names none again.
     QETableInfo getPlaceOn(const QEConnectionInfo&) const;
+    // The place that the connection's own database has replaced, or else the present one.
+    const QETableInfo& getGivenPlace() const { return m_replacedPlace ? *m_replacedPlace : m_place; }
     const KTString& getLocation() const { return m_place.name; } // its name there
     // Sets a name that may include qualifiers: "dbo.Orders". The place is looked up in the catalogue when it is needed.
     void setLocation(KTString);
@@ -115,4 +117,5 @@ private:
     std::vector<QEParameter*> m_parameterList;
     std::vector<QEIndex> m_indexes;
     QERef<QEPropertyBag> m_properties;
+    std::optional<QETableInfo> m_replacedPlace; // by the database that the connection names now
 };

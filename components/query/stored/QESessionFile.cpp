@@ -139,7 +139,7 @@ static std::vector<QEStoredField> toStored(std::span<QETableField* const> fields
 
 static QEStoredTable toStored(const QETable& table)
 {
-    const QETableInfo& place = table.getPlace();
+    const QETableInfo& place = table.getGivenPlace();
     QEStoredTable stored {
         .name = table.getName(),
         .kind = static_cast<std::uint32_t>(place.kind),

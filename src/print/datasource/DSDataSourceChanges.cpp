@@ -150,7 +150,7 @@ bool DSDataSource::keepRecordsAlone()
     m_pass.reset();
     takeFormerRecords();
     if (!m_data.valid.records || m_data.isPartial || m_data.hasDamage() || !m_state
-        || !m_state->isLatestLayout(m_form.layout))
+        || !m_state->isLatestLayout(m_form.layout) || !m_state->hasRecordsOfReport())
         return false;
     m_form.layout = m_state->getRecordLayout();
     m_form.keys = m_state->getKeyLayout();

@@ -45,7 +45,11 @@ DSReportChanges DSReportComparison::run()
     m_changes.setIf(databaseFields, update(m_snapshot.origins, collectOrigins(m_report)));
 
     // Rows that the server has grouped can't be grouped, totalled or selected in another way.
-    m_changes.setIf(databaseFields, update(m_snapshot.readsRecords, m_run.readsRecords()));
+    if (update(m_snapshot.readsRecords, m_run.readsRecords())) {
+        m_changes.set(databaseFields);
+        m_changes.set(summaryFields); // the server's are columns of its rows
+    }
+    m_changes.setIf(databaseFields, m_isCaseChanged && m_report.options.enableSelectDistinctRecords);
     m_changes.setIf(databaseFields, m_areNullsChanged); // rows hold the values that nulls were converted to
     m_changes.setIf(databaseFields,
         !m_run.readsRecords() && m_changes.hasAny(summaryFields, grouping, recordSelection, viewTimeSelection));

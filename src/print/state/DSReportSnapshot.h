@@ -180,6 +180,7 @@ struct DSQueriedRows {
     bool convertsNulls = false;
     bool convertsOtherNulls = false;
     bool isDistinct = false;
+    bool isCaseSensitive = false; // which texts are distinct
     std::vector<DSFieldItem> columns;
     std::vector<KTString> links;
     std::vector<KTString> origins;

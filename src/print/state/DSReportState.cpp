@@ -91,6 +91,14 @@ KTCode DSReportState::dropLostFields()
     return success;
 }
 
+bool DSReportState::hasRecordsOfReport() const
+{
+    RDReportDefinition& report = m_definition->getDefinition();
+    const bool isSameCase = m_snapshot->comparison.isCaseSensitive == report.isCaseSensitive();
+    return m_snapshot->readsRecords && (isSameCase || !report.options.enableSelectDistinctRecords)
+        && m_snapshot->origins == collectOrigins(report);
+}
+
 KTResult<DSReportChanges> DSReportState::checkForChanges()
 {
     using enum DSChange;

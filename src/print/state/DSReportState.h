@@ -68,6 +68,9 @@ public:
     // Forgets the fields and groups that the report has lost since the last check, so that the state can be stored
     // without another one. The interface must have collected the present ones.
     KTCode dropLostFields();
+    // Whether the records, too, can be stored without a check: they are no groups of the server, and the report reads
+    // its tables from where they came.
+    bool hasRecordsOfReport() const;
     // Whether a data source has followed all checks if it has this layout.
     bool isLatestLayout(const std::shared_ptr<const DSRecordLayout>& layout) const
     {

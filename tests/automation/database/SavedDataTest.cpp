@@ -333,6 +333,70 @@ TEST_F(DataInFile, isKeptWhenTheGroupOfAFormulaIsDeleted)
     EXPECT_EQ(print(), expected);
 }
 
+TEST_F(DataInFile, isReadAnewWhenItIsThatOfOtherRows)
+{
+    const DataFile other("create table orders (id integer primary key, customer integer, amount double);"
+                         "insert into orders values (9, 1, 7)");
+    data.run("create table towns (name varchar(9)); insert into towns values ('oslo'), ('Oslo');");
+    auto addGroups = [&] { // which the server makes
+        const Late columns = addTable(u"orders")(u"Fields");
+        report(u"AddGroup", 0, columns[2], +vxGCAnyValue, +vxAscendingOrder);
+        for (const char16_t* section : {u"GF1", u"RF"})
+            report(u"Sections")[section](u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0);
+        addField(u"{orders.customer}");
+        details().put(u"Suppress", true);
+        report.put(u"PerformGroupingOnServer", true);
+    };
+    const struct {
+        const char* what;
+        std::function<void()> design;
+        std::function<void()> change;
+    } cases[] = {
+        {"details", addGroups, [&] { details().put(u"Suppress", false); }},
+        {"no groups", addGroups,
+            [&] {
+                report(u"DeleteGroup", 1);
+                details().put(u"Suppress", false);
+            }},
+        {"another selection of groups", addGroups, [&] { report.put(u"RecordSelectionFormula", u"{orders.id} < 2"); }},
+        {"another file", [&] { addOrders(); },
+            [&] {
+                report(u"Database")(u"Tables")[1].put(u"ConnectBufferString", text("Data File=" + other.getPath()));
+            }},
+        {"other distinct texts",
+            [&] {
+                addTable(u"towns");
+                addField(u"{towns.name}");
+                report.put(u"EnableSelectDistinctRecords", true);
+            },
+            [&] { report.put(u"CaseInsensitiveSQLData", !report(u"CaseInsensitiveSQLData").isTrue()); }},
+    };
+    for (const auto& [what, design, change] : cases) {
+        for (const bool isOpened : {false, true}) {
+            for (const bool hasFault : {false, true}) { // which prevents the check before the save
+                SCOPED_TRACE(std::string(what) + (isOpened ? ", opened" : "") + (hasFault ? ", with a fault" : ""));
+                report = application(u"NewReport");
+                design();
+                const std::string before = print();
+                if (isOpened)
+                    reopen();
+                change();
+                if (hasFault) {
+                    const Late footer = report(u"Sections")[u"PF"];
+                    report(u"FormulaFields")(u"Add", u"faulty", u"1 +");
+                    footer(u"AddFieldObject", u"{@faulty}", 0, 0);
+                    reopen();
+                    report(u"Sections")[u"PF"](u"DeleteObject", 1);
+                }
+                const std::string shown = print();
+                EXPECT_NE(shown, before);
+                report(u"DiscardSavedData");
+                EXPECT_EQ(shown, print());
+            }
+        }
+    }
+}
+
 // The file is opened on another day, or the selection is changed for a moment.
 TEST_F(DataInFile, isKeptWhenItIsSavedWithoutARun)
 {

@@ -367,6 +367,19 @@ TEST_F(Sources, aDatabaseThatTheHostNamesTakesThePlaceOfAMissingOne)
         EXPECT_EQ(print(), "Eve");
     }
 
+    for (const bool isOpened : {false, true}) { // and removes again
+        report = application(u"NewReport");
+        tables()(u"Add", u"tests.customers", Variant(), connection.view(), Variant(), u"odbc");
+        show({u"{customers.name}"});
+        ways[1](tables()[1]);
+        EXPECT_EQ(print(), "Eve");
+        if (isOpened)
+            reopen();
+        tables()[1].put(u"ConnectBufferString", connection.view());
+        EXPECT_EQ(tables()[1](u"Qualifiers")[1].string(), "tests");
+        EXPECT_EQ(print(), "Ada Bob Cy");
+    }
+
     report = application(u"NewReport");
     tables()(u"Add", u"tests.customers", Variant(), connection.view(), Variant(), u"odbc");
     show({u"{customers.name}"});
