@@ -114,6 +114,7 @@ private:
     const std::string m_path; // as it was given, so perhaps that of a link; empty for a scratch database
     const plat::FileIdentity m_file; // before it was opened
     std::chrono::steady_clock::time_point m_lastCheck; // by isAlive()
+    std::uint64_t m_lastCall = 0; // of a host, in which it was
     QEDialect m_dialect;
     bool m_runsOwnStatements = false;
     int m_patternCount = 0; // of LIKE and GLOB in the statement that was prepared last

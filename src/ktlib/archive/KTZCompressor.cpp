@@ -262,6 +262,7 @@ KTResult<std::unique_ptr<KTMemFile>> decompressOnce(
 
     std::vector<std::byte> source; // all that the result depends on
     if (length <= longestKept) {
+        source.reserve(length + key.size() + vector.size());
         source.resize(length);
         TRY(input.seek(offset));
         TRY(input.read(source.data(), source.size()));

@@ -25,7 +25,9 @@ public:
             return nullptr;
         List& list = own->lists[kind];
         ++list.room;
-        return std::exchange(list.first, list.first->next);
+        Block* const block = std::exchange(list.first, list.first->next);
+        __builtin_prefetch(list.first); // The next call reads it.
+        return block;
     }
     static constexpr std::size_t roundUp(std::size_t size)
     {

@@ -350,6 +350,7 @@ struct CallingThread {
     }
 
     const std::uint32_t id = currentThreadId();
+    std::uint64_t number = 0; // for the thread itself
     std::array<std::atomic<const void*>, 8> reports {}; // of nested calls, the outermost first; deeper ones don't count
     std::atomic<std::size_t> callCount = 0;
     std::atomic<bool> isLimited = false;
@@ -367,16 +368,21 @@ void HostCall::begin(const void* report)
     const std::size_t outerCalls = callingThread.callCount;
     if (outerCalls < callingThread.reports.size())
         callingThread.reports[outerCalls] = report; // before the call counts
-    if (outerCalls == 0)
+    if (outerCalls == 0) {
+        static std::atomic<std::uint64_t> callsOfProcess = 0;
+        callingThread.number = ++callsOfProcess;
         beginSettingsCall();
+    }
     ++callingThread.callCount;
 }
 
 void HostCall::end()
 {
     const std::size_t outerCalls = --callingThread.callCount;
-    if (outerCalls == 0)
+    if (outerCalls == 0) {
+        callingThread.number = 0;
         endSettingsCall();
+    }
     if (!callingThread.isLimited)
         return;
     const std::scoped_lock lock(getCallingThreads().mutex);
@@ -385,6 +391,8 @@ void HostCall::end()
     callingThread.limit.reset();
     callingThread.isLimited = false;
 }
+
+std::uint64_t HostCall::getNumber() { return callingThread.number; }
 
 bool HostCall::isLimited()
 {

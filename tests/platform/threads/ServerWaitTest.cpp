@@ -154,6 +154,23 @@ TEST(HostCall, limitsOnlyWaitsForTheCancelledReport)
     }
 }
 
+TEST(HostCall, hasItsOwnNumber)
+{
+    EXPECT_EQ(HostCall::getNumber(), 0u);
+    std::uint64_t former = 0;
+    for (int i = 0; i < 2; ++i) {
+        HostCall::begin(nullptr);
+        const std::uint64_t number = HostCall::getNumber();
+        EXPECT_GT(number, former);
+        HostCall::begin(nullptr);
+        HostCall::end();
+        EXPECT_EQ(HostCall::getNumber(), number) << "after a call within it";
+        HostCall::end();
+        former = number;
+    }
+    EXPECT_EQ(HostCall::getNumber(), 0u);
+}
+
 // Closing any descriptor of a file releases the locks that the process has on it.
 TEST(ServerWaitLimit, leavesTheLocksOfFiles)
 {
