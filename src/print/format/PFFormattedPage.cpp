@@ -29,13 +29,19 @@ Twips PFFormattedPage::getContentWidth() const
     return width;
 }
 
-Twips PFFormattedPage::getDrawnWidth() const
+TwipSize PFFormattedPage::getDrawnSize(TwipSize area) const
 {
     using enum PFFormattedSection::Bounds;
-    Twips right = 0;
+    TwipSize drawn = area;
     for (const auto& section : m_sections)
-        right = std::max(right, section->x + section->getDrawnWidth(isEmbedded ? frame : sheet));
-    return right;
+        drawn.width = std::max(drawn.width, section->x + section->getDrawnWidth(isEmbedded ? frame : sheet));
+    for (const PFFormattedDrawingSpan& line : m_lineSpans) {
+        if (!line.isVisible() || line.rect.right > area.width || line.rect.bottom > area.height)
+            continue;
+        const TwipRect border = line.getBorderRect();
+        drawn = {std::max(drawn.width, border.right), std::max(drawn.height, border.bottom)};
+    }
+    return drawn;
 }
 
 Twips PFFormattedPage::getContentHeight() const

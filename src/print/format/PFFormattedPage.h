@@ -39,7 +39,8 @@ public:
     std::span<const PFFormattedDrawingSpan> getBoxSpans() const { return m_boxSpans; }
     std::span<const PFFormattedDrawingSpan> getLineSpans() const { return m_lineSpans; }
     Twips getContentWidth() const;
-    Twips getDrawnWidth() const; // what begins in the content may end beyond it
+    // What begins in the content may end beyond it, and so do lines along the edges of an area of that size.
+    TwipSize getDrawnSize(TwipSize area) const;
     Twips getContentHeight() const;
     bool isBlank() const; // it shows nothing
     Twips getWidthOfGrids() const; // of an embedded page: how far they reach beyond its left edge

@@ -101,10 +101,11 @@ void PFFormattingRoute::drawSheet(
     // without its last digits.
     const Twips left = sheet == 0 ? -portOrigin.x : corner.x;
     const Twips pageLeft = corner.x - static_cast<Twips>(sheet) * printable.width;
-    const bool isLastSheet = sheet + 1 == page.getHorizontalPageCount();
-    const Twips right = std::max(corner.x + printable.width, isLastSheet ? pageLeft + page.getDrawnWidth() : 0);
+    const std::uint32_t sheetCount = page.getHorizontalPageCount();
+    const TwipSize drawn = page.getDrawnSize({static_cast<Twips>(sheetCount) * printable.width, printable.height});
+    const Twips right = sheet + 1 == sheetCount ? pageLeft + drawn.width : corner.x + printable.width;
     port.save();
-    port.intersectClipRect(left, -portOrigin.y, right, corner.y + printable.height);
+    port.intersectClipRect(left, -portOrigin.y, right, corner.y + drawn.height);
     page.drawPage(port, {pageLeft, corner.y});
     port.restore();
 }

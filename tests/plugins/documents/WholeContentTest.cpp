@@ -218,6 +218,26 @@ TEST_F(WholeContent, framesAsWideAsThePageHaveTheirRightBorders)
     }
 }
 
+// A table that is drawn with lines has its last ones there.
+TEST_F(WholeContent, linesAlongTheEdgesOfThePageAreShown)
+{
+    const Late frame = addSubreport(u"AddSubreportObject", u"Inner");
+    frame.put(u"Width", 5000);
+    const std::pair<Late, int> places[] = {
+        {section(u"PF"), details()(u"Width").number()}, {frame(u"OpenSubreport")(u"Sections")[u"RF"], 5000}};
+    for (const auto& [place, width] : places) {
+        const std::int32_t height = place(u"Height").number();
+        for (const TwipPoint start : {TwipPoint {width, 0}, TwipPoint {0, height}}) {
+            EXPECT_FALSE(hasInk(draw()));
+            const Late line = place(u"AddLineObject", start.x, start.y, width, height);
+            line.put(u"LineThickness", 60);
+            EXPECT_EQ(place(u"Height").number(), height);
+            EXPECT_TRUE(hasInk(draw())) << width << " from " << start.x << "," << start.y;
+            place(u"DeleteObject", line);
+        }
+    }
+}
+
 TEST_F(WholeContent, amountsThatReachIntoTheMarginKeepTheirLastDigits)
 {
     report.put(u"RightMargin", 1440);

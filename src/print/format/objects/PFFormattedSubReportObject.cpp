@@ -351,10 +351,9 @@ void PFFormattedInPlaceSubReportObject::draw(KTPort& port, const TwipRect& conte
 {
     if (!m_page)
         return;
-    TwipRect clip = content;
-    clip.right = std::max(clip.right, content.left + m_page->getDrawnWidth());
+    const TwipSize drawn = m_page->getDrawnSize({content.width(), content.height()});
     port.save();
-    port.intersectClipRect(clip);
+    port.intersectClipRect(content.left, content.top, content.left + drawn.width, content.top + drawn.height);
     m_page->drawPage(port, {content.left, content.top});
     port.restore();
 }

@@ -14,6 +14,7 @@ struct PFFormattedDrawingSpan {
 
     bool isBox() const;
     bool isVisible() const;
+    TwipRect getBorderRect() const; // lines lie beside their rectangle, which has no width or no height
     bool drawsTop() const;
     bool drawsBottom() const;
     void draw(KTPort&, TwipPoint offset) const;

@@ -10,6 +10,7 @@
 
 bool PFFormattedDrawingSpan::isBox() const { return isA<RDBoxObject>(*drawing.object); }
 bool PFFormattedDrawingSpan::isVisible() const { return drawing.format->visible; }
+TwipRect PFFormattedDrawingSpan::getBorderRect() const { return drawing.adornment->getOuterBounds(rect); }
 
 static bool closesEachPiece(const PFFormattedDrawingSpan& span)
 {
