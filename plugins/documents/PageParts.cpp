@@ -149,6 +149,19 @@ Extent getTextExtent(const Object& object)
     return whole;
 }
 
+std::size_t getLengthBeforeGap(const Object& object, const Paragraph& paragraph)
+{
+    if (!object.field || object.text.isLaidOut || paragraph.lines[0].runs.size() != 1)
+        return 0;
+    const std::u16string_view text = paragraph.lines[0].runs[0].text;
+    const std::u16string_view prefix = object.field->fixedPrefix;
+    const std::u16string_view suffix = object.field->fixedSuffix;
+    const VXAlignment alignment = paragraph.getShownAlignment();
+    if (alignment == vxRightAlign)
+        return text.starts_with(prefix) ? prefix.size() : 0;
+    return alignment != vxHorCenterAlign && !suffix.empty() && text.ends_with(suffix) ? text.size() - suffix.size() : 0;
+}
+
 // A frame that is seen stays as it is.
 static bool isFixed(const TextFrame& frame) { return isTurned(*frame.object) || getBox(*frame.object).isVisible(); }
 

@@ -45,6 +45,10 @@ struct Extent {
 Extent getTextExtent(const Object&);
 Extent getTextExtent(const Object&, const Paragraph&, const Line&);
 
+// A fixed currency symbol stands at the edge that is opposite the number. Returns how many characters lie before the
+// gap between them, or 0 when there is none.
+std::size_t getLengthBeforeGap(const Object&, const Paragraph&);
+
 // Frames may overlap although their texts stand side by side. Then the left one ends where the right one begins.
 struct TextFrame {
     TwipRect* rect;

@@ -313,7 +313,6 @@ void TextWriter::addMeasuredLine(const pages::Paragraph& paragraph, const pages:
     }
 }
 
-// A fixed currency symbol or sign goes to the edge that is opposite the number.
 void TextWriter::addPlainLine(
     const pages::Object& object, const pages::Paragraph& paragraph, const pages::Line& line, Twips top, Twips boxWidth)
 {
@@ -329,15 +328,10 @@ void TextWriter::addPlainLine(
         piece.alignment = alignment;
         addPiece(piece, runs, paragraph, line, top);
     };
-    const std::u16string_view text = line.runs.size() == 1 ? line.runs[0].text.view() : u"";
-    const std::u16string_view prefix = object.field ? object.field->fixedPrefix.view() : u"";
-    const std::u16string_view suffix = object.field ? object.field->fixedSuffix.view() : u"";
-    if (piece.alignment == vxRightAlign && !prefix.empty() && text.starts_with(prefix)) {
-        addPart(prefix, vxLeftAlign);
-        addPart(text.substr(prefix.size()), vxRightAlign);
-    } else if (piece.alignment == vxLeftAlign && !suffix.empty() && text.ends_with(suffix)) {
-        addPart(text.substr(0, text.size() - suffix.size()), vxLeftAlign);
-        addPart(suffix, vxRightAlign);
+    if (const std::size_t length = getLengthBeforeGap(object, paragraph)) {
+        const std::u16string_view text = line.runs[0].text;
+        addPart(text.substr(0, length), vxLeftAlign);
+        addPart(text.substr(length), vxRightAlign);
     } else {
         addPiece(piece, runs, paragraph, line, top);
     }

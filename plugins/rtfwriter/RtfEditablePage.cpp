@@ -1,5 +1,6 @@
 // A section is cut into rows of objects that lie side by side. A row of one object becomes its paragraphs; a row of
-// single lines becomes one paragraph with tab stops; any other row becomes a table row. A grid becomes a table.
+// single lines becomes one paragraph with tab stops; any other row becomes a table row. A grid becomes a table, and a
+// box a cell around what lies in it.
 
 #include "plugins/rtfwriter/RtfPages.h"
 
@@ -22,7 +23,7 @@ struct Item {
     const pages::Object* object = nullptr; // null for a line
     pages::Box box;
     pages::Colour shading = pages::noColour; // of its section
-    const Items* onBox = nullptr; // what lies on a coloured box, which is one item then; its first text is the object
+    const Items* onBox = nullptr; // what lies on a box, which is one item then; its object is empty
 
     bool isLine() const { return !object && !rect.isEmpty(); } // otherwise it may only give a cell its look
     bool needsCell() const { return object && (box.isVisible() || isTurned(*object)); }
@@ -48,7 +49,7 @@ void collectLines(const pages::Content& content, Items& items)
     }
 }
 
-// This form leaves boxes out, but a light text needs the colour of the one behind it.
+// Not every box becomes a cell, but a light text needs the colour of the one behind it.
 pages::Colour findShading(const pages::Content& content, const pages::Object& object, pages::Colour ofSection)
 {
     constexpr std::uint32_t light = 3 * 0xB0; // the sum of red, green and blue
@@ -94,6 +95,23 @@ void collectObjects(const pages::Content& content, const pages::Section& section
             && (object.picture || object.grid || !object.text.isEmpty() || isEmptyFrame(object))) {
             const pages::Box box = getBox(object);
             items.push_back({getCellPlace(object, box), &object, box, findShading(content, object, shading)});
+        }
+    }
+}
+
+// These are drawn, or the frames of subreports.
+void collectBoxes(const pages::Content& content, std::vector<pages::Box>& boxes)
+{
+    for (const pages::Drawing& drawing : content.drawings) {
+        if (drawing.kind == pages::Drawing::Kind::box)
+            boxes.push_back(getBox(drawing));
+    }
+    for (const pages::Section& section : content.sections) {
+        for (const pages::Object& object : section.objects) {
+            if (object.subreport) {
+                boxes.push_back(getBox(object));
+                collectBoxes(*object.subreport, boxes);
+            }
         }
     }
 }
@@ -297,42 +315,78 @@ bool fitOneCell(const Items& items)
     });
 }
 
-// Light texts on a coloured box become one item, which gets a cell of the box's size and colour.
-void joinTextsOnBoxes(const pages::Page& page, const pages::Section& section, Items& items, std::deque<Items>& joined)
+// Where an item is seen. The frame of a text may reach beyond its letters.
+TwipRect getSeenPlace(const Item& item)
 {
-    auto isOnBox = [&](const Item& item) { return item.object && item.shading != section.background; };
-    for (const pages::Drawing& drawing : page.drawings) {
-        if (std::ranges::none_of(items, isOnBox))
-            return;
-        const pages::Box box = getBox(drawing);
-        const TwipRect& rect = drawing.rect;
-        if (drawing.kind != pages::Drawing::Kind::box || box.border.background == pages::noColour
-            || rect.unionWith(section.rect) != section.rect)
+    if (!isPlainText(item))
+        return item.rect;
+    const pages::Extent extent = getTextExtent(*item.object);
+    return {extent.left, item.rect.top, extent.right, std::min(getBottom(item), item.rect.bottom)};
+}
+
+// A box becomes one item with all that lies in it, unless something crosses its edge. The smallest box comes first.
+void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, pages::Colour shading, Items& items,
+    std::deque<Items>& joined)
+{
+    static const pages::Object empty {};
+    constexpr Twips overlap = overlapOfNeighbours / 2;
+    for (const pages::Box& box : boxes) {
+        if (!box.isVisible() || box.rect.isEmpty() || box.rect.unionWith(area) != area)
             continue;
-        auto liesBeside = [&](const Item& item) { return item.rect.intersectionWith(rect).isEmpty(); };
-        const auto first = std::ranges::stable_partition(items, liesBeside).begin();
-        auto belongs = [&](const Item& item) {
-            return item.rect.unionWith(rect) == rect && (!item.object || item.shading == box.border.background);
-        };
-        Items& texts = joined.emplace_back(first, items.end());
-        const auto text = std::ranges::find_if(texts, [](const Item& item) { return item.object; });
-        if (text == texts.end() || !std::ranges::all_of(texts, belongs) || !fitOneCell(texts))
+        const TwipRect corners[] = {box.rect.offsetBy(-overlap, -overlap), box.rect.offsetBy(overlap, overlap)};
+        const TwipRect outer = corners[0].unionWith(corners[1]);
+        const TwipRect inner = corners[0].intersectionWith(corners[1]);
+        auto liesOutside = [&](const Item& item) { return getSeenPlace(item).unionWith(outer) != outer; };
+        auto crossesEdge = [&](const Item& item) { return !getSeenPlace(item).intersectionWith(inner).isEmpty(); };
+        const auto first = std::ranges::stable_partition(items, liesOutside).begin();
+        Items content(first, items.end());
+        if (std::any_of(items.begin(), first, crossesEdge)
+            || std::ranges::any_of(content, [](const Item& item) { return item.object && item.object->grid; }))
             continue;
+        for (Item& item : content) {
+            if (box.border.background != pages::noColour && item.shading == shading)
+                item.shading = box.border.background;
+        }
+        if (!box.hasLines() && !fitOneCell(content)) { // then each of its cells has the colour
+            std::ranges::copy(content, first);
+            continue;
+        }
         items.erase(first, items.end());
-        items.push_back({rect, text->object, box, box.border.background, &texts});
+        joined.push_back(std::move(content));
+        items.push_back({box.rect, &empty, box, shading, &joined.back()});
     }
+}
+
+// Whether a box goes through both sections. Then they are one, unless that would take their colours away.
+bool areInOneBox(std::span<const pages::Box> boxes, const pages::Section& upper, const pages::Section& lower)
+{
+    auto mayShareBox = [](const pages::Section& section) {
+        using enum pages::Section::Kind;
+        return section.kind != pageHeader && section.kind != pageFooter && section.background == pages::noColour;
+    };
+    return mayShareBox(upper) && mayShareBox(lower) && std::ranges::any_of(boxes, [&](const pages::Box& box) {
+        return box.hasLines() && box.rect.top < upper.rect.bottom && box.rect.bottom > lower.rect.top;
+    });
 }
 
 // --- Writing
 
+// Begins a paragraph in a cell. That may belong to a table within a cell of another one, and so on.
+std::string startInCell(int depth)
+{
+    return depth == 1 ? "\\pard\\plain\\intbl" : "\\pard\\plain\\intbl" + word("itap", depth);
+}
+const char* getCellEnd(int depth) { return depth == 1 ? "\\cell\n" : "\\nestcell{\\nonesttables\\par}\n"; }
+
 // Fills the page, or a cell, from top to bottom. The text is appended to `out`.
 class Flow {
 public:
-    enum class Place { page, cell };
+    enum class Place { page, cellWithTables, cell };
 
-    Flow(Tables& tables, Place place, const TwipRect& area, std::string& out)
+    Flow(Tables& tables, Place place, int depth, const TwipRect& area, std::string& out)
         : m_tables(tables)
         , m_place(place)
+        , m_depth(depth)
         , m_area(area)
         , m_top(area.top)
         , m_text(out)
@@ -342,6 +396,7 @@ public:
     void addRows(Items, const pages::Section* coloured = nullptr);
     void skipTo(Twips top) { m_top = std::max(m_top, top); } // leaves no space for what lies above
     void closeParagraph(); // The last one of a cell stays open, since the cell's end ends it.
+    void endCell();
     Twips getTop() const { return m_top; }
 
 private:
@@ -365,9 +420,12 @@ private:
     void addBand(const Items&, const TwipRect&);
     std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
     std::string writeCellFormat(const Items&);
+    std::string writeEmptyCell() const { return startInCell(m_depth + 1) + "\\fs2" + getCellEnd(m_depth + 1); }
+    void addRow(std::string_view definition, std::string_view cells);
 
     Tables& m_tables;
     const Place m_place;
+    const int m_depth; // the number of tables around it
     const TwipRect m_area;
     Twips m_top; // how far the text has come
     std::string& m_text;
@@ -425,9 +483,9 @@ void Flow::addRows(Items items, const pages::Section* coloured)
             && std::ranges::all_of(row, &Item::isOneLine) && (m_place == Place::cell || haveRoomForTabs(columns));
         const std::optional<TwipRect> band = findBand(row);
         const bool needsCells = band || std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
-        if (band && (areLines || row.size() == 1)) {
+        if (band && (areLines || (row.size() == 1 && !row[0].onBox))) {
             addBand(row, *band);
-        } else if (needsCells && m_place == Place::page) {
+        } else if (needsCells && m_place != Place::cell) {
             addTable(columns, band ? band->unionWith(getBounds(row)) : getBounds(row));
         } else if (areLines) {
             addTabbedLine(columns);
@@ -444,15 +502,33 @@ void Flow::closeParagraph()
         m_text += "\\par\n";
 }
 
+void Flow::endCell()
+{
+    if (!m_isParagraphOpen)
+        m_text += startInCell(m_depth) + "\\fs2";
+    m_text += getCellEnd(m_depth);
+}
+
+// The definition of a row stands before it, or behind it if the row is part of a cell.
+void Flow::addRow(std::string_view definition, std::string_view cells)
+{
+    closeParagraph();
+    if (m_depth == 0)
+        m_text.append(definition).append("\n").append(cells).append("\\row\n");
+    else
+        m_text.append(cells)
+            .append("{\\*\\nesttableprops")
+            .append(definition)
+            .append("\\nestrow}{\\nonesttables\\par}\n");
+}
+
 void Flow::startParagraph(const Item& item, Twips height)
 {
     closeParagraph();
-    m_text += "\\pard\\plain";
+    m_text += m_depth == 0 ? "\\pard\\plain" : startInCell(m_depth);
     m_isParagraphOpen = true;
     m_isLineAbove = false;
-    if (m_place == Place::cell)
-        m_text += "\\intbl";
-    else if (item.shading != pages::noColour)
+    if (m_depth == 0 && item.shading != pages::noColour)
         m_text += word("cbpat", m_tables.numberOf(item.shading));
     m_shading = item.shading;
     if (item.rect.top > m_top)
@@ -488,27 +564,30 @@ void Flow::addLine(const Item& item)
 void Flow::addObject(const Item& item)
 {
     const pages::Object& object = *item.object;
+    const bool isInCell = m_depth > 0;
     const Twips left = std::max(item.rect.left - m_area.left, 0);
     const Twips right = std::max(m_area.right - item.rect.right, 0);
+    const Twips lineAtRight = isInCell ? item.box.getThickness(item.box.border.right) : 0;
     if (object.picture) {
         startParagraph(item, item.rect.height());
         m_text +=
             word("li", left) + "\\fs2 " + linkTo(object, writePicture(object, {item.rect.width(), item.rect.height()}));
     }
-    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
+    for (const pages::Paragraph& original : object.text.paragraphs) {
+        const std::optional split = splitAtGap(object, original, item.rect.width() - lineAtRight);
+        const pages::Paragraph& paragraph = split ? *split : original;
         // A single line is limited only at the side to which it is aligned, so that it has room to grow. In a cell it
         // may reach over the edge, or a word processor that measures it a little wider would break it.
         const bool isOpenAtLeft = item.isOneLine() && paragraph.getShownAlignment() == vxRightAlign;
         const bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
-        const Twips end = m_place == Place::cell ? -getLargestFont(paragraph.lines[0]).size : 0;
+        const Twips end = isInCell ? -getLargestFont(paragraph.lines[0]).size : 0;
         // The lines of a cell have a little more room, since its border takes some.
         constexpr Twips forBorder = 60;
-        const bool hasMoreRoom = m_place == Place::cell && paragraph.getShownAlignment() != vxRightAlign
-            && paragraph.alignment != vxHorCenterAlign;
+        const bool hasMoreRoom =
+            isInCell && paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
         // The line at the edge of a cell would lie over a last digit.
-        const bool touchesLine = m_place == Place::cell && paragraph.getShownAlignment() == vxRightAlign;
-        const Twips inset = std::max(right - (hasMoreRoom ? forBorder : 0),
-            touchesLine ? item.box.getThickness(item.box.border.right) : -forBorder);
+        const bool touchesLine = isInCell && paragraph.getShownAlignment() == vxRightAlign;
+        const Twips inset = std::max(right - (hasMoreRoom ? forBorder : 0), touchesLine ? lineAtRight : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
@@ -526,7 +605,8 @@ void Flow::addTabbedLine(const Bands& columns)
     Twips height = 0;
     for (const Items& column : columns) {
         const Item& item = column[0];
-        const pages::Paragraph& paragraph = item.object->text.paragraphs[0];
+        const std::optional split = splitAtGap(*item.object, item.object->text.paragraphs[0], 0);
+        const pages::Paragraph& paragraph = split ? *split : item.object->text.paragraphs[0];
         const Twips space = getSpaceBesideText(paragraph);
         const Twips left = item.rect.left - m_area.left + space + paragraph.leftIndent + paragraph.firstLineIndent;
         const Twips right = std::min(item.rect.right, m_area.right) - m_area.left - space - paragraph.rightIndent;
@@ -536,7 +616,7 @@ void Flow::addTabbedLine(const Bands& columns)
             : paragraph.alignment == vxHorCenterAlign ? "\\tqc" + word("tx", (left + right) / 2)
             : isIndented                              ? word("li", left)
                                                       : word("tx", left);
-        m_stops += stop;
+        m_stops += stop + (split ? "\\tqr" + word("tx", right) : "");
         m_line += stop.starts_with("\\li") ? "" : "\\tab ";
         m_line += paragraph.isRightToLeft ? "\\u8235?" : ""; // in a line from left to right
         m_tables.appendRuns(m_line, *item.object, paragraph, Tables::LineBreaks::kept);
@@ -573,8 +653,8 @@ void Flow::beginTableAt(Twips top, pages::Colour shading)
     if (top <= m_top)
         return;
     closeParagraph();
-    m_text += "\\pard\\plain\\fs2" + (goesOn ? word("cbpat", m_tables.numberOf(shading)) : "") + word("sl", m_top - top)
-        + " ";
+    m_text += (m_depth == 0 ? "\\pard\\plain" : startInCell(m_depth)) + "\\fs2"
+        + (goesOn ? word("cbpat", m_tables.numberOf(shading)) : "") + word("sl", m_top - top) + " ";
     m_isParagraphOpen = true;
 }
 
@@ -593,9 +673,9 @@ void Flow::addGridCell(const pages::Grid& grid, const pages::Grid::Cell& cell, s
         if (object.isVisible)
             items.push_back({object.contentRect, &object, getBox(object)});
     }
-    const std::size_t start = texts.size();
-    Flow(m_tables, Place::cell, cell.rect, texts).addRows(std::move(items));
-    texts += texts.size() == start ? "\\pard\\plain\\intbl\\fs2\\cell\n" : "\\cell\n";
+    Flow flow(m_tables, Place::cell, m_depth + 1, cell.rect, texts);
+    flow.addRows(std::move(items));
+    flow.endCell();
 }
 
 // A row of the table begins wherever a cell does. Cells that reach further down are merged.
@@ -629,7 +709,7 @@ void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Gr
     std::string texts;
     if (const Twips first = cells.front()->rect.left; first > row.left) { // the empty corner
         m_text += word("cellx", first - m_area.left);
-        texts = "\\pard\\plain\\intbl\\fs2\\cell\n";
+        texts = writeEmptyCell();
     }
     for (std::size_t i = 0; i < cells.size(); ++i) {
         const pages::Grid::Cell& cell = *cells[i];
@@ -700,44 +780,42 @@ void Flow::addTable(const Bands& columns, const TwipRect& bounds)
 void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
 {
     constexpr Twips narrowestCell = 60;
-    // The space between boxes has no colour.
-    auto getShading = [](const Cell& cell) {
-        const Item& first = cell.items->front();
-        return first.onBox ? pages::noColour : first.shading;
-    };
-    beginTableAt(bounds.top, getShading(row[0]));
+    constexpr int deepest = 3; // of tables in tables
+    beginTableAt(bounds.top, row[0].items->front().shading);
     const Twips top = std::clamp(m_top, bounds.top, bounds.top + overlapOfNeighbours); // below the frame above it
 
     std::string definition = "\\trowd\\ltrrow\\trgaph0\\trleft0" + word("trrh", std::max(bounds.bottom - top, 1));
     std::string cells;
     Twips left = m_area.left;
     Twips bottom = bounds.bottom;
-    for (const Cell& each : row) {
-        const auto& [place, items, merge] = each;
+    for (const auto& [place, items, merge] : row) {
         const Item& first = items->front();
         if (place.left - left >= narrowestCell) {
-            definition += writeCellFormat({{.shading = getShading(each)}}) + word("cellx", place.left - m_area.left);
-            cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
+            definition += writeCellFormat({{.shading = first.shading}}) + word("cellx", place.left - m_area.left);
+            cells += writeEmptyCell();
             left = place.left;
         }
         Twips right = std::max(place.right, left + narrowestCell);
-        if (&each == &row.back() && std::abs(m_area.right - right) < narrowestCell)
+        if (items == row.back().items && std::abs(m_area.right - right) < narrowestCell)
             right = m_area.right;
         definition += merge == Merge::starts ? "\\clvmgf" : merge == Merge::goesOn ? "\\clvmrg" : "";
         definition += writeCellFormat(*items) + word("cellx", right - m_area.left);
         if (merge == Merge::goesOn) {
-            cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
+            cells += writeEmptyCell();
         } else {
-            Flow cell(m_tables, Place::cell, {left, top, right, bounds.bottom}, cells);
-            Items content = first.onBox ? *first.onBox : *items;
+            const Items* const onBox = items->size() == 1 ? first.onBox : nullptr;
+            const bool holdsTables = onBox && m_depth < deepest && !fitOneCell(*onBox);
+            Flow cell(m_tables, holdsTables ? Place::cellWithTables : Place::cell, m_depth + 1,
+                {left, top, right, bounds.bottom}, cells);
+            Items content = onBox ? *onBox : *items;
             for (Item& item : content) {
-                if (item.object && !item.onBox && item.box.hasLines())
+                if (item.object && !item.onBox && item.box.hasLines() && !holdsTables)
                     item.rect = item.object->contentRect;
             }
-            if (content.size() == 1 && content[0].needsCell())
-                cell.skipTo(content[0].rect.top); // the space above lines that run up would lie beside them
+            if (items->size() == 1 && first.needsCell()) // the space above lines that run up would lie beside them
+                cell.skipTo(onBox ? first.rect.top : content[0].rect.top);
             cell.addRows(std::move(content));
-            cells += "\\cell\n";
+            cell.endCell();
             if (merge == Merge::none)
                 bottom = std::max(bottom, cell.getTop());
         }
@@ -746,11 +824,10 @@ void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
     // All rows end exactly at the right edge. Some word processors stretch the last cell of a shorter one to the end of
     // its neighbours, and cut the text of cells that go through both.
     if (m_area.right - left >= narrowestCell) {
-        definition += writeCellFormat({{.shading = getShading(row.back())}}) + word("cellx", m_area.width());
-        cells += "\\pard\\plain\\intbl\\fs2\\cell\n";
+        definition += writeCellFormat({{.shading = row.back().items->front().shading}}) + word("cellx", m_area.width());
+        cells += writeEmptyCell();
     }
-    closeParagraph();
-    m_text += definition + "\n" + cells + "\\row\n";
+    addRow(definition, cells);
     moveOn(top, std::max(bottom - top, 0));
 }
 
@@ -762,11 +839,12 @@ void Flow::addBand(const Items& items, const TwipRect& band)
     beginTableAt(band.top);
     const TwipRect area {m_area.left, band.top, std::min(band.right, m_area.right), band.bottom};
     std::string text;
-    Flow cell(m_tables, Place::cell, area, text);
+    Flow cell(m_tables, Place::cell, m_depth + 1, area, text);
     cell.addRows(items);
-    closeParagraph();
-    m_text += "\\trowd\\ltrrow\\trgaph0\\trleft0" + word("trrh", area.height())
-        + writeCellFormat({{.shading = shading}}) + word("cellx", area.width()) + "\n" + text + "\\cell\n\\row\n";
+    cell.endCell();
+    addRow("\\trowd\\ltrrow\\trgaph0\\trleft0" + word("trrh", area.height()) + writeCellFormat({{.shading = shading}})
+            + word("cellx", area.width()),
+        text);
     moveOn(area.top, std::max(area.height(), cell.getTop() - area.top));
 }
 
@@ -793,24 +871,34 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
 {
     Items lines;
     collectLines(page, lines);
-    Flow flow(tables, Flow::Place::page, {0, 0, page.size.width, page.size.height}, out);
+    std::vector<pages::Box> boxes;
+    collectBoxes(page, boxes);
+    std::ranges::stable_sort(
+        boxes, {}, [](const pages::Box& box) { return 1. * box.rect.width() * box.rect.height(); });
+    Flow flow(tables, Flow::Place::page, 0, {0, 0, page.size.width, page.size.height}, out);
     std::array<std::byte, 16'384> scratch; // enough for most sections
-    for (const pages::Section& section : page.sections) {
-        if (isBehindPage(section))
+    for (auto first = page.sections.begin(), next = first; first != page.sections.end(); first = next) {
+        ++next;
+        if (isBehindPage(*first))
             continue;
         std::pmr::monotonic_buffer_resource memory(scratch.data(), scratch.size());
         Items items(&memory);
-        collectObjects(page, section, pages::noColour, items);
-        auto below = std::ranges::stable_partition(lines,
-            [&](const Item& line) { return line.rect.top < section.rect.bottom || &section == &page.sections.back(); });
+        collectObjects(page, *first, pages::noColour, items);
+        TwipRect area = first->rect;
+        for (; next != page.sections.end() && areInOneBox(boxes, next[-1], *next); ++next) {
+            collectObjects(page, *next, pages::noColour, items);
+            area = area.unionWith(next->rect);
+        }
+        auto below = std::ranges::stable_partition(
+            lines, [&](const Item& line) { return line.rect.top < area.bottom || next == page.sections.end(); });
         items.insert(items.end(), lines.begin(), below.begin());
         lines.erase(lines.begin(), below.begin());
 
-        if (section.kind == pages::Section::Kind::pageFooter && end == PageEnd::open)
-            flow.skipTo(section.rect.top);
+        if (first->kind == pages::Section::Kind::pageFooter && end == PageEnd::open)
+            flow.skipTo(area.top);
         std::deque<Items> joined;
-        joinTextsOnBoxes(page, section, items, joined);
-        flow.addRows(std::move(items), section.background != pages::noColour ? &section : nullptr);
+        joinItemsInBoxes(boxes, area, first->background, items, joined);
+        flow.addRows(std::move(items), first->background != pages::noColour ? &*first : nullptr);
     }
     flow.closeParagraph();
 }

@@ -283,7 +283,10 @@ void ExactPage::addText(const pages::Object& object, const TwipRect& place)
 std::string ExactPage::writeText(const pages::Object& object)
 {
     std::string result;
-    for (const pages::Paragraph& paragraph : object.text.paragraphs) {
+    const Twips width = isTurned(object) ? object.contentRect.height() : object.contentRect.width();
+    for (const pages::Paragraph& original : object.text.paragraphs) {
+        const std::optional split = splitAtGap(object, original, width);
+        const pages::Paragraph& paragraph = split ? *split : original;
         // A line that fills its box must not be broken again by a word processor that measures it a little wider, or
         // because its last character is cut. A justified line would be stretched, so it gets only a little.
         const Twips ofJustified = std::max(object.contentRect.width() / 100, 40);

@@ -112,6 +112,20 @@ std::string writeIndents(const pages::Paragraph& paragraph, Twips left, Twips ri
     return result;
 }
 
+std::optional<pages::Paragraph> splitAtGap(const pages::Object& object, const pages::Paragraph& paragraph, Twips width)
+{
+    const std::size_t length = pages::getLengthBeforeGap(object, paragraph);
+    if (length == 0)
+        return {};
+    pages::Paragraph result = paragraph;
+    KTString& text = result.lines[0].runs[0].text;
+    text = std::u16string(text.view()).insert(length, 1, u'\t');
+    result.alignment = vxLeftAlign;
+    result.isRightToLeft = false;
+    result.tabStops = {{width - paragraph.rightIndent, pages::TabStop::Alignment::right}};
+    return result;
+}
+
 Twips getLineDistance(const pages::Paragraph& paragraph)
 {
     constexpr double single = 0x10000;

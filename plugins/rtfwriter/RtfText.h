@@ -15,6 +15,8 @@ std::string writeAlignment(const pages::Paragraph&);
 Twips getSpaceBesideText(const pages::Paragraph&);
 // The indents and tab stops of a paragraph whose box has these distances from the edges of the page, cell or frame.
 std::string writeIndents(const pages::Paragraph&, Twips left, Twips right);
+// Puts a tab between a fixed currency symbol and its number. Returns nothing for other paragraphs.
+std::optional<pages::Paragraph> splitAtGap(const pages::Object&, const pages::Paragraph&, Twips width);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
 std::string writeLineHeight(const pages::Paragraph&);
 std::string linkTo(const pages::Object&, std::string content); // without a hyperlink it returns the content

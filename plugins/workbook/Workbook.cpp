@@ -191,6 +191,9 @@ void Workbook::writeRow(std::size_t number, const Row& row)
     const bool isSet = row.height > 0 && !row.hasEstimatedHeight;
     const std::int32_t height = row.height > 0 ? std::min(row.height, maxRowHeight) : usualRowHeight;
     m_sheets.back().rowHeights.push_back(static_cast<std::uint16_t>(height));
+    constexpr std::uint64_t heightInRecord = 10;
+    const Sheet& sheet = m_sheets.back();
+    m_lastRow = {m_sheets.size() - 1, number, sheet.start + sheet.length + m_cells.size() + heightInRecord};
     m_body.data.clear();
     m_body.u16(number).u16(0).u16(row.cells.size()).u16(height).zeros(4);
     m_cells.record(RecordType::row, m_body.u16(alwaysSet | (isSet ? hasOwnHeight : 0)).u16(defaultStyleNumber));
@@ -211,9 +214,10 @@ void Workbook::writeCell(std::size_t row, std::size_t column, const Cell& cell)
         m_cells.record(RecordType::errorCell, body.u8(numberError).u8(true));
     else if (const auto* text = std::get_if<std::u16string_view>(&cell.value))
         m_cells.record(RecordType::textCell, body.u32(findText(*text)));
-    else if (const auto* open = std::get_if<OpenText>(&cell.value))
+    else if (const auto* open = std::get_if<OpenText>(&cell.value)) {
+        m_rowsOfTexts[open->number] = m_lastRow;
         m_cells.record(RecordType::textCell, body.u32(open->number));
-    else if (boolean)
+    } else if (boolean)
         m_cells.record(RecordType::formula, body.raw(writeFormula(*boolean).data));
     else if (const auto* subtotal = std::get_if<Subtotal>(&cell.value))
         m_cells.record(RecordType::formula, body.raw(writeFormula(*subtotal).data));
@@ -226,6 +230,21 @@ OpenText Workbook::addOpenText(std::u16string text)
     ++m_textCellCount;
     m_texts.push_back(std::move(text));
     return {m_texts.size() - 1, &m_texts.back()};
+}
+
+void Workbook::raiseRow(const OpenText& text, std::int32_t height)
+{
+    const RowOfText& row = m_rowsOfTexts[text.number];
+    std::uint16_t& known = m_sheets[row.sheet].rowHeights.at(row.number);
+    if (height <= known)
+        return;
+    known = static_cast<std::uint16_t>(std::min(height, maxRowHeight));
+    const std::string bytes = Bytes().u16(known).data;
+    const std::uint64_t written = m_sheets.back().start + m_sheets.back().length;
+    if (row.heightPlace >= written)
+        m_cells.data.replace(row.heightPlace - written, bytes.size(), bytes);
+    else
+        checkTemporary(m_cellFile.writeAt(row.heightPlace, bytes.data(), bytes.size()));
 }
 
 Style Workbook::formatBoolean(Style style)

@@ -84,6 +84,7 @@ public:
     std::size_t makeRoomFor(const Block&);
     void add(const Block&);
     OpenText addOpenText(std::u16string);
+    void raiseRow(const OpenText&, std::int32_t height); // of the cell that has got the text
     void save(const Setup&, const std::function<void(std::span<const std::byte>)>& write);
 
 private:
@@ -98,6 +99,11 @@ private:
         std::vector<std::size_t> pageBreaks;
         std::set<std::size_t> columnBreaks;
         std::vector<PlacedPicture> pictures;
+    };
+    struct RowOfText {
+        std::size_t sheet = 0;
+        std::size_t number = 0;
+        std::uint64_t heightPlace = 0; // in the scratch file, or in the cells that will be there
     };
     struct LastStyle {
         Style style;
@@ -121,6 +127,8 @@ private:
     std::vector<Sheet> m_sheets {1};
     std::array<LastStyle, maxColumns> m_lastStyles; // by column
     std::deque<std::u16string> m_texts;
+    std::unordered_map<std::size_t, RowOfText> m_rowsOfTexts; // by the numbers of those that may still grow
+    RowOfText m_lastRow;
     std::unordered_map<std::u16string_view, std::size_t> m_textNumbers; // without those that may still grow
     std::size_t m_textCellCount = 0;
 };

@@ -19,16 +19,25 @@ bool isChosen(const QPFAreaRecord& area, const QPFWorksheetOptions& options)
         && (!isGroup || area.group->number == std::max<int>(options.areaGroupNumber, 1));
 }
 
+bool isDrawing(const QPFObjectRecord* object)
+{
+    return object->kind == QPFObjectKind::line || object->kind == QPFObjectKind::box;
+}
+
+bool mayBeShown(const QPFSectionRecord& section) { return section.format->isShown || section.format->suppressFormula; }
+bool mayBeShown(const QPFObjectRecord& object)
+{
+    return object.format->isShown.value || object.format->isShown.formula;
+}
+
 // Appends the objects that may be shown, line by line and from left to right.
 void appendObjects(const QPFSectionRecord& section, std::vector<const QPFObjectRecord*>& objects)
 {
-    if (!section.format->isShown && !section.format->suppressFormula)
+    if (!mayBeShown(section))
         return;
     const auto first = std::ssize(objects);
-    std::ranges::copy_if(section.objects, std::back_inserter(objects), [](const QPFObjectRecord* object) {
-        return object->kind != QPFObjectKind::line && object->kind != QPFObjectKind::box
-            && (object->format->isShown.value || object->format->isShown.formula);
-    });
+    std::ranges::copy_if(section.objects, std::back_inserter(objects),
+        [](const QPFObjectRecord* object) { return !isDrawing(object) && mayBeShown(*object); });
     sortIntoLines(std::span(objects).subspan(first), [](const QPFObjectRecord* object) {
         return TwipPoint {object->left, object->top};
     });
@@ -41,8 +50,9 @@ Layout::Layout(const QPFReportRecord& report, const QPFWorksheetOptions& options
     , m_options(options)
     , m_grids(report)
     , m_cells(m_book, {cellOptions.keepsFormats, cellOptions.convertsDatesToTexts, report.locale})
-    , m_columns(makeColumnsByPosition())
+    , m_columns(usualColumnWidth)
 {
+    findDetailObjects(report, u"");
     if (options.useWorksheetFunctions)
         m_totals.emplace(report);
 }
@@ -60,19 +70,46 @@ std::vector<const QPFObjectRecord*> Layout::findColumnObjects(OtherAreas otherAr
     return chosen.empty() && otherAreas == OtherAreas::standIn ? others : chosen;
 }
 
-std::vector<const QPFObjectRecord*> Layout::findDetailObjects(const QPFReportRecord& report)
+void Layout::findDetailObjects(const QPFReportRecord& report, std::u16string_view subreport)
 {
     std::vector<const QPFObjectRecord*> objects;
     for (const QPFAreaRecord* area : report.areas) {
         for (const QPFSectionRecord* section : area->sections) {
             if (area->kind == QPFAreaKind::details)
                 appendObjects(*section, objects);
+            for (const QPFObjectRecord* object : section->objects) {
+                if (object->kind == QPFObjectKind::subreport && object->subreport->report)
+                    findDetailObjects(*object->subreport->report, object->name);
+            }
         }
     }
     std::erase_if(objects, [](const QPFObjectRecord* object) {
         return object->kind != QPFObjectKind::field && object->kind != QPFObjectKind::text;
     });
-    return objects;
+    if (!objects.empty())
+        m_detailObjects[subreport] = std::move(objects);
+}
+
+bool isValue(const pages::Object& object) { return object.field && object.field->type < pages::ValueType::string; }
+
+Twips findLeft(const pages::Object& object, const pages::Section& section,
+    std::span<const QPFObjectRecord* const> figures, Twips origin, const Axis& columns)
+{
+    constexpr Twips slightly = 720;
+    const TwipRect& rect = object.rect;
+    if (section.kind == pages::Section::Kind::detail || !isValue(object) || object.text.paragraphs.empty()
+        || object.text.paragraphs[0].alignment != vxRightAlign)
+        return rect.left;
+    const QPFObjectRecord* own = nullptr;
+    bool isBelowOthers = false;
+    for (const QPFObjectRecord* each : figures) {
+        if (std::abs(origin + each->left + each->width - rect.right) <= closeToEdge)
+            own = each;
+        else if (each->kind == QPFObjectKind::field && each->field->field->valueType <= QPFValueType::currency)
+            isBelowOthers |= columns.findNearestEdge(origin + each->left) == columns.findNearestEdge(rect.left);
+    }
+    const bool isSlightlyWider = own && rect.width() > own->width && rect.width() <= own->width + slightly;
+    return own && (isBelowOthers || isSlightlyWider) ? origin + own->left : rect.left;
 }
 
 std::optional<Twips> Layout::getConstantWidth() const
@@ -109,6 +146,26 @@ void appendPlaces(const QPFReportRecord& report, Twips left, std::vector<Place>&
     }
 }
 
+// Appends what has a line at its left or right, or a colour of its own.
+void appendFrames(const QPFReportRecord& report, Twips left, std::vector<pages::Extent>& frames)
+{
+    for (const QPFAreaRecord* area : report.areas) {
+        for (const QPFSectionRecord* section : area->sections) {
+            for (const QPFObjectRecord* object : section->objects) {
+                if (!mayBeShown(*section) || !mayBeShown(*object))
+                    continue;
+                const QPFBorderRecord& border = *object->border;
+                const Twips start = left + object->left;
+                if (border.leftLineStyle != vxLSNoLine || border.rightLineStyle != vxLSNoLine
+                    || border.backgroundColour != pages::noColour)
+                    frames.push_back({start, start + object->width});
+                if (object->kind == QPFObjectKind::subreport && object->subreport->report)
+                    appendFrames(*object->subreport->report, start, frames);
+            }
+        }
+    }
+}
+
 // Calls `visit` for the places that would share a column. The later one would stand outside its place on the page, or
 // in the column of the one before it if that is a field without a value.
 void findCrowded(const Axis& columns, std::span<const Place> places, auto visit)
@@ -127,14 +184,22 @@ void findCrowded(const Axis& columns, std::span<const Place> places, auto visit)
 
 } // namespace
 
-// A gap between objects gets a column only if it is wide.
-Axis Layout::makeColumnsByPosition() const
+// A gap between objects gets a column only if it is wide. Constant columns must have room for the objects, and be no
+// wider than a frame.
+Axis Layout::makeColumnsByPosition(Frames wanted) const
 {
     constexpr Twips narrowestGap = 360;
     std::vector<Place> places;
+    std::vector<pages::Extent> frames;
+    if (wanted == Frames::followed)
+        appendFrames(m_report, 0, frames);
+    auto isNarrow = [](const pages::Extent& frame, Twips width) {
+        return frame.right > frame.left && frame.right - frame.left < width - closeToEdge;
+    };
     if (const std::optional width = getConstantWidth()) {
         appendPlaces(m_report, 0, places);
-        bool isCrowded = false;
+        bool isCrowded =
+            std::ranges::any_of(frames, [&](const pages::Extent& frame) { return isNarrow(frame, *width); });
         findCrowded(Axis(*width), places, [&](const Place&) { isCrowded = true; });
         if (!isCrowded)
             return Axis(*width);
@@ -143,6 +208,10 @@ Axis Layout::makeColumnsByPosition() const
     const std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
     for (const QPFObjectRecord* object : objects)
         columns.addEdge(object->left, closeToEdge);
+    for (const pages::Extent& frame : frames) { // Small ones, such as boxes to tick, keep their shape.
+        for (const Twips edge : {frame.left, frame.right})
+            columns.addEdge(edge, isNarrow(frame, usualColumnWidth / 2) ? closeToEdge / 3 : narrowestGap / 2);
+    }
     for (const QPFObjectRecord* object : objects)
         columns.addEdge(object->left + object->width, narrowestGap);
     for (std::size_t count = SIZE_MAX; count != columns.getCount();) { // a new edge may attract others

@@ -10,6 +10,9 @@ namespace worksheet {
 
 using Sections = std::span<const pages::Section* const>;
 
+// The fields and texts of the details, by the name of the subreport's object. It is empty for the main report.
+using DetailObjects = std::map<std::u16string_view, std::vector<const QPFObjectRecord*>>;
+
 // Arranges the objects of pages in the rows and columns of a workbook.
 class Layout {
 public:
@@ -32,18 +35,21 @@ protected:
     // Returns the objects that decide the columns: those of the chosen area. If it has none, those of the others may.
     enum class OtherAreas { ignored, standIn };
     std::vector<const QPFObjectRecord*> findColumnObjects(OtherAreas) const;
-    static std::vector<const QPFObjectRecord*> findDetailObjects(const QPFReportRecord&); // fields and texts
     std::optional<Twips> getConstantWidth() const; // of the columns that nothing widens
-    Axis makeColumnsByPosition() const;
+    enum class Frames { ignored, followed }; // boxes, vertical lines and borders
+    Axis makeColumnsByPosition(Frames) const;
 
     const QPFReportRecord& m_report;
     const QPFWorksheetOptions m_options;
     const GridDesigns m_grids;
+    DetailObjects m_detailObjects;
     xls::Workbook m_book;
     CellMaker m_cells;
     Axis m_columns;
 
 private:
+    void findDetailObjects(const QPFReportRecord&, std::u16string_view subreport);
+
     std::optional<Totals> m_totals;
     xls::Setup m_setup;
     std::size_t m_columnCount = 0;
@@ -57,6 +63,12 @@ std::unique_ptr<Layout> createPageLayout(const QPFReportRecord&, const QPFWorksh
 std::unique_ptr<Layout> createTabularLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
 // The same without formats and pictures, unless the options ask for them.
 std::unique_ptr<Layout> createDataLayout(const QPFReportRecord&, const QPFWorksheetOptions&);
+
+bool isValue(const pages::Object&); // a field that isn't a text
+// Returns where a cell begins on the page. A total that is wider than its figures may begin below those of another
+// field. Then it begins with its own. The rectangles of the figures count from the origin.
+Twips findLeft(const pages::Object&, const pages::Section&, std::span<const QPFObjectRecord* const> figures,
+    Twips origin, const Axis& columns);
 
 inline constexpr Twips usualColumnWidth = 1440;
 inline constexpr Twips usualRowHeight = 240;

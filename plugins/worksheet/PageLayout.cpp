@@ -14,7 +14,7 @@ namespace {
 // The cells of one page. The next page uses their memory.
 class PageCells {
 public:
-    PageCells(const GridDesigns&, const Axis& columns, CellMaker&);
+    PageCells(const GridDesigns&, const DetailObjects&, const Axis& columns, CellMaker&);
 
     void arrange(const pages::Page&, Sections, bool wantsRepeated);
 
@@ -47,6 +47,7 @@ private:
     void clear();
     void addBoxes(const pages::Content&, Sections);
     void collect(const pages::Section&, const pages::Object* subreport);
+    TwipRect getPlace(const pages::Object&, const pages::Section&, const pages::Object* subreport) const;
     std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
     void makeRows(Sections);
     xls::Range findRange(const TwipRect&);
@@ -62,6 +63,7 @@ private:
     void dropUnusedRows(Sections);
 
     const GridDesigns& m_grids;
+    const DetailObjects& m_detailObjects;
     const Axis& m_columns;
     CellMaker& m_cells;
     const pages::Page* m_page = nullptr;
@@ -77,8 +79,10 @@ private:
     std::vector<std::size_t> m_newNumbers; // of the rows, without those that are dropped
 };
 
-PageCells::PageCells(const GridDesigns& grids, const Axis& columns, CellMaker& cells)
+PageCells::PageCells(
+    const GridDesigns& grids, const DetailObjects& detailObjects, const Axis& columns, CellMaker& cells)
     : m_grids(grids)
+    , m_detailObjects(detailObjects)
     , m_columns(columns)
     , m_cells(cells)
 {
@@ -156,12 +160,17 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
     dropUnusedRows(sections);
 }
 
-// What a formula indents stays in its column.
-static TwipRect getPlace(const pages::Object& object)
+// What a formula indents stays in its column, and so does a total that is a little wider than the figures above it.
+TwipRect PageCells::getPlace(
+    const pages::Object& object, const pages::Section& section, const pages::Object* subreport) const
 {
     TwipRect rect = object.rect;
     if (std::abs(object.shift) < rect.width())
         (object.shift > 0 ? rect.left : rect.right) -= object.shift;
+    const auto details = m_detailObjects.find(subreport ? subreport->name.view() : u"");
+    if (details != m_detailObjects.end() && !getBox(object).isVisible())
+        rect.left += findLeft(object, section, details->second, subreport ? subreport->rect.left : 0, m_columns)
+            - object.rect.left;
     return rect;
 }
 
@@ -192,7 +201,7 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
             border.background = object.picture ? pages::noColour : border.background;
             m_boxes.push_back({object.rect, border});
         } else {
-            m_items.push_back({&object, subreport ? nullptr : &section, getPlace(object)});
+            m_items.push_back({&object, subreport ? nullptr : &section, getPlace(object, section, subreport)});
         }
         if (object.picture)
             m_pictures.push_back({&object, SIZE_MAX});
@@ -350,8 +359,7 @@ void PageCells::drawLine(const pages::Box& line)
 // Whether an item is a figure that begins with its column. No text may push it out of that.
 bool PageCells::isTotal(const Item& item) const
 {
-    if (!item.section || item.section->kind == pages::Section::Kind::detail || !item.object->field
-        || item.object->field->type >= pages::ValueType::string)
+    if (!item.section || item.section->kind == pages::Section::Kind::detail || !isValue(*item.object))
         return false;
     const Twips left = item.rect.left;
     return std::abs(left - m_columns.getStart(m_columns.findNearestEdge(left))) <= closeToEdge;
@@ -519,8 +527,9 @@ class PageLayout final : public Layout {
 public:
     PageLayout(const QPFReportRecord& report, const QPFWorksheetOptions& options)
         : Layout(report, options, {.convertsDatesToTexts = options.convertDateToString != 0})
-        , m_pageCells(m_grids, m_columns, m_cells)
+        , m_pageCells(m_grids, m_detailObjects, m_columns, m_cells)
     {
+        m_columns = makeColumnsByPosition(Frames::followed);
     }
 
 private:

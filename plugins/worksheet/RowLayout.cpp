@@ -29,7 +29,9 @@ private:
     void addSection(const pages::Section&, const pages::Object* subreport);
     void addGrid(const pages::Section&, const pages::Object* subreport, const pages::Object& firstPiece);
     void putGridCell(xls::Block&, std::size_t row, std::size_t column, const GridTable::Place&);
-    void raiseRow(xls::Row&, std::size_t column, const pages::Object&);
+    Twips getNeededHeight(const xls::Cell&, std::size_t column, const pages::Object&);
+    Twips raiseRow(xls::Row&, std::size_t column, const pages::Object&);
+    bool reachesOverPaper(std::u16string_view text, std::size_t column);
     bool continueText(const pages::Object&, const pages::Object* subreport);
     void addEmptyRows(Twips gap);
     void addRow(Objects, const pages::Section&, const pages::Object* subreport);
@@ -43,16 +45,13 @@ private:
     std::vector<std::size_t> findColumns(Objects, const pages::Section&, const pages::Object* subreport) const;
     std::size_t findColumn(
         const pages::Object&, const pages::Section&, const Columns&, const pages::Object* subreport) const;
-    Twips findLeft(const pages::Object&, const pages::Section&, const Columns&) const;
     static std::optional<std::size_t> findOverlapped(const pages::Object&, const Columns&);
-    void findSubreportColumns(const QPFReportRecord&);
     void addPicture(xls::Block&, const pages::Object&, std::size_t column, bool isLastInRow, bool isBelow);
 
     const RowOptions m_wanted;
     bool m_wantsRepeated = true; // of the headings in subreports
     std::vector<const QPFObjectRecord*> m_columnObjects;
     std::map<std::u16string_view, std::size_t> m_columnsByName;
-    std::map<std::u16string_view, std::vector<const QPFObjectRecord*>> m_subreportColumns; // by the subreport's object
     // Each subreport may have objects of the same name, so its own name comes first. It is empty in the main report.
     using FullName = std::pair<std::u16string, std::u16string>;
     static FullName getFullName(const pages::Object* subreport, const pages::Object& object)
@@ -60,7 +59,13 @@ private:
         return {std::u16string(subreport ? subreport->name.view() : u""), std::u16string(object.name.view())};
     }
     std::vector<xls::PlacedPicture> m_picturesBelow; // of a section that underlays, until the next row
-    std::map<FullName, xls::OpenText> m_openTexts; // those that a page break has cut
+    struct CutText {
+        xls::OpenText text;
+        std::size_t column = 0;
+        Twips height = 0; // of its parts together
+    };
+    std::map<FullName, CutText> m_cutTexts; // by page breaks
+    Twips m_pageWidth = 0;
     FullName m_lastGrid;
 };
 
@@ -74,31 +79,16 @@ RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& o
         const bool isPicture = object->kind == ole || object->kind == blobField;
         return object->kind != field && object->kind != text && !(isPicture && wanted.keepsPictures);
     });
-    findSubreportColumns(m_report);
-    if (wanted.keepsPositions)
+    if (wanted.keepsPositions) {
+        m_columns = makeColumnsByPosition(Frames::ignored);
         return;
+    }
     constexpr Twips narrowest = 120;
     m_columns = Axis(getConstantWidth().value_or(usualColumnWidth));
     for (std::size_t column = 0; const QPFObjectRecord* object : m_columnObjects) {
         if (!getConstantWidth())
             m_columns.addEdge(m_columns.getStart(column) + std::max(object->width, narrowest), 0);
         m_columnsByName[object->name] = column++;
-    }
-}
-
-void RowLayout::findSubreportColumns(const QPFReportRecord& report)
-{
-    for (const QPFAreaRecord* area : report.areas) {
-        for (const QPFSectionRecord* section : area->sections) {
-            for (const QPFObjectRecord* object : section->objects) {
-                if (object->kind != QPFObjectKind::subreport || !object->subreport->report)
-                    continue;
-                const QPFReportRecord& inner = *object->subreport->report;
-                if (std::vector columns = findDetailObjects(inner); !columns.empty())
-                    m_subreportColumns[object->name] = std::move(columns);
-                findSubreportColumns(inner);
-            }
-        }
     }
 }
 
@@ -117,9 +107,10 @@ void RowLayout::beginSheet()
     m_book.add({.rows = {row}});
 }
 
-void RowLayout::arrange(const pages::Page&, Sections sections, bool wantsRepeated)
+void RowLayout::arrange(const pages::Page& page, Sections sections, bool wantsRepeated)
 {
     m_wantsRepeated = wantsRepeated;
+    m_pageWidth = page.printableSize.width;
     auto isPageHeader = [](const pages::Section* section) { return section->kind == pages::Section::Kind::pageHeader; };
     auto showsText = [](const pages::Object& object) { return !object.text.paragraphs.empty(); };
     const auto lastHeader = std::find_if(sections.rbegin(), sections.rend(), [&](const pages::Section* section) {
@@ -229,22 +220,35 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
         paint(block.rows, {row, row, column, column}, place.object->border);
 }
 
-// Without a height of its own, a row has room for one line.
-void RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object& object)
+// Returns 0 for a cell of one line. Without a height of its own, a row has room for that.
+Twips RowLayout::getNeededHeight(const xls::Cell& cell, std::size_t column, const pages::Object& object)
 {
-    if (!m_wanted.keepsFormats) {
-        const auto* text = std::get_if<std::u16string_view>(&row.cells[column].value);
-        if (text && text->find(u'\n') != text->npos) { // others stay in one line
-            constexpr Twips lineHeight = 255, mostLines = xls::maxRowHeight / lineHeight;
-            const Twips lineCount = m_cells.countPlainLines(*text, getColumnWidth(column));
-            row.height = std::max(row.height, std::min(lineCount, mostLines) * lineHeight);
-            row.hasEstimatedHeight = true;
-        }
-        return;
+    if (m_wanted.keepsFormats) {
+        const Twips needed = m_cells.getNeededHeight(cell, object, getColumnWidth(column));
+        return needed > usualRowHeight ? needed : 0;
     }
-    if (const Twips needed = m_cells.getNeededHeight(row.cells[column], object, getColumnWidth(column));
-        needed > usualRowHeight)
-        row.height = std::clamp(needed, row.height, xls::maxRowHeight);
+    constexpr Twips lineHeight = 255, mostLines = xls::maxRowHeight / lineHeight;
+    const auto* text = std::get_if<std::u16string_view>(&cell.value);
+    return text && cell.style.overflow == xls::Style::Overflow::wraps
+        ? std::min(m_cells.countPlainLines(*text, getColumnWidth(column)), mostLines) * lineHeight
+        : 0;
+}
+
+Twips RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object& object)
+{
+    const Twips needed = getNeededHeight(row.cells[column], column, object);
+    row.height = std::clamp(needed, row.height, xls::maxRowHeight);
+    if (needed > 0 && !m_wanted.keepsFormats)
+        row.hasEstimatedHeight = true;
+    return needed;
+}
+
+// Some programs shrink the whole sheet until such a line fits.
+bool RowLayout::reachesOverPaper(std::u16string_view text, std::size_t column)
+{
+    constexpr std::size_t shortText = 50;
+    return text.size() > shortText
+        && m_cells.countPlainLines(text, std::max(m_pageWidth - m_columns.getStart(column), m_pageWidth / 2)) > 1;
 }
 
 // Returns true for the rest of a text from the page before, and appends it to that text's cell.
@@ -252,18 +256,22 @@ bool RowLayout::continueText(const pages::Object& object, const pages::Object* s
 {
     if (!object.isContinued)
         return false;
-    const auto open = m_openTexts.find(getFullName(subreport, object));
-    if (open == m_openTexts.end())
+    const auto cut = m_cutTexts.find(getFullName(subreport, object));
+    if (cut == m_cutTexts.end())
         return false;
-    std::u16string& text = *open->second.text;
-    const xls::Cell cell = m_cells.makeCell(object);
+    auto& [open, column, height] = cut->second;
+    std::u16string& text = *open.text;
+    xls::Cell cell = m_cells.makeCell(object);
+    cell.style.overflow = xls::Style::Overflow::wraps;
     if (const auto* rest = std::get_if<std::u16string_view>(&cell.value)) {
         if (!text.ends_with(u' '))
             text += u'\n';
         text += *rest;
     }
+    height = pages::limit(std::int64_t {height} + getNeededHeight(cell, column, object));
+    m_book.raiseRow(open, height);
     if (!object.continues)
-        m_openTexts.erase(open);
+        m_cutTexts.erase(cut);
     return true;
 }
 
@@ -273,8 +281,6 @@ void RowLayout::addEmptyRows(Twips gap)
     for (; gap >= usualRowHeight; gap -= usualRowHeight)
         add(empty, {});
 }
-
-bool isValue(const pages::Object& object) { return object.field && object.field->type < pages::ValueType::string; }
 
 void RowLayout::addRow(Objects objects, const pages::Section& section, const pages::Object* subreport)
 {
@@ -289,10 +295,9 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         sources.push_back({0, column, object, mainSection});
         cells.resize(std::max(cells.size(), column + 1));
         cells[column] = m_cells.makeCell(*object);
-        if (const auto* text = std::get_if<std::u16string_view>(&cells[column].value); text && object->continues) {
-            const xls::OpenText open = m_book.addOpenText(std::u16string(*text));
-            cells[column].value = m_openTexts[getFullName(subreport, *object)] = open;
-        }
+        const auto* text = std::get_if<std::u16string_view>(&cells[column].value);
+        if (text && (object->continues || (!m_wanted.keepsFormats && reachesOverPaper(*text, column))))
+            cells[column].style.overflow = xls::Style::Overflow::wraps;
         // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
         const bool decides = isValue(*object) || (object->field && m_columnObjects.empty())
             || m_columnsByName.contains(object->name.view());
@@ -304,7 +309,12 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         if (column < m_columnObjects.size() && m_columnObjects[column]->name == object->name.view())
             m_cells.indent(
                 cells[column], *object, section.rect.left + m_columnObjects[column]->left, getColumnWidth(column));
-        raiseRow(block.rows[0], column, *object);
+        const Twips height = raiseRow(block.rows[0], column, *object);
+        if (text && object->continues) {
+            const xls::OpenText open = m_book.addOpenText(std::u16string(*text));
+            cells[column].value = open;
+            m_cutTexts[getFullName(subreport, *object)] = {open, column, height};
+        }
         addPicture(block, *object, column, object == objects.back(), section.underlays);
     }
     // What is printed over pictures gets their rows.
@@ -356,8 +366,8 @@ std::pair<bool, Twips> rate(const pages::Object& object, const QPFObjectRecord& 
 // The details of a subreport have columns of their own, which begin where it lies.
 RowLayout::Columns RowLayout::getColumns(const pages::Object* subreport) const
 {
-    const auto own = subreport ? m_subreportColumns.find(subreport->name.view()) : m_subreportColumns.end();
-    if (own == m_subreportColumns.end())
+    const auto own = subreport ? m_detailObjects.find(subreport->name.view()) : m_detailObjects.end();
+    if (own == m_detailObjects.end())
         return {m_columnObjects};
     return {own->second, findOverlapped(*subreport, {m_columnObjects}).value_or(0), subreport->rect.left};
 }
@@ -375,7 +385,8 @@ std::vector<std::size_t> RowLayout::findColumns(
     std::map<std::size_t, const pages::Object*> owners;
     auto rateIn = [&](std::size_t column, const pages::Object& object) {
         return m_wanted.keepsPositions
-            ? std::pair(true, -std::abs(findLeft(object, section, own) - m_columns.getStart(column)))
+            ? std::pair(true,
+                -std::abs(findLeft(object, section, own.objects, own.origin, m_columns) - m_columns.getStart(column)))
             : rate(object, *own.objects[column - own.first], own.origin);
     };
     const bool keepsTotals = section.kind != pages::Section::Kind::detail
@@ -407,28 +418,9 @@ std::size_t RowLayout::findColumn(const pages::Object& object, const pages::Sect
     if (m_wanted.keepsPositions) {
         return m_columns.findNearestEdge(overlapped
                 ? columns.origin + columns.objects[*overlapped - columns.first]->left
-                : findLeft(object, section, columns));
+                : findLeft(object, section, columns.objects, columns.origin, m_columns));
     }
     return overlapped.value_or(0);
-}
-
-// A total that is wider than the figures above it ends with them, but may begin below those of another column. Then it
-// counts as beginning with its own.
-Twips RowLayout::findLeft(const pages::Object& object, const pages::Section& section, const Columns& columns) const
-{
-    const Twips left = object.rect.left;
-    if (section.kind == pages::Section::Kind::detail || !isValue(object) || !isAtRight(object))
-        return left;
-    const QPFObjectRecord* own = nullptr;
-    bool isUnderOthers = false;
-    for (const QPFObjectRecord* other : columns.objects) {
-        const Twips start = columns.origin + other->left;
-        if (std::abs(start + other->width - object.rect.right) <= closeToEdge)
-            own = other;
-        else if (other->kind == QPFObjectKind::field && other->field->field->valueType <= QPFValueType::currency)
-            isUnderOthers |= m_columns.findNearestEdge(start) == m_columns.findNearestEdge(left);
-    }
-    return own && isUnderOthers ? columns.origin + own->left : left;
 }
 
 // Among objects that it covers alike, a right-aligned one takes the last. Without an overlap it takes the nearest.

@@ -39,10 +39,10 @@ std::string withoutSubstitutes(std::string rtf)
     return rtf;
 }
 
-void putFrame(const Late& object)
+void putFrame(const Late& object, VXLineStyle style = vxLSSingleLine)
 {
     for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
-        object.put(side, std::int32_t {vxLSSingleLine});
+        object.put(side, std::int32_t {style});
 }
 
 TEST_F(Rtf, everyFormHasTheTextsPicturesAndLinks)
@@ -208,7 +208,54 @@ TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
     EXPECT_THAT(withoutSubstitutes(rtf), Not(ContainsRegex("\n[^\n]*sb[0-9]{4}[^\n]*DRAFT")));
 }
 
-// Which are left out of this form, as a white text on white paper would be.
+// A box is a cell, which holds paragraphs or, for texts side by side, a table. One that something crosses is left out.
+TEST_F(Rtf, theEditableFormKeepsBoxes)
+{
+    section(u"GF2").put(u"Height", 2400);
+    section(u"GF2")(u"AddBoxObject", 0, 100, 240, 340);
+    addText(u"GF2", u"We are coming", {400, 100, 3000, 340});
+    section(u"GF2")(u"AddBoxObject", 0, 500, 9000, 2000);
+    section(u"GF2")(u"AddBoxObject", 200, 600, 440, 840);
+    addText(u"GF2", u"by train", {600, 600, 3000, 840});
+    section(u"GF2")(u"AddBoxObject", 4000, 600, 8000, 1900);
+    addText(u"GF2", u"Guests", {4100, 700, 7000, 940});
+    addText(u"GF2", u"Children", {4100, 1000, 7000, 1240});
+    const std::string frame = "clbrdrt.brdrs[^\n]*clbrdrr.brdrs[^\n]*";
+    const std::string nested =
+        ".itap2[^\n]*by train[^\n]*nestcell[^\n]*\n[^\n]*nestcell[^\n]*\n[^\n]*.itap2[^\n]*Guests"
+        "[^\n]*\n[^\n]*Children[^\n]*nestcell[^\n]*\n[^\n]*nestcell[^\n]*\n[^\n]*nesttableprops[^\n]*";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex(frame + "\n[^\n]*cell\n[^\n]*cell\n[^\n]*We are coming"),
+            ContainsRegex(nested + frame + frame + "nestrow")));
+
+    addText(u"GF2", u"Legend", {1000, 400, 3000, 640});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(HasSubstr("Legend"), Not(HasSubstr("itap2"))));
+}
+
+TEST_F(Rtf, aBoxThroughSeveralSectionsIsOneCell)
+{
+    for (const char16_t* code : {u"GH2", u"D"})
+        section(code).put(u"BackColor", -1);
+    section(u"GH2")(u"AddBoxObject", 0, 0, 9000, 200, u"GF2");
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*Lima[^\n]*\n[^\n]*Whisk[^\n]*80.00[^\n]*cell\n"));
+}
+
+TEST_F(Rtf, fixedCurrencySymbolsStandAtTheOtherEdge)
+{
+    const Late amount = report(u"Sections")[u"D"](u"ReportObjects")[2];
+    amount.put(u"Width", 2000);
+    amount.put(u"UseSystemDefaults", false);
+    amount.put(u"CurrencySymbol", u"EUR");
+    amount.put(u"CurrencySymbolType", +vxCSTFixedSymbol);
+    for (const bool isFramed : {false, true}) {
+        if (isFramed)
+            putFrame(amount);
+        for (VXExportFormatType type : {vxEFTEditableRichText, vxEFTExactRichText})
+            EXPECT_THAT(exportAs(type, "out.rtf"), ContainsRegex("tqr.tx[0-9]+[^\n]*EUR.tab 80.00")) << type;
+    }
+}
+
 TEST_F(Rtf, lightTextsKeepTheColourOfTheBoxBehindThem)
 {
     section(u"GF2")(u"AddBoxObject", 0, 0, 5000, 600).put(u"FillColor", 0x800000);
@@ -252,6 +299,7 @@ TEST_F(Rtf, framesBesideAnUprightTextAreKept)
     addText(u"GF2", u"Upright", {0, 0, 300, 1300}).put(u"TextRotationAngle", +vxRotate90);
     putFrame(addText(u"GF2", u"first", {500, 0, 2000, 500}));
     const Late subreport = section(u"GF2")(u"AddSubreportObject", u"Parcels", 500, 640);
+    putFrame(subreport, vxLSNoLine);
     putFrame(subreport(u"OpenSubreport")(u"Sections")[u"RH"](u"AddTextObject", u"second", 0, 0));
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         AllOf(ContainsRegex("clvmgf.cltxbtlr[^\n]*clbrdrt.brdrs[^\n]*\n[^\n]*Upright[^\n]*\n[^\n]*\n[^\n]*first"),

@@ -156,6 +156,42 @@ TEST_F(Worksheet, datesKeepTheirDayBesideAWeekday)
     EXPECT_THAT(read(vxEFTExcel97, "code(36495)"), testing::EndsWith(R"-("/"d"("ddd")")-"));
 }
 
+// Otherwise LibreOffice shrinks the sheet until the longest line fits the paper.
+TEST_F(Worksheet, longTextsWithoutFormatsWrap)
+{
+    items.run("update items set name = replace(hex(zeroblob(100)), '00', 'twelve ') where id = 2");
+    name.put(u"CanGrow", true);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "[book.xf_list[cell.xf_index].alignment.text_wrapped for cell in sheet.col(0)]"),
+        "[0, 1, 0]");
+    EXPECT_GE(std::stoi(read(vxEFTExcelDataOnly, "height(sheet.cell_value(1, 0))")), 30 * 255);
+}
+
+TEST_F(Worksheet, aTextThatAPageBreakCutsHasRoomForAllOfIt)
+{
+    items.run("update items set name = replace(hex(zeroblob(200)), '00', 'alpha ') where id = 1");
+    name.put(u"CanGrow", true);
+    section(u"RH").put(u"Height", 12000);
+    for (VXExportFormatType type : {vxEFTExcel80Tabular, vxEFTExcelDataOnly}) {
+        EXPECT_EQ(read(type, "max(row.height for row in sheet.rowinfo_map.values())"), "8180") << type;
+        EXPECT_EQ(read(type, "rows().count('alpha')"), "200") << type;
+    }
+}
+
+// And no wider than their frames are.
+TEST_F(Worksheet, columnsFollowBoxes)
+{
+    section(u"RH")(u"AddBoxObject", 0, 0, 240, 240);
+    placeText(u"RH", u"paid", 400);
+    section(u"RH")(u"AddBoxObject", 3000, 300, 5300, 900);
+    const std::string edges = "sorted({round(sum(sheet.colinfo_map[i].width for i in range(c + 1)) * 105 / 256 / 10) "
+                              "for r in range(sheet.nrows) for c in range(sheet.ncols) "
+                              "if book.xf_list[sheet.cell_xf_index(r, c)].border.right_line_style})";
+    for (const bool isConstant : {true, false}) {
+        options.put(u"ExcelUseConstantColumnWidth", isConstant);
+        EXPECT_EQ(read(vxEFTExcel97, edges), "[24, 530]") << isConstant;
+    }
+}
+
 TEST_F(Worksheet, theEndOfATextThatNoCellHoldsIsSeenToBeMissing)
 {
     items.run("update items set name = replace(hex(zeroblob(5000)), '00', 'abcdefg ') where id = 1");
@@ -240,7 +276,8 @@ TEST_F(Worksheet, aWideTotalStaysBelowItsOwnFigures)
         "len({c for r in range(sheet.nrows) for c in range(sheet.ncols) if sheet.cell_value(r, c) in (3, 6)})";
     for (const bool isConstant : {false, true}) {
         options.put(u"ExcelUseConstantColumnWidth", isConstant);
-        EXPECT_EQ(read(vxEFTExcelDataOnly, columns), "1") << isConstant;
+        for (VXExportFormatType type : {vxEFTExcelDataOnly, vxEFTExcel97})
+            EXPECT_EQ(read(type, columns), "1") << isConstant << type;
     }
     const Late inner = section(u"RF")(u"AddSubreportObject", u"Items", 5000, 300)(u"OpenSubreport");
     inner(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
