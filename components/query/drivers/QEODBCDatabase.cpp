@@ -74,7 +74,9 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
         static constexpr std::u16string_view texts[] = {u"char", u"text", u"string", u"name", u"enum"};
         column.type = QEType::string;
         column.length = textLength(isNamed(u"bit") ? 0 : size); // PostgreSQL's driver tells a wrong one for these.
-        column.isMadeText = type == SQL_GUID || (!typeName.empty() && std::ranges::none_of(texts, isNamed));
+        // "_text" is PostgreSQL's list of texts.
+        column.isMadeText = type == SQL_GUID || typeName.starts_with(u'_')
+            || (!typeName.empty() && std::ranges::none_of(texts, isNamed));
         break;
     }
     }
@@ -172,8 +174,10 @@ QECode QEODBCDatabase::adaptToServer()
     if (m_server.isPostgreSQL && getText(SQL_DRIVER_NAME).findIgnoringCase(u"psqlodbca") != KTString::notFound)
         return QEFail(qe::cannotOpen, u"The driver PostgreSQL ANSI can't pass on all texts. Use PostgreSQL Unicode.");
     if (m_server.waitsToPrepare) {
-        // Some servers speak PostgreSQL's protocol without having this function. They only miss these cancels.
-        if (QEResult<KTString> id = ask(u"SELECT pg_backend_pid()"); id.succeeded())
+        // The driver reads dates in this form alone, but lets a connection text choose another one. Some servers speak
+        // PostgreSQL's protocol without having these functions. They only miss these cancels.
+        QEResult<KTString> id = ask(u"SELECT pg_backend_pid() FROM set_config('DateStyle', 'ISO', false)");
+        if (id.succeeded())
             m_connectionId = id.take();
     }
     if (!m_server.isLikeMySQL)

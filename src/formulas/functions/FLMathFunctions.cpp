@@ -69,7 +69,11 @@ static bool logarithm(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 bool power(FLFormulaEvaluator& evaluator, FLFunctionCall& call)
 {
     const double base = flFromHundredths(evaluator.getNumber(1));
-    return returnNumber(evaluator, call, std::pow(base, flFromHundredths(evaluator.getNumber(0))));
+    const double exponent = flFromHundredths(evaluator.getNumber(0));
+    // For these, std::pow raises a signal in hosts that have asked for it.
+    if ((base < 0 && exponent != std::trunc(exponent)) || (base == 0 && exponent < 0))
+        return evaluator.raiseError(codes::numericOverflow);
+    return returnNumber(evaluator, call, std::pow(base, exponent));
 }
 
 // A positive seed asks for the next number, 0 for the last one again, a negative one starts a sequence of its own.

@@ -29,10 +29,13 @@ FLVortaneParser::Node FLVortaneParser::parseTopLevel()
 
 FLVortaneParser::Node FLVortaneParser::parseStatementList()
 {
+    FLNodePtr first = TRY(parseStatement());
+    if (!is(FLTokenKind::semicolon))
+        return first; // with the brackets around it
     Nodes statements;
-    do
+    addStatements(statements, std::move(first));
+    while (accept(FLTokenKind::semicolon))
         addStatements(statements, TRY(parseStatement()));
-    while (accept(FLTokenKind::semicolon));
     return makeList(FLNodeKind::sequence, std::move(statements));
 }
 

@@ -55,9 +55,15 @@ private:
     void writeLeftToRight(std::size_t first, std::size_t end, std::u16string_view text);
     void writeRightToLeft(std::size_t first, std::size_t end, std::u16string_view text);
 
-    // Shows glyph i of the run, which must be the next one, and advances.
+    // Shows glyph i of the run, which must be the next one, and advances. A place where a line may break isn't shown:
+    // readers would copy it.
     void showNext(std::size_t i, std::u16string_view text, std::int32_t width)
     {
+        constexpr std::u16string_view breakingPlace = u"\u200B";
+        if (text == breakingPlace) {
+            m_x += m_run.advances[i];
+            return;
+        }
         const GlyphNumber glyph =
             m_run.glyphsAreCharacters ? m_font.getTypeface().getCharacter(m_run.glyphs, i).glyph : m_run.glyphs[i];
         const GlyphOffset offset = m_run.offsets.empty() ? GlyphOffset() : m_run.offsets[i];
@@ -182,7 +188,8 @@ void GlyphWriter::writeLeftToRight(std::size_t first, std::size_t end, std::u16s
 }
 
 // Readers reverse right-to-left text, but differ on whether they also reverse the characters within one glyph. So each
-// character gets a glyph of its own here: for a ligature, blanks that share its width carry the other characters.
+// character gets a glyph of its own here: for a ligature, blanks that share its width carry the other characters. So
+// they do for marks above and below a letter, which have no width and would be taken for words of their own.
 void GlyphWriter::writeRightToLeft(std::size_t first, std::size_t end, std::u16string_view text)
 {
     auto count = static_cast<std::size_t>(std::ranges::count_if(text, [](char16_t c) { return !U16_IS_TRAIL(c); }));
@@ -192,10 +199,22 @@ void GlyphWriter::writeRightToLeft(std::size_t first, std::size_t end, std::u16s
         text.remove_suffix(length);
         return last;
     };
-    auto shares = static_cast<std::int32_t>(std::max(count, end - first) - (end - first) + 1);
-    const std::int32_t share = m_run.advances[end - 1] / shares;
-    for (std::size_t i = first; i < end; ++i)
-        showNext(i, end - i > count ? std::u16string_view() : takeLast(), i + 1 < end ? m_run.advances[i] : share);
+    std::size_t wide = 0, last = end - 1;
+    for (std::size_t i = first; i < end; ++i) {
+        if (m_run.advances[i] != 0) {
+            ++wide;
+            last = i;
+        }
+    }
+    wide = std::max<std::size_t>(wide, 1);
+    auto shares = static_cast<std::int32_t>(std::max(count, wide) - wide + 1);
+    const std::int32_t share = m_run.advances[last] / shares;
+    for (std::size_t i = first; i < end; ++i) {
+        if (m_run.advances[i] == 0 && i != last)
+            showNext(i, {}, 0);
+        else
+            showNext(i, wide-- > count ? std::u16string_view() : takeLast(), i == last ? share : m_run.advances[i]);
+    }
     for (std::int32_t left = shares - 1; left > 0; --left)
         show(m_font.getTypeface().getCharacter(u' ').glyph, takeLast(), share, m_x - left * share, 0);
 }

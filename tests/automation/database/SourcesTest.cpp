@@ -418,6 +418,18 @@ TEST_F(Sources, identifiersAreWrittenAsTheServerWritesThem)
     }
 }
 
+TEST_F(Sources, datesAndListsAreReadInWhateverFormTheServerWritesThem)
+{
+    runOn(getServerShop(),
+        {"create table visits (day date, moment timestamp, rooms text[])",
+            "insert into visits values ('2024-03-05', '2024-03-05 10:00', '{a,b}')"});
+    const KTString connection = getServerShop() + u";ConnSettings=set datestyle to german";
+    tables()(u"Add", u"visits", Variant(), connection.view(), Variant(), u"odbc");
+    show({u"{visits.day}", u"{visits.moment}", u"{visits.rooms}"});
+    report.put(u"RecordSelectionFormula", u"{visits.rooms} = '{a,b}'");
+    EXPECT_EQ(print(), "3/5/2024 3/5/2024 10:00:00AM {a,b}");
+}
+
 TEST_F(Sources, aFunctionWithoutNamesTakesEachValue)
 {
     runOn(getServerShop(),

@@ -5,6 +5,7 @@
 
 TEST(MathFunctions, arithmetic)
 {
+    std::feclearexcept(FE_ALL_EXCEPT);
     expectResults({
         {"Remainder(7, 3)", "1"},
         {"Remainder(-7, 3)", "-1"},
@@ -37,6 +38,7 @@ TEST(MathFunctions, arithmetic)
         {"RGB(0, 256, 0)", "error: Number must be between 0 and 255. <RGB(0, 256, 0)>"},
         {"RGB(0, 0, 1.5)", "error: Number must be between 0 and 255. <RGB(0, 0, 1.5)>"},
     });
+    EXPECT_EQ(std::fetestexcept(FE_INVALID | FE_DIVBYZERO), 0); // which can end a host
 }
 
 TEST(MathFunctions, keepTheKindOfAmounts)

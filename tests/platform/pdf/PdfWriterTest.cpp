@@ -227,13 +227,15 @@ TEST_F(Pdf, usesTheBoldInstanceOfAVariableFont)
 TEST_F(Pdf, givesBackTheTextOfEveryScript)
 {
     const std::u16string_view lines[] = {u"Größe (1,234.50) \\ fix Ω Ж", u"日本語の請求書 \U00020B9F", u"السلام عليكم",
-        u"שלום עולם", u"น้ำแข็งที่นี่", u"हिन्दी किताब क्षमा", u"e\u0301te\u0301"};
+        u"محمّد كِتَاب", u"שלום עולם", u"בְּרֵאשִׁית", u"น้ำแข็งที่นี่", u"हिन्दी किताब क्षमा", u"e\u0301te\u0301"};
     for (std::u16string_view line : lines) {
         write(printedPage, text({.height = -83, .face = u"Arial"}, line));
         std::u16string found = fromUtf8(outputOf("pdftotext " + path + " -"));
         std::erase_if(found, [](char16_t c) { return c < u' ' || (c >= 0x202A && c <= 0x202E); }); // direction marks
         EXPECT_EQ(toUtf8(found), toUtf8(line));
     }
+    write(printedPage, text({.height = -83, .face = u"Arial"}, u"line\u200Bbreak"));
+    EXPECT_THAT(outputOf("pdftotext " + path + " -"), HasSubstr("linebreak"));
     EXPECT_THAT(outputOf("pdfinfo " + path), testing::AllOf(HasSubstr("Umsätze (Q1)"), HasSubstr("山田")));
 }
 
