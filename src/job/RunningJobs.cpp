@@ -2,6 +2,7 @@
 
 #include "job/RDExportSettings.h"
 #include "ktlib/base/KTScope.h"
+#include "platform/threads/ServerWait.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
 #include <condition_variable>
@@ -13,6 +14,7 @@ namespace {
 struct Job {
     RDExportSettings* settings;
     const RDReportDocument* mainReport;
+    std::uint64_t hostCall;
     int cancelCount = 0; // calls of cancel() that are using it
 };
 
@@ -25,7 +27,7 @@ static std::map<const RDReportDocument*, Job> jobs;
 void add(const RDReportDocument& document, RDExportSettings& job)
 {
     const std::scoped_lock locked(lock);
-    jobs[&document] = {&job, &document.getMainReport()};
+    jobs[&document] = {&job, &document.getMainReport(), plat::HostCall::getNumber()};
 }
 
 void remove(const RDReportDocument& document)
@@ -44,13 +46,13 @@ bool isEmpty()
     return jobs.empty();
 }
 
-bool cancel(const RDReportDocument& mainReport)
+bool cancel(const RDReportDocument& mainReport, std::optional<std::uint64_t> hostCall)
 {
     std::unique_lock locked(lock);
     std::vector<Job*> found;
     found.reserve(jobs.size());
     for (auto& [document, job] : jobs) {
-        if (job.mainReport != &mainReport)
+        if (job.mainReport != &mainReport || (hostCall && job.hostCall != *hostCall))
             continue;
         ++job.cancelCount; // The job can't end meanwhile.
         found.push_back(&job);

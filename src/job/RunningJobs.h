@@ -11,7 +11,8 @@ namespace runningJobs {
 void add(const RDReportDocument&, RDExportSettings&);
 void remove(const RDReportDocument&);
 bool isEmpty();
-// Cancels the jobs of a main report and its subreports. Returns false when none is running.
-bool cancel(const RDReportDocument& mainReport);
+// Cancels the jobs of a main report and its subreports, or only those that began in that call of the host (see
+// plat::HostCall). Returns false when none is running.
+bool cancel(const RDReportDocument& mainReport, std::optional<std::uint64_t> hostCall = {});
 
 } // namespace runningJobs

@@ -103,9 +103,9 @@ void Proxy::cancelPrinting()
         return;
     // The database may be busy with a table that is being added or verified.
     const plat::ServerWaitLimit ownLimit(plat::patienceAfterCancel);
-    plat::HostCall::limitWaits(m_thread, &main, plat::patienceAfterCancel);
+    const std::uint64_t call = plat::HostCall::limitWaits(m_thread, &main, plat::patienceAfterCancel);
     DBDatabaseDefinition::of(main.getDefinition()).requestCancel();
-    (void)runningJobs::cancel(main); // The call may have begun a job meanwhile.
+    (void)runningJobs::cancel(main, call); // It may have begun a job meanwhile, or ended, and the next one has a job.
 }
 
 KTResult<bool> Proxy::getNeedUpdatePages() const

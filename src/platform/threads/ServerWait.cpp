@@ -350,9 +350,9 @@ struct CallingThread {
     }
 
     const std::uint32_t id = currentThreadId();
-    std::uint64_t number = 0; // for the thread itself
     std::array<std::atomic<const void*>, 8> reports {}; // of nested calls, the outermost first; deeper ones don't count
     std::atomic<std::size_t> callCount = 0;
+    std::atomic<std::uint64_t> number = 0; // of the outermost call
     std::atomic<bool> isLimited = false;
     // --- Used with the mutex held
     std::optional<ServerWaitLimit> limit;
@@ -402,13 +402,14 @@ bool HostCall::isLimited()
     return callingThread.limit.has_value();
 }
 
-void HostCall::limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience)
+std::uint64_t HostCall::limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience)
 {
     const std::scoped_lock lock(getCallingThreads().mutex);
     auto found = getCallingThreads().all.find(threadId);
     if (found == getCallingThreads().all.end())
-        return;
+        return 0;
     CallingThread& thread = *found->second;
+    const std::uint64_t number = thread.number; // before a further call can begin
     thread.isLimited = true; // Either end() sees this, or the call is seen to have ended.
     const std::size_t callCount = std::min<std::size_t>(thread.callCount, thread.reports.size());
     std::size_t call = 0;
@@ -420,6 +421,7 @@ void HostCall::limitWaits(std::uint32_t threadId, const void* report, Millisecon
             thread.limit.emplace(threadId, patience);
     }
     thread.isLimited = thread.limit.has_value();
+    return call < callCount ? number : 0;
 }
 
 } // namespace plat

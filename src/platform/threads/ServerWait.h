@@ -56,9 +56,9 @@ public:
     static void begin(const void* report); // whose object is called, or null; it is only compared
     static void end();
     static std::uint64_t getNumber(); // of this thread's outermost call, which no other call has; 0 outside
-    // If the thread is making a call for that report, this limits all its waits until that call ends. It may be used
-    // from any thread.
-    static void limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience);
+    // If the thread is making a call for that report, this limits all its waits until that call ends. Returns the
+    // call's number, else 0. It may be used from any thread.
+    static std::uint64_t limitWaits(std::uint32_t threadId, const void* report, Milliseconds patience);
     static bool isLimited(); // whether that holds for the present call of this thread, which should end soon
 };
 

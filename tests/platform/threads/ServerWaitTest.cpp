@@ -146,7 +146,8 @@ TEST(HostCall, limitsOnlyWaitsForTheCancelledReport)
     for (const auto& [cancelled, endsInner, endsOuter] : cases) {
         HostCall::begin(&reports[0]);
         HostCall::begin(&reports[1]);
-        HostCall::limitWaits(currentThreadId(), &reports[cancelled], Milliseconds {20});
+        EXPECT_EQ(HostCall::limitWaits(currentThreadId(), &reports[cancelled], Milliseconds {20}),
+            cancelled < 2 ? HostCall::getNumber() : 0);
         EXPECT_EQ(isWaitEnded(), endsInner) << cancelled;
         HostCall::end();
         EXPECT_EQ(isWaitEnded(), endsOuter) << cancelled;
