@@ -76,13 +76,16 @@ std::string getSafeHyperlink(const Object& object)
     const std::u16string_view link = object.hyperlink;
     if (link.empty())
         return {};
-    if (const std::size_t end = link.find_first_of(u":/?#"); end != link.npos && link[end] == u':') {
+    // Many web addresses are written like this, and a browser would look for a file of that name.
+    constexpr std::u16string_view web = u"www.";
+    const bool lacksScheme = plat::toLower(link.substr(0, web.size())) == web;
+    if (const std::size_t end = link.find_first_of(u":/?#"); !lacksScheme && end != link.npos && link[end] == u':') {
         if (std::ranges::count(schemes, plat::toLower(link.substr(0, end))) == 0)
             return {};
     }
 
     constexpr std::string_view unsafe = "\"<>\\^`{|}";
-    std::string url;
+    std::string url = lacksScheme ? "http://" : "";
     for (const unsigned char c : plat::toUtf8(link)) {
         if (c > ' ' && c < 0x7F && unsafe.find(static_cast<char>(c)) == unsafe.npos)
             url += static_cast<char>(c);

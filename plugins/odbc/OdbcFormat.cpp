@@ -23,7 +23,9 @@ private:
     {
         if (toUtf8(m_options.dataSource).empty() || toUtf8(m_options.table).empty())
             throw PluginError {u"No data source or no table name was given."};
-        if (const QPFAreaRecord* details = findArea(QPFAreaKind::details)) {
+        const QPFAreaRecord* details = findArea(QPFAreaKind::details);
+        if (details && mayBeShown(*details->format)
+            && (details->format->isNotHidden || details->format->hideForDrillDownFormula)) {
             for (const QPFSectionRecord* section : details->sections) {
                 if (mayBeShown(*section->format))
                     addColumns(*section);

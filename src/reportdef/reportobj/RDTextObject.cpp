@@ -263,9 +263,11 @@ std::optional<TwipSize> RDTextObject::getPreferredSize() const
 std::optional<TwipSize> RDTextObject::getFittingSize() const
 {
     TwipSize size;
+    const bool isOneLine = m_content.getParagraphs().size() == 1; // which needs no space below it
     for (const std::unique_ptr<RDParagraph>& paragraph : m_content.getParagraphs()) {
         std::int64_t width = getIndentSum(paragraph->format.indents, /*isFirstLine*/ true);
-        Twips height = 0;
+        Twips ascent = 0;
+        Twips descent = 0;
         for (const std::unique_ptr<RDParagraphElement>& element : paragraph->getElements()) {
             const LogicalFont* font = element->fontColour.getFont();
             if (!font)
@@ -277,10 +279,12 @@ std::optional<TwipSize> RDTextObject::getFittingSize() const
                 width += std::int64_t {element->getCharCount()} * element->characterSpacing;
             else
                 width += font->getWidth(element->getText());
-            height = std::max(height, font->getHeight());
+            ascent = std::max(ascent, font->getAscent());
+            descent = std::max(descent, font->getDescent() + (isOneLine ? 0 : font->getLineSpacing()));
         }
         size.width = std::max(size.width, toTwips(width));
-        size.height = toTwips(std::int64_t {size.height} + getLineHeight(paragraph->format.lineSpacing, height));
+        size.height =
+            toTwips(std::int64_t {size.height} + getLineHeight(paragraph->format.lineSpacing, ascent + descent));
     }
     const bool isRotated = getObjectFormat()->textRotation != 0;
     const Twips available = getSection() && !isRotated ? getSection()->getWidth() - getPosition().x : 0;

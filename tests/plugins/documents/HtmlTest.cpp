@@ -41,6 +41,16 @@ TEST_F(Html, oneFileShowsEverythingEscapedWithItsPictureBeside)
     EXPECT_EQ(picture->getBitmap()->pixels[0], 0xFFFF0000);
 }
 
+TEST_F(Html, aWebAddressMayLackItsScheme)
+{
+    const Late link = addText(u"RH", u"Shop", {4000, 1300, 6000, 1600});
+    for (const auto& [address, expected] : {std::pair {u"www.example.org/a b", "http://www.example.org/a%20b"},
+             {u"WWW.example.org:8080", "http://WWW.example.org:8080"}, {u"lists/www.html", "lists/www.html"}}) {
+        link.put(u"HyperlinkText", address);
+        EXPECT_THAT(exportNamed("shop.html"), HasSubstr("href=\"" + std::string(expected) + "\""));
+    }
+}
+
 TEST_F(Html, picturesKeepTheirTransparency)
 {
     plat::Bitmap half {.width = 2, .height = 1, .hasOpacity = true, .pixels = {0xFF00AA00, 0x00000000}};

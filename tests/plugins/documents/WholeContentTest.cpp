@@ -53,6 +53,12 @@ TEST_F(WholeContent, framesThatNobodyHasSizedFollowTheirContent)
         {"another text", u"No.", [](const Late& object) { object(u"SetText", u"Rechnungsempfänger"); }},
         {"a larger font", u"Stock list", [](const Late& object) { object(u"Font").put(u"Size", 23.5); }},
         {"two lines", u"Stock", [](const Late& object) { object(u"SetText", u"Stock\nof the year"); }},
+        {"an address", u"Harbour Ltd\nQuay 3\n\nBristol\nUK", [](const Late&) {}},
+        {"a longer address", u"Harbour",
+            [](const Late& object) {
+                object(u"SetText", u"Harbour\nQuay\nSouth\nBristol\nAvon\nUK\nat 3");
+                object(u"Font").put(u"Size", 8);
+            }},
         {"wide characters", u"Stock", [](const Late& object) { object.put(u"CharacterSpacing", 300); }},
         {"a date", u"Printed on ", [](const Late& object) { object(u"FieldElements")(u"Add", 12, u"PrintDate"); }},
         {"a long name", u"Dear ", [](const Late& object) { object(u"FieldElements")(u"Add", 6, u"{lines.name}"); }},

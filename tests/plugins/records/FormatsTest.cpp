@@ -646,6 +646,12 @@ TEST_F(Formats, odbcCreatesATableWithTypedColumns)
     EXPECT_EQ(
         ask("select amount, price = amount from exact.amounts"), "4111111111111112.0000|t\n12345678901234.5600|t\n");
 
+    const Late area = report(u"Areas")[u"D"];
+    area.put(u"HideForDrillDown", true);
+    options.put(u"ODBCExportTableName", u"hidden");
+    EXPECT_THAT(errorOfExport(vxEFTODBC), HasSubstr("the report shows none"));
+    area.put(u"HideForDrillDown", false);
+
     price.put(u"Suppress", true);
     ReportEvent event(
         details(), ISectionEvent::format, [&](auto&) { price.put(u"Suppress", false); }, ISectionEvent::iid);
