@@ -259,13 +259,46 @@ KTResult<bool> PFPageFormatter::countPages(const CountLimits& limits)
     return true;
 }
 
-// Returns the page counts of the report and its subreports, as each page will show them.
-static std::vector<std::uint32_t> readPageCounts(const PFPageStartInfoList& starts)
+// --- The total on pages whose ends depend on it
+
+// Returns the page count of each run.
+static std::vector<std::uint32_t> listPageCounts(const PFPageStartInfoList& starts)
 {
     std::vector<std::uint32_t> counts;
+    const PFNumberingRun* last = nullptr;
     for (const Start& start : starts.getEntries()) {
-        counts.push_back(start->run->pageCount);
-        for (const PFFormattedReportObjectState& state : start->continuation.states) {
+        if (std::exchange(last, start->run.get()) != start->run.get())
+            counts.push_back(start->run->pageCount);
+    }
+    return counts;
+}
+
+// "Page 9 of 10" may need a line more than the "Page 9" with which the page was counted first. A run that then takes
+// another number of pages moves those behind it, so each is settled before the next.
+KTCode PFPageFormatter::settlePageCount()
+{
+    if (hasArea(m_info.getDocument(), &PFAreaInfo::dependsOnPageCount)) {
+        const std::vector<std::uint32_t> counted = listPageCounts(m_info.getPageStarts());
+        Start first = m_info.findPageStart(1);
+        for (std::size_t run = 0; first; ++run) {
+            if (run < counted.size())
+                first->run->pageCount = counted[run];
+            first = TRY(settleRun(first));
+        }
+    }
+    m_info.isPageCountSettled = true;
+    return success;
+}
+
+// Returns the page counts of a run and of the subreports on its pages, as each page will show them.
+static std::vector<std::uint32_t> readPageCounts(const PFPageStartInfoList& starts, const Start& first)
+{
+    std::vector<std::uint32_t> counts;
+    auto next = std::ranges::lower_bound(
+        starts.getEntries(), first->pageNumber, {}, [](const Start& start) { return start->pageNumber; });
+    for (; next != starts.getEntries().end() && (*next)->run == first->run; ++next) {
+        counts.push_back((*next)->run->pageCount);
+        for (const PFFormattedReportObjectState& state : (*next)->continuation.states) {
             if (state.subreportPageStart)
                 counts.push_back(state.subreportPageStart->run->pageCount);
         }
@@ -273,22 +306,24 @@ static std::vector<std::uint32_t> readPageCounts(const PFPageStartInfoList& star
     return counts;
 }
 
-// "Page 9 of 10" may need a line more than the "Page 9" with which the page was counted first.
-KTCode PFPageFormatter::settlePageCount()
+// Counts the pages of a run until they show the total that they have. Returns the start of the next run, or null.
+KTResult<Start> PFPageFormatter::settleRun(const Start& first)
 {
     constexpr int maxPasses = 3; // the total may go back and forth between two numbers
-    bool isSettled = !hasArea(m_info.getDocument(), &PFAreaInfo::dependsOnPageCount);
+    Start next;
+    bool isSettled = false;
     for (int pass = 0; !isSettled && pass < maxPasses; ++pass) {
-        const std::vector<std::uint32_t> former = readPageCounts(m_info.getPageStarts());
-        for (std::uint32_t page = 1;; ++page) {
-            if (isCancelled()) // The page before may have ended early, also if it was the last one.
+        const std::vector<std::uint32_t> former = readPageCounts(m_info.getPageStarts(), first);
+        next = first;
+        for (bool isEnd = false; !isEnd;) {
+            const Start page = next;
+            TRY(formatPageFromState(page, Pass::count));
+            if (isCancelled()) // The page may have ended early, also if it was the last one.
                 return KTRStoreError(codes::userCancelled);
-            if (page > m_info.getLastPageNumber())
-                break;
-            TRY(formatPageFromState(m_info.findPageStart(page), Pass::count));
+            next = page->isFinal ? nullptr : m_info.findPageStart(page->pageNumber + 1);
+            isEnd = !next || page->resetsNumberingAfter;
         }
-        isSettled = readPageCounts(m_info.getPageStarts()) == former;
+        isSettled = readPageCounts(m_info.getPageStarts(), first) == former;
     }
-    m_info.isPageCountSettled = true;
-    return success;
+    return next;
 }

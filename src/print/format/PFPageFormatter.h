@@ -49,6 +49,7 @@ private:
     bool mayBeOnlyPage(const PFPageStartInfo&) const;
     KTCode tryOnlyPage(const PFPageStartInfoList::Start&);
     KTCode settlePageCount();
+    KTResult<PFPageStartInfoList::Start> settleRun(const PFPageStartInfoList::Start& first);
     KTCode formatPageFromState(const PFPageStartInfoList::Start&, Pass);
     KTResult<TwipSize> computePrintableArea() const;
     void recordPageEnd(PFPageStartInfo&, PFBuiltPage&);

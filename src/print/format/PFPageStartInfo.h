@@ -44,7 +44,7 @@ struct PFContinuation {
     const PFFormattedReportObjectState* findState(const RDReportObject&) const;
     void addState(PFFormattedReportObjectState); // replaces the object's earlier state
     void removeState(const RDReportObject&);
-    void keepPageCounts(const PFContinuation& former); // of the subreports that go on
+    void keepPageCounts(const PFContinuation& former); // of the subreports whose numbers begin anew here
 };
 
 // The header of a group.

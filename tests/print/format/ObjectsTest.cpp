@@ -421,6 +421,26 @@ TEST(Subreports, countTheirPagesAnew)
     }
 }
 
+// Once the total is known, the heading takes a line on each page, so both subreports need a page more.
+TEST(Subreports, countTheirPagesWhereTheyAreInTheEnd)
+{
+    const DataFile data(
+        "create table t (name varchar(1)); insert into t values ('a'), ('b');"
+        "create table s (name varchar(1), item varchar(1)); with recursive numbers(n) as (select 1 union"
+        " all select n + 1 from numbers where n < 9)"
+        " insert into s select name, name from t, numbers where n < 8 or name = 'b'");
+    TestPages run(data, {5000, 4 * line});
+    auto subreport = run.putSubreport(run.report.details(), data, {0, 0, 4000, line});
+    run.put(subreport.builder.details(),
+        run.formula(subreport.builder, u"ToText(PageNumber, 0) + '/' + ToText(TotalPageCount, 0)"),
+        {1000, 0, 2500, line});
+    run.put(run.report.pageHeader(), u"if TotalPageCount > 1 then '+'");
+    run.set(run.report.pageHeader(), &RDSectionOptionsInstance::suppressIfBlank);
+    EXPECT_EQ(run.texts(),
+        "+ a 1/3 a 1/3 a 1/3 | + a 2/3 a 2/3 a 2/3 | + a 3/3 b 1/4 b 1/4 | + b 2/4 b 2/4 b 2/4 | + b 3/4 b 3/4 b 3/4"
+        " | + b 4/4");
+}
+
 // B's subreport shows nothing else, and so is blank until the total is known.
 TEST(Subreports, ofATotalHaveTheirRoomWhenPagesAreCounted)
 {

@@ -746,6 +746,34 @@ TEST(PageRequests, showTheTotalThatTheyHaveOnceItIsShown)
     }
 }
 
+// Where there are several pages, a heading takes the place of a record on each of them. So each group has a page more
+// than was counted first, and those behind it move.
+TEST(PageRequests, showTheTotalOfEachRunOfNumbers)
+{
+    const DataFile data("create table t (g varchar(1)); with recursive numbers(n) as (select 0 union all select n + 1"
+                        " from numbers where n < 34) insert into t select n / 7 from numbers");
+    std::string onNewPages;
+    for (const char* g : {"0", "1", "2", "3", "4"}) {
+        const std::string three = std::string("+ ") + g + " " + g + " " + g;
+        onNewPages += (onNewPages.empty() ? "" : " | ") + three + " 1/3 | " + three + " 2/3 | + " + g + " 3/3";
+    }
+    for (const bool onNewPage : {true, false}) {
+        TestPages run(data, {5000, 5 * line});
+        RDSection& footer = run.report.footer(run.group(u"g"));
+        run.set(footer, &Options::resetPageNumberAfter);
+        run.set(footer, &Options::newPageAfter, onNewPage);
+        run.put(run.report.pageHeader(), u"if TotalPageCount > 1 then '+'");
+        run.set(run.report.pageHeader(), &Options::suppressIfBlank);
+        run.put(run.report.details(), run.field(u"g"));
+        run.put(run.report.pageFooter(), u"ToText(PageNumber, 0) + '/' + ToText(TotalPageCount, 0)");
+        EXPECT_EQ(run.texts(),
+            onNewPage
+                ? onNewPages
+                : "+ 0 0 0 1/3 | + 0 0 0 2/3 | + 0 1 1 3/3 | + 1 1 1 1/2 | + 1 1 2 2/2 | + 2 2 2 1/2 | + 2 2 2 2/2"
+                  " | + 3 3 3 1/3 | + 3 3 3 2/3 | + 3 4 4 3/3 | + 4 4 4 1/2 | + 4 4 2/2");
+    }
+}
+
 TEST(PageRequests, thinnedStartsKeepTheEndsAndTheNumbering)
 {
     PFPageStartInfoList list(true);
