@@ -47,6 +47,9 @@ struct QEDialect {
     // Numbers that aren't integers may be NaN, which the engine reads as null.
     bool hasNaN = false;
 
+    // Decimals are floating-point numbers, too, so 0.1 + 0.2 isn't 0.3.
+    bool hasInexactDecimals = false;
+
     // Numbers in single precision are added up as such.
     bool hasShortSums = false;
 
@@ -89,6 +92,7 @@ struct QEDialect {
     // to the form that compares as in the engine, and to null where the engine reads null. They are applied to columns
     // and to the markers that columns are compared with.
     KTString numberFunction;
+    KTString unsignedFunction; // for texts that are compared with whole numbers of 64 bits without a sign
     KTString flagFunction;
     KTString dateFunction;
     KTString timeFunction;

@@ -72,6 +72,13 @@ static QEType typeOf(std::int32_t number)
     return type == QEType::pointer || type == QEType::object || type == QEType::unknown ? QEType::string : type;
 }
 
+// Converts a number that is too large for a decimal.
+static std::optional<double> findLargeNumber(plat::Variant value)
+{
+    const bool isNumber = !plat::failed(plat::changeType(value, plat::vt::r8)) && std::isfinite(*value.getIf<double>());
+    return isNumber ? std::optional(*value.getIf<double>()) : std::nullopt;
+}
+
 namespace {
 
 // The rows of the object as a statement gives them.
@@ -154,18 +161,21 @@ QECode ObjectRows::fetch(QEBlock& block)
     for (std::size_t i = 0; i < m_fields.size(); ++i) {
         QECell& cell = m_cells[i];
         cell.clear();
+        const QEStorage storage = QEStorageOf(m_columns[i].type);
+        const plat::Variant given = TRY(call(*m_fields[i], u"Value"));
         // A value that can't be converted to the field's type counts as null.
-        auto value = QEPlainValue::read({TRY(call(*m_fields[i], u"Value")), m_columns[i].type});
-        if (value.succeeded())
+        if (auto value = QEPlainValue::read({given, m_columns[i].type}); value.succeeded()) {
             m_values[i] = value.take();
-        if (value.succeeded())
             std::visit(
                 [&cell]<typename T>(const T& content) {
                     if constexpr (!std::is_same_v<T, std::monostate>)
                         cell.put(content);
                 },
                 m_values[i].getContent());
-        block.columns.push_back(cell.asColumn(QEStorageOf(m_columns[i].type)));
+        } else if (const auto number = storage == QEStorage::decimal ? findLargeNumber(given) : std::nullopt) {
+            cell.putLarge(*number);
+        }
+        block.columns.push_back(cell.asColumn(storage));
     }
     return {};
 }

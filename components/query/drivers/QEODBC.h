@@ -95,7 +95,8 @@ struct QEODBCServer {
 enum class QEODBCRows : std::uint8_t { stored, computed };
 
 // Maps an ODBC type to a column. `typeName` is the database's own name for the type.
-QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName);
+QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName,
+    const QEODBCServer& = {});
 
 // An ODBC connection, which is closed when this object is destroyed.
 class QEODBCConnection {

@@ -11,7 +11,19 @@ static std::uint32_t textLength(std::size_t characters)
                                                             : QELongestText;
 }
 
-QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName)
+// On PostgreSQL, users name types of their own, and "_text" is an array.
+static bool isNameOfText(std::u16string_view typeName, const QEODBCServer& server)
+{
+    static constexpr std::u16string_view exactNames[] = {u"text", u"varchar", u"bpchar", u"char", u"name", u"citext"};
+    static constexpr std::u16string_view parts[] = {u"char", u"text", u"string", u"name", u"enum"};
+    const KTString name = typeName;
+    return server.isPostgreSQL
+        ? std::ranges::any_of(exactNames, [&](auto each) { return name.equalsNoCase(each); })
+        : std::ranges::any_of(parts, [&](auto each) { return name.findIgnoringCase(each) != KTString::notFound; });
+}
+
+QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_t size, std::u16string_view typeName,
+    const QEODBCServer& server)
 {
     auto isNamed = [typeName](std::u16string_view word) {
         return KTString(typeName).findIgnoringCase(word) != KTString::notFound;
@@ -70,15 +82,11 @@ QEColumnInfo QEODBCColumn(std::u16string_view name, SQLSMALLINT type, std::size_
     case -152: // XML
         column.type = QEType::memo;
         break;
-    default: {
-        static constexpr std::u16string_view texts[] = {u"char", u"text", u"string", u"name", u"enum"};
+    default:
         column.type = QEType::string;
         column.length = textLength(isNamed(u"bit") ? 0 : size); // PostgreSQL's driver tells a wrong one for these.
-        // "_text" is PostgreSQL's list of texts.
-        column.isMadeText = type == SQL_GUID || typeName.starts_with(u'_')
-            || (!typeName.empty() && std::ranges::none_of(texts, isNamed));
+        column.isMadeText = type == SQL_GUID || (!typeName.empty() && !isNameOfText(typeName, server));
         break;
-    }
     }
     return column;
 }
@@ -156,6 +164,7 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.hasNaN = m_server.isPostgreSQL;
     m_dialect.hasNestedComments = m_server.isPostgreSQL;
     m_dialect.hasDollarTexts = m_server.isPostgreSQL;
+    m_dialect.hasInexactDecimals = m_server.name == u"SQLite";
     m_dialect.hasShortSums = m_server.isPostgreSQL;
     m_dialect.mostValues = m_server.mostValues;
     m_dialect.dateTimeType = m_server.dateTimeType;
@@ -590,7 +599,8 @@ QEResult<std::vector<QEColumnInfo>> QEODBCDatabase::getColumns(const QETableInfo
         // The same name in two schemas: the first one is meant.
         if (row[0] != rows.front()[0] || row[1] != rows.front()[1])
             break;
-        columns.push_back(QEODBCColumn(row[3], StrToInt(row[4]), static_cast<std::size_t>(StrToFloat(row[6])), row[5]));
+        columns.push_back(
+            QEODBCColumn(row[3], StrToInt(row[4]), static_cast<std::size_t>(StrToFloat(row[6])), row[5], m_server));
         columns.back().description = row[11];
     }
     return columns;

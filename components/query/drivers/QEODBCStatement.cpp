@@ -675,7 +675,8 @@ QECode QEODBCStatement::describeColumns()
             SQLColAttributeW(handle, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
         if (type == SQL_BINARY && isComputed(handle, number))
             typeName[0] = u'\0'; // MariaDB describes a subquery for bits as such, and returns digits.
-        m_columnInfos.push_back(QEODBCColumn(name, type, size, KTString(typeName) + (isUnsigned ? u" unsigned" : u"")));
+        m_columnInfos.push_back(QEODBCColumn(
+            name, type, size, KTString(typeName) + (isUnsigned ? u" unsigned" : u""), m_database.getServer()));
     }
     return {};
 }

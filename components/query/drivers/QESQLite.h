@@ -173,6 +173,10 @@ struct QESQLiteBinder {
     int operator()(std::span<const std::byte>) const;
 };
 
+// The form in which it keeps whole numbers beyond 63 bits. Texts of one length have the order of their numbers, and are
+// greater than all numbers.
+std::string QESQLiteWholeDigits(std::uint64_t);
+
 // --- Types. SQLite allows any value in any column, so the type is derived from the declaration.
 QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declaration);
 std::string QESQLiteDeclaration(const QEColumnInfo&); // the inverse of QESQLiteColumn

@@ -28,6 +28,7 @@ QESQLiteDatabase::QESQLiteDatabase(
     m_dialect.takesLimit = true;
     m_dialect.mostValues = QEDialect::manyValues;
     m_dialect.isReadOnly = isReadOnly;
+    m_dialect.hasInexactDecimals = true;
     m_dialect.takesNullsFirst = true;
     m_dialect.sortsNullsFirst = true;
     m_dialect.exactCollation = KTString::fromUtf8(QESQLiteExactCollation);
@@ -38,6 +39,7 @@ QESQLiteDatabase::QESQLiteDatabase(
     m_dialect.comparesTextsExactly = true;
     m_dialect.textBytesFunction = u"HEX";
     m_dialect.numberFunction = u"kt_number";
+    m_dialect.unsignedFunction = u"kt_unsigned";
     m_dialect.flagFunction = u"kt_flag";
     m_dialect.dateFunction = u"kt_date";
     m_dialect.timeFunction = u"kt_time";

@@ -9,6 +9,14 @@
 
 // --- Texts
 
+static std::string_view bytesOf(sqlite3_value* value, bool isText = true)
+{
+    const void* bytes = isText ? sqlite3_value_text(value) : sqlite3_value_blob(value);
+    if (isText && !bytes) // No caller gives a null.
+        throw std::bad_alloc();
+    return {static_cast<const char*>(bytes), static_cast<std::size_t>(sqlite3_value_bytes(value))};
+}
+
 // SQLite's text in UTF-16, without allocation when it is short and plain.
 class WideText {
 public:
@@ -137,13 +145,9 @@ static void normalizeMoment(sqlite3_context* context, int, sqlite3_value** argum
     sqlite3_value* value = arguments[0];
     std::optional<QEMoment> moment;
     switch (sqlite3_value_type(value)) {
-    case SQLITE_TEXT: {
-        const auto* bytes = reinterpret_cast<const char*>(sqlite3_value_text(value));
-        if (!bytes)
-            throw std::bad_alloc();
-        moment = QEReadMoment({bytes, static_cast<std::size_t>(sqlite3_value_bytes(value))}, type);
+    case SQLITE_TEXT:
+        moment = QEReadMoment(bytesOf(value), type);
         break;
-    }
     case SQLITE_INTEGER:
     case SQLITE_FLOAT:
         moment = QESQLiteMoment(sqlite3_value_double(value), type);
@@ -169,16 +173,22 @@ static void normalizeNumber(sqlite3_context* context, int, sqlite3_value** argum
         sqlite3_result_value(context, arguments[0]);
 }
 
+// A text in the form in which numbers of 64 bits without a sign are kept.
+static void normalizeUnsigned(sqlite3_context* context, int count, sqlite3_value** arguments)
+{
+    if (sqlite3_value_type(arguments[0]) == SQLITE_TEXT) {
+        const std::optional<plat::Decimal> number = QEReadDecimal(bytesOf(arguments[0]));
+        const bool isWhole = number && number->high == 0 && number->scale == 0 && !number->sign;
+        if (isWhole && !std::in_range<std::int64_t>(number->low)) {
+            const std::string digits = QESQLiteWholeDigits(number->low);
+            return sqlite3_result_text(context, digits.data(), static_cast<int>(digits.size()), SQLITE_TRANSIENT);
+        }
+    }
+    normalizeNumber<false>(context, count, arguments);
+}
+
 // --- SQLite's own functions of texts take quadratic time, and no cancel ends them before they are done. These take
 // linear time.
-
-static std::string_view bytesOf(sqlite3_value* value, bool isText = true)
-{
-    const void* bytes = isText ? sqlite3_value_text(value) : sqlite3_value_blob(value);
-    if (isText && !bytes) // No caller gives a null.
-        throw std::bad_alloc();
-    return {static_cast<const char*>(bytes), static_cast<std::size_t>(sqlite3_value_bytes(value))};
-}
 
 static std::size_t findBytes(std::string_view text, std::string_view wanted, std::size_t start)
 {
@@ -375,6 +385,7 @@ int QESQLiteAddFunctions(sqlite3* database)
         {"kt_datetime", 1, normalizeMoment<QEType::dateTime>},
         {"kt_number", 1, normalizeNumber<false>},
         {"kt_flag", 1, normalizeNumber<true>},
+        {"kt_unsigned", 1, normalizeUnsigned},
         {"kt_like", 2, matchText<MatchStringPattern, KTCase::exact>},
         {"kt_like_nocase", 2, matchText<MatchStringPattern, KTCase::ignore>},
         {"kt_starts", 2, matchText<StringStartsWith, KTCase::exact>},

@@ -153,6 +153,13 @@ std::vector<QEColumnInfo> QESQLiteStatement::describe() const
     return columns;
 }
 
+std::string QESQLiteWholeDigits(std::uint64_t number)
+{
+    std::string digits = std::to_string(number);
+    digits.insert(0, std::numeric_limits<std::uint64_t>::digits10 + 1 - digits.size(), '0');
+    return digits;
+}
+
 int QESQLiteBinder::operator()(const plat::Decimal& value) const
 {
     // SQLite has no decimals, and keeps the nearest number of one that was written into it. So this one has to be the
@@ -162,10 +169,7 @@ int QESQLiteBinder::operator()(const plat::Decimal& value) const
     if (value.high != 0 || value.low >= (1ull << 53) || value.scale > greatestExactPower) {
         if (isWhole && std::in_range<std::int64_t>(value.low))
             return (*this)(static_cast<std::int64_t>(value.low));
-        std::string digits = QEWriteDecimal(value);
-        if (isWhole) // Texts of one length have the order of their numbers, and are greater than all numbers.
-            digits.insert(0, std::numeric_limits<std::uint64_t>::digits10 + 1 - digits.size(), '0');
-        return (*this)(std::string_view(digits));
+        return (*this)(std::string_view(isWhole ? QESQLiteWholeDigits(value.low) : QEWriteDecimal(value)));
     }
     const double number = static_cast<double>(value.low) / std::pow(10.0, value.scale);
     return (*this)(value.sign ? -number : number);

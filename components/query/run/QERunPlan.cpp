@@ -30,6 +30,7 @@ private:
     QECode addEdited();
     QECode loadJoined();
     QECode loadTable(const QETable&);
+    QECode loadConstant(const QERef<QEField>&);
     QECode loadTables();
     QECode loadPairs(const QETableLink&);
     void indexLinks(QESelectWriter&);
@@ -297,6 +298,27 @@ QECode Planner::loadTable(const QETable& table)
     return {};
 }
 
+// An expression that names no table has one value for all rows.
+QECode Planner::loadConstant(const QERef<QEField>& field)
+{
+    const auto* expression = QEFieldAs<QESQLExpression>(field.get());
+    if (!expression || !expression->getTables().empty())
+        return {};
+    TRY(expression->getConnection().logOn());
+    m_session = expression->getConnection().getSession();
+    QESQLWriter out = makeWriter();
+    out << u"SELECT ";
+    QESelectWriter(out, m_query).writeColumn(*field);
+    // No table is named so.
+    QERunStep step {
+        .session = m_session, .target = KTString::fromUtf8("{Constant " + std::to_string(m_loaded.size()) + "}")};
+    addLoaded(step, field);
+    m_loaded.back().isConstant = true;
+    step.text = TRY(out.take());
+    m_plan.steps.push_back(std::move(step));
+    return {};
+}
+
 // A database joins its own tables by its own rules, and rarely are its texts equal by ours. So it is asked which of
 // them match, and the tables of other databases in the same report don't change that.
 QECode Planner::loadPairs(const QETableLink& link)
@@ -354,6 +376,8 @@ QECode Planner::loadTables()
                 TRY(loadPairs(*link));
         }
     }
+    for (const auto& field : m_fields.getFields())
+        TRY(loadConstant(field));
     auto isLoaded = [this](const auto& field) {
         return std::ranges::any_of(
             m_loaded, [&field](const QELoadedField& other) { return QEIsSameField(*other.field, *field); });

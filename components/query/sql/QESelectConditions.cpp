@@ -44,7 +44,9 @@ static bool hasCase(std::u16string_view text)
 // A report keeps 15 digits of a floating-point number, so 0.30000000000000004 in the database equals 0.3 there.
 bool QESelectWriter::isRounded(const QEField& field) const
 {
-    return field.getType() == QEType::number && !m_query.getOptions().isExact;
+    const bool isDecimal = field.getType() == QEType::decimal || field.getType() == QEType::currency;
+    return (field.getType() == QEType::number || (isDecimal && m_dialect.hasInexactDecimals))
+        && !m_query.getOptions().isExact;
 }
 
 // --- The tree
@@ -292,7 +294,7 @@ QEFit QESelectWriter::writeValue(
     const QEField& field, QEComparison comparison, const plat::Variant& value, Tolerance tolerance)
 {
     if (const auto* other = QEObjectIn<QEField>(value))
-        return writeOtherField(field, comparison, *other);
+        return writeOtherField(field, comparison, *other, tolerance);
     if (const auto* range = QEObjectIn<QERange>(value))
         return comparison == QEComparison::equal ? writeRange(field, *range, tolerance) : QEFit::none;
     if (QEObjectIn(value))
@@ -535,7 +537,7 @@ QEFit QESelectWriter::writeOrder(
     const QEField& field, QEComparison comparison, const plat::Variant& value, Tolerance tolerance)
 {
     if (const auto* other = QEObjectIn<QEField>(value))
-        return writeOtherField(field, comparison, *other);
+        return writeOtherField(field, comparison, *other, tolerance);
     std::optional<QEBoundValue> operand = getPlainOperand(field, value, Rule::order);
     if (!operand)
         return QEFit::none;
@@ -587,7 +589,8 @@ QEFit QESelectWriter::writeRange(const QEField& field, const QERange& range, Tol
     return fit;
 }
 
-QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison comparison, const QEField& other)
+QEFit QESelectWriter::writeOtherField(
+    const QEField& field, QEComparison comparison, const QEField& other, Tolerance tolerance)
 {
     const bool hasPattern = comparison == QEComparison::like || comparison == QEComparison::startsWith;
     const Kind kind = kindOf(field.getType());
@@ -597,10 +600,36 @@ QEFit QESelectWriter::writeOtherField(const QEField& field, QEComparison compari
         || isMadeText(other) || (comparison != QEComparison::equal && !canCompare(field, Rule::order)))
         return QEFit::none;
     const bool areAmounts = field.getType() == QEType::currency || other.getType() == QEType::currency;
-    areAmounts ? writeNumber(field) : writeComparable(field);
-    m_out << operatorOf(comparison);
-    areAmounts ? writeNumber(other) : writeComparable(other);
-    return QEFit::exact;
+    auto write = [&](const QEField& each) { areAmounts ? writeNumber(each) : writeComparable(each); };
+    auto compare = [&](QEComparison sign) {
+        write(field);
+        m_out << operatorOf(sign);
+        write(other);
+    };
+    if (!isRounded(field) && !isRounded(other)) {
+        compare(comparison);
+        return QEFit::exact;
+    }
+
+    // Numbers that differ in the database can be equal in the report, but only in what follows its last digit.
+    auto addRest = [&](std::u16string_view sign) {
+        m_out << sign << u"2e-14 * ABS(";
+        write(other);
+        m_out << u")";
+    };
+    if (tolerance == Tolerance::fewer && comparison != QEComparison::equal)
+        return QEFit::none;
+    const bool isEqual = comparison == QEComparison::equal && tolerance == Tolerance::more;
+    compare(isEqual ? QEComparison::greaterOrEqual : comparison);
+    if (isEqual || comparison == QEComparison::greaterOrEqual)
+        addRest(u" - ");
+    if (isEqual) {
+        m_out << u" AND ";
+        compare(QEComparison::lessOrEqual);
+    }
+    if (isEqual || comparison == QEComparison::lessOrEqual)
+        addRest(u" + ");
+    return QEFit::more;
 }
 
 // --- Texts

@@ -141,7 +141,7 @@ bool QESelectWriter::canSort() const
     auto canSortBy = [this, &sorts](const QESort& sort) {
         // The next field decides among equal values only. A report keeps 15 digits of a floating-point number, so
         // values that differ in the database can be equal there.
-        if (&sort != &sorts.back() && sort.field->getType() == QEType::number && !m_query.getOptions().isExact)
+        if (&sort != &sorts.back() && isRounded(*sort.field))
             return false;
         return canCompare(*sort.field, Rule::order)
             && (&sort == &sorts.back() || canCompare(*sort.field, Rule::equality));
@@ -164,9 +164,15 @@ const QELoadedField* QESelectWriter::findLoaded(const QEField& field) const
 void QESelectWriter::writeField(const QEField& field)
 {
     if (const QELoadedField* loaded = findLoaded(field)) {
+        m_out << (loaded->isConstant ? u"(SELECT " : u"");
         m_out.writeName(loaded->table);
         m_out << u".";
         m_out.writeName(loaded->column);
+        if (loaded->isConstant) {
+            m_out << u" FROM ";
+            m_out.writeName(loaded->table);
+            m_out << u")";
+        }
     } else if (const auto* column = QEFieldAs<QETableField>(&field)) {
         m_out.writeName(column->getTable().getName());
         m_out << u".";
@@ -432,7 +438,7 @@ void QESelectWriter::writeLink(const QETableLink& link, const QETable& joined)
     bool comparesHere = !m_loaded.empty() && !(hasForm && from.getType() == to.getType());
     auto write = [&](const QEField& field, const QEField& other) {
         if (!m_loaded.empty() && isText(field) && other.getType() == QEType::uint64) {
-            m_out << m_dialect.numberFunction << u"("; // The other column has no type that says so.
+            m_out << m_dialect.unsignedFunction << u"("; // The other column has no type that says so.
             writeField(field);
             m_out << u")";
         } else {

@@ -14,6 +14,7 @@ struct QELoadedField {
     QERef<QEField> field;
     KTString table;
     KTString column;
+    bool isConstant = false; // the table has one row, and isn't joined
 };
 
 // A link for which the pairs of matching texts were copied into a table of the scratch database.
@@ -103,7 +104,7 @@ private:
     QEFit writeValue(const QEField&, QEComparison, const plat::Variant&, Tolerance);
     QEFit writeRange(const QEField&, const QERange&, Tolerance);
     void writeNumber(const QEField&); // to be compared with a number
-    QEFit writeOtherField(const QEField&, QEComparison, const QEField& other);
+    QEFit writeOtherField(const QEField&, QEComparison, const QEField& other, Tolerance);
     QEFit writeOrder(const QEField&, QEComparison, const plat::Variant&, Tolerance);
     QEFit writeInexactNumber(const QEField&, const plat::Variant&, Tolerance);
     QEFit writeSecond(const QEField&, const plat::Variant&, Tolerance);

@@ -345,11 +345,15 @@ TEST_F(Statements, daysMeetMidnightsOfAnotherDatabase)
 
 TEST_F(Statements, aNumberMeetsTheTextOfAnotherDatabase)
 {
-    data.run("create table codes (code varchar(9)); insert into codes values ('1'), ('20'), ('x'), (null)");
+    data.run("create table codes (code varchar(9));"
+             "insert into codes values ('1'), ('20'), ('x'), (null), ('18446744073709551614')");
     for (const auto& [connection, type] : {std::pair(getMariaDbShop(), "bigint unsigned"), {getServerShop(), "real"}}) {
+        const bool isWhole = connection == getMariaDbShop();
         runOn(connection,
             {"drop table if exists numbers", (std::string("create table numbers (number ") + type + ")").c_str(),
-                "insert into numbers values (0), (1), (20), (null)"});
+                "insert into numbers values (0), (1), (20), (null)",
+                isWhole ? "insert into numbers values (18446744073709551614), (18446744073709551615)"
+                        : "insert into numbers values (1e19)"});
         for (const bool isForward : {true, false}) {
             report = application(u"NewReport");
             const Late tables = report(u"Database")(u"Tables");
@@ -359,9 +363,81 @@ TEST_F(Statements, aNumberMeetsTheTextOfAnotherDatabase)
                 +vxJTEqual, +vxLTLookupParallel, false, 0);
             addField(u"{codes.code}");
             addField(u"{numbers.number}").put(u"Left", 4000);
-            EXPECT_EQ(countRecords(), 2) << type;
+            EXPECT_EQ(countRecords(), isWhole ? 3 : 2) << type;
         }
     }
+}
+
+// What was paid in parts is the total, also where the database keeps another last digit.
+TEST_F(Statements, sumsEqualTheirTotals)
+{
+    for (const bool isMariaDb : {false, true}) {
+        const char* const statements[] = {
+            isMariaDb ? "create table bills (id integer, total double, paid double, due decimal(9, 2))"
+                      : "create table bills (id integer, total decimal(9, 2), paid decimal(9, 2), due real)",
+            "insert into bills values (1, 100, 0, 100), (2, 0.8, 0, 0.8), (3, 5, 4, 5), (4, -0.3, 0, -0.3)",
+            "update bills set paid = 33.1e0 + 33.2e0 + 33.7e0 where id = 1",
+            "update bills set paid = 0.1e0 + 0.7e0 where id = 2",
+            "update bills set paid = -0.1e0 - 0.2e0 where id = 4",
+        };
+        for (const char* statement : statements) {
+            if (isMariaDb)
+                runOn(getMariaDbShop(), {statement});
+            else
+                data.run(statement);
+        }
+        report = application(u"NewReport");
+        if (isMariaDb)
+            report(u"Database")(u"Tables")(u"Add", u"bills", Variant(), getMariaDbShop().view(), Variant(), u"odbc");
+        else
+            addTable(u"bills");
+        addField(u"{bills.id}").put(u"DecimalPlaces", 0);
+        const std::pair<const char16_t*, const char*> cases[] = {
+            {u"{bills.paid} = {bills.total}", "1 2 4"},
+            {u"{bills.paid} <> {bills.total}", "3"},
+            {u"{bills.paid} >= {bills.total} and {bills.total} >= {bills.paid}", "1 2 4"},
+            {u"{bills.paid} < {bills.due} or {bills.due} < {bills.paid}", "3"},
+            {u"{bills.due} = {bills.paid}", "1 2 4"},
+            {u"{bills.paid} = 0.8 or {bills.paid} = -0.3", "2 4"},
+            {u"{bills.paid} in [0.8, 100]", "1 2"},
+            {u"{bills.paid} in 0.8 to 4", "2 3"},
+        };
+        for (const auto& [selection, bills] : cases) {
+            select(selection);
+            EXPECT_EQ(print(), bills) << KTString(selection).toUtf8() << (isMariaDb ? " on MariaDB" : " on SQLite");
+        }
+    }
+}
+
+TEST_F(Statements, namesOfTypesDontMakeThemTexts)
+{
+    runOn(getServerShop(),
+        {"create type text_kind as enum ('note', 'bill')",
+            "create table papers (id integer, kind text_kind, tags text[])",
+            "insert into papers values (1, 'bill', '{a,b}'), (2, 'note', '{c}'), (3, null, null)"});
+    report(u"Database")(u"Tables")(u"Add", u"papers", Variant(), getServerShop().view(), Variant(), u"odbc");
+    addField(u"{papers.id}");
+    for (const char16_t* selection : {u"{papers.kind} = 'bill'", u"{papers.kind} <> 'note'", u"{papers.tags} = '{a,b}'",
+             u"{papers.tags} <> '{c}'"}) {
+        select(selection);
+        EXPECT_EQ(print(), "1") << KTString(selection).toUtf8();
+    }
+}
+
+TEST_F(Statements, anExpressionWithoutATableHasAValueInAllRows)
+{
+    report(u"Database")(u"Tables")(u"Add", u"customers", Variant(), getServerShop().view(), Variant(), u"odbc");
+    addTable(u"orders");
+    const Late tables = report(u"Database")(u"Tables");
+    report(u"Database")(u"Links")(u"Add", tables[1], tables[2], u"{customers.id}", u"{orders.customer}", +vxJTLeftOuter,
+        +vxLTLookupParallel, false, 0);
+    report(u"SQLExpressionFields")(u"Add", u"x", u"3 * 7");
+    report(u"FormulaFields")(u"Add", u"both", u"{customers.name} + ToText ({%x}, 0)");
+    addField(u"{@both}");
+    select(u"isnull ({orders.id}) or {orders.id} = 3");
+    EXPECT_EQ(print(), "Bob21 Cy21");
+    select(u"{%x} = 21 and {orders.id} = 1");
+    EXPECT_EQ(print(), "Ada21");
 }
 
 TEST_F(Statements, aFlagMeetsTheNumberOfAnotherDatabase)

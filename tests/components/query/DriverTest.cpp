@@ -803,9 +803,9 @@ TEST(DataObjectDriver, copiesTheRows)
 {
     using Arguments = const plat::DispatchArguments&;
     const std::vector<std::vector<plat::Variant>> rows = {
-        {std::int32_t {1}, u"one", plat::VariantDate {45296.5}, plat::Currency {12300}},
-        {std::int32_t {2}, plat::Variant::null(), {}, u"no number"},
-        {std::int32_t {3}, u"three", plat::VariantDate {1}, std::int32_t {7}},
+        {std::int32_t {1}, u"one", plat::VariantDate {45296.5}, plat::Currency {12300}, 1e30},
+        {std::int32_t {2}, plat::Variant::null(), {}, u"no number", 0.1},
+        {std::int32_t {3}, u"three", plat::VariantDate {1}, std::int32_t {7}, {}},
     };
     std::size_t current = 1; // somebody has read a row already
     auto field = [&](std::u16string_view name, std::int32_t type, std::size_t index) {
@@ -814,8 +814,8 @@ TEST(DataObjectDriver, copiesTheRows)
             {u"Value", [&rows, &current, index](Arguments) { return rows[current][index]; }}});
     };
     const plat::Variant fields[] = {
-        field(u"Id", 3, 0), field(u"Text", 202, 1), field(u"Day", 7, 2), field(u"text", 6, 3)};
-    plat::Variant list = objectOf({{u"Count", [](Arguments) { return std::int32_t {4}; }},
+        field(u"Id", 3, 0), field(u"Text", 202, 1), field(u"Day", 7, 2), field(u"text", 6, 3), field(u"Mass", 14, 4)};
+    plat::Variant list = objectOf({{u"Count", [](Arguments) { return std::int32_t {5}; }},
         {u"Item", [&fields](Arguments passed) { return fields[*passed.values[0].getIf<std::int32_t>()]; }}});
     plat::Variant cursor = objectOf(
         {{u"Fields", [&](Arguments) { return list; }}, {u"EOF", [&](Arguments) { return current == rows.size(); }},
@@ -829,9 +829,9 @@ TEST(DataObjectDriver, copiesTheRows)
         auto database = QEGetDataObjectDriver()->open(logon);
         ASSERT_TRUE(database.succeeded());
         EXPECT_EQ(read(**database, "SELECT * FROM \"Data\" WHERE \"Id\" <> 3 ORDER BY \"Id\" DESC"),
-            "2|null|null|null, 1|one|2024-01-05 12:00:00|1.23");
+            "2|null|null|null|0.1, 1|one|2024-01-05 12:00:00|1.23|1e+30");
         auto columns = (*database)->getColumns({.name = u"Data"}).take();
-        ASSERT_EQ(columns.size(), 4u);
+        ASSERT_EQ(columns.size(), 5u);
         EXPECT_EQ(columns[0].type, QEType::int32);
         EXPECT_EQ(columns[1].length, QELongestText) << "whatever size the object tells";
         EXPECT_EQ(columns[3].name, u"text_1");
