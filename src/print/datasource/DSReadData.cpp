@@ -74,9 +74,11 @@ const char16_t* DSReadData::findReasonToReadAgain(const DSPresentRun& run) const
     const bool isFromFile = source == Source::file;
     if (changes[sorting] && (origin.lacksOriginalOrder || convertsNulls) && !isFromFile)
         return u"The original order is lost";
-    // Variables have the values of all rows that were read before, in their order.
-    if (changes.hasAny(sorting, recordSelection, viewTimeSelection, recurringFormulas) && !isFromFile
-        && countsRecords(run.state))
+    // Variables have the values of all rows that were read before, in their order, which may be the database's own.
+    const bool areCountsOutdated = isFromFile
+        ? changes[sorting] && run.report.options.useIndexForSpeed
+        : changes.hasAny(sorting, recordSelection, viewTimeSelection, recurringFormulas);
+    if (areCountsOutdated && countsRecords(run.state))
         return u"Formulas count the rows that are read";
 
     if (changes.hasAny(sorting, recordSelection, viewTimeSelection) && origin.lacksRowsBeyondLimit)

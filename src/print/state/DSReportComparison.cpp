@@ -49,7 +49,7 @@ DSReportChanges DSReportComparison::run()
         m_changes.set(databaseFields);
         m_changes.set(summaryFields); // the server's are columns of its rows
     }
-    m_changes.setIf(databaseFields, m_isCaseChanged && m_report.options.enableSelectDistinctRecords);
+    m_changes.setIf(databaseFields, m_isCaseChanged && hasRowsByLetterCase(m_report));
     m_changes.setIf(databaseFields, m_areNullsChanged); // rows hold the values that nulls were converted to
     m_changes.setIf(databaseFields,
         !m_run.readsRecords() && m_changes.hasAny(summaryFields, grouping, recordSelection, viewTimeSelection));

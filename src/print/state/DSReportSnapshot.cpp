@@ -139,8 +139,8 @@ DSComparisonSettings DSComparisonSettings::of(const RDReportDefinition& report)
 DSQueriedRows DSQueriedRows::of(const DSReportSnapshot& snapshot, const RDReportDefinition& report)
 {
     return {snapshot.readsRecords, snapshot.comparison.convertsNullFields, snapshot.comparison.convertsOtherNulls,
-        report.options.enableSelectDistinctRecords, snapshot.comparison.isCaseSensitive, snapshot.columns,
-        snapshot.links, snapshot.origins};
+        report.options.enableSelectDistinctRecords, hasRowsByLetterCase(report) && snapshot.comparison.isCaseSensitive,
+        snapshot.columns, snapshot.links, snapshot.origins};
 }
 
 bool DSQueriedRows::canReplace(const DSQueriedRows& others) const
@@ -153,7 +153,6 @@ bool DSQueriedRows::canReplace(const DSQueriedRows& others) const
     };
     return readsRecords && others.readsRecords && convertsNulls == others.convertsNulls
         && convertsOtherNulls == others.convertsOtherNulls && links == others.links && origins == others.origins
-        && isDistinct == others.isDistinct
-        && (!isDistinct || (columns.size() == others.columns.size() && isCaseSensitive == others.isCaseSensitive))
-        && std::ranges::all_of(others.columns, isHeld);
+        && isCaseSensitive == others.isCaseSensitive && isDistinct == others.isDistinct
+        && (!isDistinct || columns.size() == others.columns.size()) && std::ranges::all_of(others.columns, isHeld);
 }

@@ -180,7 +180,7 @@ struct DSQueriedRows {
     bool convertsNulls = false;
     bool convertsOtherNulls = false;
     bool isDistinct = false;
-    bool isCaseSensitive = false; // which texts are distinct
+    bool isCaseSensitive = false; // where letter case decides which rows there are
     std::vector<DSFieldItem> columns;
     std::vector<KTString> links;
     std::vector<KTString> origins;

@@ -95,7 +95,7 @@ bool DSReportState::hasRecordsOfReport() const
 {
     RDReportDefinition& report = m_definition->getDefinition();
     const bool isSameCase = m_snapshot->comparison.isCaseSensitive == report.isCaseSensitive();
-    return m_snapshot->readsRecords && (isSameCase || !report.options.enableSelectDistinctRecords)
+    return m_snapshot->readsRecords && (isSameCase || !hasRowsByLetterCase(report))
         && m_snapshot->origins == collectOrigins(report);
 }
 

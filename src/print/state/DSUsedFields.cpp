@@ -144,6 +144,8 @@ static KTString describeLink(const DBTableLink& link)
     return link.getSourceField().getFormulaName() + kindAndOperator + link.getDestinationField().getFormulaName();
 }
 
+static const KTString noTable = u"%";
+
 static std::vector<KTString> collectUsedTables(const RDReportDefinition& report)
 {
     std::vector<KTString> names;
@@ -154,7 +156,7 @@ static std::vector<KTString> collectUsedTables(const RDReportDefinition& report)
     // Without any column in use nothing is read, but an expression that names none is evaluated for each row.
     auto isUsed = [](const RDFieldDefinition* expression) { return expression->isUsed(); };
     if (names.empty() && std::ranges::any_of(report.getFieldManager().getFields(RDFieldKind::sqlExpression), isUsed))
-        names.push_back(u"%");
+        names.push_back(noTable);
     return names;
 }
 
@@ -163,8 +165,14 @@ std::vector<KTString> collectOrigins(RDReportDefinition& report)
     std::vector<KTString> texts;
     if (!report.getDatabase())
         return texts;
-    for (const KTString& name : collectUsedTables(report)) {
-        const DBDatabaseTable* table = DBDatabaseDefinition::of(report).findTable(name);
+    const DBDatabaseDefinition& database = DBDatabaseDefinition::of(report);
+    std::vector<KTString> names = collectUsedTables(report);
+    if (std::ranges::count(names, noTable) > 0)
+        names.push_back(database.getTableName(0)); // whose rows the expression gets
+    for (const DBTableLink& link : database.getLinks()) // A path between two tables may lead through others.
+        names.insert(names.end(), {link.getSourceTable().getName(), link.getDestinationTable().getName()});
+    for (const KTString& name : names) {
+        const DBDatabaseTable* table = database.findTable(name);
         if (!table)
             continue;
         const DBConnectionInfo connection = table->getConnectionInfo();
@@ -172,7 +180,14 @@ std::vector<KTString> collectOrigins(RDReportDefinition& report)
             + connection.getConnectBuffer());
     }
     std::ranges::sort(texts, {}, &KTString::view);
+    texts.erase(std::ranges::unique(texts).begin(), texts.end());
     return texts;
+}
+
+bool hasRowsByLetterCase(const RDReportDefinition& report)
+{
+    return report.options.enableSelectDistinctRecords
+        || (report.getDatabase() && DBDatabaseDefinition::of(report).logon.usesSeveralConnections());
 }
 
 std::vector<KTString> collectLinkTexts(RDReportDefinition& report)

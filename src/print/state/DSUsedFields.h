@@ -19,7 +19,10 @@ std::vector<DSTimedField> collectFormulas(const DSReportDefinitionInterface&);
 std::vector<RDSummaryFieldDefinition*> collectSummaries(const DSReportDefinitionInterface&);
 // The tables in use, their links, and the settings that change which rows they yield, as sorted lines.
 std::vector<KTString> collectLinkTexts(RDReportDefinition&);
+// Where the tables come from that the report may read, likewise.
 std::vector<KTString> collectOrigins(RDReportDefinition&);
+// Whether letter case decides which rows the tables yield: those with distinct texts, or with links between databases.
+bool hasRowsByLetterCase(const RDReportDefinition&);
 
 // Returns the formulas among the fields that pass the test, each after those that it refers to.
 std::vector<RDFormulaFieldDefinition*> orderByDependency(

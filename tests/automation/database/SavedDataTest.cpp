@@ -336,7 +336,8 @@ TEST_F(DataInFile, isKeptWhenTheGroupOfAFormulaIsDeleted)
 TEST_F(DataInFile, isReadAnewWhenItIsThatOfOtherRows)
 {
     const DataFile other("create table orders (id integer primary key, customer integer, amount double);"
-                         "insert into orders values (9, 1, 7)");
+                         "insert into orders values (9, 1, 7);"
+                         "create table sizes (town varchar(9), size integer); insert into sizes values ('Oslo', 5);");
     data.run("create table towns (name varchar(9)); insert into towns values ('oslo'), ('Oslo');");
     auto addGroups = [&] { // which the server makes
         const Late columns = addTable(u"orders")(u"Fields");
@@ -370,6 +371,36 @@ TEST_F(DataInFile, isReadAnewWhenItIsThatOfOtherRows)
                 report.put(u"EnableSelectDistinctRecords", true);
             },
             [&] { report.put(u"CaseInsensitiveSQLData", !report(u"CaseInsensitiveSQLData").isTrue()); }},
+        {"other links between two databases",
+            [&] {
+                addTable(u"towns");
+                const Late tables = report(u"Database")(u"Tables");
+                tables(u"Add", text(other.getPath()), u"sizes");
+                report(u"Database")(u"Links")(u"Add", tables[1], tables[2], u"{towns.name}", u"{sizes.town}",
+                    +vxJTEqual, +vxLTLookupParallel, false, 0);
+                addField(u"{towns.name}");
+                addField(u"{sizes.size}").put(u"Left", 3000);
+            },
+            [&] { report.put(u"CaseInsensitiveSQLData", !report(u"CaseInsensitiveSQLData").isTrue()); }},
+        {"another file, which only an expression reads",
+            [&] {
+                addTable(u"orders");
+                report(u"SQLExpressionFields")(u"Add", u"sum", u"(select sum(amount) from orders)");
+                addField(u"{%sum}");
+            },
+            [&] {
+                report(u"Database")(u"Tables")[1].put(u"ConnectBufferString", text("Data File=" + other.getPath()));
+            }},
+        {"another order of records that are counted",
+            [&] {
+                addTable(u"orders");
+                report(u"FormulaFields")(u"Add", u"line", u"numberVar n := n + 1; n * 100 + {orders.id}");
+                addField(u"{@line}");
+            },
+            [&] {
+                report(u"RecordSortFields")(
+                    u"Add", report(u"Database")(u"Tables")[1](u"Fields")[3], +vxDescendingOrder);
+            }},
     };
     for (const auto& [what, design, change] : cases) {
         for (const bool isOpened : {false, true}) {
@@ -394,6 +425,32 @@ TEST_F(DataInFile, isReadAnewWhenItIsThatOfOtherRows)
                 EXPECT_EQ(shown, print());
             }
         }
+    }
+}
+
+// The server's groups don't serve a report that shows its details.
+TEST_F(DataInFile, isReadForASaveAfterThatOfGroups)
+{
+    for (const bool isAsked : {false, true}) {
+        report = application(u"NewReport");
+        const Late columns = addTable(u"orders")(u"Fields");
+        report(u"AddGroup", 0, columns[2], +vxGCAnyValue, +vxAscendingOrder);
+        report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0);
+        addField(u"{orders.id}");
+        details().put(u"Suppress", true);
+        report.put(u"PerformGroupingOnServer", true);
+        ASSERT_EQ(print(), "110.00 40.00");
+        details().put(u"Suppress", false);
+        if (isAsked) {
+            EXPECT_FALSE(report(u"HasSavedData").isTrue());
+        }
+        data.run("alter table orders rename to hidden;");
+        EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
+        data.run("alter table hidden rename to orders;");
+        EXPECT_EQ(save(), "");
+        data.run("alter table orders rename to hidden;");
+        EXPECT_EQ(print(open()), "1.00 2.00 4.00 110.00 3.00 40.00");
+        data.run("alter table hidden rename to orders;");
     }
 }
 

@@ -149,6 +149,11 @@ static DSDataSourceBase* bindToRecords(DSDataSourceRef& reference, DSDataSourceB
 
 KTResult<bool> DataSourceManager::completeSavedData(Generate generate)
 {
+    // A report that needs the details in place of the server's groups, or other groups, has lost its data source.
+    if (generate == Generate::yes)
+        TRY(TRY(obtainReference(false))->obtainDataSource());
+    else if (!hasDataSources())
+        return false;
     std::vector<DSDataSourceRef*> references;
     for (const auto& reference : m_references.getAll()) {
         if (isSaved(*reference))

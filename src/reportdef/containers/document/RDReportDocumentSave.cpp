@@ -68,7 +68,8 @@ KTCode RDReportDocument::completeSavedData()
         return success;
     if (RDDatabase* database = m_definition->getDatabase(); database && m_dataSources->hasDataSources())
         database->prepareForSaving();
-    if (!m_savesData || !m_dataSources->hasDataSources())
+    const auto& keptRecords = attachments.get<RDKeptRecords>();
+    if (!m_savesData || !(m_dataSources->hasDataSources() || keptRecords.wereThere))
         return success;
 
     const KTResult<bool> isOutdated = isSavedDataOutdated();
@@ -82,7 +83,6 @@ KTCode RDReportDocument::completeSavedData()
         KTRIgnoreError();
         return success;
     }
-    const auto& keptRecords = attachments.get<RDKeptRecords>();
     const bool isPromised = keptRecords.outlastFailedRun || (canRun && (keptRecords.wereThere || hasSavedData()));
     const KTResult<bool> isComplete =
         isOutdated.succeeded() ? ensureCompleteData(isPromised, *isOutdated) : KTResult<bool>(isOutdated.code());
