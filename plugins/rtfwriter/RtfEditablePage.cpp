@@ -139,6 +139,17 @@ bool crosses(const Item& line, const Item& item)
     return line.rect.left < extent.right && line.rect.right > extent.left;
 }
 
+// Whether a line lies beside those of a row, such as two to sign on.
+bool isLevelWith(const Items& row, const Item& line)
+{
+    constexpr Twips slightly = 30;
+    constexpr std::size_t mostLines = 30; // Word processors allow 63 cells in a row, with those between the lines.
+    return !line.object && row.size() < mostLines && std::ranges::all_of(row, [&](const Item& other) {
+        return !other.object && std::abs(line.rect.top - other.rect.top) <= slightly
+            && (line.rect.left >= other.rect.right || line.rect.right <= other.rect.left);
+    });
+}
+
 // Items belong together when the later one starts well before the others end. Lines that cross them are dropped. Frames
 // of neighbours overlap more than their texts, above all where one at the edge of its section was moved inwards.
 Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
@@ -155,6 +166,10 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
     for (Item& item : items) {
         const bool isFrame = item.object && item.box.hasLines();
         const Twips overlap = isFrame && endsWithFrame ? overlapOfFrames : overlapOfNeighbours;
+        if (!bands.empty() && isLevelWith(bands.back(), item)) {
+            bands.back().push_back(std::move(item));
+            continue;
+        }
         if (bands.empty() || !bands.back()[0].object || item.rect.*start >= reach - overlap) {
             bands.emplace_back();
             reach = item.rect.*end;
@@ -252,7 +267,8 @@ void cutIntoCells(const Bands& columns, int depth, Bands& cells)
                 ++row;
                 continue;
             }
-            (row == rows.begin() ? row[1] : row[-1]).push_back(row->front()); // a line belongs to a text beside it
+            Items& text = row == rows.begin() ? row[1] : row[-1]; // a line belongs to the one beside it
+            text.insert(text.end(), row->begin(), row->end());
             row = rows.erase(row);
         }
         if (rows.size() < 2)
@@ -306,8 +322,10 @@ bool haveRoomForTabs(const Bands& columns)
 bool fitOneCell(const Items& items)
 {
     return std::ranges::all_of(cutIntoRows(Items(items, items.get_allocator())), [](const Items& row) {
-        if (std::ranges::any_of(
-                row, [](const Item& item) { return item.needsCell() || (item.object && item.object->grid); }))
+        const bool areLevelLines = row.size() > 1 && !row[0].object;
+        if (areLevelLines || std::ranges::any_of(row, [](const Item& item) {
+                return item.needsCell() || (item.object && item.object->grid);
+            }))
             return false;
         const Bands columns = row.size() == 1 ? Bands() : cutIntoColumns(Items(row, row.get_allocator()));
         return columns.empty()
@@ -330,12 +348,17 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
 {
     static const pages::Object empty {};
     constexpr Twips overlap = overlapOfNeighbours / 2;
+    auto widen = [](const TwipRect& rect) {
+        return rect.offsetBy(-overlap, -overlap).unionWith(rect.offsetBy(overlap, overlap));
+    };
     for (const pages::Box& box : boxes) {
-        if (!box.isVisible() || box.rect.isEmpty() || box.rect.unionWith(area) != area)
+        // The frame of what begins with its section lies a little above that.
+        const TwipRect allowed = box.hasLines() ? widen(area) : area;
+        if (!box.isVisible() || box.rect.isEmpty() || box.rect.unionWith(allowed) != allowed)
             continue;
-        const TwipRect corners[] = {box.rect.offsetBy(-overlap, -overlap), box.rect.offsetBy(overlap, overlap)};
-        const TwipRect outer = corners[0].unionWith(corners[1]);
-        const TwipRect inner = corners[0].intersectionWith(corners[1]);
+        const TwipRect outer = widen(box.rect);
+        const TwipRect inner =
+            box.rect.offsetBy(-overlap, -overlap).intersectionWith(box.rect.offsetBy(overlap, overlap));
         auto liesOutside = [&](const Item& item) { return getSeenPlace(item).unionWith(outer) != outer; };
         auto crossesEdge = [&](const Item& item) { return !getSeenPlace(item).intersectionWith(inner).isEmpty(); };
         const auto first = std::ranges::stable_partition(items, liesOutside).begin();
@@ -403,6 +426,7 @@ private:
     void moveOn(Twips top, Twips height) { m_top = pages::limit(std::int64_t {std::max(m_top, top)} + height); }
     void startParagraph(const Item&, Twips height);
     void addLine(const Item&);
+    void addLevelLines(Items);
     void addObject(const Item&);
     void addTabbedLine(const Bands& columns);
     void addGrid(const pages::Grid&);
@@ -467,7 +491,7 @@ void Flow::addRows(Items items, const pages::Section* coloured)
     };
     for (Items& row : rows) {
         if (!row[0].object) {
-            addLine(row[0]);
+            addLevelLines(std::move(row));
             continue;
         }
         // A table can't stand beside anything, so grids follow the rest of their row.
@@ -559,6 +583,19 @@ void Flow::addLine(const Item& item)
     m_text += word("li", item.rect.left - m_area.left) + word("ri", std::max(m_area.right - item.rect.right, 0))
         + writeBorder(item.box, isBelow ? "\\brdrb" : "\\brdrt", item.box.border.top) + word("sl", -emptyLine)
         + "\\fs2 ";
+}
+
+void Flow::addLevelLines(Items lines)
+{
+    if (lines.size() == 1 || m_place == Place::cell) {
+        std::ranges::for_each(lines, std::bind_front(&Flow::addLine, this));
+        return;
+    }
+    std::ranges::sort(lines, {}, [](const Item& line) { return line.rect.left; });
+    Bands columns(lines.get_allocator());
+    for (const Item& line : lines)
+        columns.push_back(Items {line});
+    addTable(columns, getBounds(lines));
 }
 
 void Flow::addObject(const Item& item)

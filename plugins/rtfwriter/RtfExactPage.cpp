@@ -280,6 +280,22 @@ void ExactPage::addText(const pages::Object& object, const TwipRect& place)
     addTextBox(place, object.rotation, text, text);
 }
 
+// A word processor may measure a line a little wider than the page does, and must not break it again. It stretches
+// justified lines to the room that they get, so that is no more than their longest one needs.
+static Twips getRoomBesideJustified(const pages::Paragraph& paragraph, Twips width)
+{
+    constexpr double wider = 1.005;
+    Twips room = 0;
+    for (const pages::Line& line : paragraph.lines) {
+        if (line.segments.empty())
+            continue;
+        const pages::Segment& last = line.segments.back();
+        const Twips end = paragraph.isRightToLeft ? width - last.left : last.left + last.width;
+        room = std::max(room, static_cast<Twips>(std::lround(end * wider)) - (width - paragraph.rightIndent));
+    }
+    return room;
+}
+
 std::string ExactPage::writeText(const pages::Object& object)
 {
     std::string result;
@@ -287,15 +303,15 @@ std::string ExactPage::writeText(const pages::Object& object)
     for (const pages::Paragraph& original : object.text.paragraphs) {
         const std::optional split = splitAtGap(object, original, width);
         const pages::Paragraph& paragraph = split ? *split : original;
-        // A line that fills its box must not be broken again by a word processor that measures it a little wider, or
-        // because its last character is cut. A justified line would be stretched, so it gets only a little.
-        const Twips ofJustified = std::max(object.contentRect.width() / 100, 40);
-        const Twips overhang = getLargestFont(paragraph.lines.front()).size;
+        // Other lines must not be broken either because their last character is cut.
         const VXAlignment alignment = paragraph.getShownAlignment();
-        const Twips left = alignment == vxRightAlign || alignment == vxHorCenterAlign ? -overhang : 0;
-        const Twips right = alignment == vxLeftAlign || alignment == vxHorCenterAlign ? -overhang
-            : alignment == vxJustified                                                ? -ofJustified
-                                                                                      : 0;
+        const Twips overhang = paragraph.isJustified(paragraph.lines.front())
+            ? getRoomBesideJustified(paragraph, width)
+            : getLargestFont(paragraph.lines.front()).size;
+        const bool isCentred = alignment == vxHorCenterAlign;
+        const bool endsAtLeft = alignment == vxRightAlign || (alignment == vxJustified && paragraph.isRightToLeft);
+        const Twips left = isCentred || endsAtLeft ? -overhang : 0;
+        const Twips right = isCentred || !endsAtLeft ? -overhang : 0;
         result += "\\pard\\plain";
         result += writeAlignment(paragraph);
         result += writeIndents(paragraph, left, right);

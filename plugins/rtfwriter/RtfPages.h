@@ -8,7 +8,7 @@ namespace rtf {
 // Everything is a shape at its place, in drawing order. Texts and pictures are in text boxes.
 void appendExactPage(std::string& out, const pages::Page&, Tables&);
 
-// Objects become flowing paragraphs and table rows. Boxes and vertical lines are left out. With PageEnd::open, the page
+// Objects become flowing paragraphs and table rows. Vertical lines are left out. With PageEnd::open, the page
 // footer follows the last section directly.
 enum class PageEnd { open, kept };
 void appendEditablePage(std::string& out, const pages::Page&, PageEnd, Tables&);

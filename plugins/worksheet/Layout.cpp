@@ -182,10 +182,23 @@ void findCrowded(const Axis& columns, std::span<const Place> places, auto visit)
     }
 }
 
+// Whether frames of one width would get different numbers of columns.
+bool areUneven(const Axis& columns, std::vector<pages::Extent> frames)
+{
+    auto getWidth = [](const pages::Extent& frame) { return frame.right - frame.left; };
+    auto countColumns = [&](const pages::Extent& frame) {
+        return columns.findNearestEdge(frame.right) - columns.findNearestEdge(frame.left);
+    };
+    std::ranges::sort(frames, {}, getWidth);
+    return std::ranges::adjacent_find(frames, [&](const pages::Extent& one, const pages::Extent& next) {
+        return getWidth(next) - getWidth(one) < closeToEdge / 3 && countColumns(one) != countColumns(next);
+    }) != frames.end();
+}
+
 } // namespace
 
-// A gap between objects gets a column only if it is wide. Constant columns must have room for the objects, and be no
-// wider than a frame.
+// A gap between objects gets a column only if it is wide. Constant columns must have room for the objects, be no wider
+// than a frame, and keep equal frames equal.
 Axis Layout::makeColumnsByPosition(Frames wanted) const
 {
     constexpr Twips narrowestGap = 360;
@@ -196,10 +209,11 @@ Axis Layout::makeColumnsByPosition(Frames wanted) const
     auto isNarrow = [](const pages::Extent& frame, Twips width) {
         return frame.right > frame.left && frame.right - frame.left < width - closeToEdge;
     };
-    if (const std::optional width = getConstantWidth()) {
-        appendPlaces(m_report, 0, places);
-        bool isCrowded =
-            std::ranges::any_of(frames, [&](const pages::Extent& frame) { return isNarrow(frame, *width); });
+    appendPlaces(m_report, 0, places);
+    const std::optional width = getConstantWidth();
+    if (width) {
+        bool isCrowded = areUneven(Axis(*width), frames)
+            || std::ranges::any_of(frames, [&](const pages::Extent& frame) { return isNarrow(frame, *width); });
         findCrowded(Axis(*width), places, [&](const Place&) { isCrowded = true; });
         if (!isCrowded)
             return Axis(*width);
@@ -208,13 +222,19 @@ Axis Layout::makeColumnsByPosition(Frames wanted) const
     const std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
     for (const QPFObjectRecord* object : objects)
         columns.addEdge(object->left, closeToEdge);
-    for (const pages::Extent& frame : frames) { // Small ones, such as boxes to tick, keep their shape.
+    for (const pages::Extent& frame : frames) {
+        // Small ones, such as boxes to tick, keep their shape and their distance from the text beside them.
+        const bool isSmall = isNarrow(frame, usualColumnWidth / 2);
         for (const Twips edge : {frame.left, frame.right})
-            columns.addEdge(edge, isNarrow(frame, usualColumnWidth / 2) ? closeToEdge / 3 : narrowestGap / 2);
+            columns.addEdge(edge, isSmall ? closeToEdge / 3 : closeToEdge);
+        for (const Place& place : places) {
+            if (isSmall && place.left > frame.right && place.left < frame.right + narrowestGap / 2)
+                columns.addEdge(place.left, closeToEdge / 3);
+        }
     }
     for (const QPFObjectRecord* object : objects)
         columns.addEdge(object->left + object->width, narrowestGap);
-    for (std::size_t count = SIZE_MAX; count != columns.getCount();) { // a new edge may attract others
+    for (std::size_t count = SIZE_MAX; width && count != columns.getCount();) { // a new edge may attract others
         count = columns.getCount();
         findCrowded(columns, places, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
     }

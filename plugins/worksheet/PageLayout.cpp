@@ -160,11 +160,24 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
     dropUnusedRows(sections);
 }
 
+// Frames that touch have a line in common, so their cells end in its middle.
+static TwipRect reachToLines(const pages::Object& object)
+{
+    auto getDistance = [&](VXLineStyle style) {
+        const Twips thickness = getBox(object).getThickness(style);
+        return thickness > 0 ? object.border.gap + thickness / 2 : 0;
+    };
+    TwipRect rect = object.rect;
+    rect.left -= getDistance(object.border.left);
+    rect.right += getDistance(object.border.right);
+    return rect;
+}
+
 // What a formula indents stays in its column, and so does a total that is a little wider than the figures above it.
 TwipRect PageCells::getPlace(
     const pages::Object& object, const pages::Section& section, const pages::Object* subreport) const
 {
-    TwipRect rect = object.rect;
+    TwipRect rect = reachToLines(object);
     if (std::abs(object.shift) < rect.width())
         (object.shift > 0 ? rect.left : rect.right) -= object.shift;
     const auto details = m_detailObjects.find(subreport ? subreport->name.view() : u"");
@@ -199,7 +212,7 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
         } else if (object.picture || object.text.paragraphs.empty()) {
             pages::Border border = isFramedPicture(object) ? pages::Border() : object.border;
             border.background = object.picture ? pages::noColour : border.background;
-            m_boxes.push_back({object.rect, border});
+            m_boxes.push_back({reachToLines(object), border});
         } else {
             m_items.push_back({&object, subreport ? nullptr : &section, getPlace(object, section, subreport)});
         }

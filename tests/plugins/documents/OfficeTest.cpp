@@ -86,6 +86,13 @@ TEST_F(WordPlaces, justifiedLinesEndWhereThePdfHasThem)
         object.put(u"Height", 460); // two lines
         top += 600;
     }
+    std::string words; // in wide lines, which are easily stretched too far
+    for (int number = 1000; number < 1060; ++number)
+        words += (number == 1000 ? "" : " ") + std::to_string(number);
+    const Late wide = details()(u"AddTextObject", text(words), 0, top);
+    wide.put(u"HorAlignment", +vxJustified);
+    wide.put(u"Width", 10000);
+    wide.put(u"Height", 700);
     EXPECT_EQ(compareWithPdf(), "");
 }
 

@@ -232,6 +232,16 @@ TEST_F(Rtf, theEditableFormKeepsBoxes)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(HasSubstr("Legend"), Not(HasSubstr("itap2"))));
 }
 
+// It begins a little above the section.
+TEST_F(Rtf, theFrameOfASubreportAtTheTopOfItsSectionIsKept)
+{
+    section(u"D").put(u"BackColor", 0xF0E0D0);
+    const Late subreport = section(u"GF2")(u"AddSubreportObject", u"Parcels", 500, 0);
+    subreport(u"OpenSubreport")(u"Sections")[u"RH"](u"AddTextObject", u"By train", 0, 0);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clbrdrt.brdrs[^\n]*clbrdrr.brdrs[^\n]*\n([^\n]*fs2.cell\n)?[^\n]*By train"));
+}
+
 TEST_F(Rtf, aBoxThroughSeveralSectionsIsOneCell)
 {
     for (const char16_t* code : {u"GH2", u"D"})
@@ -379,6 +389,21 @@ TEST_F(Rtf, theEditableFormDrawsEachLine)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         AllOf(ContainsRegex("brdrt.brdrs[^\n]*\n[^\n]*Sum"),
             ContainsRegex("brdrt.brdrs[^\n]*\n[^\n]*4,321.00[^\n]*\n[^\n]*brdrt.brdrs[^\n]*cell\n")));
+}
+
+// Such as two to sign on, also in a box.
+TEST_F(Rtf, linesSideBySideAreLevel)
+{
+    section(u"GF2").put(u"Height", 1500);
+    section(u"GF2")(u"AddLineObject", 500, 600, 3000, 600);
+    section(u"GF2")(u"AddLineObject", 5000, 600, 8000, 600);
+    addText(u"GF2", u"Supplier", {500, 650, 3000, 890});
+    addText(u"GF2", u"Customer", {5000, 650, 8000, 890});
+    const std::string line = "[^\n]*brdrt.brdrs[^\n]*cell[^\n]*\n";
+    const std::string isLevel = line + "[^\n]*fs2.(nest)?cell[^\n]*\n" + line;
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(isLevel));
+    section(u"GF2")(u"AddBoxObject", 200, 200, 8500, 1200);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(HasSubstr("itap2"), ContainsRegex(isLevel)));
 }
 
 TEST_F(Rtf, aLineIsDrawnCloseToLargeLettersAndBesideAFrame)

@@ -183,12 +183,47 @@ TEST_F(Worksheet, columnsFollowBoxes)
     section(u"RH")(u"AddBoxObject", 0, 0, 240, 240);
     placeText(u"RH", u"paid", 400);
     section(u"RH")(u"AddBoxObject", 3000, 300, 5300, 900);
-    const std::string edges = "sorted({round(sum(sheet.colinfo_map[i].width for i in range(c + 1)) * 105 / 256 / 10) "
-                              "for r in range(sheet.nrows) for c in range(sheet.ncols) "
-                              "if book.xf_list[sheet.cell_xf_index(r, c)].border.right_line_style})";
     for (const bool isConstant : {true, false}) {
         options.put(u"ExcelUseConstantColumnWidth", isConstant);
-        EXPECT_EQ(read(vxEFTExcel97, edges), "[24, 530]") << isConstant;
+        EXPECT_EQ(read(vxEFTExcel97, "edges('right')"), "[24, 530]") << isConstant;
+    }
+}
+
+TEST_F(Worksheet, equalBoxesStayEqual)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    for (const std::int32_t left : {0, 2700, 5400})
+        section(u"RH")(u"AddBoxObject", left, 0, left + 2500, 600);
+    EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right')"), "([0, 270, 540], [250, 520, 790])");
+}
+
+TEST_F(Worksheet, aTextBesideABoxToTickDoesNotTouchIt)
+{
+    const Late inner = section(u"RF")(u"AddSubreportObject", u"Ticks", 600, 0)(u"OpenSubreport")(u"Sections")[u"RH"];
+    inner(u"AddBoxObject", 0, 0, 240, 240);
+    inner(u"AddTextObject", u"paid", 320, 0);
+    for (const bool isConstant : {true, false}) {
+        options.put(u"ExcelUseConstantColumnWidth", isConstant);
+        EXPECT_EQ(read(vxEFTExcel97, "start(find('paid')[1])"), "92") << isConstant;
+    }
+}
+
+TEST_F(Worksheet, framesThatTouchHaveNoColumnBetweenThem)
+{
+    std::int32_t left = 0;
+    for (const std::int32_t pitch : {1800, 3600, 1440}) {
+        const Late cell = placeText(u"RH", u"cell", left);
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            cell.put(side, +vxLSSingleLine);
+        cell.put(u"Width", pitch - 60); // with the lines around it
+        cell.put(u"Left", left);
+        left += pitch;
+    }
+    const std::string isFramed =
+        "all(book.xf_list[sheet.cell_xf_index(0, c)].border.top_line_style for c in range(sheet.ncols))";
+    for (const bool isConstant : {true, false}) {
+        options.put(u"ExcelUseConstantColumnWidth", isConstant);
+        EXPECT_EQ(read(vxEFTExcel97, isFramed), "True") << isConstant;
     }
 }
 

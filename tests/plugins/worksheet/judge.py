@@ -65,6 +65,17 @@ def widths():
     return [round(column.width * 105 / 256 / 144) for _, column in sorted(sheet.colinfo_map.items())]
 
 
+def start(column):
+    """In tens of twips."""
+    return round(sum(sheet.colinfo_map[c].width for c in range(column)) * 105 / 2560)
+
+
+def edges(side):
+    """Where cells have a line at their left or at their right, in tens of twips."""
+    return sorted({start(c + (side == "right")) for r in range(sheet.nrows) for c in range(sheet.ncols)
+                   if getattr(book.xf_list[sheet.cell_xf_index(r, c)].border, side + "_line_style")})
+
+
 def records(*wanted):
     """xlrd reads neither formulas nor pictures."""
     document = xlrd.compdoc.CompDoc(open(sys.argv[1], "rb").read())
