@@ -43,6 +43,18 @@ protected:
         object(u"Links")(u"Add", customer, u"{orders.customer}");
         return object;
     }
+
+    // Saves and opens the report twice, hides its tables, deletes the last object of the details, and prints.
+    void expectToKeep(const std::string& expected, const char* hideTables)
+    {
+        for (int times = 0; times < 2; ++times) {
+            ASSERT_EQ(save(), "");
+            report = open();
+        }
+        data.run(hideTables);
+        details()(u"DeleteObject", details()(u"ReportObjects")(u"Count"));
+        EXPECT_EQ(print(), expected);
+    }
 };
 
 } // namespace
@@ -298,13 +310,7 @@ TEST_F(DataInFile, isKeptWithThatOfSubreportsWhileAFormulaHasAFault)
     report = open();
     report(u"FormulaFields")(u"Add", u"faulty", u"1 +");
     addField(u"{@faulty}");
-    for (int times = 0; times < 2; ++times) {
-        ASSERT_EQ(save(), "");
-        report = open();
-    }
-    data.run("alter table orders rename to hidden; alter table customers rename to hidden2;");
-    details()(u"DeleteObject", details()(u"ReportObjects")(u"Count"));
-    EXPECT_EQ(print(), expected);
+    expectToKeep(expected, "alter table orders rename to hidden; alter table customers rename to hidden2;");
 }
 
 TEST_F(DataInFile, isKeptWhenTheGroupOfAFormulaIsDeleted)
@@ -324,13 +330,7 @@ TEST_F(DataInFile, isKeptWhenTheGroupOfAFormulaIsDeleted)
     ASSERT_NE(print(), expected);
     footer(u"DeleteObject", crossTab);
     report(u"DeleteGroup", 1);
-    for (int times = 0; times < 2; ++times) {
-        ASSERT_EQ(save(), "");
-        report = open();
-    }
-    data.run("alter table orders rename to hidden;");
-    details()(u"DeleteObject", details()(u"ReportObjects")(u"Count"));
-    EXPECT_EQ(print(), expected);
+    expectToKeep(expected, "alter table orders rename to hidden;");
 }
 
 TEST_F(DataInFile, isReadAnewWhenItIsThatOfOtherRows)
