@@ -91,10 +91,11 @@ def measure_documents(programs, scratch):
 def measure_invoices(programs, scratch):
     subprocess.check_call([programs / "example-reports", scratch])
     command = programs / "host-workloads", "invoices", scratch / "invoice.rpt", scratch / "invoice.pdf"
+    # The loop takes a tenth of the time. With ten times as many invoices it meets as many slow moments of the machine.
     costs = compare({"kept": [*command, "kept", "1000"], "tenth": [*command, "kept", "100"],
                      "opened": [*command, "opened", "1000"],
-                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "1000"]}, rounds=12)
-    return {name: cost.seconds for name, cost in costs.items()}
+                     "plain loops": [programs / "plain-loop", scratch / "shop.db", "invoices", "10000"]}, rounds=12)
+    return {name: cost.seconds for name, cost in costs.items()} | {"plain loop": costs["plain loops"].seconds / 10}
 
 
 def measure_parameter(programs, scratch):

@@ -1,6 +1,5 @@
 #include "query/QERoot.h"
 
-#include "platform/files/Path.h"
 #include "platform/files/Text.h"
 #include "query/QEConnectionInfo.h"
 #include "query/stored/QEQueryDefinition.h"
@@ -14,12 +13,7 @@ QERoot::QERoot(std::span<const QEDriver* const> drivers)
     m_drivers.push_back(QEGetQueryDriver());
 }
 
-QERef<QEConnectionInfo> QERoot::makeConnectionInfo()
-{
-    auto connection = plat::makeObject<QEConnectionInfo>(*this);
-    connection->setReportFolder(plat::networkPath(u".")); // The host may change its working folder.
-    return connection;
-}
+QERef<QEConnectionInfo> QERoot::makeConnectionInfo() { return plat::makeObject<QEConnectionInfo>(*this); }
 
 const QEDriver* QERoot::findDriver(std::u16string_view name) const
 {

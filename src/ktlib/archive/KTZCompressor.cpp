@@ -272,17 +272,15 @@ KTResult<std::unique_ptr<KTMemFile>> decompressOnce(
             if (known->size() > getLargestExpansion())
                 return KTRStoreError(codes::expandsTooFar);
             KTExpansionLimit::take(known->size());
-            return std::make_unique<KTMemFile>(*known);
+            return std::make_unique<KTMemFile>(known);
         }
     }
 
-    auto plain = std::make_unique<KTMemFile>();
+    KTMemFile plain;
     std::uint64_t written = 0;
-    TRY(KTZCompressor().decompress(input, offset, length, *plain, written, key, vector));
-    if (!source.empty()) {
-        const std::span<const std::byte> content = plain->getContent();
-        recent.add(source, {}, std::make_shared<const std::vector<std::byte>>(content.begin(), content.end()), written);
-    }
-    TRY(plain->seek(0));
-    return plain;
+    TRY(KTZCompressor().decompress(input, offset, length, plain, written, key, vector));
+    const auto content = std::make_shared<const std::vector<std::byte>>(plain.detach());
+    if (!source.empty())
+        recent.add(source, {}, content, written);
+    return std::make_unique<KTMemFile>(content);
 }

@@ -31,6 +31,8 @@ public:
     virtual KTCode close() = 0;
     virtual void abort() = 0; // closes the stream and ignores errors
     virtual KTString getFileName() const { return {}; }
+    // All bytes of a stream in memory that nobody changes; else nothing. They can be read where they are.
+    virtual std::span<const std::byte> getFixedContent() const { return {}; }
 
     KTCode copyTo(KTFileBase& target, std::uint64_t length); // from the current position
     KTCode copyEntireStreamTo(KTFileBase& target);

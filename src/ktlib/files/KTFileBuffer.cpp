@@ -8,6 +8,8 @@ KTFileBuffer::KTFileBuffer(KTFileBase& file, std::size_t size)
     : m_file(file)
     , m_size(std::clamp<std::size_t>(size, 1, maxSize))
     , m_window(Windows::take())
+    , m_bytes(m_window.get())
+    , m_room(m_size)
     , m_start(file.getPosition())
     , m_changedFrom(m_size)
 {
@@ -35,6 +37,13 @@ KTCode KTFileBuffer::read(void* buffer, std::size_t count, std::size_t& done)
 
         TRY(moveWindow(getPosition()));
         const std::scoped_lock lock(m_file);
+        if (const std::span<const std::byte> fixed = m_file.getFixedContent(); m_start < fixed.size()) {
+            m_next = static_cast<std::size_t>(std::exchange(m_start, 0));
+            m_bytes = fixed.data();
+            m_filled = fixed.size();
+            m_room = 0;
+            continue;
+        }
         TRY(m_file.seek(m_start));
         std::size_t arrived = 0;
         const bool isLarge = count - done >= m_size;
@@ -97,16 +106,23 @@ KTCode KTFileBuffer::flush()
 
 void KTFileBuffer::abort()
 {
-    m_start = getPosition();
-    m_next = m_filled = m_changedTo = 0;
+    placeWindow(getPosition());
+    m_changedTo = 0;
     m_changedFrom = m_size;
+}
+
+void KTFileBuffer::placeWindow(std::uint64_t start)
+{
+    m_start = start;
+    m_next = m_filled = 0;
+    m_bytes = m_window.get();
+    m_room = m_size;
 }
 
 KTCode KTFileBuffer::moveWindow(std::uint64_t start)
 {
     TRY(writeChanges());
-    m_start = start;
-    m_next = m_filled = 0;
+    placeWindow(start);
     return success;
 }
 

@@ -30,13 +30,13 @@ public:
     {
         if (m_filled - m_next < count)
             return false;
-        std::copy_n(m_window.get() + m_next, count, static_cast<std::byte*>(buffer));
+        std::copy_n(m_bytes + m_next, count, static_cast<std::byte*>(buffer));
         m_next += count;
         return true;
     }
     bool writeInWindow(const void* bytes, std::size_t count)
     {
-        if (m_size - m_next < count)
+        if (m_next + count > m_room)
             return false;
         if (count == 0)
             return true;
@@ -50,7 +50,7 @@ public:
     // Changes what was written before, without moving there.
     bool changeInWindow(std::uint64_t position, const void* bytes, std::size_t count)
     {
-        if (position < m_start || position + count > m_start + m_filled)
+        if (position < m_start || position + count > m_start + std::min(m_filled, m_room))
             return false;
         auto place = static_cast<std::size_t>(position - m_start);
         std::copy_n(static_cast<const std::byte*>(bytes), count, m_window.get() + place);
@@ -62,12 +62,15 @@ public:
 private:
     using Windows = KTSpareBlocks<maxSize, 4>;
 
+    void placeWindow(std::uint64_t start);
     KTCode moveWindow(std::uint64_t start);
     KTCode writeChanges();
 
     KTFileBase& m_file;
     std::size_t m_size;
     Windows::Owner m_window;
+    const std::byte* m_bytes; // the window's, or those of a stream that never changes
+    std::size_t m_room; // how many bytes of the window can be written
     std::uint64_t m_start; // where the window lies in the stream
     std::size_t m_next = 0; // the position in the window
     std::size_t m_filled = 0; // bytes of the window that are known

@@ -5,15 +5,17 @@
 
 std::vector<std::byte> KTMemFile::detach()
 {
+    assert(!m_shared);
     m_position = 0;
     return std::exchange(m_content, {});
 }
 
 KTCode KTMemFile::read(void* buffer, std::size_t count, std::size_t& done)
 {
-    done = m_position < m_content.size() ? std::min(count, m_content.size() - static_cast<std::size_t>(m_position)) : 0;
+    const std::span<const std::byte> content = getContent();
+    done = m_position < content.size() ? std::min(count, content.size() - static_cast<std::size_t>(m_position)) : 0;
     if (done > 0)
-        std::memcpy(buffer, m_content.data() + m_position, done);
+        std::memcpy(buffer, content.data() + m_position, done);
     m_position += done;
     return done < count ? codes::endOfFile : success;
 }
@@ -22,6 +24,8 @@ KTCode KTMemFile::write(const void* bytes, std::size_t count)
 {
     if (count == 0)
         return success;
+    if (m_shared)
+        return KTRStoreError(codes::notSupported);
     if (m_position > m_content.max_size() || count > m_content.max_size() - m_position)
         return KTRStoreError(codes::diskFull);
     if (m_content.empty())
@@ -46,6 +50,8 @@ KTCode KTMemFile::seek(std::uint64_t position)
 
 KTCode KTMemFile::setLength(std::uint64_t length)
 {
+    if (m_shared)
+        return KTRStoreError(codes::notSupported);
     if (length > m_content.max_size())
         return KTRStoreError(codes::diskFull);
     m_content.resize(static_cast<std::size_t>(length));

@@ -95,6 +95,27 @@ TEST(KTFileBuffer, behavesAsTheStreamItself)
     }
 }
 
+TEST(KTFileBuffer, readsSharedBytesWhereTheyAre)
+{
+    std::vector<std::byte> bytes(KTFileBuffer::maxSize + 100);
+    for (std::size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = static_cast<std::byte>('a' + i % 26);
+    const std::string text = toText(bytes);
+    KTMemFile stream(std::make_shared<const std::vector<std::byte>>(std::move(bytes)));
+    ASSERT_EQ(stream.seek(30), success);
+
+    KTFileBuffer buffer(stream);
+    EXPECT_EQ(readText(buffer, 5), text.substr(30, 5));
+    for (const std::size_t place : {text.size() - 10, std::size_t {3}, text.size() + 7, std::size_t {0}}) {
+        ASSERT_EQ(buffer.seek(place), success);
+        EXPECT_EQ(readText(buffer, 20), place < text.size() ? text.substr(place, 20) : "") << place;
+    }
+    ASSERT_EQ(buffer.write("new", 3), success);
+    EXPECT_EQ(buffer.flush(), codes::notSupported);
+    buffer.abort();
+    EXPECT_EQ(toText(stream.getContent()), text);
+}
+
 TEST(KTFileBuffer, startsWhereTheStreamStandsAndWritesWhatIsLeft)
 {
     KTMemFile file;
