@@ -57,6 +57,9 @@ public:
 
     // --- Changes of the report (DSDataSourceChanges.cpp)
     KTCode handleReportChanges(DSReportState&, const DSReportChanges&) override;
+    // Of a subreport. Records that belong to another reading of the main report are read again after the next check.
+    void followMainReport(const DSDataSourceBase& main) { m_mainReading = main.getReading(); }
+    bool isOfMainReading() const { return m_data.origin.reading == m_mainReading; }
     const DSReportChanges& getLatestChanges() const { return m_latestChanges; } // of the last check that found any
     void reportWasChanged(); // halts a reading during which the host changed the report
     // Takes the rows of an older report, after a first check. Fails if they lack a column (DataSourceManagerOlder.cpp).
@@ -105,6 +108,7 @@ private:
     bool needsNewConstants(const DSReportChanges&) const;
     KTCode refreshGroupSortValues();
     void stampDataDate();
+    void numberReading();
     void decideTwoPasses();
     void invalidateSavedRecords();
     void invalidateFormulas();
@@ -136,6 +140,7 @@ private:
     std::atomic<bool> m_isHalted = false;
     bool m_isDiscardPending = false; // the data source was invalidated during the pass
     KTCode m_failure; // of the last pass; kept until the next change check
+    std::uint32_t m_mainReading = DSRecordOrigin::savedReading;
     // Rises whenever the totals are discarded. A data source with a parent remembers the one that it was made from.
     std::uint32_t m_dataVersion = 0;
     std::uint32_t m_parentsDataVersion = 0;

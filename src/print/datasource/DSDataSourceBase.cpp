@@ -104,6 +104,7 @@ KTCode DSDataSourceBase::handleReportChanges(DSReportState& state, const DSRepor
     m_isCancelled = false;
     m_usesPartialData = false;
     if (!m_manager.isSubreport()) {
+        releaseOutdatedSubreports();
         m_manager.m_areSubreportsCancelled = false;
         for (RDReportDocument* document : getReportDocument().getAllDocuments()) {
             DBDatabaseDefinition& database = DBDatabaseDefinition::of(document->getDefinition());
@@ -254,15 +255,15 @@ bool DSDataSourceBase::handleCancel()
 
 void DSDataSourceBase::attachObject(DSDataSourceBase& source)
 {
-    attach(source, m_formattingRun);
+    attach(source, getReading());
     if (m_attachmentsBeforePacking-- == 0)
         packAttachments();
 }
 
-void DSDataSourceBase::attach(DSDataSourceBase& source, std::uint16_t formattingRun)
+void DSDataSourceBase::attach(DSDataSourceBase& source, std::uint32_t reading)
 {
     const auto [entry, isNew] =
-        m_attachments.insert_or_assign(source.m_serialNumber, Attachment {&source, ++m_lastAttachment, formattingRun});
+        m_attachments.insert_or_assign(source.m_serialNumber, Attachment {&source, ++m_lastAttachment, reading});
     if (!isNew)
         return;
     try {
@@ -281,7 +282,7 @@ void DSDataSourceBase::packAttachments()
     std::erase_if(m_attachments, [&](const auto& entry) {
         const Attachment& attachment = entry.second;
         return m_lastAttachment - attachment.number >= latestCount
-            && attachment.source->m_manager.pack(*attachment.source, *this, attachment.formattingRun);
+            && attachment.source->m_manager.pack(*attachment.source, *this, attachment.reading);
     });
     // Some may not be ready for it. Otherwise one goes for each that comes, whose memory the next one takes over.
     m_attachmentsBeforePacking = m_attachments.size() <= latestCount ? 0 : latestCount + m_attachments.size() / 2;
@@ -296,7 +297,7 @@ void DSDataSourceBase::dropPackedAttachments(Release which, const RDReportDocume
         if (!subreport->getDataSources() || (only && only != subreport))
             continue;
         DataSourceManager::of(*subreport).dropPackedDataSources([&](const DSPackedDataSource& packed) {
-            return packed.owner == this && (which == Release::all || packed.formattingRun != m_formattingRun);
+            return packed.owner == this && (which == Release::all || packed.reading != getReading());
         });
     }
 }
@@ -320,7 +321,7 @@ void DSDataSourceBase::releaseSubreportDataSources(Release which, const RDReport
     std::vector<std::uint32_t> released;
     for (const auto& [serialNumber, attachment] : m_attachments) {
         if ((!only || only == &attachment.source->getReportDocument())
-            && (which == Release::all || attachment.formattingRun != m_formattingRun))
+            && (which == Release::all || attachment.reading != getReading()))
             released.push_back(serialNumber);
     }
     // The newest are removed first, because the manager removes those fastest.
@@ -333,7 +334,20 @@ void DSDataSourceBase::releaseSubreportDataSources(Release which, const RDReport
         manager->removeUnusedDataSources();
 }
 
-void DSDataSourceBase::newFormattingRun() { m_formattingRun = getReportDocument().nextSequenceNumber(); }
+// A file that is saved now mustn't hold what subreports have shown for records of an earlier selection.
+void DSDataSourceBase::releaseOutdatedSubreports()
+{
+    if (isDataValid() && std::exchange(m_releasedUpTo, getReading()) != getReading())
+        releaseSubreportDataSources(Release::ofEarlierReadings);
+}
+
+std::uint32_t DSDataSourceBase::getReading() const
+{
+    const DSDataSourceBase* source = this;
+    while (source->getParent())
+        source = source->getParent();
+    return source->getReader().getData().origin.reading;
+}
 
 // --- Triggered alerts
 
@@ -353,6 +367,7 @@ void DSDataSourceBase::clearTriggeredAlerts()
     for (const TriggeredAlert& entry : m_triggeredAlerts)
         entry.alert->alertMessage.clear();
     m_triggeredAlerts.clear();
+    m_lastBeforeTotals = m_lastAttachment;
 }
 
 std::uint32_t DSDataSourceBase::getTriggerCount(const RDReportAlert& alert, Subreports subreports) const
@@ -363,7 +378,7 @@ std::uint32_t DSDataSourceBase::getTriggerCount(const RDReportAlert& alert, Subr
     }
     std::uint32_t count = 0;
     if (subreports == Subreports::included) {
-        for (const Attachment& attachment : m_attachments | std::views::values)
+        for (const Attachment& attachment : getReachedSubreports())
             count += attachment.source->getTriggerCount(alert, subreports);
     }
     return count;
@@ -383,7 +398,7 @@ KTString DSDataSourceBase::getTriggerMessage(
         return alert.alertMessage;
     }
     if (subreports == Subreports::included) {
-        for (const Attachment& attachment : m_attachments | std::views::values) {
+        for (const Attachment& attachment : getReachedSubreports()) {
             const std::uint32_t count = attachment.source->getTriggerCount(alert, subreports);
             if (index < count)
                 return attachment.source->getTriggerMessage(alert, index, subreports);

@@ -142,9 +142,10 @@ public:
 
     // --- Subreports. Their data sources are attached to the one that they were read for, and released with it.
     void attachObject(DSDataSourceBase&);
-    enum class Release { all, ofEarlierRuns };
+    enum class Release { all, ofEarlierReadings };
     void releaseSubreportDataSources(Release, const RDReportDocument* only = nullptr);
-    void newFormattingRun();
+    // Says which reading gave the report its records, also in a drill-down. It is 0 if they were saved with it.
+    std::uint32_t getReading() const;
 
     // --- Triggered alerts
     void addTriggeredAlert(RDReportAlert&, const KTString& message);
@@ -195,7 +196,7 @@ private:
     struct Attachment {
         DSDataSourceBase* source; // with one use
         std::uint64_t number; // rises whenever a subreport's data source is asked for
-        std::uint16_t formattingRun;
+        std::uint32_t reading; // the owner's at that time
     };
     struct IndexKey {
         std::size_t valuesHash = 0;
@@ -216,9 +217,15 @@ private:
 
     bool isSaveCancelled() const;
     bool handleCancel();
-    void attach(DSDataSourceBase&, std::uint16_t formattingRun);
+    void attach(DSDataSourceBase&, std::uint32_t reading);
     void detach(DSDataSourceBase&);
     void packAttachments();
+    void releaseOutdatedSubreports();
+    auto getReachedSubreports() const // since the present totals were begun
+    {
+        return m_attachments | std::views::values
+            | std::views::filter([this](const Attachment& each) { return each.number > m_lastBeforeTotals; });
+    }
     void dropPackedAttachments(Release, const RDReportDocument* only);
 
     const DataSourceManager& m_mainManager;
@@ -234,8 +241,9 @@ private:
     KTRef<DSStatusSink> m_sink;
     std::map<std::uint32_t, Attachment> m_attachments; // by the serial number of their data source; not those packed
     std::uint64_t m_lastAttachment = 0;
+    std::uint64_t m_lastBeforeTotals = 0; // the last attachment of earlier totals
     std::size_t m_attachmentsBeforePacking = 0;
-    std::uint16_t m_formattingRun = 0;
+    std::uint32_t m_releasedUpTo = 0; // the reading for which attachments of others were released last
     std::vector<TriggeredAlert> m_triggeredAlerts;
 
     std::atomic<bool> m_isCancelled = false;

@@ -110,8 +110,8 @@ KTCode DSDataSource::replaceOutdatedRecords()
     RDReportDefinition& report = m_definition->getDefinition();
     if (!m_pass)
         takeFormerRecords();
-    while (const char16_t* const reason = m_data.findReasonToReadAgain(
-               {report, *m_state, *m_parameters, m_openChanges, m_constants, m_contexts})) {
+    while (const char16_t* const reason = m_data.findReasonToReadAgain({report, *m_state, *m_parameters, m_openChanges,
+               m_constants, m_contexts, !m_manager.isSubreport() || isOfMainReading()})) {
         logDecision(u"Invalidating saved records", reason);
         const bool isUseful = !m_data.hasDamage() && !m_data.isPartial && !isAlertView() && m_data.origin.rows
             && m_data.origin.rows->readsRecords;
@@ -259,6 +259,11 @@ void DSDataSource::stampDataDate()
     m_data.time = !m_data.valid.records ? now : m_data.time != noTime ? m_data.time : document.getPrintTime();
     m_data.origin.timeZone.clear();
     m_constants.forgetSpecialValues();
+}
+
+void DSDataSource::numberReading()
+{
+    m_data.origin.reading = m_manager.isSubreport() ? m_mainReading : ++m_manager.getMainManager().m_lastSerialNumber;
 }
 
 // Whether the database sorts is known only when the query is set up, so beginReading decides again.

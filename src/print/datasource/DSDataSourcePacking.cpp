@@ -87,6 +87,7 @@ DSDataSource::DSDataSource(DataSourceManager& manager, DSPackedDataSource& packe
     , m_contexts(*this)
     , m_latestChanges(packed.latestChanges)
     , m_areChangesChecked(true)
+    , m_mainReading(packed.form->origin.reading)
 {
     m_state = packed.form->state;
     plat::ByteReader bytes(packed.bytes);

@@ -222,7 +222,7 @@ KTCode DSDataSourceBase::takeStoredBase(const DSStoredBase& record)
         if (document)
             sources->second = DataSourceManager::of(*document).getDataSources();
         if (index >= 0 && static_cast<std::size_t>(index) < sources->second.size())
-            attach(*sources->second[static_cast<std::size_t>(index)], m_formattingRun);
+            attach(*sources->second[static_cast<std::size_t>(index)], DSRecordOrigin::savedReading);
     }
     if (!record.attachments.empty())
         packAttachments();

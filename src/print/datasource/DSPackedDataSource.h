@@ -52,8 +52,8 @@ struct DSPackedDataSource {
     DSDataSourceBase* owner = nullptr; // the data source of the main report that it is attached to
     DSReportChanges latestChanges;
     std::uint32_t serialNumber = 0;
+    std::uint32_t reading = 0; // the owner's when it asked for this one last
     std::uint32_t recordsRead = 0;
     KTDate dataDate = noDate;
     KTTime dataTime = noTime;
-    std::uint16_t formattingRun = 0;
 };

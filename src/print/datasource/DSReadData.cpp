@@ -24,6 +24,18 @@ static bool hasRowsFor(const DSReadData& data, const DSReportState& state)
             && data.records->holdsAllOf(*state.getRecordLayout(), SRPart::database));
 }
 
+// Such as "numberVar n := n + 1; n <= 10".
+static bool selectsByCount(const RDReportDefinition& report)
+{
+    return report.getRecordSelectionFormula().usesNonLocalVariables()
+        || report.getExtraSelectionFormula().usesNonLocalVariables();
+}
+
+static bool hasGroupInOriginalOrder(const DSReportState& state)
+{
+    return std::ranges::any_of(state.getRecordLayout()->getLevels(), &DSRecordLayout::Level::originalOrderKey);
+}
+
 bool DSReadData::hasDamage() const { return isDamaged || (records && records->isDamaged()); }
 
 DSReadData DSReadData::copyRecords() const
@@ -66,6 +78,8 @@ const char16_t* DSReadData::findReasonToReadAgain(const DSPresentRun& run) const
         return u"Their reading was cancelled";
     if (!hasRowsFor(*this, run.state))
         return u"Something in fields/linking changed";
+    if (!run.isOfSameReading)
+        return u"The main report has been read again";
     if (changes[grouping] && changes[groupingRequiresRefresh])
         return u"Group change requires refresh";
 
@@ -80,6 +94,9 @@ const char16_t* DSReadData::findReasonToReadAgain(const DSPresentRun& run) const
         : changes.hasAny(sorting, recordSelection, viewTimeSelection, recurringFormulas);
     if (areCountsOutdated && countsRecords(run.state))
         return u"Formulas count the rows that are read";
+    if (changes[sorting] && run.report.options.useIndexForSpeed
+        && (selectsByCount(run.report) || (isFromFile && hasGroupInOriginalOrder(run.state))))
+        return u"Other rows come first";
 
     if (changes.hasAny(sorting, recordSelection, viewTimeSelection) && origin.lacksRowsBeyondLimit)
         return u"The limit would leave other records";

@@ -28,6 +28,9 @@ struct DSRecordForm {
 // subreport. What must be known after opening a report with its data is also a member of the StoredRecord in
 // DSDataSourceStorage.cpp.
 struct DSRecordOrigin {
+    static constexpr std::uint32_t savedReading = 0;
+
+    std::uint32_t reading = savedReading; // of the main report, also for the records of a subreport
     std::shared_ptr<const DSQueriedRows> rows; // the columns and tables; null before a reading
     std::shared_ptr<const PFAppliedSelection> selection; // likewise
     // What the formulas saw beside the records: the day, the locale, the file's name … See DSSurroundings.
@@ -48,6 +51,7 @@ struct DSPresentRun {
     const DSReportChanges& changes; // since the records were read or last checked
     DSRunConstants& constants;
     DSFormulaContexts& contexts;
+    bool isOfSameReading = true; // as the main report
 };
 
 // What a data source has read and computed, and what stays valid between passes. Packing keeps it, storing describes

@@ -166,6 +166,7 @@ KTCode DSReadingPass::beginReading(DSStatusSink* sink)
     }
 
     m_source.stampDataDate();
+    m_source.numberReading();
     m_data.origin.surroundings = constants.describeSurroundings();
     if (!constantFields.empty())
         TRY(constants.evaluateFormulas());

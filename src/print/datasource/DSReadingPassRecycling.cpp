@@ -26,6 +26,7 @@ KTCode DSReadingPass::readParent(DSStatusSink* sink)
     m_source.releasePredecessor();
     const DSReadData& read = parent.getData();
     m_data.source = DSReadData::Source::database;
+    m_data.origin.reading = read.origin.reading;
     m_data.origin.rows = read.origin.rows;
     m_data.origin.surroundings = read.origin.surroundings;
     m_data.origin.timeZone = read.origin.timeZone;

@@ -28,7 +28,7 @@ std::vector<RDReportAlert*> DSDataSourceBase::getTriggeredAlerts(Subreports subr
     for (const TriggeredAlert& entry : m_triggeredAlerts)
         alerts.push_back(entry.alert.get());
     if (subreports == Subreports::included) {
-        for (const Attachment& attachment : m_attachments | std::views::values)
+        for (const Attachment& attachment : getReachedSubreports())
             std::ranges::copy(attachment.source->getTriggeredAlerts(subreports), std::back_inserter(alerts));
     }
     return alerts;

@@ -106,7 +106,6 @@ void PFInfo::discardPagesFrom(std::uint32_t pageNumber)
     isJapanese.reset();
     if (pageNumber > 2)
         return m_pageStarts.removeFromPage(pageNumber);
-    m_firstPageFlag = true;
     try {
         addFirstPageStart();
     } catch (const std::bad_alloc&) {

@@ -69,9 +69,6 @@ public:
     void reset(std::uint32_t pageNumber);
     bool makePreviewPicture(); // returns false when there is no suitable first page
 
-    // Returns true once after the page starts were created or discarded: formatting page 1 then begins a new run.
-    bool takeFirstPageFlag() { return std::exchange(m_firstPageFlag, false); }
-
     void dependeeChanged(KTObject& sender, const KTChange&) override;
 
 private:
@@ -82,7 +79,6 @@ private:
     RDFollowed<DSReportParameters> m_reportParameters {*this};
     PFPageStartInfoList m_pageStarts;
     PFFormattedPageCache m_pageCache;
-    bool m_firstPageFlag = true;
     bool m_knowsBeginning = false;
 };
 

@@ -120,8 +120,6 @@ KTCode PFPageFormatter::formatPageFromState(const Start& start, Pass pass)
 {
     const DSPhase ofPage = start->pageNumber == 1 ? DSPhase::firstPage : DSPhase::laterPage;
     const DSPerformanceTimer timer(m_dataSource.getReportDocument(), pass == Pass::count ? DSPhase::pageStart : ofPage);
-    if (start->pageNumber == 1 && m_info.takeFirstPageFlag())
-        m_dataSource.newFormattingRun();
     PFPageBuilder::Setup setup {
         m_dataSource, m_info.getReportParameters(), TRY(computePrintableArea()), m_options, statusSink};
     const Start following = m_info.findPageStart(start->pageNumber + 1);

@@ -391,6 +391,15 @@ TEST_F(DataInFile, isReadAnewWhenItIsThatOfOtherRows)
             [&] {
                 report(u"Database")(u"Tables")[1].put(u"ConnectBufferString", text("Data File=" + other.getPath()));
             }},
+        {"another order of records of which the first are selected",
+            [&] {
+                addOrders();
+                report.put(u"RecordSelectionFormula", u"numberVar n := n + 1; n <= 2");
+            },
+            [&] {
+                report(u"RecordSortFields")(
+                    u"Add", report(u"Database")(u"Tables")[1](u"Fields")[3], +vxDescendingOrder);
+            }},
         {"another order of records that are counted",
             [&] {
                 addTable(u"orders");
@@ -425,6 +434,92 @@ TEST_F(DataInFile, isReadAnewWhenItIsThatOfOtherRows)
                 EXPECT_EQ(shown, print());
             }
         }
+    }
+}
+
+// A host may keep a report open, and select one customer after the other.
+TEST_F(DataInFile, isThatOfOneReadingWithItsSubreports)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    addOrdersOf(u"D", u"{customers.id}");
+    addOrdersOf(u"RF", u"{customers.id}"); // one more to release
+    auto select = [&](const char16_t* customer) {
+        report.put(u"RecordSelectionFormula", KTString(u"{customers.id} = ") + customer);
+        return print();
+    };
+    ASSERT_EQ(select(u"1"), "Ames 10.00 20.00 80.00 10.00 20.00 80.00");
+    const std::set<std::string> ofOne = saveAndListStreams();
+    data.run("with recursive n(id) as (select 5 union all select id + 1 from n where id < 999)"
+             " insert into orders select id, 2, id * 1.234 from n;");
+    for (const bool isOpened : {false, true}) {
+        if (isOpened)
+            report = open();
+        select(u"2");
+        data.run("update orders set amount = amount + 1; update customers set name = name || '!'");
+        const char* const expected =
+            isOpened ? "Ames!! 12.00 22.00 82.00 12.00 22.00 82.00" : "Ames! 11.00 21.00 81.00 11.00 21.00 81.00";
+        EXPECT_EQ(select(u"1"), expected);
+        EXPECT_EQ(saveAndListStreams(), ofOne) << "It has what others have ordered.";
+        data.run("alter table orders rename to hidden; alter table customers rename to hidden2;");
+        EXPECT_EQ(print(), expected);
+        EXPECT_EQ(print(open()), expected);
+        report.put(u"RecordSelectionFormula", u"{customers.id} = 2");
+        EXPECT_NE(exportPdf(report, folder / "x.pdf"), "");
+        EXPECT_EQ(select(u"1"), expected) << "A reading that has failed takes nothing away.";
+        data.run("alter table hidden rename to orders; alter table hidden2 rename to customers;");
+    }
+}
+
+TEST_F(DataInFile, hasTheAlertsOfTheSubreportsThatTheLastRunHasShown)
+{
+    addTable(u"customers");
+    addField(u"{customers.name}");
+    addOrdersOf(u"D", u"{customers.id}")(u"OpenSubreport")(u"ReportAlerts")(
+        u"Add", u"large", u"Large!", true, u"{orders.amount} > 15");
+    for (auto [selection, count] : {std::pair(u"", 3), {u"{customers.id} = 2", 1}, {u"{customers.id} < 3", 3}}) {
+        report.put(u"RecordSelectionFormula", selection);
+        (void)print();
+        EXPECT_EQ(report(u"ReportAlerts")[1](u"AlertInstances")(u"Count").number(), count);
+    }
+}
+
+TEST_F(DataInFile, isReadAnewForGroupsInItsOriginalOrder)
+{
+    const Late columns = addTable(u"orders")(u"Fields");
+    addField(u"{orders.id}");
+    report(u"AddGroup", 0, columns[2], +vxGCAnyValue, +vxAscendingOrder);
+    ASSERT_EQ(print(), "1.00 2.00 4.00 3.00");
+    for (const bool isOpened : {false, true}) {
+        if (isOpened)
+            reopen();
+        report(u"Areas")[u"GH1"].put(u"SortDirection", +vxOriginalOrder);
+        EXPECT_EQ(print(), "1.00 2.00 3.00 4.00");
+        report(u"Areas")[u"GH1"].put(u"SortDirection", +vxAscendingOrder);
+        EXPECT_EQ(print(), "1.00 2.00 4.00 3.00");
+    }
+}
+
+TEST_F(DataInFile, isThatOfTheValuesWithWhichItIsSaved)
+{
+    addTable(u"orders");
+    addField(u"{orders.id}");
+    report(u"ParameterFields")(u"Add", u"customer", vxNumberField)(u"SetCurrentValue", 1.0);
+    report.put(u"RecordSelectionFormula", u"{orders.customer} = {?customer}");
+    ASSERT_EQ(print(), "1.00 2.00 4.00");
+    for (const bool isOpened : {false, true}) {
+        if (isOpened)
+            report = open();
+        report(u"ParameterFields")[1](u"SetCurrentValue", isOpened ? 1.0 : 2.0);
+        const std::string before = isOpened ? contentOf(path) : "";
+        data.run("alter table orders rename to hidden;");
+        EXPECT_THAT(save(), HasSubstr("DiscardSavedData"));
+        EXPECT_TRUE(!isOpened || contentOf(path) == before);
+        data.run("alter table hidden rename to orders;");
+        ASSERT_EQ(save(), "");
+        data.run("alter table orders rename to hidden;");
+        EXPECT_EQ(print(open()), isOpened ? "1.00 2.00 4.00" : "3.00");
+        data.run("alter table hidden rename to orders;");
     }
 }
 

@@ -10,6 +10,7 @@ TEST(Subreport, hasOneDataSourceForEachLinkedValue)
     SalesRun run;
     run.show(run.column(u"id"));
     LinkedSubreport inner(run, run.report.details(), run, u"sales", u"id", u"customer", run.column(u"customer"));
+    require(run.report.select(u"{sales.id} < 9"));
     for (std::size_t queries : {5U, 0U}) {
         EXPECT_EQ(listWithSubreport(run), "1[1,6]2[2,5]3[3]4[4]5[2,5]6[1,6]");
         std::vector<std::string> statements = run.takeQueries();
@@ -18,17 +19,23 @@ TEST(Subreport, hasOneDataSourceForEachLinkedValue)
         EXPECT_LE(std::set(statements.begin(), statements.end()).size(), 2U);
     }
 
-    // Those that a later run no longer reaches are released.
+    // When the main report is read again, so are they, and those that it no longer reaches are released.
     DataSourceManager& manager = DataSourceManager::of(inner.builder.document);
-    EXPECT_EQ(manager.getDataSources().size(), 4U);
     require(run.report.select(u"{sales.id} < 3"));
-    run.check().newFormattingRun();
     EXPECT_EQ(listWithSubreport(run), "1[1,6]2[2,5]");
-    run.check().releaseSubreportDataSources(DSDataSourceBase::Release::ofEarlierRuns);
+    EXPECT_EQ(run.takeQueries().size(), 0U);
+    EXPECT_EQ(manager.getDataSources().size(), 4U);
+    run.DataFile::run("update sales set id = 7 where id = 6");
+    require(run.report.select(u"{sales.id} > 4"));
+    for (std::size_t queries : {3U, 0U}) {
+        EXPECT_EQ(listWithSubreport(run), "5[2,5]7[1,7]");
+        EXPECT_EQ(run.takeQueries().size(), queries);
+    }
+    run.check();
     EXPECT_EQ(manager.getDataSources().size(), 2U);
 
     run.report.definition.deleteObject(inner.object);
-    EXPECT_EQ(run.list(), "1|2");
+    EXPECT_EQ(run.list(), "5|7");
 }
 
 // Most data sources of subreports are packed between the two runs of each case.

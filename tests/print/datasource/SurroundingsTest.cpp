@@ -3,6 +3,7 @@
 #include "UserLocale.h"
 #include "ktlib/calendar/KTCalendar.h"
 #include "ktlib/documents/KTSummInfo.h"
+#include "messages/document.h"
 #include "print/datasource/Sales.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
 #include "reportdef/fieldmgr/totals/RDSortField.h"
@@ -215,14 +216,12 @@ TEST_F(Surroundings, recordsOutlastAnotherValueOfAParameter)
         EXPECT_THROW(run.list(), std::exception);
     }
     EXPECT_TRUE(run.report.document.hasSavedData());
-    require(run.report.document.saveAs(path("first.rpt")));
+    EXPECT_EQ(run.report.document.saveAs(path("first.rpt")), codes::savedDataIncomplete)
+        << "They aren't of this value.";
     run.setParameter(*least, toValueBytes(300.0));
     EXPECT_EQ(run.list(), "3|4");
-
-    TestRun opened(path("first.rpt"));
-    opened.setParameter(
-        *opened.report.fields().getFields<RDPromptingVarFieldDefinition>().front(), toValueBytes(300.0));
-    EXPECT_EQ(opened.list(), "3|4");
+    require(run.report.document.saveAs(path("first.rpt")));
+    EXPECT_EQ(TestRun(path("first.rpt")).list(), "3|4");
 }
 
 } // namespace

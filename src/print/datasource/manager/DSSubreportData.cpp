@@ -119,7 +119,7 @@ bool comparesSharedValues(const RDSubreportObject& object, RDReportDocument& sub
 KTResult<bool> readSubreportData(RDSubreportObject& object, DSDataContext& main, DSMissingSource missing)
 {
     DSDataSourceBase* source = TRY_AS(codes::readSubreportFailed, getSubreportDataSource(object, main, missing));
-    if (source && source->isComplete())
+    if (source && source->isComplete() && source->getReader().isOfMainReading())
         return true;
     if (!source || (missing == DSMissingSource::leave && !source->hasRecords()))
         return false;
@@ -225,8 +225,10 @@ KTResult<DSDataSourceBase*> getSubreportDataSource(
     DSDataSourceBase* source = missing == DSMissingSource::create
         ? TRY_AS(codes::subreportParametersFailed, manager.findOrCreateDataSource(std::move(parameters)))
         : manager.findDataSource(parameters);
-    if (source)
+    if (source) {
+        source->getReader().followMainReport(*main.getDataSource());
         main.getDataSource()->attachObject(*source);
+    }
     return source;
 }
 

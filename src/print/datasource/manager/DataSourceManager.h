@@ -61,7 +61,7 @@ public:
     // --- Packed data sources (DataSourceManagerPacking.cpp). Each belongs to the one of the main report that it was
     // attached to.
     // Destroys the data source, and keeps what it has read. Returns false if it can't, or if something else uses it.
-    bool pack(DSDataSourceBase&, DSDataSourceBase& owner, std::uint16_t formattingRun);
+    bool pack(DSDataSourceBase&, DSDataSourceBase& owner, std::uint32_t reading);
     void unpackDataSources();
     void dropPackedDataSources(const std::function<bool(const DSPackedDataSource&)>&);
 

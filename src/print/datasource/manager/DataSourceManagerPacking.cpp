@@ -5,7 +5,7 @@
 #include "print/datasource/DSPackedDataSource.h"
 #include "print/datasource/manager/DataSourceManager.h"
 
-bool DataSourceManager::pack(DSDataSourceBase& source, DSDataSourceBase& owner, std::uint16_t formattingRun)
+bool DataSourceManager::pack(DSDataSourceBase& source, DSDataSourceBase& owner, std::uint32_t reading)
 {
     DSDataSource& reader = source.getReader();
     const bool isIdle = source.m_useCount == 1 && source.getDependentCount() == 1 + reader.getContexts().getCount()
@@ -16,7 +16,7 @@ bool DataSourceManager::pack(DSDataSourceBase& source, DSDataSourceBase& owner, 
     if (!packed)
         return false;
     packed->owner = &owner;
-    packed->formattingRun = formattingRun;
+    packed->reading = reading;
     packed->serialNumber = source.m_serialNumber;
     m_index.at(source.m_indexKey) = {nullptr, std::move(packed)};
     source.removeDependent(owner);
@@ -32,7 +32,7 @@ DSDataSourceBase& DataSourceManager::unpack(IndexEntry& entry)
     source.m_indexKey = entry.first;
     entry.second.source = &source;
     const std::unique_ptr<DSPackedDataSource> packed = std::move(entry.second.packed);
-    packed->owner->attach(source, packed->formattingRun);
+    packed->owner->attach(source, packed->reading);
     return source;
 }
 

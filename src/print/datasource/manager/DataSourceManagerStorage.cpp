@@ -180,9 +180,11 @@ KTResult<bool> DataSourceManager::completeSavedData(Generate generate)
 KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Generate generate)
 {
     const DSDataSourceRefHold hold(reference);
-    if (generate == Generate::yes && !isSubreport()) { // whose parameters come from the main report's records
-        TRY(reference.updateParameters(/*mayPrompt*/ false));
-        TRY(reference.obtainDataSource());
+    if (!isSubreport()) { // whose parameters come from the main report's records
+        if (generate == Generate::yes)
+            TRY(reference.updateParameters(/*mayPrompt*/ false));
+        if (generate == Generate::yes || reference.isPlainRef()) // that of other values may still be bound
+            TRY(reference.obtainDataSource());
     }
     DSDataSourceBase* source = reference.getDataSource();
     if (source && generate == Generate::yes) {
@@ -191,7 +193,6 @@ KTResult<bool> DataSourceManager::completeDataOf(DSDataSourceRef& reference, Gen
         if (!source->isComplete())
             return KTRStoreError(codes::userCancelled);
     }
-    source = bindToRecords(reference, source);
     // Records that are all there can be sorted and totalled without asking, since that needs no database.
     if (!source || !source->hasRecords() || source->getReader().getData().isPartial)
         return false;
@@ -209,6 +210,8 @@ bool DataSourceManager::keepRecordsAlone()
         (void)bindToRecords(*reference, reference->getDataSource());
     for (DataSourceManager* manager : getAllManagers()) {
         manager->unpackDataSources();
+        for (const auto& source : manager->m_sources)
+            source->releaseOutdatedSubreports();
         manager->removeDataSources([](DSDataSourceBase& source) { return source.getParent() != nullptr; });
         manager->removeUnusedDataSources();
         manager->markDataSetsStale();

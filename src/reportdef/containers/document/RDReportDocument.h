@@ -138,7 +138,6 @@ public:
 
     // State that the main report keeps for all its documents. It isn't stored.
     struct Shared {
-        std::uint16_t sequenceNumber = 0;
         bool areFormatEventsDisabled = false;
         bool generatesDataForHiddenObjects = false; // only hosts set and read it
         bool keepsParametersOpen = false; // parameter values are not compiled into formulas
@@ -146,7 +145,6 @@ public:
         std::shared_ptr<const RDBusinessCalendar> businessCalendar;
     };
     Shared& getShared() const { return getMainReport().m_shared; }
-    std::uint16_t nextSequenceNumber() { return ++getShared().sequenceNumber; }
 
     // --- Print date and time of the whole report. They are noDate and noTime while they are not set.
     enum class Fixed : bool { no, yes }; // by the user
