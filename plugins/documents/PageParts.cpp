@@ -52,6 +52,11 @@ Box getBox(const Drawing& drawing)
     return box;
 }
 
+bool isEmptyFrame(const Object& object)
+{
+    return object.kind == Object::Kind::text && object.text.isEmpty() && getBox(object).isVisible();
+}
+
 PictureFile makePictureFile(const plat::Picture& picture)
 {
     static plat::ConvertedPictures recent;

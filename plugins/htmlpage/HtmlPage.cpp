@@ -124,13 +124,6 @@ void add(std::string& out, const Parts&... parts)
     (addPart(out, parts), ...);
 }
 
-void addPlace(std::string& out, const TwipRect& rect, const TwipRect& parent)
-{
-    auto extent = [](Twips from, Twips to) { return std::max(Pixels(to) - Pixels(from), Pixels(0)); };
-    add(out, "left:", Pixels(rect.left) - Pixels(parent.left), ";top:", Pixels(rect.top) - Pixels(parent.top),
-        ";width:", extent(rect.left, rect.right), ";height:", extent(rect.top, rect.bottom));
-}
-
 void addFontStyle(std::string& out, const pages::Font& font, Twips lineHeight)
 {
     std::string face = font.face.toUtf8();
@@ -151,6 +144,31 @@ void addColourAndLines(std::string& out, const pages::Font& font)
     }
 }
 
+Pixels getLineWidth(const pages::Box& box, VXLineStyle line)
+{
+    const Twips thickness = box.getThickness(line);
+    Pixels width(thickness);
+    width.count = thickness == 0 ? 0 : std::max(width.count, line == vxLSDoubleLine ? 3L : 1L);
+    return width;
+}
+
+// The lines at the right and at the bottom begin on whole pixels, as the others do. So the line that two frames have in
+// common is drawn in one place.
+void addPlace(std::string& out, const pages::Box& box, const TwipRect& parent)
+{
+    auto getExtent = [&](Twips from, Twips to, VXLineStyle line) {
+        Pixels extent = Pixels(to - box.getThickness(line)) - Pixels(from);
+        extent.count = std::max(extent.count + getLineWidth(box, line).count, 0L);
+        return extent;
+    };
+    const TwipRect& rect = box.rect;
+    add(out, "left:", Pixels(rect.left) - Pixels(parent.left), ";top:", Pixels(rect.top) - Pixels(parent.top),
+        ";width:", getExtent(rect.left, rect.right, box.border.right),
+        ";height:", getExtent(rect.top, rect.bottom, box.border.bottom));
+}
+
+void addPlace(std::string& out, const TwipRect& rect, const TwipRect& parent) { addPlace(out, {rect, {}}, parent); }
+
 void addBoxStyle(std::string& out, const pages::Box& box)
 {
     const pages::Border& border = box.border;
@@ -162,9 +180,7 @@ void addBoxStyle(std::string& out, const pages::Box& box)
             : line == vxLSDashLine                ? "dashed"
             : line == vxLSDotLine                 ? "dotted"
                                                   : "solid";
-        Pixels width(box.getThickness(line));
-        width.count = std::max(width.count, line == vxLSDoubleLine ? 3L : 1L);
-        add(out, ";border-", side, ":", width, " ", name, " ", ColourCode {border.colour});
+        add(out, ";border-", side, ":", getLineWidth(box, line), " ", name, " ", ColourCode {border.colour});
     }
     if (border.background != pages::noColour)
         add(out, ";background:", ColourCode {border.background});
@@ -478,7 +494,7 @@ void PageWriter::addBox(
     result += "<div";
     addClasses(result, className, authorsClasses);
     result += " style=\"";
-    addPlace(result, box.rect, parent);
+    addPlace(result, box, parent);
     addBoxStyle(result, box);
     result += "\"></div>\n";
 }

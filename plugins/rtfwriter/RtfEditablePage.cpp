@@ -75,16 +75,22 @@ TwipRect getCellPlace(const pages::Object& object, const pages::Box& box)
         : rect;
 }
 
+// Whether something lies in a frame, which then is a box around it.
+bool holdsOthers(const pages::Object& frame, const pages::Section& section)
+{
+    return std::ranges::any_of(section.objects, [&](const pages::Object& other) {
+        return &other != &frame && !other.rect.intersectionWith(frame.rect).isEmpty();
+    });
+}
+
 // The objects of a subreport count as objects of the section that shows it.
 void collectObjects(const pages::Content& content, const pages::Section& section, pages::Colour shading, Items& items)
 {
     if (section.background != pages::noColour)
         shading = section.background;
-    // A frame without text, such as a box to tick, is kept when nothing lies in it.
-    auto isEmptyFrame = [&](const pages::Object& frame) {
-        return getBox(frame).hasLines() && std::ranges::none_of(section.objects, [&](const pages::Object& other) {
-            return &other != &frame && !other.rect.intersectionWith(frame.rect).isEmpty();
-        });
+    // A frame without text may be a box to tick.
+    auto isFreeFrame = [&](const pages::Object& frame) {
+        return getBox(frame).hasLines() && !holdsOthers(frame, section);
     };
     for (const pages::Object& object : section.objects) {
         if (object.subreport) {
@@ -92,14 +98,14 @@ void collectObjects(const pages::Content& content, const pages::Section& section
             for (const pages::Section& inner : object.subreport->sections)
                 collectObjects(*object.subreport, inner, shading, items);
         } else if (object.isVisible
-            && (object.picture || object.grid || !object.text.isEmpty() || isEmptyFrame(object))) {
+            && (object.picture || object.grid || !object.text.isEmpty() || isFreeFrame(object))) {
             const pages::Box box = getBox(object);
             items.push_back({getCellPlace(object, box), &object, box, findShading(content, object, shading)});
         }
     }
 }
 
-// These are drawn, or the frames of subreports.
+// These are drawn, or the frames of subreports and of texts that only draw a box.
 void collectBoxes(const pages::Content& content, std::vector<pages::Box>& boxes)
 {
     for (const pages::Drawing& drawing : content.drawings) {
@@ -111,6 +117,12 @@ void collectBoxes(const pages::Content& content, std::vector<pages::Box>& boxes)
             if (object.subreport) {
                 boxes.push_back(getBox(object));
                 collectBoxes(*object.subreport, boxes);
+            } else if (object.isVisible && isEmptyFrame(object) && holdsOthers(object, section)) {
+                pages::Box box = getBox(object);
+                const Twips beside = box.hasLines() ? overlapOfNeighbours / 2 : 0;
+                const TwipRect& area = section.rect;
+                box.rect = box.rect.intersectionWith({area.left - beside, area.top, area.right + beside, area.bottom});
+                boxes.push_back(box);
             }
         }
     }
@@ -624,12 +636,19 @@ void Flow::addObject(const Item& item)
             isInCell && paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
         // The line at the edge of a cell would lie over a last digit.
         const bool touchesLine = isInCell && paragraph.getShownAlignment() == vxRightAlign;
-        const Twips inset = std::max(right - (hasMoreRoom ? forBorder : 0), touchesLine ? lineAtRight : -forBorder);
+        // Justified lines would be seen to end behind a colour or on a border. There they only get what programs
+        // measure differently, at both sides.
+        const bool endsAtEdge = isInCell && paragraph.alignment == vxJustified && right < forBorder
+            && (item.shading != pages::noColour || item.box.isVisible());
+        const Twips spare = endsAtEdge ? item.rect.width() / 300 : 0;
+        const Twips inset = endsAtEdge
+            ? right - spare
+            : std::max(right - (hasMoreRoom ? forBorder : 0), touchesLine ? lineAtRight : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
             + (hasHighLetters(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(paragraph) : "")
-            + writeIndents(paragraph, isOpenAtLeft ? end : left, isOpenAtRight ? end : inset) + " ";
+            + writeIndents(paragraph, isOpenAtLeft ? end : left - spare, isOpenAtRight ? end : inset) + " ";
         m_tables.appendRuns(m_text, object, paragraph, Tables::LineBreaks::dropped);
     }
 }

@@ -296,6 +296,14 @@ static Twips getRoomBesideJustified(const pages::Paragraph& paragraph, Twips wid
     return room;
 }
 
+static Twips getMostSpaceBetweenScripts(const pages::Paragraph& paragraph)
+{
+    Twips most = 0;
+    for (const pages::Line& line : paragraph.lines)
+        most = std::max(most, getSpaceBetweenScripts(line));
+    return most;
+}
+
 std::string ExactPage::writeText(const pages::Object& object)
 {
     std::string result;
@@ -307,7 +315,7 @@ std::string ExactPage::writeText(const pages::Object& object)
         const VXAlignment alignment = paragraph.getShownAlignment();
         const Twips overhang = paragraph.isJustified(paragraph.lines.front())
             ? getRoomBesideJustified(paragraph, width)
-            : getLargestFont(paragraph.lines.front()).size;
+            : getLargestFont(paragraph.lines.front()).size + getMostSpaceBetweenScripts(paragraph);
         const bool isCentred = alignment == vxHorCenterAlign;
         const bool endsAtLeft = alignment == vxRightAlign || (alignment == vxJustified && paragraph.isRightToLeft);
         const Twips left = isCentred || endsAtLeft ? -overhang : 0;

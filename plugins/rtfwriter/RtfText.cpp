@@ -126,6 +126,30 @@ std::optional<pages::Paragraph> splitAtGap(const pages::Object& object, const pa
     return result;
 }
 
+static bool isEastAsian(char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; }
+
+Twips getSpaceBetweenScripts(const pages::Line& line)
+{
+    constexpr Twips partOfSize = 4; // a little more than they take
+    enum class Script { none, eastAsian, latin } last = Script::none;
+    auto getScript = [](char16_t unit) {
+        constexpr char16_t firstKana = 0x3040, firstAccented = 0xC0, firstGreek = 0x370;
+        const bool isLatin = (unit >= u'0' && unit <= u'9') || (unit >= u'A' && unit <= u'Z')
+            || (unit >= u'a' && unit <= u'z') || (unit >= firstAccented && unit < firstGreek);
+        return isLatin ? Script::latin : isEastAsian(unit) && unit >= firstKana ? Script::eastAsian : Script::none;
+    };
+    Twips space = 0;
+    for (const pages::Run& run : line.runs) {
+        for (const char16_t unit : run.text.view()) {
+            const Script script = getScript(unit);
+            if (script != Script::none && last != Script::none && script != last)
+                space = pages::limit(std::int64_t {space} + run.font->size / partOfSize);
+            last = script;
+        }
+    }
+    return space;
+}
+
 Twips getLineDistance(const pages::Paragraph& paragraph)
 {
     constexpr double single = 0x10000;
@@ -191,8 +215,6 @@ const std::string& Tables::getLook(const pages::Run& run)
     return m_looks.emplace_back(Look {font, run.isRightToLeft, std::move(look)}).words;
 }
 
-static bool isEastAsian(char16_t unit) { return unit >= 0x2E80 && unit < 0xD800; }
-
 void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_view text, LineEnd end)
 {
     if (text.empty())
@@ -200,6 +222,8 @@ void Tables::appendRun(std::string& out, const pages::Run& run, std::u16string_v
     out += getLook(run);
     if (run.characterSpacing > 0)
         out += word("expndtw", getAddedSpace(run)) + ' ';
+    else if (m_lessSpace > 0)
+        out += word("expndtw", -m_lessSpace) + ' ';
     if (std::ranges::any_of(text, isEastAsian)) { // These letters have a font and a language of their own.
         const bool isJapanese = run.font->characterSet == plat::japaneseCharacterSet;
         out += "\\dbch" + word("af", numberOf(*run.font)) + (isJapanese ? "\\langfe1041 " : " ");
@@ -227,6 +251,14 @@ const std::string& Tables::writeFont(const pages::Line& line)
     return m_lastFontWords;
 }
 
+static Twips countCharacters(const pages::Line& line)
+{
+    std::size_t count = 0;
+    for (const pages::Run& run : line.runs)
+        count += run.text.view().size();
+    return pages::limit(static_cast<std::int64_t>(count));
+}
+
 void Tables::appendRuns(
     std::string& out, const pages::Object& object, const pages::Paragraph& paragraph, LineBreaks breaks)
 {
@@ -237,6 +269,11 @@ void Tables::appendRuns(
             out += writeFont(line);
         else if (breaks == LineBreaks::kept)
             out += "\\line ";
+        // A justified line has exactly the width of the page's, so it is made narrower by what programs add.
+        m_lessSpace = 0;
+        if (const Twips space = getSpaceBetweenScripts(line);
+            space > 0 && breaks == LineBreaks::kept && paragraph.isJustified(line))
+            m_lessSpace = space / std::max(countCharacters(line), 1) + 1;
         for (const pages::Run& run : line.runs) {
             std::u16string_view text = run.text;
             const LineEnd end = &run == &line.runs.back() ? LineEnd::here : LineEnd::later;

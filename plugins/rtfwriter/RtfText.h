@@ -17,6 +17,9 @@ Twips getSpaceBesideText(const pages::Paragraph&);
 std::string writeIndents(const pages::Paragraph&, Twips left, Twips right);
 // Puts a tab between a fixed currency symbol and its number. Returns nothing for other paragraphs.
 std::optional<pages::Paragraph> splitAtGap(const pages::Object&, const pages::Paragraph&, Twips width);
+// Some word processors leave a space between Chinese, Japanese or Korean letters and figures or Latin letters beside
+// them. Returns by how much that makes a line wider than on the page.
+Twips getSpaceBetweenScripts(const pages::Line&);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
 std::string writeLineHeight(const pages::Paragraph&);
 std::string linkTo(const pages::Object&, std::string content); // without a hyperlink it returns the content
@@ -48,6 +51,7 @@ private:
     std::vector<Look> m_looks;
     std::pair<int, Twips> m_lastFont {-1, 0}; // its number and its size
     std::string m_lastFontWords;
+    Twips m_lessSpace = 0; // behind each character of the current line
     std::vector<pages::Font> m_fonts; // one of each face
     std::unordered_map<pages::Colour, int> m_colourNumbers;
     std::vector<pages::Colour> m_colours;

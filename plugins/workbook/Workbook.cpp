@@ -342,11 +342,12 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
 static Position locate(
     const std::function<std::int32_t(std::size_t)>& getSize, std::size_t count, Position start, double distance)
 {
+    constexpr double hair = 15; // Some programs print a further column for a picture that touches it.
     for (std::size_t index = start.index;; ++index) {
         const std::int32_t size = std::max(getSize(index), 1);
         distance += std::exchange(start.fraction, 0) * size;
-        if (distance <= size || index + 1 >= count)
-            return {index, distance / size};
+        if (distance <= size + hair || index + 1 >= count)
+            return {index, std::min(distance, size - hair) / size};
         distance -= size;
     }
 }

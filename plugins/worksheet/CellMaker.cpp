@@ -237,7 +237,7 @@ Twips CellMaker::measure(const xls::Cell& cell, std::u16string_view text) const
     return found == m_measures.end() ? 0 : found->second->getWidth(text);
 }
 
-void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth)
+void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellLeft, Twips cellWidth, Twips least)
 {
     using xls::Style;
     constexpr Twips usualPadding = 60; // that cells have anyway
@@ -247,7 +247,7 @@ void CellMaker::indent(xls::Cell& cell, const pages::Object& object, Twips cellL
         return;
     const pages::Extent text = getTextExtent(object);
     const Twips distance = isAtRight ? cellLeft + cellWidth - text.right : text.left - cellLeft;
-    Twips room = distance + usualPadding;
+    Twips room = std::max(distance + usualPadding, least);
     if (cell.style.overflow == Overflow::wraps) // Others widen their column, whose texts so begin at one edge.
         room = std::min(
             room, cellWidth - breakIntoLines(cell, getShownText(object), object.contentRect.width()).longestWord);

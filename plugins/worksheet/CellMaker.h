@@ -25,7 +25,7 @@ public:
     // Returns a cell without border and background. Its text exists until the next page begins.
     xls::Cell makeCell(const pages::Object&);
     // Indents a left-aligned text that begins behind the cell's place on the page, as far as there is room.
-    void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth);
+    void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth, Twips least = 0);
     static Twips getCellWidth(const xls::Cell&, Twips textWidth); // with margins and indentation
     // Returns the width at which a worksheet program breaks no word that the page shows whole, and has room for a text
     // of one line. It is 0 without formats.

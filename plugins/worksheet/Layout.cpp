@@ -126,41 +126,51 @@ namespace {
 struct Place {
     const QPFSectionRecord* section;
     Twips left;
+    Twips right;
     Twips top;
+    QPFAlignment alignment;
 };
 
-// Appends the places of the objects in a report and in its subreports.
-void appendPlaces(const QPFReportRecord& report, Twips left, std::vector<Place>& places)
+QPFAlignment getAlignment(const QPFObjectRecord& object)
+{
+    const QPFAlignment given = object.format->alignment.value;
+    const bool isNumber = object.kind == QPFObjectKind::field && object.field->field
+        && object.field->field->valueType <= QPFValueType::currency;
+    return given != QPFAlignment::byType ? given : isNumber ? QPFAlignment::right : QPFAlignment::left;
+}
+
+struct Places {
+    std::vector<Place> objects;
+    std::vector<pages::Extent> frames; // that have a line at their left or right, or a colour
+    std::vector<pages::Extent> lines; // across
+    bool hasGrids = false; // whose columns are known only on the pages
+};
+
+// Adds what a report and its subreports show.
+void collectPlaces(const QPFReportRecord& report, Twips left, Places& places)
 {
     for (const QPFAreaRecord* area : report.areas) {
         for (const QPFSectionRecord* section : area->sections) {
             std::vector<const QPFObjectRecord*> objects;
             appendObjects(*section, objects);
-            for (const QPFObjectRecord* object : objects)
-                places.push_back({section, left + object->left, object->top});
             for (const QPFObjectRecord* object : objects) {
-                if (object->kind == QPFObjectKind::subreport && object->subreport->report)
-                    appendPlaces(*object->subreport->report, left + object->left, places);
+                const Twips start = left + object->left;
+                places.objects.push_back({section, start, start + object->width, object->top, getAlignment(*object)});
+                places.hasGrids |= object->kind == QPFObjectKind::grid;
             }
-        }
-    }
-}
-
-// Appends what has a line at its left or right, or a colour of its own.
-void appendFrames(const QPFReportRecord& report, Twips left, std::vector<pages::Extent>& frames)
-{
-    for (const QPFAreaRecord* area : report.areas) {
-        for (const QPFSectionRecord* section : area->sections) {
             for (const QPFObjectRecord* object : section->objects) {
                 if (!mayBeShown(*section) || !mayBeShown(*object))
                     continue;
                 const QPFBorderRecord& border = *object->border;
                 const Twips start = left + object->left;
+                const pages::Extent extent {start, start + object->width};
                 if (border.leftLineStyle != vxLSNoLine || border.rightLineStyle != vxLSNoLine
                     || border.backgroundColour != pages::noColour)
-                    frames.push_back({start, start + object->width});
+                    places.frames.push_back(extent);
+                else if (object->kind == QPFObjectKind::line)
+                    places.lines.push_back(extent);
                 if (object->kind == QPFObjectKind::subreport && object->subreport->report)
-                    appendFrames(*object->subreport->report, start, frames);
+                    collectPlaces(*object->subreport->report, start, places);
             }
         }
     }
@@ -195,50 +205,124 @@ bool areUneven(const Axis& columns, std::vector<pages::Extent> frames)
     }) != frames.end();
 }
 
+constexpr Twips widestShift = 144; // of an object on the page
+
+// How far behind an edge of the page the nearest one of the columns lies.
+Twips getShift(const Axis& columns, Twips edge) { return columns.getStart(columns.findNearestEdge(edge)) - edge; }
+
+bool isNarrow(const pages::Extent& frame, Twips width)
+{
+    return frame.right > frame.left && frame.right - frame.left < width - closeToEdge;
+}
+
+// Whether columns of one width have room for the objects, are no wider than a frame, and keep equal frames equal.
+bool haveRoom(const Axis& columns, const Places& places)
+{
+    bool isCrowded = false;
+    findCrowded(columns, places.objects, [&](const Place&) { isCrowded = true; });
+    return !isCrowded && !areUneven(columns, places.frames)
+        && std::ranges::none_of(places.frames, [&](auto& frame) { return isNarrow(frame, columns.getSize(0)); });
+}
+
+// Whether the columns begin and end where the page has its objects. Those of a cross-tab are known only on the pages,
+// and are spread best over columns of one width.
+bool fit(const Axis& columns, const Places& places)
+{
+    auto isMoved = [&](const auto& place) {
+        return std::abs(getShift(columns, place.left)) > widestShift
+            || std::abs(getShift(columns, place.right)) > widestShift;
+    };
+    return places.hasGrids
+        || (std::ranges::none_of(places.frames, isMoved) && std::ranges::none_of(places.lines, isMoved)
+            && std::ranges::none_of(places.objects, isMoved));
+}
+
+constexpr Twips narrowestGap = 360; // that gets a column
+
+// Returns where the column of an object begins. That of a text does where the figures beside it end, since an
+// indentation keeps the gap between them.
+Twips findStart(std::span<const QPFObjectRecord* const> objects, std::size_t number)
+{
+    const QPFObjectRecord& object = *objects[number];
+    if (number == 0 || getAlignment(object) == QPFAlignment::right
+        || getAlignment(*objects[number - 1]) != QPFAlignment::right)
+        return object.left;
+    const Twips end = objects[number - 1]->left + objects[number - 1]->width;
+    const Twips gap = object.left - end;
+    return gap > 0 && gap <= std::min(narrowestGap, object.width / 2) ? end : object.left;
+}
+
+// Adds the edge at which a text is aligned, unless an indentation can make up for that of a column. The other edge may
+// lie a little further inwards.
+void addEdgesOf(const Place& place, Axis& columns)
+{
+    const bool isAtRight = place.alignment == QPFAlignment::right;
+    const Twips inwards = (place.right - place.left) / 4;
+    const Twips atLeft = getShift(columns, place.left);
+    if (atLeft > (isAtRight ? inwards : widestShift) || (!isAtRight && atLeft < -narrowestGap))
+        columns.addEdge(place.left, closeToEdge);
+    const Twips atRight = getShift(columns, place.right);
+    if (-atRight > (isAtRight ? widestShift : inwards) || (isAtRight && atRight > narrowestGap))
+        columns.addEdge(place.right, closeToEdge);
+}
+
+// Behind its last edge, the sheet could be wider than the page.
+void endWithLast(std::span<const Place> places, Axis& columns)
+{
+    const Twips end = places.empty() ? 0 : std::ranges::max(places, {}, &Place::right).right;
+    for (Twips last = columns.getStart(columns.getCount());
+         end - last > usualColumnWidth + closeToEdge && columns.getCount() < xls::maxColumns;)
+        columns.addEdge(last += usualColumnWidth, 0);
+    columns.addEdge(end, closeToEdge);
+}
+
 } // namespace
 
-// A gap between objects gets a column only if it is wide. Constant columns must have room for the objects, be no wider
-// than a frame, and keep equal frames equal.
+// A gap between objects gets a column only if it is wide.
 Axis Layout::makeColumnsByPosition(Frames wanted) const
 {
-    constexpr Twips narrowestGap = 360;
-    std::vector<Place> places;
-    std::vector<pages::Extent> frames;
-    if (wanted == Frames::followed)
-        appendFrames(m_report, 0, frames);
-    auto isNarrow = [](const pages::Extent& frame, Twips width) {
-        return frame.right > frame.left && frame.right - frame.left < width - closeToEdge;
-    };
-    appendPlaces(m_report, 0, places);
-    const std::optional width = getConstantWidth();
-    if (width) {
-        bool isCrowded = areUneven(Axis(*width), frames)
-            || std::ranges::any_of(frames, [&](const pages::Extent& frame) { return isNarrow(frame, *width); });
-        findCrowded(Axis(*width), places, [&](const Place&) { isCrowded = true; });
-        if (!isCrowded)
-            return Axis(*width);
+    const bool isLikePage = wanted == Frames::followed;
+    Places places;
+    collectPlaces(m_report, 0, places);
+    if (!isLikePage) {
+        places.frames.clear();
+        places.lines.clear();
     }
+    const std::optional width = getConstantWidth();
+    if (width && haveRoom(Axis(*width), places) && (!isLikePage || fit(Axis(*width), places)))
+        return Axis(*width);
+
     Axis columns(usualColumnWidth);
     const std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
-    for (const QPFObjectRecord* object : objects)
-        columns.addEdge(object->left, closeToEdge);
-    for (const pages::Extent& frame : frames) {
+    for (std::size_t i = 0; i < objects.size(); ++i)
+        columns.addEdge(isLikePage ? findStart(objects, i) : objects[i]->left, closeToEdge);
+    for (const pages::Extent& frame : places.frames) {
         // Small ones, such as boxes to tick, keep their shape and their distance from the text beside them.
         const bool isSmall = isNarrow(frame, usualColumnWidth / 2);
         for (const Twips edge : {frame.left, frame.right})
             columns.addEdge(edge, isSmall ? closeToEdge / 3 : closeToEdge);
-        for (const Place& place : places) {
+        for (const Place& place : places.objects) {
             if (isSmall && place.left > frame.right && place.left < frame.right + narrowestGap / 2)
                 columns.addEdge(place.left, closeToEdge / 3);
         }
     }
     for (const QPFObjectRecord* object : objects)
         columns.addEdge(object->left + object->width, narrowestGap);
+    if (width) { // Otherwise, the objects of the chosen area have no further columns.
+        for (const pages::Extent& line : places.lines) {
+            for (const Twips edge : {line.left, line.right})
+                columns.addEdge(edge, std::min(narrowestGap / 2, (line.right - line.left) / 10));
+        }
+    }
     for (std::size_t count = SIZE_MAX; width && count != columns.getCount();) { // a new edge may attract others
         count = columns.getCount();
-        findCrowded(columns, places, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
+        findCrowded(columns, places.objects, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
+        for (std::size_t i = 0; isLikePage && i < places.objects.size(); ++i)
+            addEdgesOf(places.objects[i], columns);
     }
-    return columns;
+    if (isLikePage)
+        endWithLast(places.objects, columns);
+    return width && columns.getCount() > xls::maxColumns ? Axis(*width) : columns;
 }
 
 // --- Rows

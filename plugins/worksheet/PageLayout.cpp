@@ -209,7 +209,7 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
                 block.columnBreaks.push_back(firstColumn);
             }
             columnAfterGrid = collectGrid(object, m_grids.find(subreport, object), firstColumn);
-        } else if (object.picture || object.text.paragraphs.empty()) {
+        } else if (object.picture || object.text.paragraphs.empty() || isEmptyFrame(object)) {
             pages::Border border = isFramedPicture(object) ? pages::Border() : object.border;
             border.background = object.picture ? pages::noColour : border.background;
             m_boxes.push_back({reachToLines(object), border});
@@ -361,7 +361,9 @@ void PageCells::drawLine(const pages::Box& line)
             std::swap(border.top, border.bottom);
         rect = {rect.left, m_rows.getStart(row), rect.right, m_rows.getStart(row + 1)};
     } else {
-        const std::size_t column = m_columns.locate(rect.left).index;
+        std::size_t column = m_columns.locate(rect.left).index;
+        const bool endsSheet = column > 0 && column == m_columns.getCount(); // which needs no column behind it
+        column -= endsSheet && m_columns.findNearestEdge(rect.left) == column ? 1 : 0;
         if (m_columns.findNearestEdge(rect.left) > column)
             std::swap(border.left, border.right);
         rect = {m_columns.getStart(column), rect.top, m_columns.getStart(column + 1), rect.bottom};
@@ -441,7 +443,11 @@ void PageCells::fill(const Item& item)
 
     const Twips left = m_columns.getStart(range.firstColumn);
     Twips width = m_columns.getStart(range.lastColumn + 1) - left;
-    m_cells.indent(cell, *item.object, left - item.columnShift, width);
+    // The gap may lie between this text and figures, which it must not touch.
+    const bool isBehindGap =
+        cell.style.alignment == xls::Style::Alignment::left && item.rect.left - left >= closeToEdge;
+    const Twips least = isBehindGap ? xls::Style::indentationStep : 0;
+    m_cells.indent(cell, *item.object, left - item.columnShift, width, least);
     shrinkIfHemmedIn(cell.style, m_isTaken[range.firstRow], range.firstColumn, range.lastColumn);
     if (cell.style.overflow != xls::Style::Overflow::spills)
         width = std::max(width, m_cells.getNeededWidth(cell, *item.object));
@@ -491,8 +497,10 @@ void PageCells::addPicture(const pages::Object& object)
         rest -= block.rows[row].height;
     const xls::Position bottom {row, std::min(rest / block.rows[row].height, 1.)};
     const Twips frame = isFramedPicture(object) ? getBox(object).getThickness(vxLSSingleLine) : 0;
+    constexpr Twips hair = 15; // that needs no further column
+    const xls::Position right = across(std::max(rect.right - hair, rect.left));
     block.pictures.push_back(
-        {*picture, across(rect.left), top, across(rect.right), bottom, rect.width(), frame, object.border.colour});
+        {*picture, across(rect.left), top, right, bottom, rect.width(), frame, object.border.colour});
     widen(row, block.pictures.back().right.index);
 }
 

@@ -1,6 +1,8 @@
 #include "SampleReport.h"
 #include "platform/pictures/Codecs.h"
 
+#include <regex>
+
 namespace {
 
 using testing::AllOf;
@@ -159,6 +161,28 @@ TEST_F(Html, textsHaveTheDirectionAndTheFormsOfTheirLanguage)
 
     addText(u"RF", u"またのご利用を", {1440, 0, 6000, 300}); // on no page, as the section is suppressed
     EXPECT_THAT(exportAs(vxEFTHTML40, "out.html"), HasSubstr("\" lang=\"ja\">海直商事<"));
+}
+
+TEST_F(Html, framesThatTouchHaveOneLineBetweenThem)
+{
+    Twips left = 100;
+    for (const Twips pitch : {600, 667, 734, 801, 868}) {
+        const Late cell = addText(u"GF2", u"cell", {left, 100, left + pitch - 60, 300}); // with the lines around it
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            cell.put(side, +vxLSSingleLine);
+        left += pitch;
+    }
+    const std::string html = exportNamed("cells.html");
+    const std::regex frame(
+        "report-border\" style=\"left:([0-9]+)px;top:[0-9]+px;width:([0-9]+)px[^>]*></div>\n[^\n]*cell<");
+    std::vector<int> starts, ends;
+    for (std::sregex_iterator found(html.begin(), html.end(), frame), end; found != end && starts.size() < 5; ++found) {
+        starts.push_back(std::stoi((*found)[1]));
+        ends.push_back(starts.back() + std::stoi((*found)[2]) - 1);
+    }
+    ASSERT_EQ(starts.size(), 5U);
+    EXPECT_TRUE(std::equal(starts.begin() + 1, starts.end(), ends.begin()))
+        << testing::PrintToString(starts) << testing::PrintToString(ends);
 }
 
 TEST_F(Html, isPrintedOnThePaperOfTheReport)

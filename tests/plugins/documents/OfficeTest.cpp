@@ -18,8 +18,8 @@ TEST(Office, receiversSeeThePagesAndTheWordsOfThePdf)
 
 class WordPlaces : public HostTest {
 protected:
-    // Returns the words that other programs show elsewhere than the PDF.
-    std::string compareWithPdf() const
+    // Returns the words, or the lines, that other programs show elsewhere than the PDF.
+    std::string compareWithPdf(const std::string& what = "words") const
     {
         EXPECT_EQ(exportPdf(report, folder / "out.pdf"), "");
         const Late options = report(u"ExportOptions");
@@ -28,7 +28,7 @@ protected:
             options.put(u"DiskFileName", text(folder / name));
             report(u"Export", false);
         }
-        return outputOf("/usr/bin/python3 places.py " + folder.getPath());
+        return outputOf("/usr/bin/python3 places.py " + folder.getPath() + " " + what);
     }
 };
 
@@ -94,6 +94,23 @@ TEST_F(WordPlaces, justifiedLinesEndWhereThePdfHasThem)
     wide.put(u"Width", 10000);
     wide.put(u"Height", 700);
     EXPECT_EQ(compareWithPdf(), "");
+}
+
+// Word processors leave a space between the letters and the figures.
+TEST_F(WordPlaces, linesOfJapaneseWithFiguresAreThoseOfThePdf)
+{
+    std::int32_t top = 0;
+    for (const VXAlignment alignment : {vxJustified, vxLeftAlign}) {
+        const Late object = details()(u"AddTextObject",
+            u"お客様の注文番号12345678は2024年12月31日に発送されました。請求額は税込で98,765円です。"
+            u"お支払いは30日以内にお願いいたします。営業時間は9時から17時30分までです。",
+            0, top);
+        object.put(u"HorAlignment", std::int32_t {alignment});
+        object.put(u"Width", 5000);
+        object.put(u"Height", 1500);
+        top += 1600;
+    }
+    EXPECT_EQ(compareWithPdf("lines"), "");
 }
 
 } // namespace

@@ -233,6 +233,27 @@ TEST_F(Rtf, theEditableFormKeepsBoxes)
 }
 
 // It begins a little above the section.
+// A title on a colour, or in a frame, that an empty text draws
+TEST_F(Rtf, anEmptyTextMayBeABox)
+{
+    const Late frame = addText(u"GF2", u"", {0, 0, 9000, 700});
+    addText(u"GF2", u"Title", {200, 200, 3000, 500});
+    putFrame(frame);
+    const std::string inCell = "[^\n]*\n[^\n]*Title[^\n]*cell\n";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrt.brdrs[^\n]*clbrdrr.brdrs" + inCell));
+    putFrame(frame, vxLSNoLine);
+    frame.put(u"BackColor", 0x800000);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clcbpat[0-9]+" + inCell));
+}
+
+TEST_F(Rtf, justifiedLinesEndWithTheirColour)
+{
+    const Late notice = addText(u"GF2", longText, {0, 0, 3000, 700});
+    notice.put(u"HorAlignment", +vxJustified);
+    notice.put(u"BackColor", 0xD0F0FF);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("qj.li-10.ri-10[^0-9][^\n]*Goods remain"));
+}
+
 TEST_F(Rtf, theFrameOfASubreportAtTheTopOfItsSectionIsKept)
 {
     section(u"D").put(u"BackColor", 0xF0E0D0);

@@ -1,6 +1,6 @@
-"""places.py FOLDER: shows out.doc in LibreOffice and out.html in Chromium, and compares the places of their words.
+"""places.py FOLDER words|lines: shows out.doc in LibreOffice and out.html in Chromium, and compares them with out.pdf.
 
-Prints each word that isn't where out.pdf has it. The words must differ."""
+Prints each word that has another place, or each line that has other letters. The words must differ."""
 
 import pathlib
 import re
@@ -21,7 +21,17 @@ def read_places(pdf):
             for left, top, right, bottom, word in WORD.findall(text)}
 
 
-def compare(expected, found, program, across, down):
+def read_lines(pdf):
+    text = subprocess.run(["pdftotext", "-layout", pdf, "-"], check=True, capture_output=True, encoding="utf-8").stdout
+    return [line for line in re.sub(r"[^\S\n]", "", text).split("\n") if line]
+
+
+def compare_lines(expected, found, program):
+    if found != expected:
+        print(f"{program} has {found} for {expected}")
+
+
+def compare_words(expected, found, program, across, down):
     for word, place in expected.items():
         if word not in found:
             print(f"{program} lacks {word}")
@@ -30,20 +40,26 @@ def compare(expected, found, program, across, down):
             print(f"{program} has {word} at {found[word]} for {place}")
 
 
-def main(folder):
+def main(folder, what):
     folder = pathlib.Path(folder).absolute()
-    expected = read_places(folder / "out.pdf")
+
+    def compare(shown, program, across, down):
+        if what == "lines":
+            compare_lines(read_lines(folder / "out.pdf"), read_lines(shown), program)
+        else:
+            compare_words(read_places(folder / "out.pdf"), read_places(shown), program, across, down)
+
     if "doc" in find_office_kinds():
         show_in_office([folder / "out.doc"], folder / "shown")
         # It widens only the spaces at which a justified line may break, so words within the line lie a little apart.
-        compare(expected, read_places(folder / "shown/out.pdf"), "LibreOffice", 4, 3)
+        compare(folder / "shown/out.pdf", "LibreOffice", 4, 3)
     if shutil.which("chromium"):
         browser = Browser(str(folder / "browser"))
         try:
             show_in_browser(browser, folder / "out.html", folder / "browser.pdf")
         finally:
             browser.close()
-        compare(expected, read_places(folder / "browser.pdf"), "Chromium", 1.5, 3)
+        compare(folder / "browser.pdf", "Chromium", 1.5, 3)
 
 
 main(*sys.argv[1:])

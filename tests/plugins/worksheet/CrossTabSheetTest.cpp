@@ -45,6 +45,13 @@ TEST_F(CrossTabSheet, looksLikeItsPage)
         read(vxEFTExcel97, "row(1), (1, 4, 0, 1) in sheet.merged_cells"), R"(("'a'|'#1'|0|1234.5|1234.5", True))");
 }
 
+// Its own columns are known only on the pages.
+TEST_F(CrossTabSheet, isSpreadOverColumnsOfOneWidth)
+{
+    report(u"Sections")[u"RH"](u"AddTextObject", u"Title", 1000, 0);
+    EXPECT_EQ(read(vxEFTExcel97, "set(widths())"), "{5}");
+}
+
 // A wide one goes on behind a column break.
 TEST_F(CrossTabSheet, printsOnAsManySheetsOfPaperAsItsReport)
 {

@@ -208,6 +208,63 @@ TEST_F(Worksheet, aTextBesideABoxToTickDoesNotTouchIt)
     }
 }
 
+// No multiple of the usual width lies near these.
+TEST_F(Worksheet, textsAndLinesStayWhereThePageHasThem)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    name.put(u"Width", 1000);
+    price.put(u"Left", 1200);
+    price.put(u"Width", 1300);
+    day.put(u"Left", 3300);
+    placeText(u"PH", u"Page", 5300);
+    section(u"RF").put(u"Height", 600);
+    section(u"RF")(u"AddLineObject", 0, 500, 1000, 500);
+    const Late subreport = section(u"RF")(u"AddSubreportObject", u"Notes", 5300, 0);
+    subreport(u"OpenSubreport")(u"Sections")[u"RH"](u"AddTextObject", u"Note", 2000, 0);
+    EXPECT_EQ(read(vxEFTExcel97, "[start(column) for column in (find(7)[1] + 1, find('Page')[1], find('Note')[1])]"),
+        "[250, 530, 730]");
+    EXPECT_THAT(read(vxEFTExcel97, "lines()"), testing::HasSubstr("(0, 100)"));
+}
+
+// The sheet would be wider than its page.
+TEST_F(Worksheet, aLineAtTheRightEdgeNeedsNoColumnBehindIt)
+{
+    section(u"RH")(u"AddLineObject", 4320, 0, 4320, 300);
+    EXPECT_EQ(read(vxEFTExcel97, "edges('right'), sheet.ncols"), "([432], 3)");
+}
+
+// The gap would be lost, and the figures touch the text.
+TEST_F(Worksheet, aTextBehindFiguresIsIndented)
+{
+    day.put(u"Suppress", true);
+    place(u"D", u"{items.kind}", 2980);
+    placeText(u"PH", u"Kind", 2980);
+    for (const bool isConstant : {true, false}) {
+        options.put(u"ExcelUseConstantColumnWidth", isConstant);
+        EXPECT_EQ(read(vxEFTExcel97,
+                      "[(start(find(value)[1]), style(value).alignment.indent_level) for value in ('Kind', 'a')]"),
+            "[(288, 1), (288, 1)]")
+            << isConstant;
+    }
+}
+
+TEST_F(Worksheet, anEmptyTextWithABorderIsABox)
+{
+    section(u"RH").put(u"Height", 1000);
+    placeText(u"RH", u"Title", 200).put(u"Top", 250);
+    const std::string frame = "edges('left'), edges('right'), lines(), find('Title')";
+    const Late box = section(u"RH")(u"AddBoxObject", 0, 0, 5000, 800);
+    const std::string drawn = read(vxEFTExcel97, frame);
+    section(u"RH")(u"DeleteObject", box);
+    const Late empty = placeText(u"RH", u"", 40);
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        empty.put(side, +vxLSSingleLine);
+    empty.put(u"Top", 40);
+    empty.put(u"Width", 4960);
+    empty.put(u"Height", 720);
+    EXPECT_EQ(read(vxEFTExcel97, frame), drawn);
+}
+
 TEST_F(Worksheet, framesThatTouchHaveNoColumnBetweenThem)
 {
     std::int32_t left = 0;
@@ -238,6 +295,7 @@ TEST_F(Worksheet, theEndOfATextThatNoCellHoldsIsSeenToBeMissing)
 TEST_F(Worksheet, namesInMergedCellsAreWhole)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
+    options.put(u"ExcelConstantColumnWidth", 288.0);
     const char16_t* const names[] = {u"Kassenwartinnen", u"Mme Lefèvre-Dupont", u"Wohnungsbauamtes"};
     for (int i = 0; i < 3; ++i) {
         const Late object = section(u"RH")(u"AddTextObject", names[i], 0, 400 * i);
@@ -247,6 +305,17 @@ TEST_F(Worksheet, namesInMergedCellsAreWhole)
         EXPECT_GE(std::stoi(read(vxEFTExcel97, "width('" + KTString(names[i]).toUtf8() + "')")),
             font->getWidth(names[i]) + 60);
     }
+}
+
+// Some programs print a further column for a picture that touches it, and shrink the sheet for that.
+TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
+{
+    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF0000FF}});
+    std::ofstream(folder / "logo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    const Late logo = section(u"RH")(u"AddPictureObject", text(folder / "logo.png"), 3000, 0);
+    logo.put(u"Width", 1320);
+    logo.put(u"Height", 500);
+    EXPECT_EQ(read(vxEFTExcel97, "(2, 900) < end_of_picture() < (2, 1020)"), "True");
 }
 
 TEST_F(Worksheet, printsOnThePaperOfTheReport)
@@ -554,8 +623,9 @@ TEST_F(Worksheet, anAddressIsIndentedAsItsLongestLineAllows)
 
 TEST_F(Worksheet, longTextsBeginWhereTheOthersOfTheirColumnDo)
 {
-    options.put(u"ExcelUseConstantColumnWidth", true);
-    options.put(u"ExcelConstantColumnWidth", 720.0);
+    placeText(u"PH", u"Heading"); // decides where the column begins
+    options.put(u"ExcelAreaType", std::int32_t {vxPageHeader});
+    options.put(u"ExcelExportPageAreaPair", +vxExportNoPageAreaPair);
     items.run("update items set name = substr('Tea from the northern hills', 1, id * id * 3)");
     name.put(u"Left", 280);
     name.put(u"Width", 1400); // more than its cells have

@@ -76,6 +76,13 @@ def edges(side):
                    if getattr(book.xf_list[sheet.cell_xf_index(r, c)].border, side + "_line_style")})
 
 
+def lines():
+    """Where the lines across begin and end, in tens of twips."""
+    drawn = ([c for c in range(sheet.ncols) if getattr(book.xf_list[sheet.cell_xf_index(r, c)].border, side)]
+             for r in range(sheet.nrows) for side in ("top_line_style", "bottom_line_style"))
+    return [(start(columns[0]), start(columns[-1] + 1)) for columns in drawn if columns]
+
+
 def records(*wanted):
     """xlrd reads neither formulas nor pictures."""
     document = xlrd.compdoc.CompDoc(open(sys.argv[1], "rb").read())
@@ -95,6 +102,12 @@ def formulas():
 def pictures():
     """How many are placed, and how many are stored. Long records go on in CONTINUE records."""
     return len(list(records(0x5D))), b"".join(records(0xEB, 0x3C)).count(b"\x89PNG")
+
+
+def end_of_picture():
+    """The column in which it ends, and how many 1024ths of that it covers."""
+    drawing = b"".join(records(0xEC))
+    return struct.unpack_from("<10x2H", drawing, drawing.index(b"\x10\xf0\x12\0\0\0") + 6)
 
 
 print(eval(sys.argv[2]), end="")
