@@ -55,6 +55,9 @@ struct QEDialect {
 
     // A procedure is called without its output parameters, and is chosen by the types of the others.
     bool hasOverloads = false;
+    // It compares no number with a text. So a marker has the type that suits what stands beside it: an integer in
+    // "? * quantity", none in "? IS NULL".
+    bool hasStrictTypes = false;
     // While the rows of a procedure are read, the connection can run nothing else.
     bool isBlockedByCalls = false;
 

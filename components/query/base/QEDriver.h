@@ -78,6 +78,8 @@ public:
     // The columns of the result, as the database declares them; none for a statement without one. Those of a
     // procedure may be known only once it has run.
     virtual std::span<const QEColumnInfo> getColumns() const = 0;
+    // Whether the types that the database has inferred for the markers suit these values.
+    virtual bool suits(std::span<const QEBoundValue> /*parameters*/) const { return true; }
     // Runs the statement and discards the rows of an earlier run. `types` lists the types in which the caller wants the
     // columns; a missing or unknown entry means the declared type.
     virtual QECode execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types = {}) = 0;

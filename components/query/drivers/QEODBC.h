@@ -152,6 +152,7 @@ public:
     bool isInTransaction() const { return m_transactionHolders > 0; }
     void holdTransaction();
     bool releaseTransaction();
+    void endOwnTransaction() const; // that a report's own SQL has begun
     std::uint32_t takeCursorNumber() { return ++m_lastCursor; }
     // Called when a temporary table couldn't be dropped. The server drops it when the connection closes, so the next
     // logon opens a new connection.
@@ -193,6 +194,7 @@ public:
 
     QECode prepare();
     std::span<const QEColumnInfo> getColumns() const override { return m_columnInfos; }
+    bool suits(std::span<const QEBoundValue>) const override;
     QECode execute(std::span<const QEBoundValue>, std::span<const QEType>) override;
     QECode fetch(QEBlock&) override;
     void close() override;

@@ -166,6 +166,7 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.hasDollarTexts = m_server.isPostgreSQL;
     m_dialect.hasInexactDecimals = m_server.name == u"SQLite";
     m_dialect.hasShortSums = m_server.isPostgreSQL;
+    m_dialect.hasStrictTypes = m_server.isPostgreSQL;
     m_dialect.mostValues = m_server.mostValues;
     m_dialect.dateTimeType = m_server.dateTimeType;
     m_readsLongValuesInBlocks = getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BLOCK)
@@ -350,6 +351,13 @@ bool QEODBCDatabase::releaseTransaction()
     if (--m_transactionHolders == 0)
         setAutocommit(m_connection.get(), SQL_AUTOCOMMIT_ON);
     return m_transactionHolders > 0;
+}
+
+void QEODBCDatabase::endOwnTransaction() const
+{
+    const plat::ServerWait wait;
+    if (!isInTransaction())
+        SQLEndTran(SQL_HANDLE_DBC, m_connection.get(), SQL_COMMIT);
 }
 
 // --- The catalogue

@@ -47,6 +47,7 @@ struct QEODBCStatement::Parameter {
     SQLSMALLINT scale = 0;
 
     void useUtf8(); // for a text
+    void useDigits(); // for a number
 
 private:
     static SQLSMALLINT typeOfNull(QEType);
@@ -156,6 +157,39 @@ void QEODBCStatement::Parameter::useUtf8()
         narrowText = plat::toUtf8(*text);
         describe(SQL_C_CHAR, SQL_VARCHAR, narrowText.size(), narrowText.size());
     }
+}
+
+// PostgreSQL's driver writes 0.1 as 0.10000000000000001, which is another number beside a decimal.
+void QEODBCStatement::Parameter::useDigits()
+{
+    if (const double* number = std::get_if<double>(&value.getContent())) {
+        narrowText = QEWriteNumber(*number);
+        describe(SQL_C_CHAR, SQL_DOUBLE, narrowText.size(), narrowText.size());
+    }
+}
+
+bool QEODBCStatement::suits(std::span<const QEBoundValue> parameters) const
+{
+    for (SQLUSMALLINT number = 1; const QEBoundValue& parameter : parameters) {
+        SQLSMALLINT type = 0, scale = 0, nullable = 0;
+        SQLULEN size = 0;
+        QEResult<QEPlainValue> value = QEPlainValue::read(parameter);
+        if (!SQL_SUCCEEDED(SQLDescribeParam(m_handle.get(), number++, &type, &size, &scale, &nullable))
+            || value.failed())
+            continue;
+        const QEStorage inferred = QEStorageOf(QEODBCColumn({}, type, size, {}).type);
+        const auto* real = std::get_if<double>(&value->getContent());
+        const bool isWhole =
+            (real && *real == std::trunc(*real)) || std::holds_alternative<std::int64_t>(value->getContent());
+        const bool isFraction = !isWhole && (real || std::holds_alternative<plat::Decimal>(value->getContent()));
+        const bool isMoment = std::holds_alternative<QEMoment>(value->getContent());
+        const bool isSuitable = isMoment ? inferred == QEStorage::moment || inferred == QEStorage::text
+            : isFraction                 ? inferred != QEStorage::moment && inferred != QEStorage::integer
+                                         : inferred != QEStorage::moment || !isWhole;
+        if (!isSuitable)
+            return false;
+    }
+    return true;
 }
 
 QECode QEODBCStatement::bindParameters(SQLHSTMT handle)
@@ -581,7 +615,12 @@ QEODBCStatement::QEODBCStatement(QEODBCDatabase& database, QEODBCStatementHandle
 {
 }
 
-QEODBCStatement::~QEODBCStatement() = default;
+QEODBCStatement::~QEODBCStatement()
+{
+    // Several statements may have begun a transaction, in which later ones would see the data of that moment.
+    if (m_isDescribedLate && m_hasRun && m_database.getServer().isPostgreSQL)
+        m_database.endOwnTransaction();
+}
 
 template <typename Call>
 SQLRETURN QEODBCStatement::run(SQLHSTMT handle, Call call)
@@ -758,6 +797,8 @@ QECode QEODBCStatement::execute(std::span<const QEBoundValue> parameters, std::s
         m_parameters.emplace_back(TRY(QEPlainValue::read(parameter)), parameter.type);
     if (m_database.getServer().isLikeMySQL)
         std::ranges::for_each(m_parameters, &Parameter::useUtf8);
+    if (m_database.getServer().isPostgreSQL)
+        std::ranges::for_each(m_parameters, &Parameter::useDigits);
 
     // A table may have changed since the statement was prepared. MariaDB's driver tells that only when it prepares it.
     const bool mayHaveChanged = std::exchange(m_hasRun, true) && !m_isDescribedLate;

@@ -104,7 +104,7 @@ private:
     QEResult<QESQLiteHandle<sqlite3_stmt>> compile(std::u16string_view sql);
     void allowValues(int length);
     QECode insertAll(
-        sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running, std::span<const std::size_t> places);
+        sqlite3_stmt* insert, std::span<const QEColumnInfo>, QEStatement& running, std::span<const std::size_t> places);
     // One text for each column of each row.
     QEResult<std::vector<std::vector<KTString>>> list(std::u16string_view sql, std::u16string_view value = {});
 

@@ -409,7 +409,15 @@ QEResult<std::vector<QEParameterInfo>> QESQLiteDatabase::getParameters(const QET
 
 // --- Rows from elsewhere
 
-static int bindCell(const QESQLiteBinder& binder, const QEBlockColumn& column, std::size_t row)
+// Texts that differ in blanks at the end are the same to our collations. But where SQLite joins by an index of its own,
+// a Bloom filter may leave out all texts that have another length.
+template <typename Text>
+static Text toJoin(Text text, bool isMemo)
+{
+    return isMemo ? text : text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+static int bindCell(const QESQLiteBinder& binder, const QEBlockColumn& column, std::size_t row, bool isMemo)
 {
     if (column.isNull(row))
         return binder(std::monostate());
@@ -423,9 +431,9 @@ static int bindCell(const QESQLiteBinder& binder, const QEBlockColumn& column, s
     case QEStorage::moment:
         return binder(column.at<QEMoment>(row));
     case QEStorage::text:
-        return binder(column.at<std::u16string_view>(row));
+        return binder(toJoin(column.at<std::u16string_view>(row), isMemo));
     case QEStorage::utf8:
-        return binder(column.at<std::string_view>(row));
+        return binder(toJoin(column.at<std::string_view>(row), isMemo));
     case QEStorage::bytes:
         return binder(column.at<std::span<const std::byte>>(row));
     }
@@ -450,7 +458,7 @@ QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColum
     auto insert = TRY(compile(KTString(u"INSERT INTO ") + quote(table) + u" VALUES (" + markers + u")"));
 
     TRY(execute("BEGIN"));
-    QECode result = insertAll(insert.get(), columns.size(), running, places);
+    QECode result = insertAll(insert.get(), columns, running, places);
     if (result.failed()) {
         executeQuietly("ROLLBACK");
         return result;
@@ -458,8 +466,8 @@ QECode QESQLiteDatabase::fill(std::u16string_view table, std::span<const QEColum
     return execute("COMMIT");
 }
 
-QECode QESQLiteDatabase::insertAll(
-    sqlite3_stmt* insert, std::size_t columnCount, QEStatement& running, std::span<const std::size_t> places)
+QECode QESQLiteDatabase::insertAll(sqlite3_stmt* insert, std::span<const QEColumnInfo> columns, QEStatement& running,
+    std::span<const std::size_t> places)
 {
     QEBlock block;
     while (true) {
@@ -468,9 +476,10 @@ QECode QESQLiteDatabase::insertAll(
             return {};
         for (std::size_t row = 0; row < block.rowCount; ++row) {
             sqlite3_reset(insert);
-            for (std::size_t i = 0; i < columnCount; ++i) {
+            for (std::size_t i = 0; i < columns.size(); ++i) {
                 const QEBlockColumn& column = block.columns[places.empty() ? i : places[i]];
-                if (bindCell({insert, static_cast<int>(i) + 1}, column, row) != SQLITE_OK)
+                const bool isMemo = columns[i].type == QEType::memo;
+                if (bindCell({insert, static_cast<int>(i) + 1}, column, row, isMemo) != SQLITE_OK)
                     return fail();
             }
             TRY(step(insert));

@@ -109,6 +109,30 @@ std::optional<double> QEReadNumber(std::string_view text)
     return isWhole && std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
+std::string QEWriteNumber(double number)
+{
+    constexpr double least = 1e-6, most = 1e17;
+    const double size = std::abs(number);
+    const bool hasFewDigits = size == 0 || (size >= least && size < most);
+    char text[48];
+    const auto end = hasFewDigits ? std::to_chars(text, std::end(text), number, std::chars_format::fixed)
+                                  : std::to_chars(text, std::end(text), number);
+    return {text, end.ptr};
+}
+
+std::optional<double> QEToShortDecimal(double number)
+{
+    if (number == std::trunc(number) && std::abs(number) < QEFirstInexact)
+        return number;
+    constexpr int digits = std::numeric_limits<double>::digits10;
+    char text[32];
+    char* end = std::to_chars(text, std::end(text), number, std::chars_format::scientific, digits - 1).ptr;
+    double nearest = 0;
+    std::from_chars(text, end, nearest);
+    const bool isNear = std::abs(nearest - number) <= 2 * std::numeric_limits<double>::epsilon() * std::abs(number);
+    return isNear ? std::optional(nearest) : std::nullopt;
+}
+
 std::string QEWriteDecimal(const plat::Decimal& decimal)
 {
     char digits[48];

@@ -12,6 +12,11 @@ std::optional<plat::Decimal> QEReadDecimal(std::string_view text);
 std::optional<plat::Decimal> QEDecimalOf(double); // the shortest one that reads as this number
 std::optional<double> QEReadNumber(std::string_view text); // nothing unless it is finite
 std::string QEWriteDecimal(const plat::Decimal&);
+std::string QEWriteNumber(double); // the shortest digits that read as this number, without an exponent if it has few
+// The engine keeps numbers in hundredths as doubles, so what it hands over may lie a little beside the decimal that was
+// meant: 0.35000000000000003. Nothing for a number that isn't near such a one.
+std::optional<double> QEToShortDecimal(double);
+inline constexpr double QEFirstInexact = 0x1p53 / 100; // from which on it takes neighbouring whole numbers for the same
 
 // Reads "2024-01-31 13:05:59.25": a date, a time or both. The result has the parts that the type has; a date without a
 // time means midnight. Returns nothing if the text lacks the needed part.

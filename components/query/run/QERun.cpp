@@ -127,6 +127,26 @@ static bool canHoldResult(const QESQLExpression& expression, QEColumnInfo column
     return expression.getType() == QEType::unknown || canHold(expression, column);
 }
 
+// Takes the first form that the database doesn't refuse, and whose markers have types that suit the values.
+static QEResult<std::unique_ptr<QEStatement>> prepareInSomeForm(
+    QEDatabase& database, const QEStatementText& text, bool& isOther)
+{
+    QEResult<std::unique_ptr<QEStatement>> statement = database.prepare(text.sql);
+    isOther = false;
+    if (text.otherForms.empty() || (statement.failed() && !(statement.code() == qe::databaseError))
+        || (statement.succeeded() && (*statement)->suits(text.values)))
+        return statement;
+    plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
+    for (const KTString& form : text.otherForms) {
+        auto other = database.prepare(form);
+        isOther = other.succeeded();
+        if (isOther || !(other.code() == qe::databaseError))
+            return other;
+    }
+    plat::setErrorInfo(std::move(refusal));
+    return statement;
+}
+
 QECode QERun::prepare(const QERunStep& step)
 {
     auto sessionLock = lock(step);
@@ -136,7 +156,7 @@ QECode QERun::prepare(const QERunStep& step)
     return ask(step, database, [&]() -> QECode {
         if (step.session && step.session->getDriver().keepsTraces()) // It may be a report's own SQL.
             TRY(QERefuseAccountChange(step.text.sql));
-        m_statement = TRY(database.prepare(step.text.sql));
+        m_statement = TRY(prepareInSomeForm(database, step.text, m_hasOtherForm));
         return {};
     });
 }
@@ -185,7 +205,7 @@ QECode QERun::checkColumns(const QERunStep& step)
 void QERun::end(const QERunStep& step, bool isKept)
 {
     auto sessionLock = lock(step);
-    if (m_statement && step.session && isKept && !m_hasCalled)
+    if (m_statement && step.session && isKept && !m_hasCalled && !m_hasOtherForm)
         step.session->keepStatement(step.text.sql, std::move(m_statement));
     m_statement.reset();
 }
@@ -241,8 +261,10 @@ QECode QERun::run(const QERunStep& step)
         auto sessionLock = lock(step);
         QEQueryBurst::add(*step.session);
         m_statement = step.session->takeStatement(step.text.sql);
-        // Another report may have left it, which knows the columns as they are now.
-        if (m_statement && checkColumns(step).failed())
+        m_hasOtherForm = false;
+        // Another report may have left it, which knows the columns as they are now, or has run it for other values.
+        const bool isForOthers = m_statement && !step.text.otherForms.empty() && !m_statement->suits(step.text.values);
+        if (m_statement && (isForOthers || checkColumns(step).failed()))
             end(step, false);
     }
     const bool isKept = m_statement != nullptr;

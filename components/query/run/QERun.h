@@ -43,6 +43,7 @@ private:
     std::unique_ptr<QEStatement> m_statement;
     std::vector<std::size_t> m_places; // for a command; otherwise the columns are in field order
     QEBlock m_block;
+    bool m_hasOtherForm = false; // The statement isn't prepared as its step has it.
     bool m_hasCalled = false; // a procedure, which may have written something
     bool m_hasFailed = false; // in its latest database call, without being cancelled
 

@@ -3,6 +3,7 @@
 #include "query/QEConnectionInfo.h"
 #include "query/QEFieldSet.h"
 #include "query/base/QESQLScanner.h"
+#include "query/run/QERun.h"
 #include "query/sql/QECommandWriter.h"
 #include "query/sql/QESelectWriter.h"
 
@@ -37,6 +38,7 @@ private:
     QECode finishHere(bool isJoined);
 
     bool canJoin() const;
+    QECode checkLinks();
     QESQLWriter makeWriter() const { return QESQLWriter(m_session->getDatabase().getDialect(), m_values); }
     QECode writeRest(QESQLWriter&, QESelectWriter&);
     QECode addLastStep(QESQLWriter&);
@@ -51,6 +53,7 @@ private:
     QESQLWriter::Values m_values;
     std::vector<QEJoinGroup> m_groups;
     QERef<QESession> m_session; // that all tables share; else none
+    bool m_comparesLinks = true; // the database does
     QEFieldSet m_fields; // that the scratch database needs
     std::vector<QELoadedField> m_loaded;
     std::vector<QELoadedLink> m_loadedLinks;
@@ -165,6 +168,22 @@ bool Planner::canJoin() const
 {
     QESQLWriter out = makeWriter();
     return QESelectWriter(out, m_query).canJoin(m_groups);
+}
+
+// Whether types with a name of their own can be compared, only the server knows.
+QECode Planner::checkLinks()
+{
+    QESQLWriter out = makeWriter();
+    QESelectWriter select(out, m_query);
+    if (select.hasLinksOfOneKind(m_groups) || !select.canJoin(m_groups))
+        return {};
+    out << u"SELECT 1";
+    TRY(select.writeFrom(m_groups));
+    QEStatementText text = TRY(out.take());
+    const QERunStep step {.session = m_session, .text = std::move(text)};
+    m_comparesLinks =
+        !(QERun({.steps = {step}}, m_query.getOptions().cancellation).check().code() == qe::databaseError);
+    return {};
 }
 
 QECode Planner::addWhole()
@@ -421,13 +440,15 @@ QEResult<QERunPlan> Planner::run()
         TRY(addCommand(*command));
         return std::move(m_plan);
     }
-    if (m_session)
+    if (m_session && m_session->getDatabase().getDialect().hasStrictTypes)
+        TRY(checkLinks());
+    if (m_session && m_comparesLinks)
         TRY(addWhole());
     if (!m_plan.steps.empty())
         return std::move(m_plan);
 
     m_fields.add(m_query);
-    const bool isJoined = m_session && canJoin();
+    const bool isJoined = m_session && m_comparesLinks && canJoin();
     TRY(isJoined ? loadJoined() : loadTables());
     TRY(finishHere(isJoined));
     return std::move(m_plan);

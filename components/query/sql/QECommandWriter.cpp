@@ -86,6 +86,13 @@ QEResult<const QEParameter*> CommandWriter::takeParameter(std::u16string_view& t
     return parameter;
 }
 
+static plat::Variant withShortDecimal(plat::Variant value)
+{
+    const double* number = value.getIf<double>();
+    const std::optional<double> decimal = number ? QEToShortDecimal(*number) : std::nullopt;
+    return decimal ? plat::Variant(*decimal) : value;
+}
+
 QEResult<std::vector<plat::Variant>> CommandWriter::getValues(const QEParameter& parameter) const
 {
     const plat::Variant* value = m_values ? m_values->find(parameter) : nullptr;
@@ -96,6 +103,7 @@ QEResult<std::vector<plat::Variant>> CommandWriter::getValues(const QEParameter&
     std::vector<plat::Variant> values = several ? *several : std::vector {*value};
     if (values.empty())
         values.emplace_back();
+    std::ranges::transform(values, values.begin(), withShortDecimal);
     if (std::ranges::any_of(values, [](const plat::Variant& each) { return QEObjectIn(each) != nullptr; }))
         return QEFail(
             plat::E_INVALIDARG, KTString(u"A command takes no range for its parameter ") + parameter.getName() + u".");
@@ -239,6 +247,7 @@ QECode CommandWriter::writeLiteral(std::size_t place)
 
 QECode CommandWriter::run()
 {
+    m_out.noteCommand();
     for (std::size_t place = 0; place < m_tokens.size(); ++place) {
         std::u16string_view text = m_tokens[place].text;
         if (m_tokens[place].kind == QESQLToken::Kind::parameter) {
@@ -265,12 +274,13 @@ static QECode writeCall(QESQLWriter& out, const QETable& table, const QEParamete
         const QEDirection direction = parameter->getDirection();
         if (direction == QEDirection::returned || (hasOverloads && direction == QEDirection::output))
             continue;
-        const plat::Variant* value = values ? values->find(*parameter) : nullptr;
+        const plat::Variant* given = values ? values->find(*parameter) : nullptr;
+        plat::Variant value = withShortDecimal(given ? *given : parameter->getValue());
         out << separator;
         if (hasOverloads)
-            writeTypedValue(out, value ? *value : parameter->getValue(), parameter->getType());
+            writeTypedValue(out, std::move(value), parameter->getType());
         else
-            out.writeValue(value ? *value : parameter->getValue(), parameter->getType());
+            out.writeValue(std::move(value), parameter->getType());
         separator = u", ";
     }
     out << (separator == u"(" ? u"()}" : u")}");

@@ -1,6 +1,6 @@
 #include "query/sql/QESQLWriter.h"
 
-#include <charconv>
+#include "query/base/QESQLScanner.h"
 
 // Without quotes a name may hold only what no database takes for anything else.
 static bool isPlainName(std::u16string_view name)
@@ -41,20 +41,12 @@ void QESQLWriter::writePlace(const QETableInfo& place)
 
 // --- Values
 
-template <typename Number>
-static KTString write(Number number)
-{
-    char text[40];
-    char* end = std::to_chars(text, std::end(text), number).ptr;
-    return KTString::fromUtf8({text, end});
-}
-
 KTString QETextOf(const QEPlainValue::Content& value)
 {
     struct {
         KTString operator()(std::monostate) const { return {}; }
-        KTString operator()(std::int64_t number) const { return write(number); }
-        KTString operator()(double number) const { return write(number); }
+        KTString operator()(std::int64_t number) const { return KTString::fromInteger(number); }
+        KTString operator()(double number) const { return KTString::fromUtf8(QEWriteNumber(number)); }
         KTString operator()(const plat::Decimal& number) const
         {
             std::string text = QEWriteDecimal(number);
@@ -115,9 +107,75 @@ void QESQLWriter::cutBackTo(Mark mark)
     m_values.resize(std::min(m_values.size(), m_valueCount));
 }
 
+// --- Types of values
+
+// As SQL has them for values that are written out. A text in quotes has none.
+static std::u16string_view typeNameOf(const QEPlainValue::Content& value)
+{
+    struct {
+        std::u16string_view operator()(std::int64_t number) const
+        {
+            return std::in_range<std::int32_t>(number) ? u"INTEGER" : u"BIGINT";
+        }
+        std::u16string_view operator()(double number) const
+        {
+            const bool isWhole = number == std::trunc(number) && std::abs(number) < QEFirstInexact;
+            return isWhole ? (*this)(static_cast<std::int64_t>(number)) : u"NUMERIC";
+        }
+        std::u16string_view operator()(const plat::Decimal&) const { return u"NUMERIC"; }
+        std::u16string_view operator()(const QEMoment& moment) const
+        {
+            return moment.time == noTime ? u"DATE" : moment.date == noDate ? u"TIME" : u"TIMESTAMP";
+        }
+        std::u16string_view operator()(std::monostate) const { return {}; }
+        std::u16string_view operator()(std::u16string_view) const { return {}; }
+        std::u16string_view operator()(std::span<const std::byte>) const { return {}; }
+    } finder;
+    return std::visit(finder, value);
+}
+
+static std::u16string_view typeNameOf(const QEBoundValue& bound, bool hasText)
+{
+    if (bound.type == QEType::boolean)
+        return u"BOOLEAN";
+    QEResult<QEPlainValue> value = QEPlainValue::read(bound);
+    const std::u16string_view name = value.failed() ? std::u16string_view() : typeNameOf(value->getContent());
+    if (!name.empty())
+        return name;
+    const QEStorage storage = QEStorageOf(bound.type); // of a null, or of a text
+    return storage == QEStorage::moment ? u"DATE" : storage != QEStorage::text ? u"INTEGER" : hasText ? u"TEXT" : u"";
+}
+
+// Returns the text with types at its markers. Without those of texts, only a text has one that is compared with null.
+static KTString writeTypes(
+    std::u16string_view sql, std::span<const QESQLToken> tokens, std::span<const QEBoundValue> values, bool ofTexts)
+{
+    KTString typed;
+    for (std::size_t i = 0; i < tokens.size(); ++i) {
+        if (tokens[i].text != u"?")
+            continue;
+        const bool isTested = i + 1 < tokens.size() && tokens[i + 1].isKeyword("IS");
+        const std::u16string_view type = typeNameOf(values.front(), ofTexts || isTested);
+        const std::size_t place = tokens[i].text.data() - sql.data();
+        typed += sql.substr(0, place);
+        typed += type.empty() ? KTString(u"?") : KTString(u"CAST(? AS ") + type + u")";
+        sql.remove_prefix(place + 1);
+        values = values.subspan(1);
+    }
+    return typed + sql;
+}
+
 QEResult<QEStatementText> QESQLWriter::take()
 {
     if (m_hasBadName)
         return QEFail(plat::E_INVALIDARG, u"The database has no way to write a name.");
-    return QEStatementText {std::move(m_sql), std::move(m_values)};
+    QEStatementText text {std::move(m_sql), std::move(m_values)};
+    if (m_hasCommand && m_dialect.hasStrictTypes && !text.values.empty() && QEIsSelect(text.sql)) {
+        const std::vector<QESQLToken> tokens = QEScanSQL(text.sql, m_dialect);
+        const auto markers = std::ranges::count(tokens, std::u16string_view(u"?"), &QESQLToken::text);
+        if (markers == std::ssize(text.values)) // Otherwise there is an operator of that name.
+            text.otherForms = {
+                writeTypes(text.sql, tokens, text.values, false), writeTypes(text.sql, tokens, text.values, true)};
+    }
+    return text;
 }

@@ -28,6 +28,7 @@ public:
     void writeName(std::u16string_view);
     void writePlace(const QETableInfo&); // with its qualifiers
     void writeValue(plat::Variant, QEType);
+    void noteCommand() { m_hasCommand = true; } // whose values may stand anywhere
 
     // The text written after a mark can be removed again.
     struct Mark {
@@ -46,6 +47,7 @@ private:
     std::vector<QEBoundValue> m_values;
     std::size_t m_valueCount = 0; // of those that are shown, too
     bool m_hasBadName = false;
+    bool m_hasCommand = false;
 };
 
 // Returns a value as locale-independent text: "12.5", "2024-01-31". Null gives an empty text.

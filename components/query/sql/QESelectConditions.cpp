@@ -5,8 +5,6 @@
 #include "platform/com/VariantConversion.h"
 #include "query/QETable.h"
 
-#include <charconv>
-
 // The conditions of a selection.
 
 static constexpr std::u16string_view lastCharacter = u"\U0010FFFF";
@@ -324,31 +322,13 @@ QEFit QESelectWriter::writeValue(
 
 // --- Numbers
 
-// From here on the engine takes neighbouring whole numbers for the same.
-static constexpr double firstInexact = 0x1p53 / 100;
-
-// The engine keeps numbers in hundredths as doubles, so what it hands over may lie a little beside the decimal that was
-// meant: 0.35000000000000003. Nothing for a number that isn't near such a one.
-static std::optional<double> toShortDecimal(double number)
-{
-    if (number == std::trunc(number) && std::abs(number) < firstInexact)
-        return number;
-    constexpr int digits = std::numeric_limits<double>::digits10;
-    char text[32];
-    char* end = std::to_chars(text, std::end(text), number, std::chars_format::scientific, digits - 1).ptr;
-    double nearest = 0;
-    std::from_chars(text, end, nearest);
-    const bool isNear = std::abs(nearest - number) <= 2 * std::numeric_limits<double>::epsilon() * std::abs(number);
-    return isNear ? std::optional(nearest) : std::nullopt;
-}
-
 static std::optional<QEBoundValue> getNumber(const plat::Variant& value, QEType type, bool takesInexact)
 {
     plat::Variant number = value;
     if (plat::failed(plat::changeType(number, plat::vt::r8)))
         return {};
-    std::optional<double> decimal = toShortDecimal(*number.getIf<double>());
-    const bool isShort = decimal && std::abs(*decimal) < firstInexact;
+    std::optional<double> decimal = QEToShortDecimal(*number.getIf<double>());
+    const bool isShort = decimal && std::abs(*decimal) < QEFirstInexact;
     if (isShort && *decimal == std::trunc(*decimal)) // which suits the indexes of all columns with numbers
         return QEBoundValue {static_cast<std::int64_t>(*decimal), QEType::int64};
     if (isShort && QEStorageOf(type) == QEStorage::real) // Beside a decimal, 0.1 in single precision isn't 0.1.
@@ -367,7 +347,7 @@ QEFit QESelectWriter::writeInexactNumber(const QEField& field, const plat::Varia
     if (plat::failed(plat::changeType(converted, plat::vt::r8)))
         return QEFit::none;
     const double number = *converted.getIf<double>();
-    bool isWhole = std::abs(number) >= firstInexact && std::abs(number) < 0x1p62;
+    bool isWhole = std::abs(number) >= QEFirstInexact && std::abs(number) < 0x1p62;
     if (!isWhole && QEStorageOf(field.getType()) == QEStorage::integer && m_loaded.empty())
         return QEFit::none; // Some databases want to read the value as an integer.
     auto compare = [&](std::u16string_view sign, double bound) {

@@ -102,6 +102,28 @@ bool QESelectWriter::canJoin(std::span<const QEJoinGroup> groups) const
     return std::ranges::all_of(groups, [&](const QEJoinGroup& group) { return std::ranges::all_of(group, canJoin); });
 }
 
+bool QESelectWriter::hasLinksOfOneKind(std::span<const QEJoinGroup> groups) const
+{
+    auto isNumber = [](const QEField& field) {
+        const QEStorage storage = QEStorageOf(field.getType());
+        return storage == QEStorage::integer || storage == QEStorage::real || storage == QEStorage::decimal;
+    };
+    auto isOther = [](const QEField& field) { // money and flags are no numbers there
+        return field.isMadeText() || field.getType() == QEType::currency || field.getType() == QEType::boolean;
+    };
+    auto isOfOne = [&](const auto& link) {
+        const QEField& from = link->getFromField();
+        const QEField& to = link->getToField();
+        return from.getType() == to.getType()
+            ? from.isMadeText() == to.isMadeText()
+            : !isOther(from) && !isOther(to) && isNumber(from) == isNumber(to) && isText(from) == isText(to);
+    };
+    return std::ranges::all_of(groups, [&](const QEJoinGroup& group) {
+        return std::ranges::all_of(
+            group, [&](const QEJoinStep& step) { return std::ranges::all_of(step.links, isOfOne); });
+    });
+}
+
 bool QESelectWriter::canCombineRows() const
 {
     auto canCompareAll = [this](const auto& fields) {
@@ -543,10 +565,19 @@ std::vector<std::pair<KTString, KTString>> QESelectWriter::writeIndexes(const QE
 void QESelectWriter::writeGroups()
 {
     std::u16string_view separator = u"\nGROUP BY ";
+    // With ONLY_FULL_GROUP_BY, MariaDB doesn't see that an expression is the one that is selected. So the group is
+    // named by its place there, except in texts for display, and where the first of several spellings is selected.
+    const bool hasPlaces = m_out.getForm() == QESQLWriter::Values::bound && m_dialect.firstFunction.isEmpty();
+    const auto& results = m_query.getResultFields();
     for (const auto& field : m_query.getGroupFields()) {
         m_out << separator;
-        writeResult(*field);
         separator = u", ";
+        const auto place =
+            std::ranges::find_if(results, [&](const auto& result) { return QEIsSameField(*result, *field); });
+        if (hasPlaces && place != results.end())
+            m_out << KTString::fromInteger(place - results.begin() + 1);
+        else
+            writeResult(*field);
     }
 }
 

@@ -39,6 +39,7 @@ public:
     // --- What the database can do by the engine's rules
     bool canSelectFrom(const QETable&) const; // false for procedures and some commands
     bool canJoin(std::span<const QEJoinGroup>) const;
+    bool hasLinksOfOneKind(std::span<const QEJoinGroup>) const; // a strict database may refuse others
     bool groupsRows() const; // whether the query has groups or summaries
     bool canCombineRows() const; // for the query's groups or distinct rows
     // Whether the database may remove duplicate rows of these fields in advance: it must keep all rows that the engine

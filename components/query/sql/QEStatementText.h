@@ -6,6 +6,9 @@
 struct QEStatementText {
     KTString sql;
     std::vector<QEBoundValue> values;
+    // With the types of the values of a command, for a database that infers them. They are tried in turn where it
+    // refuses the text without them, or infers other types.
+    std::vector<KTString> otherForms;
 };
 
 // Writes the statement that runs a command or a stored procedure on its own. Parameters in a command's text become

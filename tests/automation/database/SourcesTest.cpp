@@ -878,3 +878,104 @@ TEST_F(Sources, aColumnThatNoFieldCanShowIsNamed)
     show({u"{bits.n}"});
     EXPECT_EQ(print(), "2,049.00");
 }
+
+// A command gives the same rows as the statement with the value in place of its parameter.
+TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
+{
+    const char* const setUp[] = {"drop table if exists sales",
+        "create table sales (id int, pieces int, price numeric(9, 4), code varchar(20), day date)",
+        "insert into sales values (1, 100, 0.1, 'INV-100000', '2024-01-31'), (2, 7, 0.007, 'A', '2024-01-05')"};
+    const KTString places[] = {getServerShop(), getMariaDbShop(), data.getConnectionText()};
+    for (const char* statement : setUp) {
+        runOn(places[0], {statement});
+        runOn(places[1], {statement});
+        data.run(statement);
+    }
+    const Variant day = VariantDate {45322}; // 31 January 2024
+    const struct {
+        const char16_t* sql;
+        VXFieldValueType type;
+        Variant value;
+        const char* expected;
+        bool isForAll = false;
+    } cases[] = {
+        {u"select id x from sales where price = {?p} and code <> 'INV-{?p}'", vxNumberField, 0.007, "2", true},
+        {u"select id x from sales where code = 'INV-{?p}'", vxNumberField, 100000.0, "1", true},
+        {u"select pieces * {?p} x from sales where pieces > {?p}", vxNumberField, 10.5, "1,050"},
+        {u"select id x from sales where {?p} is null or day = {?p}", vxStringField, u"2024-01-05", "2"},
+        {u"select concat({?p}, code) x from sales where id = 2", vxStringField, u"B", "BA"},
+        {u"select id x from sales where day between date_trunc('month', {?p}) and {?p} - 7", vxDateField, day, "2"},
+        {u"select id x from sales where day = current_date - {?p} or id = 2", vxNumberField, 30.0, "2"},
+        {u"select id x from sales where code > {?p} and id = 2", vxDateField, day, "2"}, // a text
+    };
+    for (const auto& [sql, type, value, expected, isForAll] : cases) {
+        for (const KTString& place : std::span(places, isForAll ? std::size(places) : 1)) {
+            SCOPED_TRACE(KTString(sql).toUtf8() + " on " + place.toUtf8());
+            report = application(u"NewReport");
+            report(u"ParameterFields")(u"Add", u"p", +type)(u"SetCurrentValue", value);
+            const KTString provider = &place == &places[2] ? u"" : u"Provider=MSDASQL.1;";
+            database()(u"AddADOCommand", (provider + place).view(), sql);
+            show({u"{ado.x}"});
+            const std::string shown = print();
+            EXPECT_EQ(shown.substr(0, shown.find(".00")), expected);
+        }
+    }
+}
+
+// PostgreSQL itself compares none of these.
+TEST_F(Sources, columnsOfAnyTypesCanBeLinked)
+{
+    runOn(getServerShop(),
+        {"create type state as enum ('new', 'paid')",
+            "create table kinds (number int, state state, key uuid, total money, isopen boolean)",
+            "insert into kinds values (7, 'new', 'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', 1.5, true)",
+            "create table words (number varchar(9), state varchar(9), key varchar(40), total numeric(9, 2), isopen "
+            "int)",
+            "insert into words values ('7', 'new', 'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11', 1.5, 1),"
+            " ('8', 'paid', '', 2, 0)"});
+    for (std::int32_t column = 1; column <= 5; ++column) {
+        report = application(u"NewReport");
+        for (const char16_t* table : {u"kinds", u"words"})
+            tables()(u"Add", table, Variant(), server(), Variant(), u"odbc");
+        link(1, column, 2, column);
+        show({u"{kinds.state}", u"{words.state}"});
+        EXPECT_EQ(print(), "new new") << column;
+    }
+}
+
+TEST_F(Sources, blanksAtTheEndDontKeepTablesOfTwoDatabasesApart)
+{
+    runOn(getServerShop(),
+        {"create table articles (code char(10), name varchar(9))", "insert into articles values ('A1', 'Pear')"});
+    data.run("create table stock (code varchar(10)); insert into stock values ('A1'), ('A2')");
+    addTable(u"stock");
+    tables()(u"Add", u"articles", Variant(), server(), Variant(), u"odbc");
+    report.put(u"RecordSelectionFormula", u"{stock.code} = {articles.code}");
+    show({u"{articles.name}"});
+    EXPECT_EQ(print(), "Pear");
+}
+
+TEST_F(Sources, mariaDbGroupsByDatesWhateverItsModeIs)
+{
+    runOn(getMariaDbShop(), {"set global sql_mode = concat(@@sql_mode, ',ONLY_FULL_GROUP_BY')"});
+    const KTAtEnd reset([] { runOn(getMariaDbShop(), {"set global sql_mode = default"}); });
+    tables()(u"Add", u"orders", Variant(), getMariaDbShop().view(), Variant(), u"odbc");
+    report(u"AddGroup", 0, tables()[1](u"Fields")[5], vxGCAnyValue, vxAscendingOrder);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{orders.amount}", vxSTSum, 0, 0);
+    details().put(u"Suppress", true);
+    report.put(u"PerformGroupingOnServer", true);
+    ASSERT_THAT(report(u"SQLQueryString").string(), HasSubstr("GROUP BY"));
+    EXPECT_EQ(print(), "25.00 0.57");
+}
+
+TEST_F(Sources, aTransactionOfACommandEndsWithIt)
+{
+    runOn(getServerShop(), {"create table arrivals as select 1 as id"});
+    database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(),
+        u"begin isolation level repeatable read; select count(*) as n from arrivals");
+    show({u"{ado.n}"});
+    EXPECT_EQ(print(), "1.00");
+    runOn(getServerShop(), {"insert into arrivals values (2)"});
+    report(u"DiscardSavedData");
+    EXPECT_EQ(print(), "2.00");
+}

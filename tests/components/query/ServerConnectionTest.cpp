@@ -321,10 +321,11 @@ TEST_F(ServerConnection, aProcedureIsntGoneWhileTheCatalogueIsLocked)
     auto properties = plat::makeObject<QEPropertyBag>();
     QEReadConnectionText(KTString::fromUtf8(DatabaseServer::postgreSql().getConnectionText()), *properties);
     auto other = QEGetODBCDriver()->open(QELogon::read(*properties)).take();
-    EXPECT_TRUE((*other->prepare(u"begin; lock table pg_catalog.pg_proc; select 1"))->execute({}).succeeded());
+    auto lock = other->prepare(u"begin; lock table pg_catalog.pg_proc; select 1").take();
+    EXPECT_TRUE(lock->execute({}).succeeded());
     EXPECT_EQ(procedure->verify().code(), qe::stopped);
     EXPECT_THAT(KTString(plat::takeErrorDescription().view()).toUtf8(), testing::HasSubstr("lock timeout"));
-    other.reset();
+    lock.reset(); // which ends the transaction
     EXPECT_EQ(procedure->verify()->table, 0U);
 }
 
