@@ -286,7 +286,9 @@ ChartAxes::Across ChartAxes::planAcross(const ChartAxis& axis, double length, do
     if (slantedWidth >= std::min(widest, 3 * line) && (slantedStride == 1 || widest > length / 6))
         return {slantedStride, 1, true, slantedWidth, (slantedWidth + line) * labelSlant + textGap + drop};
     const double width = std::min(widest, std::max(slot - textGap, 4 * line));
-    return {getStride(width + (slot > line ? textGap : 2 * line), slot), 1, false, width + 1, straight.height};
+    const int stride = getStride(width + (slot > line ? textGap : 2 * line), slot);
+    // Of many labels only some were measured, so the others get all the room that there is.
+    return {stride, 1, false, std::max(width + 1, stride * slot - textGap), straight.height};
 }
 
 void ChartAxes::addLabelsAcross(const ChartAxis& axis, const Across& plan, ChartSide side)

@@ -188,29 +188,58 @@ void arrangeGrid(const QPFGridRecord& grid, const QPFGridTableRecord& table, con
     GridArranger(grid, table, takeLine).arrange();
 }
 
+// Breaks a name between its words.
+static std::vector<std::string> breakName(std::string_view name, std::size_t width)
+{
+    std::vector<std::string> lines;
+    for (std::size_t start = 0, end = 0; start < name.size(); start = end + 1) {
+        end = std::min(name.find(' ', start), name.size());
+        const std::string_view word = name.substr(start, end - start);
+        if (!lines.empty() && plat::countColumns(lines.back()) + 1 + plat::countColumns(word) <= width)
+            (lines.back() += ' ') += word;
+        else
+            lines.emplace_back(word);
+    }
+    return lines;
+}
+
 std::vector<std::string> alignGrid(const GridLines& lines)
 {
     constexpr std::size_t gap = 2;
-    auto getText = [](const GridEntry& entry) { return entry.isRepeated ? std::string() : entry.text; };
+    // Names above the columns are broken, so that a column is no wider than its values and the longest word.
+    auto getParts = [&lines](const std::vector<GridEntry>& line, std::size_t x, std::size_t width) {
+        const std::string text = line[x].isRepeated ? std::string() : line[x].text;
+        const bool hasColumnNames = line.back().isHeading && !lines.back().back().isHeading;
+        return hasColumnNames ? breakName(text, width) : std::vector {text};
+    };
     std::vector<std::size_t> widths(lines.empty() ? 0 : lines.front().size());
     for (const std::vector<GridEntry>& line : lines) {
-        for (std::size_t x = 0; x < widths.size(); ++x)
-            widths[x] = std::max(widths[x], plat::countColumns(getText(line[x])));
+        for (std::size_t x = 0; x < widths.size(); ++x) {
+            for (const std::string& part : getParts(line, x, 0))
+                widths[x] = std::max(widths[x], plat::countColumns(part));
+        }
     }
 
     std::vector<std::string> texts;
     for (const std::vector<GridEntry>& line : lines) {
-        std::string& out = texts.emplace_back();
-        for (std::size_t x = 0; x < widths.size(); ++x) {
-            const std::string text = getText(line[x]);
-            const std::size_t spare = widths[x] - plat::countColumns(text);
-            // The headings of a column are aligned like its values.
-            const bool isRight = (line[x].isHeading ? lines.back()[x] : line[x]).alignment == QPFAlignment::right;
-            out.append(isRight ? spare : 0, ' ').append(text).append((isRight ? 0 : spare) + gap, ' ');
+        std::vector<std::vector<std::string>> entries;
+        std::size_t height = 1;
+        for (std::size_t x = 0; x < widths.size(); ++x)
+            height = std::max(height, entries.emplace_back(getParts(line, x, widths[x])).size());
+        for (std::size_t below = height; below-- > 0;) { // Short names stand directly above their values.
+            std::string& out = texts.emplace_back();
+            for (std::size_t x = 0; x < widths.size(); ++x) {
+                const std::string text =
+                    below < entries[x].size() ? entries[x][entries[x].size() - 1 - below] : std::string();
+                const std::size_t spare = widths[x] - plat::countColumns(text);
+                // The headings of a column are aligned like its values.
+                const bool isRight = (line[x].isHeading ? lines.back()[x] : line[x]).alignment == QPFAlignment::right;
+                out.append(isRight ? spare : 0, ' ').append(text).append((isRight ? 0 : spare) + gap, ' ');
+            }
+            std::ranges::replace_if(
+                out, [](char c) { return c >= 0 && c < ' '; }, ' ');
+            out.erase(out.find_last_not_of(' ') + 1);
         }
-        std::ranges::replace_if(
-            out, [](char c) { return c >= 0 && c < ' '; }, ' ');
-        out.erase(out.find_last_not_of(' ') + 1);
     }
     return texts;
 }

@@ -22,5 +22,6 @@ using GridLines = std::vector<std::vector<GridEntry>>;
 using TakeGridLine = std::function<void(std::vector<GridEntry>&)>;
 void arrangeGrid(const QPFGridRecord&, const QPFGridTableRecord&, const TakeGridLine&);
 
-// Returns the lines as text, in columns of blanks. Headings are not repeated.
+// Returns the lines as text, in columns of blanks. Headings are not repeated, and those of columns may take several
+// lines.
 std::vector<std::string> alignGrid(const GridLines&);

@@ -1,4 +1,5 @@
 #include "ktlib/base/KTLineBreaks.h"
+#include "platform/drawing/Font.h"
 #include "platform/drawing/ScriptText.h"
 #include "platform/files/Text.h"
 #include "platform/files/TextColumns.h"
@@ -12,7 +13,6 @@ using TextLines = std::vector<std::string>;
 
 constexpr std::int32_t twipsPerInch = 1440;
 constexpr std::int32_t lineHeight = twipsPerInch / 6;
-constexpr std::uint32_t defaultCharactersPerInch = 12;
 constexpr std::size_t defaultLinesPerPage = 60;
 
 std::size_t toLines(std::int32_t twips)
@@ -154,9 +154,11 @@ private:
 // The texts of a section that underlays share their lines with the sections that are printed over it.
 class TextJob : public RecordJob {
 public:
-    TextJob(const QPFReportRecord& mainReport, std::uint32_t charactersPerInch)
+    // Without a number of characters, the report's fonts decide.
+    explicit TextJob(const QPFReportRecord& mainReport, std::uint32_t charactersPerInch = 0)
         : RecordJob(u"txt", mainReport)
-        , m_charactersPerInch(std::min<std::int64_t>(charactersPerInch, twipsPerInch))
+        , m_charactersPerInch(
+              std::min<std::int64_t>(charactersPerInch ? charactersPerInch : findCharactersPerInch(), twipsPerInch))
     {
     }
 
@@ -207,6 +209,19 @@ protected:
 
     void beginArea(const QPFAreaRecord&, const QPFSectionFormatRecord&) override { m_underlay.isOfThisArea = false; }
 
+    // Counts the lines of a section above a height in it. What only pictures and charts take has none, except where
+    // something is printed over it.
+    std::size_t countLinesAbove(
+        std::int32_t height, const QPFSectionRecord& section, const QPFSectionFormatRecord& format)
+    {
+        std::int32_t textHeight = height;
+        for (const Stretch& picture : getPictures(section)) {
+            if (!format.underlaySection)
+                textHeight -= std::max(std::min(height, picture.bottom) - picture.top, 0);
+        }
+        return toLines(textHeight);
+    }
+
     void writeSection(
         const QPFAreaRecord& area, const QPFSectionRecord& section, const QPFSectionFormatRecord& format) override
     {
@@ -216,7 +231,7 @@ protected:
         std::size_t end = top;
         bool isBlank = format.suppressIfBlank; // such as an empty subreport
         for (const Line& line : getLines(section)) {
-            const std::size_t first = std::max(end, top + toLines(line.front()->top));
+            const std::size_t first = std::max(end, top + countLinesAbove(line.front()->top, section, format));
             for (const QPFObjectRecord* object : line) {
                 const Block block = render(*object);
                 isBlank = isBlank && std::ranges::all_of(block.lines, &std::string::empty);
@@ -228,7 +243,7 @@ protected:
             m_nextUnderlay = m_underlay;
             return;
         }
-        end = std::max(end, top + toLines(section.height));
+        end = std::max(end, top + countLinesAbove(section.height, section, format));
         lines.resize(std::max(lines.size(), end));
         if (format.underlaySection) {
             end = top;
@@ -259,10 +274,103 @@ private:
         return area.kind == details ? UINT16_MAX : isGroup ? 1 + area.group->number : isReport ? 1 : 0;
     }
 
+    struct Stretch {
+        std::int32_t top;
+        std::int32_t bottom;
+    };
+
+    // Returns the parts of a section's height that pictures and charts take, without texts beside them.
+    const std::vector<Stretch>& getPictures(const QPFSectionRecord& section)
+    {
+        auto [entry, isNew] = m_pictures.try_emplace(&section);
+        if (!isNew)
+            return entry->second;
+        std::vector<Stretch> pictures;
+        for (const QPFObjectRecord* object : section.objects) {
+            using enum QPFObjectKind;
+            if (object->kind == blobField || object->kind == ole || object->kind == chart || object->kind == map)
+                pictures.push_back({object->top, object->top + object->height});
+        }
+        std::ranges::sort(pictures, {}, &Stretch::top);
+        std::int32_t start = 0;
+        auto takeUntil = [&, &found = entry->second](std::int32_t end) {
+            for (const Stretch& picture : pictures) {
+                const Stretch part {std::max(start, picture.top), std::min(end, picture.bottom)};
+                if (part.top >= part.bottom)
+                    continue;
+                found.push_back(part);
+                start = part.bottom;
+            }
+        };
+        for (const Line& line : getDesignedLines(section)) {
+            takeUntil(line.front()->top);
+            for (const QPFObjectRecord* object : line)
+                start = std::max(start, object->top + object->height);
+        }
+        takeUntil(section.height);
+        return entry->second;
+    }
+
     struct Block {
         TextLines lines;
         QPFAlignment alignment = QPFAlignment::left;
     };
+
+    // Gives columns room for what they show on a page.
+    std::uint32_t findCharactersPerInch()
+    {
+        constexpr std::int32_t usualWidth = 120; // in a typewriter font of 10 points
+        const std::int32_t width = findNarrowestCharacter(report).value_or(usualWidth);
+        return static_cast<std::uint32_t>((twipsPerInch + width - 1) / width);
+    }
+
+    // Returns the average width, in twips, of the characters in the narrowest font among objects that stand side by
+    // side. Small print below a table doesn't count.
+    std::optional<std::int32_t> findNarrowestCharacter(const QPFReportRecord& searched)
+    {
+        std::optional<std::int32_t> narrowest;
+        auto consider = [&narrowest](std::optional<std::int32_t> width) {
+            if (width && *width > 0)
+                narrowest = std::min(*width, narrowest.value_or(*width));
+        };
+        for (const QPFAreaRecord* area : searched.areas) {
+            for (const QPFSectionRecord* section : area->sections) {
+                for (const Line& line : getDesignedLines(*section)) {
+                    for (const QPFObjectRecord* object : line) {
+                        if (isInPlace(*object))
+                            consider(findNarrowestCharacter(*object->subreport->report));
+                        else if (line.size() > 1)
+                            forEachFont(*object, [&](const QPFFontRecord& font) { consider(measureCharacter(font)); });
+                    }
+                }
+            }
+        }
+        return narrowest;
+    }
+
+    template <typename Handle>
+    static void forEachFont(const QPFObjectRecord& object, Handle handle)
+    {
+        if (object.kind == QPFObjectKind::field)
+            handle(*object.field->font);
+        if (object.kind != QPFObjectKind::text)
+            return;
+        for (const QPFParagraphRecord* paragraph : object.text->paragraphs) {
+            for (const QPFTextElementRecord* element : paragraph->elements)
+                handle(element->kind == QPFTextElementRecord::Kind::run ? *element->run->font : *element->field->font);
+        }
+    }
+
+    static std::int32_t measureCharacter(const QPFFontRecord& record)
+    {
+        const std::u16string_view face(record.font.face, std::size(record.font.face));
+        return plat::findFont({.height = -static_cast<std::int32_t>(record.fontSize),
+                                  .weight = record.font.weight,
+                                  .italic = record.font.italic,
+                                  .face = std::u16string(face.substr(0, face.find(u'\0')))})
+            ->getMetrics()
+            .averageWidth;
+    }
 
     // Page areas can be exported only while no section is entered.
     void sectionLeft(const QPFSectionRecord&, const QPFSectionFormatRecord& format) override
@@ -330,6 +438,7 @@ private:
     }
 
     const std::int64_t m_charactersPerInch;
+    std::unordered_map<const QPFSectionRecord*, std::vector<Stretch>> m_pictures;
     TextLines m_sectionLines;
     Underlay m_underlay;
     Underlay m_nextUnderlay; // once the section is left
@@ -340,9 +449,7 @@ private:
 class PaginatedTextJob final : public TextJob {
 public:
     PaginatedTextJob(const QPFReportRecord& mainReport, const QPFPaginatedTextOptions& options)
-        : TextJob(mainReport,
-            options.useDefaultCharactersPerInch || options.charactersPerInch == 0 ? defaultCharactersPerInch
-                                                                                  : options.charactersPerInch)
+        : TextJob(mainReport, options.useDefaultCharactersPerInch ? 0 : options.charactersPerInch)
         , m_bodyLines(options.linesPerPage ? options.linesPerPage : defaultLinesPerPage)
     {
         const QPFAreaRecord* footer = findArea(QPFAreaKind::pageFooter);
@@ -350,8 +457,9 @@ public:
             return;
         for (const QPFSectionRecord* section : footer->sections) {
             if (mayBeShown(*section->format))
-                m_bodyLines -=
-                    std::min(m_bodyLines, std::max(toLines(section->height), getDesignedLines(*section).size()));
+                m_bodyLines -= std::min(m_bodyLines,
+                    std::max(countLinesAbove(section->height, *section, *section->format),
+                        getDesignedLines(*section).size()));
         }
     }
 
@@ -567,5 +675,5 @@ std::unique_ptr<QPFJob> createFormatJob(const QPFReportRecord& report, std::uint
         return std::make_unique<TabbedTextJob>(report);
     if (format == paginated)
         return createJob<PaginatedTextJob, QPFPaginatedTextOptions>(report, given);
-    return std::make_unique<TextJob>(report, defaultCharactersPerInch);
+    return std::make_unique<TextJob>(report);
 }

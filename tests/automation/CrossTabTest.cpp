@@ -27,6 +27,11 @@ TEST_F(CrossTabModel, standsOnlyInTheSectionsOfTheReportAndItsGroups)
     EXPECT_EQ(section(u"GH").tryCall(u"AddCrossTabObject", 0, 0), plat::S_OK);
     for (const char16_t* code : {u"D", u"PH", u"PF"})
         EXPECT_EQ(section(code).tryCall(u"AddCrossTabObject", 0, 0), resultOf(codes::invalidSection));
+    for (int count = 2; count < 255; ++count)
+        section(u"RF")(u"AddCrossTabObject", 0, 0);
+    const Late::Outcome refused = section(u"RF").invoke(u"AddCrossTabObject", CallKind::method, {0, 0});
+    EXPECT_EQ(refused.result, plat::E_OUTOFMEMORY);
+    EXPECT_EQ(refused.error, "A report holds no more than 255 cross-tabs.");
 }
 
 TEST_F(CrossTabModel, groupsArePositionsAndMakeTheSectionGrow)
@@ -80,6 +85,10 @@ TEST_F(CrossTabModel, specifiedGroupsNeedTheirOrder)
     reopen();
     const Late again = section(u"RF")(u"ReportObjects")[1](u"RowGroups")[1];
     EXPECT_EQ(again(u"SpecifiedGroups").getArray()->getDimensions()[1].count, 1u);
+
+    array.getIf<plat::Bstr>()->begin()[3] = u"1 / ({orders.id} - 1) > 0";
+    again.put(u"SpecifiedGroups", array);
+    EXPECT_THAT(exportPdf(report, folder / "out.pdf"), testing::HasSubstr("Formula 'SpecifiedGroups': 1 / ("));
 }
 
 TEST_F(CrossTabModel, numbersAreSummedAndOtherValuesCounted)

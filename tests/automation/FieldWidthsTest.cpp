@@ -74,6 +74,21 @@ TEST_F(FieldWidths, formatStylesCutNoDate)
     }
 }
 
+TEST_F(FieldWidths, aWidthLeavesTheHeightToTheFont)
+{
+    addTable(u"customers");
+    const Late title = details()(u"AddTextObject", u"Statement", 0, 0);
+    for (const Late& object : {title, addField(u"{customers.id}"), addField(u"{customers.name}")}) {
+        object.put(u"Width", 3000);
+        object(u"Font").put(u"Size", 20);
+        EXPECT_EQ(object(u"Width").number(), 3000);
+        EXPECT_GT(object(u"Height").number(), 400);
+        object.put(u"Height", 300);
+        object(u"Font").put(u"Size", 24);
+        EXPECT_EQ(object(u"Height").number(), 300);
+    }
+}
+
 // The formula doesn't compile before its group is there.
 TEST_F(FieldWidths, lookTheSameWhetherOrNotTheReportHasRun)
 {

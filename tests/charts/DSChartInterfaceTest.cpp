@@ -205,6 +205,16 @@ TEST(ChartDrawing, theFirstDayOfAnAreaIsNamed)
     EXPECT_TRUE(chart.picture().findBounds({Object::groupLabel, ChartElement::all, 0}));
 }
 
+// Among so many, not every label is measured.
+TEST(ChartDrawing, theLabelsThatAreShownOfManyDaysAreWhole)
+{
+    TestChart chart(Type::line, {std::vector<double>(400, 1)});
+    for (int day = 0; day < 400; ++day)
+        chart.grid.setColumnLabel(day, day % 2 == 0 ? u"12/31/2026" : u"1/1/2026");
+    chart.update();
+    EXPECT_THAT(chart.textsOf(Object::groupLabel), AllOf(testing::HasSubstr("/2026 | "), Not(testing::HasSubstr("…"))));
+}
+
 // Such a chart has 9 cm, of which the names would take more than they leave.
 TEST(ChartDrawing, aLegendDoesntRepeatTheNamesOfBarsInShort)
 {

@@ -57,12 +57,17 @@ KTCode changeContent(RDReportObject& object, const std::function<KTCode()>& chan
     RDFieldDefinition* field = object.getFieldDefinition();
     if (field)
         updateFormulaType(*field);
-    const bool follows = !object.isFormatting() && object.isFreelyPlaced()
-        && !(field && isNumericType(field->getValueType())) && object.hasFittingSize();
+    const std::optional<TwipSize> before =
+        !object.isFormatting() && object.isFreelyPlaced() ? object.getFittingSize() : std::nullopt;
+    const bool followsInHeight = before && before->height == object.getHeight();
+    const bool followsInWidth =
+        followsInHeight && before->width == object.getWidth() && !(field && isNumericType(field->getValueType()));
     TRY(change());
-    std::optional<TwipSize> size = follows ? object.getFittingSize() : std::nullopt;
+    std::optional<TwipSize> size = followsInHeight ? object.getFittingSize() : std::nullopt;
     if (!size)
         return success;
+    if (!followsInWidth)
+        size->width = object.getWidth();
     if (isA<RDFieldObject>(object))
         size = {std::max(size->width, object.getWidth()), std::max(size->height, object.getHeight())};
     RDSection& section = *object.getSection();

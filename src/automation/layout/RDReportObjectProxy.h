@@ -12,7 +12,8 @@ KTCode checkSection(const RDSection*, VCOMGuard);
 // Makes the section at least that high, and notifies the host if it grows.
 void growSection(RDSection&, Twips height);
 // Changes what an object shows, or how. The frame of a text that the host hasn't sized follows it, and that of a field
-// grows. Numbers keep their frames, since they are aligned at the right edges.
+// grows. Numbers keep their width, since they are aligned at the right edges. If the host has put only a width, the
+// height still follows.
 KTCode changeContent(RDReportObject&, const std::function<KTCode()>& change);
 // Renames an area, a section or an object, and notifies the host. `rename` returns false when the name is taken.
 KTCode renameElement(RDNamedObjectWithProxy&, std::u16string_view name, const std::function<bool()>& rename);

@@ -270,7 +270,7 @@ Added RDSectionProxy::addCrossTabObject(Twips left, Twips top)
         return refuse(codes::invalidSection, codes::onlyInReportOrGroup);
     KTResult<std::unique_ptr<RDCrossTabObject>> crossTab = RDCrossTabObject::create(getObject());
     if (crossTab.failed())
-        return refusals::outOfMemory;
+        return refuse(refusals::outOfMemory, codes::tooManyCrossTabs);
     return insertNewObject(std::move(*crossTab), {left, top}, {inch, inch});
 }
 

@@ -7,7 +7,9 @@
 static KTString describePlace(const FLFormula& formula, std::uint32_t textStart, std::uint32_t textEnd)
 {
     constexpr std::size_t longest = 200;
-    const KTString name = formula.getName();
+    // The conditions of a specified order are known by the member that takes them, not by the formula made of them.
+    const bool isOrder = formula.getFormulaKind() == FLFormulaKind::groupOrder;
+    const KTString name = isOrder ? KTString(u"SpecifiedGroups") : formula.getName();
     const std::u16string_view text = formula.getFormulaText();
     const std::size_t start = std::min<std::size_t>(textStart, text.size());
     const std::u16string_view piece = text.substr(start, std::max(textEnd, textStart) - textStart);

@@ -101,7 +101,7 @@ public:
     virtual KTString getFormulaName() const;
     void forgetFormulaName() { m_formulaName.clear(); }
     KTString getFormulaForm() const override; // {@Total}; empty for a field without a formula name
-    virtual KTString getDescriptiveName() const { return getLookupName(); }
+    virtual KTString getDescriptiveName() const { return getHeadingText(); } // as readers of a chart or a map know it
     virtual KTString getQualifiedName() const { return getFormulaName(); } // with the group of a summary
 
     // The caption above a column. A default one follows the field's name.

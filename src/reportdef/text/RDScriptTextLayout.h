@@ -58,7 +58,7 @@ public:
     Twips getHeight() const { return getLineBottom(INT32_MAX); }
     // Without the line `endLine`, which may be the count.
     Twips getHeightBetween(std::int32_t firstLine, std::int32_t endLine) const;
-    Twips getLongestWordWidth() const; // of the widest part that has no place to break
+    Twips getLongestWordWidth() const; // of the widest part that should stay in one line
     Twips getFirstLineAscent() const { return m_lines.empty() ? 0 : m_lines.front().ascent; }
     bool isWithinFirstLine(Twips height) const; // true if the height is at most 1.2 times the first line's
 

@@ -53,8 +53,12 @@ bool RDScriptTextLayout::hasSingleFont() const
         && std::ranges::all_of(m_styles, isLikeFirst) && std::ranges::all_of(m_text, isSimpleScript);
 }
 
+// From Thai on, many scripts have no spaces, and lines may end at nearly every character.
+static bool isWithoutSpaces(char16_t c) { return (c >= 0x0E00 && c < 0x2000) || c >= 0x2E80; }
+
 Twips RDScriptTextLayout::getLongestWordWidth() const
 {
+    constexpr Twips fullPhrase = 1440; // in a script without spaces, what is wider may be broken
     Twips longest = 0;
     for (const Paragraph& paragraph : m_paragraphs) {
         const std::int32_t start = m_runs[paragraph.firstRun].start;
@@ -62,6 +66,9 @@ Twips RDScriptTextLayout::getLongestWordWidth() const
         const std::vector<plat::CharacterBreak> breaks = plat::findBreaks(getText(start, end));
         for (std::int32_t word = start, next = start + 1; next <= end; ++next) {
             if (next < end && !breaks[next - start].softBreak)
+                continue;
+            if (next < end && isWithoutSpaces(m_text[next - 1]) && !breaks[next - 1 - start].whiteSpace
+                && getWidth(word, next) < fullPhrase)
                 continue;
             const bool isHyphenated = next < end && m_text[next - 1] == softHyphen;
             longest = std::max(longest,

@@ -121,6 +121,10 @@ TEST_F(ChartTest, titlesFollowTheFields)
     EXPECT_EQ(listTitles(twoLevels), "Typed|||region|Sum of amount|town|");
     EXPECT_EQ(listTitles(addTownChart(u"GF1")), "Sum of amount / town|For @region||town|Sum of amount||");
 
+    report(u"FormulaFields")(u"Add", u"Budget", u"{sales.amount} * 2");
+    report(u"FormulaFields")(u"Add", u"Place", u"{sales.region} & {sales.town}");
+    EXPECT_EQ(listTitles(addChart(u"RF", vxDetailGraph, {u"{@Place}"}, {u"{@Budget}"})),
+        "Sum of Budget / Place|||Place|Sum of Budget||");
     const Late details = addChart(u"RF", vxDetailGraph, {u"{sales.town}"}, {u"{sales.amount}"});
     details(u"SummaryFields")[1].put(u"SummaryType", +vxSTAverage);
     EXPECT_EQ(details(u"DataTitle").string(), "Avg of amount");

@@ -9,7 +9,14 @@ namespace {
 
 using testing::HasSubstr;
 using testing::Not;
-using Formats = ItemsReport;
+
+class Formats : public ItemsReport {
+protected:
+    Formats()
+        : ItemsReport(u"Courier New") // of which an inch takes 12 characters
+    {
+    }
+};
 
 TEST_F(Formats, separatedValuesAreReadBack)
 {
@@ -218,6 +225,47 @@ TEST_F(Formats, textKeepsNeighboursApartAndFillsPages)
     const std::string pages = exportAs(vxEFTPaginatedText);
     EXPECT_EQ(std::ranges::count(pages, '\f'), 2);
     EXPECT_EQ(std::ranges::count(pages, '\n'), 60);
+}
+
+// What has room on a page has room in the text, too.
+TEST_F(Formats, columnsOfTextFollowTheFonts)
+{
+    items.run("delete from items; with recursive n(i) as (select 1 union all select i + 1 from n where i < 30) "
+              "insert into items select i, '!', substr('Stratford-u-Avon', 1, 2 + i % 15), i * 1234.5, "
+              "date('2024-11-20', i || ' days') from n");
+    report(u"FormulaFields")(u"Add", u"Code", u"'No. ' & ToText({items.id} + 1000, 0, '')");
+    const std::pair<Late, double> columns[] = {
+        {name, 8}, {place(u"D", u"{@Code}", 0), 5}, {price, 5}, {day, 5.5}, {place(u"D", u"{items.kind}", 0), 1}};
+    for (const int size : {7, 8, 12}) {
+        const double em = size * 20;
+        double left = 0;
+        for (const auto& [column, width] : columns) {
+            column(u"Font").put(u"Name", u"Arial");
+            column(u"Font").put(u"Size", size);
+            column.put(u"Left", std::lround(left));
+            column.put(u"Width", std::lround(width * em));
+            left += (width + 0.5) * em;
+        }
+        std::set<std::pair<std::size_t, std::size_t>> places;
+        std::istringstream lines(exportAs(vxEFTText));
+        int count = 0;
+        for (std::string line; std::getline(lines, line); ++count)
+            places.emplace(line.find("No. 10"), line.find('!'));
+        EXPECT_EQ(count, 30) << size;
+        EXPECT_THAT(places, testing::SizeIs(1)) << size;
+    }
+}
+
+TEST_F(Formats, aChartLeavesNoGapInTexts)
+{
+    details().put(u"Suppress", true);
+    for (const std::int32_t top : {480, 2400}) // Together they reach down to 6240.
+        section(u"RF")(u"AddGraphObject", std::int32_t {vxDetailGraph}, 1440, top).put(u"Height", 3840);
+    placeText(u"RF", u"Sales");
+    placeText(u"RF", u"Source: ledger").put(u"Top", 6240);
+    EXPECT_EQ(exportAs(vxEFTText), "Sales\n\nSource: ledger\n");
+    placeText(u"RF", u"Beside").put(u"Top", 960);
+    EXPECT_EQ(exportAs(vxEFTText), "Sales\n\nBeside\nSource: ledger\n");
 }
 
 // The letterhead has two lines beside its picture, and the address is printed over them.

@@ -115,6 +115,13 @@ TEST_F(GridFormats, textIsAlignedInColumns)
         "       Total   7.00      0.00      7.00\n"
         "Total          6.88  1,234.50  1,241.38\n");
     EXPECT_THAT(exportAs(vxEFTTabSeparatedText), HasSubstr("\"b\"\t\"#3\"\t7.00"));
+
+    report(u"FormulaFields")[1].put(u"Text", u"if {items.price} > 100 then 'dear' else 'cheap and good'");
+    EXPECT_THAT(exportAs(vxEFTText),
+        testing::StartsWith("              cheap\n"
+                            "                and\n"
+                            "               good      dear     Total\n"
+                            "a      #1      0.00  1,234.50  1,234.50\n"));
 }
 
 TEST_F(GridFormats, documentsShowTheCells)

@@ -6,7 +6,8 @@
 // A listing of three items whose values need care, and short calls to export it.
 class ItemsReport : public HostTest {
 protected:
-    ItemsReport()
+    explicit ItemsReport(const char16_t* font = u"Arial")
+        : m_font(font)
     {
         report(u"Database")(u"Tables")(u"Add", text(items.getPath()), u"items");
         for (const char16_t* code : {u"RH", u"PH", u"D", u"RF", u"PF"})
@@ -20,9 +21,10 @@ protected:
 
     Late section(const char16_t* code) const { return report(u"Sections")[code]; }
 
-    // Objects are an inch wide, which is 12 characters.
-    static Late sized(const Late& object)
+    // Objects are an inch wide.
+    Late sized(const Late& object) const
     {
+        object(u"Font").put(u"Name", m_font);
         object.put(u"Width", 1440);
         return object;
     }
@@ -73,4 +75,7 @@ protected:
     Late name;
     Late price;
     Late day;
+
+private:
+    const char16_t* m_font;
 };

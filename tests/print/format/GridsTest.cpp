@@ -106,6 +106,8 @@ TEST_F(GridPages, namesAreWhole)
         {false, "United Kingdom", "Überseegebiete"},
         {false, "Rossi und |Söhne |Maschinenbau", "Insurance |and Banking"},
         {false, "Donaudampfschifffahrtsgesell|schaft", "Nord"},
+        {false, "서울특별시", "東京都千代田"},
+        {false, "ราคา", "株式会社日本橋三|越本店"},
         {true, "Rossi und |Söhne |Maschinen|bau", "Überseegebie|te"},
         {true, "ローマ字と|漢字の名前", "خاص"},
     };

@@ -133,10 +133,19 @@ bool RDSummaryFieldDefinition::isEqual(const KTObject& other) const
 
 // --- Names
 
+// Readers know a column with its table, and anything else without the mark of its kind.
+static KTString getLabelOf(const RDFieldDefinition* field)
+{
+    if (!field)
+        return {};
+    return isA<RDDatabaseFieldDefinition>(*field) ? field->getFormulaName() : field->getDescriptiveName();
+}
+
 KTString RDSummaryFieldDefinition::makeName(const KTString& fieldName, TextLocale locale) const
 {
-    KTString name =
-        makeSummaryText(fieldName, getSecondField() ? getSecondField()->getFormulaName() : KTString(), locale);
+    const RDFieldDefinition* second = getSecondField();
+    const KTString secondName = locale == ofUser ? getLabelOf(second) : second ? second->getFormulaName() : KTString();
+    KTString name = makeSummaryText(fieldName, secondName, locale);
     if (!name.isEmpty() && getHierarchicalType() == vxSummaryAcrossHierarchy) {
         KTString plain = name;
         name.loadMessage(codes::hierarchicalSummary, {plain}, locale);
@@ -151,10 +160,7 @@ KTString RDSummaryFieldDefinition::getFormulaName() const
 
 KTString RDSummaryFieldDefinition::getDisplayName() const { return getFormulaName(); }
 
-KTString RDSummaryFieldDefinition::getLabel() const
-{
-    return getSummarizedField() ? makeName(getSummarizedField()->getFormulaName(), ofUser) : KTString();
-}
+KTString RDSummaryFieldDefinition::getLabel() const { return makeName(getLabelOf(getSummarizedField()), ofUser); }
 
 KTString RDSummaryFieldDefinition::getDescriptiveName(bool onlyField) const
 {
