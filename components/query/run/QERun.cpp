@@ -129,18 +129,19 @@ static bool canHoldResult(const QESQLExpression& expression, QEColumnInfo column
 
 // Takes the first form that the database doesn't refuse, and whose markers have types that suit the values.
 static QEResult<std::unique_ptr<QEStatement>> prepareInSomeForm(
-    QEDatabase& database, const QEStatementText& text, bool& isOther)
+    QEDatabase& database, const QEStatementText& text, KTString& taken)
 {
     QEResult<std::unique_ptr<QEStatement>> statement = database.prepare(text.sql);
-    isOther = false;
+    taken = text.sql;
     if (text.otherForms.empty() || (statement.failed() && !(statement.code() == qe::databaseError))
         || (statement.succeeded() && (*statement)->suits(text.values)))
         return statement;
     plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
     for (const KTString& form : text.otherForms) {
         auto other = database.prepare(form);
-        isOther = other.succeeded();
-        if (isOther || !(other.code() == qe::databaseError))
+        if (other.succeeded())
+            taken = form;
+        if (other.succeeded() || !(other.code() == qe::databaseError))
             return other;
     }
     plat::setErrorInfo(std::move(refusal));
@@ -156,7 +157,7 @@ QECode QERun::prepare(const QERunStep& step)
     return ask(step, database, [&]() -> QECode {
         if (step.session && step.session->getDriver().keepsTraces()) // It may be a report's own SQL.
             TRY(QERefuseAccountChange(step.text.sql));
-        m_statement = TRY(prepareInSomeForm(database, step.text, m_hasOtherForm));
+        m_statement = TRY(prepareInSomeForm(database, step.text, m_form));
         return {};
     });
 }
@@ -205,8 +206,8 @@ QECode QERun::checkColumns(const QERunStep& step)
 void QERun::end(const QERunStep& step, bool isKept)
 {
     auto sessionLock = lock(step);
-    if (m_statement && step.session && isKept && !m_hasCalled && !m_hasOtherForm)
-        step.session->keepStatement(step.text.sql, std::move(m_statement));
+    if (m_statement && step.session && isKept && !m_hasCalled)
+        step.session->keepStatement(m_form, std::move(m_statement));
     m_statement.reset();
 }
 
@@ -255,16 +256,27 @@ QECode QERun::execute(const QERunStep& step)
     return findPlaces(step);
 }
 
+// Another report may have left the statement, in any of its forms and for other values.
+void QERun::takeKept(const QERunStep& step)
+{
+    auto take = [&](const KTString& form) {
+        m_form = form;
+        m_statement = step.session->takeStatement(form);
+        if (m_statement && !step.text.otherForms.empty() && !m_statement->suits(step.text.values))
+            end(step, true);
+        return m_statement != nullptr;
+    };
+    if (!take(step.text.sql))
+        (void)std::ranges::any_of(step.text.otherForms, take);
+}
+
 QECode QERun::run(const QERunStep& step)
 {
     if (step.session) {
         auto sessionLock = lock(step);
         QEQueryBurst::add(*step.session);
-        m_statement = step.session->takeStatement(step.text.sql);
-        m_hasOtherForm = false;
-        // Another report may have left it, which knows the columns as they are now, or has run it for other values.
-        const bool isForOthers = m_statement && !step.text.otherForms.empty() && !m_statement->suits(step.text.values);
-        if (m_statement && (isForOthers || checkColumns(step).failed()))
+        takeKept(step);
+        if (m_statement && checkColumns(step).failed()) // It knows the columns as they are now.
             end(step, false);
     }
     const bool isKept = m_statement != nullptr;

@@ -146,23 +146,60 @@ static std::u16string_view typeNameOf(const QEBoundValue& bound, bool hasText)
     return storage == QEStorage::moment ? u"DATE" : storage != QEStorage::text ? u"INTEGER" : hasText ? u"TEXT" : u"";
 }
 
-// Returns the text with types at its markers. Without those of texts, only a text has one that is compared with null.
-static KTString writeTypes(
-    std::u16string_view sql, std::span<const QESQLToken> tokens, std::span<const QEBoundValue> values, bool ofTexts)
+// As a factor, 19 would be an integer, and 19 / 100 would be 0 while 5.5 / 100 isn't.
+static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, QEType type)
 {
+    auto isSign = [&](std::size_t i) {
+        return i < tokens.size() && (tokens[i].text == u"*" || tokens[i].text == u"/");
+    };
+    const QEStorage storage = QEStorageOf(type);
+    const bool isNumber = storage == QEStorage::real || storage == QEStorage::decimal;
+    return isNumber && (isSign(place - 1) || isSign(place + 1));
+}
+
+namespace {
+
+// Which markers have a type. Without those of texts, only a text has one that is compared with null.
+struct TypedMarkers {
+    bool areFactors = true;
+    bool areAll = false;
+    bool areTexts = false;
+};
+
+} // namespace
+
+static KTString writeTypes(const QEStatementText& text, std::span<const QESQLToken> tokens, TypedMarkers typedMarkers)
+{
+    std::u16string_view sql = text.sql;
     KTString typed;
-    for (std::size_t i = 0; i < tokens.size(); ++i) {
+    for (std::size_t i = 0, number = 0; i < tokens.size(); ++i) {
         if (tokens[i].text != u"?")
             continue;
+        const QEBoundValue& value = text.values[number++];
         const bool isTested = i + 1 < tokens.size() && tokens[i + 1].isKeyword("IS");
-        const std::u16string_view type = typeNameOf(values.front(), ofTexts || isTested);
+        std::u16string_view type;
+        if (typedMarkers.areFactors && isFactor(tokens, i, value.type))
+            type = u"NUMERIC";
+        else if (typedMarkers.areAll)
+            type = typeNameOf(value, typedMarkers.areTexts || isTested);
         const std::size_t place = tokens[i].text.data() - sql.data();
         typed += sql.substr(0, place);
         typed += type.empty() ? KTString(u"?") : KTString(u"CAST(? AS ") + type + u")";
         sql.remove_prefix(place + 1);
-        values = values.subspan(1);
     }
     return typed + sql;
+}
+
+static void addTypes(QEStatementText& text, const QEDialect& dialect)
+{
+    const std::vector<QESQLToken> tokens = QEScanSQL(text.sql, dialect);
+    if (std::ranges::count(tokens, std::u16string_view(u"?"), &QESQLToken::text) != std::ssize(text.values))
+        return; // There is an operator of that name.
+    for (const bool areFactors : {true, false}) { // A date takes whole days alone: "day + 7 * {?weeks}".
+        for (const bool areTexts : {false, true})
+            text.otherForms.push_back(writeTypes(text, tokens, {areFactors, true, areTexts}));
+    }
+    text.sql = writeTypes(text, tokens, {});
 }
 
 QEResult<QEStatementText> QESQLWriter::take()
@@ -170,12 +207,7 @@ QEResult<QEStatementText> QESQLWriter::take()
     if (m_hasBadName)
         return QEFail(plat::E_INVALIDARG, u"The database has no way to write a name.");
     QEStatementText text {std::move(m_sql), std::move(m_values)};
-    if (m_hasCommand && m_dialect.hasStrictTypes && !text.values.empty() && QEIsSelect(text.sql)) {
-        const std::vector<QESQLToken> tokens = QEScanSQL(text.sql, m_dialect);
-        const auto markers = std::ranges::count(tokens, std::u16string_view(u"?"), &QESQLToken::text);
-        if (markers == std::ssize(text.values)) // Otherwise there is an operator of that name.
-            text.otherForms = {
-                writeTypes(text.sql, tokens, text.values, false), writeTypes(text.sql, tokens, text.values, true)};
-    }
+    if (m_hasCommand && m_dialect.hasStrictTypes && !text.values.empty() && QEIsSelect(text.sql))
+        addTypes(text, m_dialect);
     return text;
 }
