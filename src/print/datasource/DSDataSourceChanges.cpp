@@ -115,7 +115,9 @@ KTCode DSDataSource::replaceOutdatedRecords()
         logDecision(u"Invalidating saved records", reason);
         const bool isUseful = !m_data.hasDamage() && !m_data.isPartial && !isAlertView() && m_data.origin.rows
             && m_data.origin.rows->readsRecords;
-        if (isUseful && m_data.source == DSReadData::Source::file && !m_manager.isUsingDummyValues())
+        // Not for each data source of a subreport, of which there may be hundreds.
+        if (isUseful && m_data.source == DSReadData::Source::file && !m_manager.isSubreport()
+            && !m_manager.isUsingDummyValues())
             TRY_AS(codes::beginReadingFailed, DBDatabaseDefinition::of(report).checkTablesInUse());
         if (isUseful)
             setRecordsAside(m_openChanges);

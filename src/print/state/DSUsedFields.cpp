@@ -160,6 +160,22 @@ static std::vector<KTString> collectUsedTables(const RDReportDefinition& report)
     return names;
 }
 
+// Where a connection leads, and as whom, whatever words its text has for that. A host that opens a report with its data
+// and then logs on adds some, and a password is no part of it.
+static KTString describeTarget(const DBConnectionInfo& connection)
+{
+    const auto properties = plat::makeObject<QEPropertyBag>();
+    QEReadConnectionText(connection.getConnectBuffer(), *properties);
+    const QELogon logon = QELogon::read(*properties);
+    const QEDriver* driver = connection.getConnection().getRoot().findDriver(connection.getDllName());
+    KTString text = logon.database;
+    if (text.isEmpty() || !driver || !driver->usesFiles()) // Files know no users.
+        text += u";" + logon.server + u";" + logon.serverKeyword + u";" + logon.user;
+    for (const auto& [name, value] : logon.options)
+        text += u";" + name + u"=" + value;
+    return text;
+}
+
 std::vector<KTString> collectOrigins(RDReportDefinition& report)
 {
     std::vector<KTString> texts;
@@ -177,7 +193,7 @@ std::vector<KTString> collectOrigins(RDReportDefinition& report)
             continue;
         const DBConnectionInfo connection = table->getConnectionInfo();
         texts.push_back(name + u" " + table->getQualifiedName() + u" " + connection.getDllName() + u" "
-            + connection.getConnectBuffer());
+            + describeTarget(connection));
     }
     std::ranges::sort(texts, {}, &KTString::view);
     texts.erase(std::ranges::unique(texts).begin(), texts.end());

@@ -111,6 +111,32 @@ TEST_F(Sources, aConnectionThatTheServerHasClosedIsOpenedAgain)
     }
 }
 
+// Every host logs on after it has opened a report. Only another user may see other records.
+TEST_F(Sources, aReportOpenedWithItsDataKeepsItWhenAHostLogsOn)
+{
+    for (const KTString& connection : {getServerShop(), getMariaDbShop(), KTString()}) {
+        auto rename = [&](const char* statement) {
+            connection.isEmpty() ? shopFile.run(statement) : runOn(connection, {statement});
+        };
+        report = application(u"NewReport");
+        if (connection.isEmpty())
+            tables()(u"Add", text(shopFile.getPath()), u"customers");
+        else
+            tables()(u"Add", u"customers", Variant(), connection.view(), Variant(), u"odbc");
+        show({u"{customers.name}"});
+        EXPECT_EQ(print(), "Ada Bob Cy");
+        reopen();
+        rename("update customers set name = 'Di' where name = 'Cy'");
+        for (const Variant& name : {Variant(u""), Variant(tables()[1](u"LogOnServerName"))}) {
+            tables()[1](u"SetLogOnInfo", name, u"", u"tester", u"secret");
+            EXPECT_EQ(print(), "Ada Bob Cy");
+        }
+        tables()[1](u"SetLogOnInfo", u"", u"", u"somebody", u"secret");
+        EXPECT_EQ(exportPdf(report, folder / "x.pdf") == "", connection.isEmpty());
+        rename("update customers set name = 'Cy' where name = 'Di'");
+    }
+}
+
 TEST_F(Sources, aHostsLogonServesTables)
 {
     const Variant none;
