@@ -187,16 +187,20 @@ std::vector<KTString> collectOrigins(RDReportDefinition& report)
         names.push_back(database.getTableName(0)); // whose rows the expression gets
     for (const DBTableLink& link : database.getLinks()) // A path between two tables may lead through others.
         names.insert(names.end(), {link.getSourceTable().getName(), link.getDestinationTable().getName()});
+    std::ranges::sort(names, {}, &KTString::view);
+    names.erase(std::ranges::unique(names).begin(), names.end());
+    std::unordered_map<const QEConnectionInfo*, KTString> targets;
     for (const KTString& name : names) {
         const DBDatabaseTable* table = database.findTable(name);
         if (!table)
             continue;
         const DBConnectionInfo connection = table->getConnectionInfo();
-        texts.push_back(name + u" " + table->getQualifiedName() + u" " + connection.getDllName() + u" "
-            + describeTarget(connection));
+        const auto [target, isNew] = targets.try_emplace(&connection.getConnection());
+        if (isNew)
+            target->second = connection.getDllName() + u" " + describeTarget(connection);
+        texts.push_back(name + u" " + table->getQualifiedName() + u" " + target->second);
     }
     std::ranges::sort(texts, {}, &KTString::view);
-    texts.erase(std::ranges::unique(texts).begin(), texts.end());
     return texts;
 }
 
