@@ -221,6 +221,42 @@ TwipRect getBounds(const Items& items)
     return bounds;
 }
 
+// Whether texts stand side by side that tab stops can't keep apart.
+bool holdsNeighbours(const Items& column)
+{
+    constexpr std::ptrdiff_t mostItems = 100; // a damaged report may pile up thousands
+    const auto items = column | std::views::take(mostItems);
+    return std::ranges::any_of(items, [&](const Item& one) {
+        return std::ranges::any_of(items, [&](const Item& other) {
+            const bool areLevel = std::min(getBottom(one), getBottom(other)) - std::max(one.rect.top, other.rect.top)
+                > overlapOfNeighbours;
+            return areLevel && one.rect.right <= other.rect.left && !(one.isOneLine() && other.isOneLine());
+        });
+    });
+}
+
+// A frame may reach over neighbours that stand below its text. Then it ends with the text, so that they get columns.
+Bands cutBesideTexts(const Bands& columns)
+{
+    Items items(columns.get_allocator());
+    for (const Items& column : columns)
+        items.insert(items.end(), column.begin(), column.end());
+    std::pmr::vector<TwipRect> places(items.get_allocator());
+    std::pmr::vector<pages::TextFrame> frames(items.get_allocator());
+    places.reserve(items.size());
+    for (const Item& item : items) {
+        places.push_back({item.rect.left, 0, item.rect.right, 1}); // as if all were level
+        if (!item.onBox)
+            frames.push_back({&places.back(), item.object});
+    }
+    separateFrames(frames);
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        items[i].rect.left = places[i].left;
+        items[i].rect.right = places[i].right;
+    }
+    return cutIntoBands(std::move(items), &TwipRect::left, &TwipRect::right);
+}
+
 // Each column that a line meets gets a piece of it, unless its object needs the cell for itself. Only a line beside
 // such a cell makes a column.
 Bands cutIntoColumns(Items row)
@@ -236,6 +272,8 @@ Bands cutIntoColumns(Items row)
     }
     separateFrames(frames);
     Bands columns = cutIntoBands(std::move(row), &TwipRect::left, &TwipRect::right);
+    if (std::ranges::any_of(columns, holdsNeighbours))
+        columns = cutBesideTexts(columns);
     std::pmr::vector<TwipRect> places(columns.get_allocator());
     std::ranges::transform(columns, std::back_inserter(places), getBounds);
     int steps = 0;
@@ -418,13 +456,15 @@ class Flow {
 public:
     enum class Place { page, cellWithTables, cell };
 
-    Flow(Tables& tables, Place place, int depth, const TwipRect& area, std::string& out)
+    Flow(Tables& tables, Place place, int depth, const TwipRect& area, std::string& out,
+        pages::Colour background = pages::noColour)
         : m_tables(tables)
         , m_place(place)
         , m_depth(depth)
         , m_area(area)
         , m_top(area.top)
         , m_text(out)
+        , m_background(background)
     {
     }
 
@@ -436,6 +476,10 @@ public:
 
 private:
     void moveOn(Twips top, Twips height) { m_top = pages::limit(std::int64_t {std::max(m_top, top)} + height); }
+    bool hasOwnColour(const Item& item) const
+    {
+        return item.shading != pages::noColour && item.shading != m_background;
+    }
     void startParagraph(const Item&, Twips height);
     void addLine(const Item&);
     void addLevelLines(Items);
@@ -465,6 +509,7 @@ private:
     const TwipRect m_area;
     Twips m_top; // how far the text has come
     std::string& m_text;
+    const pages::Colour m_background; // of the cell
     std::string m_stops; // of the current line
     std::string m_line;
     pages::Colour m_shading = pages::noColour; // of the last row or paragraph
@@ -564,7 +609,7 @@ void Flow::startParagraph(const Item& item, Twips height)
     m_text += m_depth == 0 ? "\\pard\\plain" : startInCell(m_depth);
     m_isParagraphOpen = true;
     m_isLineAbove = false;
-    if (m_depth == 0 && item.shading != pages::noColour)
+    if (hasOwnColour(item))
         m_text += word("cbpat", m_tables.numberOf(item.shading));
     m_shading = item.shading;
     if (item.rect.top > m_top)
@@ -648,7 +693,11 @@ void Flow::addObject(const Item& item)
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
             + (hasHighLetters(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(paragraph) : "")
-            + writeIndents(paragraph, isOpenAtLeft ? end : left - spare, isOpenAtRight ? end : inset) + " ";
+            + writeIndents(paragraph, isOpenAtLeft ? end : left - spare, isOpenAtRight ? end : inset);
+        // Its own colour begins at the indentation, and is a band through the cell.
+        if (isInCell && isOpenAtRight && hasOwnColour(item))
+            m_text += word("li", 0) + word("fi", left + getSpaceBesideText(paragraph) + paragraph.leftIndent);
+        m_text += " ";
         m_tables.appendRuns(m_text, object, paragraph, Tables::LineBreaks::dropped);
     }
 }
@@ -689,12 +738,21 @@ void Flow::addTabbedLine(const Bands& columns)
 }
 
 // A cell shows the border and the background of an object that has it to itself.
+pages::Box getCellBox(const Items& column)
+{
+    const Item& item = column[0];
+    pages::Box box = column.size() == 1 && !item.isLine() ? item.box : pages::Box();
+    if (box.border.background == pages::noColour)
+        box.border.background = item.shading;
+    return box;
+}
+
 std::string Flow::writeCellFormat(const Items& column)
 {
     const Item& item = column[0];
-    const pages::Box box = column.size() == 1 && !item.isLine() ? item.box : pages::Box();
+    const pages::Box box = getCellBox(column);
     const pages::Border& border = box.border;
-    const pages::Colour shading = border.background != pages::noColour ? border.background : item.shading;
+    const pages::Colour shading = border.background;
     const std::uint16_t rotation = column.size() == 1 && item.object ? item.object->rotation : 0;
     const char* direction = rotation == 90 ? "\\cltxbtlr" : rotation == 270 ? "\\cltxtbrl" : "";
     return direction + writeBorder(box, "\\clbrdrt", border.top) + writeBorder(box, "\\clbrdrl", border.left)
@@ -729,7 +787,7 @@ void Flow::addGridCell(const pages::Grid& grid, const pages::Grid::Cell& cell, s
         if (object.isVisible)
             items.push_back({object.contentRect, &object, getBox(object)});
     }
-    Flow flow(m_tables, Place::cell, m_depth + 1, cell.rect, texts);
+    Flow flow(m_tables, Place::cell, m_depth + 1, cell.rect, texts, cell.background);
     flow.addRows(std::move(items));
     flow.endCell();
 }
@@ -862,13 +920,14 @@ void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
             const Items* const onBox = items->size() == 1 ? first.onBox : nullptr;
             const bool holdsTables = onBox && m_depth < deepest && !fitOneCell(*onBox);
             Flow cell(m_tables, holdsTables ? Place::cellWithTables : Place::cell, m_depth + 1,
-                {left, top, right, bounds.bottom}, cells);
+                {left, top, right, bounds.bottom}, cells, getCellBox(*items).border.background);
             Items content = onBox ? *onBox : *items;
             for (Item& item : content) {
                 if (item.object && !item.onBox && item.box.hasLines() && !holdsTables)
                     item.rect = item.object->contentRect;
             }
-            if (items->size() == 1 && first.needsCell()) // the space above lines that run up would lie beside them
+            // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame.
+            if (items->size() == 1 && first.needsCell() && !first.object->picture)
                 cell.skipTo(onBox ? first.rect.top : content[0].rect.top);
             cell.addRows(std::move(content));
             cell.endCell();
@@ -895,7 +954,7 @@ void Flow::addBand(const Items& items, const TwipRect& band)
     beginTableAt(band.top);
     const TwipRect area {m_area.left, band.top, std::min(band.right, m_area.right), band.bottom};
     std::string text;
-    Flow cell(m_tables, Place::cell, m_depth + 1, area, text);
+    Flow cell(m_tables, Place::cell, m_depth + 1, area, text, shading);
     cell.addRows(items);
     cell.endCell();
     addRow("\\trowd\\ltrrow\\trgaph0\\trleft0" + word("trrh", area.height()) + writeCellFormat({{.shading = shading}})

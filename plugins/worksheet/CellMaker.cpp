@@ -15,6 +15,7 @@ using Overflow = xls::Style::Overflow;
 
 constexpr Twips besideText = 80; // the inner margins of a cell
 constexpr Twips reserve = 32; // a part of a text's width, for programs that measure a little wider
+constexpr std::uint16_t plainFont = 0; // of cells without formats
 
 const pages::NumberFormat& getNumberFormat(const pages::Field& field)
 {
@@ -53,6 +54,8 @@ CellMaker::CellMaker(xls::Workbook& book, Options given)
     : options(given)
     , m_book(book)
 {
+    if (!options.keepsFormats)
+        m_measures[plainFont] = pages::findMeasure({.face = xls::Font().face, .size = xls::Font().size});
 }
 
 void CellMaker::beginPage()
@@ -284,11 +287,17 @@ Twips CellMaker::getCellWidth(const xls::Cell& cell, Twips textWidth)
 
 Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& object)
 {
-    if (isTurned(object) || !options.keepsFormats)
+    if (isTurned(object) || object.text.isEmpty())
         return 0;
     const std::u16string_view text = getShownText(object);
-    const Twips frame = object.contentRect.width(); // the page cuts or breaks what is wider
     const bool wraps = cell.style.overflow == Overflow::wraps;
+    Twips frame = object.contentRect.width(); // the page cuts or breaks what is wider
+    if (!options.keepsFormats) { // The letters may be larger than on the page, and all its lines are one.
+        const pages::Line& line = object.text.paragraphs[0].lines[0];
+        const double growth = 1. * xls::Font().size / std::max(getLargestFont(line).size, 1);
+        const Twips lineCount = wraps ? 1 : object.contentRect.height() / std::max(getHeight(line), 1);
+        frame = pages::limit(std::llround(frame * std::max(growth, 1.) * std::max(lineCount, 1)));
+    }
     const Twips widest = std::min(wraps ? breakIntoLines(cell, text, frame).longestWord : measure(cell, text), frame);
     return getCellWidth(cell, widest);
 }
@@ -340,10 +349,7 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
 
 std::int32_t CellMaker::countPlainLines(std::u16string_view text, Twips cellWidth)
 {
-    static const xls::Font usual;
     const xls::Cell cell;
-    if (std::shared_ptr<const plat::Font>& measure = m_measures[cell.style.font]; !measure)
-        measure = pages::findMeasure({.face = usual.face, .size = usual.size});
     const Twips room = cellWidth - besideText - cellWidth / reserve;
     std::int32_t count = 0;
     for (std::size_t begin = 0; begin <= text.size();) {

@@ -28,7 +28,7 @@ public:
     void indent(xls::Cell&, const pages::Object&, Twips cellLeft, Twips cellWidth, Twips least = 0);
     static Twips getCellWidth(const xls::Cell&, Twips textWidth); // with margins and indentation
     // Returns the width at which a worksheet program breaks no word that the page shows whole, and has room for a text
-    // of one line. It is 0 without formats.
+    // of one line.
     Twips getNeededWidth(const xls::Cell&, const pages::Object&);
     // Returns the height at which it shows all lines that the page shows.
     Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth);

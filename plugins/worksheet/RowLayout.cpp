@@ -329,10 +329,19 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         picture.bottom.fraction /= block.rows[0].height;
         block.rows[0].hasEstimatedHeight = false;
     }
-    if (m_wanted.keepsFormats) {
-        std::vector<bool> isTaken(cells.size());
-        for (const CellSource& source : sources)
-            isTaken[source.column] = true;
+    std::vector<bool> isTaken(cells.size());
+    for (const CellSource& source : sources)
+        isTaken[source.column] = true;
+    if (!m_wanted.keepsFormats) {
+        for (const CellSource& source : sources) {
+            const xls::Cell& cell = cells[source.column];
+            const auto next =
+                std::find(isTaken.begin() + static_cast<std::ptrdiff_t>(source.column) + 1, isTaken.end(), true);
+            if (next != isTaken.end() && cell.style.overflow == xls::Style::Overflow::spills) // which would cut it
+                widenColumns(source.column, static_cast<std::size_t>(next - isTaken.begin()) - 1,
+                    m_cells.getNeededWidth(cell, *source.object));
+        }
+    } else {
         for (const CellSource& source : sources) {
             const std::size_t column = source.column;
             xls::Cell& cell = cells[column];

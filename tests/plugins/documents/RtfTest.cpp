@@ -254,6 +254,18 @@ TEST_F(Rtf, justifiedLinesEndWithTheirColour)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("qj.li-10.ri-10[^0-9][^\n]*Goods remain"));
 }
 
+// White letters on a white cell would be lost.
+TEST_F(Rtf, theColouredHeadingInAFrameKeepsItsColour)
+{
+    const Late subreport = section(u"GF2")(u"AddSubreportObject", u"Recipient", 0, 0);
+    const Late heading = subreport(u"OpenSubreport")(u"Sections")[u"RH"];
+    heading(u"AddTextObject", u"Ship to", 100, 60).put(u"TextColor", 0xFFFFFF);
+    heading.put(u"BackColor", 0x332211);
+    subreport(u"OpenSubreport")(u"Sections")[u"RF"](u"AddTextObject", u"Bristol", 100, 60);
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, AllOf(ContainsRegex("intbl.cbpat[0-9]+[^\n]*Ship to"), Not(ContainsRegex("cbpat[^\n]*Bristol"))));
+}
+
 TEST_F(Rtf, theFrameOfASubreportAtTheTopOfItsSectionIsKept)
 {
     section(u"D").put(u"BackColor", 0xF0E0D0);
@@ -461,6 +473,28 @@ TEST_F(Rtf, aFrameIsNoHigherThanItsTextBesideSomethingHigh)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), isInOneRow);
     terms.put(u"Suppress", true);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(isInOneRow));
+}
+
+TEST_F(Rtf, anAddressStaysBesideTheTextBelowAWideTitle)
+{
+    addText(u"GF2", u"1\n2\n3\n4", {0, 0, 500, 950}); // as high as a logo
+    addText(u"GF2", u"Harbour Ltd", {700, 0, 6000, 300});
+    addText(u"GF2", u"Price list", {700, 400, 6000, 640});
+    addText(u"GF2", u"Quay Street\nBristol", {5600, 400, 8000, 900}).put(u"HorAlignment", std::int32_t {vxRightAlign});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("Price list}.cell"));
+}
+
+// Word processors draw pictures over the lines of their cells.
+TEST_F(Rtf, aPictureLeavesItsFrameFree)
+{
+    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF0000FF}});
+    std::ofstream(folder / "photo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    const Late photo = section(u"GF2")(u"AddPictureObject", text(folder / "photo.png"), 0, 0);
+    putFrame(photo);
+    photo.put(u"Top", 200);
+    addText(u"GF2", u"Sieve", {3000, 200, 5000, 440});
+    EXPECT_THAT(
+        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*sb40.li40[^\n]*pict"));
 }
 
 // Or the columns would leave the text no room.

@@ -578,6 +578,27 @@ TEST_F(Worksheet, whatFitsItsFrameFitsItsCell)
     }
 }
 
+// Without formats, letters may be larger than on the page.
+TEST_F(Worksheet, smallLettersFitTheirCellsWithoutFormats)
+{
+    items.run("update items set name = 'Pacific Industrial Supply' where id = 3");
+    const struct {
+        const Late& object;
+        const char16_t* text;
+        const char* value;
+    } cases[] = {{name, u"Pacific Industrial Supply", "'Pacific Industrial Supply'"}, {day, u"12/1/1999", "36495"}};
+    for (const auto& [object, shown, value] : cases) {
+        object(u"Font").put(u"Size", 7);
+        object.put(u"Width", plat::findFont({.height = -140, .face = u"Arial"})->getWidth(shown) + 40);
+        const Twips needed = plat::findFont({.height = -200, .face = u"Arial"})->getWidth(shown);
+        EXPECT_GE(std::stoi(read(vxEFTExcelDataOnly, "width(" + std::string(value) + ")")), needed + 60) << value;
+    }
+    name.put(u"Width", 1000); // for several lines, which become one
+    name.put(u"CanGrow", true);
+    EXPECT_GE(10 * std::stoi(read(vxEFTExcelDataOnly, "start(find(7)[1])")),
+        plat::findFont({.height = -200, .face = u"Arial"})->getWidth(u"Pacific Industrial Supply"));
+}
+
 // A font with room for accents above its letters puts them lower than another one.
 TEST_F(Worksheet, figuresStandInOneLineWithTheNamesBesideThem)
 {
