@@ -91,11 +91,12 @@ def measure_documents(programs, scratch):
 def measure_invoices(programs, scratch):
     subprocess.check_call([programs / "example-reports", scratch])
     command = programs / "host-workloads", "invoices", scratch / "invoice.rpt", scratch / "invoice.pdf"
-    # The loop takes a tenth of the time. With ten times as many invoices it meets as many slow moments of the machine.
+    # The start of the programs, which `start` measures, hardly counts among 3,000 invoices.
     costs = compare({"kept": [*command, "kept", "1000"], "tenth": [*command, "kept", "100"],
-                     "opened": [*command, "opened", "1000"],
-                     "plain loops": [programs / "plain-loop", scratch / "shop.db", "invoices", "10000"]}, rounds=12)
-    return {name: cost.seconds for name, cost in costs.items()} | {"plain loop": costs["plain loops"].seconds / 10}
+                     "opened": [*command, "opened", "3000"],
+                     "plain loop": [programs / "plain-loop", scratch / "shop.db", "invoices", "3000"]}, rounds=10)
+    figures = {name: cost.seconds for name, cost in costs.items()}
+    return figures | {name: figures[name] / 3 for name in ("opened", "plain loop")}
 
 
 def measure_parameter(programs, scratch):
