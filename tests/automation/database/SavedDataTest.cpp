@@ -88,6 +88,28 @@ TEST_F(DataInFile, isGoneWhenItWasDiscarded)
     EXPECT_THAT(saveAndListStreams(), Not(testing::Contains("\5SummaryInformation 0")));
 }
 
+// Whether the host has asked for it before doesn't matter.
+TEST_F(DataInFile, isLeftOutAfterTheTablesHaveChanged)
+{
+    addOrders();
+    const std::function<void(bool)> changes[] = {
+        [&](bool) { report(u"Database")(u"Tables")[1](u"SetTableLocation", text(data.getPath()), u"orders", u""); },
+        [&](bool isAsked) {
+            data.run(isAsked ? "alter table orders add more integer" : "alter table orders add note integer");
+            report(u"Database")(u"Verify");
+        },
+    };
+    for (const auto& change : changes) {
+        for (const bool isAsked : {false, true}) {
+            exportPage();
+            EXPECT_TRUE(!isAsked || report(u"HasSavedData").isTrue());
+            change(isAsked);
+            EXPECT_EQ(save(), "");
+            EXPECT_FALSE(open()(u"HasSavedData").isTrue()) << isAsked;
+        }
+    }
+}
+
 TEST_F(DataInFile, isNotWaitedForAfterACancel)
 {
     addTable(u"customers");

@@ -12,6 +12,7 @@
 #include "reportdef/containers/RDDestroy.h"
 #include "reportdef/containers/RDUpperLayers.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
+#include "reportdef/containers/document/RDKeptRecords.h"
 #include "reportdef/fieldmgr/formulas/RDReportFormulaInterface.h"
 #include "reportdef/olap/RDOLAPCubeManager.h"
 #include "reportdef/reportobj/pictures/RDBlobFieldObject.h"
@@ -199,6 +200,8 @@ void RDReportDocument::discardSavedData()
         m_definition->getCubeManager().refresh();
     if (m_dataSources)
         m_dataSources->discardSavedData();
+    if (!isSubreport() && !isRunning()) // A save that reads them anew goes on, whatever it finds in the database.
+        attachments.get<RDKeptRecords>() = {};
 }
 
 bool RDReportDocument::recordError(KTCode code, bool& handled)
