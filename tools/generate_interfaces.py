@@ -61,16 +61,16 @@ VALUES = {
     "IDispatch": ("plat::IDispatch*", "plat::Ref<plat::IDispatch>", "dispatch"),
     "IUnknown": ("plat::IUnknown*", "plat::Ref<plat::IUnknown>", "unknown"),
 }
-# The guards of members: the name in C++, and what the reference says.
+# The guards of members: the name in C++, and when the reference says that the member may be used.
 GUARDS = {
     "always": ("none", ""),
     "alive": ("alive", ""),
-    "idle": ("idle", "Refused while a job runs on the report."),
-    "design": ("design", "Refused while the report is formatted."),
-    "changeable": ("changeable", "While the report is formatted, allowed only in the section's format event."),
+    "idle": ("idle", "idle"),
+    "design": ("design", "design"),
+    "changeable": ("changeable", "event"),
     # With these two, the engine's function compares the values first, and then refuses.
-    "regrouping": ("alive", "While a job runs on the report, another value is refused."),
-    "changing": ("alive", "While the report is formatted, another value is allowed only in the section's format event."),
+    "regrouping": ("alive", "idle or same"),
+    "changing": ("alive", "event or same"),
 }
 KINDS = {"get": "get", "put": "put", "putref": "putReference", "call": "method"}
 

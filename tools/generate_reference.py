@@ -27,7 +27,9 @@ C++ writes that, and what the results mean.
 - Collections count from 1, and show the report as it is at the time of each call.
 - Lengths are twips, 1440 to the inch. Arguments in [brackets] may be left out; the member changes those with a `*`.
 - A field that is given as a variant is its object, or its name as formulas write it: `{orders.amount}`, `{@Net}`.
-- Reading is allowed while the report is busy, unless the member says otherwise.
+- Brackets behind a use say when it is allowed; without them, it always is. *idle*: while no job runs on the report.
+  *design*: while the report isn't being formatted. *event*: the same, and in the section's format event. *or same*: at
+  any time with the value that the property has.
 - Where nothing else is said, a property shows in PDF, HTML, both forms of RTF and .xls. RTF alone is the exact form.
   "Shows in no document" is said of what serves hosts, viewers, people or a design.
 - Defaults are those of new objects. A property that differs from object to object has none here.
@@ -92,20 +94,23 @@ def documents_text(member, documents):
     return f"Doesn't show in {' or '.join(missing)}.".replace("-", " ") if missing else ""
 
 
+def use_text(slot):
+    when = GUARDS[slot.guard][1]
+    return ACCESS[slot.kind] + f" ({when})" * bool(when)
+
+
 def member_row(tables, slots, default, documents):
     """One row for a method, or for the getter and the setters of a property."""
     first = slots[0]
     is_put = first.kind.startswith("put")
     parameters = first.parameters[:-1] if is_put else first.parameters
     result = first.parameters[-1].type if is_put else first.result
-    notes = [line for slot in slots for line in slot.comment] + [GUARDS[slot.guard][1] for slot in slots]
+    notes = [line for slot in slots for line in slot.comment]
     notes.insert(len(first.comment), documents_text(first.name, documents))
-    if any(slot.kind == "get" and GUARDS[slot.guard][1] for slot in slots):
-        notes.append("So is reading.")
     cells = [
         f"`{first.name}`",
         str(first.id),
-        ", ".join(ACCESS[slot.kind] for slot in slots),
+        ", ".join(map(use_text, slots)),
         ", ".join(argument_text(tables, one) for one in parameters),
         type_text(tables, result),
         default if not default or default.startswith("as in ") else f"`{default}`",
