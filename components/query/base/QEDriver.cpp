@@ -1,6 +1,6 @@
 #include "query/base/QEDriver.h"
 
-#include "ktlib/base/KTText.h"
+#include "query/base/QESQLScanner.h"
 
 KTString QETableInfo::getQualifiedName() const
 {
@@ -26,7 +26,9 @@ QECode QEStatement::findTypes()
 
 bool QEIsSelect(std::u16string_view sql)
 {
-    sql.remove_prefix(std::min(sql.find_first_not_of(u" \t\r\n"), sql.size()));
-    return (StringStartsWith(sql, u"SELECT", KTCase::ignore) || StringStartsWith(sql, u"WITH", KTCase::ignore))
-        && sql.find(u';') == sql.npos;
+    std::vector<QESQLToken> tokens = QEScanSQL(sql);
+    while (!tokens.empty() && tokens.back().text == u";")
+        tokens.pop_back();
+    return !tokens.empty() && (tokens.front().isKeyword("SELECT") || tokens.front().isKeyword("WITH"))
+        && std::ranges::find(tokens, std::u16string_view(u";"), &QESQLToken::text) == tokens.end();
 }

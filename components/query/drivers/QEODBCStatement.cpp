@@ -178,9 +178,10 @@ bool QEODBCStatement::suits(std::span<const QEBoundValue> parameters) const
             || value.failed())
             continue;
         const QEStorage inferred = QEStorageOf(QEODBCColumn({}, type, size, {}).type);
+        const double greatest = type == SQL_SMALLINT ? INT16_MAX : type == SQL_INTEGER ? INT32_MAX : 0x1p62;
         const auto* real = std::get_if<double>(&value->getContent());
-        const bool isWhole =
-            (real && *real == std::trunc(*real)) || std::holds_alternative<std::int64_t>(value->getContent());
+        const bool isWhole = (real && *real == std::trunc(*real) && std::abs(*real) <= greatest)
+            || std::holds_alternative<std::int64_t>(value->getContent());
         const bool isFraction = !isWhole && (real || std::holds_alternative<plat::Decimal>(value->getContent()));
         const bool isMoment = std::holds_alternative<QEMoment>(value->getContent());
         const bool isSuitable = isMoment ? inferred == QEStorage::moment || inferred == QEStorage::text

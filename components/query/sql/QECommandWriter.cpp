@@ -51,7 +51,8 @@ private:
     void replace(const QESQLToken& first, const QESQLToken& last);
     QEResult<const QEParameter*> takeParameter(std::u16string_view& text) const;
     QEResult<std::vector<plat::Variant>> getValues(const QEParameter&) const;
-    QECode writeParameter(const QEParameter&, QEType);
+    bool mayMeetText(std::size_t place) const;
+    QECode writeParameter(const QEParameter&, QEType, bool mayMeetText = false);
     QEResult<FilledText> fillIn(std::u16string_view literal) const;
     QECode writeLiteral(std::size_t place);
     QECode writeText(std::u16string_view literal);
@@ -116,8 +117,21 @@ static bool endsWithWord(std::u16string_view text, std::u16string_view word)
         && StringStartsWith(text.substr(text.size() - word.size()), word, KTCase::ignore);
 }
 
+// SQLite makes "5.0" of the number 5.0 where that is joined to a text or compared with one, and "5" of an integer. But
+// it divides integers as such.
+bool CommandWriter::mayMeetText(std::size_t place) const
+{
+    auto isBeside = [&](std::u16string_view signs) {
+        auto isSign = [&](std::size_t i) {
+            return i < m_tokens.size() && signs.find(m_tokens[i].text[0]) != signs.npos;
+        };
+        return isSign(place - 1) || isSign(place + 1);
+    };
+    return !m_out.getDialect().numberFunction.isEmpty() && isBeside(u"=<>|") && !isBeside(u"+-*/%");
+}
+
 // Several values make a list, which is put in brackets: "IN {?Countries}" or "IN ({?Countries})".
-QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type)
+QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, bool mayMeetText)
 {
     std::vector<plat::Variant> values = TRY(getValues(parameter));
     std::u16string_view before = m_out.getText();
@@ -133,7 +147,9 @@ QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type)
             if (!std::holds_alternative<std::monostate>(plain.getContent()))
                 value = plat::Variant(QETextOf(plain.getContent()).view());
         }
-        m_out.writeValue(std::move(value), type);
+        const double* number = mayMeetText ? value.getIf<double>() : nullptr;
+        const bool isWhole = number && *number == std::trunc(*number) && std::abs(*number) < QEFirstInexact;
+        m_out.writeValue(std::move(value), isWhole ? QEType::int64 : type);
         separator = u", ";
     }
     if (needsBrackets)
@@ -248,12 +264,17 @@ QECode CommandWriter::writeLiteral(std::size_t place)
 QECode CommandWriter::run()
 {
     m_out.noteCommand();
+    // Nothing could follow a semicolon at the end, not even the bracket after a subquery.
+    while (!m_tokens.empty() && m_tokens.back().text == u";" && QEIsSelect(m_rest)) {
+        m_rest = {m_rest.data(), m_tokens.back().text.data()};
+        m_tokens.pop_back();
+    }
     for (std::size_t place = 0; place < m_tokens.size(); ++place) {
         std::u16string_view text = m_tokens[place].text;
         if (m_tokens[place].kind == QESQLToken::Kind::parameter) {
             replace(m_tokens[place], m_tokens[place]);
             const QEParameter* parameter = TRY(takeParameter(text));
-            TRY(writeParameter(*parameter, parameter->getType()));
+            TRY(writeParameter(*parameter, parameter->getType(), mayMeetText(place)));
         } else if (m_tokens[place].kind == QESQLToken::Kind::literal
             && text.find(QESQLToken::parameterStart) != text.npos && text.back() == text[text.find_first_of(u"'\"$")]) {
             TRY(writeLiteral(place));

@@ -193,8 +193,9 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
 static void addTypes(QEStatementText& text, const QEDialect& dialect)
 {
     const std::vector<QESQLToken> tokens = QEScanSQL(text.sql, dialect);
-    if (std::ranges::count(tokens, std::u16string_view(u"?"), &QESQLToken::text) != std::ssize(text.values))
-        return; // There is an operator of that name.
+    auto count = [&](std::u16string_view sign) { return std::ranges::count(tokens, sign, &QESQLToken::text); };
+    if (count(u"?") != std::ssize(text.values) || count(u";") > 0)
+        return; // There is an operator of that name, or another statement.
     for (const bool areFactors : {true, false}) { // A date takes whole days alone: "day + 7 * {?weeks}".
         for (const bool areTexts : {false, true})
             text.otherForms.push_back(writeTypes(text, tokens, {areFactors, true, areTexts}));
@@ -207,7 +208,7 @@ QEResult<QEStatementText> QESQLWriter::take()
     if (m_hasBadName)
         return QEFail(plat::E_INVALIDARG, u"The database has no way to write a name.");
     QEStatementText text {std::move(m_sql), std::move(m_values)};
-    if (m_hasCommand && m_dialect.hasStrictTypes && !text.values.empty() && QEIsSelect(text.sql))
+    if (m_hasCommand && m_dialect.hasStrictTypes && !text.values.empty())
         addTypes(text, m_dialect);
     return text;
 }

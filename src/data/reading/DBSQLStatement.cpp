@@ -262,11 +262,20 @@ static std::optional<std::vector<ShownValue>> findShownValues(SQLTokens command,
     return values;
 }
 
+// A semicolon at the end may not be shown.
+static SQLTokens withoutEnd(SQLTokens tokens)
+{
+    while (!tokens.empty() && tokens.back().text == u";")
+        tokens = tokens.first(tokens.size() - 1);
+    return tokens;
+}
+
 std::optional<KTString> takeEditOfCommand(
     std::u16string_view command, std::u16string_view shown, std::u16string_view edited, const QEDialect& dialect)
 {
-    const std::vector<QESQLToken> before = QEScanSQL(shown, dialect), after = QEScanSQL(edited, dialect);
-    const auto values = findShownValues(QEScanSQL(command, dialect), before);
+    const std::vector<QESQLToken> own = QEScanSQL(command, dialect), before = QEScanSQL(shown, dialect),
+                                  after = QEScanSQL(edited, dialect);
+    const auto values = findShownValues(withoutEnd(own), withoutEnd(before));
     if (!values)
         return {};
     const QEPlaces places = QEAlign(

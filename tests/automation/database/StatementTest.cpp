@@ -203,7 +203,7 @@ TEST_F(Statements, aCommandTakesItsNewTextAndKeepsItsParameters)
 {
     addParameter(15);
     report(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()),
-        u"select id, amount as v from orders where amount > {?p} and id <> 2");
+        u"select id, amount as v from orders where amount > {?p} and id <> 2;");
     addField(u"{ado.v}");
     EXPECT_EQ(print(), "40.00 80.00");
     std::string sql = statement();
