@@ -93,6 +93,20 @@ TEST(DatabaseQuery, runsCommandsAndExpressions)
     });
 }
 
+// PostgreSQL once took the parameter for a whole number, too.
+TEST(DatabaseQuery, keepsTheWholeNumbersOfAnOlderCommand)
+{
+    DataReport report;
+    const DBParameterInfo values[] = {{u"n", {{2.0}}}};
+    report.add(getServerShop(),
+        {.kind = QETableKind::command, .location = u"c", .commandText = u"select id * {?n} as n from orders"},
+        {values});
+    report.database.getTable(0)->getEngineTable().getFields()[0]->setType(QEType::int32);
+    report.show({u"c.n"});
+    for (int run = 0; run < 2; ++run)
+        EXPECT_EQ(report.rows(), "20|22|24");
+}
+
 static void expectProcedureOn(const KTString& server)
 {
     DataReport report;

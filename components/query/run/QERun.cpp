@@ -279,11 +279,26 @@ QECode QERun::run(const QERunStep& step)
         if (m_statement && checkColumns(step).failed()) // It knows the columns as they are now.
             end(step, false);
     }
-    const bool isKept = m_statement != nullptr;
-    if (!isKept) {
+    auto prepareForReport = [&]() -> QECode {
         TRY(prepare(step));
-        TRY(checkColumns(step));
-    }
+        const QECode code = checkColumns(step);
+        if (code.succeeded() || step.text.otherForms.empty())
+            return code;
+        // What a parameter makes a decimal now may have been a whole number when the report was saved.
+        plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
+        QERunStep other = step;
+        other.text.otherForms.clear();
+        for (const KTString& form : step.text.otherForms) {
+            other.text.sql = form;
+            if (prepare(other).succeeded() && checkColumns(other).succeeded())
+                return {};
+        }
+        plat::setErrorInfo(std::move(refusal));
+        return code;
+    };
+    const bool isKept = m_statement != nullptr;
+    if (!isKept)
+        TRY(prepareForReport());
     // A procedure isn't called twice. So it is prepared before each call, which shows in time whether the session is
     // lost.
     const bool isCall = m_statement->getColumns().empty() || step.text.sql.startsWith(u"{call ", KTCase::exact);
@@ -292,8 +307,7 @@ QECode QERun::run(const QERunStep& step)
     if (isCall || !(code == qe::columnMissing || (isKept && code == qe::databaseError)))
         return code;
     end(step, false); // Its tables have changed since it was prepared, or since SQLite last looked at its file.
-    TRY(prepare(step));
-    TRY(checkColumns(step));
+    TRY(prepareForReport());
     return execute(step);
 }
 

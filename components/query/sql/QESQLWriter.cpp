@@ -146,15 +146,29 @@ static std::u16string_view typeNameOf(const QEBoundValue& bound, bool hasText)
     return storage == QEStorage::moment ? u"DATE" : storage != QEStorage::text ? u"INTEGER" : hasText ? u"TEXT" : u"";
 }
 
-// As a factor, 19 would be an integer, and 19 / 100 would be 0 while 5.5 / 100 isn't.
+// As a factor, 19 would be an integer, and 19 / 100 would be 0 while 5.5 / 100 isn't. So would (100 - 19) / 100.
 static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, QEType type)
 {
-    auto isSign = [&](std::size_t i) {
-        return i < tokens.size() && (tokens[i].text == u"*" || tokens[i].text == u"/");
-    };
+    auto has = [&](std::size_t i, std::u16string_view text) { return i < tokens.size() && tokens[i].text == text; };
+    auto isSign = [&](std::size_t i) { return has(i, u"*") || has(i, u"/"); };
+    std::size_t before = place - 1, after = place + 1;
+    const bool isInList = has(before, u",") && has(after, u","); // of perhaps thousands
     const QEStorage storage = QEStorageOf(type);
-    const bool isNumber = storage == QEStorage::real || storage == QEStorage::decimal;
-    return isNumber && (isSign(place - 1) || isSign(place + 1));
+    if (isInList || (storage != QEStorage::real && storage != QEStorage::decimal))
+        return false;
+    for (int depth = tokens[place].depth; !isSign(before) && !isSign(after); --depth) {
+        // Next, what stands beside the parentheses around it, or beside the function that they belong to.
+        while (before < tokens.size() && tokens[before].depth >= depth)
+            --before;
+        while (after < tokens.size() && tokens[after].depth >= depth)
+            ++after;
+        if (before >= tokens.size() || tokens[before + 1].isKeyword("SELECT")) // There are none, or a subquery.
+            return false;
+        --before;
+        if (before < tokens.size() && tokens[before].isName() && !tokens[before].isKeyword("FROM"))
+            --before;
+    }
+    return true;
 }
 
 namespace {

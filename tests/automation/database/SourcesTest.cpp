@@ -175,6 +175,52 @@ TEST_F(Sources, aHostsLogonServesTables)
     EXPECT_FALSE(tables()[1](u"TestConnectivity").isTrue());
 }
 
+// Also beside the reports of others, and if the host logs on one table alone, or only the server.
+TEST_F(Sources, aReportShowsWhatItsOwnUserMaySee)
+{
+    runOn(getServerShop(),
+        {"create table plans (name varchar(9))", "insert into plans values ('open'), ('secret')",
+            "create role clerk login password 'entry'", "grant select on plans to clerk",
+            "alter table plans enable row level security",
+            "create policy visible on plans for select to clerk using (name = 'open')"});
+    auto addTo = [](const Late& to) {
+        to(u"Database")(u"Tables")(u"Add", u"plans", Variant(), server(), Variant(), u"odbc");
+        to(u"Sections")[u"D"](u"AddFieldObject", u"{plans.name}", 0, 0);
+    };
+    addTo(report);
+    addTo(report(u"Sections")[u"RF"](u"AddSubreportObject", u"s", 0, 0)(u"OpenSubreport"));
+    reopen();
+
+    auto properties = makeObject<QEPropertyBag>();
+    QEReadConnectionText(getServerShop(), *properties);
+    const KTString driver = KTString(u"Driver=PostgreSQL Unicode;Port=") + properties->getText(u"Port");
+    const struct {
+        const char16_t* user;
+        const char16_t* password;
+        const char* shown;
+    } users[] = {{u"clerk", u"entry", "open open"}, {u"tester", u"secret", "open secret open secret"}};
+    std::vector<Late> opened;
+    for (const bool isServer : {false, false, true, true}) {
+        for (const auto& [user, password, shown] : users) {
+            SCOPED_TRACE(testing::Message() << KTString(user).toUtf8() << " " << isServer);
+            opened.push_back(report = application(u"OpenReport", text(path)));
+            if (isServer)
+                database()(u"LogOnServerEx", u"odbc", u"127.0.0.1", u"postgres", user, password, u"", driver.view());
+            else
+                tables()[1](u"SetLogOnInfo", u"", u"", user, password);
+            EXPECT_EQ(print(), shown);
+        }
+    }
+    database()(u"LogOffServer", u"odbc", u"127.0.0.1", u"postgres", u"tester"); // and not the clerk
+    report = application(u"OpenReport", text(path));
+    EXPECT_EQ(print(), "open open");
+    for (const auto& [user, password, shown] : users) { // in the same report
+        tables()[1](u"SetLogOnInfo", u"", u"", user, password);
+        EXPECT_EQ(print(), shown);
+        database()(u"LogOffServer", u"odbc", u"127.0.0.1");
+    }
+}
+
 TEST_F(Sources, aWrongPasswordAndAMissingRightAreToldInTheServersWords)
 {
     runOn(getServerShop(), {"drop role if exists guest", "create role guest login password 'entry'"});
@@ -936,6 +982,8 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
             19.0, "119"},
         {u"(select price * 1000 * (1 + {?p} / 100) x from sales where id = 1) union all (select 1 where {?p} is null)",
             vxNumberField, 19.0, "119"},
+        {u"select price * 1000 * ((100 - coalesce({?p}, 0)) / 100) x from sales where id = 1", vxNumberField, 10.0,
+            "90", true},
         {u"select id x from sales where day = date '2024-01-17' + 7 * {?p}", vxNumberField, 2.0, "1"},
         {u"select id x from sales where {?p} is null or day = {?p}", vxStringField, u"2024-01-05", "2"},
         {u"select concat({?p}, code) x from sales where id = 2", vxStringField, u"B", "BA"},
