@@ -232,6 +232,24 @@ KTCode DSReadingPass::takeRow()
     return m_data.records->addRecord(*m_record);
 }
 
+// What subreports have shown for former records goes with these. The views that a host has opened would keep both, also
+// in a file that is saved now. Each finds its data again when it is asked for.
+static void releaseFormerViews(DSDataSourceBase& source)
+{
+    const DSDataSourceRefList& references = source.getDataSourceManager().getReferences();
+    const DSDataSourceRef* present = references.findRef(source.getReportDocument().getMainReport());
+    if (!present || present->getBoundDataSource() != &source)
+        return;
+    for (const auto& reference : references.getAll()) {
+        const DSDataSourceBase* shown = reference->getBoundDataSource();
+        while (shown && shown->getParent())
+            shown = shown->getParent();
+        if (shown != &source && !reference->isHeld())
+            reference->bindDataSource(nullptr);
+    }
+    source.releaseSubreportDataSources(DSDataSourceBase::Release::ofEarlierReadings);
+}
+
 KTCode DSReadingPass::finishReading(DSStatusSink* sink)
 {
     m_examiner->releaseParameterLists();
@@ -242,6 +260,7 @@ KTCode DSReadingPass::finishReading(DSStatusSink* sink)
     if (!m_data.isPartial) {
         m_source.m_former.reset();
         m_source.releasePredecessor();
+        releaseFormerViews(m_source);
     }
     m_data.records->finishReading();
     m_data.valid.records = m_data.valid.filter = true;

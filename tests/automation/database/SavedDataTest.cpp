@@ -3,6 +3,7 @@
 #include "lumo/DatabaseOption.h"
 #include "lumo/Host.h"
 #include "messages/ktlib.h"
+#include "platform/com/SafeArray.h"
 #include "platform/storage/SampleStorage.h"
 
 #include <random>
@@ -490,6 +491,46 @@ TEST_F(DataInFile, isThatOfOneReadingWithItsSubreports)
         EXPECT_NE(exportPdf(report, folder / "x.pdf"), "");
         EXPECT_EQ(select(u"1"), expected) << "A reading that has failed takes nothing away.";
         data.run("alter table hidden rename to orders; alter table hidden2 rename to customers;");
+        select(u"2");
+        report.put(u"RecordSelectionFormula", u"{customers.id} = 1");
+        EXPECT_EQ(saveAndListStreams(), ofOne) << "A save that reads the database is a reading, too.";
+    }
+}
+
+// A viewer keeps a view of the group or of the subreport that it has shown.
+TEST_F(DataInFile, isThatOfTheLastRunAfterViewsOfAnotherCustomer)
+{
+    const Late columns = addTable(u"customers")(u"Fields");
+    addField(u"{customers.name}");
+    addOrdersOf(u"D", u"{customers.id}").put(u"Left", 3000);
+    report(u"AddGroup", 0, columns[1], +vxGCAnyValue, +vxAscendingOrder);
+    for (const char16_t* above : {u"RH", u"PH", u"GH1"})
+        report(u"Sections")[above].put(u"Suppress", true);
+    report(u"ParameterFields")(u"Add", u"customer", vxNumberField);
+    report.put(u"RecordSelectionFormula", u"{customers.id} = {?customer}");
+    auto select = [&](double customer) {
+        report(u"ParameterFields")[1](u"SetCurrentValue", customer);
+        return print();
+    };
+    ASSERT_EQ(select(1), "Ames 10.00 20.00 80.00");
+    ASSERT_EQ(save(), "");
+    const std::size_t sizeForOne = contentOf(path).size();
+    data.run("with recursive n(id) as (select 5 union all select id + 1 from n where id < 999)"
+             " insert into orders select id, 2, id * 1.234 from n;");
+    for (const char* const expected : {"Ames! 11.00 21.00 81.00", "Ames!! 12.00 22.00 82.00"}) {
+        const bool isOfGroup = expected[5] == ' ';
+        select(2);
+        auto open = [&](std::vector<std::int32_t> path) {
+            const Late view = report(u"PageEngine")(u"CreatePageGenerator", plat::SafeArray(std::move(path)));
+            (void)view(u"Pages")[1](u"RenderEPF", +vxUISafeArrayType);
+            return view;
+        };
+        const Late view = isOfGroup ? open({0}) : open({})(u"DrillOnSubreport", 1, 3100, 100);
+        (void)view(u"Pages")[1](u"RenderEPF", +vxUISafeArrayType);
+        data.run("update orders set amount = amount + 1; update customers set name = name || '!'");
+        EXPECT_EQ(select(1), expected);
+        EXPECT_EQ(save(), "");
+        EXPECT_LT(contentOf(path).size(), sizeForOne + 2000) << "It has what others have ordered.";
     }
 }
 

@@ -160,6 +160,8 @@ KTResult<bool> DataSourceManager::completeSavedData(Generate generate)
             references.push_back(reference.get());
     }
     for (DSDataSourceRef* reference : references) {
+        if (!isSaved(*reference)) // It is a view of records that have just been replaced.
+            continue;
         const KTResult<bool> isComplete = of(reference->getReportDocument()).completeDataOf(*reference, generate);
         if (isComplete.failed() && reference->isDrillDownRef() && isComplete.code() != codes::userCancelled) {
             KTRIgnoreError(); // The view's group may be gone. Its records are those of the whole report.
