@@ -118,7 +118,7 @@ std::set<std::string> readRefusedMembers()
     for (std::string line; std::getline(reference, line);) {
         if (line.starts_with("### "))
             type = line.substr(4);
-        constexpr std::string_view remarks[] = {"Refused while", "section's format event", "another value is refused"};
+        constexpr std::string_view remarks[] = {" put (", "Refused while"};
         auto isThere = [&](std::string_view remark) { return line.find(remark) != line.npos; };
         if (line.starts_with("| `") && std::ranges::any_of(remarks, isThere))
             members.insert(type + "." + line.substr(3, line.find('`', 3) - 3));
