@@ -93,18 +93,19 @@ TEST(DatabaseQuery, runsCommandsAndExpressions)
     });
 }
 
-// PostgreSQL once took the parameter for a whole number, too.
+// PostgreSQL once took the parameter for a whole number, too. But no report may go on without its VAT.
 TEST(DatabaseQuery, keepsTheWholeNumbersOfAnOlderCommand)
 {
-    DataReport report;
-    const DBParameterInfo values[] = {{u"n", {{2.0}}}};
-    report.add(getServerShop(),
-        {.kind = QETableKind::command, .location = u"c", .commandText = u"select id * {?n} as n from orders"},
-        {values});
-    report.database.getTable(0)->getEngineTable().getFields()[0]->setType(QEType::int32);
-    report.show({u"c.n"});
-    for (int run = 0; run < 2; ++run)
-        EXPECT_EQ(report.rows(), "20|22|24");
+    for (const auto& [sql, expected] : {std::pair {u"select id * {?n} as n from orders", "20|22|24"},
+             {u"select id * (1 + {?n} / 100) as n from orders", "has another type"}}) {
+        DataReport report;
+        const DBParameterInfo values[] = {{u"n", {{2.0}}}};
+        report.add(getServerShop(), {.kind = QETableKind::command, .location = u"c", .commandText = sql}, {values});
+        report.database.getTable(0)->getEngineTable().getFields()[0]->setType(QEType::int32);
+        report.show({u"c.n"});
+        for (int run = 0; run < 2; ++run)
+            EXPECT_THAT(report.rows(), testing::HasSubstr(expected));
+    }
 }
 
 static void expectProcedureOn(const KTString& server)

@@ -282,17 +282,15 @@ QECode QERun::run(const QERunStep& step)
     auto prepareForReport = [&]() -> QECode {
         TRY(prepare(step));
         const QECode code = checkColumns(step);
-        if (code.succeeded() || step.text.otherForms.empty())
+        if (code.succeeded() || step.text.olderForm.isEmpty())
             return code;
         // What a parameter makes a decimal now may have been a whole number when the report was saved.
         plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
-        QERunStep other = step;
-        other.text.otherForms.clear();
-        for (const KTString& form : step.text.otherForms) {
-            other.text.sql = form;
-            if (prepare(other).succeeded() && checkColumns(other).succeeded())
-                return {};
-        }
+        QERunStep older = step;
+        older.text = {step.text.olderForm, step.text.values};
+        if (prepare(older).succeeded() && checkColumns(older).succeeded())
+            return {};
+        end(step, false);
         plat::setErrorInfo(std::move(refusal));
         return code;
     };

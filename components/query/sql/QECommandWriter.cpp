@@ -121,13 +121,24 @@ static bool endsWithWord(std::u16string_view text, std::u16string_view word)
 // it divides integers as such.
 bool CommandWriter::mayMeetText(std::size_t place) const
 {
+    if (m_out.getDialect().numberFunction.isEmpty())
+        return false;
     auto isBeside = [&](std::u16string_view signs) {
         auto isSign = [&](std::size_t i) {
             return i < m_tokens.size() && signs.find(m_tokens[i].text[0]) != signs.npos;
         };
         return isSign(place - 1) || isSign(place + 1);
     };
-    return !m_out.getDialect().numberFunction.isEmpty() && isBeside(u"=<>|") && !isBeside(u"+-*/%");
+    auto follows = [&](std::size_t i, std::initializer_list<std::string_view> words) {
+        return i > 0 && i <= m_tokens.size()
+            && std::ranges::any_of(words, [&](auto word) { return m_tokens[i - 1].isKeyword(word); });
+    };
+    std::size_t list = place; // its opening bracket
+    while (list < m_tokens.size() && m_tokens[list].depth >= m_tokens[place].depth)
+        --list;
+    const bool isCompared =
+        isBeside(u"=<>|") || follows(place, {"IN", "LIKE", "BETWEEN", "AND"}) || follows(list, {"IN"});
+    return isCompared && !isBeside(u"+-*/%");
 }
 
 // Several values make a list, which is put in brackets: "IN {?Countries}" or "IN ({?Countries})".

@@ -146,16 +146,32 @@ static std::u16string_view typeNameOf(const QEBoundValue& bound, bool hasText)
     return storage == QEStorage::moment ? u"DATE" : storage != QEStorage::text ? u"INTEGER" : hasText ? u"TEXT" : u"";
 }
 
-// As a factor, 19 would be an integer, and 19 / 100 would be 0 while 5.5 / 100 isn't. So would (100 - 19) / 100.
-static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, QEType type)
+namespace {
+
+// Which factors are decimals. As an integer, 19 / 100 would be 0 while 5.5 / 100 isn't. So would (100 - 19) / 100.
+enum class Factors : std::uint8_t { none, ofQuotients, besideSign, all };
+
+// Which markers have a type. Without those of texts, only a text has one that is compared with null.
+struct TypedMarkers {
+    Factors factors = Factors::all;
+    bool areAll = false;
+    bool areTexts = false;
+};
+
+} // namespace
+
+static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, QEType type, Factors wanted)
 {
     auto has = [&](std::size_t i, std::u16string_view text) { return i < tokens.size() && tokens[i].text == text; };
-    auto isSign = [&](std::size_t i) { return has(i, u"*") || has(i, u"/"); };
+    auto isSign = [&](std::size_t i) { return has(i, u"/") || (has(i, u"*") && wanted != Factors::ofQuotients); };
     std::size_t before = place - 1, after = place + 1;
     const bool isInList = has(before, u",") && has(after, u","); // of perhaps thousands
     const QEStorage storage = QEStorageOf(type);
-    if (isInList || (storage != QEStorage::real && storage != QEStorage::decimal))
+    const bool isText = storage == QEStorage::text; // also of a parameter that gets its type later
+    if (wanted == Factors::none || !(isText || storage == QEStorage::real || storage == QEStorage::decimal))
         return false;
+    if (isInList || isText || wanted == Factors::besideSign)
+        return isSign(before) || isSign(after);
     for (int depth = tokens[place].depth; !isSign(before) && !isSign(after); --depth) {
         // Next, what stands beside the parentheses around it, or beside the function that they belong to.
         while (before < tokens.size() && tokens[before].depth >= depth)
@@ -171,17 +187,6 @@ static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, QETy
     return true;
 }
 
-namespace {
-
-// Which markers have a type. Without those of texts, only a text has one that is compared with null.
-struct TypedMarkers {
-    bool areFactors = true;
-    bool areAll = false;
-    bool areTexts = false;
-};
-
-} // namespace
-
 static KTString writeTypes(const QEStatementText& text, std::span<const QESQLToken> tokens, TypedMarkers typedMarkers)
 {
     std::u16string_view sql = text.sql;
@@ -192,7 +197,7 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
         const QEBoundValue& value = text.values[number++];
         const bool isTested = i + 1 < tokens.size() && tokens[i + 1].isKeyword("IS");
         std::u16string_view type;
-        if (typedMarkers.areFactors && isFactor(tokens, i, value.type))
+        if (isFactor(tokens, i, value.type, typedMarkers.factors))
             type = u"NUMERIC";
         else if (typedMarkers.areAll)
             type = typeNameOf(value, typedMarkers.areTexts || isTested);
@@ -210,11 +215,18 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
     auto count = [&](std::u16string_view sign) { return std::ranges::count(tokens, sign, &QESQLToken::text); };
     if (count(u"?") != std::ssize(text.values) || count(u";") > 0)
         return; // There is an operator of that name, or another statement.
-    for (const bool areFactors : {true, false}) { // A date takes whole days alone: "day + 7 * {?weeks}".
-        for (const bool areTexts : {false, true})
-            text.otherForms.push_back(writeTypes(text, tokens, {areFactors, true, areTexts}));
+    // A date takes whole days alone: "day + 7 * {?weeks}". That mustn't make whole numbers of all other factors.
+    KTString sql = writeTypes(text, tokens, {});
+    const bool hasFactors = sql != writeTypes(text, tokens, {Factors::none});
+    for (const Factors factors : {Factors::all, Factors::besideSign, Factors::ofQuotients, Factors::none}) {
+        if (!hasFactors && factors != Factors::none)
+            continue;
+        text.otherForms.push_back(writeTypes(text, tokens, {factors, true}));
+        if (factors == Factors::ofQuotients)
+            text.olderForm = text.otherForms.back();
+        text.otherForms.push_back(writeTypes(text, tokens, {factors, true, true}));
     }
-    text.sql = writeTypes(text, tokens, {});
+    text.sql = std::move(sql);
 }
 
 QEResult<QEStatementText> QESQLWriter::take()
