@@ -373,6 +373,7 @@ TEST_F(Effects, documentsAreThoseOfTheReference)
     const Late placed = details()(u"ReportObjects")[6];
     placed.put(u"Top", 1800);
     placed.put(u"Width", 3000); // for the time behind the date
+    details()(u"AddBoxObject", 1040, 0, 2070, 600); // around a field, within the section
     report(u"SaveAs", text(path), vxDefaultFileFormat);
     openAnew();
     const Survey survey(report);

@@ -26,6 +26,11 @@ TEST_F(FieldChanges, aSummaryFollowsItsTypeFactorAndField)
     EXPECT_EQ(listGroups(total), "80 40 ");
     total.put(u"SummaryOperationParameter", 2);
     EXPECT_THAT(listGroups(total), testing::StartsWith("20 "));
+    for (const int none : {-1, 65537}) {
+        EXPECT_EQ(total.tryPut(u"SummaryOperationParameter", none), E_INVALIDARG);
+        EXPECT_EQ(section(u"RF").tryCall(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTDNthLargest, 0, 0, none),
+            E_INVALIDARG);
+    }
     total(u"SetSummarizedField", u"{orders.id}");
     EXPECT_THAT(listGroups(total), testing::StartsWith("2 "));
     total.put(u"SummaryType", +vxSTSum);

@@ -156,6 +156,18 @@ TEST_F(Examples, renderStopsOnAnInterrupt)
         "out.pdf", "cancelled");
 }
 
+TEST_F(Examples, renderFindsItsPluginsInAProcessWithoutProc)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer itself needs /proc.";
+#endif
+    const std::string inCage = "unshare -rm sh -c 'mount -t tmpfs none /proc && exec \"$@\"' -- ";
+    if (runCommand(inCage + "true").status != 0)
+        GTEST_SKIP() << "This machine makes no cages.";
+    output(inCage + "render sales.rpt caged.pdf");
+    EXPECT_EQ(textOf("caged.pdf"), textOf("sales.pdf"));
+}
+
 TEST_F(Examples, theLongListingHasEveryRowAndTheRightTotals)
 {
     output("python3 " SOURCE_FOLDER "/bench/report/make-data.py long.db 3000");

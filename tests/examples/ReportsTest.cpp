@@ -306,10 +306,14 @@ int main()
         engine.check(options->put_FormatType(vxEFTHTML40));
         engine.check(options->put_DiskFileName(u"later.html"));
         engine.check(design.getReport().Export(false));
+
+        design.addTable("shop.db", u"items");
+        design.link({{u"{products.id}", u"{items.product_id}"}, {u"{products.price}", u"{items.price}"}});
+        design.link(u"{products.id}", u"{items.product_id}"); // would take the place of the other link
     });
 })";
     run(compileHost("copied.cpp -I" SOURCE_FOLDER "/examples/common build/libexample-common.a", "copied"));
-    run("cd sqlite && ../copied && test -s later.html");
+    run("cd sqlite && ! ../copied 2>refusal && grep 'replaces another link' refusal && test -s later.html");
     EXPECT_THAT(readPdf("sqlite/copied"), HasSubstr("-€14848.04"));
 }
 

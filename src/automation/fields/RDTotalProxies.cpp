@@ -25,6 +25,8 @@ public:
     std::int32_t getSummaryOperationParameter() const { return getObject().getOperationParameter(); }
     KTCode setSummaryOperationParameter(std::int32_t value)
     {
+        if (!std::in_range<std::uint16_t>(value))
+            return refusals::invalidArgument;
         return changeTotal([&] {
             getObject().setOperationParameter(static_cast<std::uint16_t>(value));
             return success;

@@ -67,6 +67,8 @@ KTResult<RDSummaryFieldDefinition*> findOrCreateSummary(RDReportDocument& docume
     }
     TRY(checkSummarized(*field));
     const std::int32_t factor = row.takesNumber() ? variantToLong(request.secondFieldOrFactor) : 0;
+    if (!std::in_range<std::uint16_t>(factor))
+        return refusals::invalidArgument;
     return &manager.getOrCreateSummaryField({.group = &request.group,
         .field = field.get(),
         .operation = static_cast<RDSummaryOperation>(request.type),
