@@ -58,6 +58,8 @@ struct QEDialect {
     // It compares no number with a text. So a marker has the type that suits what stands beside it: an integer in
     // "? * quantity", none in "? IS NULL".
     bool hasStrictTypes = false;
+    // It takes a marker for a floating-point number, which makes 1.7849... of 1.5 * 1.19, and 1.78 of that.
+    bool hasInexactMarkers = false;
     // While the rows of a procedure are read, the connection can run nothing else.
     bool isBlockedByCalls = false;
 

@@ -167,6 +167,7 @@ QEODBCDatabase::QEODBCDatabase(QEODBCConnection connection)
     m_dialect.hasInexactDecimals = m_server.name == u"SQLite";
     m_dialect.hasShortSums = m_server.isPostgreSQL;
     m_dialect.hasStrictTypes = m_server.isPostgreSQL;
+    m_dialect.hasInexactMarkers = m_server.isLikeMySQL;
     m_dialect.mostValues = m_server.mostValues;
     m_dialect.dateTimeType = m_server.dateTimeType;
     m_readsLongValuesInBlocks = getFlag(SQL_GETDATA_EXTENSIONS, SQL_GD_BLOCK)

@@ -134,6 +134,11 @@ static std::u16string_view typeNameOf(const QEPlainValue::Content& value)
     return std::visit(finder, value);
 }
 
+static bool isNull(const QEBoundValue& bound)
+{
+    return bound.value.getType() == plat::vt::empty || bound.value.getType() == plat::vt::null;
+}
+
 static std::u16string_view typeNameOf(const QEBoundValue& bound, bool hasText)
 {
     if (bound.type == QEType::boolean)
@@ -156,20 +161,23 @@ struct TypedMarkers {
     Factors factors = Factors::all;
     bool areAll = false;
     bool areTexts = false;
+    bool areNullsWhole = false; // those of texts: "day > current_date - {?days}", whose parameter gets its type later
+    bool areExact = false; // Factors have the decimals of their values.
 };
 
 } // namespace
 
-static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, QEType type, Factors wanted)
+static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, const QEBoundValue& value, Factors wanted)
 {
     auto has = [&](std::size_t i, std::u16string_view text) { return i < tokens.size() && tokens[i].text == text; };
     auto isSign = [&](std::size_t i) { return has(i, u"/") || (has(i, u"*") && wanted != Factors::ofQuotients); };
     std::size_t before = place - 1, after = place + 1;
     const bool isInList = has(before, u",") && has(after, u","); // of perhaps thousands
-    const QEStorage storage = QEStorageOf(type);
-    const bool isText = storage == QEStorage::text; // also of a parameter that gets its type later
-    if (wanted == Factors::none || !(isText || storage == QEStorage::real || storage == QEStorage::decimal))
+    const QEStorage storage = QEStorageOf(value.type);
+    const bool mayBeNumber = storage == QEStorage::text; // A parameter may get its type later.
+    if (wanted == Factors::none || !(mayBeNumber || storage == QEStorage::real || storage == QEStorage::decimal))
         return false;
+    const bool isText = mayBeNumber && !isNull(value);
     if (isInList || isText || wanted == Factors::besideSign)
         return isSign(before) || isSign(after);
     for (int depth = tokens[place].depth; !isSign(before) && !isSign(after); --depth) {
@@ -187,6 +195,20 @@ static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, QETy
     return true;
 }
 
+// The decimal that the value is when it is written out. Empty for nulls, texts and numbers with an exponent.
+static KTString exactTypeOf(const QEBoundValue& bound)
+{
+    QEResult<QEPlainValue> value = QEPlainValue::read(bound);
+    if (value.failed() || typeNameOf(value->getContent()).empty())
+        return {};
+    const KTString digits = QETextOf(value->getContent());
+    if (digits.find(u"e") != KTString::notFound)
+        return {};
+    const std::int32_t point = digits.find(u".");
+    const std::int32_t scale = point == KTString::notFound ? 0 : digits.getCharCount() - point - 1;
+    return KTString(u"DECIMAL(38, ") + KTString::fromInteger(scale) + u")";
+}
+
 static KTString writeTypes(const QEStatementText& text, std::span<const QESQLToken> tokens, TypedMarkers typedMarkers)
 {
     std::u16string_view sql = text.sql;
@@ -196,14 +218,16 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
             continue;
         const QEBoundValue& value = text.values[number++];
         const bool isTested = i + 1 < tokens.size() && tokens[i + 1].isKeyword("IS");
-        std::u16string_view type;
-        if (isFactor(tokens, i, value.type, typedMarkers.factors))
-            type = u"NUMERIC";
+        KTString type;
+        if (isFactor(tokens, i, value, typedMarkers.factors))
+            type = typedMarkers.areExact ? exactTypeOf(value) : u"NUMERIC";
+        else if (typedMarkers.areNullsWhole && isNull(value) && QEStorageOf(value.type) == QEStorage::text)
+            type = u"INTEGER";
         else if (typedMarkers.areAll)
             type = typeNameOf(value, typedMarkers.areTexts || isTested);
         const std::size_t place = tokens[i].text.data() - sql.data();
         typed += sql.substr(0, place);
-        typed += type.empty() ? KTString(u"?") : KTString(u"CAST(? AS ") + type + u")";
+        typed += type.isEmpty() ? KTString(u"?") : KTString(u"CAST(? AS ") + type + u")";
         sql.remove_prefix(place + 1);
     }
     return typed + sql;
@@ -215,6 +239,11 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
     auto count = [&](std::u16string_view sign) { return std::ranges::count(tokens, sign, &QESQLToken::text); };
     if (count(u"?") != std::ssize(text.values) || count(u";") > 0)
         return; // There is an operator of that name, or another statement.
+    if (dialect.hasInexactMarkers) {
+        if (KTString exact = writeTypes(text, tokens, {.areExact = true}); exact != text.sql)
+            text.olderForm = std::exchange(text.sql, std::move(exact));
+        return;
+    }
     // A date takes whole days alone: "day + 7 * {?weeks}". That mustn't make whole numbers of all other factors.
     KTString sql = writeTypes(text, tokens, {});
     const bool hasFactors = sql != writeTypes(text, tokens, {Factors::none});
@@ -226,6 +255,7 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
             text.olderForm = text.otherForms.back();
         text.otherForms.push_back(writeTypes(text, tokens, {factors, true, true}));
     }
+    text.otherForms.push_back(writeTypes(text, tokens, {.areAll = true, .areNullsWhole = true}));
     text.sql = std::move(sql);
 }
 
@@ -234,7 +264,7 @@ QEResult<QEStatementText> QESQLWriter::take()
     if (m_hasBadName)
         return QEFail(plat::E_INVALIDARG, u"The database has no way to write a name.");
     QEStatementText text {std::move(m_sql), std::move(m_values)};
-    if (m_hasCommand && m_dialect.hasStrictTypes && !text.values.empty())
+    if (m_hasCommand && (m_dialect.hasStrictTypes || m_dialect.hasInexactMarkers) && !text.values.empty())
         addTypes(text, m_dialect);
     return text;
 }

@@ -333,6 +333,19 @@ TEST_F(Sources, aCommandsParameterHasTheTypeOfItsValue)
     }
 }
 
+TEST_F(Sources, aNewParameterOfACommandCanBeANumber)
+{
+    for (const auto& [sql, expected] :
+        {std::pair {u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
+            {u"select 1.5 x from orders where date '2024-02-01' - {?p} = date '2024-01-13' and id = 10", "1.50"}}) {
+        report = application(u"NewReport");
+        database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(), sql);
+        show({u"{ado.x}"});
+        report(u"ParameterFields")[1](u"SetCurrentValue", 19.0, vxNumberField);
+        EXPECT_EQ(print(), expected);
+    }
+}
+
 TEST_F(Sources, aNewServerTakesThePlaceOfTheOldOne)
 {
     tables()(u"Add", u"customers", Variant(), server(), Variant(), u"odbc"); // which names it by "Servername"
@@ -984,6 +997,7 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
             vxNumberField, 19.0, "119"},
         {u"select price * 1000 * ((100 - coalesce({?p}, 0)) / 100) x from sales where id = 1", vxNumberField, 10.0,
             "90", true},
+        {u"select round(price * 5 * {?p}, 2) * 100 x from sales where id = 1", vxNumberField, 0.25, "13", true},
         {u"select round(price * 1000 * (1 + {?p} / 100), {?p}) * 1 x from sales where id = 1", vxNumberField, 1.0,
             "101", true},
         {u"select sum(case when day < current_date - {?p} then 100 end) * (1 + {?p} / 100) x from sales where id = 1",
