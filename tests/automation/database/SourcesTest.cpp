@@ -18,6 +18,17 @@ protected:
     Late database() const { return report(u"Database"); }
     Late tables() const { return database()(u"Tables"); }
     static Variant server() { return getServerShop().view(); }
+
+    // Without a connection, the table is that of the file.
+    void startReport(std::u16string_view table, const KTString& connection)
+    {
+        report = application(u"NewReport");
+        if (connection.isEmpty())
+            tables()(u"Add", text(shopFile.getPath()), table);
+        else
+            tables()(u"Add", table, Variant(), connection.view(), Variant(), u"odbc");
+    }
+
     static Late setting(const Late& table, const char16_t* name)
     {
         return table(u"ConnectionProperties")[name](u"Value");
@@ -118,11 +129,7 @@ TEST_F(Sources, aReportOpenedWithItsDataKeepsItWhenAHostLogsOn)
         auto rename = [&](const char* statement) {
             connection.isEmpty() ? shopFile.run(statement) : runOn(connection, {statement});
         };
-        report = application(u"NewReport");
-        if (connection.isEmpty())
-            tables()(u"Add", text(shopFile.getPath()), u"customers");
-        else
-            tables()(u"Add", u"customers", Variant(), connection.view(), Variant(), u"odbc");
+        startReport(u"customers", connection);
         show({u"{customers.name}"});
         EXPECT_EQ(print(), "Ada Bob Cy");
         reopen();
@@ -547,11 +554,7 @@ TEST_F(Sources, aParameterMayHaveThousandsOfValues)
         {u"{orders.amount} = {?ids} or {orders.id} = {?ids} or {orders.customer} = {?ids}", "0.57 5.00 20.00"},
     };
     for (const KTString& connection : {KTString(), getServerShop(), getMariaDbShop()}) {
-        report = application(u"NewReport");
-        if (connection.isEmpty())
-            tables()(u"Add", text(shopFile.getPath()), u"orders");
-        else
-            tables()(u"Add", u"orders", Variant(), connection.view(), Variant(), u"odbc");
+        startReport(u"orders", connection);
         show({u"{orders.amount}"});
         report(u"RecordSortFields")(u"Add", tables()[1](u"Fields")[4], vxAscendingOrder);
         const Late amounts = report(u"ParameterFields")(u"Add", u"amounts", vxNumberField);
