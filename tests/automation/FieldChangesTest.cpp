@@ -233,6 +233,23 @@ TEST_F(FieldChanges, aFieldThatTheDesignOnlyHoldsCannotBeDeleted)
         EXPECT_EQ(report(u"FormulaFields").tryCall(u"Delete", name), resultOf(codes::fieldIsInUse));
 }
 
+// Otherwise a run would bring it back, without its value.
+TEST_F(FieldChanges, theParameterOfACommandCannotBeDeletedBeforeTheCommand)
+{
+    addField(u"{orders.id}");
+    addParameter(u"least", vxNumberField)(u"SetCurrentValue", 1);
+    report(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()),
+        u"select id from orders where id > {?least} and amount <> {?other}"); // adds the other parameter
+    const Late parameters = report(u"ParameterFields");
+    for (const char16_t* name : {u"least", u"other"})
+        EXPECT_EQ(parameters.tryCall(u"Delete", name), resultOf(codes::fieldIsInUse));
+    report(u"Database")(u"Tables")(u"Delete", 2);
+    for (int index = parameters(u"Count").number(); index > 0; --index)
+        EXPECT_EQ(parameters.tryCall(u"Delete", index), S_OK);
+    EXPECT_EQ(countPages(), 1);
+    EXPECT_EQ(parameters(u"Count").number(), 0);
+}
+
 // The object model accepts these, so a run must end with pages or with a message.
 TEST_F(FieldChanges, aRunStandsTotalsThatMakeNoSense)
 {

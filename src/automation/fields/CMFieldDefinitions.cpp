@@ -2,6 +2,7 @@
 #include "automation/base/VCOMBases.h"
 #include "automation/fields/Fields.h"
 #include "automation/fields/SummaryRequests.h"
+#include "data/DBDatabaseDefinition.h"
 #include "interfaces/IFormulaFieldDefinitionsFront.h"
 #include "interfaces/IGroupNameFieldDefinitionsFront.h"
 #include "interfaces/IParameterFieldDefinitionsFront.h"
@@ -61,6 +62,13 @@ static bool isHeldByDesign(RDReportDefinition& definition, const RDFieldDefiniti
         || std::ranges::count(definition.sorting.getGroupFields(), &field, &RDSortField::getField) > 0;
 }
 
+// A command or procedure keeps its parameters while the report shows none of its columns.
+static bool isAskedByTable(RDReportDefinition& definition, const RDFieldDefinition& field)
+{
+    const auto* parameter = dynamic_cast<const RDPromptingVarFieldDefinition*>(&field);
+    return parameter && !DBDatabaseDefinition::of(definition).findTableParameters(parameter->getCreationName()).empty();
+}
+
 namespace {
 
 class CMFieldCollection : public VCOMCollection {
@@ -90,7 +98,8 @@ KTCode CMFieldCollection::removeField(const Variant& index)
         return KTRStoreError(codes::invalidName);
     RDFieldDefinition& field =
         *TRY(isIntegerVariant(index) ? getItem(variantToLong(index)) : findToRemove(variantToString(index)));
-    if (field.isUsed() || (field.isNeeded() && isHeldByDesign(getDefinition(), field)))
+    if (field.isUsed() || (field.isNeeded() && isHeldByDesign(getDefinition(), field))
+        || isAskedByTable(getDefinition(), field))
         return KTRStoreError(codes::fieldIsInUse);
     getManager().removeField(field);
     return success;
