@@ -331,15 +331,29 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
 {
     QEDatabase& database = session.getDatabase();
     QEStatementText text = TRY(QEWriteCommand(*this, values, database.getDialect()));
-    const QERunStep step {.session = &session, .text = std::move(text)};
+    QERunStep step {.session = &session, .text = std::move(text)};
     TRY(database.noticeChanges());
     std::vector<QEColumnInfo> columns = TRY(QERun({.steps = {step}}, cancellation).check());
     auto isUnknown = [](const QEColumnInfo& column) { return column.type == QEType::unknown; };
     // The first row reveals missing types. A lone statement without columns isn't run: it would only change data.
     const bool revealsColumns = columns.empty() && QEMayDescribeLate(step.text.sql, database.getDialect());
-    if (revealsColumns || std::ranges::any_of(columns, isUnknown))
-        return QERun({.steps = {step}}, cancellation).describe();
-    return columns;
+    if (!revealsColumns && std::ranges::none_of(columns, isUnknown))
+        return columns;
+    auto found = QERun({.steps = {step}}, cancellation).describe();
+    const bool isWhole = found.succeeded() && std::ranges::none_of(*found, isUnknown);
+    std::vector<QEBoundValue>& bound = step.text.values;
+    if (isWhole || database.getDialect().numberFunction.isEmpty() || std::ranges::none_of(bound, &QEBoundValue::isNull))
+        return found;
+    // A parameter may not have its value yet. With null, SQLite finds no type for "price * (1 + {?Vat} / 100)", and
+    // refuses "LIMIT {?Count}". The text "1" suits both, and is a text where the parameter itself is shown.
+    std::ranges::replace_if(bound, &QEBoundValue::isNull, QEBoundValue {u"1", QEType::string});
+    auto filled = QERun({.steps = {step}}, cancellation).describe();
+    if (found.failed() || filled.code() == qe::cancelled)
+        return filled;
+    if (filled.succeeded() && filled->size() == found->size())
+        std::ranges::transform(*found, *filled, found->begin(),
+            [&](const QEColumnInfo& column, const QEColumnInfo& other) { return isUnknown(column) ? other : column; });
+    return found;
 }
 
 // Returns nothing if the table no longer exists, which only a readable catalogue can confirm.

@@ -59,6 +59,8 @@ struct QEParameterInfo {
 struct QEBoundValue {
     plat::Variant value; // empty or null: no value
     QEType type = QEType::unknown;
+
+    bool isNull() const { return value.getType() == plat::vt::empty || value.getType() == plat::vt::null; }
 };
 
 // Whether a text is a single SELECT, which may begin with WITH.

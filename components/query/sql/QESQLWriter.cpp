@@ -134,11 +134,6 @@ static std::u16string_view typeNameOf(const QEPlainValue::Content& value)
     return std::visit(finder, value);
 }
 
-static bool isNull(const QEBoundValue& bound)
-{
-    return bound.value.getType() == plat::vt::empty || bound.value.getType() == plat::vt::null;
-}
-
 static std::u16string_view typeNameOf(const QEBoundValue& bound, bool hasText)
 {
     if (bound.type == QEType::boolean)
@@ -161,7 +156,7 @@ struct TypedMarkers {
     Factors factors = Factors::all;
     bool areAll = false;
     bool areTexts = false;
-    bool areNullsWhole = false; // those of texts: "day > current_date - {?days}", whose parameter gets its type later
+    bool areNullsWhole = false; // texts after a sign: {?days} in "day > current_date - {?days}" gets its type later
     bool areExact = false; // Factors have the decimals of their values.
 };
 
@@ -177,7 +172,7 @@ static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, cons
     const bool mayBeNumber = storage == QEStorage::text; // A parameter may get its type later.
     if (wanted == Factors::none || !(mayBeNumber || storage == QEStorage::real || storage == QEStorage::decimal))
         return false;
-    const bool isText = mayBeNumber && !isNull(value);
+    const bool isText = mayBeNumber && !value.isNull();
     if (isInList || isText || wanted == Factors::besideSign)
         return isSign(before) || isSign(after);
     for (int depth = tokens[place].depth; !isSign(before) && !isSign(after); --depth) {
@@ -218,10 +213,11 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
             continue;
         const QEBoundValue& value = text.values[number++];
         const bool isTested = i + 1 < tokens.size() && tokens[i + 1].isKeyword("IS");
+        const bool isAdded = i > 0 && (tokens[i - 1].text == u"+" || tokens[i - 1].text == u"-");
         KTString type;
         if (isFactor(tokens, i, value, typedMarkers.factors))
             type = typedMarkers.areExact ? exactTypeOf(value) : u"NUMERIC";
-        else if (typedMarkers.areNullsWhole && isNull(value) && QEStorageOf(value.type) == QEStorage::text)
+        else if (typedMarkers.areNullsWhole && isAdded && value.isNull() && QEStorageOf(value.type) == QEStorage::text)
             type = u"INTEGER";
         else if (typedMarkers.areAll)
             type = typeNameOf(value, typedMarkers.areTexts || isTested);

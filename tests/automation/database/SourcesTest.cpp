@@ -342,15 +342,37 @@ TEST_F(Sources, aCommandsParameterHasTheTypeOfItsValue)
 
 TEST_F(Sources, aNewParameterOfACommandCanBeANumber)
 {
-    for (const auto& [sql, expected] :
-        {std::pair {u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
-            {u"select 1.5 x from orders where date '2024-02-01' - {?p} = date '2024-01-13' and id = 10", "1.50"}}) {
+    const KTString server = KTString(u"Provider=MSDASQL.1;") + getServerShop(), file = shopFile.getConnectionText();
+    const struct {
+        const KTString& place;
+        const char16_t* sql;
+        const char* expected;
+        Variant value = 19.0;
+        VXFieldValueType type = vxNumberField;
+    } cases[] = {
+        {server, u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
+        {file, u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
+        {file, u"select sum(id) / 2.0 x from orders group by id order by id limit {?p}", "5.00 5.50 6.00"},
+        {file, u"select {?p} x from orders where id = 10", "007", u"007", vxStringField},
+    };
+    for (const auto& [place, sql, expected, value, type] : cases) {
+        SCOPED_TRACE(KTString(sql).toUtf8() + " on " + place.toUtf8());
         report = application(u"NewReport");
-        database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(), sql);
+        database()(u"AddADOCommand", place.view(), sql);
         show({u"{ado.x}"});
-        report(u"ParameterFields")[1](u"SetCurrentValue", 19.0, vxNumberField);
+        report(u"ParameterFields")[1](u"SetCurrentValue", value, +type);
         EXPECT_EQ(print(), expected);
     }
+}
+
+TEST_F(Sources, newParametersOfACommandCanBeATextAndANumberOfDays)
+{
+    database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(),
+        u"select name from customers where name = {?who} and date '2024-02-01' - {?days} = date '2024-01-13'");
+    show({u"{ado.name}"});
+    report(u"ParameterFields")[1](u"SetCurrentValue", u"Bob");
+    report(u"ParameterFields")[2](u"SetCurrentValue", 19.0, vxNumberField);
+    EXPECT_EQ(print(), "Bob");
 }
 
 TEST_F(Sources, aNewServerTakesThePlaceOfTheOldOne)
