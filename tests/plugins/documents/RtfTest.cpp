@@ -275,13 +275,87 @@ TEST_F(Rtf, theFrameOfASubreportAtTheTopOfItsSectionIsKept)
         ContainsRegex("clbrdrt.brdrs[^\n]*clbrdrr.brdrs[^\n]*\n([^\n]*fs2.cell\n)?[^\n]*By train"));
 }
 
-TEST_F(Rtf, aBoxThroughSeveralSectionsIsOneCell)
+// The rows of tables that have a border at each of these sides.
+std::size_t countFramedRows(const std::string& rtf, const std::string& sides)
 {
-    for (const char16_t* code : {u"GH2", u"D"})
-        section(code).put(u"BackColor", -1);
-    section(u"GH2")(u"AddBoxObject", 0, 0, 9000, 200, u"GF2");
+    std::string borders;
+    for (const char side : sides)
+        borders += std::string("clbrdr") + side + ".brdrs[^\n]*";
+    const std::regex row("\\\\trowd[^\n]*" + borders + "\n");
+    return static_cast<std::size_t>(
+        std::distance(std::sregex_iterator(rtf.begin(), rtf.end(), row), std::sregex_iterator()));
+}
+
+// Its rows show the sides together, whatever colours their sections have, and wherever pages end.
+TEST_F(Rtf, aBoxThroughSeveralSectionsIsWhole)
+{
+    section(u"RH").put(u"Suppress", true); // It has frames of its own.
+    section(u"PH")(u"DeleteObject", section(u"PH")(u"ReportObjects")[2]); // a line
+    const struct {
+        const char16_t* first;
+        const char16_t* last;
+        bool breaksPages;
+        std::size_t boxes; // with an upper and a lower line each
+        std::size_t rows;
+    } cases[] = {
+        {u"GH2", u"GF2", false, 5, 15},
+        {u"GH1", u"GF1", false, 3, 21},
+        {u"GH1", u"GF1", true, 8, 26}, // with the space below each of the five records
+        {u"PH", u"PF", false, 3, 30},
+    };
+    for (const auto& [first, last, breaksPages, boxes, rows] : cases) {
+        SCOPED_TRACE(KTString(first).toUtf8() + (breaksPages ? " over several pages" : ""));
+        section(u"D").put(u"NewPageAfter", breaksPages);
+        const Late box = section(first)(u"AddBoxObject", 0, 0, 9000, 200, section(last));
+        const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+        EXPECT_EQ(countFramedRows(rtf, "lr"), rows);
+        EXPECT_EQ(countFramedRows(rtf, "tlr"), boxes);
+        EXPECT_EQ(countFramedRows(rtf, "lbr"), boxes);
+        section(first)(u"DeleteObject", box);
+    }
+}
+
+// Rows can't begin within the upright text.
+TEST_F(Rtf, aBoxThatBeginsBesideSomethingHighIsOneCell)
+{
+    addText(u"GH2", u"Upright", {9200, 0, 9500, 1000}).put(u"TextRotationAngle", +vxRotate90);
+    section(u"GH2")(u"AddBoxObject", 0, 500, 9000, 200, section(u"GF2"));
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*Lima[^\n]*\n[^\n]*Whisk[^\n]*80.00[^\n]*cell\n"));
+        ContainsRegex("clbrdrt.brdrs[^\n]*clbrdrr.brdrs[^\n]*\n([^\n]*cell\n)?[^\n]*Whisk[^\n]*80.00[^\n]*cell\n"));
+}
+
+TEST_F(Rtf, linesBetweenColumnsAreBordersOfTheirCells)
+{
+    for (const Twips left : {4000, 9000})
+        section(u"GH2")(u"AddLineObject", left, 0, left, 200, section(u"GF2"));
+    section(u"D")(u"AddLineObject", 0, 0, 9000, 0);
+    section(u"D").put(u"Height", 240); // Its letters make room for the line, or the row would grow.
+    const std::string cells = "[^\n]*cellx4000.clbrdrt.brdrs[^\n]*clbrdrl.brdrs[^\n]*cellx9000.clbrdrl.brdrs[^\n]*\n";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex(
+            "trowd[^\n]*clbrdrt.brdrs" + cells + "[^\n]*.sl-220[^\n]*Whisk[^\n]*cell\n[^\n]*80.00[^\n]*cell\n"));
+}
+
+// A paragraph with a border would cut the table in two.
+TEST_F(Rtf, aLineInASectionOfItsOwnEndsTheRowAbove)
+{
+    section(u"D")(u"AddLineObject", 4000, 0, 4000, 200).put(u"ExtendToBottomOfSection", true);
+    const Late below = report(u"Areas")[u"D"](u"Sections")(u"Add");
+    below(u"AddLineObject", 0, 0, 9000, 0);
+    below.put(u"Height", 20);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clbrdrl.brdrs[^\n]*clbrdrb.brdrs[^\n]*\n[^\n]*Whisk[^\n]*\n[^\n]*80.00[^\n]*\n"));
+}
+
+TEST_F(Rtf, aBoxAroundACrossTabIsKept)
+{
+    section(u"GF1").put(u"Height", 3000);
+    const Late crossTab = section(u"GF1")(u"AddCrossTabObject", 100, 100);
+    crossTab(u"RowGroups")(u"Add", u"{sales.town}");
+    crossTab(u"SummaryFields")(u"Add", u"{sales.amount}");
+    section(u"GF1")(u"AddBoxObject", 0, 0, 9000, 2900);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("Quito[^\n]*nestcell[^\n]*\n[^\n]*nestcell[^\n]*\n[^\n]*nestrow"));
 }
 
 TEST_F(Rtf, fixedCurrencySymbolsStandAtTheOtherEdge)
