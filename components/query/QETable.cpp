@@ -345,8 +345,11 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
     if (isWhole || database.getDialect().numberFunction.isEmpty() || std::ranges::none_of(bound, &QEBoundValue::isNull))
         return found;
     // A parameter may not have its value yet. With null, SQLite finds no type for "price * (1 + {?Vat} / 100)", and
-    // refuses "LIMIT {?Count}". The text "1" suits both, and is a text where the parameter itself is shown.
-    std::ranges::replace_if(bound, &QEBoundValue::isNull, QEBoundValue {u"1", QEType::string});
+    // refuses "LIMIT {?Count}". A "1" suits both, and has the parameter's own type where that itself is shown.
+    for (QEBoundValue& value : bound) {
+        if (value.isNull())
+            value = {u"1", QEStorageOf(value.type) == QEStorage::moment ? QEType::string : value.type};
+    }
     auto filled = QERun({.steps = {step}}, cancellation).describe();
     if (found.failed() || filled.code() == qe::cancelled)
         return filled;

@@ -156,7 +156,7 @@ struct TypedMarkers {
     Factors factors = Factors::all;
     bool areAll = false;
     bool areTexts = false;
-    bool areNullsWhole = false; // texts after a sign: {?days} in "day > current_date - {?days}" gets its type later
+    bool areNullsWhole = false; // texts that are added: {?days} in "day > current_date - {?days}" gets its type later
     bool areExact = false; // Factors have the decimals of their values.
 };
 
@@ -206,6 +206,7 @@ static KTString exactTypeOf(const QEBoundValue& bound)
 
 static KTString writeTypes(const QEStatementText& text, std::span<const QESQLToken> tokens, TypedMarkers typedMarkers)
 {
+    auto has = [&](std::size_t i, std::u16string_view sign) { return i < tokens.size() && tokens[i].text == sign; };
     std::u16string_view sql = text.sql;
     KTString typed;
     for (std::size_t i = 0, number = 0; i < tokens.size(); ++i) {
@@ -213,7 +214,7 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
             continue;
         const QEBoundValue& value = text.values[number++];
         const bool isTested = i + 1 < tokens.size() && tokens[i + 1].isKeyword("IS");
-        const bool isAdded = i > 0 && (tokens[i - 1].text == u"+" || tokens[i - 1].text == u"-");
+        const bool isAdded = has(i - 1, u"+") || has(i - 1, u"-") || has(i + 1, u"+");
         KTString type;
         if (isFactor(tokens, i, value, typedMarkers.factors))
             type = typedMarkers.areExact ? exactTypeOf(value) : u"NUMERIC";

@@ -351,6 +351,7 @@ TEST_F(Sources, aNewParameterOfACommandCanBeANumber)
         VXFieldValueType type = vxNumberField;
     } cases[] = {
         {server, u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
+        {server, u"select 1.5 x from orders where {?p} + date '2024-01-13' = date '2024-02-01' and id = 10", "1.50"},
         {file, u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
         {file, u"select sum(id) / 2.0 x from orders group by id order by id limit {?p}", "5.00 5.50 6.00"},
         {file, u"select {?p} x from orders where id = 10", "007", u"007", vxStringField},
@@ -363,6 +364,19 @@ TEST_F(Sources, aNewParameterOfACommandCanBeANumber)
         report(u"ParameterFields")[1](u"SetCurrentValue", value, +type);
         EXPECT_EQ(print(), expected);
     }
+}
+
+TEST_F(Sources, aNumberInACommandStaysOneWhileItsParameterHasNoValue)
+{
+    report = application(u"NewReport");
+    const Late parameter = report(u"ParameterFields")(u"Add", u"p", vxNumberField);
+    parameter(u"SetCurrentValue", 19.0);
+    database()(u"AddADOCommand", shopFile.getConnectionText().view(), u"select {?p} x from orders where id = 10");
+    show({u"{ado.x}"});
+    parameter(u"ClearCurrentValueAndRange");
+    database()(u"Verify");
+    parameter(u"SetCurrentValue", 7.0);
+    EXPECT_EQ(print(), "7.00");
 }
 
 TEST_F(Sources, newParametersOfACommandCanBeATextAndANumberOfDays)
