@@ -21,9 +21,9 @@ static QERef<QEPropertyBag> makeCapabilities()
     return capabilities;
 }
 
-QEConnectionInfo::QEConnectionInfo(QERoot& root)
+QEConnectionInfo::QEConnectionInfo(QERoot& root, KTString reportFolder)
     : m_root(&root)
-    , m_reportFolder(plat::networkPath(u".")) // the working folder, until setReportFolder() is called
+    , m_reportFolder(std::move(reportFolder))
     , m_logonProperties(plat::makeObject<QEPropertyBag>())
     , m_capabilities(makeCapabilities())
 {

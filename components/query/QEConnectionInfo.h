@@ -11,7 +11,7 @@ enum class QEConnectionState : std::int32_t { open = 0, closed = 1, partlyOpen =
 // session, which it shares with all connection infos that match.
 class QEConnectionInfo final : public QEObject {
 public:
-    explicit QEConnectionInfo(QERoot&);
+    QEConnectionInfo(QERoot&, KTString reportFolder); // see setReportFolder()
     ~QEConnectionInfo() override;
 
     QERoot& getRoot() const { return *m_root; }

@@ -1,5 +1,6 @@
 #include "query/QERoot.h"
 
+#include "platform/files/Path.h"
 #include "platform/files/Text.h"
 #include "query/QEConnectionInfo.h"
 #include "query/stored/QEQueryDefinition.h"
@@ -13,7 +14,10 @@ QERoot::QERoot(std::span<const QEDriver* const> drivers)
     m_drivers.push_back(QEGetQueryDriver());
 }
 
-QERef<QEConnectionInfo> QERoot::makeConnectionInfo() { return plat::makeObject<QEConnectionInfo>(*this); }
+QERef<QEConnectionInfo> QERoot::makeConnectionInfo()
+{
+    return plat::makeObject<QEConnectionInfo>(*this, plat::networkPath(u".")); // the working folder
+}
 
 const QEDriver* QERoot::findDriver(std::u16string_view name) const
 {

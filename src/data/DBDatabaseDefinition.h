@@ -258,7 +258,7 @@ private:
     std::vector<QERef<QETable>> getSessionTables() const; // with the hidden one
     KTCode storeSession(plat::IStorage&);
     KTCode storeRecord(KTRecordArchive&);
-    KTCode loadSession(plat::IStorage&);
+    KTCode loadSession(plat::IStorage&, const KTString& reportFolder);
     KTCode readRecord(KTRecordArchive&);
     KTResult<RDColumnPtr> findOrAddField(const KTString& qualifiedName, RDValueType, std::uint32_t valueSize);
     KTCode addQueryFile(const PreQEFileReference&);

@@ -298,15 +298,15 @@ KTCode DBDatabaseDefinition::load(KTRecordArchive& archive, plat::IStorage& stor
 {
     if (m_loadSession)
         return KTRStoreError(codes::databaseLoadFailed);
-    KTCode code = loadSession(storage);
+    KTString folder = getFolderOfFile(m_owner.getReportDocument());
+    if (folder.isEmpty()) // as from a host's store
+        folder = plat::networkPath(u".");
+    KTCode code = loadSession(storage, folder);
     if (code.succeeded() && !m_isConverted)
         code = readRecord(archive);
     if (code.succeeded() && !m_isConverted)
         code = refreshQueryConnections();
     if (code.succeeded()) {
-        KTString folder = getFolderOfFile(m_owner.getReportDocument());
-        if (folder.isEmpty()) // as from a host's store
-            folder = plat::networkPath(u".");
         for (const DBConnectionInfo& connection : logon.collectConnections())
             connection.getConnection().setReportFolder(folder);
         logOnDictionaries(*this);
@@ -316,7 +316,7 @@ KTCode DBDatabaseDefinition::load(KTRecordArchive& archive, plat::IStorage& stor
     return KTRStoreError(codes::databaseLoadFailed, code);
 }
 
-KTCode DBDatabaseDefinition::loadSession(plat::IStorage& storage)
+KTCode DBDatabaseDefinition::loadSession(plat::IStorage& storage, const KTString& reportFolder)
 {
     constexpr std::uint32_t mode = plat::access::exclusive | plat::access::read;
     KTOleStreamFile stream;
@@ -327,7 +327,7 @@ KTCode DBDatabaseDefinition::loadSession(plat::IStorage& storage)
         return convertOlderDatabase(older);
     }
     m_loadSession = plat::makeObject<QESessionReader>(*m_root);
-    return mapped(m_loadSession->read(stream));
+    return mapped(m_loadSession->read(stream, reportFolder));
 }
 
 template <typename T>

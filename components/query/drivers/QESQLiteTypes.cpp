@@ -2,10 +2,20 @@
 
 #include <charconv>
 
+// A bit for each letter that the text has. Digits share those of letters.
+static constexpr std::uint32_t findLetters(std::string_view text)
+{
+    std::uint32_t letters = 0;
+    for (const char c : text)
+        letters |= std::uint32_t {1} << (c & 31);
+    return letters;
+}
+
 // The first word that a declaration contains decides. The first row of a type is how this type is declared.
 static constexpr struct {
     std::string_view word;
     QEType type;
+    std::uint32_t letters = findLetters(word); // tells quickly of most words that a declaration can't contain them
 } declarations[] = {
     {"BOOLEAN", QEType::boolean},
     {"BOOL", QEType::boolean},
@@ -47,7 +57,9 @@ QEColumnInfo QESQLiteColumn(std::u16string_view name, std::string_view declarati
         return column;
     std::string words(declaration);
     std::ranges::transform(words, words.begin(), [](char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; });
-    auto row = std::ranges::find_if(declarations, [&](auto& each) { return words.find(each.word) != words.npos; });
+    const std::uint32_t letters = findLetters(words);
+    auto row = std::ranges::find_if(declarations,
+        [&](auto& each) { return (each.letters & ~letters) == 0 && words.find(each.word) != words.npos; });
     column.type = row == std::end(declarations) ? QEType::string : row->type;
     if (column.type != QEType::string)
         return column;

@@ -5,6 +5,8 @@
 #include "query/drivers/QEValues.h"
 #include "query/sql/QECommandWriter.h"
 
+static bool isSummary(const QERef<QEField>& field) { return QEFieldAs<QESummary>(field.get()) != nullptr; }
+
 QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span<const QELoadedField> loaded,
     std::span<const QELoadedLink> loadedLinks)
     : m_out(out)
@@ -12,12 +14,11 @@ QESelectWriter::QESelectWriter(QESQLWriter& out, const QEQuery& query, std::span
     , m_query(query)
     , m_loaded(loaded)
     , m_loadedLinks(loadedLinks)
+    , m_groupsRows(!query.getGroupFields().empty() || std::ranges::any_of(query.getResultFields(), isSummary))
 {
 }
 
 // --- What the database can do by the engine's rules
-
-static bool isSummary(const QERef<QEField>& field) { return QEFieldAs<QESummary>(field.get()) != nullptr; }
 
 static bool isText(const QEField& field)
 {
@@ -28,11 +29,6 @@ static bool isText(const QEField& field)
 static constexpr std::u16string_view notANumber = u"CAST('NaN' AS NUMERIC)";
 
 static bool isMoment(const QEField& field) { return QEStorageOf(field.getType()) == QEStorage::moment; }
-
-bool QESelectWriter::groupsRows() const
-{
-    return !m_query.getGroupFields().empty() || std::ranges::any_of(m_query.getResultFields(), isSummary);
-}
 
 bool QESelectWriter::combinesRows() const { return m_query.getOptions().isDistinct || groupsRows(); }
 

@@ -40,7 +40,7 @@ public:
     bool canSelectFrom(const QETable&) const; // false for procedures and some commands
     bool canJoin(std::span<const QEJoinGroup>) const;
     bool hasLinksOfOneKind(std::span<const QEJoinGroup>) const; // a strict database may refuse others
-    bool groupsRows() const; // whether the query has groups or summaries
+    bool groupsRows() const { return m_groupsRows; } // whether the query has groups or summaries
     bool canCombineRows() const; // for the query's groups or distinct rows
     // Whether the database may remove duplicate rows of these fields in advance: it must keep all rows that the engine
     // considers different.
@@ -123,6 +123,7 @@ private:
     const QEQuery& m_query;
     std::span<const QELoadedField> m_loaded;
     std::span<const QELoadedLink> m_loadedLinks;
+    const bool m_groupsRows;
     const QETable* m_onlyTable = nullptr;
     KTString m_leadingTable;
     std::vector<const QEField*> m_filled; // which are never null in the rows that the selection lets through

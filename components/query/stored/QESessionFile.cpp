@@ -319,7 +319,7 @@ static T* find(const std::vector<QERef<QEObject>>& objects, std::uint32_t id)
     return id > 0 && id <= objects.size() ? dynamic_cast<T*>(objects[id - 1].get()) : nullptr;
 }
 
-QECode QESessionReader::read(KTFileBase& file)
+QECode QESessionReader::read(KTFileBase& file, const KTString& reportFolder)
 {
     QEStoredSession stored;
     KTRecordArchive archive(file);
@@ -329,7 +329,7 @@ QECode QESessionReader::read(KTFileBase& file)
 
     m_objects.clear();
     for (const QEStoredConnection& each : stored.connections) {
-        const auto connection = plat::makeObject<QEConnectionInfo>(*m_root); // It gets the folder of its report.
+        const auto connection = plat::makeObject<QEConnectionInfo>(*m_root, reportFolder);
         connection->setDriverName(each.driverName);
         connection->setExtraText(each.extraText);
         fromStored(each.logonProperties, connection->getLogonProperties());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/files/Path.h"
 #include "query/QETableLink.h"
 #include "query/base/QECode.h"
 
@@ -27,7 +28,8 @@ public:
     }
     ~QESessionReader() override;
 
-    QECode read(KTFileBase&);
+    // Relative paths of data files begin at the folder.
+    QECode read(KTFileBase&, const KTString& reportFolder = plat::networkPath(u"."));
     QEResult<QERef<QEObject>> getObject(std::uint32_t id) const;
 
 private:

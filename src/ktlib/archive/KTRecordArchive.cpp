@@ -285,17 +285,23 @@ KTCode KTRecordArchive::load(KTString& text, std::uint32_t* consumed)
     const std::uint64_t start = m_file->getPosition();
     std::uint32_t count = 0;
     TRY(loadBlock(&count, sizeof count));
-    if (count == 0) { // as for most texts of a page's objects
-        text.clear();
+    std::array<char16_t, 64> shortText; // as nearly all are
+    KTCode code;
+    if (count <= shortText.size()) {
+        code = loadBlock(shortText.data(), count * sizeof(char16_t));
+        if (code.succeeded())
+            text.assign({shortText.data(), count});
+    } else if (count <= (m_end - m_file->getPosition()) / sizeof(char16_t)) {
+        std::u16string units(count, u'\0');
+        code = loadBlock(units.data(), count * sizeof(char16_t));
+        if (code.succeeded())
+            text = std::move(units);
     } else {
-        const bool fits = count <= (m_end - m_file->getPosition()) / sizeof(char16_t);
-        std::u16string units(fits ? count : 0, u'\0');
-        KTCode code = fits ? loadBlock(units.data(), count * sizeof(char16_t)) : KTRStoreError(codes::endOfFile);
-        if (code.failed()) {
-            (void)m_file->seek(start);
-            return code;
-        }
-        text = std::move(units);
+        code = KTRStoreError(codes::endOfFile);
+    }
+    if (code.failed()) {
+        (void)m_file->seek(start);
+        return code;
     }
     if (consumed)
         *consumed += static_cast<std::uint32_t>(m_file->getPosition() - start);

@@ -40,23 +40,38 @@ void KTObjectName::enlist(KTObjectNameManager* manager) { enlistAs(m_name, manag
 void KTObjectName::enlistAs(KTString& name, KTObjectNameManager* manager)
 {
     const bool isListed = manager && !name.isEmpty();
-    const auto place = isListed ? manager->add(name, *this) : KTObjectNames::iterator(); // first, as memory may run out
+    KTObjectNames::iterator place;
+    if (isListed && manager->m_index)
+        place = manager->m_index->emplace(keyOf(name), this); // first, as memory may run out
     if (m_manager)
         m_manager->remove(*this);
     std::swap(m_name, name);
     m_manager = isListed ? manager : nullptr;
     m_place = place;
+    if (m_manager)
+        m_manager->add(*this);
 }
 
 KTObjectNameManager::~KTObjectNameManager()
 {
-    for (const auto& [key, name] : m_names)
+    for (KTObjectName* name = m_first; name; name = name->m_next)
         name->m_manager = nullptr;
 }
 
-KTNamedObjectWithProxy* KTObjectNameManager::lookupNamedObject(std::u16string_view name) const
+KTObjectNames& KTObjectNameManager::getIndex()
 {
-    auto [first, last] = m_names.equal_range(keyOf(name));
+    if (!m_index) {
+        KTObjectNames index;
+        for (KTObjectName* name = m_first; name; name = name->m_next)
+            name->m_place = index.emplace(keyOf(name->m_name), name);
+        m_index = std::move(index); // which keeps the places
+    }
+    return *m_index;
+}
+
+KTNamedObjectWithProxy* KTObjectNameManager::lookupNamedObject(std::u16string_view name)
+{
+    auto [first, last] = getIndex().equal_range(keyOf(name));
     return first == last ? nullptr : &first->second->m_object;
 }
 
@@ -66,18 +81,23 @@ KTString KTObjectNameManager::makeDefaultName(std::u16string_view prefix)
     for (std::int32_t& taken = m_takenNumbers[key];; ++taken) {
         KTString digits;
         digits.formatInt32s(taken + 1);
-        if (!m_names.contains(key + digits.string()))
+        if (!getIndex().contains(key + digits.string()))
             return KTString(prefix) + digits;
     }
 }
 
-KTObjectNames::iterator KTObjectNameManager::add(std::u16string_view name, KTObjectName& owner)
+void KTObjectNameManager::add(KTObjectName& name)
 {
-    return m_names.emplace(keyOf(name), &owner);
+    name.m_previous = std::exchange(m_last, &name);
+    name.m_next = nullptr;
+    (name.m_previous ? name.m_previous->m_next : m_first) = &name;
 }
 
-void KTObjectNameManager::remove(const KTObjectName& name)
+void KTObjectNameManager::remove(KTObjectName& name)
 {
-    m_names.erase(name.m_place);
+    (name.m_previous ? name.m_previous->m_next : m_first) = name.m_next;
+    (name.m_next ? name.m_next->m_previous : m_last) = name.m_previous;
+    if (m_index)
+        m_index->erase(name.m_place);
     m_takenNumbers.clear();
 }

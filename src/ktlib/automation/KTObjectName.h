@@ -40,10 +40,13 @@ private:
     KTNamedObjectWithProxy& m_object;
     KTString m_name;
     KTObjectNameManager* m_manager = nullptr; // lists the name; null for an object without one
-    KTObjectNames::iterator m_place; // in the manager's list
+    KTObjectName* m_previous = nullptr; // in the manager's list
+    KTObjectName* m_next = nullptr;
+    KTObjectNames::iterator m_place; // in the manager's index, if there is one
 };
 
-// The names of a document's objects. The objects may outlive it.
+// The names of a document's objects. The objects may outlive it. Most reports are opened and printed without a look for
+// any name, so the index of them is made for the first one.
 class KTObjectNameManager {
 public:
     KTObjectNameManager() = default;
@@ -51,15 +54,18 @@ public:
     KTObjectNameManager& operator=(const KTObjectNameManager&) = delete;
     ~KTObjectNameManager();
 
-    KTNamedObjectWithProxy* lookupNamedObject(std::u16string_view name) const; // the first, if several match
+    KTNamedObjectWithProxy* lookupNamedObject(std::u16string_view name); // the first, if several match
     KTString makeDefaultName(std::u16string_view prefix); // with the first free number from 1
 
 private:
     friend class KTObjectName;
 
-    KTObjectNames::iterator add(std::u16string_view name, KTObjectName&);
-    void remove(const KTObjectName&);
+    void add(KTObjectName&);
+    void remove(KTObjectName&);
+    KTObjectNames& getIndex();
 
-    KTObjectNames m_names;
+    KTObjectName* m_first = nullptr; // in the order in which they were named
+    KTObjectName* m_last = nullptr;
+    std::optional<KTObjectNames> m_index;
     std::map<std::u16string, std::int32_t> m_takenNumbers; // by prefix: numbers up to this are taken
 };

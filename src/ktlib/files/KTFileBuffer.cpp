@@ -77,14 +77,6 @@ KTCode KTFileBuffer::write(const void* bytes, std::size_t count)
     return success;
 }
 
-KTCode KTFileBuffer::seek(std::uint64_t position)
-{
-    if (position < m_start || position > m_start + m_filled)
-        return moveWindow(position);
-    m_next = static_cast<std::size_t>(position - m_start);
-    return success;
-}
-
 std::uint64_t KTFileBuffer::getLength() const
 {
     return std::max(m_file.getLength(), m_changedFrom < m_changedTo ? m_start + m_changedTo : 0);

@@ -16,7 +16,13 @@ public:
     using KTFileBase::read;
     KTCode read(void* buffer, std::size_t count, std::size_t& done) override;
     KTCode write(const void* bytes, std::size_t count) override;
-    KTCode seek(std::uint64_t position) override;
+    KTCode seek(std::uint64_t position) override
+    {
+        if (position < m_start || position > m_start + m_filled)
+            return moveWindow(position);
+        m_next = static_cast<std::size_t>(position - m_start);
+        return success;
+    }
     std::uint64_t getPosition() const override { return m_start + m_next; }
     std::uint64_t getLength() const override;
     KTCode setLength(std::uint64_t) override;
@@ -30,7 +36,8 @@ public:
     {
         if (m_filled - m_next < count)
             return false;
-        std::copy_n(m_bytes + m_next, count, static_cast<std::byte*>(buffer));
+        if (count > 0)
+            std::memcpy(buffer, m_bytes + m_next, count); // no call for a small constant, unlike std::copy_n
         m_next += count;
         return true;
     }

@@ -154,6 +154,8 @@ void SettingsFile::index()
 
 const SettingsFile::Line* SettingsFile::find(std::u16string_view key, std::u16string_view name) const
 {
+    if (m_values.empty()) // as where nothing was set up
+        return nullptr;
     auto found = m_values.find(indexKey(key, name));
     return found == m_values.end() ? nullptr : &m_lines[found->second];
 }

@@ -266,6 +266,21 @@ TEST_F(AutomationTest, namesAreUniqueWithoutCase)
     EXPECT_EQ(plant().getName(), u"Tree1"); // free again
 }
 
+TEST_F(AutomationTest, namesFromFilesAreFoundInTheirOrder)
+{
+    for (const char16_t* name : {u"Oak", u"OAK", u"Elm", u"Ash"}) { // nobody looks for a name meanwhile
+        Tree& tree = *trees.emplace_back(std::make_unique<Tree>(names));
+        tree.internalSetName(name);
+        tree.enlist(&names);
+    }
+    trees.erase(trees.begin() + 2);
+    EXPECT_EQ(names.lookupNamedObject(u"oak"), trees[0].get());
+    EXPECT_EQ(names.lookupNamedObject(u"elm"), nullptr);
+    EXPECT_EQ(names.lookupNamedObject(u"ash"), trees[2].get());
+    trees.erase(trees.begin());
+    EXPECT_EQ(names.lookupNamedObject(u"oak"), trees[0].get());
+}
+
 namespace {
 
 struct IHeightChange : IUnknown {
