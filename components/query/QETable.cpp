@@ -341,12 +341,15 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
         return columns;
     auto found = QERun({.steps = {step}}, cancellation).describe();
     const bool isWhole = found.succeeded() && std::ranges::none_of(*found, isUnknown);
-    std::vector<QEBoundValue>& bound = step.text.values;
-    if (isWhole || database.getDialect().numberFunction.isEmpty() || std::ranges::none_of(bound, &QEBoundValue::isNull))
+    const std::vector<QEBoundValue>& given = step.text.values;
+    const bool mayFindMore = found.succeeded() ? !given.empty() : std::ranges::any_of(given, &QEBoundValue::isNull);
+    if (isWhole || database.getDialect().numberFunction.isEmpty() || !mayFindMore)
         return found;
-    // A parameter may not have its value yet. With null, SQLite finds no type for "price * (1 + {?Vat} / 100)", and
-    // refuses "LIMIT {?Count}". A "1" suits both, and has the parameter's own type where that itself is shown.
-    for (QEBoundValue& value : bound) {
+    // SQLite takes types from values. There is none without a record, nor in "price * (1 + {?Vat} / 100)" while the
+    // parameter is null, which "LIMIT {?Count}" even refuses. A "1" suits both, and has the parameter's own type where
+    // that itself is shown.
+    step.text = QELeaveOutTests(step.text, database.getDialect());
+    for (QEBoundValue& value : step.text.values) {
         if (value.isNull())
             value = {u"1", QEStorageOf(value.type) == QEStorage::moment ? QEType::string : value.type};
     }
