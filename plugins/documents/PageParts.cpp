@@ -28,7 +28,9 @@ Twips Box::getThickness(VXLineStyle style) const
 Box getBox(const Object& object)
 {
     Box box {object.rect, object.border};
-    auto outwards = [&](VXLineStyle style) { return box.border.gap + box.getThickness(style); };
+    auto outwards = [&](VXLineStyle style) {
+        return style == vxLSNoLine ? 0 : box.border.gap + box.getThickness(style);
+    };
     box.rect.left -= outwards(box.border.left);
     box.rect.top -= outwards(box.border.top);
     box.rect.right += outwards(box.border.right);

@@ -11,7 +11,7 @@
 namespace html {
 
 // The order of drawing is: backgrounds of sections, lines and boxes, objects. The frame of a text cuts what is too long
-// for it, but neither marks above Thai letters nor the end of a line that the browser measures a little wider.
+// for it, but neither marks above Thai letters nor what a browser draws a little further to the right or below.
 static constexpr std::string_view pageStyleSheet = R"(body{margin:0;background:#e4e6e9}
 .report-page{position:relative;z-index:0;margin:12px auto;overflow:hidden;background:#fff;box-shadow:0 1px 4px #0006;
 print-color-adjust:exact;-webkit-print-color-adjust:exact}
@@ -20,7 +20,7 @@ print-color-adjust:exact;-webkit-print-color-adjust:exact}
 .report-drawing{z-index:1}
 .report-border{z-index:2}
 .report-object{z-index:2;text-decoration:none}
-.report-cut{clip-path:inset(-8px -6px 0)}
+.report-cut{clip-path:inset(-8px -6px -2px)}
 .report-group{inset:0;color:inherit;text-decoration:none}
 :is(a.report-object,.report-group):hover{background:#8883}
 .report-navigator{display:flex;flex-wrap:wrap;gap:4px 16px;align-items:center;justify-content:center;padding:8px;
@@ -553,7 +553,8 @@ std::string writePointScript(const TwipRect& rect)
     return script + ";return false";
 }
 
-// A text whose lines are all within its frame isn't cut, also where a browser's font is wider.
+// A text whose lines are all within its frame isn't cut, also where a browser's font is wider. The frame of a single
+// line has no room for the space between lines, which browsers divide between its top and bottom.
 bool isWhole(const pages::Object& object)
 {
     const pages::Text& text = object.text;
@@ -562,7 +563,8 @@ bool isWhole(const pages::Object& object)
         return segment.left >= 0 && segment.left + segment.width <= box.width();
     };
     auto fits = [&](const pages::Line& line) {
-        return line.top + getHeight(line) <= box.height() && std::ranges::all_of(line.segments, isInside);
+        return line.top + getHeight(line) - getHeight(line) / 10 <= box.height()
+            && std::ranges::all_of(line.segments, isInside);
     };
     return text.isLaidOut && !isTurned(object)
         && std::ranges::all_of(text.paragraphs,

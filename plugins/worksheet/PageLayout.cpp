@@ -96,14 +96,18 @@ void PageCells::clear()
     clearAll(m_rows, m_boxes, m_lines, m_items, m_pictures, m_leftOut, m_newNumbers);
 }
 
-// The empty part of a page is left out, so a box that goes on there ends with the section above it.
-static void endAtSection(pages::Box& box, Sections sections)
+// The empty part of a page is left out, and so may be its header and footer. A box ends with the sections that remain.
+static void keepWithinSections(pages::Box& box, Sections sections)
 {
+    Twips start = box.rect.bottom;
     Twips end = box.rect.top;
     for (const pages::Section* section : sections) {
-        if (section->rect.top < box.rect.bottom)
+        if (section->rect.top < box.rect.bottom && section->rect.bottom > box.rect.top) {
+            start = std::min(start, std::max(section->rect.top, box.rect.top));
             end = std::max(end, std::min(section->rect.bottom, box.rect.bottom));
+        }
     }
+    box.rect.top = std::min(start, end);
     box.rect.bottom = end;
 }
 
@@ -120,7 +124,7 @@ void PageCells::addBoxes(const pages::Content& content, Sections sections)
             continue;
         pages::Box box = getBox(drawing);
         if (drawing.kind == pages::Drawing::Kind::box)
-            endAtSection(box, sections);
+            keepWithinSections(box, sections);
         (drawing.kind == pages::Drawing::Kind::box ? m_boxes : m_lines).push_back(box);
     }
 }

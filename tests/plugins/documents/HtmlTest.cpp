@@ -53,6 +53,17 @@ TEST_F(Html, aWebAddressMayLackItsScheme)
     }
 }
 
+// The line of the row above lies along the upper edge.
+TEST_F(Html, aFrameCutsNoLettersAndItsColourNoLineAboveIt)
+{
+    const Late title = section(u"RH")(u"AddTextObject", u"Lehrgang", 0, 0);
+    title.put(u"BottomLineStyle", std::int32_t {vxLSSingleLine});
+    title.put(u"BackColor", 0xE0F0D0);
+    EXPECT_THAT(exportNamed("out.html"),
+        ContainsRegex("report-border. style=.left:0px;top:0px;[^\n]*background:#d0f0e0[^\n]*\n"
+                      "<div class=.report-object. [^\n]*Lehrgang"));
+}
+
 TEST_F(Html, picturesKeepTheirTransparency)
 {
     plat::Bitmap half {.width = 2, .height = 1, .hasOpacity = true, .pixels = {0xFF00AA00, 0x00000000}};

@@ -629,6 +629,17 @@ TEST_F(Worksheet, aBoxIsClosedAtTheEndOfEachPage)
         "[0, 0, 1, 0, 1, 0]");
 }
 
+TEST_F(Worksheet, aFrameIsClosedWhereThePageHeaderIsLeftOut)
+{
+    placeText(u"PH", u"Head");
+    placeText(u"PF", u"Foot");
+    placeText(u"RF", u"Slip");
+    section(u"RF").put(u"NewPageBefore", true);
+    section(u"PH")(u"AddBoxObject", 0, 0, 5000, 200, u"PF");
+    EXPECT_EQ(read(vxEFTExcel97, "[book.xf_list[cell.xf_index].border.top_line_style for cell in sheet.col(0)]"),
+        "[1, 0, 0, 0, 1, 0]");
+}
+
 TEST_F(Worksheet, anAddressIsIndentedAsItsLongestLineAllows)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
