@@ -208,6 +208,16 @@ TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
     EXPECT_THAT(withoutSubstitutes(rtf), Not(ContainsRegex("\n[^\n]*sb[0-9]{4}[^\n]*DRAFT")));
 }
 
+TEST_F(Rtf, aMarkBehindAFramedPageIsWrittenOnce)
+{
+    const Late behind = report(u"Areas")[u"PH"](u"Sections")(u"Add");
+    behind(u"AddTextObject", u"DRAFT", 2000, 1000);
+    behind.put(u"UnderlaySection", true);
+    section(u"PHa")(u"AddBoxObject", 0, 0, 9000, 200, section(u"PF"));
+    section(u"RH").put(u"Suppress", true); // or the mark of the first page has another place
+    EXPECT_EQ(countOf(withoutSubstitutes(exportAs(vxEFTEditableRichText, "out.rtf")), "DRAFT"), 1U);
+}
+
 // A box is a cell, which holds paragraphs or, for texts side by side, a table. One that something crosses is left out.
 TEST_F(Rtf, theEditableFormKeepsBoxes)
 {
@@ -232,7 +242,6 @@ TEST_F(Rtf, theEditableFormKeepsBoxes)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(HasSubstr("Legend"), Not(HasSubstr("itap2"))));
 }
 
-// It begins a little above the section.
 // A title on a colour, or in a frame, that an empty text draws
 TEST_F(Rtf, anEmptyTextMayBeABox)
 {
@@ -266,6 +275,7 @@ TEST_F(Rtf, theColouredHeadingInAFrameKeepsItsColour)
     EXPECT_THAT(rtf, AllOf(ContainsRegex("intbl.cbpat[0-9]+[^\n]*Ship to"), Not(ContainsRegex("cbpat[^\n]*Bristol"))));
 }
 
+// It begins a little above the section.
 TEST_F(Rtf, theFrameOfASubreportAtTheTopOfItsSectionIsKept)
 {
     section(u"D").put(u"BackColor", 0xF0E0D0);
@@ -334,6 +344,27 @@ TEST_F(Rtf, linesBetweenColumnsAreBordersOfTheirCells)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         ContainsRegex(
             "trowd[^\n]*clbrdrt.brdrs" + cells + "[^\n]*.sl-220[^\n]*Whisk[^\n]*cell\n[^\n]*80.00[^\n]*cell\n"));
+}
+
+TEST_F(Rtf, aTableWithLinesBetweenColumnsKeepsTheOthers)
+{
+    section(u"GF2").put(u"Height", 1500);
+    section(u"GF2")(u"AddBoxObject", 0, 0, 9000, 1500);
+    section(u"GF2")(u"AddLineObject", 3100, 0, 3100, 1500);
+    const std::string columns = "clbrdrl.brdrs[^\n]*cellx3100[^\n]*clbrdrl.brdrs[^\n]*cellx9000[^\n]*\n[^\n]*";
+    const std::string line = "[^\n]*brdrt.brdrs[^\n]*nestcell[^\n]*\n";
+
+    const Late address = addText(u"GF2", u"Harbour Ltd; Quay 3; Bristol; UK", {100, 50, 1000, 1450});
+    for (const Twips left : {3300, 6000}) // to sign on
+        section(u"GF2")(u"AddLineObject", left, 700, left + 2500, 700);
+    std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, AllOf(ContainsRegex(columns + "Harbour"), ContainsRegex(line + "[^\n]*nestcell[^\n]*\n" + line)));
+
+    address.put(u"Height", 240);
+    for (const Twips top : {220, 260}) // close to the letters, and to each other
+        section(u"GF2")(u"AddLineObject", 0, top, 9000, top);
+    rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    EXPECT_THAT(rtf, AllOf(ContainsRegex(columns + "Harbour"), HasSubstr("clbrdrt\\brdrdb")));
 }
 
 // A paragraph with a border would cut the table in two.

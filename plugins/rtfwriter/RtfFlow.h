@@ -1,0 +1,77 @@
+#pragma once
+
+#include "plugins/rtfwriter/RtfRows.h"
+#include "plugins/rtfwriter/RtfText.h"
+
+namespace rtf {
+
+inline constexpr Twips narrowestCell = 60;
+
+// Fills the page, or a cell, from top to bottom with paragraphs and tables. The text is appended to `out`.
+class Flow {
+public:
+    enum class Place { page, cellWithTables, cell };
+
+    Flow(Tables&, Place, int depth, const TwipRect& area, std::string& out, pages::Colour background = pages::noColour);
+
+    // The texts of a coloured section share a cell of its height. Otherwise each row reaches to the next one, unless it
+    // has frames.
+    void addRows(Items, const TwipRect* coloured = nullptr);
+    struct Part { // of a row, up to the next one
+        Twips left;
+        Items items;
+    };
+    // Adds a table row whose cells have the frames as their borders.
+    void addFramedRow(std::vector<Part>, const TwipRect& band, pages::Colour, std::span<const pages::Box> frames);
+    void skipTo(Twips top) { m_top = std::max(m_top, top); } // leaves no space for what lies above
+    void closeParagraph(); // The last one of a cell stays open, since the cell's end ends it.
+    const TwipRect& getArea() const { return m_area; }
+
+private:
+    void moveOn(Twips top, Twips height) { m_top = pages::limit(std::int64_t {std::max(m_top, top)} + height); }
+    bool hasOwnColour(const Item& item) const
+    {
+        return item.shading != pages::noColour && item.shading != m_background;
+    }
+    void startParagraph(const Item&, Twips height);
+    void addLine(const Item&);
+    void addLevelLines(Items);
+    void addObject(const Item&);
+    void addTabbedLine(const Bands& columns);
+    void endCell();
+    std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
+
+    void beginTableAt(Twips top, pages::Colour shading = pages::noColour);
+    void addRow(std::string_view definition, std::string_view cells);
+    std::string writeCellFormat(const Items&);
+    std::string writeEmptyCell() const;
+    void addGrid(const pages::Grid&);
+    void addGridRow(const pages::Grid&, const std::vector<const pages::Grid::Cell*>&, const TwipRect& row);
+    void addGridCell(const pages::Grid&, const pages::Grid::Cell&, std::string& definition, std::string& texts);
+    enum class Merge { none, starts, goesOn }; // with the cell below
+    struct Cell {
+        TwipRect rect;
+        const Items* items;
+        Merge merge = Merge::none;
+    };
+    void addTable(const Bands& columns, const TwipRect& bounds);
+    void addTableRow(std::span<const Cell>, const TwipRect& bounds);
+    void addBand(const Items&, const TwipRect&);
+    std::string writeFrames(const TwipRect& cell, std::span<const pages::Box> frames);
+
+    Tables& m_tables;
+    const Place m_place;
+    const int m_depth; // the number of tables around it
+    const TwipRect m_area;
+    Twips m_top; // how far the text has come
+    Twips m_taken = 0; // from the height of each paragraph, which has only one line
+    std::string& m_text;
+    const pages::Colour m_background; // of the cell
+    std::string m_stops; // of the current line
+    std::string m_line;
+    pages::Colour m_shading = pages::noColour; // of the last row or paragraph
+    bool m_isParagraphOpen = false;
+    bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
+};
+
+} // namespace rtf

@@ -1,0 +1,303 @@
+#include "plugins/rtfwriter/RtfFrames.h"
+
+#include <numeric>
+#include <ranges>
+
+namespace rtf {
+namespace {
+
+constexpr Twips overlap = overlapOfNeighbours / 2;
+
+bool reachesInto(const TwipRect& rect, const TwipRect& area)
+{
+    return rect.top < area.bottom - overlap && rect.bottom > area.top + overlap;
+}
+
+// Those without lines are seen by their colour, unless that is the paper's.
+bool isFrame(const pages::Box& box)
+{
+    constexpr pages::Colour white = 0xFFFFFF;
+    return box.hasLines() || (box.isVisible() && box.border.background != white);
+}
+
+bool goThrough(std::span<const pages::Box> frames, const pages::Section& upper, const pages::Section& lower)
+{
+    return std::ranges::any_of(frames, [&](const pages::Box& frame) {
+        return isFrame(frame) && reachesInto(frame.rect, upper.rect) && reachesInto(frame.rect, lower.rect);
+    });
+}
+
+// A line across the page may have a section of its own, below or above the vertical lines that it meets.
+bool meetInLine(std::span<const pages::Box> uprights, const pages::Section& upper, const pages::Section& lower)
+{
+    auto holdsLine = [](const pages::Section& section) {
+        return section.rect.height() <= overlapOfNeighbours && section.objects.empty()
+            && section.background == pages::noColour;
+    };
+    auto ends = [&](const pages::Box& upright) {
+        return reachesInto(upright.rect, upper.rect) && lower.rect.top - upright.rect.bottom < overlapOfNeighbours;
+    };
+    auto begins = [&](const pages::Box& upright) {
+        return reachesInto(upright.rect, lower.rect) && upright.rect.top - upper.rect.bottom < overlapOfNeighbours;
+    };
+    return (holdsLine(lower) && std::ranges::any_of(uprights, ends))
+        || (holdsLine(upper) && std::ranges::any_of(uprights, begins));
+}
+
+// Whether a section may be a part of a cell, which has no other colours than its own.
+bool canShareCell(const pages::Section* section)
+{
+    using enum pages::Section::Kind;
+    return section->kind != pageHeader && section->kind != pageFooter && section->background == pages::noColour;
+}
+
+// The boxes and vertical lines that are drawn as borders of many cells. Other boxes are one cell.
+std::vector<pages::Box> findFrames(Sections sections, const TwipRect& area, const Frames& all)
+{
+    std::vector<pages::Box> frames;
+    for (const pages::Box& box : all.boxes | std::views::reverse) { // The largest ones lie behind the others.
+        auto isReached = [&](const pages::Section* section) { return reachesInto(box.rect, section->rect); };
+        const auto reached = std::ranges::count_if(sections, isReached);
+        auto meets = [&](const pages::Box& upright) { return !box.rect.intersectionWith(upright.rect).isEmpty(); };
+        const bool isLong = reached > 1 || box.rect.bottom > area.bottom + overlapOfNeighbours;
+        if (isFrame(box) && reached > 0 && (isLong || std::ranges::any_of(all.uprights, meets)))
+            frames.push_back(box);
+    }
+    std::ranges::copy_if(all.uprights, std::back_inserter(frames),
+        [&](const pages::Box& upright) { return reachesInto(upright.rect, area); });
+    return frames;
+}
+
+bool isCrossed(const Item& item, Twips edge, Twips TwipRect::*start, Twips TwipRect::*end, Twips mostOverlap)
+{
+    const TwipRect place = getSeenPlace(item);
+    return place.*start + mostOverlap < edge && place.*end - mostOverlap > edge;
+}
+
+// Returns the items whose middle lies between an edge and the next one. What lies outside of all edges belongs to the
+// nearest.
+Items findBetween(
+    const Items& items, std::span<const Twips> edges, std::size_t index, Twips TwipRect::*start, Twips TwipRect::*end)
+{
+    Items found(items.get_allocator());
+    std::ranges::copy_if(items, std::back_inserter(found), [&](const Item& item) {
+        const TwipRect place = getSeenPlace(item);
+        const Twips middle = std::midpoint(place.*start, place.*end);
+        return (middle >= edges[index] || index == 0) && (middle < edges[index + 1] || index + 2 == edges.size());
+    });
+    return found;
+}
+
+// Cuts a row at vertical lines, but not through a text.
+std::vector<Flow::Part> cutAtFrames(const Items& items, const TwipRect& area, std::span<const pages::Box> frames)
+{
+    constexpr std::size_t mostEdges = 60; // Word processors allow 63 cells in a row.
+    std::vector<Twips> edges {area.left, area.right};
+    auto addEdge = [&](Twips edge) {
+        auto isNear = [&](Twips other) { return std::abs(edge - other) < narrowestCell; };
+        auto isInWay = [&](const Item& item) {
+            return isCrossed(item, edge, &TwipRect::left, &TwipRect::right, overlapOfNeighbours);
+        };
+        if (edges.size() < mostEdges && edge > area.left && edge < area.right && std::ranges::none_of(edges, isNear)
+            && std::ranges::none_of(items, isInWay))
+            edges.push_back(edge);
+    };
+    for (const pages::Box& frame : frames) {
+        addEdge(frame.rect.left);
+        addEdge(frame.rect.right);
+    }
+    std::ranges::sort(edges);
+
+    std::vector<Flow::Part> parts;
+    for (std::size_t i = 0; i + 1 < edges.size(); ++i)
+        parts.push_back({edges[i], findBetween(items, edges, i, &TwipRect::left, &TwipRect::right)});
+    return parts;
+}
+
+// Writes a table row whose cells have the frames as their borders. Where texts side by side need cells of their own,
+// each line of texts is a row.
+void addFramedRows(
+    Flow& flow, const Items& items, const TwipRect& band, pages::Colour colour, std::span<const pages::Box> frames)
+{
+    using Part = Flow::Part;
+    std::vector<Part> parts = cutAtFrames(items, flow.getArea(), frames);
+    if (std::ranges::all_of(parts, fitOneCell, &Part::items))
+        return flow.addFramedRow(std::move(parts), band, colour, frames);
+
+    const Bands rows = cutIntoRows(Items(items, items.get_allocator()));
+    if (rows.size() > 1) {
+        TwipRect place = band;
+        for (std::size_t i = 0; i < rows.size(); ++i, place.top = place.bottom) {
+            if (i + 1 < rows.size())
+                place.bottom = std::clamp(getBounds(rows[i + 1]).top, place.top, band.bottom);
+            else
+                place.bottom = band.bottom;
+            addFramedRows(flow, rows[i], place, colour, frames);
+        }
+        return;
+    }
+    if (!rows.empty()) // Lines that cross a text were dropped.
+        parts = cutAtFrames(rows[0], flow.getArea(), frames);
+    std::vector<Part> cells;
+    for (Part& part : parts) {
+        // Lines without texts have no columns. They become a table within the cell.
+        const bool isOneCell = fitOneCell(part.items) || std::ranges::all_of(part.items, &Item::isLine);
+        Bands columns(items.get_allocator());
+        if (isOneCell)
+            columns.push_back(std::move(part.items));
+        else
+            columns = cutIntoColumns(std::move(part.items));
+        for (Items& column : columns) {
+            const bool isFirst = &column == &columns.front();
+            const Twips left =
+                isFirst ? part.left : std::max(getBounds(column).left, cells.back().left + narrowestCell);
+            cells.push_back({left, std::move(column)});
+        }
+    }
+    flow.addFramedRow(std::move(cells), band, colour, frames);
+}
+
+// Moves an edge to where it crosses no text, unless that is far away.
+bool avoidTexts(Twips& edge, const Items& items, Twips TwipRect::*start, Twips TwipRect::*end)
+{
+    constexpr Twips farthest = 400;
+    Twips moved = edge;
+    auto isInWay = [&](const Item& item) { return item.object && isCrossed(item, moved, start, end, overlap); };
+    if (const auto crossed = std::ranges::find_if(items, isInWay); crossed != items.end()) {
+        const TwipRect place = getSeenPlace(*crossed);
+        moved = moved - place.*start < place.*end - moved ? place.*start : place.*end;
+        if (std::abs(moved - edge) > farthest || std::ranges::any_of(items, isInWay))
+            return false;
+    }
+    edge = moved;
+    return true;
+}
+
+// A line through a text would cut it into two cells. One that can't avoid that at its ends is dropped.
+void avoidTexts(std::vector<pages::Box>& frames, const Items& items)
+{
+    std::erase_if(frames, [&](pages::Box& frame) {
+        TwipRect& rect = frame.rect;
+        if (!avoidTexts(rect.top, items, &TwipRect::top, &TwipRect::bottom)
+            || !avoidTexts(rect.bottom, items, &TwipRect::top, &TwipRect::bottom) || rect.top >= rect.bottom)
+            return true;
+        Items beside(items.get_allocator());
+        std::ranges::copy_if(
+            items, std::back_inserter(beside), [&](const Item& item) { return reachesInto(item.rect, rect); });
+        avoidTexts(rect.left, beside, &TwipRect::left, &TwipRect::right);
+        avoidTexts(rect.right, beside, &TwipRect::left, &TwipRect::right);
+        return false;
+    });
+}
+
+// Takes those lines across the page that can be borders as well, since they meet the frames.
+std::vector<pages::Box> takeLinesAcross(Items& items, std::span<const pages::Box> frames)
+{
+    const Items all(items);
+    const auto lines = std::ranges::stable_partition(items, [&](const Item& item) {
+        Twips top = item.rect.top;
+        auto meets = [&](const pages::Box& frame) {
+            return frame.rect.top <= top + overlap && frame.rect.bottom >= top - overlap;
+        };
+        return !item.isLine() || !avoidTexts(top, all, &TwipRect::top, &TwipRect::bottom)
+            || item.rect.top - top > overlap || top - item.rect.top > overlapOfNeighbours
+            || std::ranges::none_of(frames, meets);
+    });
+    std::vector<pages::Box> across;
+    std::ranges::transform(lines, std::back_inserter(across), &Item::box);
+    items.erase(lines.begin(), lines.end());
+    return across;
+}
+
+bool isFramed(Twips top, std::span<const pages::Box> frames)
+{
+    return std::ranges::any_of(
+        frames, [&](const pages::Box& frame) { return frame.rect.top <= top && frame.rect.bottom > top; });
+}
+
+// Returns where the rows begin and end, and moves all lines there. Those across the page are added to the frames.
+std::vector<Twips> alignToRows(Sections sections, std::vector<pages::Box>& frames, std::vector<pages::Box> across)
+{
+    std::vector<TwipRect> places;
+    std::ranges::transform(sections, std::back_inserter(places), &pages::Section::rect);
+    std::ranges::transform(frames, std::back_inserter(places), &pages::Box::rect);
+    std::ranges::transform(across, std::back_inserter(places), &pages::Box::rect);
+    const Edges edges(places, &TwipRect::top, &TwipRect::bottom);
+    std::vector<Twips> ends;
+    for (std::size_t i = 0; i < edges.getCount(); ++i)
+        ends.push_back(edges[i]);
+    ends.back() = std::ranges::max(places, {}, &TwipRect::bottom).bottom; // so that the next table can touch this one
+    for (pages::Box& frame : frames) {
+        frame.rect.top = ends[edges.findNearest(frame.rect.top)];
+        frame.rect.bottom = ends[edges.findNearest(frame.rect.bottom)];
+    }
+    const auto drawn = std::span(places).last(across.size());
+    for (pages::Box& line : across) {
+        const std::size_t edge = edges.findNearest(line.rect.top);
+        auto isSecondLine = [&](const TwipRect& other) { // such as below a total
+            return (other.top > line.rect.bottom || other.bottom < line.rect.top)
+                && std::abs(other.left - line.rect.left) < narrowestCell
+                && std::abs(other.right - line.rect.right) < narrowestCell && edges.findNearest(other.top) == edge;
+        };
+        if (line.border.top == vxLSSingleLine && std::ranges::any_of(drawn, isSecondLine))
+            line.border.top = vxLSDoubleLine;
+        line.rect.top = line.rect.bottom = ends[edge];
+        if (!isFramed(line.rect.top, frames)) // It ends the row above.
+            line.border.bottom = std::exchange(line.border.top, vxLSNoLine);
+    }
+    frames.insert(frames.end(), across.begin(), across.end());
+    return ends;
+}
+
+} // namespace
+
+bool areJoined(const Frames& frames, Sections sections, const pages::Section& next)
+{
+    const pages::Section& last = *sections.back();
+    return goThrough(frames.uprights, last, next) || goThrough(frames.boxes, last, next)
+        || (sections.size() == 1 && meetInLine(frames.uprights, last, next));
+}
+
+// The lines of a table are the borders of its cells. So the page is cut into rows wherever one of them begins or ends.
+bool addFramedSections(
+    Flow& flow, Sections sections, const TwipRect& area, const Items& all, const Frames& around, PageEnd end)
+{
+    std::vector<pages::Box> frames = findFrames(sections, area, around);
+    if (frames.empty())
+        return false;
+    constexpr std::size_t mostSteps = 2'000'000; // a damaged report may draw thousands of lines beside as many texts
+    const auto lineCount = static_cast<std::size_t>(std::ranges::count_if(all, &Item::isLine));
+    if ((frames.size() + sections.size() + lineCount) * (frames.size() + all.size()) > mostSteps)
+        return false;
+    std::vector<pages::Box> inRows;
+    std::ranges::copy_if(around.boxes, std::back_inserter(inRows),
+        [&](const pages::Box& box) { return std::ranges::find(frames, box.rect, &pages::Box::rect) == frames.end(); });
+    avoidTexts(frames, all);
+    if (frames.empty() && std::ranges::all_of(sections, canShareCell))
+        return false;
+    Items items(all);
+    const std::vector<Twips> ends = alignToRows(sections, frames, takeLinesAcross(items, frames));
+    if (ends.size() < 2)
+        return false;
+    for (std::size_t row = 0; row + 1 < ends.size(); ++row) {
+        TwipRect band {0, ends[row], flow.getArea().right, ends[row + 1]};
+        Items texts = findBetween(items, ends, row, &TwipRect::top, &TwipRect::bottom);
+        const auto section =
+            std::ranges::find_if(sections, [&](const pages::Section* one) { return reachesInto(one->rect, band); });
+        const pages::Colour colour = section == sections.end() ? pages::noColour : (*section)->background;
+        if (section == sections.end() && end == PageEnd::open) // The next page follows at once.
+            flow.skipTo(band.top = band.bottom - overlap);
+        std::deque<Items> joined;
+        joinItemsInBoxes(inRows, band, colour, texts, joined);
+        std::vector<pages::Box> here;
+        std::ranges::copy_if(frames, std::back_inserter(here),
+            [&](const pages::Box& frame) { return frame.rect.top <= band.bottom && frame.rect.bottom >= band.top; });
+        if (isFramed(band.top, here) || (texts.empty() && colour != pages::noColour))
+            addFramedRows(flow, texts, band, colour, here);
+        else
+            flow.addRows(std::move(texts), colour == pages::noColour ? nullptr : &band);
+    }
+    return true;
+}
+
+} // namespace rtf

@@ -1,0 +1,139 @@
+#include "plugins/rtfwriter/RtfItems.h"
+
+namespace rtf {
+
+bool Item::isOneLine() const
+{
+    if (!object || object->picture || object->text.paragraphs.size() != 1)
+        return false;
+    const std::vector<pages::Line>& lines = object->text.paragraphs[0].lines;
+    return lines.size() == 1 && lines[0].segments.size() <= 1;
+}
+
+void collectLines(const pages::Content& content, Items& items)
+{
+    for (const pages::Drawing& drawing : content.drawings) {
+        if (const pages::Box box = getBox(drawing);
+            drawing.kind == pages::Drawing::Kind::line && box.getThickness(box.border.top) > 0)
+            items.push_back({.rect = box.rect, .box = box});
+    }
+}
+
+namespace {
+
+// Not every box becomes a cell, but a light text needs the colour of the one behind it.
+pages::Colour findShading(const pages::Content& content, const pages::Object& object, pages::Colour ofSection)
+{
+    constexpr std::uint32_t light = 3 * 0xB0; // the sum of red, green and blue
+    if (object.text.isEmpty())
+        return ofSection;
+    const pages::Colour colour = getLargestFont(object.text.paragraphs[0].lines[0]).colour;
+    if ((colour & 0xFF) + (colour >> 8 & 0xFF) + (colour >> 16 & 0xFF) < light)
+        return ofSection;
+    for (const pages::Drawing& drawing : content.drawings) {
+        if (drawing.border.background != pages::noColour && drawing.rect.unionWith(object.contentRect) == drawing.rect)
+            ofSection = drawing.border.background;
+    }
+    return ofSection;
+}
+
+// A cell is as large as the frame, so that frames that touch on the page are one table.
+TwipRect getCellPlace(const pages::Object& object, const pages::Box& box)
+{
+    constexpr Twips widest = overlapOfNeighbours / 2;
+    const TwipRect& rect = object.contentRect;
+    return box.hasLines()
+        ? box.rect.intersectionWith({rect.left - widest, rect.top - widest, rect.right + widest, rect.bottom + widest})
+        : rect;
+}
+
+// Whether something lies in a frame, which then is a box around it.
+bool holdsOthers(const pages::Object& frame, const pages::Section& section)
+{
+    return std::ranges::any_of(section.objects, [&](const pages::Object& other) {
+        return &other != &frame && !other.rect.intersectionWith(frame.rect).isEmpty();
+    });
+}
+
+} // namespace
+
+void collectObjects(const pages::Content& content, const pages::Section& section, pages::Colour shading, Items& items)
+{
+    if (section.background != pages::noColour)
+        shading = section.background;
+    // A frame without text may be a box to tick.
+    auto isFreeFrame = [&](const pages::Object& frame) {
+        return getBox(frame).hasLines() && !holdsOthers(frame, section);
+    };
+    for (const pages::Object& object : section.objects) {
+        if (object.subreport) {
+            collectLines(*object.subreport, items);
+            for (const pages::Section& inner : object.subreport->sections)
+                collectObjects(*object.subreport, inner, shading, items);
+        } else if (object.isVisible
+            && (object.picture || object.grid || !object.text.isEmpty() || isFreeFrame(object))) {
+            const pages::Box box = getBox(object);
+            items.push_back({getCellPlace(object, box), &object, box, findShading(content, object, shading)});
+        }
+    }
+}
+
+// Boxes are drawn, or the frames of subreports and of texts that only draw a box.
+static void collectFrames(const pages::Content& content, Frames& frames)
+{
+    for (const pages::Drawing& drawing : content.drawings) {
+        const pages::Box box = getBox(drawing);
+        if (drawing.kind == pages::Drawing::Kind::box)
+            frames.boxes.push_back(box);
+        else if (drawing.kind == pages::Drawing::Kind::line && box.getThickness(box.border.left) > 0)
+            frames.uprights.push_back(box);
+    }
+    for (const pages::Section& section : content.sections) {
+        for (const pages::Object& object : section.objects) {
+            if (object.subreport) {
+                frames.boxes.push_back(getBox(object));
+                collectFrames(*object.subreport, frames);
+            } else if (object.isVisible && isEmptyFrame(object) && holdsOthers(object, section)) {
+                pages::Box box = getBox(object);
+                const Twips beside = box.hasLines() ? overlapOfNeighbours / 2 : 0;
+                const TwipRect& area = section.rect;
+                box.rect = box.rect.intersectionWith({area.left - beside, area.top, area.right + beside, area.bottom});
+                frames.boxes.push_back(box);
+            }
+        }
+    }
+}
+
+Frames collectFrames(const pages::Content& content)
+{
+    Frames frames;
+    collectFrames(content, frames);
+    std::ranges::stable_sort(
+        frames.boxes, {}, [](const pages::Box& box) { return 1. * box.rect.width() * box.rect.height(); });
+    return frames;
+}
+
+bool isPlainText(const Item& item) { return item.object && !item.object->text.paragraphs.empty() && !item.needsCell(); }
+
+Twips getBottom(const Item& item)
+{
+    return isPlainText(item) ? item.rect.top + getHeight(item.object->text) : item.rect.bottom;
+}
+
+TwipRect getSeenPlace(const Item& item)
+{
+    if (!isPlainText(item))
+        return item.rect;
+    const pages::Extent extent = getTextExtent(*item.object);
+    return {extent.left, item.rect.top, extent.right, std::min(getBottom(item), item.rect.bottom)};
+}
+
+TwipRect getBounds(const Items& items)
+{
+    TwipRect bounds;
+    for (const Item& item : items)
+        bounds = bounds.unionWith(item.rect);
+    return bounds;
+}
+
+} // namespace rtf

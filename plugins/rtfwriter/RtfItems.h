@@ -1,0 +1,44 @@
+#pragma once
+
+#include "plugins/documents/PageParts.h"
+
+#include <memory_resource>
+
+// What lies on a page, as far as the editable form shows it.
+namespace rtf {
+
+inline constexpr Twips overlapOfNeighbours = 90; // at most
+
+struct Item;
+using Items = std::pmr::vector<Item>;
+
+// An object or a horizontal line.
+struct Item {
+    TwipRect rect;
+    const pages::Object* object = nullptr; // null for a line
+    pages::Box box;
+    pages::Colour shading = pages::noColour; // of its section
+    const Items* onBox = nullptr; // what lies on a box, which is one item then; its object is empty
+
+    bool isLine() const { return !object && !rect.isEmpty(); } // otherwise it may only give a cell its look
+    bool needsCell() const { return object && (box.isVisible() || isTurned(*object)); }
+    bool isOneLine() const;
+};
+
+void collectLines(const pages::Content&, Items&);
+// The objects of a subreport count as objects of the section that shows it.
+void collectObjects(const pages::Content&, const pages::Section&, pages::Colour shading, Items&);
+
+// What may lie around or between the items of several rows, and even of several sections.
+struct Frames {
+    std::vector<pages::Box> boxes; // the smallest first
+    std::vector<pages::Box> uprights; // vertical lines
+};
+Frames collectFrames(const pages::Content&);
+
+bool isPlainText(const Item&); // a text without a visible frame
+Twips getBottom(const Item&); // of its letters, if it is a plain text
+TwipRect getSeenPlace(const Item&); // The frame of a text may reach beyond its letters.
+TwipRect getBounds(const Items&);
+
+} // namespace rtf

@@ -1,0 +1,279 @@
+#include "plugins/rtfwriter/RtfRows.h"
+
+#include <ranges>
+
+namespace rtf {
+namespace {
+
+// Whether a line lies on an object that begins above it. One that underlines large letters lies well above their
+// bottom.
+bool crosses(const Item& line, const Item& item)
+{
+    if (!item.object)
+        return false;
+    const Twips belowLetters =
+        isPlainText(item) ? getLargestFont(item.object->text.paragraphs.back().lines.back()).size / 4 : 0;
+    if (line.rect.top >= getBottom(item) - std::max(overlapOfNeighbours, belowLetters))
+        return false;
+    const pages::Extent extent =
+        isPlainText(item) ? getTextExtent(*item.object) : pages::Extent {item.rect.left, item.rect.right};
+    return line.rect.left < extent.right && line.rect.right > extent.left;
+}
+
+// Whether a line lies beside those of a row, such as two to sign on.
+bool isLevelWith(const Items& row, const Item& line)
+{
+    constexpr Twips slightly = 30;
+    constexpr std::size_t mostLines = 30; // Word processors allow 63 cells in a row, with those between the lines.
+    return !line.object && row.size() < mostLines && std::ranges::all_of(row, [&](const Item& other) {
+        return !other.object && std::abs(line.rect.top - other.rect.top) <= slightly
+            && (line.rect.left >= other.rect.right || line.rect.right <= other.rect.left);
+    });
+}
+
+// Items belong together when the later one starts well before the others end. Lines that cross them are dropped. Frames
+// of neighbours overlap more than their texts, above all where one at the edge of its section was moved inwards.
+Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
+{
+    constexpr Twips aboveLetters = 30; // A line that touches the upper edge of a text lies above it.
+    constexpr Twips overlapOfFrames = 150;
+    constexpr std::ptrdiff_t mostNeighbours = 1000; // a damaged report may pile up many more
+    auto getStart = [&](const Item& item) { return item.rect.*start - (item.object ? 0 : aboveLetters); };
+    if (!std::ranges::is_sorted(items, {}, getStart)) // Most are, and sorting requests memory.
+        std::ranges::stable_sort(items, {}, getStart);
+    Bands bands(items.get_allocator());
+    Twips reach = 0;
+    bool endsWithFrame = false;
+    for (Item& item : items) {
+        const bool isFrame = item.object && item.box.hasLines();
+        const Twips overlap = isFrame && endsWithFrame ? overlapOfFrames : overlapOfNeighbours;
+        if (!bands.empty() && isLevelWith(bands.back(), item)) {
+            bands.back().push_back(std::move(item));
+            continue;
+        }
+        if (bands.empty() || !bands.back()[0].object || item.rect.*start >= reach - overlap) {
+            bands.emplace_back();
+            reach = item.rect.*end;
+        } else if (!item.object
+            && std::ranges::any_of(
+                bands.back() | std::views::take(mostNeighbours), std::bind_front(crosses, std::cref(item)))) {
+            continue;
+        }
+        endsWithFrame = item.rect.*end < reach ? endsWithFrame : isFrame;
+        reach = std::max(reach, item.rect.*end);
+        bands.back().push_back(std::move(item));
+    }
+    return bands;
+}
+
+} // namespace
+
+// A frame may reach over the next lines although its text doesn't. Then it ends where they begin.
+Bands cutIntoRows(Items items)
+{
+    std::pmr::vector<Twips> tops(items.get_allocator());
+    for (const Item& item : items)
+        tops.push_back(item.rect.top);
+    std::ranges::sort(tops);
+    for (Item& item : items) {
+        const Twips end = getBottom(item);
+        const auto next = std::ranges::lower_bound(tops, end - overlapOfNeighbours);
+        if (end < item.rect.bottom && next != tops.end())
+            item.rect.bottom = std::clamp(*next, end, item.rect.bottom);
+    }
+    return cutIntoBands(std::move(items), &TwipRect::top, &TwipRect::bottom);
+}
+
+namespace {
+
+// Whether texts stand side by side that tab stops can't keep apart.
+bool holdsNeighbours(const Items& column)
+{
+    constexpr std::ptrdiff_t mostItems = 100; // a damaged report may pile up thousands
+    const auto items = column | std::views::take(mostItems);
+    return std::ranges::any_of(items, [&](const Item& one) {
+        return std::ranges::any_of(items, [&](const Item& other) {
+            const bool areLevel = std::min(getBottom(one), getBottom(other)) - std::max(one.rect.top, other.rect.top)
+                > overlapOfNeighbours;
+            return areLevel && one.rect.right <= other.rect.left && !(one.isOneLine() && other.isOneLine());
+        });
+    });
+}
+
+// A frame may reach over neighbours that stand below its text. Then it ends with the text, so that they get columns.
+Bands cutBesideTexts(const Bands& columns)
+{
+    Items items(columns.get_allocator());
+    for (const Items& column : columns)
+        items.insert(items.end(), column.begin(), column.end());
+    std::pmr::vector<TwipRect> places(items.get_allocator());
+    std::pmr::vector<pages::TextFrame> frames(items.get_allocator());
+    places.reserve(items.size());
+    for (const Item& item : items) {
+        places.push_back({item.rect.left, 0, item.rect.right, 1}); // as if all were level
+        if (!item.onBox)
+            frames.push_back({&places.back(), item.object});
+    }
+    separateFrames(frames);
+    for (std::size_t i = 0; i < items.size(); ++i) {
+        items[i].rect.left = places[i].left;
+        items[i].rect.right = places[i].right;
+    }
+    return cutIntoBands(std::move(items), &TwipRect::left, &TwipRect::right);
+}
+
+} // namespace
+
+// Each column that a line meets gets a piece of it, unless its object needs the cell for itself. Only a line beside
+// such a cell makes a column.
+Bands cutIntoColumns(Items row)
+{
+    constexpr int mostSteps = 10'000; // a damaged report may draw thousands of lines through thousands of columns
+    const auto firstLine = std::ranges::stable_partition(row, [](const Item& item) { return item.object; }).begin();
+    const Items lines(firstLine, row.end(), row.get_allocator());
+    row.erase(firstLine, row.end());
+    std::pmr::vector<pages::TextFrame> frames(row.get_allocator());
+    for (Item& item : row) {
+        if (!item.onBox)
+            frames.push_back({&item.rect, item.object});
+    }
+    separateFrames(frames);
+    Bands columns = cutIntoBands(std::move(row), &TwipRect::left, &TwipRect::right);
+    if (std::ranges::any_of(columns, holdsNeighbours))
+        columns = cutBesideTexts(columns);
+    std::pmr::vector<TwipRect> places(columns.get_allocator());
+    std::ranges::transform(columns, std::back_inserter(places), getBounds);
+    int steps = 0;
+    for (Item line : lines) {
+        for (std::size_t i = 0; i < columns.size() && steps < mostSteps; ++i, ++steps) {
+            const Twips end = i + 1 < columns.size() ? places[i + 1].left : INT32_MAX;
+            const bool goesOn = line.rect.right - overlapOfNeighbours > end;
+            const bool isBehind = line.rect.left + overlapOfNeighbours > places[i].right;
+            if (goesOn && isBehind)
+                continue;
+            Item piece = line;
+            piece.shading = columns[i].front().shading;
+            if (goesOn)
+                piece.rect.right = line.rect.left = end;
+            if (!columns[i].front().needsCell()) {
+                places[i] = places[i].unionWith(piece.rect);
+                columns[i].push_back(std::move(piece));
+            } else if (isBehind || piece.rect.right - overlapOfNeighbours < places[i].left) {
+                const std::ptrdiff_t place = static_cast<std::ptrdiff_t>(i) + (isBehind ? 1 : 0);
+                places.insert(places.begin() + place, piece.rect);
+                columns.insert(columns.begin() + place, Items {piece});
+            }
+            if (!goesOn)
+                break;
+        }
+    }
+    return columns;
+}
+
+// A cell has only one frame. So texts below each other share one only if none of them needs it for itself.
+void cutIntoCells(const Bands& columns, Bands& cells, int depth)
+{
+    constexpr int deepest = 8;
+    for (const Items& column : columns) {
+        const auto objectCount = std::ranges::count_if(column, [](const Item& item) { return item.object; });
+        Bands rows(column.get_allocator());
+        if (objectCount > 1 && depth < deepest && std::ranges::any_of(column, &Item::needsCell))
+            rows = cutIntoRows(column);
+        for (auto row = rows.begin(); row != rows.end() && rows.size() > 1;) {
+            if (row->front().object) {
+                ++row;
+                continue;
+            }
+            Items& text = row == rows.begin() ? row[1] : row[-1]; // a line belongs to the one beside it
+            text.insert(text.end(), row->begin(), row->end());
+            row = rows.erase(row);
+        }
+        if (rows.size() < 2)
+            cells.push_back(column);
+        else
+            for (Items& row : rows)
+                cutIntoCells(cutIntoColumns(std::move(row)), cells, depth + 1);
+    }
+}
+
+// A text that reaches the next one would push it to a later tab stop.
+bool haveRoomForTabs(const Bands& columns)
+{
+    constexpr Twips narrowestGap = 90;
+    for (std::size_t i = 1; i < columns.size(); ++i) {
+        if (getTextExtent(*columns[i][0].object).left - getTextExtent(*columns[i - 1][0].object).right < narrowestGap)
+            return false;
+    }
+    return true;
+}
+
+bool fitOneCell(const Items& items)
+{
+    return std::ranges::all_of(cutIntoRows(Items(items, items.get_allocator())), [](const Items& row) {
+        const bool areLevelLines = row.size() > 1 && !row[0].object;
+        if (areLevelLines || std::ranges::any_of(row, [](const Item& item) {
+                return item.needsCell() || (item.object && item.object->grid);
+            }))
+            return false;
+        const Bands columns = row.size() == 1 ? Bands() : cutIntoColumns(Items(row, row.get_allocator()));
+        return columns.empty()
+            || (columns.size() == row.size() && std::ranges::all_of(row, &Item::isOneLine) && haveRoomForTabs(columns));
+    });
+}
+
+void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, pages::Colour shading, Items& items,
+    std::deque<Items>& joined)
+{
+    static const pages::Object empty {};
+    constexpr Twips overlap = overlapOfNeighbours / 2;
+    auto widen = [](const TwipRect& rect) {
+        return rect.offsetBy(-overlap, -overlap).unionWith(rect.offsetBy(overlap, overlap));
+    };
+    for (const pages::Box& box : boxes) {
+        // The frame of what begins with its section lies a little above that.
+        const TwipRect allowed = box.hasLines() ? widen(area) : area;
+        if (!box.isVisible() || box.rect.isEmpty() || box.rect.unionWith(allowed) != allowed)
+            continue;
+        const TwipRect outer = widen(box.rect);
+        const TwipRect inner =
+            box.rect.offsetBy(-overlap, -overlap).intersectionWith(box.rect.offsetBy(overlap, overlap));
+        auto liesOutside = [&](const Item& item) { return getSeenPlace(item).unionWith(outer) != outer; };
+        auto crossesEdge = [&](const Item& item) { return !getSeenPlace(item).intersectionWith(inner).isEmpty(); };
+        const auto first = std::ranges::stable_partition(items, liesOutside).begin();
+        Items content(first, items.end());
+        if (std::any_of(items.begin(), first, crossesEdge))
+            continue;
+        for (Item& item : content) {
+            if (box.border.background != pages::noColour && item.shading == shading)
+                item.shading = box.border.background;
+        }
+        if (!box.hasLines() && !fitOneCell(content)) { // then each of its cells has the colour
+            std::ranges::copy(content, first);
+            continue;
+        }
+        items.erase(first, items.end());
+        joined.push_back(std::move(content));
+        items.push_back({box.rect, &empty, box, shading, &joined.back()});
+    }
+}
+
+Edges::Edges(std::span<const TwipRect> cells, Twips TwipRect::*start, Twips TwipRect::*end)
+{
+    std::vector<Twips> all;
+    for (const TwipRect& cell : cells)
+        all.insert(all.end(), {cell.*start, cell.*end});
+    std::ranges::sort(all);
+    for (const Twips edge : all) {
+        if (m_places.empty() || edge - m_places.back() > overlapOfNeighbours)
+            m_places.push_back(edge);
+    }
+}
+
+std::size_t Edges::findNearest(Twips place) const
+{
+    const auto next = std::ranges::lower_bound(m_places, place);
+    const bool isAfter = next == m_places.end() || (next != m_places.begin() && place - next[-1] <= *next - place);
+    return static_cast<std::size_t>(next - m_places.begin()) - (isAfter ? 1 : 0);
+}
+
+} // namespace rtf
