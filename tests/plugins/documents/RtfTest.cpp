@@ -290,7 +290,7 @@ std::size_t countFramedRows(const std::string& rtf, const std::string& sides)
 {
     std::string borders;
     for (const char side : sides)
-        borders += std::string("clbrdr") + side + ".brdrs[^\n]*";
+        borders.append("clbrdr").append(1, side).append(".brdrs[^\n]*");
     const std::regex row("\\\\trowd[^\n]*" + borders + "\n");
     return static_cast<std::size_t>(
         std::distance(std::sregex_iterator(rtf.begin(), rtf.end(), row), std::sregex_iterator()));
