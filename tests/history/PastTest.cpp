@@ -679,14 +679,14 @@ TEST_F(Past, totalsThatTheServerAddsAreNotTheHosts)
 // A computed column has no type before there is a row.
 TEST_F(Past, aComputedColumnKeepsItsPlaceWhenItGetsItsType)
 {
+    data.run("create table bills (amount integer)");
     const Late own = application(u"NewReport");
-    own(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()),
-        u"select amount * 2 as twice from orders where id + 0 > {?least}");
-    own(u"ParameterFields")(u"GetItemByName", u"least")(u"SetCurrentValue", 2.0, +vxNumberField);
+    own(u"Database")(u"AddADOCommand", text("Data File=" + data.getPath()), u"select amount * 2 as twice from bills");
     own(u"Sections")[u"D"](u"AddFieldObject", u"{ado.twice}", 0, 0);
     const Late column = own(u"Database")(u"Tables")[1](u"Fields")[1];
     EXPECT_EQ(column(u"ValueType").number(), vxStringField);
-    EXPECT_EQ(print(own), "80.0 160.0");
+    data.run("insert into bills values (40), (80)");
+    EXPECT_EQ(print(own), "80 160");
     own(u"Database")(u"Verify");
     EXPECT_EQ(own(u"Database")(u"Tables")[1](u"Fields")[1](u"ValueType").number(), vxNumberField);
     EXPECT_EQ(print(own), "80.00 160.00");
