@@ -4,11 +4,13 @@
 #include "query/QEConnectionInfo.h"
 #include "query/QESession.h"
 #include "query/base/QEAlignment.h"
+#include "query/base/QEPatience.h"
 #include "query/base/QESQLScanner.h"
 #include "query/run/QEQueryBurst.h"
 #include "query/run/QERun.h"
 #include "query/sql/QEStatementText.h"
 
+#include <chrono>
 #include <unordered_set>
 
 QETable::QETable(QERef<QEConnectionInfo> connection, KTString name, QETableInfo place)
@@ -341,19 +343,23 @@ QEResult<std::vector<QEColumnInfo>> QETable::describeResult(
         return columns;
     auto found = QERun({.steps = {step}}, cancellation).describe();
     const bool isWhole = found.succeeded() && std::ranges::none_of(*found, isUnknown);
-    const std::vector<QEBoundValue>& given = step.text.values;
-    const bool mayFindMore = found.succeeded() ? !given.empty() : std::ranges::any_of(given, &QEBoundValue::isNull);
-    if (isWhole || database.getDialect().numberFunction.isEmpty() || !mayFindMore)
+    std::vector<QEBoundValue>& bound = step.text.values;
+    if (isWhole || database.getDialect().numberFunction.isEmpty() || std::ranges::none_of(bound, &QEBoundValue::isNull))
         return found;
-    // SQLite takes types from values. There is none without a record, nor in "price * (1 + {?Vat} / 100)" while the
-    // parameter is null, which "LIMIT {?Count}" even refuses. A "1" suits both, and has the parameter's own type where
-    // that itself is shown.
-    step.text = QELeaveOutTests(step.text, database.getDialect());
-    for (QEBoundValue& value : step.text.values) {
+    // A parameter may not have its value yet. With null, SQLite finds no type for "price * (1 + {?Vat} / 100)", and
+    // refuses "LIMIT {?Count}". A "1" suits both, and has the parameter's own type where that itself is shown.
+    for (QEBoundValue& value : bound) {
         if (value.isNull())
             value = {u"1", QEStorageOf(value.type) == QEStorage::moment ? QEType::string : value.type};
     }
-    auto filled = QERun({.steps = {step}}, cancellation).describe();
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    const auto takesLong = [end] { return std::chrono::steady_clock::now() > end; }; // as a recursion without its end
+    const QEPatience patience(takesLong);
+    QERun run({.steps = {step}}, cancellation);
+    const std::jthread watch = QEPatience::watch([&run] { run.cancel(); });
+    auto filled = run.describe();
+    if (filled.code() == qe::cancelled && takesLong())
+        return found;
     if (found.failed() || filled.code() == qe::cancelled)
         return filled;
     if (filled.succeeded() && filled->size() == found->size())

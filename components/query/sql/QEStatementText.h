@@ -16,7 +16,5 @@ struct QEStatementText {
 // Writes the statement that runs a command or a stored procedure on its own. Parameters in a command's text become
 // markers, also between quotes. A parameter without a given value uses its own value, or null.
 QEResult<QEStatementText> QEWriteCommand(const QETable&, const QEParameterValues*, const QEDialect&);
-// Leaves out each condition on a value, so that a record is found whose values have the types of computed columns.
-QEStatementText QELeaveOutTests(const QEStatementText&, const QEDialect&);
 // Writes a statement that evaluates the expression over its tables and returns at most one row.
 QEResult<QEStatementText> QEWriteExpressionCheck(const QESQLExpression&, const QEDialect&);

@@ -355,14 +355,10 @@ TEST_F(Sources, aNewParameterOfACommandCanBeANumber)
         {file, u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
         {file, u"select sum(id) / 2.0 x from orders group by id order by id limit {?p}", "5.00 5.50 6.00"},
         {file, u"select {?p} x from orders where id = 10", "007", u"007", vxStringField},
-        {file, u"select id * 0.5 x from orders where id between {?p} - 8 and 12 or id = 0", "5.50 6.00"},
-        {file, u"select sum(id) * 0.5 x from orders group by id having sum(id) > {?p} - 8 and 1 = 1", "6.00"},
-        {file, u"select max(x) * 0.5 x from (select id x, {?p} y from orders where id = {?p} - 9) where x > 0", "5.00"},
-        {file,
-            u"select o.id * 0.5 x from orders o, customers c where c.id = o.customer and c.name = {?p} and o.id "
-            u"between "
-            u"10 and coalesce(nullif({?p}, 'Ada'), 20)",
-            "5.00 5.50", u"Ada", vxStringField},
+        {file, // Without a value, the recursion may never end.
+            u"with recursive d(n) as (select 1 union all select n + 1 from d where n < {?p})"
+            u"select sum(id) * 0.5 x from d left join orders on id = n",
+            "16.5"},
     };
     for (const auto& [place, sql, expected, value, type] : cases) {
         SCOPED_TRACE(KTString(sql).toUtf8() + " on " + place.toUtf8());
