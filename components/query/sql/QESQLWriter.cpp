@@ -151,12 +151,20 @@ namespace {
 // Which factors are decimals. As an integer, 19 / 100 would be 0 while 5.5 / 100 isn't. So would (100 - 19) / 100.
 enum class Factors : std::uint8_t { none, ofQuotients, besideSign, all };
 
+// What a text without a value becomes, since a parameter may get its type later.
+enum class Nulls : std::uint8_t {
+    texts,
+    days, // whole numbers where they are added: "day > current_date - {?days}"
+    dates, // the same, but dates before the sign: "day < {?first} + interval '1 month'"
+    numbers, // whole ones everywhere: "generate_series({?from}, {?to})"
+};
+
 // Which markers have a type. Without those of texts, only a text has one that is compared with null.
 struct TypedMarkers {
     Factors factors = Factors::all;
     bool areAll = false;
     bool areTexts = false;
-    bool areNullsWhole = false; // texts that are added: {?days} in "day > current_date - {?days}" gets its type later
+    Nulls nulls = Nulls::texts;
     bool areExact = false; // Factors have the decimals of their values.
 };
 
@@ -204,9 +212,17 @@ static KTString exactTypeOf(const QEBoundValue& bound)
     return KTString(u"DECIMAL(38, ") + KTString::fromInteger(scale) + u")";
 }
 
-static KTString writeTypes(const QEStatementText& text, std::span<const QESQLToken> tokens, TypedMarkers typedMarkers)
+static std::u16string_view typeNameOfNull(std::span<const QESQLToken> tokens, std::size_t place, Nulls nulls)
 {
     auto has = [&](std::size_t i, std::u16string_view sign) { return i < tokens.size() && tokens[i].text == sign; };
+    const bool isAdded = has(place - 1, u"+") || has(place - 1, u"-") || has(place + 1, u"+");
+    if (nulls == Nulls::dates && (has(place + 1, u"+") || has(place + 1, u"-")))
+        return u"DATE";
+    return nulls == Nulls::numbers || (nulls != Nulls::texts && isAdded) ? u"INTEGER" : u"";
+}
+
+static KTString writeTypes(const QEStatementText& text, std::span<const QESQLToken> tokens, TypedMarkers typedMarkers)
+{
     std::u16string_view sql = text.sql;
     KTString typed;
     for (std::size_t i = 0, number = 0; i < tokens.size(); ++i) {
@@ -214,13 +230,12 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
             continue;
         const QEBoundValue& value = text.values[number++];
         const bool isTested = i + 1 < tokens.size() && tokens[i + 1].isKeyword("IS");
-        const bool isAdded = has(i - 1, u"+") || has(i - 1, u"-") || has(i + 1, u"+");
         KTString type;
         if (isFactor(tokens, i, value, typedMarkers.factors))
             type = typedMarkers.areExact ? exactTypeOf(value) : u"NUMERIC";
-        else if (typedMarkers.areNullsWhole && isAdded && value.isNull() && QEStorageOf(value.type) == QEStorage::text)
-            type = u"INTEGER";
-        else if (typedMarkers.areAll)
+        else if (value.isNull() && QEStorageOf(value.type) == QEStorage::text)
+            type = typeNameOfNull(tokens, i, typedMarkers.nulls);
+        if (type.isEmpty() && typedMarkers.areAll)
             type = typeNameOf(value, typedMarkers.areTexts || isTested);
         const std::size_t place = tokens[i].text.data() - sql.data();
         typed += sql.substr(0, place);
@@ -252,7 +267,8 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
             text.olderForm = text.otherForms.back();
         text.otherForms.push_back(writeTypes(text, tokens, {factors, true, true}));
     }
-    text.otherForms.push_back(writeTypes(text, tokens, {.areAll = true, .areNullsWhole = true}));
+    for (const Nulls nulls : {Nulls::days, Nulls::dates, Nulls::numbers})
+        text.otherForms.push_back(writeTypes(text, tokens, {.areAll = true, .nulls = nulls}));
     text.sql = std::move(sql);
 }
 
