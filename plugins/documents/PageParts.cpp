@@ -8,6 +8,8 @@
 
 namespace pages {
 
+static constexpr std::int32_t twipsPerInch = 1440;
+
 bool Box::hasLines() const
 {
     return getThickness(border.left) + getThickness(border.top) + getThickness(border.right)
@@ -102,11 +104,33 @@ std::string getSafeHyperlink(const Object& object)
     return url;
 }
 
+static std::shared_ptr<const plat::Font> findFont(const Font& font, std::int32_t unitsPerInch)
+{
+    constexpr std::int32_t usualWeight = 400, boldWeight = 700;
+    return plat::findFont({.height = -plat::mulDiv(font.size, unitsPerInch, twipsPerInch),
+        .weight = font.isBold ? boldWeight : usualWeight,
+        .italic = font.isItalic,
+        .face = std::u16string(font.face.view())});
+}
+
+// Returns what a laid out line of the font has, so that values stand level with the texts beside them.
+static Twips measureLine(const Font& font)
+{
+    thread_local Font last; // Most values have the font of the one before.
+    thread_local Twips height = 0;
+    if (height == 0 || font != last) {
+        const plat::FontMetrics& metrics = findFont(font, plat::pageUnitsPerInch)->getMetrics();
+        height =
+            std::max(plat::mulDiv(metrics.height + metrics.externalLeading, twipsPerInch, plat::pageUnitsPerInch), 1);
+        last = font;
+    }
+    return height;
+}
+
 Twips getHeight(const Line& line)
 {
-    constexpr double usualLineSpacing = 1.15;
     const Twips measured = line.ascent + line.descent;
-    return measured > 0 ? measured : static_cast<Twips>(std::lround(getLargestFont(line).size * usualLineSpacing));
+    return measured > 0 ? measured : measureLine(getLargestFont(line));
 }
 
 Twips getHeight(const Paragraph& paragraph)
@@ -226,14 +250,7 @@ void separateFrames(std::span<TextFrame> frames)
     }
 }
 
-std::shared_ptr<const plat::Font> findMeasure(const Font& font)
-{
-    constexpr std::int32_t usualWeight = 400, boldWeight = 700;
-    return plat::findFont({.height = -font.size,
-        .weight = font.isBold ? boldWeight : usualWeight,
-        .italic = font.isItalic,
-        .face = std::u16string(font.face.view())});
-}
+std::shared_ptr<const plat::Font> findMeasure(const Font& font) { return findFont(font, twipsPerInch); }
 
 double getMeanWidth(const Run& run)
 {

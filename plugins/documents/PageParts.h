@@ -33,7 +33,7 @@ PictureFile makePictureFile(const plat::Picture&);
 // there is none, or when its scheme isn't known to be harmless.
 std::string getSafeHyperlink(const Object&);
 
-// These estimate the measures of a text that isn't laid out.
+// A line without measures is as high as a measured one of its font.
 Twips getHeight(const Line&);
 Twips getHeight(const Paragraph&);
 Twips getHeight(const Text&);

@@ -488,10 +488,15 @@ bool PageCells::hidesText(const Picture& picture) const
 // Texts may have raised the rows, but a picture keeps its size.
 void PageCells::addPicture(const pages::Object& object)
 {
-    const TwipRect& rect = object.contentRect;
     const std::optional picture = m_cells.addPicture(object);
     if (!picture)
         return;
+    TwipRect rect = object.contentRect;
+    // One that ends just behind the last column moves into it, since the sheet would be wider than its page.
+    if (const std::size_t column = m_columns.locate(rect.right).index; column >= m_columns.getCount()) {
+        const Twips beyond = rect.right - m_columns.getStart(column);
+        rect = rect.offsetBy(beyond <= closeToEdge ? -beyond : 0, 0);
+    }
     auto across = [&](Twips x) { return m_columns.locate(std::min(x, m_columns.getStart(xls::maxColumns) - 1)); };
     xls::Position top = m_rows.locate(std::min(rect.top, m_rows.getStart(block.rows.size()) - 1));
     double rest = top.fraction * m_rows.getSize(top.index); // of the distance from the start of the row

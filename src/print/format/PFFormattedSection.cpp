@@ -5,6 +5,7 @@
 #include "messages/pages.h"
 #include "print/datasource/context/DSDataContext.h"
 #include "print/format/objects/PFFormattedFieldObject.h"
+#include "print/format/objects/PFFormattedSubReportObject.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/reportobj/sections/RDSection.h"
 
@@ -56,6 +57,14 @@ void PFFormattedSection::fillBackground(KTPort& port, TwipPoint offset) const
     port.fillRect(getRect().offsetBy(offset.x, offset.y), brush);
 }
 
+static Twips getDrawnRight(const PFFormattedReportObject& object)
+{
+    const Twips right = object.getBorderRect().right;
+    return object.getInfo().kind == PFReportObjectInfo::Kind::inPlaceSubreport
+        ? std::max(right, static_cast<const PFFormattedInPlaceSubReportObject&>(object).getDrawnRect().right)
+        : right;
+}
+
 Twips PFFormattedSection::getDrawnWidth(Bounds bounds) const
 {
     Twips right = width;
@@ -63,7 +72,7 @@ Twips PFFormattedSection::getDrawnWidth(Bounds bounds) const
         const TwipRect outer = object->getBorderRect();
         const bool endsInside = outer.left + object->getRect().width() <= width; // borders take no room of the width
         if (object->isVisible() && (endsInside || (bounds == Bounds::sheet && object->left < width)))
-            right = std::max(right, outer.right);
+            right = std::max(right, getDrawnRight(*object));
     }
     return right;
 }

@@ -18,7 +18,7 @@ TEST(Office, receiversSeeThePagesAndTheWordsOfThePdf)
 
 class WordPlaces : public HostTest {
 protected:
-    // Returns the words, or the lines, that other programs show elsewhere than the PDF.
+    // Returns the words, the lines or the levels of words that other programs show elsewhere than the PDF.
     std::string compareWithPdf(const std::string& what = "words") const
     {
         EXPECT_EQ(exportPdf(report, folder / "out.pdf"), "");
@@ -111,6 +111,32 @@ TEST_F(WordPlaces, linesOfJapaneseWithFiguresAreThoseOfThePdf)
         top += 1600;
     }
     EXPECT_EQ(compareWithPdf("lines"), "");
+}
+
+// The fonts leave much room above their letters, and values come without measures.
+TEST_F(WordPlaces, textsAndValuesOfARowAreLevel)
+{
+    std::int32_t top = 0;
+    std::u16string name = u"a";
+    for (const auto& [face, label, value, number] :
+        {std::tuple {u"Noto Sans CJK KR", u"항목", u"'일반관리비'", u"1001"},
+            {u"Noto Serif CJK JP", u"品名", u"'価格表示'", u"1002"}, {u"Noto Sans", u"Label", u"'Value'", u"1003"}}) {
+        std::vector<Late> row {details()(u"AddTextObject", label, 0, top)};
+        for (const char16_t* formula : {value, number}) {
+            report(u"FormulaFields")(u"Add", name, formula);
+            row.push_back(addField(u"{@" + name + u"}"));
+            name += u'a';
+        }
+        for (std::size_t i = 0; i < row.size(); ++i) {
+            row[i](u"Font").put(u"Name", face);
+            row[i](u"Font").put(u"Size", 24);
+            row[i].put(u"Left", static_cast<std::int32_t>(i) * 3000);
+            row[i].put(u"Top", top);
+            row[i].put(u"Width", 2900);
+        }
+        top += 900;
+    }
+    EXPECT_EQ(compareWithPdf("levels"), "");
 }
 
 } // namespace

@@ -204,10 +204,10 @@ TEST_F(WholeContent, importedSubreportsGrowWithTheirFiles)
 TEST_F(WholeContent, framesAsWideAsThePageHaveTheirRightBorders)
 {
     const Late frame = addSubreport(u"AddSubreportObject", u"Inner");
-    frame.put(u"Width", 5000);
-    const std::pair<Late, int> places[] = {
-        {details(), details()(u"Width").number()}, {frame(u"OpenSubreport")(u"Sections")[u"RH"], 5000}};
-    for (const auto& [place, width] : places) {
+    const Late inner = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    const std::int32_t whole = details()(u"Width").number();
+    for (const auto& [place, width] : {std::pair {details(), whole}, {inner, 5000}, {inner, whole}}) {
+        frame.put(u"Width", width);
         const Late object = place(u"AddTextObject", u"", 0, 0);
         object.put(u"Width", width);
         object.put(u"Height", 300);

@@ -1,7 +1,10 @@
-"""places.py FOLDER words|lines: shows out.doc in LibreOffice and out.html in Chromium, and compares them with out.pdf.
+"""places.py FOLDER words|lines|levels: compares out.doc in LibreOffice and out.html in Chromium with out.pdf.
 
-Prints each word that has another place, or each line that has other letters. The words must differ."""
+Prints each word that has another place, each line that has other letters, or each row whose words aren't level. The
+words must differ."""
 
+import collections
+import math
 import pathlib
 import re
 import shutil
@@ -40,12 +43,23 @@ def compare_words(expected, found, program, across, down):
             print(f"{program} has {word} at {found[word]} for {place}")
 
 
+def compare_levels(expected, found, program):
+    rows = collections.defaultdict(dict)
+    for word, place in expected.items():
+        rows[round(place[2])][word] = found[word][2] if word in found else math.inf
+    for row in rows.values():
+        if max(row.values()) - min(row.values()) > 0.3:
+            print(f"{program} has {row}")
+
+
 def main(folder, what):
     folder = pathlib.Path(folder).absolute()
 
     def compare(shown, program, across, down):
         if what == "lines":
             compare_lines(read_lines(folder / "out.pdf"), read_lines(shown), program)
+        elif what == "levels":
+            compare_levels(read_places(folder / "out.pdf"), read_places(shown), program)
         else:
             compare_words(read_places(folder / "out.pdf"), read_places(shown), program, across, down)
 

@@ -313,9 +313,16 @@ TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
     const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF0000FF}});
     std::ofstream(folder / "logo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
     const Late logo = section(u"RH")(u"AddPictureObject", text(folder / "logo.png"), 3000, 0);
-    logo.put(u"Width", 1320);
     logo.put(u"Height", 500);
-    EXPECT_EQ(read(vxEFTExcel97, "(2, 900) < end_of_picture() < (2, 1020)"), "True");
+    const std::string endsInLast = "sheet.ncols - 1 == end_of_picture()[0], 900 < end_of_picture()[1] < 1020, "
+                                   "round(start(sheet.ncols) / 10)";
+    for (const std::int32_t width : {1320, 1380}) { // The latter ends so close to the column that it has none itself.
+        logo.put(u"Width", width);
+        for (const bool isConstant : {true, false}) {
+            options.put(u"ExcelUseConstantColumnWidth", isConstant);
+            EXPECT_EQ(read(vxEFTExcel97, endsInLast), "(True, True, 43)") << width << " " << isConstant;
+        }
+    }
 }
 
 TEST_F(Worksheet, printsOnThePaperOfTheReport)

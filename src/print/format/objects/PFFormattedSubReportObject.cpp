@@ -347,13 +347,21 @@ std::int32_t PFFormattedInPlaceSubReportObject::findText(
     return isFound ? 0 : KTString::notFound;
 }
 
+TwipRect PFFormattedInPlaceSubReportObject::getDrawnRect() const
+{
+    const TwipRect content = getContentRect();
+    const TwipSize area {content.width(), content.height()};
+    const TwipSize drawn = m_page ? m_page->getDrawnSize(area) : area;
+    return {content.left, content.top, content.left + drawn.width, content.top + drawn.height};
+}
+
 void PFFormattedInPlaceSubReportObject::draw(KTPort& port, const TwipRect& content) const
 {
     if (!m_page)
         return;
-    const TwipSize drawn = m_page->getDrawnSize({content.width(), content.height()});
+    const TwipRect designed = getContentRect();
     port.save();
-    port.intersectClipRect(content.left, content.top, content.left + drawn.width, content.top + drawn.height);
+    port.intersectClipRect(getDrawnRect().offsetBy(content.left - designed.left, content.top - designed.top));
     m_page->drawPage(port, {content.left, content.top});
     port.restore();
 }

@@ -32,6 +32,7 @@ public:
     ~PFFormattedInPlaceSubReportObject() override;
 
     const PFFormattedPage* getEmbeddedPage() const { return m_page.get(); } // null when nothing was formatted
+    TwipRect getDrawnRect() const; // of its content, whose borders may reach beyond the object
 
     KTCode format(PFObjectRequest&) override;
     bool overflows(Twips limit) const override { return m_mustMove || PFFormattedReportObject::overflows(limit); }
