@@ -155,7 +155,7 @@ enum class Factors : std::uint8_t { none, ofQuotients, besideSign, all };
 enum class Nulls : std::uint8_t {
     texts,
     days, // whole numbers where they are added: "day > current_date - {?days}"
-    dates, // the same, but dates before the sign: "day < {?first} + interval '1 month'"
+    dates, // the same, but dates before the sign and in functions of dates: "day < {?first} + interval '1 month'"
     numbers, // whole ones everywhere: "generate_series({?from}, {?to})"
 };
 
@@ -215,8 +215,12 @@ static KTString exactTypeOf(const QEBoundValue& bound)
 static std::u16string_view typeNameOfNull(std::span<const QESQLToken> tokens, std::size_t place, Nulls nulls)
 {
     auto has = [&](std::size_t i, std::u16string_view sign) { return i < tokens.size() && tokens[i].text == sign; };
+    auto isWord = [&](std::size_t i, std::string_view word) { return i < tokens.size() && tokens[i].isKeyword(word); };
     const bool isAdded = has(place - 1, u"+") || has(place - 1, u"-") || has(place + 1, u"+");
-    if (nulls == Nulls::dates && (has(place + 1, u"+") || has(place + 1, u"-")))
+    // "date_trunc('month', ?)", "extract(month from ?)" and "to_char(?, 'YYYY')" also take other types.
+    const bool isInDateFunction = isWord(place - 4, "DATE_TRUNC") || isWord(place - 4, "DATE_PART")
+        || isWord(place - 4, "EXTRACT") || isWord(place - 2, "TO_CHAR");
+    if (nulls == Nulls::dates && (isInDateFunction || has(place + 1, u"+") || has(place + 1, u"-")))
         return u"DATE";
     return nulls == Nulls::numbers || (nulls != Nulls::texts && isAdded) ? u"INTEGER" : u"";
 }

@@ -354,6 +354,10 @@ TEST_F(Sources, aNewParameterOfACommandGetsItsTypeLater)
         {server, u"select 1.5 x from orders where {?p} + date '2024-01-13' = date '2024-02-01' and id = 10", "1.50"},
         {server, u"select 1.5 x from orders where date '2024-01-13' < {?p} + interval '1 month' and id = 10", "1.50",
             VariantDate {45292}, vxDateField},
+        {server,
+            u"select 1.5 x from orders where date_trunc('month', {?p}) = date '2024-01-01'"
+            u"and extract(year from {?p}) = 2024 and to_char({?p}, 'DD') = '13' and id = 10",
+            "1.50", VariantDate {45304}, vxDateField},
         {server, u"select n / 2.0 x from generate_series({?p}, {?p}) n", "9.50"},
         {file, u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
         {file, u"select sum(id) / 2.0 x from orders group by id order by id limit {?p}", "5.00 5.50 6.00"},
