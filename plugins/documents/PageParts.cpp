@@ -197,7 +197,11 @@ std::size_t getLengthBeforeGap(const Object& object, const Paragraph& paragraph)
 }
 
 // A frame that is seen stays as it is.
-static bool isFixed(const TextFrame& frame) { return isTurned(*frame.object) || getBox(*frame.object).isVisible(); }
+static bool isFixed(const TextFrame& frame)
+{
+    const Object& object = *frame.object;
+    return object.text.paragraphs.empty() || isTurned(object) || getBox(object).isVisible();
+}
 
 // The edge at which a text is aligned stays, with its indentation. The estimate for plain values is rather large.
 static Extent getReach(const TextFrame& frame)
@@ -215,6 +219,8 @@ static Extent getReach(const TextFrame& frame)
 // Moves the edges inwards. A centred text keeps its middle.
 static void narrow(const TextFrame& frame, Twips atLeft, Twips atRight)
 {
+    if (isFixed(frame))
+        return;
     if (frame.object->text.paragraphs[0].alignment == vxHorCenterAlign)
         atLeft = atRight = atLeft + atRight;
     frame.rect->left += atLeft;
@@ -236,9 +242,6 @@ static void separate(const TextFrame& left, const TextFrame& right)
 
 void separateFrames(std::span<TextFrame> frames)
 {
-    const auto others =
-        std::ranges::remove_if(frames, [](const TextFrame& frame) { return frame.object->text.paragraphs.empty(); });
-    frames = frames.first(frames.size() - others.size());
     std::ranges::sort(frames, {}, [](const TextFrame& frame) { return frame.rect->left; });
     constexpr std::ptrdiff_t mostNeighbours = 100; // a damaged report may pile up thousands
     for (auto first = frames.begin(); first != frames.end(); ++first) {

@@ -50,7 +50,8 @@ Extent getTextExtent(const Object&, const Paragraph&, const Line&);
 // gap between them, or 0 when there is none.
 std::size_t getLengthBeforeGap(const Object&, const Paragraph&);
 
-// Frames may overlap although their texts stand side by side. Then the left one ends where the right one begins.
+// Frames may overlap although their texts stand side by side. Then the left one ends where the right one begins. Those
+// of pictures and boxes stay as they are.
 struct TextFrame {
     TwipRect* rect;
     const Object* object;

@@ -39,10 +39,10 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
         const pages::Section& section = **first;
         std::pmr::monotonic_buffer_resource memory(scratch.data(), scratch.size());
         Items items(&memory);
-        collectObjects(page, section, pages::noColour, items);
+        collectObjects(page, section, items);
         TwipRect area = section.rect;
         for (; next != sections.end() && areJoined(frames, {first, next}, **next); ++next) {
-            collectObjects(page, **next, pages::noColour, items);
+            collectObjects(page, **next, items);
             area = area.unionWith((*next)->rect);
         }
         auto below = std::ranges::stable_partition(
@@ -58,7 +58,7 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
         joinItemsInBoxes(frames.boxes, area, section.background, items, joined);
         flow.addRows(std::move(items), section.background != pages::noColour ? &section.rect : nullptr);
     }
-    flow.closeParagraph();
+    flow.endPage();
 }
 
 } // namespace rtf

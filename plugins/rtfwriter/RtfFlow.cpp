@@ -23,6 +23,15 @@ Flow::Flow(Tables& tables, Place place, int depth, const TwipRect& area, std::st
 {
 }
 
+// The colour of a paragraph ends at its indents, which centred lines and those at the right need. A tab keeps it whole.
+bool Flow::needsTab(const Item& item) const
+{
+    if (!item.isOneLine() || item.needsCell() || !hasOwnColour(item))
+        return false;
+    const VXAlignment alignment = item.object->text.paragraphs[0].getShownAlignment();
+    return alignment == vxRightAlign || alignment == vxHorCenterAlign;
+}
+
 void Flow::addRows(Items items, const TwipRect* coloured)
 {
     if (m_place == Place::cell) {
@@ -64,7 +73,7 @@ void Flow::addRows(Items items, const TwipRect* coloured)
             continue;
         }
         const Bands columns = cutIntoColumns(Items(row, row.get_allocator()));
-        const bool areLines = row.size() > 1 && columns.size() == row.size()
+        const bool areLines = (row.size() > 1 || needsTab(row[0])) && columns.size() == row.size()
             && std::ranges::all_of(row, &Item::isOneLine) && (m_place == Place::cell || haveRoomForTabs(columns));
         const std::optional<TwipRect> band = findBand(row);
         const bool needsCells = band || std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
@@ -81,6 +90,18 @@ void Flow::addRows(Items items, const TwipRect* coloured)
     }
 }
 
+void Flow::skipTo(Twips top)
+{
+    shadeUpTo(top);
+    m_top = std::max(m_top, top);
+}
+
+void Flow::endPage()
+{
+    shadeUpTo(m_area.bottom);
+    closeParagraph();
+}
+
 void Flow::closeParagraph()
 {
     if (std::exchange(m_isParagraphOpen, false))
@@ -89,6 +110,7 @@ void Flow::closeParagraph()
 
 void Flow::endCell()
 {
+    shadeUpTo(m_area.bottom);
     if (!m_isParagraphOpen)
         m_text += startAtDepth(m_depth) + "\\fs2";
     m_text += getCellEnd(m_depth);
@@ -109,15 +131,48 @@ void Flow::addRow(std::string_view definition, std::string_view cells)
             .append("\\nestrow}{\\nonesttables\\par}\n");
 }
 
+// Paragraphs and rows are only as high as their texts. Empty paragraphs give the rest of a section its colour.
+void Flow::shadeUpTo(Twips top, const Item* next)
+{
+    addShade(m_shading, m_shaded, top);
+    if (next && !next->object && top < m_shaded.bottom) // a line on the section
+        return;
+    m_shaded = next ? next->shaded : TwipRect();
+    if (next)
+        addShade(next->shading, m_shaded, top);
+}
+
+void Flow::addShade(pages::Colour colour, const TwipRect& section, Twips end)
+{
+    if (colour == pages::noColour || colour == m_background || section.bottom <= m_top)
+        return;
+    addSpace(std::min(section.top, end));
+    addSpace(std::min(section.bottom, end), colour);
+}
+
+// The space before a paragraph would get the colour that it shares with the one above.
+void Flow::addSpace(Twips end, pages::Colour colour)
+{
+    if (end <= m_top)
+        return;
+    closeParagraph();
+    m_text += startAtDepth(m_depth) + "\\fs2"
+        + (colour == pages::noColour ? "" : word("cbpat", m_tables.numberOf(colour))) + word("sl", m_top - end) + " ";
+    m_isParagraphOpen = true;
+    m_top = end;
+}
+
 void Flow::startParagraph(const Item& item, Twips height)
 {
+    shadeUpTo(item.rect.top, &item);
     closeParagraph();
     m_text += startAtDepth(m_depth);
     m_isParagraphOpen = true;
     m_isLineAbove = false;
     if (hasOwnColour(item))
         m_text += word("cbpat", m_tables.numberOf(item.shading));
-    m_shading = item.shading;
+    if (item.object || m_shaded.isEmpty())
+        m_shading = item.shading;
     if (item.rect.top > m_top)
         m_text += word("sb", item.rect.top - m_top);
     if (m_taken > 0)
@@ -246,15 +301,11 @@ void Flow::addTabbedLine(const Bands& columns)
 }
 
 // A row has no space before it, so an empty paragraph makes that.
-void Flow::beginTableAt(Twips top, pages::Colour shading)
+void Flow::beginTableAt(Twips top, const Item* first)
 {
-    const bool goesOn = std::exchange(m_shading, shading) == shading && shading != pages::noColour;
-    if (top <= m_top)
-        return;
-    closeParagraph();
-    m_text += startAtDepth(m_depth) + "\\fs2" + (goesOn ? word("cbpat", m_tables.numberOf(shading)) : "")
-        + word("sl", m_top - top) + " ";
-    m_isParagraphOpen = true;
+    shadeUpTo(top, first);
+    m_shading = first ? first->shading : pages::noColour;
+    addSpace(top);
 }
 
 } // namespace rtf

@@ -23,8 +23,8 @@ public:
     };
     // Adds a table row whose cells have the frames as their borders.
     void addFramedRow(std::vector<Part>, const TwipRect& band, pages::Colour, std::span<const pages::Box> frames);
-    void skipTo(Twips top) { m_top = std::max(m_top, top); } // leaves no space for what lies above
-    void closeParagraph(); // The last one of a cell stays open, since the cell's end ends it.
+    void skipTo(Twips top); // leaves no space for what lies above
+    void endPage();
     const TwipRect& getArea() const { return m_area; }
 
 private:
@@ -33,7 +33,12 @@ private:
     {
         return item.shading != pages::noColour && item.shading != m_background;
     }
+    bool needsTab(const Item&) const;
     void startParagraph(const Item&, Twips height);
+    void closeParagraph(); // The last one of a cell stays open, since the cell's end ends it.
+    void shadeUpTo(Twips top, const Item* next = nullptr);
+    void addShade(pages::Colour, const TwipRect& section, Twips end);
+    void addSpace(Twips end, pages::Colour = pages::noColour);
     void addLine(const Item&);
     void addLevelLines(Items);
     void addObject(const Item&);
@@ -41,7 +46,7 @@ private:
     void endCell();
     std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
 
-    void beginTableAt(Twips top, pages::Colour shading = pages::noColour);
+    void beginTableAt(Twips top, const Item* first = nullptr);
     void addRow(std::string_view definition, std::string_view cells);
     std::string writeCellFormat(const Items&);
     std::string writeEmptyCell() const;
@@ -70,6 +75,7 @@ private:
     std::string m_stops; // of the current line
     std::string m_line;
     pages::Colour m_shading = pages::noColour; // of the last row or paragraph
+    TwipRect m_shaded; // the section that has it
     bool m_isParagraphOpen = false;
     bool m_isLineAbove = false; // the open paragraph is a line, which is drawn as its upper border
 };

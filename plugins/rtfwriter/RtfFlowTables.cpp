@@ -157,17 +157,26 @@ void Flow::addTable(const Bands& columns, const TwipRect& bounds)
 void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
 {
     constexpr int deepest = 3; // of tables in tables
-    beginTableAt(bounds.top, row[0].items->front().shading);
+    beginTableAt(bounds.top, &row[0].items->front());
     const Twips top = std::clamp(m_top, bounds.top, bounds.top + overlapOfNeighbours); // below the frame above it
 
     std::string definition = startRow(0, std::max(bounds.bottom - top, 1));
     std::string cells;
+    pages::Colour colourBefore = pages::noColour;
+    auto addFormat = [&](const Items& column, Twips right) {
+        const pages::Box box = getCellBox(column);
+        const pages::Colour colour = box.hasLines() ? pages::noColour : box.border.background;
+        // Some word processors leave a white hairline between cells of one colour, unless a border covers it.
+        if (std::exchange(colourBefore, colour) == colour && colour != pages::noColour)
+            definition += "\\clbrdrl\\brdrs\\brdrw5" + word("brdrcf", m_tables.numberOf(colour));
+        definition += writeCellFormat(column) + word("cellx", right - m_area.left);
+    };
     Twips left = m_area.left;
     Twips bottom = bounds.bottom;
     for (const auto& [place, items, merge] : row) {
         const Item& first = items->front();
         if (place.left - left >= narrowestCell) {
-            definition += writeCellFormat({{.shading = first.shading}}) + word("cellx", place.left - m_area.left);
+            addFormat({{.shading = first.shading}}, place.left);
             cells += writeEmptyCell();
             left = place.left;
         }
@@ -175,15 +184,18 @@ void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
         if (items == row.back().items && std::abs(m_area.right - right) < narrowestCell)
             right = m_area.right;
         definition += merge == Merge::starts ? "\\clvmgf" : merge == Merge::goesOn ? "\\clvmrg" : "";
-        definition += writeCellFormat(*items) + word("cellx", right - m_area.left);
+        addFormat(*items, right);
         if (merge == Merge::goesOn) {
             cells += writeEmptyCell();
         } else {
             const Items* const onBox = items->size() == 1 ? first.onBox : nullptr;
             const bool holdsTables = onBox && m_depth < deepest && !fitOneCell(*onBox);
+            const pages::Colour background = getCellBox(*items).border.background;
             Flow cell(m_tables, holdsTables ? Place::cellWithTables : Place::cell, m_depth + 1,
-                {left, top, right, bounds.bottom}, cells, getCellBox(*items).border.background);
+                {left, top, right, bounds.bottom}, cells, background);
             Items content = onBox ? *onBox : *items;
+            if (items->size() == 1 && !onBox)
+                content[0].shading = background;
             for (Item& item : content) {
                 if (item.object && !item.onBox && item.box.hasLines() && !holdsTables)
                     item.rect = item.object->contentRect;
@@ -201,7 +213,7 @@ void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
     // All rows end exactly at the right edge. Some word processors stretch the last cell of a shorter one to the end of
     // its neighbours, and cut the text of cells that go through both.
     if (m_area.right - left >= narrowestCell) {
-        definition += writeCellFormat({{.shading = row.back().items->front().shading}}) + word("cellx", m_area.width());
+        addFormat({{.shading = row.back().items->front().shading}}, m_area.right);
         cells += writeEmptyCell();
     }
     addRow(definition, cells);

@@ -55,7 +55,7 @@ bool canShareCell(const pages::Section* section)
 std::vector<pages::Box> findFrames(Sections sections, const TwipRect& area, const Frames& all)
 {
     std::vector<pages::Box> frames;
-    for (const pages::Box& box : all.boxes | std::views::reverse) { // The largest ones lie behind the others.
+    for (const pages::Box& box : all.boxes | std::views::reverse) {
         auto isReached = [&](const pages::Section* section) { return reachesInto(box.rect, section->rect); };
         const auto reached = std::ranges::count_if(sections, isReached);
         auto meets = [&](const pages::Box& upright) { return !box.rect.intersectionWith(upright.rect).isEmpty(); };
@@ -63,8 +63,11 @@ std::vector<pages::Box> findFrames(Sections sections, const TwipRect& area, cons
         if (isFrame(box) && reached > 0 && (isLong || std::ranges::any_of(all.uprights, meets)))
             frames.push_back(box);
     }
-    std::ranges::copy_if(all.uprights, std::back_inserter(frames),
-        [&](const pages::Box& upright) { return reachesInto(upright.rect, area); });
+    auto isHere = [&](const pages::Box& frame) { return reachesInto(frame.rect, area); };
+    std::ranges::copy_if(all.uprights, std::back_inserter(frames), isHere);
+    if (!frames.empty())
+        std::ranges::copy_if(all.shades, std::back_inserter(frames), isHere);
+    std::ranges::stable_sort(frames, std::greater(), getSize);
     return frames;
 }
 

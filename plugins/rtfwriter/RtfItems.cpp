@@ -57,10 +57,12 @@ bool holdsOthers(const pages::Object& frame, const pages::Section& section)
 
 } // namespace
 
-void collectObjects(const pages::Content& content, const pages::Section& section, pages::Colour shading, Items& items)
+void collectObjects(
+    const pages::Content& content, const pages::Section& section, Items& items, const pages::Section* coloured)
 {
     if (section.background != pages::noColour)
-        shading = section.background;
+        coloured = &section;
+    const pages::Colour ofSection = coloured ? coloured->background : pages::noColour;
     // A frame without text may be a box to tick.
     auto isFreeFrame = [&](const pages::Object& frame) {
         return getBox(frame).hasLines() && !holdsOthers(frame, section);
@@ -69,11 +71,14 @@ void collectObjects(const pages::Content& content, const pages::Section& section
         if (object.subreport) {
             collectLines(*object.subreport, items);
             for (const pages::Section& inner : object.subreport->sections)
-                collectObjects(*object.subreport, inner, shading, items);
+                collectObjects(*object.subreport, inner, items, coloured);
         } else if (object.isVisible
             && (object.picture || object.grid || !object.text.isEmpty() || isFreeFrame(object))) {
             const pages::Box box = getBox(object);
-            items.push_back({getCellPlace(object, box), &object, box, findShading(content, object, shading)});
+            const pages::Colour shading = findShading(content, object, ofSection);
+            const bool isShaded = coloured && shading == ofSection;
+            items.push_back(
+                {getCellPlace(object, box), &object, box, shading, nullptr, isShaded ? coloured->rect : TwipRect()});
         }
     }
 }
@@ -93,6 +98,10 @@ static void collectFrames(const pages::Content& content, Frames& frames)
             if (object.subreport) {
                 frames.boxes.push_back(getBox(object));
                 collectFrames(*object.subreport, frames);
+                for (const pages::Section& inner : object.subreport->sections) {
+                    if (inner.background != pages::noColour)
+                        frames.shades.push_back({inner.rect, {.background = inner.background}});
+                }
             } else if (object.isVisible && isEmptyFrame(object) && holdsOthers(object, section)) {
                 pages::Box box = getBox(object);
                 const Twips beside = box.hasLines() ? overlapOfNeighbours / 2 : 0;
@@ -104,12 +113,13 @@ static void collectFrames(const pages::Content& content, Frames& frames)
     }
 }
 
+double getSize(const pages::Box& box) { return 1. * box.rect.width() * box.rect.height(); }
+
 Frames collectFrames(const pages::Content& content)
 {
     Frames frames;
     collectFrames(content, frames);
-    std::ranges::stable_sort(
-        frames.boxes, {}, [](const pages::Box& box) { return 1. * box.rect.width() * box.rect.height(); });
+    std::ranges::stable_sort(frames.boxes, {}, getSize);
     return frames;
 }
 

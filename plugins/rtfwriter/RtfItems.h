@@ -19,6 +19,7 @@ struct Item {
     pages::Box box;
     pages::Colour shading = pages::noColour; // of its section
     const Items* onBox = nullptr; // what lies on a box, which is one item then; its object is empty
+    TwipRect shaded; // the section that has this shading
 
     bool isLine() const { return !object && !rect.isEmpty(); } // otherwise it may only give a cell its look
     bool needsCell() const { return object && (box.isVisible() || isTurned(*object)); }
@@ -27,14 +28,16 @@ struct Item {
 
 void collectLines(const pages::Content&, Items&);
 // The objects of a subreport count as objects of the section that shows it.
-void collectObjects(const pages::Content&, const pages::Section&, pages::Colour shading, Items&);
+void collectObjects(const pages::Content&, const pages::Section&, Items&, const pages::Section* coloured = nullptr);
 
 // What may lie around or between the items of several rows, and even of several sections.
 struct Frames {
     std::vector<pages::Box> boxes; // the smallest first
     std::vector<pages::Box> uprights; // vertical lines
+    std::vector<pages::Box> shades; // coloured sections of subreports
 };
 Frames collectFrames(const pages::Content&);
+double getSize(const pages::Box&); // Larger boxes lie behind smaller ones.
 
 bool isPlainText(const Item&); // a text without a visible frame
 Twips getBottom(const Item&); // of its letters, if it is a plain text

@@ -111,8 +111,7 @@ Bands cutBesideTexts(const Bands& columns)
     places.reserve(items.size());
     for (const Item& item : items) {
         places.push_back({item.rect.left, 0, item.rect.right, 1}); // as if all were level
-        if (!item.onBox)
-            frames.push_back({&places.back(), item.object});
+        frames.push_back({&places.back(), item.object});
     }
     separateFrames(frames);
     for (std::size_t i = 0; i < items.size(); ++i) {
@@ -133,10 +132,8 @@ Bands cutIntoColumns(Items row)
     const Items lines(firstLine, row.end(), row.get_allocator());
     row.erase(firstLine, row.end());
     std::pmr::vector<pages::TextFrame> frames(row.get_allocator());
-    for (Item& item : row) {
-        if (!item.onBox)
-            frames.push_back({&item.rect, item.object});
-    }
+    for (Item& item : row)
+        frames.push_back({&item.rect, item.object});
     separateFrames(frames);
     Bands columns = cutIntoBands(std::move(row), &TwipRect::left, &TwipRect::right);
     if (std::ranges::any_of(columns, holdsNeighbours))
@@ -244,8 +241,10 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
         if (std::any_of(items.begin(), first, crossesEdge))
             continue;
         for (Item& item : content) {
-            if (box.border.background != pages::noColour && item.shading == shading)
+            if (box.border.background != pages::noColour && item.shading == shading) {
                 item.shading = box.border.background;
+                item.shaded = {};
+            }
         }
         if (!box.hasLines() && !fitOneCell(content)) { // then each of its cells has the colour
             std::ranges::copy(content, first);
@@ -253,7 +252,7 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
         }
         items.erase(first, items.end());
         joined.push_back(std::move(content));
-        items.push_back({box.rect, &empty, box, shading, &joined.back()});
+        items.push_back({box.rect, &empty, box, shading, &joined.back(), area});
     }
 }
 

@@ -275,6 +275,40 @@ TEST_F(Rtf, theColouredHeadingInAFrameKeepsItsColour)
     EXPECT_THAT(rtf, AllOf(ContainsRegex("intbl.cbpat[0-9]+[^\n]*Ship to"), Not(ContainsRegex("cbpat[^\n]*Bristol"))));
 }
 
+// Paragraphs and rows are only as high as their texts.
+TEST_F(Rtf, colouredSectionsAreAsHighAsOnThePage)
+{
+    const Late subreport = section(u"GF2")(u"AddSubreportObject", u"Recipient", 0, 0);
+    const Late heading = subreport(u"OpenSubreport")(u"Sections")[u"RH"];
+    const Late text = heading(u"AddTextObject", u"Ship to", 100, 60);
+    text.put(u"Width", 3000);
+    text.put(u"HorAlignment", +vxHorCenterAlign);
+    heading.put(u"Height", 500);
+    heading.put(u"BackColor", 0xF0E0D0);
+    heading(u"AddLineObject", 100, 400, 3000, 400);
+    const Late end = subreport(u"OpenSubreport")(u"Sections")[u"RF"];
+    end(u"AddTextObject", u"Bristol", 100, 60);
+    const std::string colour = "intbl.fs2.cbpat[0-9]+.sl-[0-9]+ .par\n";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex(colour + "[^\n]*cbpat[0-9]+.tqc[^\n]*Ship to[^\n]*\n[^\n]*" + colour + "[^\n]*brdrt[^\n]*\n[^\n]*"
+            + colour + "[^\n]*Bristol"));
+
+    heading(u"AddLineObject", 4000, 0, 4000, 300, end); // between two cells
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clcbpat[^\n]*clcbpat[^\n]*\n([^\n]*fs2.cell\n)?[^\n]*Ship to"));
+
+    subreport.put(u"Suppress", true);
+    section(u"GF2").put(u"Height", 900);
+    section(u"GF2").put(u"BackColor", 0xF0E0D0);
+    const Late stamp = addText(u"GF2", u"Paid", {100, 200, 3000, 440});
+    putFrame(stamp);
+    stamp.put(u"BackColor", 0xC0C0FF);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex(
+            "fs2.cbpat[0-9]+.sl-[0-9]+ .par\n.trowd[^\n]*\n([^\n]*fs2.cell\n)?.pard.plain.intbl.ql[^\n]*Paid[^\n]*"
+            "\n([^\n]*fs2.cell\n)?.row\n.pard.plain.fs2.cbpat[0-9]+.sl-"));
+}
+
 // It begins a little above the section.
 TEST_F(Rtf, theFrameOfASubreportAtTheTopOfItsSectionIsKept)
 {
@@ -478,7 +512,8 @@ TEST_F(Rtf, everyLineOfAColouredSectionIsColouredToItsEnds)
     addText(u"GF2", u"Severn", {1020, 0, 3000, 240});
     addText(u"GF2", longText, {1020, 240, 5000, 900});
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        ContainsRegex("clcbpat[0-9]+.cellx[0-9]+\n[^\n]*Goods remain[^\n]*cell\n.row"));
+        AllOf(ContainsRegex("clcbpat[0-9]+.cellx[0-9]+\n[^\n]*Goods remain[^\n]*cell\n.row"),
+            ContainsRegex("cellx[0-9]+.clbrdrl.brdrs.brdrw5.brdrcf[0-9]+.clcbpat"))); // no hairline between cells
 }
 
 // Some word processors print Chinese letters over others of the same run.
@@ -600,6 +635,28 @@ TEST_F(Rtf, aPictureLeavesItsFrameFree)
     addText(u"GF2", u"Sieve", {3000, 200, 5000, 440});
     EXPECT_THAT(
         exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*sb40.li40[^\n]*pict"));
+}
+
+// The frame of a title is often as wide as the page.
+TEST_F(Rtf, aTitleStandsBesideALogo)
+{
+    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF0000FF}});
+    std::ofstream(folder / "logo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    const Late logo = section(u"GF2")(u"AddPictureObject", text(folder / "logo.png"), 0, 0);
+    putFrame(logo);
+    logo.put(u"Width", 1000);
+    logo.put(u"Height", 1000);
+    const Late title = addText(u"GF2", u"Summer fair", {0, 200, 9000, 500});
+    for (auto [left, alignment] : {std::pair {100, vxHorCenterAlign}, {100, vxRightAlign}, {7900, vxLeftAlign}}) {
+        logo.put(u"Left", left);
+        title.put(u"HorAlignment", std::int32_t {alignment});
+        const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+        const std::size_t place = rtf.find("Summer fair");
+        const std::size_t row = std::min(rtf.rfind("\\trowd", place), place);
+        EXPECT_THAT(
+            rtf.substr(row, rtf.find("\\row", place) - row), AllOf(HasSubstr("\\clbrdrt\\brdrs"), HasSubstr("\\pict")))
+            << alignment;
+    }
 }
 
 // Or the columns would leave the text no room.
