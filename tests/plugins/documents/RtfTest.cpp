@@ -624,13 +624,19 @@ TEST_F(Rtf, anAddressStaysBesideTheTextBelowAWideTitle)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("Price list}.cell"));
 }
 
+static Late addFramedPicture(const Late& section, const std::string& path)
+{
+    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF0000FF}});
+    std::ofstream(path).write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    const Late picture = section(u"AddPictureObject", text(path), 0, 0);
+    putFrame(picture);
+    return picture;
+}
+
 // Word processors draw pictures over the lines of their cells.
 TEST_F(Rtf, aPictureLeavesItsFrameFree)
 {
-    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF0000FF}});
-    std::ofstream(folder / "photo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
-    const Late photo = section(u"GF2")(u"AddPictureObject", text(folder / "photo.png"), 0, 0);
-    putFrame(photo);
+    const Late photo = addFramedPicture(section(u"GF2"), folder / "photo.png");
     photo.put(u"Top", 200);
     addText(u"GF2", u"Sieve", {3000, 200, 5000, 440});
     EXPECT_THAT(
@@ -640,10 +646,7 @@ TEST_F(Rtf, aPictureLeavesItsFrameFree)
 // The frame of a title is often as wide as the page.
 TEST_F(Rtf, aTitleStandsBesideALogo)
 {
-    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFF0000FF}});
-    std::ofstream(folder / "logo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
-    const Late logo = section(u"GF2")(u"AddPictureObject", text(folder / "logo.png"), 0, 0);
-    putFrame(logo);
+    const Late logo = addFramedPicture(section(u"GF2"), folder / "logo.png");
     logo.put(u"Width", 1000);
     logo.put(u"Height", 1000);
     const Late title = addText(u"GF2", u"Summer fair", {0, 200, 9000, 500});
