@@ -32,6 +32,10 @@ struct FilledText {
     plat::Variant orNull() const { return hasValue ? plat::Variant(text.view()) : plat::Variant(); }
 };
 
+// SQLite makes "5.0" of the number 5.0 where that becomes a text or is compared with one, and "5" of an integer. But it
+// divides integers as such, also those in texts.
+enum class Wholes : std::uint8_t { asGiven, integers, decimals };
+
 // Walks through a command's text. Text in quotes or in a comment isn't SQL: a marker there would be text.
 class CommandWriter {
 public:
@@ -51,8 +55,8 @@ private:
     void replace(const QESQLToken& first, const QESQLToken& last);
     QEResult<const QEParameter*> takeParameter(std::u16string_view& text) const;
     QEResult<std::vector<plat::Variant>> getValues(const QEParameter&) const;
-    bool mayMeetText(std::size_t place) const;
-    QECode writeParameter(const QEParameter&, QEType, bool mayMeetText = false);
+    Wholes findWholes(std::size_t place) const;
+    QECode writeParameter(const QEParameter&, QEType, Wholes = Wholes::asGiven);
     QEResult<FilledText> fillIn(std::u16string_view literal) const;
     QECode writeLiteral(std::size_t place);
     QECode writeText(std::u16string_view literal);
@@ -117,32 +121,43 @@ static bool endsWithWord(std::u16string_view text, std::u16string_view word)
         && StringStartsWith(text.substr(text.size() - word.size()), word, KTCase::ignore);
 }
 
-// SQLite makes "5.0" of the number 5.0 where that is joined to a text or compared with one, and "5" of an integer. But
-// it divides integers as such.
-bool CommandWriter::mayMeetText(std::size_t place) const
+Wholes CommandWriter::findWholes(std::size_t place) const
 {
     if (m_out.getDialect().numberFunction.isEmpty())
-        return false;
+        return Wholes::asGiven;
+    std::size_t first = place, last = place; // of the parameter, then of the parentheses around it
     auto isBeside = [&](std::u16string_view signs) {
         auto isSign = [&](std::size_t i) {
             return i < m_tokens.size() && signs.find(m_tokens[i].text[0]) != signs.npos;
         };
-        return isSign(place - 1) || isSign(place + 1);
+        return isSign(first - 1) || isSign(last + 1);
     };
-    auto follows = [&](std::size_t i, std::initializer_list<std::string_view> words) {
-        return i > 0 && i <= m_tokens.size()
-            && std::ranges::any_of(words, [&](auto word) { return m_tokens[i - 1].isKeyword(word); });
+    auto followsWord = [&] {
+        static constexpr std::string_view words[] = {"IN", "LIKE", "BETWEEN", "AND"};
+        return first > 0 && std::ranges::any_of(words, [&](auto word) { return m_tokens[first - 1].isKeyword(word); });
     };
-    std::size_t list = place; // its opening bracket
-    while (list < m_tokens.size() && m_tokens[list].depth >= m_tokens[place].depth)
-        --list;
-    const bool isCompared =
-        isBeside(u"=<>|") || follows(place, {"IN", "LIKE", "BETWEEN", "AND"}) || follows(list, {"IN"});
-    return isCompared && !isBeside(u"+-*/%");
+    auto hasDivision = [](std::span<const QESQLToken> tokens) {
+        return std::ranges::count(tokens, std::u16string_view(u"/"), &QESQLToken::text) > 0;
+    };
+    bool isFactor = false;
+    for (int depth = m_tokens[place].depth; first < m_tokens.size(); --depth) {
+        isFactor |= isBeside(u"*/");
+        const bool isCompared = !isBeside(u"+-*/%") && (isBeside(u"=<>|") || followsWord());
+        if (isCompared && !hasDivision(std::span(m_tokens).subspan(first, last + 1 - first)))
+            return Wholes::integers;
+        // Next, "({?Year} + 1)" in "({?Year} + 1) || '-01-01'", and "cast({?Year} as text)".
+        while (first < m_tokens.size() && m_tokens[first].depth >= depth)
+            --first;
+        while (last + 1 < m_tokens.size() && m_tokens[last + 1].depth >= depth)
+            ++last;
+        if (first > 0 && first < m_tokens.size() && m_tokens[first - 1].isName() && !followsWord())
+            --first;
+    }
+    return isFactor ? Wholes::decimals : Wholes::asGiven;
 }
 
 // Several values make a list, which is put in brackets: "IN {?Countries}" or "IN ({?Countries})".
-QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, bool mayMeetText)
+QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, Wholes wholes)
 {
     std::vector<plat::Variant> values = TRY(getValues(parameter));
     std::u16string_view before = m_out.getText();
@@ -158,9 +173,11 @@ QECode CommandWriter::writeParameter(const QEParameter& parameter, QEType type, 
             if (!std::holds_alternative<std::monostate>(plain.getContent()))
                 value = plat::Variant(QETextOf(plain.getContent()).view());
         }
-        const double* number = mayMeetText ? value.getIf<double>() : nullptr;
+        const double* number = wholes == Wholes::integers ? value.getIf<double>() : nullptr;
         const bool isWhole = number && *number == std::trunc(*number) && std::abs(*number) < QEFirstInexact;
-        m_out.writeValue(std::move(value), isWhole ? QEType::int64 : type);
+        plat::Variant read = wholes == Wholes::decimals ? QEReadText(value, QEType::number) : value;
+        const bool wasText = read.getType() != value.getType();
+        m_out.writeValue(std::move(read), isWhole ? QEType::int64 : wasText ? QEType::number : type);
         separator = u", ";
     }
     if (needsBrackets)
@@ -285,7 +302,7 @@ QECode CommandWriter::run()
         if (m_tokens[place].kind == QESQLToken::Kind::parameter) {
             replace(m_tokens[place], m_tokens[place]);
             const QEParameter* parameter = TRY(takeParameter(text));
-            TRY(writeParameter(*parameter, parameter->getType(), mayMeetText(place)));
+            TRY(writeParameter(*parameter, parameter->getType(), findWholes(place)));
         } else if (m_tokens[place].kind == QESQLToken::Kind::literal
             && text.find(QESQLToken::parameterStart) != text.npos && text.back() == text[text.find_first_of(u"'\"$")]) {
             TRY(writeLiteral(place));
