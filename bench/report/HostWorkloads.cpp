@@ -17,6 +17,7 @@
 #include "Designer.h"
 
 #include <chrono>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <map>
@@ -270,9 +271,12 @@ void smallReports(const std::string& database, const std::string& folder, int th
         std::vector<std::jthread> threads;
         for (int thread = 0; thread < threadCount; ++thread) {
             threads.emplace_back([&, thread] {
+                // The system changes a folder for one thread at a time.
+                const std::string ownFolder = folder + "/" + std::to_string(thread);
+                std::filesystem::create_directory(ownFolder);
                 Engine own;
                 for (int number = 0; number < count; ++number)
-                    runSmallReport(own, path, folder + "/small" + std::to_string(thread) + ".pdf", number);
+                    runSmallReport(own, path, ownFolder + "/small.pdf", number);
             });
         }
     };

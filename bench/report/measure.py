@@ -137,10 +137,12 @@ def measure_first_page(programs, scratch):
 
 
 def measure_small_reports(programs, scratch):
-    command = programs / "host-workloads", "small", get_sales(1000, scratch), scratch
+    output = scratch / "small"
+    output.mkdir()
+    command = programs / "host-workloads", "small", get_sales(1000, scratch), output
     growth_in_kib = numbers_from(*command, "1", "10000")[1]
-    # They take turns, so that a slow spell of the machine meets both.
-    rounds = [(numbers_from(*command, "1", "1500")[0], numbers_from(*command, "8", "1000")[0]) for _ in range(8)]
+    # They take turns, so that a slow spell of the machine meets both. Spells last up to a minute.
+    rounds = [(numbers_from(*command, "1", "700")[0], numbers_from(*command, "8", "500")[0]) for _ in range(40)]
     alone, together = map(max, zip(*rounds))
     return {"alone": alone, "together": together, "growth": growth_in_kib / 1024}
 
