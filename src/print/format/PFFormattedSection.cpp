@@ -100,12 +100,11 @@ void PFFormattedSection::drawObjects(KTPort& port, TwipPoint offset) const
         port.save();
         port.intersectClipRect(clip.offsetBy(origin.x, origin.y));
     }
-    // An object that ends at the edge of a sheet may reach over it by rounding, and doesn't come again on the next one.
-    constexpr Twips sliver = 20;
     const TwipRect seen = port.getVisibleRect();
     auto isSeen = [&](const PFObjectPtr& object) {
         const TwipRect rect = object->getBorderRect().offsetBy(origin.x, origin.y);
-        return std::min(rect.right, seen.right) - std::max(rect.left, seen.left) >= std::min(rect.width(), sliver);
+        const Twips shown = std::min(rect.right, seen.right) - std::max(rect.left, seen.left);
+        return shown > sliver || shown == rect.width();
     };
     for (const PFObjectPtr& object : m_objects) {
         if (object->left < width && isSeen(object))

@@ -66,6 +66,9 @@ public:
     // How far objects are drawn. On a sheet, what begins in the section may reach into the margin. In a frame, only the
     // borders of objects that are as wide as the section may reach beyond it.
     enum class Bounds : std::uint8_t { sheet, frame };
+    // An object at the edge of a sheet may reach over it by this much, with its border or by rounding. It doesn't come
+    // again on the next sheet.
+    static constexpr Twips sliver = 40;
     Twips getDrawnWidth(Bounds) const;
     const PFFormattedReportObject* findObjectInSection(TwipPoint relativeToSection) const;
     void repeatObjectsAcrossPages(std::uint32_t pageCount, Twips printableWidth);

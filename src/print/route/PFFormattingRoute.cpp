@@ -103,7 +103,8 @@ void PFFormattingRoute::drawSheet(
     const Twips pageLeft = corner.x - static_cast<Twips>(sheet) * printable.width;
     const std::uint32_t sheetCount = page.getHorizontalPageCount();
     const TwipSize drawn = page.getDrawnSize({static_cast<Twips>(sheetCount) * printable.width, printable.height});
-    const Twips right = sheet + 1 == sheetCount ? pageLeft + drawn.width : corner.x + printable.width;
+    const Twips right =
+        sheet + 1 == sheetCount ? pageLeft + drawn.width : corner.x + printable.width + PFFormattedSection::sliver;
     port.save();
     port.intersectClipRect(left, -portOrigin.y, right, corner.y + drawn.height);
     page.drawPage(port, {pageLeft, corner.y});

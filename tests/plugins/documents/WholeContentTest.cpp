@@ -224,6 +224,24 @@ TEST_F(WholeContent, framesAsWideAsThePageHaveTheirRightBorders)
     }
 }
 
+TEST_F(WholeContent, framesKeepTheirRightBordersWhereACrossTabGoesOnToTheRight)
+{
+    const Late frame = section(u"PH")(u"AddTextObject", u"", 0, 0);
+    frame.put(u"Width", details()(u"Width").number());
+    frame.put(u"RightLineStyle", std::int32_t {vxLSSingleLine});
+    const std::string onOneSheet = draw();
+    EXPECT_TRUE(hasInk(onOneSheet));
+    const Late crossTab = section(u"RF")(u"AddCrossTabObject", 0, 0);
+    crossTab(u"SummaryFields")(u"Add", u"{lines.n}");
+    for (const char16_t* field : {u"{lines.day}", u"{lines.at}", u"{lines.moment}", u"{lines.name}", u"{lines.n}"}) {
+        crossTab(u"RowGroups")(u"Add", field);
+        crossTab(u"ColumnGroups")(u"Add", field);
+    }
+    const std::size_t header = onOneSheet.size() / 10;
+    EXPECT_TRUE(draw().substr(0, header) == onOneSheet.substr(0, header));
+    EXPECT_THAT(outputOf("pdfinfo " + folder / "page.pdf"), testing::ContainsRegex("Pages: +2"));
+}
+
 // A table that is drawn with lines has its last ones there.
 TEST_F(WholeContent, linesAlongTheEdgesOfThePageAreShown)
 {
