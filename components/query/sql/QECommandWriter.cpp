@@ -125,6 +125,11 @@ Wholes CommandWriter::findWholes(std::size_t place) const
 {
     if (m_out.getDialect().numberFunction.isEmpty())
         return Wholes::asGiven;
+    auto hasDivision = [](std::span<const QESQLToken> tokens) {
+        return std::ranges::count(tokens, std::u16string_view(u"/"), &QESQLToken::text) > 0;
+    };
+    if (!hasDivision(m_tokens))
+        return Wholes::integers;
     std::size_t first = place, last = place; // of the parameter, then of the parentheses around it
     auto isBeside = [&](std::u16string_view signs) {
         auto isSign = [&](std::size_t i) {
@@ -132,17 +137,17 @@ Wholes CommandWriter::findWholes(std::size_t place) const
         };
         return isSign(first - 1) || isSign(last + 1);
     };
-    auto followsWord = [&] {
-        static constexpr std::string_view words[] = {"IN", "LIKE", "BETWEEN", "AND"};
-        return first > 0 && std::ranges::any_of(words, [&](auto word) { return m_tokens[first - 1].isKeyword(word); });
+    auto isComparison = [&](std::size_t i) {
+        static constexpr std::string_view words[] = {"IN", "LIKE", "GLOB", "BETWEEN", "AND", "IS", "NOT", "CASE"};
+        return i < m_tokens.size()
+            && std::ranges::any_of(words, [&](auto word) { return m_tokens[i].isKeyword(word); });
     };
-    auto hasDivision = [](std::span<const QESQLToken> tokens) {
-        return std::ranges::count(tokens, std::u16string_view(u"/"), &QESQLToken::text) > 0;
-    };
+    // In "case Code when {?Code} then {?Rate} when", only the first is compared.
+    auto followsWord = [&] { return isComparison(first - 1) || (first > 0 && m_tokens[first - 1].isKeyword("WHEN")); };
     bool isFactor = false;
     for (int depth = m_tokens[place].depth; first < m_tokens.size(); --depth) {
         isFactor |= isBeside(u"*/");
-        const bool isCompared = !isBeside(u"+-*/%") && (isBeside(u"=<>|") || followsWord());
+        const bool isCompared = !isBeside(u"+-*/%") && (isBeside(u"!=<>|") || followsWord() || isComparison(last + 1));
         if (isCompared && !hasDivision(std::span(m_tokens).subspan(first, last + 1 - first)))
             return Wholes::integers;
         // Next, "({?Year} + 1)" in "({?Year} + 1) || '-01-01'", and "cast({?Year} as text)".
@@ -150,7 +155,8 @@ Wholes CommandWriter::findWholes(std::size_t place) const
             --first;
         while (last + 1 < m_tokens.size() && m_tokens[last + 1].depth >= depth)
             ++last;
-        if (first > 0 && first < m_tokens.size() && m_tokens[first - 1].isName() && !followsWord())
+        const bool isAfterName = first > 0 && first < m_tokens.size() && m_tokens[first - 1].isName();
+        if (isAfterName && !followsWord() && !m_tokens[first - 1].isKeyword("FROM")) // as in "select * from ("
             --first;
     }
     return isFactor ? Wholes::decimals : Wholes::asGiven;
