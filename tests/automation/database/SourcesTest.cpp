@@ -1131,6 +1131,22 @@ TEST_F(Sources, mariaDbGroupsByDatesWhateverItsModeIs)
     EXPECT_EQ(print(), "25.00 0.57");
 }
 
+// The database groups no column with a time of day, since formulas round such times.
+TEST_F(Sources, postgreSqlGroupsByTheDaysOfAnSqlExpression)
+{
+    runOn(getServerShop(),
+        {"create table calls (started timestamp, minutes int)",
+            "insert into calls values ('2024-01-31 08:00', 3), ('2024-01-31 23:59', 4), ('2024-02-01 00:00', 5)"});
+    tables()(u"Add", u"calls", Variant(), getServerShop().view(), Variant(), u"odbc");
+    const Late day = report(u"SQLExpressionFields")(u"Add", u"Day", uR"(cast("calls"."started" as date))");
+    report(u"AddGroup", 0, day, vxGCAnyValue, vxAscendingOrder);
+    report(u"Sections")[u"GF1"](u"AddSummaryFieldObject", u"{calls.minutes}", vxSTSum, 0, 0);
+    details().put(u"Suppress", true);
+    report.put(u"PerformGroupingOnServer", true);
+    ASSERT_THAT(report(u"SQLQueryString").string(), HasSubstr("GROUP BY"));
+    EXPECT_EQ(print(), "7.00 5.00");
+}
+
 TEST_F(Sources, aTransactionOfACommandEndsWithIt)
 {
     runOn(getServerShop(), {"create table arrivals as select 1 as id"});
