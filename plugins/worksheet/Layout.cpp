@@ -143,7 +143,7 @@ struct Places {
     std::vector<Place> objects;
     std::vector<pages::Extent> frames; // that have a line at their left or right, or a colour
     std::vector<pages::Extent> lines; // across
-    bool hasGrids = false; // whose columns are known only on the pages
+    std::size_t gridCount = 0;
 };
 
 // Adds what a report and its subreports show.
@@ -155,8 +155,10 @@ void collectPlaces(const QPFReportRecord& report, Twips left, Places& places)
             appendObjects(*section, objects);
             for (const QPFObjectRecord* object : objects) {
                 const Twips start = left + object->left;
-                places.objects.push_back({section, start, start + object->width, object->top, getAlignment(*object)});
-                places.hasGrids |= object->kind == QPFObjectKind::grid;
+                const bool isGrid = object->kind == QPFObjectKind::grid; // whose columns are known only on the pages
+                places.gridCount += isGrid;
+                const Twips end = start + (isGrid ? 0 : object->width);
+                places.objects.push_back({section, start, end, object->top, getAlignment(*object)});
             }
             for (const QPFObjectRecord* object : section->objects) {
                 if (!mayBeShown(*section) || !mayBeShown(*object))
@@ -172,6 +174,30 @@ void collectPlaces(const QPFReportRecord& report, Twips left, Places& places)
                 if (object->kind == QPFObjectKind::subreport && object->subreport->report)
                     collectPlaces(*object->subreport->report, start, places);
             }
+        }
+    }
+}
+
+// The columns that a sheet needs for the cross-tabs of a page, and the designs of these.
+struct ShownGrids {
+    std::vector<pages::Extent> columns;
+    std::set<const QPFGridRecord*> designs;
+};
+
+void collectGrids(
+    const pages::Content& content, const pages::Object* subreport, const GridDesigns& designs, ShownGrids& shown)
+{
+    for (const pages::Section& section : content.sections) {
+        for (const pages::Object& object : section.objects) {
+            if (object.subreport)
+                collectGrids(*object.subreport, &object, designs, shown);
+            if (!object.grid)
+                continue;
+            const QPFGridRecord& design = designs.find(subreport, object);
+            shown.designs.insert(&design);
+            const GridTable table(*object.grid, design, GridTable::HeadingPlaces::used);
+            for (std::size_t i = 1; i < table.columnEdges.size(); ++i)
+                shown.columns.push_back({table.columnEdges[i - 1], table.columnEdges[i]});
         }
     }
 }
@@ -224,17 +250,15 @@ bool haveRoom(const Axis& columns, const Places& places)
         && std::ranges::none_of(places.frames, [&](auto& frame) { return isNarrow(frame, columns.getSize(0)); });
 }
 
-// Whether the columns begin and end where the page has its objects. Those of a cross-tab are known only on the pages,
-// and are spread best over columns of one width.
+// Whether the columns begin and end where the page has its objects.
 bool fit(const Axis& columns, const Places& places)
 {
     auto isMoved = [&](const auto& place) {
         return std::abs(getShift(columns, place.left)) > widestShift
             || std::abs(getShift(columns, place.right)) > widestShift;
     };
-    return places.hasGrids
-        || (std::ranges::none_of(places.frames, isMoved) && std::ranges::none_of(places.lines, isMoved)
-            && std::ranges::none_of(places.objects, isMoved));
+    return std::ranges::none_of(places.frames, isMoved) && std::ranges::none_of(places.lines, isMoved)
+        && std::ranges::none_of(places.objects, isMoved);
 }
 
 constexpr Twips narrowestGap = 360; // that gets a column
@@ -267,33 +291,49 @@ void addEdgesOf(const Place& place, Axis& columns)
 }
 
 // Behind its last edge, the sheet could be wider than the page.
-void endWithLast(std::span<const Place> places, Axis& columns)
+void endAt(Twips end, Axis& columns)
 {
-    const Twips end = places.empty() ? 0 : std::ranges::max(places, {}, &Place::right).right;
     for (Twips last = columns.getStart(columns.getCount());
          end - last > usualColumnWidth + closeToEdge && columns.getCount() < xls::maxColumns;)
         columns.addEdge(last += usualColumnWidth, 0);
     columns.addEdge(end, closeToEdge);
 }
 
+// Makes columns so narrow that the cross-tabs of later pages find an edge near each of their own.
+void divideWideOnes(Axis& columns)
+{
+    constexpr Twips widest = 2 * widestShift;
+    for (std::size_t column = 0; column < columns.getCount(); ++column) {
+        const Twips size = columns.getSize(column);
+        columns.addEdge(columns.getStart(column) + size / ((size + widest - 1) / widest), 0);
+    }
+}
+
 } // namespace
 
 // A gap between objects gets a column only if it is wide.
-Axis Layout::makeColumnsByPosition(Frames wanted) const
+Axis Layout::makeColumnsByPosition(const pages::Page* first) const
 {
-    const bool isLikePage = wanted == Frames::followed;
+    const bool isLikePage = first != nullptr;
     Places places;
     collectPlaces(m_report, 0, places);
-    if (!isLikePage) {
+    ShownGrids grids;
+    if (isLikePage) {
+        collectGrids(*first, nullptr, m_grids, grids);
+        places.frames.insert(places.frames.end(), grids.columns.begin(), grids.columns.end());
+    } else {
         places.frames.clear();
         places.lines.clear();
     }
+    const bool hasLaterGrids = isLikePage && grids.designs.size() < places.gridCount;
     const std::optional width = getConstantWidth();
-    if (width && haveRoom(Axis(*width), places) && (!isLikePage || fit(Axis(*width), places)))
+    if (width && !hasLaterGrids && haveRoom(Axis(*width), places) && (!isLikePage || fit(Axis(*width), places)))
         return Axis(*width);
 
     Axis columns(usualColumnWidth);
-    const std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
+    std::vector<const QPFObjectRecord*> objects = findColumnObjects(OtherAreas::standIn);
+    if (isLikePage)
+        std::erase_if(objects, [](const QPFObjectRecord* object) { return object->kind == QPFObjectKind::grid; });
     for (std::size_t i = 0; i < objects.size(); ++i)
         columns.addEdge(isLikePage ? findStart(objects, i) : objects[i]->left, closeToEdge);
     for (const pages::Extent& frame : places.frames) {
@@ -320,8 +360,12 @@ Axis Layout::makeColumnsByPosition(Frames wanted) const
         for (std::size_t i = 0; isLikePage && i < places.objects.size(); ++i)
             addEdgesOf(places.objects[i], columns);
     }
-    if (isLikePage)
-        endWithLast(places.objects, columns);
+    if (isLikePage) {
+        const Twips end = places.objects.empty() ? 0 : std::ranges::max(places.objects, {}, &Place::right).right;
+        endAt(hasLaterGrids ? std::max(end, first->printableSize.width) : end, columns);
+    }
+    if (hasLaterGrids)
+        divideWideOnes(columns);
     return width && columns.getCount() > xls::maxColumns ? Axis(*width) : columns;
 }
 

@@ -36,8 +36,9 @@ protected:
     enum class OtherAreas { ignored, standIn };
     std::vector<const QPFObjectRecord*> findColumnObjects(OtherAreas) const;
     std::optional<Twips> getConstantWidth() const; // of the columns that nothing widens
-    enum class Frames { ignored, followed }; // boxes, vertical lines and borders
-    Axis makeColumnsByPosition(Frames) const;
+    // The columns of a sheet that looks like the pages also follow boxes, lines, borders, and the cross-tabs of the
+    // first page. Other sheets have no such page.
+    Axis makeColumnsByPosition(const pages::Page* first) const;
 
     const QPFReportRecord& m_report;
     const QPFWorksheetOptions m_options;

@@ -34,10 +34,17 @@ private:
         const pages::Section* section; // null inside a subreport or a cross-tab
         TwipRect rect;
         Twips columnShift = 0; // how far it was moved with its column of a cross-tab
+        Twips lead = 0; // how far it lies below the top of its section, if its row begins there
         xls::Range range = {};
         bool isCrowded = false; // others have taken some of its cells
 
         bool liesBelow() const { return section && section->underlays; }
+    };
+    enum class RowUse : std::uint8_t { none, goesOn, begins }; // what texts and boxes do in a row
+    struct NeededHeight {
+        std::size_t firstRow;
+        std::size_t lastRow;
+        Twips height; // of them together
     };
     struct Picture {
         const pages::Object* object;
@@ -53,11 +60,14 @@ private:
     xls::Range findRange(const TwipRect&);
     bool isTotal(const Item&) const;
     void widen(std::size_t row, std::size_t lastColumn);
+    void noteUse(const xls::Range&);
     void drawBox(const pages::Box&);
     void drawLine(const pages::Box&);
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
+    void handDownLines(const xls::Range&);
     void fill(const Item&);
+    void raiseRows();
     bool hidesText(const Picture&) const;
     void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
@@ -76,6 +86,8 @@ private:
     std::vector<Picture> m_pictures;
     std::vector<TwipRect> m_leftOut; // the repeated headings in subreports
     std::vector<std::vector<bool>> m_isTaken;
+    std::vector<RowUse> m_rowUses;
+    std::vector<NeededHeight> m_neededHeights;
     std::vector<std::size_t> m_newNumbers; // of the rows, without those that are dropped
 };
 
@@ -93,7 +105,7 @@ void PageCells::clear()
 {
     auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
     clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
-    clearAll(m_rows, m_boxes, m_lines, m_items, m_pictures, m_leftOut, m_newNumbers);
+    clearAll(m_rows, m_boxes, m_lines, m_items, m_pictures, m_leftOut, m_neededHeights, m_newNumbers);
 }
 
 // The empty part of a page is left out, and so may be its header and footer. A box ends with the sections that remain.
@@ -157,6 +169,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
             fill(item);
         }
     }
+    raiseRows();
     for (const Picture& picture : m_pictures) {
         if (!hidesText(picture))
             addPicture(*picture.object);
@@ -165,7 +178,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
 }
 
 // Frames that touch have a line in common, so their cells end in its middle.
-static TwipRect reachToLines(const pages::Object& object)
+static TwipRect reachToLines(const pages::Object& object, const pages::Section& section)
 {
     auto getDistance = [&](VXLineStyle style) {
         const Twips thickness = getBox(object).getThickness(style);
@@ -174,6 +187,8 @@ static TwipRect reachToLines(const pages::Object& object)
     TwipRect rect = object.rect;
     rect.left -= getDistance(object.border.left);
     rect.right += getDistance(object.border.right);
+    rect.top = std::max(rect.top - getDistance(object.border.top), std::min(rect.top, section.rect.top));
+    rect.bottom = std::min(rect.bottom + getDistance(object.border.bottom), std::max(rect.bottom, section.rect.bottom));
     return rect;
 }
 
@@ -181,11 +196,15 @@ static TwipRect reachToLines(const pages::Object& object)
 TwipRect PageCells::getPlace(
     const pages::Object& object, const pages::Section& section, const pages::Object* subreport) const
 {
-    TwipRect rect = reachToLines(object);
+    TwipRect rect = reachToLines(object, section);
     if (std::abs(object.shift) < rect.width())
         (object.shift > 0 ? rect.left : rect.right) -= object.shift;
+    if (getBox(object).isVisible())
+        return rect;
+    if (rect.top - section.rect.top <= closeToEdge) // Its row is that of the section.
+        rect.top = std::min(rect.top, section.rect.top);
     const auto details = m_detailObjects.find(subreport ? subreport->name.view() : u"");
-    if (details != m_detailObjects.end() && !getBox(object).isVisible())
+    if (details != m_detailObjects.end())
         rect.left += findLeft(object, section, details->second, subreport ? subreport->rect.left : 0, m_columns)
             - object.rect.left;
     return rect;
@@ -216,9 +235,12 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
         } else if (object.picture || object.text.paragraphs.empty() || isEmptyFrame(object)) {
             pages::Border border = isFramedPicture(object) ? pages::Border() : object.border;
             border.background = object.picture ? pages::noColour : border.background;
-            m_boxes.push_back({reachToLines(object), border});
+            m_boxes.push_back({reachToLines(object, section), border});
         } else {
-            m_items.push_back({&object, subreport ? nullptr : &section, getPlace(object, section, subreport)});
+            Item& item = m_items.emplace_back(
+                Item {&object, subreport ? nullptr : &section, getPlace(object, section, subreport)});
+            if (!getBox(object).isVisible())
+                item.lead = object.rect.top - item.rect.top;
         }
         if (object.picture)
             m_pictures.push_back({&object, SIZE_MAX});
@@ -279,7 +301,11 @@ std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRec
         return static_cast<std::size_t>(nearest - among.begin());
     };
     auto moveX = [&](Twips x) { return edges[findNearest(table.columnEdges, x)]; };
-    auto moveY = [&](Twips y) { return table.rowEdges[findNearest(table.rowEdges, y)]; };
+    // The line above the first row is drawn in that, since the section above it may be left out.
+    auto moveY = [&](Twips y) {
+        const std::size_t row = findNearest(table.rowEdges, y);
+        return table.rowEdges[row] + (row == 0);
+    };
     for (const pages::Drawing& line : object.grid->lines) {
         const TwipRect& rect = line.rect;
         m_lines.push_back({{moveX(rect.left), moveY(rect.top), moveX(rect.right), moveY(rect.bottom)}, line.border});
@@ -287,10 +313,11 @@ std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRec
     return column;
 }
 
-// Earlier edges win over later ones that are near them.
+// Earlier edges win over later ones that are near them. Frames and colours come before texts, since they show whether
+// rows are even.
 void PageCells::makeRows(Sections sections)
 {
-    constexpr Twips closely = 15, roughly = 90, veryRoughly = 150;
+    constexpr Twips closely = 15, visibly = 50, roughly = 90, veryRoughly = 150;
     for (const pages::Section* section : sections) {
         m_rows.addEdge(section->rect.top, closely);
         m_rows.addEdge(section->rect.bottom, closely);
@@ -299,16 +326,24 @@ void PageCells::makeRows(Sections sections)
         m_rows.addEdge(rect.top, roughly);
         m_rows.addEdge(rect.bottom, closely);
     }
-    for (const Item& item : m_items)
-        m_rows.addEdge(item.rect.top, roughly);
-    for (const pages::Box& line : m_lines)
-        m_rows.addEdge(line.rect.top, roughly);
-    for (const pages::Box& box : m_boxes) {
+    auto addVisible = [&](const pages::Box& box) {
         for (const Twips edge : {box.rect.top, box.rect.bottom})
-            m_rows.addEdge(box.isVisible() ? edge : 0, roughly);
-    }
+            m_rows.addEdge(box.isVisible() ? edge : 0, visibly);
+    };
+    std::ranges::for_each(m_boxes, addVisible);
     for (const Item& item : m_items)
-        m_rows.addEdge(item.rect.bottom, veryRoughly);
+        addVisible({item.rect, item.object->border});
+    for (const pages::Box& line : m_lines)
+        m_rows.addEdge(line.rect.top, visibly);
+    for (const Item& item : m_items)
+        m_rows.addEdge(item.rect.top, visibly);
+    for (Item& item : m_items) { // A cell may reach further down than its text, but hardly less far.
+        const Twips next = m_rows.getStart(m_rows.locate(item.rect.bottom - visibly).index + 1);
+        if (next <= item.rect.bottom + veryRoughly)
+            item.rect.bottom = next;
+        else
+            m_rows.addEdge(item.rect.bottom, roughly);
+    }
 
     // The last row lies below everything.
     for (std::size_t row = 0; row <= m_rows.getCount(); ++row) {
@@ -316,6 +351,7 @@ void PageCells::makeRows(Sections sections)
             m_rows.addEdge(m_rows.getStart(row) + xls::maxRowHeight, 0);
     }
     block.rows.resize(m_rows.getCount() + 1);
+    m_rowUses.assign(block.rows.size(), RowUse::none);
     m_isTaken.resize(std::max(m_isTaken.size(), block.rows.size()));
     for (std::size_t row = 0; row < block.rows.size(); ++row) {
         block.rows[row].height = m_rows.getSize(row);
@@ -347,10 +383,19 @@ xls::Range PageCells::findRange(const TwipRect& rect)
     return {firstRow, lastRow, firstColumn, lastColumn};
 }
 
+void PageCells::noteUse(const xls::Range& range)
+{
+    for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
+        m_rowUses[row] = std::max(m_rowUses[row], row == range.firstRow ? RowUse::begins : RowUse::goesOn);
+}
+
 void PageCells::drawBox(const pages::Box& box)
 {
-    if (box.isVisible() && !box.rect.isEmpty())
-        paint(block.rows, findRange(box.rect), box.border);
+    if (!box.isVisible() || box.rect.isEmpty())
+        return;
+    const xls::Range range = findRange(box.rect);
+    noteUse(range);
+    paint(block.rows, range, box.border);
 }
 
 // A line becomes the nearest edge of the cells that it lies in. One between two sections belongs to the upper one.
@@ -417,9 +462,28 @@ void PageCells::claimOtherCells(Item& item)
     }
 }
 
+// Below merged cells, programs draw a line along all of them or none. A shorter one belongs to the cells under it.
+void PageCells::handDownLines(const xls::Range& range)
+{
+    const std::size_t next = range.lastRow + 1;
+    auto hasLine = [&](std::size_t column) {
+        return block.rows[range.lastRow].cells[column].style.bottom != xls::Edge();
+    };
+    const auto columns = std::views::iota(range.firstColumn, range.lastColumn + 1);
+    const bool isUsed = next < block.rows.size() && std::ranges::count(m_isTaken[next], true) > 0;
+    if (!isUsed || std::ranges::all_of(columns, hasLine))
+        return;
+    widen(next, range.lastColumn);
+    for (const std::size_t column : columns | std::views::filter(hasLine))
+        block.rows[next].cells[column].style.top =
+            std::exchange(block.rows[range.lastRow].cells[column].style.bottom, {});
+}
+
 void PageCells::fill(const Item& item)
 {
     const xls::Range& range = item.range;
+    noteUse(range);
+    handDownLines(range);
     paint(block.rows, range, item.object->border);
     xls::Cell& cell = block.rows[range.firstRow].cells[range.firstColumn];
     const xls::Style painted = cell.style;
@@ -438,6 +502,12 @@ void PageCells::fill(const Item& item)
             cell.style.overflow = xls::Style::Overflow::shrinks;
     }
 
+    // In a low row, a text that begins below the top stands about in the middle.
+    constexpr Twips lowRow = 2 * usualRowHeight, slightly = 30;
+    if (item.lead > slightly && range.firstRow == range.lastRow && m_rows.getSize(range.firstRow) <= lowRow
+        && !isTurned(*item.object))
+        cell.style.vertical = xls::Style::Vertical::middle;
+
     sources.push_back(
         {range.firstRow, range.firstColumn, item.object, item.section, range.lastRow - range.firstRow + 1});
     if (item.liesBelow() && item.isCrowded) { // such as a large "DRAFT", which would tear the rows apart
@@ -455,20 +525,39 @@ void PageCells::fill(const Item& item)
     shrinkIfHemmedIn(cell.style, m_isTaken[range.firstRow], range.firstColumn, range.lastColumn);
     if (cell.style.overflow != xls::Style::Overflow::spills)
         width = std::max(width, m_cells.getNeededWidth(cell, *item.object));
-    Twips missing = m_cells.getNeededHeight(cell, *item.object, width);
+    Twips height = m_cells.getNeededHeight(cell, *item.object, width);
     // If a text needs more lines here than on the page, its columns become as wide as its frame.
     if (const Twips frame = CellMaker::getCellWidth(cell, item.object->contentRect.width());
         width < frame && cell.style.overflow == xls::Style::Overflow::wraps) {
-        if (const Twips height = m_cells.getNeededHeight(cell, *item.object, frame); height < missing) {
+        if (const Twips lower = m_cells.getNeededHeight(cell, *item.object, frame); lower < height) {
             width = frame;
-            missing = height;
+            height = lower;
         }
     }
     neededWidths.push_back({range.firstColumn, range.lastColumn, width});
-    for (std::size_t row = range.firstRow; row <= range.lastRow; ++row)
-        missing -= block.rows[row].height;
-    Twips& lastHeight = block.rows[range.lastRow].height;
-    lastHeight = std::min(lastHeight + std::max(missing, 0), xls::maxRowHeight);
+    m_neededHeights.push_back({range.firstRow, range.lastRow, height});
+}
+
+// Raises rows until their texts have room. Those below them in which nothing begins become lower for that, so that the
+// frames which go on there keep their height.
+void PageCells::raiseRows()
+{
+    std::ranges::sort(m_neededHeights, {}, &NeededHeight::lastRow);
+    auto needed = m_neededHeights.begin();
+    Twips excess = 0; // of the rows above
+    for (std::size_t row = 0; row < block.rows.size(); ++row) {
+        Twips& height = block.rows[row].height;
+        const Twips usual = height;
+        excess = m_rowUses[row] == RowUse::goesOn ? excess : 0;
+        height -= std::min(excess, usual / 2);
+        for (; needed != m_neededHeights.end() && needed->lastRow == row; ++needed) {
+            Twips missing = needed->height;
+            for (std::size_t each = needed->firstRow; each <= row; ++each)
+                missing -= block.rows[each].height;
+            height = std::min(height + std::max(missing, 0), xls::maxRowHeight);
+        }
+        excess += height - usual;
+    }
 }
 
 // Worksheet programs show pictures above the cells, also those that texts are printed over.
@@ -478,14 +567,14 @@ bool PageCells::hidesText(const Picture& picture) const
         return false;
     const bool isCovered = std::ranges::any_of(std::span(m_items).subspan(picture.firstAbove), [&](const Item& item) {
         const pages::Extent extent = getTextExtent(*item.object);
-        const TwipRect text {extent.left, item.rect.top, extent.right, item.rect.bottom};
+        const TwipRect text {extent.left, item.object->rect.top, extent.right, item.object->rect.bottom};
         return !item.object->text.isEmpty() && !text.intersectionWith(picture.object->contentRect).isEmpty();
     });
     const std::shared_ptr<const plat::Bitmap> bitmap = isCovered ? picture.object->picture->getBitmap() : nullptr;
     return bitmap && (!bitmap->hasOpacity || picture.object->border.background != pages::noColour);
 }
 
-// Texts may have raised the rows, but a picture keeps its size.
+// Texts may have changed the rows, but a picture keeps its size.
 void PageCells::addPicture(const pages::Object& object)
 {
     const std::optional picture = m_cells.addPicture(object);
@@ -499,8 +588,10 @@ void PageCells::addPicture(const pages::Object& object)
     }
     auto across = [&](Twips x) { return m_columns.locate(std::min(x, m_columns.getStart(xls::maxColumns) - 1)); };
     xls::Position top = m_rows.locate(std::min(rect.top, m_rows.getStart(block.rows.size()) - 1));
-    double rest = top.fraction * m_rows.getSize(top.index); // of the distance from the start of the row
-    top.fraction = rest / block.rows[top.index].height;
+    const double height = block.rows[top.index].height;
+    double rest =
+        std::min(top.fraction * m_rows.getSize(top.index), height); // of the distance from the start of the row
+    top.fraction = rest / height;
     std::size_t row = top.index;
     for (rest += rect.height(); rest > block.rows[row].height && row + 1 < block.rows.size(); ++row)
         rest -= block.rows[row].height;
@@ -559,12 +650,13 @@ public:
         : Layout(report, options, {.convertsDatesToTexts = options.convertDateToString != 0})
         , m_pageCells(m_grids, m_detailObjects, m_columns, m_cells)
     {
-        m_columns = makeColumnsByPosition(Frames::followed);
     }
 
 private:
     void arrange(const pages::Page& page, Sections sections, bool wantsRepeated) override
     {
+        if (!std::exchange(m_hasColumns, true))
+            m_columns = makeColumnsByPosition(&page);
         m_pageCells.arrange(page, sections, wantsRepeated);
         if (!m_options.pageBreaks)
             m_pageCells.block.columnBreaks.clear();
@@ -574,6 +666,7 @@ private:
     }
 
     PageCells m_pageCells;
+    bool m_hasColumns = false;
 };
 
 } // namespace

@@ -80,7 +80,7 @@ RowLayout::RowLayout(const QPFReportRecord& report, const QPFWorksheetOptions& o
         return object->kind != field && object->kind != text && !(isPicture && wanted.keepsPictures);
     });
     if (wanted.keepsPositions) {
-        m_columns = makeColumnsByPosition(Frames::ignored);
+        m_columns = makeColumnsByPosition(nullptr);
         return;
     }
     constexpr Twips narrowest = 120;

@@ -45,11 +45,22 @@ TEST_F(CrossTabSheet, looksLikeItsPage)
         read(vxEFTExcel97, "row(1), (1, 4, 0, 1) in sheet.merged_cells"), R"(("'a'|'#1'|0|1234.5|1234.5", True))");
 }
 
-// Its own columns are known only on the pages.
-TEST_F(CrossTabSheet, isSpreadOverColumnsOfOneWidth)
+// Boxes of one width stand above it. On a later page, its columns are unknown when those of the sheet are made.
+TEST_F(CrossTabSheet, itsColumnsAreAsWideAsOnThePage)
 {
-    report(u"Sections")[u"RH"](u"AddTextObject", u"Title", 1000, 0);
-    EXPECT_EQ(read(vxEFTExcel97, "set(widths())"), "{5}");
+    placeText(u"PH", u"Page");
+    for (const std::int32_t left : {6220, 7220, 8220})
+        section(u"RH")(u"AddBoxObject", left, 0, left + 1000, 600);
+    const std::string looksAsThere =
+        "all(abs(width(value) - there) < 144 for value, there in (('a', 1350), ('#1', 1350), ('cheap', 1550), "
+        "('dear', 1550), ('Total', 1550))), style('cheap').border.top_line_style";
+    for (const bool comesLater : {false, true}) {
+        section(u"RF").put(u"NewPageBefore", comesLater);
+        for (const bool isConstant : {true, false}) {
+            options.put(u"ExcelUseConstantColumnWidth", isConstant);
+            EXPECT_EQ(read(vxEFTExcel97, looksAsThere), "(True, 1)") << comesLater << isConstant;
+        }
+    }
 }
 
 // A wide one goes on behind a column break.

@@ -197,6 +197,21 @@ TEST_F(Worksheet, equalBoxesStayEqual)
     EXPECT_EQ(read(vxEFTExcel97, "edges('left'), edges('right')"), "([0, 270, 540], [250, 520, 790])");
 }
 
+// The texts beside them begin at other places.
+TEST_F(Worksheet, rowsOfFramesStayEqual)
+{
+    section(u"RH").put(u"Height", 2000);
+    for (int i = 0; i < 3; ++i) {
+        placeText(u"RH", u"note").put(u"Top", std::array {0, 400, 1040}[i]);
+        const Late cell = placeText(u"RH", std::array {u"a", u"b", u"c"}[i], 3000);
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            cell.put(side, +vxLSSingleLine);
+        cell.put(u"Top", 480 * i);
+        cell.put(u"Height", 420);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "[round(height(name) / 48) for name in 'abc']"), "[10, 10, 10]");
+}
+
 TEST_F(Worksheet, aTextBesideABoxToTickDoesNotTouchIt)
 {
     const Late inner = section(u"RF")(u"AddSubreportObject", u"Ticks", 600, 0)(u"OpenSubreport")(u"Sections")[u"RH"];
@@ -224,6 +239,17 @@ TEST_F(Worksheet, textsAndLinesStayWhereThePageHasThem)
     EXPECT_EQ(read(vxEFTExcel97, "[start(column) for column in (find(7)[1] + 1, find('Page')[1], find('Note')[1])]"),
         "[250, 530, 730]");
     EXPECT_THAT(read(vxEFTExcel97, "lines()"), testing::HasSubstr("(0, 100)"));
+}
+
+// Programs draw the line at the bottom of merged cells along all of them.
+TEST_F(Worksheet, aLineKeepsItsLengthBelowAWideText)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"RH").put(u"Height", 600);
+    placeText(u"RH", u"Name");
+    placeText(u"RH", u"Street").put(u"Top", 240);
+    section(u"RH")(u"AddLineObject", 700, 230, 2500, 230);
+    EXPECT_EQ(read(vxEFTExcel97, "lines(), style('Name').border.bottom_line_style"), "([(70, 250)], 0)");
 }
 
 // The sheet would be wider than its page.
