@@ -56,7 +56,7 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
             continue;
         std::deque<Items> joined;
         joinItemsInBoxes(frames.boxes, area, section.background, items, joined);
-        flow.addRows(std::move(items), section.background != pages::noColour ? &section.rect : nullptr);
+        flow.addRows(std::move(items), section.rect, section.background);
     }
     flow.endPage();
 }

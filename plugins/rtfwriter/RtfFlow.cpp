@@ -32,8 +32,9 @@ bool Flow::needsTab(const Item& item) const
     return alignment == vxRightAlign || alignment == vxHorCenterAlign;
 }
 
-void Flow::addRows(Items items, const TwipRect* coloured)
+void Flow::addRows(Items items, const TwipRect& section, pages::Colour colour)
 {
+    const bool isColoured = colour != pages::noColour;
     if (m_place == Place::cell) {
         for (std::size_t i = 0; i < items.size(); ++i) {
             if (const Items* texts = std::exchange(items[i].onBox, nullptr)) {
@@ -42,17 +43,14 @@ void Flow::addRows(Items items, const TwipRect* coloured)
             }
         }
     }
-    const Items all(coloured ? items : Items());
+    const Items all(isColoured ? items : Items());
     Bands rows = cutIntoRows(std::move(items));
-    if (rows.size() > 1 && coloured && fitOneCell(all))
-        return addBand(all, *coloured);
+    if (rows.size() > 1 && isColoured && fitOneCell(all))
+        return addBand(all, section, colour);
     auto findBand = [&](const Items& row) -> std::optional<TwipRect> {
-        auto needsOwnHeight = [&](const Item& item) {
-            return item.object && (rows.size() > 1 ? item.needsCell() : item.box.hasLines());
-        };
-        if (!coloured || std::ranges::any_of(row, needsOwnHeight))
+        if (!isColoured)
             return {};
-        TwipRect band = *coloured;
+        TwipRect band = section;
         if (&row != &rows.front())
             band.top = std::clamp(m_top, band.top, std::max(getBounds(row).top, band.top));
         if (&row != &rows.back())
@@ -72,15 +70,16 @@ void Flow::addRows(Items items, const TwipRect* coloured)
                 addGrid(*item.object->grid);
             continue;
         }
-        const Bands columns = cutIntoColumns(Items(row, row.get_allocator()));
-        const bool areLines = (row.size() > 1 || needsTab(row[0])) && columns.size() == row.size()
-            && std::ranges::all_of(row, &Item::isOneLine) && (m_place == Place::cell || haveRoomForTabs(columns));
+        Bands columns = cutIntoColumns(Items(row, row.get_allocator()));
+        const bool areLines = (row.size() > 1 || needsTab(row[0])) && columns.size() == row.size() && areOneLine(row)
+            && (m_place == Place::cell || haveRoomForTabs(columns));
         const std::optional<TwipRect> band = findBand(row);
-        const bool needsCells = band || std::ranges::any_of(row, &Item::needsCell) || (columns.size() > 1 && !areLines);
-        if (band && (areLines || (row.size() == 1 && !row[0].onBox))) {
-            addBand(row, *band);
-        } else if (needsCells && m_place != Place::cell) {
-            addTable(columns, band ? band->unionWith(getBounds(row)) : getBounds(row));
+        const bool haveCells = std::ranges::any_of(row, &Item::needsCell);
+        const bool needsTable = band || haveCells || (columns.size() > 1 && !areLines);
+        if (band && !haveCells && (areLines || row.size() == 1)) {
+            addBand(row, *band, colour);
+        } else if (needsTable && m_place != Place::cell) {
+            addTable(std::move(columns), band ? band->unionWith(getBounds(row)) : getBounds(row));
         } else if (areLines) {
             addTabbedLine(columns);
         } else {
@@ -111,8 +110,8 @@ void Flow::closeParagraph()
 void Flow::endCell()
 {
     shadeUpTo(m_area.bottom);
-    if (!m_isParagraphOpen)
-        m_text += startAtDepth(m_depth) + "\\fs2";
+    if (!m_isParagraphOpen) // Behind a table, it would make the row higher.
+        m_text += startAtDepth(m_depth) + (m_place == Place::cellWithTables ? "\\fs2\\sl-1" : "\\fs2");
     m_text += getCellEnd(m_depth);
 }
 
@@ -215,7 +214,7 @@ void Flow::addLevelLines(Items lines)
     Bands columns(lines.get_allocator());
     for (const Item& line : lines)
         columns.push_back(Items {line});
-    addTable(columns, getBounds(lines));
+    addTable(std::move(columns), getBounds(lines));
 }
 
 void Flow::addObject(const Item& item)

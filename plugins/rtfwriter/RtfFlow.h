@@ -14,9 +14,8 @@ public:
 
     Flow(Tables&, Place, int depth, const TwipRect& area, std::string& out, pages::Colour background = pages::noColour);
 
-    // The texts of a coloured section share a cell of its height. Otherwise each row reaches to the next one, unless it
-    // has frames.
-    void addRows(Items, const TwipRect* coloured = nullptr);
+    // The texts of a coloured section share a cell of its height. Otherwise each row reaches to the next one.
+    void addRows(Items, const TwipRect& section = {}, pages::Colour = pages::noColour);
     struct Part { // of a row, up to the next one
         Twips left;
         Items items;
@@ -53,15 +52,10 @@ private:
     void addGrid(const pages::Grid&);
     void addGridRow(const pages::Grid&, const std::vector<const pages::Grid::Cell*>&, const TwipRect& row);
     void addGridCell(const pages::Grid&, const pages::Grid::Cell&, std::string& definition, std::string& texts);
-    enum class Merge { none, starts, goesOn }; // with the cell below
-    struct Cell {
-        TwipRect rect;
-        const Items* items;
-        Merge merge = Merge::none;
-    };
-    void addTable(const Bands& columns, const TwipRect& bounds);
-    void addTableRow(std::span<const Cell>, const TwipRect& bounds);
-    void addBand(const Items&, const TwipRect&);
+    void addTable(Bands columns, const TwipRect& bounds);
+    void joinTables(Bands& columns, const TwipRect& bounds) const;
+    bool needsTable(const Items& column, const TwipRect& bounds) const;
+    void addBand(const Items&, const TwipRect&, pages::Colour);
     std::string writeFrames(const TwipRect& cell, std::span<const pages::Box> frames);
 
     Tables& m_tables;

@@ -11,13 +11,18 @@ static std::string startRow(Twips left, Twips height)
     return "\\trowd\\ltrrow\\trgaph0" + word("trleft", left) + word("trrh", height);
 }
 
+static pages::Colour findCommonShading(const Items& items)
+{
+    return areOn(items.front().shading, items) ? items.front().shading : pages::noColour;
+}
+
 // A cell shows the border and the background of an object that has it to itself.
 static pages::Box getCellBox(const Items& column)
 {
     const Item& item = column[0];
     pages::Box box = column.size() == 1 && !item.isLine() ? item.box : pages::Box();
     if (box.border.background == pages::noColour)
-        box.border.background = item.shading;
+        box.border.background = findCommonShading(column);
     return box;
 }
 
@@ -99,65 +104,43 @@ void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Gr
     moveOn(row.top, row.height());
 }
 
-// Beside something high, such as an upright heading, framed texts may stand below each other. They get rows of their
-// own, and what is high goes through several of them.
-void Flow::addTable(const Bands& columns, const TwipRect& bounds)
+constexpr int deepestTable = 3; // of tables in tables
+
+// A cell has only one frame, which is as high as its row. Whatever needs more gets a table of its own in the cell.
+bool Flow::needsTable(const Items& column, const TwipRect& bounds) const
 {
-    constexpr std::size_t mostParts = 10'000; // a damaged report may have thousands of rows beside thousands of columns
-    std::vector<Cell> cells;
-    auto hasFrame = [](const Items& column) { return std::ranges::any_of(column, &Item::needsCell); };
-    if (std::ranges::none_of(columns, hasFrame)) {
-        for (const Items& column : columns)
-            cells.push_back({getBounds(column), &column});
-        return addTableRow(cells, bounds);
-    }
+    const Item& first = column.front();
+    if (m_depth >= deepestTable)
+        return false;
+    if (column.size() > 1)
+        return !fitOneCell(column);
+    return first.hasOwnLook() && bounds.height() - first.rect.height() > overlapOfNeighbours;
+}
 
-    Bands parts(columns.get_allocator());
-    cutIntoCells(columns, parts);
-    std::vector<TwipRect> places;
-    std::ranges::transform(parts, std::back_inserter(places), getBounds);
-    const Edges edges(places, &TwipRect::left, &TwipRect::right);
-    for (TwipRect& place : places) {
-        place.left = edges[edges.findNearest(place.left)];
-        place.right = edges[edges.findNearest(place.right)];
-    }
-    const Edges rows(places, &TwipRect::top, &TwipRect::bottom);
-    const bool hasLowFrame = std::ranges::any_of(parts, [&](const Items& part) {
-        return part[0].needsCell() && bounds.height() - part[0].rect.height() > overlapOfNeighbours;
-    });
-    const bool isTooWide = bounds.right - m_area.right > overlapOfNeighbours; // its rows would have different ends
-    if (isTooWide || rows.getCount() < 3 || (parts.size() == columns.size() && !hasLowFrame)
-        || parts.size() * rows.getCount() > mostParts) {
-        for (std::size_t i = 0; i < columns.size(); ++i)
-            cells.push_back({parts.size() == columns.size() ? places[i] : getBounds(columns[i]), &columns[i]});
-        return addTableRow(cells, bounds);
-    }
-
-    for (std::size_t row = 0; row + 1 < rows.getCount(); ++row) {
-        cells.clear();
-        for (std::size_t i = 0; i < parts.size(); ++i) {
-            const std::size_t first = std::min(rows.findNearest(places[i].top), rows.getCount() - 2);
-            const std::size_t end = std::max(rows.findNearest(places[i].bottom), first + 1);
-            if (row < first || row >= end)
-                continue;
-            cells.push_back({places[i], &parts[i],
-                end - first == 1   ? Merge::none
-                    : row == first ? Merge::starts
-                                   : Merge::goesOn});
+// Columns of frames that touch are one table, unless that is the whole row.
+void Flow::joinTables(Bands& columns, const TwipRect& bounds) const
+{
+    auto areJoined = [&](const Items& left, const Items& right) {
+        return getBounds(right).left - getBounds(left).right < narrowestCell && needsTable(left, bounds)
+            && needsTable(right, bounds);
+    };
+    if (std::ranges::adjacent_find(columns, std::not_fn(areJoined)) == columns.end())
+        return;
+    for (auto right = columns.end() - 1; right != columns.begin(); --right) {
+        if (Items& left = right[-1]; areJoined(left, *right)) {
+            left.insert(left.end(), right->begin(), right->end());
+            right = columns.erase(right);
         }
-        std::ranges::sort(cells, {}, [](const Cell& cell) { return cell.rect.left; });
-        if (!cells.empty())
-            addTableRow(cells,
-                {bounds.left, row == 0 ? bounds.top : rows[row], bounds.right,
-                    row + 2 == rows.getCount() ? bounds.bottom : rows[row + 1]});
     }
 }
 
 // All rows begin at the left edge, since some word processors put a whole table where its first row begins.
-void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
+void Flow::addTable(Bands columns, const TwipRect& bounds)
 {
-    constexpr int deepest = 3; // of tables in tables
-    beginTableAt(bounds.top, &row[0].items->front());
+    joinTables(columns, bounds);
+    const Item& leftmost = columns.front().front();
+    const bool haveOneColour = std::ranges::all_of(columns, std::bind_front(areOn, leftmost.shading));
+    beginTableAt(bounds.top, haveOneColour ? &leftmost : nullptr);
     const Twips top = std::clamp(m_top, bounds.top, bounds.top + overlapOfNeighbours); // below the frame above it
 
     std::string definition = startRow(0, std::max(bounds.bottom - top, 1));
@@ -171,49 +154,51 @@ void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
             definition += "\\clbrdrl\\brdrs\\brdrw5" + word("brdrcf", m_tables.numberOf(colour));
         definition += writeCellFormat(column) + word("cellx", right - m_area.left);
     };
+    const Items empty {{.shading = haveOneColour ? leftmost.shading : pages::noColour}};
     Twips left = m_area.left;
     Twips bottom = bounds.bottom;
-    for (const auto& [place, items, merge] : row) {
-        const Item& first = items->front();
+    for (const Items& column : columns) {
+        const Item& first = column.front();
+        const TwipRect place = getBounds(column);
         if (place.left - left >= narrowestCell) {
-            addFormat({{.shading = first.shading}}, place.left);
+            addFormat(empty, place.left);
             cells += writeEmptyCell();
             left = place.left;
         }
         Twips right = std::max(place.right, left + narrowestCell);
-        if (items == row.back().items && std::abs(m_area.right - right) < narrowestCell)
+        if (&column == &columns.back() && std::abs(m_area.right - right) < narrowestCell)
             right = m_area.right;
-        definition += merge == Merge::starts ? "\\clvmgf" : merge == Merge::goesOn ? "\\clvmrg" : "";
-        addFormat(*items, right);
-        if (merge == Merge::goesOn) {
-            cells += writeEmptyCell();
-        } else {
-            const Items* const onBox = items->size() == 1 ? first.onBox : nullptr;
-            const bool holdsTables = onBox && m_depth < deepest && !fitOneCell(*onBox);
-            const pages::Colour background = getCellBox(*items).border.background;
-            Flow cell(m_tables, holdsTables ? Place::cellWithTables : Place::cell, m_depth + 1,
-                {left, top, right, bounds.bottom}, cells, background);
-            Items content = onBox ? *onBox : *items;
-            if (items->size() == 1 && !onBox)
-                content[0].shading = background;
-            for (Item& item : content) {
-                if (item.object && !item.onBox && item.box.hasLines() && !holdsTables)
-                    item.rect = item.object->contentRect;
-            }
-            // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame.
-            if (items->size() == 1 && first.needsCell() && !first.object->picture)
-                cell.skipTo(onBox ? first.rect.top : content[0].rect.top);
-            cell.addRows(std::move(content));
-            cell.endCell();
-            if (merge == Merge::none)
-                bottom = std::max(bottom, cell.m_top);
+        const bool isAlone = columns.size() == 1 && column.size() > 1; // and would be alone in the inner table
+        const bool needsOwnTable = !isAlone && needsTable(column, bounds);
+        Items behindTable;
+        if (needsOwnTable)
+            behindTable.push_back({.shading = findCommonShading(column)});
+        const Items& look = needsOwnTable ? behindTable : column;
+        addFormat(look, right);
+        const Items* const onBox = column.size() == 1 && !needsOwnTable ? first.onBox : nullptr;
+        const bool holdsTables = needsOwnTable || (onBox && m_depth < deepestTable && !fitOneCell(*onBox));
+        const pages::Colour background = getCellBox(look).border.background;
+        Flow cell(m_tables, holdsTables ? Place::cellWithTables : Place::cell, m_depth + 1,
+            {left, top, right, bounds.bottom}, cells, background);
+        Items content = onBox ? *onBox : column;
+        if (column.size() == 1 && !onBox && !needsOwnTable)
+            content[0].shading = background;
+        for (Item& item : content) {
+            if (item.object && !item.onBox && item.box.hasLines() && !holdsTables)
+                item.rect = item.object->contentRect;
         }
+        // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame.
+        if (column.size() == 1 && !needsOwnTable && first.hasOwnLook() && !first.object->picture)
+            cell.skipTo(onBox ? first.rect.top : content[0].rect.top);
+        cell.addRows(std::move(content));
+        cell.endCell();
+        bottom = std::max(bottom, cell.m_top);
         left = right;
     }
     // All rows end exactly at the right edge. Some word processors stretch the last cell of a shorter one to the end of
     // its neighbours, and cut the text of cells that go through both.
     if (m_area.right - left >= narrowestCell) {
-        addFormat({{.shading = row.back().items->front().shading}}, m_area.right);
+        addFormat(empty, m_area.right);
         cells += writeEmptyCell();
     }
     addRow(definition, cells);
@@ -221,17 +206,15 @@ void Flow::addTableRow(std::span<const Cell> row, const TwipRect& bounds)
 }
 
 // A table row of one cell. The shading of a paragraph would be only as high as its letters.
-void Flow::addBand(const Items& items, const TwipRect& band)
+void Flow::addBand(const Items& items, const TwipRect& band, pages::Colour colour)
 {
-    const auto first = std::ranges::find_if(items, [](const Item& item) { return item.object; });
-    const pages::Colour shading = first == items.end() ? pages::noColour : first->shading;
     beginTableAt(band.top);
     const TwipRect area {m_area.left, band.top, std::min(band.right, m_area.right), band.bottom};
     std::string text;
-    Flow cell(m_tables, Place::cell, m_depth + 1, area, text, shading);
+    Flow cell(m_tables, Place::cell, m_depth + 1, area, text, colour);
     cell.addRows(items);
     cell.endCell();
-    addRow(startRow(0, area.height()) + writeCellFormat({{.shading = shading}}) + word("cellx", area.width()), text);
+    addRow(startRow(0, area.height()) + writeCellFormat({{.shading = colour}}) + word("cellx", area.width()), text);
     moveOn(area.top, std::max(area.height(), cell.m_top - area.top));
 }
 

@@ -298,7 +298,7 @@ bool addFramedSections(
         if (isFramed(band.top, here) || (texts.empty() && colour != pages::noColour))
             addFramedRows(flow, texts, band, colour, here);
         else
-            flow.addRows(std::move(texts), colour == pages::noColour ? nullptr : &band);
+            flow.addRows(std::move(texts), band, colour);
     }
     return true;
 }

@@ -22,7 +22,8 @@ struct Item {
     TwipRect shaded; // the section that has this shading
 
     bool isLine() const { return !object && !rect.isEmpty(); } // otherwise it may only give a cell its look
-    bool needsCell() const { return object && (box.isVisible() || isTurned(*object)); }
+    bool hasOwnLook() const { return object && (box.isVisible() || isTurned(*object)); }
+    bool needsCell() const { return onBox || hasOwnLook(); }
     bool isOneLine() const;
 };
 

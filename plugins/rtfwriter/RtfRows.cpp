@@ -167,30 +167,14 @@ Bands cutIntoColumns(Items row)
     return columns;
 }
 
-// A cell has only one frame. So texts below each other share one only if none of them needs it for itself.
-void cutIntoCells(const Bands& columns, Bands& cells, int depth)
+bool areOn(pages::Colour colour, const Items& items)
 {
-    constexpr int deepest = 8;
-    for (const Items& column : columns) {
-        const auto objectCount = std::ranges::count_if(column, [](const Item& item) { return item.object; });
-        Bands rows(column.get_allocator());
-        if (objectCount > 1 && depth < deepest && std::ranges::any_of(column, &Item::needsCell))
-            rows = cutIntoRows(column);
-        for (auto row = rows.begin(); row != rows.end() && rows.size() > 1;) {
-            if (row->front().object) {
-                ++row;
-                continue;
-            }
-            Items& text = row == rows.begin() ? row[1] : row[-1]; // a line belongs to the one beside it
-            text.insert(text.end(), row->begin(), row->end());
-            row = rows.erase(row);
-        }
-        if (rows.size() < 2)
-            cells.push_back(column);
-        else
-            for (Items& row : rows)
-                cutIntoCells(cutIntoColumns(std::move(row)), cells, depth + 1);
-    }
+    return std::ranges::all_of(items, [=](const Item& item) { return !item.object || item.shading == colour; });
+}
+
+bool areOneLine(const Items& row)
+{
+    return std::ranges::all_of(row, &Item::isOneLine) && areOn(row.front().shading, row);
 }
 
 // A text that reaches the next one would push it to a later tab stop.
@@ -213,8 +197,7 @@ bool fitOneCell(const Items& items)
             }))
             return false;
         const Bands columns = row.size() == 1 ? Bands() : cutIntoColumns(Items(row, row.get_allocator()));
-        return columns.empty()
-            || (columns.size() == row.size() && std::ranges::all_of(row, &Item::isOneLine) && haveRoomForTabs(columns));
+        return columns.empty() || (columns.size() == row.size() && areOneLine(row) && haveRoomForTabs(columns));
     });
 }
 
@@ -227,13 +210,13 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
         return rect.offsetBy(-overlap, -overlap).unionWith(rect.offsetBy(overlap, overlap));
     };
     for (const pages::Box& box : boxes) {
-        // The frame of what begins with its section lies a little above that.
+        // The frame of what begins with its section lies a little above that. A subreport may reach beyond the page.
         const TwipRect allowed = box.hasLines() ? widen(area) : area;
-        if (!box.isVisible() || box.rect.isEmpty() || box.rect.unionWith(allowed) != allowed)
+        TwipRect place = box.isVisible() ? box.rect : box.rect.intersectionWith(area);
+        if (place.isEmpty() || place.unionWith(allowed) != allowed)
             continue;
-        const TwipRect outer = widen(box.rect);
-        const TwipRect inner =
-            box.rect.offsetBy(-overlap, -overlap).intersectionWith(box.rect.offsetBy(overlap, overlap));
+        const TwipRect outer = widen(place);
+        const TwipRect inner = place.offsetBy(-overlap, -overlap).intersectionWith(place.offsetBy(overlap, overlap));
         auto liesOutside = [&](const Item& item) { return getSeenPlace(item).unionWith(outer) != outer; };
         auto crossesEdge = [&](const Item& item) { return !getSeenPlace(item).intersectionWith(inner).isEmpty(); };
         const auto first = std::ranges::stable_partition(items, liesOutside).begin();
@@ -246,13 +229,28 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
                 item.shaded = {};
             }
         }
-        if (!box.hasLines() && !fitOneCell(content)) { // then each of its cells has the colour
-            std::ranges::copy(content, first);
-            continue;
+        if (!box.hasLines()) {
+            auto liesBeside = [&](const Item& item) {
+                return item.rect.top < inner.bottom && getBottom(item) > inner.top;
+            };
+            const bool fillsRow =
+                area.width() - place.width() <= overlapOfNeighbours && std::none_of(items.begin(), first, liesBeside);
+            if (!box.isVisible() && areOn(shading, content))
+                continue;
+            if (fillsRow && !(box.isVisible() && fitOneCell(content))) { // then each of its rows has the colour
+                std::ranges::copy(content, first);
+                continue;
+            }
+        }
+        if (!box.isVisible()) { // It may be higher than what it holds.
+            place.bottom = place.top;
+            for (const Item& item : content)
+                place.bottom =
+                    std::max({place.bottom, getBottom(item), item.shading == shading ? 0 : item.shaded.bottom});
         }
         items.erase(first, items.end());
         joined.push_back(std::move(content));
-        items.push_back({box.rect, &empty, box, shading, &joined.back(), area});
+        items.push_back({place, &empty, box, shading, &joined.back(), area});
     }
 }
 

@@ -11,19 +11,19 @@ using Bands = std::pmr::vector<Items>; // rows or columns
 
 Bands cutIntoRows(Items);
 Bands cutIntoColumns(Items row); // A line across several columns is cut into pieces.
-// Appends the cells of columns in which framed texts stand below each other.
-void cutIntoCells(const Bands& columns, Bands& cells, int depth = 0);
+bool areOn(pages::Colour, const Items&); // Lines don't count.
+bool areOneLine(const Items& row); // as far as a paragraph with tab stops can show it, which has only one colour
 
 bool haveRoomForTabs(const Bands& columns);
 // Whether a cell can show these items as they stand. It has no columns but those of tab stops.
 bool fitOneCell(const Items&);
 
-// A box becomes one item with all that lies in it, unless something crosses its edge. The smallest box comes first.
-// What lies in boxes moves to `joined`, which must outlive the items.
+// A box becomes one item with all that lies in it, unless something crosses its edge. So does a subreport whose colours
+// end at its edge. The smallest box comes first. What lies in boxes moves to `joined`, which must outlive the items.
 void joinItemsInBoxes(
     std::span<const pages::Box>, const TwipRect& area, pages::Colour shading, Items&, std::deque<Items>& joined);
 
-// The edges between the rows or the columns of a table. Neighbours may overlap a little.
+// The edges between the rows of a table. Neighbours may overlap a little.
 class Edges {
 public:
     Edges(std::span<const TwipRect> cells, Twips TwipRect::*start, Twips TwipRect::*end);

@@ -45,6 +45,10 @@ void putFrame(const Late& object, VXLineStyle style = vxLSSingleLine)
         object.put(side, std::int32_t {style});
 }
 
+// What stands behind a text that has a frame within its cell, and so is a table there
+constexpr const char* inOwnFrame =
+    "[}].nestcell[^\n]*\n([^\n]*fs2.nestcell[^\n]*\n)?[^\n]*nesttableprops[^\n]*clbrdrt.brdrs[^\n]*clbrdrr.brdrs";
+
 TEST_F(Rtf, everyFormHasTheTextsPicturesAndLinks)
 {
     for (VXExportFormatType type : {vxEFTRichText, vxEFTExactRichText, vxEFTEditableRichText, vxEFTWordForWindows}) {
@@ -236,10 +240,11 @@ TEST_F(Rtf, theEditableFormKeepsBoxes)
         "[^\n]*\n[^\n]*Children[^\n]*nestcell[^\n]*\n[^\n]*nestcell[^\n]*\n[^\n]*nesttableprops[^\n]*";
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         AllOf(ContainsRegex(frame + "\n[^\n]*cell\n[^\n]*cell\n[^\n]*We are coming"),
-            ContainsRegex(nested + frame + frame + "nestrow")));
+            ContainsRegex(nested + frame + "nestrow"),
+            ContainsRegex(".itap3.fs2.nestcell[^\n]*\n[^\n]*" + frame + "nestrow"))); // the lower box beside the other
 
     addText(u"GF2", u"Legend", {1000, 400, 3000, 640});
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(HasSubstr("Legend"), Not(HasSubstr("itap2"))));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(HasSubstr("Legend"), Not(HasSubstr("itap3"))));
 }
 
 // A title on a colour, or in a frame, that an empty text draws
@@ -275,6 +280,40 @@ TEST_F(Rtf, theColouredHeadingInAFrameKeepsItsColour)
     EXPECT_THAT(rtf, AllOf(ContainsRegex("intbl.cbpat[0-9]+[^\n]*Ship to"), Not(ContainsRegex("cbpat[^\n]*Bristol"))));
 }
 
+// A line or a table row would have the colour of its first text.
+TEST_F(Rtf, textsBesideAColouredSubreportHaveNoneOfItsColours)
+{
+    const Late subreport = section(u"GF2")(u"AddSubreportObject", u"Recipient", 0, 0);
+    putFrame(subreport, vxLSNoLine);
+    subreport.put(u"Width", 3000);
+    const Late heading = subreport(u"OpenSubreport")(u"Sections")[u"RH"];
+    heading(u"AddTextObject", u"Ship to", 100, 60).put(u"TextColor", 0xFFFFFF);
+    heading.put(u"BackColor", 0x332211);
+    subreport(u"OpenSubreport")(u"Sections")[u"RF"](u"AddTextObject", u"Bristol", 100, 60);
+    const struct {
+        const char16_t* text;
+        Twips left, top;
+        Twips leftOfSubreport;
+    } cases[] = {
+        {u"Harbour", 0, 0, 4000}, {u"Harbour", 0, 60, 4000}, {u"Harbour", 5000, 60, 1000},
+        {u"Harbour\nQuay 3\nHull\nUK", 0, 0, 4000}, {u"Harbour\nQuay 3\nHull\nUK", 5000, 0, 1000},
+        {u"", 0, 0, 4000}, // The colour ends at the subreport's edges.
+    };
+    for (const auto& [text, left, top, leftOfSubreport] : cases) {
+        SCOPED_TRACE(KTString(text).toUtf8() + " at " + std::to_string(left) + ", " + std::to_string(top));
+        const Late beside = addText(u"GF2", text, {left, top, left + 2000, top + 1000});
+        subreport.put(u"Left", leftOfSubreport);
+        const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+        const std::size_t row = rtf.rfind("\\trowd", rtf.find("Ship to"));
+        const std::string shown = rtf.substr(row, rtf.find("\\row", row) - row);
+        EXPECT_THAT(shown,
+            AllOf(ContainsRegex("cellx" + std::to_string(leftOfSubreport) + "[^\n]*cellx"),
+                ContainsRegex("intbl.cbpat[0-9]+[^\n]*Ship to"), HasSubstr("Bristol"),
+                HasSubstr(*text ? "Harbour" : ""), Not(ContainsRegex("clcbpat|cbpat[^\n]*(Bristol|Harbour)"))));
+        section(u"GF2")(u"DeleteObject", beside);
+    }
+}
+
 // Paragraphs and rows are only as high as their texts.
 TEST_F(Rtf, colouredSectionsAreAsHighAsOnThePage)
 {
@@ -305,8 +344,7 @@ TEST_F(Rtf, colouredSectionsAreAsHighAsOnThePage)
     stamp.put(u"BackColor", 0xC0C0FF);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         ContainsRegex(
-            "fs2.cbpat[0-9]+.sl-[0-9]+ .par\n.trowd[^\n]*\n([^\n]*fs2.cell\n)?.pard.plain.intbl.ql[^\n]*Paid[^\n]*"
-            "\n([^\n]*fs2.cell\n)?.row\n.pard.plain.fs2.cbpat[0-9]+.sl-"));
+            std::string("trrh900.clcbpat[^\n]*\n([^\n]*fs2.cell\n)?[^\n]*sl-[0-9]+ .par\n[^\n]*Paid") + inOwnFrame));
 }
 
 // It begins a little above the section.
@@ -364,8 +402,8 @@ TEST_F(Rtf, aBoxThatBeginsBesideSomethingHighIsOneCell)
 {
     addText(u"GH2", u"Upright", {9200, 0, 9500, 1000}).put(u"TextRotationAngle", +vxRotate90);
     section(u"GH2")(u"AddBoxObject", 0, 500, 9000, 200, section(u"GF2"));
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        ContainsRegex("clbrdrt.brdrs[^\n]*clbrdrr.brdrs[^\n]*\n([^\n]*cell\n)?[^\n]*Whisk[^\n]*80.00[^\n]*cell\n"));
+    EXPECT_THAT(
+        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(std::string("Whisk[^\n]*80.00") + inOwnFrame));
 }
 
 TEST_F(Rtf, linesBetweenColumnsAreBordersOfTheirCells)
@@ -475,7 +513,8 @@ TEST_F(Rtf, uprightTextsStayInTheirCells)
     EXPECT_THAT(rtf, AllOf(HasSubstr("Upright"), Not(ContainsRegex("sb[0-9]+[^\n]*Upright"))));
 }
 
-// A cell has only one frame, so each of them has a row beside the upright text.
+// A cell has only one frame. Where cells of several rows are merged beside them, some word processors draw the lines of
+// a frame in other columns.
 TEST_F(Rtf, framesBesideAnUprightTextAreKept)
 {
     addText(u"GF2", u"Upright", {0, 0, 300, 1300}).put(u"TextRotationAngle", +vxRotate90);
@@ -483,9 +522,10 @@ TEST_F(Rtf, framesBesideAnUprightTextAreKept)
     const Late subreport = section(u"GF2")(u"AddSubreportObject", u"Parcels", 500, 640);
     putFrame(subreport, vxLSNoLine);
     putFrame(subreport(u"OpenSubreport")(u"Sections")[u"RH"](u"AddTextObject", u"second", 0, 0));
+    const std::string row = "cltxbtlr[^\n]*\n[^\n]*Upright[^\n]*\n[^\n]*\n[^\n]*first";
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
-        AllOf(ContainsRegex("clvmgf.cltxbtlr[^\n]*clbrdrt.brdrs[^\n]*\n[^\n]*Upright[^\n]*\n[^\n]*\n[^\n]*first"),
-            ContainsRegex("clvmrg.cltxbtlr[^\n]*clbrdrt.brdrs[^\n]*\n[^\n]*\n[^\n]*\n[^\n]*second")));
+        AllOf(ContainsRegex(row + inOwnFrame), ContainsRegex(std::string("second") + inOwnFrame),
+            Not(HasSubstr("clvm"))));
 }
 
 TEST_F(Rtf, framesThatTouchAreOneTable)
@@ -493,6 +533,15 @@ TEST_F(Rtf, framesThatTouchAreOneTable)
     putFrame(addText(u"GF2", u"upper", {0, 0, 9000, 260}));
     putFrame(addText(u"GF2", u"lower", {0, 340, 9000, 600}));
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("upper[^\n]*\n([^\n]*cell\n)?.row\n.trowd"));
+
+    addText(u"GF1", u"1\n2\n3\n4\n5", {0, 0, 500, 1200}); // beside which they need a table of their own
+    for (const Twips top : {0, 300}) {
+        putFrame(addText(u"GF1", u"left", {1000, top, 2940, top + 240}));
+        putFrame(addText(u"GF1", u"right", {3000, top, 4940, top + 240}));
+    }
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex(
+            "left[}].nestcell[^\n]*\n[^\n]*right[}].nestcell[^\n]*\n[^\n]*clbrdrt[^\n]*clbrdrt[^\n]*nestrow"));
 }
 
 // The first one is moved inwards, and so overlaps the second.
@@ -514,6 +563,22 @@ TEST_F(Rtf, everyLineOfAColouredSectionIsColouredToItsEnds)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         AllOf(ContainsRegex("clcbpat[0-9]+.cellx[0-9]+\n[^\n]*Goods remain[^\n]*cell\n.row"),
             ContainsRegex("cellx[0-9]+.clbrdrl.brdrs.brdrw5.brdrcf[0-9]+.clcbpat"))); // no hairline between cells
+}
+
+TEST_F(Rtf, aColouredTextInAColouredSectionKeepsItsColour)
+{
+    section(u"GF2").put(u"BackColor", 0xF8F0E0);
+    const Late stamp = addText(u"GF2", u"Paid", {0, 0, 1000, 240});
+    stamp.put(u"BackColor", 0x800000);
+    const Late date = addText(u"GF2", u"May 5", {3000, 0, 5000, 240});
+    for (const bool isAlone : {false, true}) {
+        date.put(u"Suppress", isAlone);
+        const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+        std::smatch colours;
+        ASSERT_TRUE(
+            std::regex_search(rtf, colours, std::regex("clcbpat([0-9]+)[^\n]*clcbpat([0-9]+)[^\n]*\n[^\n]*Paid")));
+        EXPECT_NE(colours[1], colours[2]);
+    }
 }
 
 // Some word processors print Chinese letters over others of the same run.
@@ -609,10 +674,10 @@ TEST_F(Rtf, aFrameIsNoHigherThanItsTextBesideSomethingHigh)
     const Late address = addText(u"GF2", u"Harbour Ltd\nBristol", {0, 600, 3000, 1100});
     putFrame(address);
     const Late terms = addText(u"GF2", u"1\n2\n3\n4\n5\n6\n7\n8", {5000, 0, 7000, 1900});
-    const auto isInOneRow = ContainsRegex("trrh5[0-9][0-9].clbrdrt.brdrs[^\n]*clvmrg[^\n]*\n[^\n]*Harbour Ltd");
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), isInOneRow);
+    const auto hasOwnHeight = ContainsRegex("Bristol[}].nestcell[^\n]*\n[^\n]*trrh5[0-9][0-9].clbrdrt.brdrs");
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), hasOwnHeight);
     terms.put(u"Suppress", true);
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(isInOneRow));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(hasOwnHeight));
 }
 
 TEST_F(Rtf, anAddressStaysBesideTheTextBelowAWideTitle)
@@ -638,6 +703,7 @@ TEST_F(Rtf, aPictureLeavesItsFrameFree)
 {
     const Late photo = addFramedPicture(section(u"GF2"), folder / "photo.png");
     photo.put(u"Top", 200);
+    photo.put(u"Height", 240);
     addText(u"GF2", u"Sieve", {3000, 200, 5000, 440});
     EXPECT_THAT(
         exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*sb40.li40[^\n]*pict"));
