@@ -43,6 +43,7 @@ public:
         : m_out(out)
         , m_table(table)
         , m_values(values)
+        , m_isDivided(out.getText().find(u'/') != std::u16string_view::npos)
         , m_rest(table.getCommandText())
         , m_tokens(QEScanSQL(m_rest, out.getDialect()))
     {
@@ -66,6 +67,7 @@ private:
     QESQLWriter& m_out;
     const QETable& m_table;
     const QEParameterValues* m_values;
+    bool m_isDivided; // perhaps, by an SQL expression of the report, which stands before the command
     std::u16string_view m_rest; // what isn't written yet
     std::vector<QESQLToken> m_tokens;
 };
@@ -93,6 +95,8 @@ QEResult<const QEParameter*> CommandWriter::takeParameter(std::u16string_view& t
 
 static plat::Variant withShortDecimal(plat::Variant value)
 {
+    if (const auto* amount = value.getIf<plat::Currency>())
+        value = static_cast<double>(amount->tenThousandths) / 10'000;
     const double* number = value.getIf<double>();
     const std::optional<double> decimal = number ? QEToShortDecimal(*number) : std::nullopt;
     return decimal ? plat::Variant(*decimal) : value;
@@ -128,7 +132,7 @@ Wholes CommandWriter::findWholes(std::size_t place) const
     auto hasDivision = [](std::span<const QESQLToken> tokens) {
         return std::ranges::count(tokens, std::u16string_view(u"/"), &QESQLToken::text) > 0;
     };
-    if (!hasDivision(m_tokens))
+    if (!m_isDivided && !hasDivision(m_tokens))
         return Wholes::integers;
     std::size_t first = place, last = place; // of the parameter, then of the parentheses around it
     auto isBeside = [&](std::u16string_view signs) {
@@ -144,11 +148,20 @@ Wholes CommandWriter::findWholes(std::size_t place) const
     };
     // In "case Code when {?Code} then {?Rate} when", only the first is compared.
     auto followsWord = [&] { return isComparison(first - 1) || (first > 0 && m_tokens[first - 1].isKeyword("WHEN")); };
+    auto makesText = [&] { // as "cast({?Year} as text)" does
+        static constexpr std::string_view types[] = {"TEXT", "CHAR", "VARCHAR"};
+        const auto tokens = std::span(m_tokens).subspan(first, last + 1 - first);
+        auto isType = [](const QESQLToken& token) {
+            return std::ranges::any_of(types, [&](auto type) { return token.isKeyword(type); });
+        };
+        return tokens[0].isKeyword("PRINTF") || (tokens[0].isKeyword("CAST") && std::ranges::any_of(tokens, isType));
+    };
     bool isFactor = false;
     for (int depth = m_tokens[place].depth; first < m_tokens.size(); --depth) {
         isFactor |= isBeside(u"*/");
-        const bool isCompared = !isBeside(u"+-*/%") && (isBeside(u"!=<>|") || followsWord() || isComparison(last + 1));
-        if (isCompared && !hasDivision(std::span(m_tokens).subspan(first, last + 1 - first)))
+        const bool meetsText =
+            !isBeside(u"+-*/%") && (isBeside(u"!=<>|") || followsWord() || isComparison(last + 1) || makesText());
+        if (meetsText && !hasDivision(std::span(m_tokens).subspan(first, last + 1 - first)))
             return Wholes::integers;
         // Next, "({?Year} + 1)" in "({?Year} + 1) || '-01-01'", and "cast({?Year} as text)".
         while (first < m_tokens.size() && m_tokens[first].depth >= depth)

@@ -159,6 +159,9 @@ enum class Nulls : std::uint8_t {
     numbers, // whole ones everywhere: "generate_series({?from}, {?to})"
 };
 
+// MariaDB takes "case when ... then ? else 0 end" for an integer, and its driver cuts off the decimals of the value.
+enum class Chosen : std::uint8_t { none, fractions, all };
+
 // Which markers have a type. Without those of texts, only a text has one that is compared with null.
 struct TypedMarkers {
     Factors factors = Factors::all;
@@ -166,6 +169,7 @@ struct TypedMarkers {
     bool areTexts = false;
     Nulls nulls = Nulls::texts;
     bool areExact = false; // Factors have the decimals of their values.
+    Chosen chosen = Chosen::none;
 };
 
 } // namespace
@@ -196,6 +200,26 @@ static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, cons
             --before;
     }
     return true;
+}
+
+// Whether a CASE or a function may return the marker's value.
+static bool isChosen(std::span<const QESQLToken> tokens, std::size_t place, const QEBoundValue& value, Chosen wanted)
+{
+    static constexpr std::string_view functions[] = {"COALESCE", "IFNULL", "IF", "GREATEST", "LEAST"};
+    auto has = [&](std::size_t i, std::u16string_view text) { return i < tokens.size() && tokens[i].text == text; };
+    const double* number = value.value.getIf<double>();
+    if (wanted == Chosen::none || !number || (wanted == Chosen::fractions && *number == std::trunc(*number)))
+        return false;
+    if (place > 0 && (tokens[place - 1].isKeyword("THEN") || tokens[place - 1].isKeyword("ELSE")))
+        return true;
+    const bool isInList = has(place - 1, u",") && has(place - 2, u"?"); // of perhaps thousands
+    if (isInList || !(has(place - 1, u"(") || has(place - 1, u",")) || !(has(place + 1, u")") || has(place + 1, u",")))
+        return false;
+    std::size_t bracket = place;
+    while (bracket < tokens.size() && tokens[bracket].depth >= tokens[place].depth)
+        --bracket;
+    return bracket > 0 && bracket < tokens.size()
+        && std::ranges::any_of(functions, [&](auto name) { return tokens[bracket - 1].isKeyword(name); });
 }
 
 // The decimal that the value is when it is written out. Empty for nulls, texts and numbers with an exponent.
@@ -237,6 +261,8 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
         KTString type;
         if (isFactor(tokens, i, value, typedMarkers.factors))
             type = typedMarkers.areExact ? exactTypeOf(value) : u"NUMERIC";
+        else if (isChosen(tokens, i, value, typedMarkers.chosen))
+            type = exactTypeOf(value);
         else if (value.isNull() && QEStorageOf(value.type) == QEStorage::text)
             type = typeNameOfNull(tokens, i, typedMarkers.nulls);
         if (type.isEmpty() && typedMarkers.areAll)
@@ -256,8 +282,11 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
     if (count(u"?") != std::ssize(text.values) || count(u";") > 0)
         return; // There is an operator of that name, or another statement.
     if (dialect.hasInexactMarkers) {
-        if (KTString exact = writeTypes(text, tokens, {.areExact = true}); exact != text.sql)
-            text.olderForm = std::exchange(text.sql, std::move(exact));
+        KTString exact = writeTypes(text, tokens, {.areExact = true, .chosen = Chosen::all});
+        KTString older = writeTypes(text, tokens, {.factors = Factors::none, .chosen = Chosen::fractions});
+        if (exact != text.sql)
+            text.olderForm = std::move(older);
+        text.sql = std::move(exact);
         return;
     }
     // A date takes whole days alone: "day + 7 * {?weeks}". That mustn't make whole numbers of all other factors.

@@ -1062,6 +1062,11 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select price * 1000 * (case {?p} when '2' then 50 else 100 end) / 100 x from sales where id = 1",
             vxStringField, u"2", "50", true},
         {u"select * from (select id, {?p} x from sales) t where id = 2 / 2", vxStringField, u"019", "019", true},
+        {u"select cast({?p} as char(4)) x from sales where id = 4 / 2", vxNumberField, 2024.0, "2024", true},
+        {u"select id x from sales where cast(substr(code, 5) as char(6)) = {?p}", vxCurrencyField, 100000.0, "1", true},
+        {u"select case when price < 1 then {?p} else 0 end x from sales where id = 1", vxNumberField, 4.9, "4.90",
+            true},
+        {u"select coalesce(nullif(pieces, 100), {?p}) x from sales where id = 1", vxCurrencyField, 4.9, "4.90", true},
         {u"select id x from sales where day = date '2024-01-17' + 7 * {?p}", vxNumberField, 2.0, "1"},
         {u"select 100 * (1 + {?p} / 100) x from sales where day < current_date - 7 * {?p} and id = 1", vxNumberField,
             19.0, "119"},
@@ -1083,6 +1088,15 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
             EXPECT_EQ(shown.substr(0, shown.find(".00")), expected);
         }
     }
+}
+
+TEST_F(Sources, anExpressionDividesTheParameterOfACommand)
+{
+    report(u"ParameterFields")(u"Add", u"Vat", +vxNumberField)(u"SetCurrentValue", 19.0);
+    database()(u"AddADOCommand", data.getConnectionText().view(), u"select {?Vat} as vat");
+    report(u"SQLExpressionFields")(u"Add", u"x", u"200 * (1 + ado.vat / 100)");
+    show({u"{%x}"});
+    EXPECT_THAT(print(), HasSubstr("238"));
 }
 
 // PostgreSQL itself compares none of these.
