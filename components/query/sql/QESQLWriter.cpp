@@ -159,17 +159,13 @@ enum class Nulls : std::uint8_t {
     numbers, // whole ones everywhere: "generate_series({?from}, {?to})"
 };
 
-// MariaDB takes "case when ... then ? else 0 end" for an integer, and its driver cuts off the decimals of the value.
-enum class Chosen : std::uint8_t { none, fractions, all };
-
 // Which markers have a type. Without those of texts, only a text has one that is compared with null.
 struct TypedMarkers {
     Factors factors = Factors::all;
     bool areAll = false;
     bool areTexts = false;
     Nulls nulls = Nulls::texts;
-    bool areExact = false; // Factors have the decimals of their values.
-    Chosen chosen = Chosen::none;
+    enum class Exact : std::uint8_t { none, fractions, all } exact = Exact::none; // Numbers have their own decimals.
 };
 
 } // namespace
@@ -202,31 +198,14 @@ static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, cons
     return true;
 }
 
-// Whether a CASE or a function may return the marker's value.
-static bool isChosen(std::span<const QESQLToken> tokens, std::size_t place, const QEBoundValue& value, Chosen wanted)
+// The decimal that a number is when it is written out. Empty for one with an exponent, and for other values.
+static KTString exactTypeOf(const QEBoundValue& bound, bool onlyFractions)
 {
-    static constexpr std::string_view functions[] = {"COALESCE", "IFNULL", "IF", "GREATEST", "LEAST"};
-    auto has = [&](std::size_t i, std::u16string_view text) { return i < tokens.size() && tokens[i].text == text; };
-    const double* number = value.value.getIf<double>();
-    if (wanted == Chosen::none || !number || (wanted == Chosen::fractions && *number == std::trunc(*number)))
-        return false;
-    if (place > 0 && (tokens[place - 1].isKeyword("THEN") || tokens[place - 1].isKeyword("ELSE")))
-        return true;
-    const bool isInList = has(place - 1, u",") && has(place - 2, u"?"); // of perhaps thousands
-    if (isInList || !(has(place - 1, u"(") || has(place - 1, u",")) || !(has(place + 1, u")") || has(place + 1, u",")))
-        return false;
-    std::size_t bracket = place;
-    while (bracket < tokens.size() && tokens[bracket].depth >= tokens[place].depth)
-        --bracket;
-    return bracket > 0 && bracket < tokens.size()
-        && std::ranges::any_of(functions, [&](auto name) { return tokens[bracket - 1].isKeyword(name); });
-}
-
-// The decimal that the value is when it is written out. Empty for nulls, texts and numbers with an exponent.
-static KTString exactTypeOf(const QEBoundValue& bound)
-{
+    const double* number = bound.value.getIf<double>();
+    if (!number || (onlyFractions && *number == std::trunc(*number)))
+        return {};
     QEResult<QEPlainValue> value = QEPlainValue::read(bound);
-    if (value.failed() || typeNameOf(value->getContent()).empty())
+    if (value.failed())
         return {};
     const KTString digits = QETextOf(value->getContent());
     if (digits.find(u"e") != KTString::notFound)
@@ -253,16 +232,25 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
 {
     std::u16string_view sql = text.sql;
     KTString typed;
+    int listDepth = -1; // of a list that perhaps has thousands of markers
+    auto isWord = [&](std::size_t i, std::string_view word) { return i < tokens.size() && tokens[i].isKeyword(word); };
+    auto isPlain = [&](std::size_t i) {
+        return listDepth >= 0 || isWord(i - 1, "LIMIT") || isWord(i - 1, "OFFSET") || isWord(i - 3, "LIMIT");
+    };
     for (std::size_t i = 0, number = 0; i < tokens.size(); ++i) {
+        if (listDepth >= 0 && tokens[i].depth <= listDepth)
+            listDepth = -1;
+        if (listDepth < 0 && isWord(i - 1, "IN") && !isWord(i + 1, "SELECT"))
+            listDepth = tokens[i].depth;
         if (tokens[i].text != u"?")
             continue;
         const QEBoundValue& value = text.values[number++];
-        const bool isTested = i + 1 < tokens.size() && tokens[i + 1].isKeyword("IS");
+        const bool isTested = isWord(i + 1, "IS");
         KTString type;
-        if (isFactor(tokens, i, value, typedMarkers.factors))
-            type = typedMarkers.areExact ? exactTypeOf(value) : u"NUMERIC";
-        else if (isChosen(tokens, i, value, typedMarkers.chosen))
-            type = exactTypeOf(value);
+        if (typedMarkers.exact != TypedMarkers::Exact::none)
+            type = isPlain(i) ? KTString() : exactTypeOf(value, typedMarkers.exact == TypedMarkers::Exact::fractions);
+        else if (isFactor(tokens, i, value, typedMarkers.factors))
+            type = u"NUMERIC";
         else if (value.isNull() && QEStorageOf(value.type) == QEStorage::text)
             type = typeNameOfNull(tokens, i, typedMarkers.nulls);
         if (type.isEmpty() && typedMarkers.areAll)
@@ -282,11 +270,12 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
     if (count(u"?") != std::ssize(text.values) || count(u";") > 0)
         return; // There is an operator of that name, or another statement.
     if (dialect.hasInexactMarkers) {
-        KTString exact = writeTypes(text, tokens, {.areExact = true, .chosen = Chosen::all});
-        KTString older = writeTypes(text, tokens, {.factors = Factors::none, .chosen = Chosen::fractions});
-        if (exact != text.sql)
-            text.olderForm = std::move(older);
-        text.sql = std::move(exact);
+        // MariaDB takes "case when ... then ? else 0 end" for an integer, and its driver cuts off the value's decimals.
+        KTString exact = writeTypes(text, tokens, {.exact = TypedMarkers::Exact::all});
+        if (exact != text.sql) {
+            text.olderForm = writeTypes(text, tokens, {.exact = TypedMarkers::Exact::fractions});
+            text.sql = std::move(exact);
+        }
         return;
     }
     // A date takes whole days alone: "day + 7 * {?weeks}". That mustn't make whole numbers of all other factors.

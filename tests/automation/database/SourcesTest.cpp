@@ -1090,6 +1090,24 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
     }
 }
 
+TEST_F(Sources, mariaDbCountsWithTheDecimalsOfAParameter)
+{
+    const std::pair<const char16_t*, const char*> cases[] = {
+        {u"select if(3 < {?Fee}, {?Fee}, 0) x", "4.90"},
+        {u"select case when 3 < {?Fee} then ({?Fee}) else 0 end x", "4.90"},
+        {u"select max(x) x from (select 0 x union all select {?Fee}) fees", "4.90"},
+        {u"select round(1.005 + {?Fee}, 2) x", "5.91"},
+    };
+    for (const auto& [sql, expected] : cases) {
+        SCOPED_TRACE(KTString(sql).toUtf8());
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"Fee", +vxNumberField)(u"SetCurrentValue", 4.9);
+        database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getMariaDbShop()).view(), sql);
+        show({u"{ado.x}"});
+        EXPECT_THAT(print(), HasSubstr(expected));
+    }
+}
+
 TEST_F(Sources, anExpressionDividesTheParameterOfACommand)
 {
     report(u"ParameterFields")(u"Add", u"Vat", +vxNumberField)(u"SetCurrentValue", 19.0);
