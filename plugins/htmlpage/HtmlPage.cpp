@@ -153,18 +153,27 @@ Pixels getLineWidth(const pages::Box& box, VXLineStyle line)
 }
 
 // The lines at the right and at the bottom begin on whole pixels, as the others do. So the line that two frames have in
-// common is drawn in one place.
+// common is drawn in one place. A frame without a line on one side begins where that of its neighbour ends.
 void addPlace(std::string& out, const pages::Box& box, const TwipRect& parent)
 {
-    auto getExtent = [&](Twips from, Twips to, VXLineStyle line) {
-        Pixels extent = Pixels(to - box.getThickness(line)) - Pixels(from);
+    const pages::Border& border = box.border;
+    auto getStart = [&](Twips from, VXLineStyle own, VXLineStyle opposite) {
+        Pixels start(from);
+        if (own == vxLSNoLine && opposite != vxLSNoLine)
+            start.count = std::min(
+                start.count, Pixels(from - box.getThickness(opposite)).count + getLineWidth(box, opposite).count);
+        return start;
+    };
+    auto getExtent = [&](Pixels start, Twips to, VXLineStyle line) {
+        Pixels extent = Pixels(to - box.getThickness(line)) - start;
         extent.count = std::max(extent.count + getLineWidth(box, line).count, 0L);
         return extent;
     };
     const TwipRect& rect = box.rect;
-    add(out, "left:", Pixels(rect.left) - Pixels(parent.left), ";top:", Pixels(rect.top) - Pixels(parent.top),
-        ";width:", getExtent(rect.left, rect.right, box.border.right),
-        ";height:", getExtent(rect.top, rect.bottom, box.border.bottom));
+    const Pixels left = getStart(rect.left, border.left, border.right);
+    const Pixels top = getStart(rect.top, border.top, border.bottom);
+    add(out, "left:", left - Pixels(parent.left), ";top:", top - Pixels(parent.top),
+        ";width:", getExtent(left, rect.right, border.right), ";height:", getExtent(top, rect.bottom, border.bottom));
 }
 
 void addPlace(std::string& out, const TwipRect& rect, const TwipRect& parent) { addPlace(out, {rect, {}}, parent); }

@@ -66,11 +66,26 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
     return bands;
 }
 
+// A stamp may lie on the line to sign on, which goes on below it then.
+void moveLinesBelowStamps(Items& items)
+{
+    constexpr std::ptrdiff_t mostStamps = 100; // of a page; a damaged report may pile up many more
+    auto isStamp = [](const Item& item) { return item.object && item.object->picture; };
+    for (Item& line : items | std::views::filter(&Item::isLine)) {
+        for (const Item& stamp : items | std::views::filter(isStamp) | std::views::take(mostStamps)) {
+            const bool reachesOut = line.rect.left < stamp.rect.left || line.rect.right > stamp.rect.right;
+            if (reachesOut && line.rect.top > stamp.rect.top && crosses(line, stamp))
+                line.rect = line.rect.offsetBy(0, stamp.rect.bottom - line.rect.top);
+        }
+    }
+}
+
 } // namespace
 
 // A frame may reach over the next lines although its text doesn't. Then it ends where they begin.
 Bands cutIntoRows(Items items)
 {
+    moveLinesBelowStamps(items);
     std::pmr::vector<Twips> tops(items.get_allocator());
     for (const Item& item : items)
         tops.push_back(item.rect.top);

@@ -221,6 +221,7 @@ void RandomReport::changeForAMoment(Draw& draw)
         object.put(property, present);
     };
     const Late table = m_report(u"Database")(u"Tables")[1];
+    const Late expressions = m_report(u"SQLExpressionFields");
     switch (draw.below(6)) {
     case 0: {
         const Late formula = pickFrom(draw, m_report(u"FormulaFields"));
@@ -237,7 +238,11 @@ void RandomReport::changeForAMoment(Draw& draw)
             pickObject(draw, vxFieldObject)(u"Field"), u"SummaryType", {+vxSTCount, +vxSTMaximum, +vxSTAverage});
     case 2:
         return change(pickObject(draw, vxFieldObject), u"DecimalPlaces", {0, 1, 5});
-    case 3:
+    case 3: // An SQL expression that has found no record is a text until its database is asked again, as here.
+        for (int i = 1; i <= expressions(u"Count").number(); ++i) {
+            if (expressions[i](u"ValueType").number() == vxStringField)
+                return;
+        }
         return change(table, u"Name", {u"sales", u"Orders of {today}"});
     case 4:
         return change(table, u"ConnectBufferString", {text("Data File=" + m_shop.pickPath(draw))});

@@ -196,6 +196,28 @@ TEST_F(Html, framesThatTouchHaveOneLineBetweenThem)
         << testing::PrintToString(starts) << testing::PrintToString(ends);
 }
 
+// A table whose cells have no upper lines, so that each line is drawn once.
+TEST_F(Html, uprightLinesGoOnFromRowToRow)
+{
+    Twips top = 0;
+    for (const Twips pitch : {400, 680, 360, 1000, 400, 420}) {
+        const Late cell = addText(u"GF2", u"cell", {100, top, 2000, top + pitch - 40}); // with the line below it
+        for (const char16_t* side : {u"LeftLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            cell.put(side, +vxLSSingleLine);
+        top += pitch;
+    }
+    const std::string html = exportNamed("cells.html");
+    const std::regex frame("top:([0-9]+)px;width:[0-9]+px;height:([0-9]+)px[^>]*></div>\n[^\n]*cell<");
+    std::size_t count = 0;
+    int end = 0;
+    for (std::sregex_iterator found(html.begin(), html.end(), frame), last; found != last; ++found, ++count) {
+        const int start = std::stoi((*found)[1]);
+        EXPECT_TRUE(count % 6 == 0 || start <= end) << start << " after " << end;
+        end = start + std::stoi((*found)[2]);
+    }
+    EXPECT_GE(count, 6U);
+}
+
 TEST_F(Html, isPrintedOnThePaperOfTheReport)
 {
     report.put(u"PaperSize", std::int32_t {vxPaperLegal});

@@ -109,6 +109,17 @@ TEST_F(Rtf, theExactFormKeepsLinesCornersAndSpacing)
     }
 }
 
+TEST_F(Rtf, theExactFormKeepsTheLineAtTheEndOfASubreport)
+{
+    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Inner", 0, 0);
+    const Late inner = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    inner(u"AddTextObject", u"Sum", 0, 0);
+    frame.put(u"Height", inner(u"Height").number());
+    const std::size_t before = countOf(exportAs(vxEFTExactRichText, "out.rtf"), "{\\shp{");
+    inner(u"AddLineObject", 0, inner(u"Height"), 2000, inner(u"Height"));
+    EXPECT_GT(countOf(exportAs(vxEFTExactRichText, "out.rtf"), "{\\shp{"), before);
+}
+
 TEST_F(Rtf, theEditableFormFlows)
 {
     std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
@@ -707,6 +718,18 @@ TEST_F(Rtf, aPictureLeavesItsFrameFree)
     addText(u"GF2", u"Sieve", {3000, 200, 5000, 440});
     EXPECT_THAT(
         exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*sb40.li40[^\n]*pict"));
+}
+
+TEST_F(Rtf, aLineToSignOnGoesOnBelowAStamp)
+{
+    const Late stamp = addFramedPicture(section(u"GF2"), folder / "stamp.png");
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        stamp.put(side, +vxLSNoLine);
+    stamp.put(u"Left", 600);
+    stamp.put(u"Width", 1000);
+    stamp.put(u"Height", 1000);
+    section(u"GF2")(u"AddLineObject", 0, 500, 4000, 500);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("pict[^}]*}.par\n[^\n]*brdrt.brdrs"));
 }
 
 // The frame of a title is often as wide as the page.
