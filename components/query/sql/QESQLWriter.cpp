@@ -235,7 +235,8 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
     int listDepth = -1; // of a list that perhaps has thousands of markers
     auto isWord = [&](std::size_t i, std::string_view word) { return i < tokens.size() && tokens[i].isKeyword(word); };
     auto isPlain = [&](std::size_t i) {
-        return listDepth >= 0 || isWord(i - 1, "LIMIT") || isWord(i - 1, "OFFSET") || isWord(i - 3, "LIMIT");
+        return listDepth >= 0 || isWord(i - 1, "LIMIT") || isWord(i - 1, "OFFSET") || isWord(i - 3, "LIMIT")
+            || isWord(i - 2, "FETCH");
     };
     for (std::size_t i = 0, number = 0; i < tokens.size(); ++i) {
         if (listDepth >= 0 && tokens[i].depth <= listDepth)
@@ -267,7 +268,8 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
 {
     const std::vector<QESQLToken> tokens = QEScanSQL(text.sql, dialect);
     auto count = [&](std::u16string_view sign) { return std::ranges::count(tokens, sign, &QESQLToken::text); };
-    if (count(u"?") != std::ssize(text.values) || count(u";") > 0)
+    const bool endsWithSemicolon = !tokens.empty() && tokens.back().text == u";";
+    if (count(u"?") != std::ssize(text.values) || count(u";") > endsWithSemicolon)
         return; // There is an operator of that name, or another statement.
     if (dialect.hasInexactMarkers) {
         // MariaDB takes "case when ... then ? else 0 end" for an integer, and its driver cuts off the value's decimals.

@@ -1070,6 +1070,7 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select id x from sales where day = date '2024-01-17' + 7 * {?p}", vxNumberField, 2.0, "1"},
         {u"select 100 * (1 + {?p} / 100) x from sales where day < current_date - 7 * {?p} and id = 1", vxNumberField,
             19.0, "119"},
+        {u"(select 200 * (1 + {?p} / 100) x) union (select 238);", vxNumberField, 19.0, "238"},
         {u"select id x from sales where {?p} is null or day = {?p}", vxStringField, u"2024-01-05", "2"},
         {u"select concat({?p}, code) x from sales where id = 2", vxStringField, u"B", "BA"},
         {u"select id x from sales where day between date_trunc('month', {?p}) and {?p} - 7", vxDateField, day, "2"},
@@ -1096,6 +1097,7 @@ TEST_F(Sources, mariaDbCountsWithTheDecimalsOfAParameter)
         {u"select if(3 < {?Fee}, {?Fee}, 0) x", "4.90"},
         {u"select case when 3 < {?Fee} then ({?Fee}) else 0 end x", "4.90"},
         {u"select max(x) x from (select 0 x union all select {?Fee}) fees", "4.90"},
+        {u"(select 0 x) union all (select {?Fee});", "4.90"},
         {u"select round(1.005 + {?Fee}, 2) x", "5.91"},
     };
     for (const auto& [sql, expected] : cases) {
