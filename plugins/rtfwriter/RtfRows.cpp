@@ -66,16 +66,22 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
     return bands;
 }
 
-// A stamp may lie on the line to sign on, which goes on below it then.
+// A stamp may lie on the line to sign on. Then the line goes on below it, and so does the text under the line.
 void moveLinesBelowStamps(Items& items)
 {
-    constexpr std::ptrdiff_t mostStamps = 100; // of a page; a damaged report may pile up many more
+    constexpr std::ptrdiff_t mostStamps = 100, mostTexts = 1000; // of a page; a damaged report may pile up many more
     auto isStamp = [](const Item& item) { return item.object && item.object->picture; };
     for (Item& line : items | std::views::filter(&Item::isLine)) {
         for (const Item& stamp : items | std::views::filter(isStamp) | std::views::take(mostStamps)) {
             const bool reachesOut = line.rect.left < stamp.rect.left || line.rect.right > stamp.rect.right;
-            if (reachesOut && line.rect.top > stamp.rect.top && crosses(line, stamp))
-                line.rect = line.rect.offsetBy(0, stamp.rect.bottom - line.rect.top);
+            if (!reachesOut || line.rect.top <= stamp.rect.top || !crosses(line, stamp))
+                continue;
+            const TwipRect covered {line.rect.left, line.rect.top, line.rect.right, stamp.rect.bottom};
+            for (Item& text : items | std::views::take(mostTexts)) {
+                if (isPlainText(text) && text.rect.top >= covered.top && !text.rect.intersectionWith(covered).isEmpty())
+                    text.rect = text.rect.offsetBy(0, covered.height());
+            }
+            line.rect = line.rect.offsetBy(0, covered.height());
         }
     }
 }

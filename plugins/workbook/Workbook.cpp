@@ -339,10 +339,11 @@ Bytes Workbook::writeSheetHead(const Sheet& sheet, const Setup& setup)
 }
 
 // Returns the place that lies so far behind another, among columns or rows of the given sizes.
-static Position locate(
-    const std::function<std::int32_t(std::size_t)>& getSize, std::size_t count, Position start, double distance)
+static Position locate(const std::function<std::int32_t(std::size_t)>& getSize, std::size_t count, Position start,
+    double distance, std::int32_t frameWidth)
 {
-    constexpr double hair = 15; // Some programs print a further column for a picture that touches it.
+    // Some programs print a further column for a picture that touches it, or whose frame does.
+    const double hair = 15 + frameWidth / 2.0;
     for (std::size_t index = start.index;; ++index) {
         const std::int32_t size = std::max(getSize(index), 1);
         distance += std::exchange(start.fraction, 0) * size;
@@ -365,9 +366,9 @@ Bytes Workbook::writeSheetTail(const Sheet& sheet, const Setup& setup)
     std::vector<PlacedPicture> placed = sheet.pictures;
     for (PlacedPicture& picture : placed) {
         if (picture.width > 0)
-            picture.right = locate(getWidth, maxColumns, picture.left, picture.width);
+            picture.right = locate(getWidth, maxColumns, picture.left, picture.width, picture.frameWidth);
         if (picture.height > 0)
-            picture.bottom = locate(getHeight, maxRows, picture.top, picture.height);
+            picture.bottom = locate(getHeight, maxRows, picture.top, picture.height, picture.frameWidth);
     }
     Bytes out = pictures.writeDrawing(placed);
     const int view = usualView | (setup.showsGridlines ? gridlines : 0) | (&sheet == &m_sheets[0] ? selected : 0);

@@ -146,6 +146,14 @@ struct Places {
     std::size_t gridCount = 0;
 };
 
+bool hasColouredSections(const QPFReportRecord& report)
+{
+    return std::ranges::any_of(report.areas, [](const QPFAreaRecord* area) {
+        return std::ranges::any_of(area->sections,
+            [](const QPFSectionRecord* section) { return section->format->backgroundColour != pages::noColour; });
+    });
+}
+
 // Adds what a report and its subreports show.
 void collectPlaces(const QPFReportRecord& report, Twips left, Places& places)
 {
@@ -171,8 +179,13 @@ void collectPlaces(const QPFReportRecord& report, Twips left, Places& places)
                     places.frames.push_back(extent);
                 else if (object->kind == QPFObjectKind::line)
                     places.lines.push_back(extent);
-                if (object->kind == QPFObjectKind::subreport && object->subreport->report)
-                    collectPlaces(*object->subreport->report, start, places);
+                const QPFReportRecord* subreport =
+                    object->kind == QPFObjectKind::subreport ? object->subreport->report : nullptr;
+                if (!subreport)
+                    continue;
+                if (hasColouredSections(*subreport))
+                    places.frames.push_back(extent);
+                collectPlaces(*subreport, start, places);
             }
         }
     }

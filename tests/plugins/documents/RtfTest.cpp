@@ -729,7 +729,9 @@ TEST_F(Rtf, aLineToSignOnGoesOnBelowAStamp)
     stamp.put(u"Width", 1000);
     stamp.put(u"Height", 1000);
     section(u"GF2")(u"AddLineObject", 0, 500, 4000, 500);
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("pict[^}]*}.par\n[^\n]*brdrt.brdrs"));
+    addText(u"GF2", u"Signature", {0, 560, 4000, 800});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("pict[^}]*}.par\n[^\n]*brdrt.brdrs[^\n]*\n[^\n]*Signature"));
 }
 
 // The frame of a title is often as wide as the page.

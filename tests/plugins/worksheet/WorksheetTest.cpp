@@ -212,6 +212,20 @@ TEST_F(Worksheet, rowsOfFramesStayEqual)
     EXPECT_EQ(read(vxEFTExcel97, "[round(height(name) / 48) for name in 'abc']"), "[10, 10, 10]");
 }
 
+TEST_F(Worksheet, colouredSubreportsSideBySideKeepTheirGap)
+{
+    for (const int left : {0, 2180}) {
+        const Late subreport = section(u"RF")(u"AddSubreportObject", left ? u"Right" : u"Left", left, 0);
+        subreport.put(u"Width", 2000);
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            subreport.put(side, +vxLSNoLine);
+        const Late inner = subreport(u"OpenSubreport")(u"Sections")[u"RH"];
+        inner.put(u"BackColor", 0xF0E0D0);
+        inner(u"AddTextObject", u"Made", 300, 0);
+    }
+    EXPECT_EQ(read(vxEFTExcel97, "{200, 218} <= {start(column) for column in range(sheet.ncols + 1)}"), "True");
+}
+
 TEST_F(Worksheet, aTextBesideABoxToTickDoesNotTouchIt)
 {
     const Late inner = section(u"RF")(u"AddSubreportObject", u"Ticks", 600, 0)(u"OpenSubreport")(u"Sections")[u"RH"];
@@ -349,6 +363,11 @@ TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
             EXPECT_EQ(read(vxEFTExcel97, endsInLast), "(True, True, 43)") << width << " " << isConstant;
         }
     }
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        logo.put(side, +vxLSSingleLine);
+    EXPECT_EQ(
+        read(vxEFTExcel97, "(start(sheet.ncols) - start(sheet.ncols - 1)) * (1 - end_of_picture()[1] / 1024) > 2"),
+        "True"); // half of the line, in 10 twips, and some more
 }
 
 TEST_F(Worksheet, printsOnThePaperOfTheReport)
