@@ -56,7 +56,8 @@ private:
     void replace(const QESQLToken& first, const QESQLToken& last);
     QEResult<const QEParameter*> takeParameter(std::u16string_view& text) const;
     QEResult<std::vector<plat::Variant>> getValues(const QEParameter&) const;
-    Wholes findWholes(std::size_t place) const;
+    std::vector<std::size_t> findUses(std::size_t place) const;
+    Wholes findWholes(std::size_t place, bool isColumn = false) const;
     QECode writeParameter(const QEParameter&, QEType, Wholes = Wholes::asGiven);
     QEResult<FilledText> fillIn(std::u16string_view literal) const;
     QECode writeLiteral(std::size_t place);
@@ -125,7 +126,46 @@ static bool endsWithWord(std::u16string_view text, std::u16string_view word)
         && StringStartsWith(text.substr(text.size() - word.size()), word, KTCase::ignore);
 }
 
-Wholes CommandWriter::findWholes(std::size_t place) const
+// Returns where the columns are used that select lists make of this value, as "select {?Year} as y" does.
+std::vector<std::size_t> CommandWriter::findUses(std::size_t place) const
+{
+    std::vector<std::size_t> names;
+    for (int depth = m_tokens[place].depth; depth >= 0; --depth) {
+        const std::optional<std::size_t> select = QEFindSelect(m_tokens, place, depth);
+        if (!select)
+            continue;
+        auto isSign = [&](const QESQLToken& token, std::u16string_view sign) {
+            return token.depth == depth && token.text == sign;
+        };
+        std::size_t end = place + 1; // of the column
+        while (end < m_tokens.size() && !isSign(m_tokens[end], u",") && !isSign(m_tokens[end], u")")
+            && (m_tokens[end].depth != depth || !m_tokens[end].isKeyword("FROM")))
+            ++end;
+        const bool endsWithName = m_tokens[end - 1].isName() && !m_tokens[end - 1].isKeyword("END");
+        if (endsWithName && (m_tokens[end - 2].kind != QESQLToken::Kind::sign || m_tokens[end - 2].text == u")"))
+            names.push_back(end - 1);
+        // Their names can also stand before the list, as in "with p(y) as (select {?Year})".
+        if (*select < 4 || !m_tokens[*select - 2].isKeyword("AS") || m_tokens[*select - 3].text != u")")
+            continue;
+        std::size_t list = *select - 3;
+        while (list > 0 && m_tokens[list].depth >= depth)
+            --list;
+        auto isComma = [&](const QESQLToken& token) { return isSign(token, u","); };
+        names.push_back(
+            list + 1 + 2 * std::ranges::count_if(std::span(m_tokens).subspan(*select, place - *select), isComma));
+    }
+    std::vector<std::size_t> uses;
+    for (std::size_t i = 0; i < m_tokens.size(); ++i) {
+        auto isSame = [&](std::size_t name) {
+            return name != i && m_tokens[i].getName().equalsNoCase(m_tokens[name].getName());
+        };
+        if (m_tokens[i].isName() && std::ranges::any_of(names, isSame))
+            uses.push_back(i);
+    }
+    return uses;
+}
+
+Wholes CommandWriter::findWholes(std::size_t place, bool isColumn) const
 {
     if (m_out.getDialect().numberFunction.isEmpty())
         return Wholes::asGiven;
@@ -134,7 +174,9 @@ Wholes CommandWriter::findWholes(std::size_t place) const
     };
     if (!m_isDivided && !hasDivision(m_tokens))
         return Wholes::integers;
-    std::size_t first = place, last = place; // of the parameter, then of the parentheses around it
+    // Of the value, then of the parentheses around it.
+    std::size_t first = isColumn && place > 1 && m_tokens[place - 1].text == u"." ? place - 2 : place;
+    std::size_t last = place;
     auto isBeside = [&](std::u16string_view signs) {
         auto isSign = [&](std::size_t i) {
             return i < m_tokens.size() && signs.find(m_tokens[i].text[0]) != signs.npos;
@@ -172,7 +214,12 @@ Wholes CommandWriter::findWholes(std::size_t place) const
         if (isAfterName && !followsWord() && !m_tokens[first - 1].isKeyword("FROM")) // as in "select * from ("
             --first;
     }
-    return isFactor ? Wholes::decimals : Wholes::asGiven;
+    if (isFactor || isColumn)
+        return isFactor ? Wholes::decimals : Wholes::asGiven;
+    std::vector<Wholes> uses;
+    std::ranges::transform(findUses(place), std::back_inserter(uses), [&](auto use) { return findWholes(use, true); });
+    const bool isText = !std::ranges::count(uses, Wholes::decimals) && std::ranges::count(uses, Wholes::integers);
+    return isText ? Wholes::integers : Wholes::asGiven;
 }
 
 // Several values make a list, which is put in brackets: "IN {?Countries}" or "IN ({?Countries})".

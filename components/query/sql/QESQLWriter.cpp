@@ -189,8 +189,10 @@ static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, cons
             --before;
         while (after < tokens.size() && tokens[after].depth >= depth)
             ++after;
-        if (before >= tokens.size() || tokens[before + 1].isKeyword("SELECT")) // There are none, or a subquery.
+        if (before >= tokens.size())
             return false;
+        if (tokens[before + 1].isKeyword("SELECT")) // The query around it may divide a column of a subquery.
+            return QEFindSelect(tokens, place, depth) && std::ranges::count(tokens, u"/", &QESQLToken::text) > 0;
         --before;
         if (before < tokens.size() && tokens[before].isName() && !tokens[before].isKeyword("FROM"))
             --before;
