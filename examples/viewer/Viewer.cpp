@@ -60,8 +60,19 @@ std::string escape(const std::string& text)
     return result;
 }
 
-// Marks a text wherever the page shows it in one piece, whatever the case of its letters. Browsers scroll to the first
-// one, since it has the focus. The search box keeps the text, so that it finds the next page.
+// Browsers open the answer to a search at this mark.
+constexpr std::string_view firstMark = "found";
+
+std::string leadToMark(std::string html)
+{
+    constexpr std::string_view form = "<form action=\"";
+    const std::size_t action = html.find(form);
+    const std::size_t end = action == html.npos ? html.npos : html.find('"', action + form.size());
+    return end == html.npos ? html : html.insert(end, "#" + std::string(firstMark));
+}
+
+// Marks a text wherever the page shows it in one piece, whatever the case of its letters. The search box keeps the
+// text, so that it finds the next page.
 std::string mark(std::string html, const std::string& text)
 {
     const std::string wanted = escape(text);
@@ -72,7 +83,7 @@ std::string mark(std::string html, const std::string& text)
     auto isSame = [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); };
     const std::size_t toolbarEnd = std::min(html.find("</nav>"), html.size());
     std::string result = html.substr(0, toolbarEnd);
-    std::string tag = "<mark tabindex=\"-1\" autofocus>";
+    std::string tag = "<mark id=\"" + std::string(firstMark) + "\">";
     for (std::string_view rest = std::string_view(html).substr(toolbarEnd); !rest.empty();) {
         std::size_t length = wanted.size();
         if (length > 0 && rest.size() >= length && std::equal(wanted.begin(), wanted.end(), rest.begin(), isSame)) {
@@ -258,7 +269,7 @@ std::string Answer::write()
         search();
     if (m_query["part"] != "page")
         return writePage(vxFramePageStyle);
-    const std::string page = writePage(vxToolbarAtTopPageStyle);
+    const std::string page = leadToMark(writePage(vxToolbarAtTopPageStyle));
     return addNotes(has("search") ? mark(page, m_query["search"]) : page);
 }
 

@@ -9,6 +9,7 @@
 #include "messages/ktlib.h"
 #include "messages/output.h"
 #include "platform/files/File.h"
+#include "platform/files/Folder.h"
 #include "platform/files/Path.h"
 #include "platform/threads/JobLimit.h"
 #include "print/datasource/manager/DSSubreportData.h"
@@ -16,11 +17,8 @@
 #include "reportdef/containers/definition/RDReportDefinition.h"
 #include "reportdef/containers/document/RDReportDocument.h"
 
-#include <filesystem>
 #include <ranges>
 #include <thread>
-
-namespace fs = std::filesystem;
 
 ExportRouter::ExportRouter(DSDataSourceBase& source, DSReportParameters& parameters, const ExportSelection& selection,
     plat::WindowNumber parent)
@@ -241,14 +239,8 @@ QPStatus ExportRouter::seekOutputFile(
 void ExportRouter::removeEarlierDocument()
 {
     for (const auto& file : m_files) {
-        std::string native;
-        const char16_t* const path = file->getPath();
-        if (!path || plat::nativePath(path, plat::PathUse::write, native).failed())
-            continue;
-        std::error_code error; // There may be none.
-        const fs::path document = fs::canonical(native, error); // A link to it stays, as it does when it is replaced.
-        if (!error && fs::is_regular_file(document, error))
-            fs::remove(document, error);
+        if (const char16_t* path = file->getPath())
+            plat::removeEarlierDocument(path);
     }
 }
 

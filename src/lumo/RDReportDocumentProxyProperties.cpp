@@ -201,6 +201,8 @@ KTCode Proxy::setFormulaSyntax(VXFormulaSyntax syntax)
 {
     if (!m_document)
         return refusals::objectGone;
+    if (syntax != vxVortaneSyntaxFormula && syntax != vxBasicSyntaxFormula)
+        return refusals::invalidArgument;
     m_document->formulaSyntax = static_cast<FLSyntax>(syntax);
     announceProperty(*m_document);
     return success;

@@ -140,4 +140,6 @@ TEST_F(EverydayFormulas, totalsNameTheFaultOfTheirFormula)
     const std::string error =
         footer.invoke(u"AddSummaryFieldObject", CallKind::method, {u"{@faulty}", +vxSTSum, 0, 0}).error;
     EXPECT_NE(error.find("number"), std::string::npos) << error;
+    const Late crossTab = report(u"Sections")[u"RH"](u"AddCrossTabObject", 0, 0);
+    EXPECT_EQ(crossTab(u"SummaryFields").invoke(u"Add", CallKind::method, {u"{@faulty}"}).error, error);
 }

@@ -86,6 +86,15 @@ TEST_F(ExampleReports, bothDatabasesAndTheSavedFilesGiveTheSamePages)
     }
 }
 
+TEST_F(ExampleReports, aCageWithoutProcGivesTheSamePages)
+{
+    const std::string cage = "unshare -rm sh -c 'mount -t tmpfs none /proc && ";
+    if (run("(" + cage + "true') 2>/dev/null || echo refused") != "")
+        GTEST_SKIP() << "this user can't make one";
+    run(cage + BUILD_FOLDER "/bin/render sqlite/invoice.rpt again.pdf'");
+    EXPECT_EQ(readPdf("again"), readPdf("sqlite/invoice"));
+}
+
 TEST_F(ExampleReports, invoicesAddUp)
 {
     expectRows("invoice", R"(

@@ -177,6 +177,13 @@ TEST_F(Report, keepsASelectionThatHasAnError)
     EXPECT_EQ(countRecords(), 3);
 }
 
+TEST_F(Report, keepsItsSyntaxWhenAnotherDoesNotExist)
+{
+    report.put(u"FormulaSyntax", +vxBasicSyntaxFormula);
+    EXPECT_EQ(report.tryPut(u"FormulaSyntax", 7), E_INVALIDARG);
+    EXPECT_EQ(report(u"FormulaSyntax").number(), vxBasicSyntaxFormula);
+}
+
 TEST_F(Report, leavesRoomBetweenItsMargins)
 {
     constexpr std::int32_t width = 5670; // 10 cm
@@ -448,6 +455,12 @@ TEST_F(Report, printsNothingWithoutRecordsWhenItWasMadeSo)
             EXPECT_EQ(std::filesystem::exists(folder / "published.pdf"), isWritten) << format;
             EXPECT_TRUE(std::filesystem::is_symlink(folder / "report.pdf"));
         }
+    }
+
+    for (const auto& [selection, isWritten] : {std::pair {u"", true}, {none, false}}) {
+        report.put(u"RecordSelectionFormula", selection);
+        report(u"PrintOutEx", false, 1, false, 1, 99, text(folder / "printed.pdf"));
+        EXPECT_EQ(std::filesystem::exists(folder / "printed.pdf"), isWritten);
     }
 
     options.put(u"FormatType", std::int32_t {vxEFTHTML40});

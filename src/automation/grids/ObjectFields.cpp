@@ -124,8 +124,10 @@ KTCode CMObjectSummaryFieldDefinitions::addToChart(RDFieldDefinition& field)
 
 KTCode CMObjectSummaryFieldDefinitions::addToCrossTab(RDCrossTabObject& crossTab, RDFieldDefinition& field)
 {
-    if (!isGroupable(field))
+    if (!isGroupable(field)) {
+        TRY(refuseFaultyFormula(field));
         return KTRStoreErrorAt(field.getFormulaForm(), codes::invalidFieldName);
+    }
     TRY(crossTab.getDefinition().addSummarizedField(chooseSummaryOf(field)));
     growSection(*crossTab.getSection(), crossTab.getSection()->getMinimumHeight());
     return success;

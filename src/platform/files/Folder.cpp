@@ -1,7 +1,10 @@
 #include "platform/files/Folder.h"
 
+#include "platform/files/Path.h"
+
 #include <cerrno>
 #include <dirent.h>
+#include <filesystem>
 
 namespace plat {
 
@@ -19,6 +22,17 @@ FileError listFolder(const std::string& nativePath, std::vector<std::string>& na
             names.emplace_back(name);
     }
     return {};
+}
+
+void removeEarlierDocument(std::u16string_view path)
+{
+    std::string native;
+    if (nativePath(path, PathUse::write, native).failed())
+        return;
+    std::error_code error;
+    const std::filesystem::path document = std::filesystem::canonical(native, error);
+    if (!error && std::filesystem::is_regular_file(document, error))
+        std::filesystem::remove(document, error);
 }
 
 } // namespace plat

@@ -8,4 +8,8 @@ namespace plat {
 // folder.
 FileError listFolder(const std::string& nativePath, std::vector<std::string>& names);
 
+// Removes the document that an earlier run has written there, if any. A link to it stays, as it does when the document
+// is replaced.
+void removeEarlierDocument(std::u16string_view path);
+
 } // namespace plat

@@ -6,6 +6,7 @@
 #include "messages/definition.h"
 #include "messages/ktlib.h"
 #include "messages/output.h"
+#include "platform/files/Folder.h"
 #include "print/format/PFFormattedPage.h"
 #include "print/status/DSStatusSink.h"
 #include "reportdef/containers/definition/RDReportDefinition.h"
@@ -68,7 +69,11 @@ KTCode PFPrinterRoute::printRanges(KTPort& port, const PFPrintOptions& options, 
         for (std::uint32_t wanted = range.first; wanted <= range.last; ++wanted) {
             std::uint32_t reached = wanted;
             const PFPagePtr page = TRY(getPage(reached));
-            if (!page || pollForCancel())
+            const bool isCancelledNow = pollForCancel();
+            // The file of the last run would be taken for one of this run.
+            if (!page && !isCancelledNow && getDocument().getDefinition().getSuppressIfNoRecords())
+                plat::removeEarlierDocument(options.printFile.view());
+            if (!page || isCancelledNow)
                 return codes::userCancelled;
             if (reached < wanted && isFirstPage)
                 return KTRStoreError(codes::startPageBeyondEnd);

@@ -66,6 +66,18 @@ class Browser:
     def search(self, text):
         self.wait_for(f"(page.forms[0].search.value = {json.dumps(text)}, page.forms[0].requestSubmit(), true)")
 
+    def search_by_hand(self, text):
+        x, y = self.wait_for("""(() => {
+            const frame = frames[1].frameElement.getBoundingClientRect(), box = page.forms[0].search;
+            box.value = "";
+            return [frame.left + box.getBoundingClientRect().left + 9, frame.top + box.getBoundingClientRect().top + 9];
+            })()""")
+        for kind in "mousePressed", "mouseReleased":
+            self.call("Input.dispatchMouseEvent", type=kind, x=x, y=y, button="left", clickCount=1)
+        self.call("Input.insertText", text=text)
+        for kind in "keyDown", "keyUp":
+            self.call("Input.dispatchKeyEvent", type=kind, key="Enter", windowsVirtualKeyCode=13, text="\r")
+
     def close(self):
         self.process.stdin.close()  # the browser ends with its pipe
         self.process.wait()
@@ -116,6 +128,10 @@ def browse(browser, address):
     browser.expect("Whisk", "Ames")
     browser.click("tree", "Quito", ".nextElementSibling")
     browser.expect("Quito", "Whisk")
+
+    browser.call("Emulation.setDeviceMetricsOverride", width=900, height=150, deviceScaleFactor=1, mobile=False)
+    browser.search_by_hand("Quito")
+    browser.wait_for("page.querySelector('mark') && frames[1].scrollY > 0")
 
 
 def status_of(request):
