@@ -329,7 +329,7 @@ std::string ExactPage::writeText(const pages::Object& object)
         result += writeAlignment(paragraph);
         result += writeIndents(paragraph, left, right);
         if (hasHighLetters(paragraph) || hasLineDistance(object))
-            result += writeLineHeight(paragraph);
+            result += writeLineHeight(getLineDistance(paragraph));
         result += ' ';
         m_tables.appendRuns(result, object, paragraph, Tables::LineBreaks::kept);
         result += paragraph.isJustified(paragraph.lines.back()) ? "\\line\\par\n" : "\\par\n";

@@ -161,10 +161,7 @@ Twips getLineDistance(const pages::Paragraph& paragraph)
         : pages::limit(std::llround(getHeight(lines.front()) * (paragraph.lineSpacing / single)));
 }
 
-std::string writeLineHeight(const pages::Paragraph& paragraph)
-{
-    return word("sl", -std::max(getLineDistance(paragraph), 1)) + "\\slmult0";
-}
+std::string writeLineHeight(Twips distance) { return word("sl", -std::max(distance, 1)) + "\\slmult0"; }
 
 static constexpr std::string_view linkEnd = "}}";
 

@@ -21,7 +21,7 @@ std::optional<pages::Paragraph> splitAtGap(const pages::Object&, const pages::Pa
 // them. Returns by how much that makes a line wider than on the page.
 Twips getSpaceBetweenScripts(const pages::Line&);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
-std::string writeLineHeight(const pages::Paragraph&);
+std::string writeLineHeight(Twips distance);
 std::string linkTo(const pages::Object&, std::string content); // without a hyperlink it returns the content
 
 // The fonts and colours of a document. They get their numbers as they are used, and are listed at its start.

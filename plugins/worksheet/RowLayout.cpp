@@ -335,11 +335,18 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
     if (!m_wanted.keepsFormats) {
         for (const CellSource& source : sources) {
             const xls::Cell& cell = cells[source.column];
-            const auto next =
-                std::find(isTaken.begin() + static_cast<std::ptrdiff_t>(source.column) + 1, isTaken.end(), true);
-            if (next != isTaken.end() && cell.style.overflow == xls::Style::Overflow::spills) // which would cut it
-                widenColumns(source.column, static_cast<std::size_t>(next - isTaken.begin()) - 1,
-                    m_cells.getNeededWidth(cell, *source.object));
+            if (cell.style.overflow != xls::Style::Overflow::spills)
+                continue;
+            // What stands next in the text's direction would cut it.
+            std::size_t first = source.column, end = source.column + 1;
+            const std::vector<pages::Paragraph>& paragraphs = source.object->text.paragraphs;
+            const bool runsLeft = !paragraphs.empty() && paragraphs[0].isRightToLeft;
+            while (runsLeft && first > 0 && !isTaken[first - 1])
+                --first;
+            while (!runsLeft && end < isTaken.size() && !isTaken[end])
+                ++end;
+            if (runsLeft || end < isTaken.size())
+                widenColumns(first, end - 1, m_cells.getNeededWidth(cell, *source.object));
         }
     } else {
         for (const CellSource& source : sources) {

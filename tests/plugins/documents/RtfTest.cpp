@@ -201,6 +201,20 @@ TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
     }
 }
 
+TEST_F(Rtf, aLineIsAsHighAsItsLargestLetters)
+{
+    addText(u"GF2", u"\u05D0", {0, 0, 2000, 240});
+    addText(u"GF2", u"\u05D1", {3000, 0, 6000, 700})(u"Font").put(u"Size", 28);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("sl-[6-9][0-9][0-9].slmult0"));
+}
+
+// Another program may measure it a little wider than its frame.
+TEST_F(Rtf, aCentredLineHasRoomAtBothSides)
+{
+    addText(u"GF2", u"Title", {2000, 0, 2400, 240}).put(u"HorAlignment", std::int32_t {vxHorCenterAlign});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("qc.li1[78][0-9][0-9].ri"));
+}
+
 TEST_F(Rtf, theEditableFormKeepsColouredBandsAndBoxesToTick)
 {
     section(u"GF2").put(u"Height", 500);

@@ -378,6 +378,13 @@ TEST_F(Worksheet, printsOnThePaperOfTheReport)
     }
 }
 
+TEST_F(Worksheet, aTextThatRunsToTheLeftHasRoomThere)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    placeText(u"RF", u"\u05D0\u05D1\u05D2\u05D3 \u05D0\u05D1\u05D2\u05D3 \u05D0\u05D1\u05D2\u05D3").put(u"Width", 4320);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "widths()[0] > 6"), "True");
+}
+
 TEST_F(Worksheet, columnsComeFromAnAreaOrHaveOneWidth)
 {
     groupByKind();
