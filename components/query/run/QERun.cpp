@@ -139,6 +139,8 @@ static QEResult<std::unique_ptr<QEStatement>> prepareInSomeForm(
     plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
     for (const KTString& form : text.otherForms) {
         auto other = database.prepare(form);
+        if (other.succeeded() && !(*other)->suits(text.values))
+            continue;
         if (other.succeeded())
             taken = form;
         if (other.succeeded() || !(other.code() == qe::databaseError))
@@ -282,14 +284,16 @@ QECode QERun::run(const QERunStep& step)
     auto prepareForReport = [&]() -> QECode {
         TRY(prepare(step));
         const QECode code = checkColumns(step);
-        if (code.succeeded() || step.text.olderForm.isEmpty())
+        if (code.succeeded() || step.text.olderForms.empty())
             return code;
         // What a parameter makes a decimal now may have been a whole number when the report was saved.
         plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
         QERunStep older = step;
-        older.text = {step.text.olderForm, step.text.values};
-        if (prepare(older).succeeded() && checkColumns(older).succeeded())
-            return {};
+        for (const KTString& form : step.text.olderForms) {
+            older.text.sql = form;
+            if (prepare(older).succeeded() && checkColumns(older).succeeded())
+                return {};
+        }
         end(step, false);
         plat::setErrorInfo(std::move(refusal));
         return code;

@@ -196,15 +196,28 @@ Wholes CommandWriter::findWholes(std::size_t place, bool isColumn) const
         auto isType = [](const QESQLToken& token) {
             return std::ranges::any_of(types, [&](auto type) { return token.isKeyword(type); });
         };
-        return tokens[0].isKeyword("PRINTF") || (tokens[0].isKeyword("CAST") && std::ranges::any_of(tokens, isType));
+        static constexpr std::string_view functions[] = {"PRINTF", "FORMAT", "REPLACE", "CONCAT", "CONCAT_WS"};
+        return std::ranges::any_of(functions, [&](auto function) { return tokens[0].isKeyword(function); })
+            || (tokens[0].isKeyword("CAST") && std::ranges::any_of(tokens, isType));
     };
     bool isFactor = false;
+    bool isDivided = false; // the argument that it is part of
     for (int depth = m_tokens[place].depth; first < m_tokens.size(); --depth) {
         isFactor |= isBeside(u"*/");
         const bool meetsText =
             !isBeside(u"+-*/%") && (isBeside(u"!=<>|") || followsWord() || isComparison(last + 1) || makesText());
-        if (meetsText && !hasDivision(std::span(m_tokens).subspan(first, last + 1 - first)))
+        if (meetsText && !isDivided)
             return Wholes::integers;
+        auto isInArgument = [&](std::size_t i) {
+            return i < m_tokens.size() && m_tokens[i].depth >= depth
+                && (m_tokens[i].depth > depth || m_tokens[i].text != u",");
+        };
+        std::size_t start = first, end = last + 1;
+        while (isInArgument(start - 1))
+            --start;
+        while (isInArgument(end))
+            ++end;
+        isDivided |= hasDivision(std::span(m_tokens).subspan(start, end - start));
         // Next, "({?Year} + 1)" in "({?Year} + 1) || '-01-01'", and "cast({?Year} as text)".
         while (first < m_tokens.size() && m_tokens[first].depth >= depth)
             --first;

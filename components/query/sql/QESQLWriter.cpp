@@ -151,6 +151,14 @@ namespace {
 // Which factors are decimals. As an integer, 19 / 100 would be 0 while 5.5 / 100 isn't. So would (100 - 19) / 100.
 enum class Factors : std::uint8_t { none, ofQuotients, besideSign, all };
 
+// Which numbers are decimals, whatever a command does with them.
+enum class Decimals : std::uint8_t {
+    none,
+    notCompared, // Beside a column, they are what the column is: a text, or a number that an index finds.
+    fractions, // with their own number of decimals, as the next ones
+    all,
+};
+
 // What a text without a value becomes, since a parameter may get its type later.
 enum class Nulls : std::uint8_t {
     texts,
@@ -165,7 +173,7 @@ struct TypedMarkers {
     bool areAll = false;
     bool areTexts = false;
     Nulls nulls = Nulls::texts;
-    enum class Exact : std::uint8_t { none, fractions, all } exact = Exact::none; // Numbers have their own decimals.
+    Decimals decimals = Decimals::none;
 };
 
 } // namespace
@@ -189,10 +197,8 @@ static bool isFactor(std::span<const QESQLToken> tokens, std::size_t place, cons
             --before;
         while (after < tokens.size() && tokens[after].depth >= depth)
             ++after;
-        if (before >= tokens.size())
+        if (before >= tokens.size() || tokens[before + 1].isKeyword("SELECT")) // There are none, or a subquery.
             return false;
-        if (tokens[before + 1].isKeyword("SELECT")) // The query around it may divide a column of a subquery.
-            return QEFindSelect(tokens, place, depth) && std::ranges::count(tokens, u"/", &QESQLToken::text) > 0;
         --before;
         if (before < tokens.size() && tokens[before].isName() && !tokens[before].isKeyword("FROM"))
             --before;
@@ -240,6 +246,21 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
         return listDepth >= 0 || isWord(i - 1, "LIMIT") || isWord(i - 1, "OFFSET") || isWord(i - 3, "LIMIT")
             || isWord(i - 2, "FETCH");
     };
+    // PostgreSQL takes two markers for texts, and "7" for more than "13". So only the type of something else counts.
+    auto isCompared = [&](std::size_t i) {
+        auto isAnyOf = [&](std::size_t sign, std::u16string_view signs) {
+            return sign < tokens.size() && signs.find(tokens[sign].text[0]) != signs.npos;
+        };
+        if (isAnyOf(i - 1, u"+-*/%") || isAnyOf(i + 1, u"+-*/%"))
+            return false;
+        std::size_t before = i - 1, after = i + 1;
+        while (isAnyOf(before, u"<>=!"))
+            --before;
+        while (isAnyOf(after, u"<>=!"))
+            ++after;
+        return (before != i - 1 && !isAnyOf(before, u"?")) || (after != i + 1 && !isAnyOf(after, u"?"))
+            || isWord(i - 1, "BETWEEN") || (isWord(i - 1, "AND") && isWord(i - 3, "BETWEEN"));
+    };
     for (std::size_t i = 0, number = 0; i < tokens.size(); ++i) {
         if (listDepth >= 0 && tokens[i].depth <= listDepth)
             listDepth = -1;
@@ -250,8 +271,14 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
         const QEBoundValue& value = text.values[number++];
         const bool isTested = isWord(i + 1, "IS");
         KTString type;
-        if (typedMarkers.exact != TypedMarkers::Exact::none)
-            type = isPlain(i) ? KTString() : exactTypeOf(value, typedMarkers.exact == TypedMarkers::Exact::fractions);
+        const QEStorage storage = QEStorageOf(value.type);
+        const bool isNumber = storage == QEStorage::real || storage == QEStorage::decimal;
+        if (typedMarkers.decimals > Decimals::notCompared)
+            type = isPlain(i) ? KTString() : exactTypeOf(value, typedMarkers.decimals == Decimals::fractions);
+        else if (typedMarkers.decimals == Decimals::notCompared && isNumber && (isPlain(i) || isCompared(i)))
+            type = {};
+        else if (typedMarkers.decimals == Decimals::notCompared && isNumber)
+            type = u"NUMERIC";
         else if (isFactor(tokens, i, value, typedMarkers.factors))
             type = u"NUMERIC";
         else if (value.isNull() && QEStorageOf(value.type) == QEStorage::text)
@@ -275,27 +302,33 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
         return; // There is an operator of that name, or another statement.
     if (dialect.hasInexactMarkers) {
         // MariaDB takes "case when ... then ? else 0 end" for an integer, and its driver cuts off the value's decimals.
-        KTString exact = writeTypes(text, tokens, {.exact = TypedMarkers::Exact::all});
+        KTString exact = writeTypes(text, tokens, {.decimals = Decimals::all});
         if (exact != text.sql) {
-            text.olderForm = writeTypes(text, tokens, {.exact = TypedMarkers::Exact::fractions});
+            text.olderForms.push_back(writeTypes(text, tokens, {.decimals = Decimals::fractions}));
             text.sql = std::move(exact);
         }
         return;
     }
-    // A date takes whole days alone: "day + 7 * {?weeks}". That mustn't make whole numbers of all other factors.
+    // What refuses decimals gets other types, such as a function of whole numbers. A date takes whole days alone:
+    // "day + 7 * {?weeks}". That mustn't make whole numbers of all other factors.
+    KTString decimals = writeTypes(text, tokens, {.decimals = Decimals::notCompared});
     KTString sql = writeTypes(text, tokens, {});
+    if (decimals != sql) {
+        text.otherForms.push_back(sql);
+        text.olderForms.push_back(sql);
+    }
     const bool hasFactors = sql != writeTypes(text, tokens, {Factors::none});
     for (const Factors factors : {Factors::all, Factors::besideSign, Factors::ofQuotients, Factors::none}) {
         if (!hasFactors && factors != Factors::none)
             continue;
         text.otherForms.push_back(writeTypes(text, tokens, {factors, true}));
         if (factors == Factors::ofQuotients)
-            text.olderForm = text.otherForms.back();
+            text.olderForms.push_back(text.otherForms.back());
         text.otherForms.push_back(writeTypes(text, tokens, {factors, true, true}));
     }
     for (const Nulls nulls : {Nulls::days, Nulls::dates, Nulls::numbers})
         text.otherForms.push_back(writeTypes(text, tokens, {.areAll = true, .nulls = nulls}));
-    text.sql = std::move(sql);
+    text.sql = std::move(decimals);
 }
 
 QEResult<QEStatementText> QESQLWriter::take()

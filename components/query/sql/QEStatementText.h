@@ -9,8 +9,8 @@ struct QEStatementText {
     // With the types of the values of a command, for a database that infers them. They are tried in turn where it
     // refuses the text without them, or infers other types.
     std::vector<KTString> otherForms;
-    // The one in which products of whole numbers are whole, as reports may know them. Empty if there are no factors.
-    KTString olderForm;
+    // Those in which fewer numbers are decimals, as saved reports may know their columns.
+    std::vector<KTString> olderForms;
 };
 
 // Writes the statement that runs a command or a stored procedure on its own. Parameters in a command's text become

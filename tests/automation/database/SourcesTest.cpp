@@ -1073,6 +1073,11 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select case when price < 1 then {?p} else 0 end x from sales where id = 1", vxNumberField, 4.9, "4.90",
             true},
         {u"select coalesce(nullif(pieces, 100), {?p}) x from sales where id = 1", vxCurrencyField, 4.9, "4.90", true},
+        {u"select {?p} x", vxNumberField, 7.7, "7.70", true},
+        {u"select max(case when id = 1 then {?p} else '7' end) x from sales", vxNumberField, 13.0, "13"},
+        {u"select greatest({?p}, max(n)) x from (select {?p} n union all select '7') t", vxNumberField, 13.0, "13"},
+        {u"select sum(case when substr(code, 5) = {?p} then pieces end) / 4 x from sales", vxNumberField, 100000.0,
+            "25"},
         {u"select id x from sales where day = date '2024-01-17' + 7 * {?p}", vxNumberField, 2.0, "1"},
         {u"select 100 * (1 + {?p} / 100) x from sales where day < current_date - 7 * {?p} and id = 1", vxNumberField,
             19.0, "119"},
@@ -1113,6 +1118,19 @@ TEST_F(Sources, mariaDbCountsWithTheDecimalsOfAParameter)
         database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getMariaDbShop()).view(), sql);
         show({u"{ado.x}"});
         EXPECT_THAT(print(), HasSubstr(expected));
+    }
+}
+
+TEST_F(Sources, sqliteFormatsWholeNumbersBesideADivision)
+{
+    for (const char16_t* sql :
+        {u"select printf('%s: %.2f', {?Year}, 3 / 12.0) x", u"select format('%s: %.2f', {?Year}, 3 / 12.0) x",
+            u"select replace('#: 0.25', '#', {?Year}) x where 3 / 12.0"}) {
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"Year", +vxNumberField)(u"SetCurrentValue", 2024.0);
+        database()(u"AddADOCommand", data.getConnectionText().view(), sql);
+        show({u"{ado.x}"});
+        EXPECT_EQ(print(), "2024: 0.25") << KTString(sql).toUtf8();
     }
 }
 
