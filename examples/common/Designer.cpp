@@ -265,7 +265,8 @@ Ref<ISubreportObject> Designer::addSubreport(std::u16string_view name, Column co
     for (auto put : {&ISubreportObject::put_LeftLineStyle, &ISubreportObject::put_RightLineStyle,
              &ISubreportObject::put_TopLineStyle, &ISubreportObject::put_BottomLineStyle})
         m_engine.check((*subreport.*put)(vxLSNoLine));
-    m_engine.check(subreport->put_Left(column.left));
+    m_engine.check(subreport->put_Left(column.left)); // which made room for the frame
+    m_engine.check(subreport->put_Top(style.top));
     m_engine.check(subreport->put_Width(column.width));
     m_engine.check(subreport->put_Height(m_height - style.top));
     m_engine.check(m_section->put_Height(m_height));

@@ -55,6 +55,17 @@ bool holdsOthers(const pages::Object& frame, const pages::Section& section)
     });
 }
 
+// A blank keeps the frame of a text, which may be a box around a picture.
+bool isBoxAround(const pages::Object& frame, const pages::Section& section)
+{
+    std::u16string buffer;
+    return !frame.text.isEmpty() && getBox(frame).hasLines()
+        && frame.text.getText(buffer).find_first_not_of(u' ') == std::u16string_view::npos
+        && std::ranges::any_of(section.objects, [&](const pages::Object& other) {
+               return &other != &frame && other.rect.unionWith(frame.rect) == frame.rect;
+           });
+}
+
 } // namespace
 
 void collectObjects(
@@ -72,8 +83,8 @@ void collectObjects(
             collectLines(*object.subreport, items);
             for (const pages::Section& inner : object.subreport->sections)
                 collectObjects(*object.subreport, inner, items, coloured);
-        } else if (object.isVisible
-            && (object.picture || object.grid || !object.text.isEmpty() || isFreeFrame(object))) {
+        } else if (object.isVisible && (object.picture || object.grid || !object.text.isEmpty() || isFreeFrame(object))
+            && !isBoxAround(object, section)) {
             const pages::Box box = getBox(object);
             const pages::Colour shading = findShading(content, object, ofSection);
             const bool isShaded = coloured && shading == ofSection;
@@ -102,7 +113,8 @@ static void collectFrames(const pages::Content& content, Frames& frames)
                     if (inner.background != pages::noColour)
                         frames.shades.push_back({inner.rect, {.background = inner.background}});
                 }
-            } else if (object.isVisible && isEmptyFrame(object) && holdsOthers(object, section)) {
+            } else if (object.isVisible
+                && ((isEmptyFrame(object) && holdsOthers(object, section)) || isBoxAround(object, section))) {
                 pages::Box box = getBox(object);
                 const Twips beside = box.hasLines() ? overlapOfNeighbours / 2 : 0;
                 const TwipRect& area = section.rect;

@@ -44,6 +44,16 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
     Bands bands(items.get_allocator());
     Twips reach = 0;
     bool endsWithFrame = false;
+    // A table whose rows stand beside something high isn't torn where that ends.
+    auto goesOnBelow = [&](const Item& item) {
+        constexpr Twips seen = 30;
+        return start == &TwipRect::top && item.box.hasLines() && reach - item.rect.top > seen
+            && std::ranges::any_of(bands.back() | std::views::take(mostNeighbours), [&](const Item& other) {
+                   return other.box.hasLines() && std::abs(other.rect.bottom - item.rect.top) < seen
+                       && other.rect.top - bands.back()[0].rect.top > overlapOfFrames
+                       && other.rect.left < item.rect.right && item.rect.left < other.rect.right;
+               });
+    };
     for (Item& item : items) {
         const bool isFrame = item.object && item.box.hasLines();
         const Twips overlap = isFrame && endsWithFrame ? overlapOfFrames : overlapOfNeighbours;
@@ -51,7 +61,7 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
             bands.back().push_back(std::move(item));
             continue;
         }
-        if (bands.empty() || !bands.back()[0].object || item.rect.*start >= reach - overlap) {
+        if (bands.empty() || !bands.back()[0].object || (item.rect.*start >= reach - overlap && !goesOnBelow(item))) {
             bands.emplace_back();
             reach = item.rect.*end;
         } else if (!item.object
@@ -259,6 +269,10 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
             if (!box.isVisible() && areOn(shading, content))
                 continue;
             if (fillsRow && !(box.isVisible() && fitOneCell(content))) { // then each of its rows has the colour
+                for (Item& item : content) {
+                    if (box.isVisible() && item.shading == box.border.background) // and what lies above and below them
+                        item.shaded = place;
+                }
                 std::ranges::copy(content, first);
                 continue;
             }

@@ -227,7 +227,8 @@ Twips RowLayout::getNeededHeight(const xls::Cell& cell, std::size_t column, cons
         const Twips needed = m_cells.getNeededHeight(cell, object, getColumnWidth(column));
         return needed > usualRowHeight ? needed : 0;
     }
-    constexpr Twips lineHeight = 255, mostLines = xls::maxRowHeight / lineHeight;
+    const bool isHigh = std::ranges::any_of(object.text.paragraphs, pages::hasHighLetters);
+    const Twips lineHeight = isHigh ? 300 : 255, mostLines = xls::maxRowHeight / lineHeight;
     const auto* text = std::get_if<std::u16string_view>(&cell.value);
     return text && cell.style.overflow == xls::Style::Overflow::wraps
         ? std::min(m_cells.countPlainLines(*text, getColumnWidth(column)), mostLines) * lineHeight

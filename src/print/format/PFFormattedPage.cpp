@@ -95,8 +95,9 @@ void PFFormattedPage::finish(const DSReportDefinitionInterface& definition)
 // grids widen.
 void PFFormattedPage::widenSections()
 {
+    constexpr Twips halfPoint = 10; // An A4 page is 841.9 points long, and designs reckon with 842.
     const Twips contentWidth = isEmbedded ? std::max(bodySize.width, getWidthOfGrids()) : getContentWidth();
-    const Twips pageCount = isEmbedded ? 1 : std::max((contentWidth - 1) / bodySize.width + 1, 1);
+    const Twips pageCount = isEmbedded ? 1 : std::max((contentWidth - 1 - halfPoint) / bodySize.width + 1, 1);
     m_horizontalPageCount = static_cast<std::uint32_t>(pageCount);
     for (const auto& section : m_sections) {
         if (section->isEmptyMarker() || section->getInfo().usesColumnLayout)

@@ -285,6 +285,14 @@ TEST_F(Rtf, anEmptyTextMayBeABox)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clcbpat[0-9]+" + inCell));
 }
 
+TEST_F(Rtf, theFrameOfABlankIsABox)
+{
+    putFrame(addText(u"GF2", u" ", {0, 0, 9000, 700}));
+    addText(u"GF2", u"Title", {200, 200, 3000, 500});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clbrdrt.brdrs[^\n]*clbrdrr.brdrs[^\n]*\n[^\n]*Title[^\n]*cell\n"));
+}
+
 TEST_F(Rtf, justifiedLinesEndWithTheirColour)
 {
     const Late notice = addText(u"GF2", longText, {0, 0, 3000, 700});
@@ -370,6 +378,31 @@ TEST_F(Rtf, colouredSectionsAreAsHighAsOnThePage)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         ContainsRegex(
             std::string("trrh900.clcbpat[^\n]*\n([^\n]*fs2.cell\n)?[^\n]*sl-[0-9]+ .par\n[^\n]*Paid") + inOwnFrame));
+}
+
+static Late addFramedPicture(const Late& section, const std::string& path);
+
+TEST_F(Rtf, aColouredStripWithALogoIsAsHighAsOnThePage)
+{
+    const Late strip = section(u"GF2")(u"AddBoxObject", 0, 0, section(u"GF2")(u"Width").number(), 1080);
+    strip.put(u"FillColor", 0xF0E0D0);
+    strip.put(u"LineStyle", std::int32_t {vxLSNoLine});
+    addFramedPicture(section(u"GF2"), folder / "logo.png").put(u"Top", 140);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[0-9]+.sl-1[0-9][0-9] "));
+}
+
+TEST_F(Rtf, aTableIsWholeWhereThePhotoBesideItEnds)
+{
+    for (std::int32_t row = 0; row < 6; ++row)
+        putFrame(addText(u"GF2", u"x", {6000, row * 440, 8000, row * 440 + 440}));
+    const Late photo = addFramedPicture(section(u"GF2"), folder / "photo.png");
+    photo.put(u"Width", 3000);
+    std::set<std::size_t> tables;
+    for (const std::int32_t height : {1820, 2000}) {
+        photo.put(u"Height", height);
+        tables.insert(countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "\\row\n"));
+    }
+    EXPECT_EQ(tables.size(), 1U);
 }
 
 // It begins a little above the section.

@@ -385,6 +385,12 @@ TEST_F(Worksheet, aTextThatRunsToTheLeftHasRoomThere)
     EXPECT_EQ(read(vxEFTExcelDataOnly, "widths()[0] > 6"), "True");
 }
 
+TEST_F(Worksheet, linesOfChineseHaveRoomWithoutFormats)
+{
+    placeText(u"RF", u"\u4E00\n\u4E8C\n\u4E09\n\u56DB").put(u"Height", 1400);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "max(row.height for row in sheet.rowinfo_map.values()) >= 4 * 290"), "True");
+}
+
 TEST_F(Worksheet, columnsComeFromAnAreaOrHaveOneWidth)
 {
     groupByKind();

@@ -187,6 +187,22 @@ page 1
 )");
 }
 
+// A design in whole points reaches up to half of one beyond the margin of a metric page.
+TEST(WidePages, needMoreThanARoundedEdge)
+{
+    const DataFile data(sevenRecords);
+    for (const auto& [shift, pageCount] : {std::pair {u"505", 1U}, {u"525", 2U}}) {
+        TestPages run(data, {2000, 4 * line});
+        require(run.report.select(u"{t.n} = 1"));
+        RDFieldObject& wide = run.put(run.report.details(), run.field(u"name"), {1000, 0, 1500, line});
+        RDReportObjectFormat format = wide.getObjectFormat();
+        format.setFormula(
+            &run.report.condition(RDFormattingKind::deltaX, RDResultKind::number, shift), RDFormattingKind::deltaX);
+        wide.setObjectFormat(format);
+        EXPECT_EQ(run.page(1)->getHorizontalPageCount(), pageCount);
+    }
+}
+
 TEST(Spans, joinTheirSectionsAlsoOnceGroupsAreSwappedOrDeleted)
 {
     const DataFile data("create table t (g varchar(9), name varchar(9)); insert into t values ('a', 'a1')");
