@@ -2,6 +2,7 @@
 #include "automation/Model.h"
 #include "automation/Survey.h"
 #include "automation/Tables.h"
+#include "platform/pictures/Codecs.h"
 
 #include <charconv>
 #include <sys/wait.h>
@@ -50,7 +51,11 @@ protected:
         section(u"GF")(u"AddSummaryFieldObject", u"{orders.amount}", +vxSTSum, 0, 0);
         section(u"PF")(u"AddSpecialVarFieldObject", +vxSVTPageNofM, 0, 0);
         section(u"PF")(u"AddSpecialVarFieldObject", +vxSVTPrintDate, 3000, 0);
-        section(u"RH")(u"AddPictureObject", text(PICTURE), 0, 0);
+        Bitmap flag {.width = 30, .height = 20, .hasOpacity = true, .pixels = std::vector<std::uint32_t>(600, 0)};
+        std::fill_n(flag.pixels.begin(), 300, 0xFF2060C0); // The rest is clear, so that a colour shows behind it.
+        const std::vector<std::byte> file = encodePng(flag);
+        std::ofstream(folder / "flag.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+        section(u"RH")(u"AddPictureObject", text(folder / "flag.png"), 0, 0);
         section(u"RF")(u"AddLineObject", 10, 300, 900, 300);
         section(u"GH")(u"AddBoxObject", 10, 10, 900, 100, u"GF");
         const Late crossTab = section(u"RF")(u"AddCrossTabObject", 0, 400);
