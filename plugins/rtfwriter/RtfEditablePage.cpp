@@ -56,7 +56,12 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
             continue;
         std::deque<Items> joined;
         joinItemsInBoxes(frames.boxes, area, section.background, items, joined);
-        flow.addRows(std::move(items), section.rect, section.background);
+        if (items.empty()) {
+            for (const pages::Section* strip : std::span(first, next))
+                flow.addStrip(strip->rect, strip->background);
+        } else {
+            flow.addRows(std::move(items), section.rect, section.background);
+        }
     }
     flow.endPage();
 }

@@ -89,6 +89,12 @@ void Flow::addRows(Items items, const TwipRect& section, pages::Colour colour)
     }
 }
 
+void Flow::addStrip(const TwipRect& section, pages::Colour colour)
+{
+    shadeUpTo(section.top);
+    addShade(colour, section, section.bottom);
+}
+
 void Flow::skipTo(Twips top)
 {
     shadeUpTo(top);
@@ -274,6 +280,7 @@ void Flow::addTabbedLine(const Bands& columns)
 {
     m_stops.clear();
     m_line.clear();
+    const Item* highest = &columns[0][0]; // decides where the line stands
     Twips height = 0;
     Twips distance = 0;
     bool isHigh = false;
@@ -295,11 +302,13 @@ void Flow::addTabbedLine(const Bands& columns)
         m_line += paragraph.isRightToLeft ? "\\u8235?" : ""; // in a line from left to right
         m_tables.appendRuns(m_line, *item.object, paragraph, Tables::LineBreaks::kept);
         m_line += paragraph.isRightToLeft ? "\\u8236?" : "";
+        if (getHeight(paragraph) > height)
+            highest = &item;
         height = std::max(height, getHeight(paragraph));
         distance = std::max(distance, getLineDistance(paragraph));
         isHigh |= hasHighLetters(paragraph);
     }
-    startParagraph(columns[0][0], height);
+    startParagraph(*highest, height);
     m_text += isHigh ? writeLineHeight(distance) : "";
     m_text += m_stops;
     m_text += m_tables.writeFont(columns[0][0].object->text.paragraphs[0].lines[0]);

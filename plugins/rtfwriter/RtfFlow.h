@@ -22,6 +22,7 @@ public:
     };
     // Adds a table row whose cells have the frames as their borders.
     void addFramedRow(std::vector<Part>, const TwipRect& band, pages::Colour, std::span<const pages::Box> frames);
+    void addStrip(const TwipRect& section, pages::Colour); // of nothing but its colour
     void skipTo(Twips top); // leaves no space for what lies above
     void endPage();
     const TwipRect& getArea() const { return m_area; }

@@ -50,7 +50,8 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
         return start == &TwipRect::top && item.box.hasLines() && reach - item.rect.top > seen
             && std::ranges::any_of(bands.back() | std::views::take(mostNeighbours), [&](const Item& other) {
                    return other.box.hasLines() && std::abs(other.rect.bottom - item.rect.top) < seen
-                       && other.rect.top - bands.back()[0].rect.top > overlapOfFrames
+                       && (other.rect.top - bands.back()[0].rect.top > overlapOfFrames
+                           || reach - item.rect.top > 2 * seen)
                        && other.rect.left < item.rect.right && item.rect.left < other.rect.right;
                });
     };

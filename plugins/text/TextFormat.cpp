@@ -542,7 +542,7 @@ private:
         const TextLines& lines = getSectionLines();
         const bool isEmpty = std::ranges::all_of(lines, &std::string::empty);
         const bool endsPage = m_hasBody && !(isEmpty && format.suppressIfBlank)
-            && (m_breaksBefore || format.newPageBefore || m_lineCount + lines.size() > m_bodyLines);
+            && (m_breaksBefore || format.newPageBefore || !fits(lines, format));
         const bool opensPage = !isEmpty && m_isPastReportHeader && (endsPage || !m_isPageOpen);
         if (isCollecting() || !(endsPage || opensPage))
             return false;
@@ -556,7 +556,7 @@ private:
 
     void addSection(const TextLines& lines, const QPFSectionFormatRecord& format) override
     {
-        if (std::exchange(m_breaksBefore, false) || format.newPageBefore || m_lineCount + lines.size() > m_bodyLines)
+        if (std::exchange(m_breaksBefore, false) || format.newPageBefore || !fits(lines, format))
             breakPage();
         if (m_isPageOpen || m_pageCount == 0 || !std::ranges::all_of(lines, &std::string::empty)) {
             if (!lines.empty())
@@ -568,6 +568,12 @@ private:
         // The page ends as early as possible, so that its footer still sees this record.
         if (m_lineCount >= m_bodyLines)
             breakPage();
+    }
+
+    // A section that isn't kept together begins on this page and goes on behind it.
+    bool fits(const TextLines& lines, const QPFSectionFormatRecord& format) const
+    {
+        return m_lineCount + lines.size() <= m_bodyLines || (!format.keepTogether && m_lineCount < m_bodyLines);
     }
 
     void finish(const QPFSectionFormatRecord& format)

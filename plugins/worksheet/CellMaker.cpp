@@ -287,15 +287,18 @@ Twips CellMaker::getCellWidth(const xls::Cell& cell, Twips textWidth)
 
 Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& object)
 {
-    if (isTurned(object) || object.text.isEmpty())
+    if ((isTurned(object) && options.keepsFormats) || object.text.isEmpty())
         return 0;
+    TwipSize room {object.contentRect.width(), object.contentRect.height()};
+    if (isTurned(object))
+        std::swap(room.width, room.height);
     const std::u16string_view text = getShownText(object);
     const bool wraps = cell.style.overflow == Overflow::wraps;
-    Twips frame = object.contentRect.width(); // the page cuts or breaks what is wider
+    Twips frame = room.width; // the page cuts or breaks what is wider
     if (!options.keepsFormats) { // The letters may be larger than on the page, and all its lines are one.
         const pages::Line& line = object.text.paragraphs[0].lines[0];
         const double growth = 1. * xls::Font().size / std::max(getLargestFont(line).size, 1);
-        const Twips lineCount = wraps ? 1 : object.contentRect.height() / std::max(getHeight(line), 1);
+        const Twips lineCount = wraps ? 1 : room.height / std::max(getHeight(line), 1);
         frame = pages::limit(std::llround(frame * std::max(growth, 1.) * std::max(lineCount, 1)));
     }
     const Twips widest = std::min(wraps ? breakIntoLines(cell, text, frame).longestWord : measure(cell, text), frame);

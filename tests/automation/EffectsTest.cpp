@@ -410,7 +410,10 @@ TEST_F(Effects, documentsAreThoseOfTheReference)
             if (!object.object() || failed(object.invoke(property.member->name, CallKind::put, {sample}).result))
                 continue;
             for (const auto& [format, name] : documents) {
-                if (property.documents.contains(name))
+                // A worksheet has the symbols of the program that shows it, in a column with room for these.
+                const bool onlyWidensColumn = format == vxEFTExcel97 && property.type == &types::IFieldObject
+                    && (property.member->name == u"DecimalSymbol" || property.member->name == u"ThousandSymbol");
+                if (onlyWidensColumn || property.documents.contains(name))
                     continue;
                 const std::string output = exportAs(format);
                 if (!output.empty() && output != before.at(format))

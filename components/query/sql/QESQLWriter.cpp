@@ -315,6 +315,8 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
     KTString sql = writeTypes(text, tokens, {});
     if (decimals != sql) {
         text.otherForms.push_back(sql);
+        // "day < {?To} + 1" needs the type of the date, which is no reason to make whole numbers of the others.
+        text.otherForms.push_back(writeTypes(text, tokens, {.areAll = true, .decimals = Decimals::notCompared}));
         text.olderForms.push_back(sql);
     }
     const bool hasFactors = sql != writeTypes(text, tokens, {Factors::none});
@@ -322,7 +324,7 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
         if (!hasFactors && factors != Factors::none)
             continue;
         text.otherForms.push_back(writeTypes(text, tokens, {factors, true}));
-        if (factors == Factors::ofQuotients)
+        if (factors == Factors::all || factors == Factors::ofQuotients || !hasFactors)
             text.olderForms.push_back(text.otherForms.back());
         text.otherForms.push_back(writeTypes(text, tokens, {factors, true, true}));
     }

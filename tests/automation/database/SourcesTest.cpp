@@ -1143,6 +1143,18 @@ TEST_F(Sources, anExpressionDividesTheParameterOfACommand)
     EXPECT_THAT(print(), HasSubstr("238"));
 }
 
+// PostgreSQL needs to be told the type of the date. The rate stays a decimal beside it.
+TEST_F(Sources, aCommandAddsDaysToOneParameterAndDividesAnother)
+{
+    report(u"ParameterFields")(u"Add", u"To", +vxDateField)(u"SetCurrentValue", VariantDate {45322});
+    report(u"ParameterFields")(u"Add", u"Vat", +vxNumberField)(u"SetCurrentValue", 19.0);
+    database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(),
+        u"with rates as (select {?Vat} vat) select 200 * (1 + vat / 100) x from rates"
+        u" where date '2024-01-31' < {?To} + 1");
+    show({u"{ado.x}"});
+    EXPECT_EQ(print(), "238.00");
+}
+
 // PostgreSQL itself compares none of these.
 TEST_F(Sources, columnsOfAnyTypesCanBeLinked)
 {

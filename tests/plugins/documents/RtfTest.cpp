@@ -201,6 +201,13 @@ TEST_F(Rtf, textsSideBySideStayInOneLineWhenTheirFramesOverlap)
     }
 }
 
+TEST_F(Rtf, aLineStandsWhereItsLargestLettersDo)
+{
+    addText(u"GF2", u"To pay", {0, 1340, 2000, 1580});
+    addText(u"GF2", u"99.00", {3000, 1000, 6000, 1700})(u"Font").put(u"Size", 28);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("sb1000[^\n]*To pay"));
+}
+
 TEST_F(Rtf, aLineIsAsHighAsItsLargestLetters)
 {
     addText(u"GF2", u"\u05D0", {0, 0, 2000, 240});
@@ -389,6 +396,13 @@ TEST_F(Rtf, aColouredStripWithALogoIsAsHighAsOnThePage)
     strip.put(u"LineStyle", std::int32_t {vxLSNoLine});
     addFramedPicture(section(u"GF2"), folder / "logo.png").put(u"Top", 140);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[0-9]+.sl-1[0-9][0-9] "));
+}
+
+TEST_F(Rtf, aColouredSectionWithoutObjectsIsAStrip)
+{
+    section(u"GF2").put(u"Height", 90);
+    section(u"GF2").put(u"BackColor", 0x0090F0);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[0-9]+.sl-90 "));
 }
 
 TEST_F(Rtf, aTableIsWholeWhereThePhotoBesideItEnds)

@@ -227,6 +227,17 @@ TEST_F(Formats, textKeepsNeighboursApartAndFillsPages)
     EXPECT_EQ(std::ranges::count(pages, '\n'), 60);
 }
 
+TEST_F(Formats, aSectionThatNeedNotBeKeptFillsThePageOfText)
+{
+    const Late footer = section(u"RF");
+    placeText(u"RF", u"1\n2\n3").put(u"Height", 1000);
+    options.put(u"NumberOfLinesPerPage", 5);
+    for (const bool isKept : {true, false}) {
+        footer.put(u"KeepTogether", isKept);
+        EXPECT_THAT(exportAs(vxEFTPaginatedText), HasSubstr(isKept ? "\f1\n2\n3\n" : "1\n2\n\f3\n"));
+    }
+}
+
 // What has room on a page has room in the text, too.
 TEST_F(Formats, columnsOfTextFollowTheFonts)
 {

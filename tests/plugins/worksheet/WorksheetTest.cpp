@@ -385,6 +385,17 @@ TEST_F(Worksheet, aTextThatRunsToTheLeftHasRoomThere)
     EXPECT_EQ(read(vxEFTExcelDataOnly, "widths()[0] > 6"), "True");
 }
 
+TEST_F(Worksheet, uprightHeadingsAreLevelWithoutFormats)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    const Late heading = placeText(u"PH", u"Crustaceans and molluscs");
+    heading.put(u"TextRotationAngle", +vxRotate90);
+    heading.put(u"Width", 300);
+    heading.put(u"Height", 3000);
+    placeText(u"PH", u"Celery", 720);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "widths()[0] > 10"), "True");
+}
+
 TEST_F(Worksheet, linesOfChineseHaveRoomWithoutFormats)
 {
     placeText(u"RF", u"\u4E00\n\u4E8C\n\u4E09\n\u56DB").put(u"Height", 1400);
