@@ -89,7 +89,7 @@ TEST_F(Examples, renderAndTheViewerTakeParameters)
             "for query in \"page=last\", \"page=1&search=%26+vale\":\n"
             "  print(browser.open(open(\"address\").read().strip() + \"?part=page&\" + query).read().decode())'; "
             "kill $!; }"),
-        AllOf(HasSubstr(expected), HasSubstr(" autofocus>&amp; Vale</mark>")));
+        AllOf(HasSubstr(expected), HasSubstr("<mark id=\"found\">&amp; Vale</mark>")));
     expectFailure("render report.rpt out.pdf --param Region=South --param Least=1", "From", "report.rpt");
     expectFailure("render report.rpt out.pdf --param Least=much", "Least", "much");
     expectFailure("render report.rpt out.pdf --param Least=19,75", "Least", "19,75");
