@@ -312,7 +312,7 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
     // What refuses decimals gets other types, such as a function of whole numbers. A date takes whole days alone:
     // "day + 7 * {?weeks}". That mustn't make whole numbers of all other factors.
     KTString decimals = writeTypes(text, tokens, {.decimals = Decimals::notCompared});
-    KTString sql = writeTypes(text, tokens, {});
+    const KTString sql = writeTypes(text, tokens, {});
     if (decimals != sql) {
         text.otherForms.push_back(sql);
         // "day < {?To} + 1" needs the type of the date, which is no reason to make whole numbers of the others.
