@@ -246,20 +246,29 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
         return listDepth >= 0 || isWord(i - 1, "LIMIT") || isWord(i - 1, "OFFSET") || isWord(i - 3, "LIMIT")
             || isWord(i - 2, "FETCH");
     };
-    // PostgreSQL takes two markers for texts, and "7" for more than "13". So only the type of something else counts.
-    auto isCompared = [&](std::size_t i) {
-        auto isAnyOf = [&](std::size_t sign, std::u16string_view signs) {
-            return sign < tokens.size() && signs.find(tokens[sign].text[0]) != signs.npos;
-        };
-        if (isAnyOf(i - 1, u"+-*/%") || isAnyOf(i + 1, u"+-*/%"))
-            return false;
+    auto isAnyOf = [&](std::size_t sign, std::u16string_view signs) {
+        return sign < tokens.size() && signs.find(tokens[sign].text[0]) != signs.npos;
+    };
+    auto findSides = [&](std::size_t i) { // of the comparisons beside it
         std::size_t before = i - 1, after = i + 1;
         while (isAnyOf(before, u"<>=!"))
             --before;
         while (isAnyOf(after, u"<>=!"))
             ++after;
+        return std::pair(before, after);
+    };
+    // PostgreSQL takes two markers for texts, and "7" for more than "13". So only the type of something else counts.
+    auto isCompared = [&](std::size_t i) {
+        if (isAnyOf(i - 1, u"+-*/%") || isAnyOf(i + 1, u"+-*/%"))
+            return false;
+        const auto [before, after] = findSides(i);
         return (before != i - 1 && !isAnyOf(before, u"?")) || (after != i + 1 && !isAnyOf(after, u"?"))
             || isWord(i - 1, "BETWEEN") || (isWord(i - 1, "AND") && isWord(i - 3, "BETWEEN"));
+    };
+    auto isComparedWithMarker = [&](std::size_t i) {
+        const auto [before, after] = findSides(i);
+        return (before != i - 1 && isAnyOf(before, u"?")) || (after != i + 1 && isAnyOf(after, u"?"))
+            || (isWord(i + 1, "BETWEEN") && isAnyOf(i + 2, u"?"));
     };
     for (std::size_t i = 0, number = 0; i < tokens.size(); ++i) {
         if (listDepth >= 0 && tokens[i].depth <= listDepth)
@@ -279,7 +288,8 @@ static KTString writeTypes(const QEStatementText& text, std::span<const QESQLTok
             type = {};
         else if (typedMarkers.decimals == Decimals::notCompared && isNumber)
             type = u"NUMERIC";
-        else if (isFactor(tokens, i, value, typedMarkers.factors))
+        else if (isFactor(tokens, i, value, typedMarkers.factors)
+            || (isNumber && !typedMarkers.areAll && isComparedWithMarker(i)))
             type = u"NUMERIC";
         else if (value.isNull() && QEStorageOf(value.type) == QEStorage::text)
             type = typeNameOfNull(tokens, i, typedMarkers.nulls);
@@ -330,6 +340,7 @@ static void addTypes(QEStatementText& text, const QEDialect& dialect)
     }
     for (const Nulls nulls : {Nulls::days, Nulls::dates, Nulls::numbers})
         text.otherForms.push_back(writeTypes(text, tokens, {.areAll = true, .nulls = nulls}));
+    text.otherForms.push_back(text.sql); // "code || {?a} = {?b}" compares texts.
     text.sql = std::move(decimals);
 }
 

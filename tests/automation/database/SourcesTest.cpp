@@ -1102,6 +1102,20 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
     }
 }
 
+TEST_F(Sources, numbersAreComparedBesideAFunctionOfWholeNumbers)
+{
+    for (const char16_t* sql : {u"select left('yes', {?Month}) x where {?Month} < {?Until}",
+             u"select left('yes', {?Month}) x where {?Month} between {?Month} and {?Until}",
+             u"select 'yes' x where '' || {?Month} <> {?Until}"}) {
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"Month", +vxNumberField)(u"SetCurrentValue", 3.0);
+        report(u"ParameterFields")(u"Add", u"Until", +vxNumberField)(u"SetCurrentValue", 12.0);
+        database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(), sql);
+        show({u"{ado.x}"});
+        EXPECT_EQ(print(), "yes") << KTString(sql).toUtf8();
+    }
+}
+
 TEST_F(Sources, mariaDbCountsWithTheDecimalsOfAParameter)
 {
     const std::pair<const char16_t*, const char*> cases[] = {
