@@ -139,17 +139,6 @@ std::vector<QESQLToken> QEScanSQL(std::u16string_view text, const QEDialect& dia
     return tokens;
 }
 
-std::optional<std::size_t> QEFindSelect(std::span<const QESQLToken> tokens, std::size_t place, int depth)
-{
-    for (std::size_t i = place; i-- > 0 && tokens[i].depth >= depth;) {
-        if (tokens[i].depth == depth && tokens[i].isKeyword("SELECT"))
-            return i;
-        if (tokens[i].depth == depth && tokens[i].isKeyword("FROM"))
-            return {};
-    }
-    return {};
-}
-
 std::vector<KTString> QEFindCommandParameters(std::u16string_view command, const QEDialect& dialect)
 {
     std::vector<KTString> names;

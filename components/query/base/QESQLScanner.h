@@ -20,9 +20,6 @@ struct QESQLToken {
 
 std::vector<QESQLToken> QEScanSQL(std::u16string_view, const QEDialect& = {});
 
-// Returns the SELECT whose list has the token in one of its columns, within as many parentheses as the depth says.
-std::optional<std::size_t> QEFindSelect(std::span<const QESQLToken>, std::size_t place, int depth);
-
 // Returns the names of the parameters in a command's text, each once, in the order of their first use.
 std::vector<KTString> QEFindCommandParameters(std::u16string_view, const QEDialect&);
 

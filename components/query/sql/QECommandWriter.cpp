@@ -126,12 +126,24 @@ static bool endsWithWord(std::u16string_view text, std::u16string_view word)
         && StringStartsWith(text.substr(text.size() - word.size()), word, KTCase::ignore);
 }
 
+// Returns the SELECT whose list has the token in one of its columns, within as many parentheses as the depth says.
+static std::optional<std::size_t> findSelect(std::span<const QESQLToken> tokens, std::size_t place, int depth)
+{
+    for (std::size_t i = place; i-- > 0 && tokens[i].depth >= depth;) {
+        if (tokens[i].depth == depth && tokens[i].isKeyword("SELECT"))
+            return i;
+        if (tokens[i].depth == depth && tokens[i].isKeyword("FROM"))
+            return {};
+    }
+    return {};
+}
+
 // Returns where the columns are used that select lists make of this value, as "select {?Year} as y" does.
 std::vector<std::size_t> CommandWriter::findUses(std::size_t place) const
 {
     std::vector<std::size_t> names;
     for (int depth = m_tokens[place].depth; depth >= 0; --depth) {
-        const std::optional<std::size_t> select = QEFindSelect(m_tokens, place, depth);
+        const std::optional<std::size_t> select = findSelect(m_tokens, place, depth);
         if (!select)
             continue;
         auto isSign = [&](const QESQLToken& token, std::u16string_view sign) {

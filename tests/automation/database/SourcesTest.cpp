@@ -39,6 +39,13 @@ protected:
         for (std::int32_t left = 0; const char16_t* name : names)
             details()(u"AddFieldObject", name, std::exchange(left, left + 2500), 0);
     }
+    // Adds a command that reads from a server or a file, and shows its column x.
+    void showCommand(const KTString& place, const char16_t* sql) const
+    {
+        const KTString provider = place.view().starts_with(u"Driver=") ? u"Provider=MSDASQL.1;" : u"";
+        database()(u"AddADOCommand", (provider + place).view(), sql);
+        show({u"{ado.x}"});
+    }
     void link(std::int32_t fromTable, std::int32_t from, std::int32_t toTable, std::int32_t to) const
     {
         database()(u"Links")(
@@ -1093,9 +1100,7 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
             SCOPED_TRACE(KTString(sql).toUtf8() + " on " + place.toUtf8());
             report = application(u"NewReport");
             report(u"ParameterFields")(u"Add", u"p", +type)(u"SetCurrentValue", value);
-            const KTString provider = &place == &places[2] ? u"" : u"Provider=MSDASQL.1;";
-            database()(u"AddADOCommand", (provider + place).view(), sql);
-            show({u"{ado.x}"});
+            showCommand(place, sql);
             const std::string shown = print();
             EXPECT_EQ(shown.substr(0, shown.find(".00")), expected);
         }
@@ -1110,8 +1115,7 @@ TEST_F(Sources, numbersAreComparedBesideAFunctionOfWholeNumbers)
         report = application(u"NewReport");
         report(u"ParameterFields")(u"Add", u"Month", +vxNumberField)(u"SetCurrentValue", 3.0);
         report(u"ParameterFields")(u"Add", u"Until", +vxNumberField)(u"SetCurrentValue", 12.0);
-        database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(), sql);
-        show({u"{ado.x}"});
+        showCommand(getServerShop(), sql);
         EXPECT_EQ(print(), "yes") << KTString(sql).toUtf8();
     }
 }
@@ -1129,8 +1133,7 @@ TEST_F(Sources, mariaDbCountsWithTheDecimalsOfAParameter)
         SCOPED_TRACE(KTString(sql).toUtf8());
         report = application(u"NewReport");
         report(u"ParameterFields")(u"Add", u"Fee", +vxNumberField)(u"SetCurrentValue", 4.9);
-        database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getMariaDbShop()).view(), sql);
-        show({u"{ado.x}"});
+        showCommand(getMariaDbShop(), sql);
         EXPECT_THAT(print(), HasSubstr(expected));
     }
 }
@@ -1142,8 +1145,7 @@ TEST_F(Sources, sqliteFormatsWholeNumbersBesideADivision)
             u"select replace('#: 0.25', '#', {?Year}) x where 3 / 12.0"}) {
         report = application(u"NewReport");
         report(u"ParameterFields")(u"Add", u"Year", +vxNumberField)(u"SetCurrentValue", 2024.0);
-        database()(u"AddADOCommand", data.getConnectionText().view(), sql);
-        show({u"{ado.x}"});
+        showCommand(data.getConnectionText(), sql);
         EXPECT_EQ(print(), "2024: 0.25") << KTString(sql).toUtf8();
     }
 }
@@ -1162,10 +1164,9 @@ TEST_F(Sources, aCommandAddsDaysToOneParameterAndDividesAnother)
 {
     report(u"ParameterFields")(u"Add", u"To", +vxDateField)(u"SetCurrentValue", VariantDate {45322});
     report(u"ParameterFields")(u"Add", u"Vat", +vxNumberField)(u"SetCurrentValue", 19.0);
-    database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(),
+    showCommand(getServerShop(),
         u"with rates as (select {?Vat} vat) select 200 * (1 + vat / 100) x from rates"
         u" where date '2024-01-31' < {?To} + 1");
-    show({u"{ado.x}"});
     EXPECT_EQ(print(), "238.00");
 }
 
