@@ -127,27 +127,35 @@ static bool canHoldResult(const QESQLExpression& expression, QEColumnInfo column
     return expression.getType() == QEType::unknown || canHold(expression, column);
 }
 
-// Takes the first form that the database doesn't refuse, and whose markers have types that suit the values.
-static QEResult<std::unique_ptr<QEStatement>> prepareInSomeForm(
-    QEDatabase& database, const QEStatementText& text, KTString& taken)
+// Takes the first types of the markers that the database doesn't refuse and that suit the values. In them, each value
+// then gets the type that it should have, unless the database refuses that.
+static QEResult<std::unique_ptr<QEStatement>> prepareInSomeForm(QEDatabase& database, const QEStatementText& text)
 {
-    QEResult<std::unique_ptr<QEStatement>> statement = database.prepare(text.sql);
-    taken = text.sql;
-    if (text.otherForms.empty() || (statement.failed() && !(statement.code() == qe::databaseError))
-        || (statement.succeeded() && (*statement)->suits(text.values)))
-        return statement;
+    auto isRefused = [&](QEResult<std::unique_ptr<QEStatement>>& statement) {
+        return statement.failed() ? statement.code() == qe::databaseError : !(*statement)->suits(text.values);
+    };
+    QEResult<std::unique_ptr<QEStatement>> first = database.prepare(text.sql);
+    if (text.otherTypes.empty() || !isRefused(first))
+        return first;
     plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
-    for (const KTString& form : text.otherForms) {
-        auto other = database.prepare(form);
-        if (other.succeeded() && !(*other)->suits(text.values))
+    for (QEStatementText::Types types : text.otherTypes) {
+        auto statement = database.prepare(text.writeWith(types));
+        if (isRefused(statement))
             continue;
-        if (other.succeeded())
-            taken = form;
-        if (other.succeeded() || !(other.code() == qe::databaseError))
-            return other;
+        for (std::size_t i = 0; i < types.size() && statement.succeeded(); ++i) {
+            if (text.types[i].isEmpty() || text.types[i] == types[i])
+                continue;
+            const KTString former = std::exchange(types[i], text.types[i]);
+            auto better = database.prepare(text.writeWith(types));
+            if (isRefused(better))
+                types[i] = former;
+            else
+                statement = std::move(better);
+        }
+        return statement;
     }
     plat::setErrorInfo(std::move(refusal));
-    return statement;
+    return first;
 }
 
 QECode QERun::prepare(const QERunStep& step)
@@ -159,7 +167,8 @@ QECode QERun::prepare(const QERunStep& step)
     return ask(step, database, [&]() -> QECode {
         if (step.session && step.session->getDriver().keepsTraces()) // It may be a report's own SQL.
             TRY(QERefuseAccountChange(step.text.sql));
-        m_statement = TRY(prepareInSomeForm(database, step.text, m_form));
+        m_statement = TRY(prepareInSomeForm(database, step.text));
+        m_sql = step.text.sql;
         return {};
     });
 }
@@ -209,7 +218,7 @@ void QERun::end(const QERunStep& step, bool isKept)
 {
     auto sessionLock = lock(step);
     if (m_statement && step.session && isKept && !m_hasCalled)
-        step.session->keepStatement(m_form, std::move(m_statement));
+        step.session->keepStatement(m_sql, std::move(m_statement));
     m_statement.reset();
 }
 
@@ -258,42 +267,29 @@ QECode QERun::execute(const QERunStep& step)
     return findPlaces(step);
 }
 
-// Another report may have left the statement, in any of its forms and for other values.
-void QERun::takeKept(const QERunStep& step)
-{
-    auto take = [&](const KTString& form) {
-        m_form = form;
-        m_statement = step.session->takeStatement(form);
-        if (m_statement && !step.text.otherForms.empty() && !m_statement->suits(step.text.values))
-            end(step, true);
-        return m_statement != nullptr;
-    };
-    if (!take(step.text.sql))
-        (void)std::ranges::any_of(step.text.otherForms, take);
-}
-
 QECode QERun::run(const QERunStep& step)
 {
     if (step.session) {
         auto sessionLock = lock(step);
         QEQueryBurst::add(*step.session);
-        takeKept(step);
-        if (m_statement && checkColumns(step).failed()) // It knows the columns as they are now.
+        m_sql = step.text.sql;
+        m_statement = step.session->takeStatement(m_sql);
+        const bool isTyped = !step.text.otherTypes.empty(); // for the values of another run
+        // It knows the columns as they are now.
+        if (m_statement && ((isTyped && !m_statement->suits(step.text.values)) || checkColumns(step).failed()))
             end(step, false);
     }
     auto prepareForReport = [&]() -> QECode {
         TRY(prepare(step));
         const QECode code = checkColumns(step);
-        if (code.succeeded() || step.text.olderForms.empty())
+        if (code.succeeded() || step.text.olderSQL.isEmpty())
             return code;
         // What a parameter makes a decimal now may have been a whole number when the report was saved.
         plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
         QERunStep older = step;
-        for (const KTString& form : step.text.olderForms) {
-            older.text.sql = form;
-            if (prepare(older).succeeded() && checkColumns(older).succeeded())
-                return {};
-        }
+        older.text.sql = step.text.olderSQL;
+        if (prepare(older).succeeded() && checkColumns(older).succeeded())
+            return {};
         end(step, false);
         plat::setErrorInfo(std::move(refusal));
         return code;

@@ -32,7 +32,6 @@ private:
     template <typename Question>
     QECode ask(const QERunStep&, QECancellable&, Question);
     QECode run(const QERunStep&);
-    void takeKept(const QERunStep&);
     QECode prepare(const QERunStep&);
     QECode checkColumns(const QERunStep&); // whether the report's fields can still hold their values
     QECode execute(const QERunStep&);
@@ -44,7 +43,7 @@ private:
     std::unique_ptr<QEStatement> m_statement;
     std::vector<std::size_t> m_places; // for a command; otherwise the columns are in field order
     QEBlock m_block;
-    KTString m_form; // of the statement's text, as it was prepared
+    KTString m_sql; // of the statement, before its markers got other types
     bool m_hasCalled = false; // a procedure, which may have written something
     bool m_hasFailed = false; // in its latest database call, without being cancelled
 

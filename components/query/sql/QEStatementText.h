@@ -4,13 +4,18 @@
 
 // SQL with the values for its markers.
 struct QEStatementText {
+    using Types = std::vector<KTString>; // of the markers, each empty where the database infers it
+
     KTString sql;
     std::vector<QEBoundValue> values;
-    // With the types of the values of a command, for a database that infers them. They are tried in turn where it
-    // refuses the text without them, or infers other types.
-    std::vector<KTString> otherForms;
-    // Those in which fewer numbers are decimals, as saved reports may know their columns.
-    std::vector<KTString> olderForms;
+
+    // Of a command, on a database that infers the types of markers:
+    std::vector<KTString> parts; // around the markers
+    Types types; // in `sql`
+    std::vector<Types> otherTypes; // tried in turn where it refuses those, or infers some that don't suit the values
+    KTString olderSQL; // in which fewer numbers are decimals, as a saved report may know its columns
+
+    KTString writeWith(const Types&) const;
 };
 
 // Writes the statement that runs a command or a stored procedure on its own. Parameters in a command's text become

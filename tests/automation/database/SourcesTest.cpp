@@ -1089,6 +1089,9 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select 100 * (1 + {?p} / 100) x from sales where day < current_date - 7 * {?p} and id = 1", vxNumberField,
             19.0, "119"},
         {u"(select 200 * (1 + {?p} / 100) x) union (select 238);", vxNumberField, 19.0, "238"},
+        {u"select 200 * (1 + n / 100) x from (select {?p} n) t where make_date(2024, 1, {?p}) = date '2024-01-19'",
+            vxNumberField, 19.0, "238"},
+        {u"select {?p} x", vxDateField, day, "1/31/2024"},
         {u"select id x from sales where {?p} is null or day = {?p}", vxStringField, u"2024-01-05", "2"},
         {u"select concat({?p}, code) x from sales where id = 2", vxStringField, u"B", "BA"},
         {u"select id x from sales where day between date_trunc('month', {?p}) and {?p} - 7", vxDateField, day, "2"},
@@ -1111,6 +1114,7 @@ TEST_F(Sources, numbersAreComparedBesideAFunctionOfWholeNumbers)
 {
     for (const char16_t* sql : {u"select left('yes', {?Month}) x where {?Month} < {?Until}",
              u"select left('yes', {?Month}) x where {?Month} between {?Month} and {?Until}",
+             u"select left('yes', {?Month}) x where greatest({?Month}, {?Until}) = {?Until}",
              u"select 'yes' x where '' || {?Month} <> {?Until}"}) {
         report = application(u"NewReport");
         report(u"ParameterFields")(u"Add", u"Month", +vxNumberField)(u"SetCurrentValue", 3.0);
