@@ -141,6 +141,7 @@ private:
     KTCode takeHeader(TwipPoint origin);
     KTCode takeContent(PageRecordType);
     void takeField();
+    KTCode takeOnlyValue();
     KTCode takePlainValue();
     void placeText(std::size_t lineCount = SIZE_MAX);
 
@@ -218,6 +219,8 @@ KTCode ObjectReader::takeContent(PageRecordType type)
     case gridLines:
         if (m_designed->type == fieldObject)
             takeField();
+        else if (m_record.linesFlags & Record::linesAreValue)
+            TRY(takeOnlyValue());
         m_object.text = TRY(readLines(m_reader, m_tables, type == gridLines ? endOfGridLines : endOfFormattedLines));
         placeText();
         return success;
@@ -253,6 +256,16 @@ void ObjectReader::takeField()
     field.kind = m_designed->fieldKind;
     field.type = toValueType(m_designed->valueType);
     setValue(field.value, m_record.value);
+}
+
+KTCode ObjectReader::takeOnlyValue()
+{
+    Field& field = m_object.field.emplace();
+    field.type = toValueType(m_record.value.type);
+    field.format = *TRY(getEntry(m_tables.fieldFormats, m_record.fieldFormatIndex));
+    setValue(field.value, m_record.value);
+    field.isInText = true;
+    return success;
 }
 
 KTCode ObjectReader::takePlainValue()

@@ -224,6 +224,7 @@ struct Field {
     // A fixed currency symbol or sign is drawn at an edge of the box. The object's text includes both.
     KTString fixedPrefix;
     KTString fixedSuffix;
+    bool isInText = false; // which has its symbol beside the number, whatever the format says
 };
 
 // --- Pages

@@ -5,6 +5,8 @@
 namespace rtf {
 namespace {
 
+constexpr Twips overlapOfFrames = 150;
+
 // Whether a line lies on an object that begins above it. One that underlines large letters lies well above their
 // bottom.
 bool crosses(const Item& line, const Item& item)
@@ -36,7 +38,6 @@ bool isLevelWith(const Items& row, const Item& line)
 Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
 {
     constexpr Twips aboveLetters = 30; // A line that touches the upper edge of a text lies above it.
-    constexpr Twips overlapOfFrames = 150;
     constexpr std::ptrdiff_t mostNeighbours = 1000; // a damaged report may pile up many more
     auto getStart = [&](const Item& item) { return item.rect.*start - (item.object ? 0 : aboveLetters); };
     if (!std::ranges::is_sorted(items, {}, getStart)) // Most are, and sorting requests memory.
@@ -77,6 +78,54 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
     return bands;
 }
 
+// Whether the items stand in two columns or more.
+bool haveGap(const Items& one, const Items& other)
+{
+    constexpr Twips narrowestGap = 60;
+    std::pmr::vector<pages::Extent> extents(one.get_allocator());
+    for (const Items* items : {&one, &other}) {
+        for (const Item& item : *items)
+            extents.push_back({item.rect.left, item.rect.right});
+    }
+    std::ranges::sort(extents, {}, &pages::Extent::left);
+    Twips reach = extents.front().right;
+    return std::ranges::any_of(extents, [&](const pages::Extent& extent) {
+        const bool isBehindGap = extent.left - reach >= narrowestGap;
+        reach = std::max(reach, extent.right);
+        return isBehindGap;
+    });
+}
+
+// Tables that stand side by side with uneven rows become tables in cells, which some word processors draw a little
+// further right. So do their even rows.
+void joinRowsOfTables(Bands& rows)
+{
+    constexpr std::size_t mostItems = 1000; // a damaged report may pile up many more
+    auto isUneven = [](const Items& row) {
+        return std::ranges::any_of(row,
+            [&](const Item& item) { return item.box.hasLines() && item.rect.top - row[0].rect.top > overlapOfFrames; });
+    };
+    auto areOneTable = [](const Items& above, const Items& below) {
+        return std::ranges::any_of(above, [&](const Item& one) {
+            return one.box.hasLines() && std::ranges::any_of(below, [&](const Item& other) {
+                return other.box.hasLines() && std::abs(other.rect.top - one.rect.bottom) < overlapOfFrames
+                    && other.rect.left < one.rect.right && one.rect.left < other.rect.right;
+            });
+        }) && haveGap(above, below);
+    };
+    for (std::size_t i = 0; i + 1 < rows.size();) {
+        Items& above = rows[i];
+        Items& below = rows[i + 1];
+        if (above.size() < mostItems && (isUneven(above) || isUneven(below)) && areOneTable(above, below)) {
+            std::ranges::move(below, std::back_inserter(above));
+            rows.erase(rows.begin() + static_cast<std::ptrdiff_t>(i) + 1);
+            i -= i > 0 ? 1 : 0; // The row above may belong to it, too.
+        } else {
+            ++i;
+        }
+    }
+}
+
 // A stamp may lie on the line to sign on. Then the line goes on below it, and so does the text under the line.
 void moveLinesBelowStamps(Items& items)
 {
@@ -113,7 +162,9 @@ Bands cutIntoRows(Items items)
         if (end < item.rect.bottom && next != tops.end())
             item.rect.bottom = std::clamp(*next, end, item.rect.bottom);
     }
-    return cutIntoBands(std::move(items), &TwipRect::top, &TwipRect::bottom);
+    Bands rows = cutIntoBands(std::move(items), &TwipRect::top, &TwipRect::bottom);
+    joinRowsOfTables(rows);
+    return rows;
 }
 
 namespace {

@@ -209,9 +209,9 @@ protected:
 
     void beginArea(const QPFAreaRecord&, const QPFSectionFormatRecord&) override { m_underlay.isOfThisArea = false; }
 
-    // Counts the lines of a section above a height in it. What only pictures and charts take has none, except where
-    // something is printed over it.
-    std::size_t countLinesAbove(
+    // Returns how much of a section's height above a place in it lines have. What only pictures and charts take has
+    // none, except where something is printed over it.
+    std::int32_t getTextHeight(
         std::int32_t height, const QPFSectionRecord& section, const QPFSectionFormatRecord& format)
     {
         std::int32_t textHeight = height;
@@ -219,7 +219,27 @@ protected:
             if (!format.underlaySection)
                 textHeight -= std::max(std::min(height, picture.bottom) - picture.top, 0);
         }
-        return toLines(textHeight);
+        return textHeight;
+    }
+
+    // Returns in which line each row of the section begins, and the section's end. Rows at equal distances stay so.
+    std::vector<std::size_t> findPlaces(const QPFSectionRecord& section, const QPFSectionFormatRecord& format)
+    {
+        std::vector<std::int32_t> heights; // above them
+        std::vector<std::size_t> places;
+        for (const Line& line : getLines(section))
+            heights.push_back(getTextHeight(line.front()->top, section, format));
+        const std::size_t count = heights.size();
+        heights.push_back(getTextHeight(section.height, section, format));
+        auto getStep = [&](std::size_t i) { return i > 0 && i < count ? heights[i] - heights[i - 1] : 0; };
+        for (std::size_t i = 0; i <= count; ++i) {
+            const std::int32_t step = getStep(i);
+            const bool isEven = step > 0 && (step == getStep(i - 1) || step == getStep(i + 1));
+            const std::size_t before = i > 0 ? toLines(heights[i - 1]) : 0;
+            const std::size_t lines = isEven ? toLines(step) : std::max(toLines(heights[i]), before) - before;
+            places.push_back(lines + (i > 0 ? places.back() : 0));
+        }
+        return places;
     }
 
     void writeSection(
@@ -230,8 +250,9 @@ protected:
         const std::size_t top = under.isOfThisArea || getLevel(area) > under.level ? 0 : lines.size();
         std::size_t end = top;
         bool isBlank = format.suppressIfBlank; // such as an empty subreport
-        for (const Line& line : getLines(section)) {
-            const std::size_t first = std::max(end, top + countLinesAbove(line.front()->top, section, format));
+        const std::vector<std::size_t> places = findPlaces(section, format);
+        for (auto found = places.begin(); const Line& line : getLines(section)) {
+            const std::size_t first = std::max(end, top + *found++);
             for (const QPFObjectRecord* object : line) {
                 const Block block = render(*object);
                 isBlank = isBlank && std::ranges::all_of(block.lines, &std::string::empty);
@@ -243,7 +264,7 @@ protected:
             m_nextUnderlay = m_underlay;
             return;
         }
-        end = std::max(end, top + countLinesAbove(section.height, section, format));
+        end = std::max(end, top + places.back());
         lines.resize(std::max(lines.size(), end));
         if (format.underlaySection) {
             end = top;
@@ -458,7 +479,7 @@ public:
         for (const QPFSectionRecord* section : footer->sections) {
             if (mayBeShown(*section->format))
                 m_bodyLines -= std::min(m_bodyLines,
-                    std::max(countLinesAbove(section->height, *section, *section->format),
+                    std::max(toLines(getTextHeight(section->height, *section, *section->format)),
                         getDesignedLines(*section).size()));
         }
     }

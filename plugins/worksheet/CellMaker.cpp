@@ -28,8 +28,12 @@ std::u16string getFormatCode(const pages::Field& field, Sign sign, std::uint32_t
         return toFormatCode(field.format->date, locale);
     if (field.type == pages::ValueType::time)
         return toFormatCode(field.format->time);
-    return field.type == pages::ValueType::dateTime ? toDateTimeFormatCode(*field.format, locale)
-                                                    : toFormatCode(getNumberFormat(field), sign);
+    if (field.type == pages::ValueType::dateTime)
+        return toDateTimeFormatCode(*field.format, locale);
+    pages::NumberFormat format = getNumberFormat(field);
+    if (field.isInText && format.currencySymbolType == vxCSTFixedSymbol)
+        format.currencySymbolType = vxCSTFloatingSymbol;
+    return toFormatCode(format, sign);
 }
 
 std::u16string getPlainFormatCode(pages::ValueType type)
@@ -193,7 +197,7 @@ bool CellMaker::putMoment(
 
 std::uint16_t CellMaker::findFormat(const pages::Field& field, Sign sign)
 {
-    auto [entry, isNew] = m_formats.try_emplace({field.format.get(), field.type, sign});
+    auto [entry, isNew] = m_formats.try_emplace({field.format.get(), field.type, field.isInText, sign});
     if (isNew) {
         entry->second = m_book.styles.addNumberFormat(
             options.keepsFormats ? getFormatCode(field, sign, options.locale) : getPlainFormatCode(field.type));

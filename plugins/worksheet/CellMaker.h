@@ -56,7 +56,7 @@ private:
     xls::Workbook& m_book;
     std::map<const pages::Font*, std::uint16_t> m_fonts;
     std::map<std::uint16_t, std::shared_ptr<const plat::Font>> m_measures; // of the workbook's fonts, in twips
-    std::map<std::tuple<const pages::FieldFormat*, pages::ValueType, Sign>, std::uint16_t> m_formats;
+    std::map<std::tuple<const pages::FieldFormat*, pages::ValueType, bool, Sign>, std::uint16_t> m_formats;
     std::map<std::pair<const plat::Picture*, pages::Colour>, std::optional<std::size_t>>
         m_pictures; // on their backgrounds
     std::u16string m_text; // the last text that was put together

@@ -11,6 +11,8 @@ namespace worksheet {
 
 namespace {
 
+constexpr Twips visibly = 50; // between edges that get rows of their own
+
 // The cells of one page. The next page uses their memory.
 class PageCells {
 public:
@@ -199,10 +201,11 @@ TwipRect PageCells::getPlace(
     TwipRect rect = reachToLines(object, section);
     if (std::abs(object.shift) < rect.width())
         (object.shift > 0 ? rect.left : rect.right) -= object.shift;
-    if (getBox(object).isVisible())
-        return rect;
-    if (rect.top - section.rect.top <= closeToEdge) // Its row is that of the section.
+    const bool isVisible = getBox(object).isVisible();
+    if (rect.top - section.rect.top <= (isVisible ? visibly : closeToEdge)) // Its row is that of the section.
         rect.top = std::min(rect.top, section.rect.top);
+    if (isVisible)
+        return rect;
     const auto details = m_detailObjects.find(subreport ? subreport->name.view() : u"");
     if (details != m_detailObjects.end())
         rect.left += findLeft(object, section, details->second, subreport ? subreport->rect.left : 0, m_columns)
@@ -317,7 +320,7 @@ std::size_t PageCells::collectGrid(const pages::Object& object, const QPFGridRec
 // rows are even.
 void PageCells::makeRows(Sections sections)
 {
-    constexpr Twips closely = 15, visibly = 50, roughly = 90, veryRoughly = 150;
+    constexpr Twips closely = 15, roughly = 90, veryRoughly = 150;
     for (const pages::Section* section : sections) {
         m_rows.addEdge(section->rect.top, closely);
         m_rows.addEdge(section->rect.bottom, closely);
@@ -585,6 +588,7 @@ void PageCells::addPicture(const pages::Object& object)
     if (const std::size_t column = m_columns.locate(rect.right).index; column >= m_columns.getCount()) {
         const Twips beyond = rect.right - m_columns.getStart(column);
         rect = rect.offsetBy(beyond <= closeToEdge ? -beyond : 0, 0);
+        rect.left = std::max(rect.left, 0); // of one as wide as the sheet
     }
     auto across = [&](Twips x) { return m_columns.locate(std::min(x, m_columns.getStart(xls::maxColumns) - 1)); };
     xls::Position top = m_rows.locate(std::min(rect.top, m_rows.getStart(block.rows.size()) - 1));

@@ -82,6 +82,7 @@ public:
     virtual std::span<const QEColumnInfo> getColumns() const = 0;
     // Whether the types that the database has inferred for the markers suit these values.
     virtual bool suits(std::span<const QEBoundValue> /*parameters*/) const { return true; }
+    virtual bool takesWholeNumber(std::size_t /*parameter*/) const { return false; }
     // Runs the statement and discards the rows of an earlier run. `types` lists the types in which the caller wants the
     // columns; a missing or unknown entry means the declared type.
     virtual QECode execute(std::span<const QEBoundValue> parameters, std::span<const QEType> types = {}) = 0;

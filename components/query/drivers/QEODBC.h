@@ -195,6 +195,7 @@ public:
     QECode prepare();
     std::span<const QEColumnInfo> getColumns() const override { return m_columnInfos; }
     bool suits(std::span<const QEBoundValue>) const override;
+    bool takesWholeNumber(std::size_t parameter) const override;
     QECode execute(std::span<const QEBoundValue>, std::span<const QEType>) override;
     QECode fetch(QEBlock&) override;
     void close() override;

@@ -47,7 +47,7 @@ struct QEODBCStatement::Parameter {
     SQLSMALLINT scale = 0;
 
     void useUtf8(); // for a text
-    void useDigits(); // for a number
+    void useDigits(); // for a number or a date-time
 
 private:
     static SQLSMALLINT typeOfNull(QEType);
@@ -159,12 +159,19 @@ void QEODBCStatement::Parameter::useUtf8()
     }
 }
 
-// PostgreSQL's driver writes 0.1 as 0.10000000000000001, which is another number beside a decimal.
+// PostgreSQL's driver writes 0.1 as 0.10000000000000001, which is another number beside a decimal. To a date-time it
+// adds its type unless the statement is prepared, and the difference to a date is then no number of days.
 void QEODBCStatement::Parameter::useDigits()
 {
     if (const double* number = std::get_if<double>(&value.getContent())) {
         narrowText = QEWriteNumber(*number);
         describe(SQL_C_CHAR, SQL_DOUBLE, narrowText.size(), narrowText.size());
+    } else if (sqlType == SQL_TYPE_TIMESTAMP) {
+        sqlType = SQL_VARCHAR;
+        if (const auto* moment = std::get_if<QEMoment>(&value.getContent())) {
+            narrowText = QEWriteMoment(*moment);
+            describe(SQL_C_CHAR, SQL_VARCHAR, narrowText.size(), narrowText.size());
+        }
     }
 }
 
@@ -184,13 +191,23 @@ bool QEODBCStatement::suits(std::span<const QEBoundValue> parameters) const
             || std::holds_alternative<std::int64_t>(value->getContent());
         const bool isFraction = !isWhole && (real || std::holds_alternative<plat::Decimal>(value->getContent()));
         const bool isMoment = std::holds_alternative<QEMoment>(value->getContent());
-        const bool isSuitable = isMoment ? inferred == QEStorage::moment || inferred == QEStorage::text
+        const bool isInterval = type == SQL_WVARCHAR && size == 24; // as PostgreSQL's driver describes it
+        const bool isSuitable = isMoment ? inferred == QEStorage::moment || (inferred == QEStorage::text && !isInterval)
             : isFraction                 ? inferred != QEStorage::moment && inferred != QEStorage::integer
                                          : inferred != QEStorage::moment || !isWhole;
         if (!isSuitable)
             return false;
     }
     return true;
+}
+
+bool QEODBCStatement::takesWholeNumber(std::size_t parameter) const
+{
+    SQLSMALLINT type = 0, scale = 0, nullable = 0;
+    SQLULEN size = 0;
+    const auto number = static_cast<SQLUSMALLINT>(parameter + 1);
+    return SQL_SUCCEEDED(SQLDescribeParam(m_handle.get(), number, &type, &size, &scale, &nullable))
+        && QEStorageOf(QEODBCColumn({}, type, size, {}).type) == QEStorage::integer;
 }
 
 QECode QEODBCStatement::bindParameters(SQLHSTMT handle)

@@ -127,32 +127,47 @@ static bool canHoldResult(const QESQLExpression& expression, QEColumnInfo column
     return expression.getType() == QEType::unknown || canHold(expression, column);
 }
 
-// Takes the first types of the markers that the database doesn't refuse and that suit the values. In them, each value
-// then gets the type that it should have, unless the database refuses that.
+// Gives each marker in turn the type that its value should have, where the database takes that.
+static QEResult<std::unique_ptr<QEStatement>> prepareInBetterForm(QEDatabase& database, const QEStatementText& text,
+    QEStatementText::Types types, std::unique_ptr<QEStatement> statement)
+{
+    for (std::size_t i = 0; i < types.size(); ++i) {
+        const KTString& wanted =
+            text.lateTypes[i].isEmpty() || !statement->takesWholeNumber(i) ? text.types[i] : text.lateTypes[i];
+        if (wanted.isEmpty() || wanted == types[i])
+            continue;
+        const KTString former = std::exchange(types[i], wanted);
+        auto better = database.prepare(text.writeWith(types));
+        if (better.succeeded() && (*better)->suits(text.values))
+            statement = std::move(*better);
+        else if (better.succeeded() || better.code() == qe::databaseError)
+            types[i] = former;
+        else
+            return better;
+    }
+    return statement;
+}
+
+// Takes the first types of the markers that the database doesn't refuse and that suit the values.
 static QEResult<std::unique_ptr<QEStatement>> prepareInSomeForm(QEDatabase& database, const QEStatementText& text)
 {
     auto isRefused = [&](QEResult<std::unique_ptr<QEStatement>>& statement) {
         return statement.failed() ? statement.code() == qe::databaseError : !(*statement)->suits(text.values);
     };
+    auto improve = [&](const QEStatementText::Types& types, QEResult<std::unique_ptr<QEStatement>> statement) {
+        return statement.failed() ? std::move(statement)
+                                  : prepareInBetterForm(database, text, types, std::move(*statement));
+    };
     QEResult<std::unique_ptr<QEStatement>> first = database.prepare(text.sql);
-    if (text.otherTypes.empty() || !isRefused(first))
+    if (text.otherTypes.empty())
         return first;
+    if (!isRefused(first))
+        return improve(text.types, std::move(first));
     plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
-    for (QEStatementText::Types types : text.otherTypes) {
+    for (const QEStatementText::Types& types : text.otherTypes) {
         auto statement = database.prepare(text.writeWith(types));
-        if (isRefused(statement))
-            continue;
-        for (std::size_t i = 0; i < types.size() && statement.succeeded(); ++i) {
-            if (text.types[i].isEmpty() || text.types[i] == types[i])
-                continue;
-            const KTString former = std::exchange(types[i], text.types[i]);
-            auto better = database.prepare(text.writeWith(types));
-            if (isRefused(better))
-                types[i] = former;
-            else
-                statement = std::move(better);
-        }
-        return statement;
+        if (!isRefused(statement))
+            return improve(types, std::move(statement));
     }
     plat::setErrorInfo(std::move(refusal));
     return first;
@@ -282,14 +297,17 @@ QECode QERun::run(const QERunStep& step)
     auto prepareForReport = [&]() -> QECode {
         TRY(prepare(step));
         const QECode code = checkColumns(step);
-        if (code.succeeded() || step.text.olderSQL.isEmpty())
+        if (code.succeeded() || step.text.olderTypes.empty())
             return code;
         // What a parameter makes a decimal now may have been a whole number when the report was saved.
         plat::Ref<plat::IErrorInfo> refusal = plat::getErrorInfo();
         QERunStep older = step;
-        older.text.sql = step.text.olderSQL;
-        if (prepare(older).succeeded() && checkColumns(older).succeeded())
-            return {};
+        for (const QEStatementText::Types& types : step.text.olderTypes) {
+            older.text.types = types;
+            older.text.sql = older.text.writeWith(types);
+            if (prepare(older).succeeded() && checkColumns(older).succeeded())
+                return {};
+        }
         end(step, false);
         plat::setErrorInfo(std::move(refusal));
         return code;

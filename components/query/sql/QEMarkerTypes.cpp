@@ -27,6 +27,8 @@ public:
     }
 
     KTString getBestType() const;
+    KTString getLateType() const;
+    KTString getOlderType(std::u16string_view signsOfFactors) const;
     KTString getTypeFrom(Source) const;
     KTString getExactType(bool isForWholeNumbers) const;
 
@@ -43,7 +45,8 @@ private:
     bool isTested() const { return isWord(1, "IS"); }
     bool isCount() const;
     bool isCompared() const;
-    bool isFactor() const;
+    bool isInDateFunction() const;
+    bool isFactor(std::u16string_view signs = u"*/") const;
     std::u16string_view getTypeWithoutValue(Source) const;
 
     std::span<const QESQLToken> m_tokens;
@@ -77,12 +80,19 @@ bool Marker::isCompared() const
         || isWord(-1, "BETWEEN") || (isWord(-1, "AND") && isWord(-3, "BETWEEN"));
 }
 
-// Whether a text is a number. One without a value can also stand deeper in a factor: "(100 - {?discount}) / 100".
-bool Marker::isFactor() const
+// "date_trunc('month', ?)", "extract(month from ?)" and "to_char(?, 'YYYY')" also take other types.
+bool Marker::isInDateFunction() const
+{
+    return isWord(-4, "DATE_TRUNC") || isWord(-4, "DATE_PART") || isWord(-4, "EXTRACT") || isWord(-2, "TO_CHAR");
+}
+
+// Whether it must be a decimal there, also deeper in a factor: "(100 - {?discount}) / 100". A text only counts as a
+// number beside the sign.
+bool Marker::isFactor(std::u16string_view signs) const
 {
     std::size_t before = m_place - 1, after = m_place + 1;
-    auto isBesideSign = [&] { return isAnyOf(before, u"*/") || isAnyOf(after, u"*/"); };
-    if (!m_value.isNull())
+    auto isBesideSign = [&] { return isAnyOf(before, signs) || isAnyOf(after, signs); };
+    if (m_storage == QEStorage::text)
         return isBesideSign();
     for (int depth = m_tokens[m_place].depth; !isBesideSign(); --depth) {
         // Next, what stands beside the parentheses around it, or beside the function that they belong to.
@@ -102,7 +112,8 @@ bool Marker::isFactor() const
 // --- Types
 
 // Each number is a decimal: as an integer, 19 / 100 would be 0 while 5.5 / 100 isn't. Beside a column, a value is what
-// the column is: a text, or a number that an index finds.
+// the column is: a text, or a number that an index finds. So is a date-time nearly everywhere, since
+// "coalesce(paid, {?now}) - due" are days only between dates.
 KTString Marker::getBestType() const
 {
     if (m_isInList || isCount() || isCompared())
@@ -111,13 +122,31 @@ KTString Marker::getBestType() const
     case QEStorage::text:
         return isFactor() ? u"NUMERIC" : isTested() ? u"TEXT" : u"";
     case QEStorage::moment:
-        return m_value.type == QEType::date ? u"DATE" : m_value.type == QEType::time ? u"TIME" : u"TIMESTAMP";
+        if (m_value.type != QEType::dateTime)
+            return m_value.type == QEType::date ? u"DATE" : u"TIME";
+        return isTested() || isInDateFunction() ? u"TIMESTAMP" : u"";
     case QEStorage::real:
     case QEStorage::decimal:
         return u"NUMERIC";
     default:
         return m_value.type == QEType::boolean ? u"BOOLEAN" : u"";
     }
+}
+
+// A parameter may become a number once it gets its value.
+KTString Marker::getLateType() const
+{
+    const bool isLate = m_storage == QEStorage::text && m_value.isNull();
+    return isLate && !m_isInList && !isCount() && !isCompared() ? u"NUMERIC" : u"";
+}
+
+// Leaves integers to "coalesce(quantity, {?least})", but neither to "quantity * (1 + {?vat} / 100)" nor to
+// "{?month} < {?until}", which would compare texts.
+KTString Marker::getOlderType(std::u16string_view signsOfFactors) const
+{
+    const KTString best = getBestType();
+    const bool isBesideMarker = isAnyOf(m_place - 1, u"<>=!") || isAnyOf(m_place + 1, u"<>=!") || isWord(1, "BETWEEN");
+    return best != u"NUMERIC" || isBesideMarker || isFactor(signsOfFactors) ? best : KTString();
 }
 
 static std::u16string_view typeNameOf(const QEPlainValue::Content& value)
@@ -147,10 +176,7 @@ static std::u16string_view typeNameOf(const QEPlainValue::Content& value)
 std::u16string_view Marker::getTypeWithoutValue(Source source) const
 {
     const bool isBeforeSign = isAnyOf(m_place + 1, u"+-");
-    // "date_trunc('month', ?)", "extract(month from ?)" and "to_char(?, 'YYYY')" also take other types.
-    const bool isInDateFunction =
-        isWord(-4, "DATE_TRUNC") || isWord(-4, "DATE_PART") || isWord(-4, "EXTRACT") || isWord(-2, "TO_CHAR");
-    if (source == Source::dates && (isInDateFunction || isBeforeSign))
+    if (source == Source::dates && (isInDateFunction() || isBeforeSign))
         return u"DATE";
     const bool isAdded = isAnyOf(m_place - 1, u"+-") || isAnyOf(m_place + 1, u"+");
     return source == Source::numbers || (source >= Source::days && isAdded) ? u"INTEGER" : u"";
@@ -251,13 +277,16 @@ void QEAddMarkerTypes(QEStatementText& text, const QEDialect& dialect)
     if (dialect.hasInexactMarkers) {
         // MariaDB takes "case when ... then ? else 0 end" for an integer, and its driver cuts off the value's decimals.
         text.sql = text.writeWith(getTypes([](const Marker& marker) { return marker.getExactType(true); }));
-        text.olderSQL = text.writeWith(getTypes([](const Marker& marker) { return marker.getExactType(false); }));
+        text.olderTypes = {getTypes([](const Marker& marker) { return marker.getExactType(false); })};
         return;
     }
     auto getTypesFrom = [&](Source source) {
         return getTypes([source](const Marker& marker) { return marker.getTypeFrom(source); });
     };
-    text.olderSQL = std::exchange(text.sql, text.writeWith(text.types = getTypes(&Marker::getBestType)));
+    text.sql = text.writeWith(text.types = getTypes(&Marker::getBestType));
+    text.lateTypes = getTypes(&Marker::getLateType);
+    for (const std::u16string_view signs : {u"*/", u"/"}) // "quantity * {?packs}" may have been a whole number, too.
+        text.olderTypes.push_back(getTypes([signs](const Marker& marker) { return marker.getOlderType(signs); }));
     for (const Source source :
         {Source::database, Source::values, Source::valuesAndTexts, Source::days, Source::dates, Source::numbers})
         text.otherTypes.push_back(getTypesFrom(source));

@@ -12,8 +12,9 @@ struct QEStatementText {
     // Of a command, on a database that infers the types of markers:
     std::vector<KTString> parts; // around the markers
     Types types; // in `sql`
+    Types lateTypes; // of texts without a value, where the database takes them for whole numbers
     std::vector<Types> otherTypes; // tried in turn where it refuses those, or infers some that don't suit the values
-    KTString olderSQL; // in which fewer numbers are decimals, as a saved report may know its columns
+    std::vector<Types> olderTypes; // with ever fewer decimals, as a report may know its columns from before
 
     KTString writeWith(const Types&) const;
 };

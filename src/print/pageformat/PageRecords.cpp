@@ -351,7 +351,12 @@ KTCode PageObjectRecord::storeRawValue(KTRecordArchive& archive) const
 
 KTCode PageObjectRecord::loadRawValue(KTRecordArchive& archive)
 {
-    value.type = findValueType(objectIndex);
+    return loadRawValueAs(findValueType(objectIndex), archive);
+}
+
+KTCode PageObjectRecord::loadRawValueAs(PageValueType type, KTRecordArchive& archive)
+{
+    value.type = type;
     TRY(withStoredNumber(value.type, [&](auto number) {
         KTCode code = archive.load(number);
         value.number = number;
@@ -360,6 +365,21 @@ KTCode PageObjectRecord::loadRawValue(KTRecordArchive& archive)
     if (value.type == PageValueType::dateTime)
         return archive.load(value.seconds);
     return value.type == PageValueType::string ? archive.load(value.text) : success;
+}
+
+KTCode PageObjectRecord::storeOnlyValue(KTRecordArchive& archive) const
+{
+    TRY(archive.store(fieldFormatIndex));
+    TRY(archive.store(static_cast<std::uint8_t>(value.type)));
+    return storeRawValue(archive);
+}
+
+KTCode PageObjectRecord::loadOnlyValue(KTRecordArchive& archive)
+{
+    std::uint8_t type = 0;
+    TRY(archive.load(fieldFormatIndex));
+    TRY(archive.load(type));
+    return loadRawValueAs(static_cast<PageValueType>(type), archive);
 }
 
 // Returns the fields of an object's record: the header, then its own, then the link to a report.
@@ -372,14 +392,11 @@ static constexpr auto withHeader(const KTRecordField (&header)[headerCount], Fie
     return fields;
 }
 
-// The record of an object in a grid ends with its place there.
-template <std::size_t count>
-static constexpr auto withGridPlace(const std::array<KTRecordField, count>& own)
+template <std::size_t count, typename... Fields>
+static constexpr auto endWith(const std::array<KTRecordField, count>& own, Fields... last)
 {
-    std::array<KTRecordField, count + 2> fields {};
-    std::ranges::copy(
-        std::array {compressed<&PageObjectRecord::row>("row"), compressed<&PageObjectRecord::column>("column")},
-        std::ranges::copy(own, fields.begin()).out);
+    std::array<KTRecordField, count + sizeof...(last)> fields {};
+    std::ranges::copy(std::array {last...}, std::ranges::copy(own, fields.begin()).out);
     return fields;
 }
 
@@ -418,12 +435,17 @@ const KTRecordLayout* PageObjectRecord::findLayout(PageRecordType type)
         return withHeader(header, firstLine, compressed<&Object::lastLine>("lastLine"), place..., toolTip, hyperlink,
             firstLineTop, stored<&Object::linesFlags>("linesFlags"), value);
     };
+    // Readers that don't know the value of a text skip the end of its record.
+    constexpr auto onlyValue =
+        onlyIf<&Object::isOnlyValue>(byHand<&Object::storeOnlyValue, &Object::loadOnlyValue>("onlyValue"));
+    constexpr auto wholeRow = compressed<&Object::row>("row");
+    constexpr auto wholeColumn = compressed<&Object::column>("column");
     constexpr auto row = shortNumber<&Object::row>("row");
     constexpr auto column = shortNumber<&Object::column>("column");
     static constexpr auto ofValue = makeValueFields();
-    static constexpr auto ofLines = makeLinesFields();
-    static constexpr auto ofGridValue = withGridPlace(makeValueFields(row, column));
-    static constexpr auto ofGridLines = withGridPlace(makeLinesFields(row, column));
+    static constexpr auto ofLines = endWith(makeLinesFields(), onlyValue);
+    static constexpr auto ofGridValue = endWith(makeValueFields(row, column), wholeRow, wholeColumn);
+    static constexpr auto ofGridLines = endWith(makeLinesFields(row, column), wholeRow, wholeColumn);
     static constexpr auto ofGrid = withHeader(header, toolTip, hyperlink, position, size);
     static constexpr auto ofGraphic = withHeader(header, toolTip, hyperlink);
     static constexpr auto ofBlobField = withHeader(header, picture, toolTip, hyperlink);

@@ -216,7 +216,10 @@ struct PageObjectRecord {
         withValue = 0x08,
         mayNotBeClipped = 0x10,
     };
-    enum LinesFlag : std::uint8_t { linesWithValue = 0x01 };
+    enum LinesFlag : std::uint8_t {
+        linesWithValue = 0x01,
+        linesAreValue = 0x02, // of a text that shows only a field: a number, date, time or Boolean
+    };
     // Each of these is followed by the longest text that any value of the field may have in its place.
     enum NumberPart { fixedLeading = 0, floatingLeading = 2, floatingTrailing = 4, fixedTrailing = 6 };
     static constexpr std::int16_t noPicture = INT16_MAX;
@@ -267,8 +270,12 @@ private:
     bool hasText() const { return flags & isVisible; }
     bool hasNumberParts() const { return valueFlags & withNumberParts; }
     bool hasValue() const { return (valueFlags & withValue) || (linesFlags & linesWithValue); }
+    bool isOnlyValue() const { return linesFlags & linesAreValue; }
     KTCode storeNumberParts(KTRecordArchive&) const;
     KTCode loadNumberParts(KTRecordArchive&);
     KTCode storeRawValue(KTRecordArchive&) const;
     KTCode loadRawValue(KTRecordArchive&);
+    KTCode loadRawValueAs(PageValueType, KTRecordArchive&);
+    KTCode storeOnlyValue(KTRecordArchive&) const;
+    KTCode loadOnlyValue(KTRecordArchive&);
 };

@@ -366,6 +366,9 @@ TEST_F(Sources, aNewParameterOfACommandGetsItsTypeLater)
             u"and extract(year from {?p}) = 2024 and to_char({?p}, 'DD') = '13' and id = 10",
             "1.50", VariantDate {45304}, vxDateField},
         {server, u"select n / 2.0 x from generate_series({?p}, {?p}) n", "9.50"},
+        {server, u"with t as (select {?p} n) select 200 * (1 + n / 100) x from t", "238.00"},
+        {server, u"select 200 * (1 + n / 100) x from (select {?p} n) t where make_date(2024, 1, {?p}) is not null",
+            "238.00"},
         {file, u"select id * (100 - {?p}) / 100 x from orders where id = 10", "8.10"},
         {file, u"select sum(id) / 2.0 x from orders group by id order by id limit {?p}", "5.00 5.50 6.00"},
         {file, u"select {?p} x from orders where id = 10", "007", u"007", vxStringField},
@@ -1108,6 +1111,47 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
             EXPECT_EQ(shown.substr(0, shown.find(".00")), expected);
         }
     }
+}
+
+// The first run reads by a cursor, and the next ones don't.
+TEST_F(Sources, aDateTimeBesideADateIsOne)
+{
+    runOn(getServerShop(),
+        {"drop table if exists bills", "create table bills (id int, due date)",
+            "insert into bills values (1, '2024-01-31'), (2, '2024-01-05')"});
+    const struct {
+        const char16_t* sql;
+        const char* expected;
+    } cases[] = {
+        {u"select id x from bills where {?AsOf} - due > {?Days}", "2"},
+        {u"select least({?AsOf}, due + 60) - due x from bills where id = 2", "26"},
+        {u"select id x from bills where {?AsOf} is null or due >= {?AsOf}", "1"},
+        {u"select to_char({?AsOf} + interval '1 month', 'DD.MM.YYYY HH24') x", "29.02.2024 12"},
+        {u"select to_char({?AsOf}, 'DD.MM.: ') || id x from bills where {?AsOf} - due > {?Days}", "31.01.: 2"},
+    };
+    for (const auto& [sql, expected] : cases) {
+        SCOPED_TRACE(KTString(sql).toUtf8());
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"AsOf", +vxDateTimeField)(u"SetCurrentValue", VariantDate {45322.5});
+        report(u"ParameterFields")(u"Add", u"Days", +vxNumberField)(u"SetCurrentValue", 14.0);
+        showCommand(getServerShop(), sql);
+        for (int run = 0; run < 3; ++run) {
+            report(u"DiscardSavedData");
+            EXPECT_EQ(print(), expected);
+        }
+    }
+}
+
+TEST_F(Sources, aNumberThatComesLaterIsADecimalInAllColumns)
+{
+    runOn(getServerShop(),
+        {"drop table if exists stock", "create table stock (sold int)", "insert into stock values (130)"});
+    database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(),
+        u"select sold * (1 + {?Vat} / 100) x, coalesce(sold, {?Least}) y from stock");
+    show({u"{ado.x}", u"{ado.y}"});
+    report(u"ParameterFields")[1](u"SetCurrentValue", 19.0, +vxNumberField);
+    report(u"ParameterFields")[2](u"SetCurrentValue", 5.0, +vxNumberField);
+    EXPECT_EQ(print(), "154.70 130.00");
 }
 
 TEST_F(Sources, numbersAreComparedBesideAFunctionOfWholeNumbers)

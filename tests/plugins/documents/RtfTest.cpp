@@ -405,6 +405,26 @@ TEST_F(Rtf, aColouredSectionWithoutObjectsIsAStrip)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[0-9]+.sl-90 "));
 }
 
+// Some word processors draw tables in cells a little further right.
+TEST_F(Rtf, allRowsOfTablesSideBySideAreDrawnInTheSameWay)
+{
+    std::vector<Late> right;
+    for (std::int32_t row = 0; row < 5; ++row) {
+        putFrame(addText(u"GF2", u"x", {0, row * 440, 2000, row * 440 + 440}));
+        putFrame(right.emplace_back(addText(u"GF2", u"y", {6000, row * 440, 8000, row * 440 + 440})));
+    }
+    std::set<std::size_t> tables;
+    for (const std::int32_t higher : {0, 2}) {
+        for (std::int32_t row = 0; row < 4; ++row) {
+            right[row].put(u"Top", row * 440 + (row > higher ? 200 : 0));
+            right[row].put(u"Height", row == higher ? 640 : 440);
+        }
+        right[4].put(u"Top", 1960);
+        tables.insert(countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "\\row\n"));
+    }
+    EXPECT_EQ(tables.size(), 1U);
+}
+
 TEST_F(Rtf, aTableIsWholeWhereThePhotoBesideItEnds)
 {
     for (std::int32_t row = 0; row < 6; ++row)

@@ -227,6 +227,14 @@ TEST_F(Formats, textKeepsNeighboursApartAndFillsPages)
     EXPECT_EQ(std::ranges::count(pages, '\n'), 60);
 }
 
+TEST_F(Formats, rowsOfATableAreEquallyFarApartInText)
+{
+    for (std::int32_t row = 0; row < 5; ++row)
+        placeText(u"RF", u"-").put(u"Top", 100 + 400 * row);
+    placeText(u"RF", u"end").put(u"Top", 2500);
+    EXPECT_THAT(exportAs(vxEFTText), HasSubstr("\n-\n\n-\n\n-\n\n-\n\n-\n\n\nend\n"));
+}
+
 TEST_F(Formats, aSectionThatNeedNotBeKeptFillsThePageOfText)
 {
     const Late footer = section(u"RF");

@@ -69,6 +69,31 @@ TEST_F(Worksheet, cellsHaveTheFormatsOfTheirRecord)
     EXPECT_EQ(read(vxEFTExcelDataOnly, look), formatted);
 }
 
+// Frames of tables need the indents of texts.
+TEST_F(Worksheet, aTextThatShowsOnlyAValueIsThatValue)
+{
+    const auto addText = [&](const char16_t* words, std::int32_t left, const char16_t* field) {
+        const Late elements = placeText(u"D", words, left)(u"FieldElements");
+        elements(u"Add", 0, field);
+        return elements[1];
+    };
+    addText(u"", 5000, u"{items.price}");
+    addText(u"", 6500, u"{items.day}");
+    addText(u" each", 8000, u"{items.price}");
+    for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcelDataOnly})
+        EXPECT_EQ(read(type, "row(0).split('|', 3)[3]"), "|1234.5|2024-01-31|'1,234.50 each'") << type;
+    // A text has its currency symbol beside the number.
+    price.put(u"UseSystemDefaults", false);
+    for (const Late& field : {price, addText(u"", 9500, u"{items.price}")}) {
+        field.put(u"CurrencySymbolType", +vxCSTFixedSymbol);
+        field.put(u"CurrencySymbol", u"$");
+    }
+    const std::string codes =
+        "[code for code in (book.format_map[book.xf_list[cell.xf_index].format_key].format_str[:4] for cell in cells())"
+        " if '$' in code][:2]";
+    EXPECT_EQ(read(vxEFTExcel97, codes), R"(['"$"*', '"$"#'])");
+}
+
 // Without the format, LibreOffice shows them as 1 and 0.
 TEST_F(Worksheet, booleansAreValuesWithAFormat)
 {
@@ -356,7 +381,9 @@ TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
     logo.put(u"Height", 500);
     const std::string endsInLast = "sheet.ncols - 1 == end_of_picture()[0], 900 < end_of_picture()[1] < 1020, "
                                    "round(start(sheet.ncols) / 10)";
-    for (const std::int32_t width : {1320, 1380}) { // The latter ends so close to the column that it has none itself.
+    // The second ends so close to the column that it has none itself. The third is wider than the sheet.
+    for (const auto& [left, width] : {std::pair {3000, 1320}, {3000, 1380}, {0, 4360}}) {
+        logo.put(u"Left", left);
         logo.put(u"Width", width);
         for (const bool isConstant : {true, false}) {
             options.put(u"ExcelUseConstantColumnWidth", isConstant);

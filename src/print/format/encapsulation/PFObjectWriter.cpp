@@ -281,6 +281,12 @@ KTCode ObjectWriter::storeText(const PFFormattedTextObject& text)
         && !text.continuedFromPreviousPage && info.insets == TwipRect()
         && info.rect.width() == info.reportObject.getWidth()
         && static_cast<const RDTextObject&>(info.reportObject).getMaxNumberOfLines() == 0;
+    const PFOnlyValue& value = text.getOnlyValue();
+    if (value.bytes && !m_isInGrid && m_archive.properties.includesTypedFormats) {
+        m_record.fieldFormatIndex = m_archive.getIndex(*value.format);
+        m_record.value = toPageValue(value.type, value.bytes);
+        m_record.linesFlags = Record::linesAreValue;
+    }
     if (!showsDesignedLines)
         return storeWithLines(text, text.getFirstLine() + 1);
     m_record.lastLine = toLineNumber(text.getLineCount());

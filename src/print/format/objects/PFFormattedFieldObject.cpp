@@ -84,11 +84,15 @@ KTResult<const void*> PFFormattedFieldObject::fetchValue(
     if (!value || isSuppressedZero(info.valueType, value, *look.fieldFormat))
         return nullptr;
     m_isWhiteSpace = isTextType(info.valueType) && isWhiteSpace(value, *look.fontColour->font);
-    if (request.includesFieldValues) {
-        const std::size_t length = getValueLength(info.valueType, value);
-        m_value = std::memcpy(request.memory.allocate(length + 1, alignof(double)), value, length);
-    }
+    if (request.includesFieldValues)
+        m_value = copyValue(info.valueType, value, request.memory);
     return value;
+}
+
+const void* copyValue(RDValueType type, const void* value, std::pmr::memory_resource& memory)
+{
+    const std::size_t length = getValueLength(type, value);
+    return std::memcpy(memory.allocate(length + 1, alignof(double)), value, length);
 }
 
 // A setting can keep viewers out of the innermost groups when these would show no details.

@@ -72,6 +72,8 @@ void layOutFieldText(
 // Returns a field's value for the current record, or null if there is none or it must not be shown.
 KTResult<const void*> getShownValue(DSDataContext&, const DSBoundField&, PFReportObjectInfo::ValueRule);
 
+const void* copyValue(RDValueType, const void* value, std::pmr::memory_resource&);
+
 // Interprets HTML or RTF into the content, which must be empty. Returns false for plain text and for broken markup.
 bool interpretMarkup(
     RDTextContent&, std::u16string_view text, VXTextFormat, RDReportDefinition&, LogicalFont* baseFont);

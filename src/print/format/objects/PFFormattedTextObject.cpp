@@ -158,6 +158,8 @@ private:
         }
         const KTString text = cutToLines(
             isTextType(type) ? KTString(textOfValue(bytes)) : formatted.getText(), format->string.maxNumberOfLines);
+        if (m_place.onlyValue && !isTextType(type) && !text.isEmpty())
+            *m_place.onlyValue = {type, bytes, format};
         takeLayout(format->string);
 
         const bool isTagged = rule == PFReportObjectInfo::ValueRule::horizontalPageNumber;
@@ -247,8 +249,14 @@ KTResult<std::shared_ptr<const RDScriptTextLayout>> PFFormattedTextObject::build
         layout->format(text.getContent(), getLineWidth());
     } else {
         std::vector<RDTextObject::Range> values;
-        const PFTextPlace place {&getLook(), request.shownValues, canGrow() ? nullptr : &values};
+        auto hasCharacters = [](const RDParagraphElement* element) { return element->getCharCount() > 0; };
+        const bool hasOnlyValue =
+            request.includesFieldValues && std::ranges::count_if(text.getContent().getElements(), hasCharacters) == 1;
+        const PFTextPlace place {
+            &getLook(), request.shownValues, canGrow() ? nullptr : &values, hasOnlyValue ? &m_onlyValue : nullptr};
         auto content = TRY(buildTextContent(text, request.context, place, request.labelText));
+        if (m_onlyValue.bytes)
+            m_onlyValue.bytes = copyValue(m_onlyValue.type, m_onlyValue.bytes, request.memory);
         if (isRepeatedText(text, *content, request.shownValues))
             return nullptr;
         layout->format(*content, getLineWidth());
