@@ -56,6 +56,18 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
                        && other.rect.left < item.rect.right && item.rect.left < other.rect.right;
                });
     };
+    // What only something at its side holds down stands beside that. In a row below, it would stand lower.
+    auto standsBeside = [&](const Item& item) {
+        constexpr Twips seen = 30;
+        if (start != &TwipRect::top || !item.object || reach - item.rect.top <= seen)
+            return false;
+        Twips above = 0;
+        for (const Item& other : bands.back() | std::views::take(mostNeighbours)) {
+            if (other.rect.left < item.rect.right && item.rect.left < other.rect.right)
+                above = std::max(above, other.rect.bottom);
+        }
+        return above > 0 && std::max(above, item.rect.top) < reach - seen;
+    };
     for (Item& item : items) {
         const bool isFrame = item.object && item.box.hasLines();
         const Twips overlap = isFrame && endsWithFrame ? overlapOfFrames : overlapOfNeighbours;
@@ -63,7 +75,8 @@ Bands cutIntoBands(Items items, Twips TwipRect::*start, Twips TwipRect::*end)
             bands.back().push_back(std::move(item));
             continue;
         }
-        if (bands.empty() || !bands.back()[0].object || (item.rect.*start >= reach - overlap && !goesOnBelow(item))) {
+        if (bands.empty() || !bands.back()[0].object
+            || (item.rect.*start >= reach - overlap && !goesOnBelow(item) && !standsBeside(item))) {
             bands.emplace_back();
             reach = item.rect.*end;
         } else if (!item.object

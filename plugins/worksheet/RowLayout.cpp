@@ -230,9 +230,9 @@ Twips RowLayout::getNeededHeight(const xls::Cell& cell, std::size_t column, cons
     const bool isHigh = std::ranges::any_of(object.text.paragraphs, pages::hasHighLetters);
     const Twips lineHeight = isHigh ? 300 : 255, mostLines = xls::maxRowHeight / lineHeight;
     const auto* text = std::get_if<std::u16string_view>(&cell.value);
-    return text && cell.style.overflow == xls::Style::Overflow::wraps
-        ? std::min(m_cells.countPlainLines(*text, getColumnWidth(column)), mostLines) * lineHeight
-        : 0;
+    if (text && cell.style.overflow == xls::Style::Overflow::wraps)
+        return std::min(m_cells.countPlainLines(*text, getColumnWidth(column)), mostLines) * lineHeight;
+    return text && isHigh ? lineHeight : 0;
 }
 
 Twips RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object& object)

@@ -425,6 +425,15 @@ TEST_F(Rtf, allRowsOfTablesSideBySideAreDrawnInTheSameWay)
     EXPECT_EQ(tables.size(), 1U);
 }
 
+TEST_F(Rtf, aTextStandsDirectlyUnderTheOneAboveItWhateverIsBesideThem)
+{
+    addText(u"GF2", u"Steps\nof\nthe recipe", {3000, 0, 6000, 640});
+    for (std::int32_t row = 0; row < 3; ++row)
+        addText(u"GF2", u"egg", {0, row * 280, 2000, row * 280 + 240});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("egg}.par\n[^\n]*sb50[^\n]*egg}.par\n[^\n]*sb50[^\n]*egg}.cell"));
+}
+
 TEST_F(Rtf, aTableIsWholeWhereThePhotoBesideItEnds)
 {
     for (std::int32_t row = 0; row < 6; ++row)
