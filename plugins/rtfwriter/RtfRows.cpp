@@ -306,11 +306,14 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
         return rect.offsetBy(-overlap, -overlap).unionWith(rect.offsetBy(overlap, overlap));
     };
     for (const pages::Box& box : boxes) {
-        // The frame of what begins with its section lies a little above that. A subreport may reach beyond the page.
-        const TwipRect allowed = box.hasLines() ? widen(area) : area;
+        // The frame of what begins with its section lies a little above that, and a strip may be a hair wider than the
+        // page. A subreport may reach further beyond it.
+        const TwipRect allowed = widen(area);
         TwipRect place = box.isVisible() ? box.rect : box.rect.intersectionWith(area);
         if (place.isEmpty() || place.unionWith(allowed) != allowed)
             continue;
+        if (!box.hasLines())
+            place = place.intersectionWith(area);
         const TwipRect outer = widen(place);
         const TwipRect inner = place.offsetBy(-overlap, -overlap).intersectionWith(place.offsetBy(overlap, overlap));
         auto liesOutside = [&](const Item& item) { return getSeenPlace(item).unionWith(outer) != outer; };

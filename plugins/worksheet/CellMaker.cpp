@@ -16,6 +16,7 @@ using Overflow = xls::Style::Overflow;
 constexpr Twips besideText = 80; // the inner margins of a cell
 constexpr Twips reserve = 32; // a part of a text's width, for programs that measure a little wider
 constexpr std::uint16_t plainFont = 0; // of cells without formats
+constexpr char16_t rightToLeftMark = 0x200F;
 
 const pages::NumberFormat& getNumberFormat(const pages::Field& field)
 {
@@ -123,11 +124,17 @@ xls::Cell CellMaker::makeCell(const pages::Object& object)
     xls::Cell cell;
     const std::u16string_view shown = getShownText(object);
     if (object.field && putValue(cell, *object.field, shown))
-        cell.style.overflow = Overflow::shrinks; // a number that doesn't fit would show as ###
+        // What doesn't fit would show as ###. Without a format, a number is only rounded.
+        cell.style.overflow =
+            options.keepsFormats || cell.style.numberFormat != 0 ? Overflow::shrinks : Overflow::spills;
     else if (!shown.empty())
         cell.value = shown.data() == m_text.data() ? m_texts.emplace_back(shown) : shown;
     if (options.keepsFormats)
         putLook(cell, object);
+    // Some programs put a sign that such a text begins with, as a box to tick, at its end.
+    if (const auto* text = std::get_if<std::u16string_view>(&cell.value); text && cell.style.isRightToLeft
+        && !object.field && plat::isRightToLeft(*text) && !plat::isRightToLeft(text->substr(0, 1)))
+        cell.value = m_texts.emplace_back(rightToLeftMark + std::u16string(*text));
     else if (shown.find(u'\n') != shown.npos)
         cell.style.overflow = Overflow::wraps; // or programs would show only one of its lines
     return cell;
@@ -176,7 +183,7 @@ void CellMaker::putNumber(xls::Cell& cell, double number, const pages::Field& fi
         const bool isBelowZero = number < 0 && roundTo(number, format.decimalPlaces) < 0;
         cell.style.numberFormat = findFormat(field, isBelowZero || number >= 0 ? Sign::shown : Sign::omitted);
     }
-    cell.value = number;
+    cell.value = NormalizeNumber(number); // or 5.9449999999999985 would show as 5.94, unlike on the page
 }
 
 bool CellMaker::putMoment(

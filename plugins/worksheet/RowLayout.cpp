@@ -1,4 +1,4 @@
-// The tabular and the data-only form, in which every object is one cell and nothing is merged.
+// The tabular and the data-only form, in which every object is one cell. Nothing is merged but notes beside the data.
 
 #include "platform/pictures/Picture.h"
 #include "plugins/common/ColumnName.h"
@@ -29,8 +29,9 @@ private:
     void addSection(const pages::Section&, const pages::Object* subreport);
     void addGrid(const pages::Section&, const pages::Object* subreport, const pages::Object& firstPiece);
     void putGridCell(xls::Block&, std::size_t row, std::size_t column, const GridTable::Place&);
-    Twips getNeededHeight(const xls::Cell&, std::size_t column, const pages::Object&);
-    Twips raiseRow(xls::Row&, std::size_t column, const pages::Object&);
+    Twips getNeededHeight(const xls::Cell&, Twips width, const pages::Object&);
+    Twips raiseRow(xls::Row&, const xls::Cell&, Twips width, const pages::Object&);
+    std::size_t findEndOfNote(const pages::Object&, std::size_t column, std::span<const std::size_t> taken) const;
     bool reachesOverPaper(std::u16string_view text, std::size_t column);
     bool continueText(const pages::Object&, const pages::Object* subreport);
     void addEmptyRows(Twips gap);
@@ -61,7 +62,7 @@ private:
     std::vector<xls::PlacedPicture> m_picturesBelow; // of a section that underlays, until the next row
     struct CutText {
         xls::OpenText text;
-        std::size_t column = 0;
+        Twips width = 0; // of its cell
         Twips height = 0; // of its parts together
     };
     std::map<FullName, CutText> m_cutTexts; // by page breaks
@@ -211,7 +212,7 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
         cells[column] = m_cells.makeCell(*place.object);
         const Twips needed = m_cells.getNeededWidth(cells[column], *place.object);
         widenColumns(column, column, std::max(place.object->rect.width(), needed));
-        raiseRow(block.rows[row], column, *place.object);
+        raiseRow(block.rows[row], cells[column], getColumnWidth(column), *place.object);
     }
     if (!m_wanted.keepsFormats)
         return;
@@ -221,27 +222,41 @@ void RowLayout::putGridCell(xls::Block& block, std::size_t row, std::size_t colu
 }
 
 // Returns 0 for a cell of one line. Without a height of its own, a row has room for that.
-Twips RowLayout::getNeededHeight(const xls::Cell& cell, std::size_t column, const pages::Object& object)
+Twips RowLayout::getNeededHeight(const xls::Cell& cell, Twips width, const pages::Object& object)
 {
     if (m_wanted.keepsFormats) {
-        const Twips needed = m_cells.getNeededHeight(cell, object, getColumnWidth(column));
+        const Twips needed = m_cells.getNeededHeight(cell, object, width);
         return needed > usualRowHeight ? needed : 0;
     }
     const bool isHigh = std::ranges::any_of(object.text.paragraphs, pages::hasHighLetters);
     const Twips lineHeight = isHigh ? 300 : 255, mostLines = xls::maxRowHeight / lineHeight;
     const auto* text = std::get_if<std::u16string_view>(&cell.value);
     if (text && cell.style.overflow == xls::Style::Overflow::wraps)
-        return std::min(m_cells.countPlainLines(*text, getColumnWidth(column)), mostLines) * lineHeight;
+        return std::min(m_cells.countPlainLines(*text, width), mostLines) * lineHeight;
     return text && isHigh ? lineHeight : 0;
 }
 
-Twips RowLayout::raiseRow(xls::Row& row, std::size_t column, const pages::Object& object)
+Twips RowLayout::raiseRow(xls::Row& row, const xls::Cell& cell, Twips width, const pages::Object& object)
 {
-    const Twips needed = getNeededHeight(row.cells[column], column, object);
+    const Twips needed = getNeededHeight(cell, width, object);
     row.height = std::clamp(needed, row.height, xls::maxRowHeight);
     if (needed > 0 && !m_wanted.keepsFormats)
         row.hasEstimatedHeight = true;
     return needed;
+}
+
+// Returns the last column of a text that isn't part of the table, such as the terms below an invoice. It lies over
+// those columns, and so tears none of them apart.
+std::size_t RowLayout::findEndOfNote(
+    const pages::Object& note, std::size_t column, std::span<const std::size_t> taken) const
+{
+    const std::size_t count =
+        m_wanted.keepsPositions ? xls::maxColumns : std::max(m_columnObjects.size(), m_columns.getCount());
+    std::size_t last = column;
+    for (Twips width = getColumnWidth(column);
+         width < note.rect.width() && last + 1 < count && std::ranges::find(taken, last + 1) == taken.end();)
+        width += getColumnWidth(++last);
+    return last;
 }
 
 // Some programs shrink the whole sheet until such a line fits.
@@ -260,7 +275,7 @@ bool RowLayout::continueText(const pages::Object& object, const pages::Object* s
     const auto cut = m_cutTexts.find(getFullName(subreport, object));
     if (cut == m_cutTexts.end())
         return false;
-    auto& [open, column, height] = cut->second;
+    auto& [open, width, height] = cut->second;
     std::u16string& text = *open.text;
     xls::Cell cell = m_cells.makeCell(object);
     cell.style.overflow = xls::Style::Overflow::wraps;
@@ -269,7 +284,7 @@ bool RowLayout::continueText(const pages::Object& object, const pages::Object* s
             text += u'\n';
         text += *rest;
     }
-    height = pages::limit(std::int64_t {height} + getNeededHeight(cell, column, object));
+    height = pages::limit(std::int64_t {height} + getNeededHeight(cell, width, object));
     m_book.raiseRow(open, height);
     if (!object.continues)
         m_cutTexts.erase(cut);
@@ -302,19 +317,30 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.
         const bool decides = isValue(*object) || (object->field && m_columnObjects.empty())
             || m_columnsByName.contains(object->name.view());
-        if (decides || cells[column].style.overflow == xls::Style::Overflow::wraps) {
+        const bool wraps = cells[column].style.overflow == xls::Style::Overflow::wraps;
+        const bool isInTable = section.kind == pages::Section::Kind::detail && objects.size() > 1;
+        const bool isNote = wraps && !decides && !m_wanted.keepsFormats && !isInTable;
+        const std::size_t last = isNote ? findEndOfNote(*object, column, columns) : column;
+        if (last > column) {
+            block.mergedRanges.push_back({0, 0, column, last});
+            cells.resize(std::max(cells.size(), last + 1));
+            widenColumns(column, last, object->rect.width() / 2); // of a narrow table
+        } else if (decides || wraps) {
             widenColumns(column, column,
                 std::max(m_cells.getNeededWidth(cells[column], *object),
                     decides || !m_wanted.keepsFormats ? object->rect.width() : 0));
         }
+        Twips width = 0;
+        for (std::size_t each = column; each <= last; ++each)
+            width += getColumnWidth(each);
         if (column < m_columnObjects.size() && m_columnObjects[column]->name == object->name.view())
             m_cells.indent(
                 cells[column], *object, section.rect.left + m_columnObjects[column]->left, getColumnWidth(column));
-        const Twips height = raiseRow(block.rows[0], column, *object);
+        const Twips height = raiseRow(block.rows[0], cells[column], width, *object);
         if (text && object->continues) {
             const xls::OpenText open = m_book.addOpenText(std::u16string(*text));
             cells[column].value = open;
-            m_cutTexts[getFullName(subreport, *object)] = {open, column, height};
+            m_cutTexts[getFullName(subreport, *object)] = {open, width, height};
         }
         addPicture(block, *object, column, object == objects.back(), section.underlays);
     }

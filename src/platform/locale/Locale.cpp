@@ -239,6 +239,8 @@ static constexpr ItemText ownTexts[] = {
     {"ko", LocaleItem::shortDate, u"yyyy-MM-dd"},
     {"nl-NL", LocaleItem::shortDate, u"d-M-yyyy"},
     {"pl", LocaleItem::shortDate, u"dd.MM.yyyy"},
+    {"sq", LocaleItem::currencyDigits, u"2"}, // which cash there no longer has, but invoices do
+    {"sr", LocaleItem::currencyDigits, u"2"},
     {"sv", LocaleItem::longDate, u"'den 'd MMMM yyyy"},
     {"th", LocaleItem::longDate, u"d MMMM yyyy"},
     {"ur", LocaleItem::listSeparator, u";"},

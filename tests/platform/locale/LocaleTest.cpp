@@ -46,6 +46,7 @@ TEST(Locale, itemsOfManyCountries)
         {1081, LocaleItem::grouping, u"3;2;0"},
         {1041, LocaleItem::longDate, u"yyyy'年'M'月'd'日'"},
         {1041, LocaleItem::currencyDigits, u"0"},
+        {10266, LocaleItem::currencyDigits, u"2"},
         {1026, LocaleItem::longDate, u"dddd, d MMMM yyyy 'г'."},
         {1054, LocaleItem::calendar, u"7"},
         {9, LocaleItem::currencySymbol, u"$"}, // a language alone stands for its main country

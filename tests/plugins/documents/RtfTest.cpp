@@ -398,6 +398,15 @@ TEST_F(Rtf, aColouredStripWithALogoIsAsHighAsOnThePage)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[0-9]+.sl-1[0-9][0-9] "));
 }
 
+TEST_F(Rtf, aStripMayBeAHairWiderThanThePage)
+{
+    const Late strip = section(u"GF2")(u"AddBoxObject", 0, 0, section(u"GF2")(u"Width").number() + 2, 700);
+    strip.put(u"FillColor", 0xF0E0D0);
+    strip.put(u"LineStyle", std::int32_t {vxLSNoLine});
+    addText(u"GF2", u"Title", {200, 200, 3000, 500});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clcbpat[0-9]+[^\n]*\n[^\n]*Title"));
+}
+
 TEST_F(Rtf, aColouredSectionWithoutObjectsIsAStrip)
 {
     section(u"GF2").put(u"Height", 90);

@@ -372,6 +372,30 @@ TEST_F(Worksheet, namesInMergedCellsAreWhole)
     }
 }
 
+TEST_F(Worksheet, aNoteBelowTheDataTearsNoColumnsApart)
+{
+    const std::string widths = read(vxEFTExcelDataOnly, "widths()");
+    placeText(u"RF", u"Goods remain ours\nuntil they are paid for.").put(u"Width", 9000);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "widths()[:3]"), widths);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "sheet.merged_cells[0][2:]"), "(0, 7)");
+}
+
+TEST_F(Worksheet, numbersAreWrittenAsTheyAreRounded)
+{
+    report(u"FormulaFields")(u"Add", u"sum", u"7.25 * 0.82"); // which is 5.9449999999999994
+    place(u"D", u"{@sum}", 5000);
+    for (VXExportFormatType type : {vxEFTExcel97, vxEFTExcelDataOnly})
+        EXPECT_EQ(read(type, "cells()[-1].value"), "5.945") << type;
+    // Without a format, it needn't shrink.
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "style(5.945).alignment.shrink_to_fit"), "0");
+}
+
+TEST_F(Worksheet, aBoxToTickStandsBeforeItsHebrewText)
+{
+    placeText(u"RF", u"\u2610 \u05D0\u05D1\u05D2");
+    EXPECT_EQ(read(vxEFTExcel97, "ascii(cells()[-1].value)"), R"('\u200f\u2610 \u05d0\u05d1\u05d2')");
+}
+
 // Some programs print a further column for a picture that touches it, and shrink the sheet for that.
 TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
 {
