@@ -109,8 +109,8 @@ static std::pair<TokenKind, std::size_t> readToken(std::u16string_view text, con
     if ((hasEscapes || first == u'N' || first == u'n') && text.substr(1).starts_with(u'\''))
         return {
             TokenKind::literal, 1 + lengthOfQuoted(text.substr(1), u'\'', hasEscapes || dialect.hasBackslashEscapes)};
-    // Square brackets around a parameter or a text belong to an array.
-    const std::size_t bracketed = first == u'[' ? lengthOfQuoted(text, u']') : 0;
+    // Square brackets around a parameter or a text belong to an array, and on PostgreSQL all do.
+    const std::size_t bracketed = first == u'[' && !dialect.hasDollarTexts ? lengthOfQuoted(text, u']') : 0;
     if (bracketed > 0 && text.substr(0, bracketed).find_first_of(u"{'") == text.npos)
         return {TokenKind::quotedName, bracketed};
     if (first == u'"' || first == u'`')

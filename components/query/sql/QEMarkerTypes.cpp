@@ -45,6 +45,7 @@ private:
     bool isTested() const { return isWord(1, "IS"); }
     bool isCount() const;
     bool isCompared() const;
+    bool isComparedWithText() const;
     bool isInDateFunction() const;
     bool isFactor(std::u16string_view signs = u"*/") const;
     std::u16string_view getTypeWithoutValue(Source) const;
@@ -66,7 +67,8 @@ bool Marker::isCount() const
     return isWord(-1, "LIMIT") || isWord(-1, "OFFSET") || isWord(-3, "LIMIT") || isWord(-2, "FETCH");
 }
 
-// With something that has a type. PostgreSQL takes two markers for texts, and "7" for more than "13".
+// With something that has a type. PostgreSQL takes two markers for texts, and "7" for more than "13". So it does with a
+// marker and a text in quotes.
 bool Marker::isCompared() const
 {
     std::size_t before = m_place - 1, after = m_place + 1;
@@ -76,8 +78,19 @@ bool Marker::isCompared() const
         --before;
     while (isAnyOf(after, u"<>=!"))
         ++after;
-    return (before != m_place - 1 && !isAnyOf(before, u"?")) || (after != m_place + 1 && !isAnyOf(after, u"?"))
+    return (before != m_place - 1 && !isAnyOf(before, u"?'")) || (after != m_place + 1 && !isAnyOf(after, u"?'"))
         || isWord(-1, "BETWEEN") || (isWord(-1, "AND") && isWord(-3, "BETWEEN"));
+}
+
+// "{?now} <= '2026-12-31'" and "{?now} between '2026-07-01' and '2026-12-31'"
+bool Marker::isComparedWithText() const
+{
+    std::size_t before = m_place - 1, after = m_place + 1;
+    while (isAnyOf(before, u"<>=!"))
+        --before;
+    while (isAnyOf(after, u"<>=!(") || isWordAt(after, "BETWEEN") || isWordAt(after, "IN") || isWordAt(after, "WHEN"))
+        ++after;
+    return (before != m_place - 1 && isAnyOf(before, u"'")) || (after != m_place + 1 && isAnyOf(after, u"'"));
 }
 
 // "date_trunc('month', ?)", "extract(month from ?)" and "to_char(?, 'YYYY')" also take other types.
@@ -124,7 +137,7 @@ KTString Marker::getBestType() const
     case QEStorage::moment:
         if (m_value.type != QEType::dateTime)
             return m_value.type == QEType::date ? u"DATE" : u"TIME";
-        return isTested() || isInDateFunction() ? u"TIMESTAMP" : u"";
+        return isTested() || isInDateFunction() || isComparedWithText() ? u"TIMESTAMP" : u"";
     case QEStorage::real:
     case QEStorage::decimal:
         return u"NUMERIC";
@@ -261,7 +274,8 @@ KTString QEStatementText::writeWith(const Types& markerTypes) const
 
 void QEAddMarkerTypes(QEStatementText& text, const QEDialect& dialect)
 {
-    const std::vector<QESQLToken> tokens = QEScanSQL(text.sql, dialect);
+    const KTString sql = text.sql; // The tokens are parts of it.
+    const std::vector<QESQLToken> tokens = QEScanSQL(sql, dialect);
     auto count = [&](std::u16string_view sign) { return std::ranges::count(tokens, sign, &QESQLToken::text); };
     const bool endsWithSemicolon = !tokens.empty() && tokens.back().text == u";";
     if (count(u"?") != std::ssize(text.values) || count(u";") > endsWithSemicolon)
@@ -273,7 +287,7 @@ void QEAddMarkerTypes(QEStatementText& text, const QEDialect& dialect)
         std::ranges::transform(markers, std::back_inserter(types), getType);
         return types;
     };
-    text.parts = splitAtMarkers(text.sql, tokens);
+    text.parts = splitAtMarkers(sql, tokens);
     if (dialect.hasInexactMarkers) {
         // MariaDB takes "case when ... then ? else 0 end" for an integer, and its driver cuts off the value's decimals.
         text.sql = text.writeWith(getTypes([](const Marker& marker) { return marker.getExactType(true); }));

@@ -365,6 +365,8 @@ TEST_F(Sources, aNewParameterOfACommandGetsItsTypeLater)
             u"select 1.5 x from orders where date_trunc('month', {?p}) = date '2024-01-01'"
             u"and extract(year from {?p}) = 2024 and to_char({?p}, 'DD') = '13' and id = 10",
             "1.50", VariantDate {45304}, vxDateField},
+        {server, u"select to_char({?p}, 'MM/YYYY') x where date_trunc('month', {?p}) <= {?p}", "01/2024",
+            VariantDate {45304}, vxDateField},
         {server, u"select n / 2.0 x from generate_series({?p}, {?p}) n", "9.50"},
         {server, u"with t as (select {?p} n) select 200 * (1 + n / 100) x from t", "238.00"},
         {server, u"select 200 * (1 + n / 100) x from (select {?p} n) t where make_date(2024, 1, {?p}) is not null",
@@ -1095,6 +1097,7 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select 200 * (1 + n / 100) x from (select {?p} n) t where make_date(2024, 1, {?p}) = date '2024-01-19'",
             vxNumberField, 19.0, "238"},
         {u"select {?p} x", vxDateField, day, "1/31/2024"},
+        {u"select (array[{?p}, pieces])[1] / 2 x from sales where id = 1", vxNumberField, 7.0, "3.50"},
         {u"select id x from sales where {?p} is null or day = {?p}", vxStringField, u"2024-01-05", "2"},
         {u"select concat({?p}, code) x from sales where id = 2", vxStringField, u"B", "BA"},
         {u"select id x from sales where day between date_trunc('month', {?p}) and {?p} - 7", vxDateField, day, "2"},
@@ -1127,6 +1130,7 @@ TEST_F(Sources, aDateTimeBesideADateIsOne)
         {u"select least({?AsOf}, due + 60) - due x from bills where id = 2", "26"},
         {u"select id x from bills where {?AsOf} is null or due >= {?AsOf}", "1"},
         {u"select to_char({?AsOf} + interval '1 month', 'DD.MM.YYYY HH24') x", "29.02.2024 12"},
+        {u"select id x from bills where {?AsOf} between '2024-01-31 12:00' and '2024-1-31 12:00' and id = 1", "1"},
         {u"select to_char({?AsOf}, 'DD.MM.: ') || id x from bills where {?AsOf} - due > {?Days}", "31.01.: 2"},
     };
     for (const auto& [sql, expected] : cases) {
@@ -1159,7 +1163,7 @@ TEST_F(Sources, numbersAreComparedBesideAFunctionOfWholeNumbers)
     for (const char16_t* sql : {u"select left('yes', {?Month}) x where {?Month} < {?Until}",
              u"select left('yes', {?Month}) x where {?Month} between {?Month} and {?Until}",
              u"select left('yes', {?Month}) x where greatest({?Month}, {?Until}) = {?Until}",
-             u"select 'yes' x where '' || {?Month} <> {?Until}"}) {
+             u"select 'yes' x where '' || {?Month} <> {?Until}", u"select 'yes' x where {?Month} < '12'"}) {
         report = application(u"NewReport");
         report(u"ParameterFields")(u"Add", u"Month", +vxNumberField)(u"SetCurrentValue", 3.0);
         report(u"ParameterFields")(u"Add", u"Until", +vxNumberField)(u"SetCurrentValue", 12.0);
