@@ -299,9 +299,10 @@ void Flow::addTabbedLine(const Bands& columns)
                                                       : word("tx", left);
         m_stops += stop + (split ? "\\tqr" + word("tx", right) : "");
         m_line += stop.starts_with("\\li") ? "" : "\\tab ";
-        m_line += paragraph.isRightToLeft ? "\\u8235?" : ""; // in a line from left to right
+        // In a line from left to right. The outer marks keep a number between two such texts as it is.
+        m_line += paragraph.isRightToLeft ? "\\u8206?\\u8235?" : "";
         m_tables.appendRuns(m_line, *item.object, paragraph, Tables::LineBreaks::kept);
-        m_line += paragraph.isRightToLeft ? "\\u8236?" : "";
+        m_line += paragraph.isRightToLeft ? "\\u8236?\\u8206?" : "";
         if (getHeight(paragraph) > height)
             highest = &item;
         height = std::max(height, getHeight(paragraph));

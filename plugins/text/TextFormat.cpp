@@ -249,14 +249,20 @@ protected:
         TextLines& lines = under.lines;
         const std::size_t top = under.isOfThisArea || getLevel(area) > under.level ? 0 : lines.size();
         std::size_t end = top;
+        std::vector<Column> columns; // down to where they are filled
         bool isBlank = format.suppressIfBlank; // such as an empty subreport
         const std::vector<std::size_t> places = findPlaces(section, format);
         for (auto found = places.begin(); const Line& line : getLines(section)) {
-            const std::size_t first = std::max(end, top + *found++);
+            std::size_t first = top + *found++;
+            for (const Column& column : columns) {
+                if (std::ranges::any_of(line, [&](const QPFObjectRecord* object) { return column.meets(*object); }))
+                    first = std::max(first, column.end);
+            }
             for (const QPFObjectRecord* object : line) {
                 const Block block = render(*object);
                 isBlank = isBlank && std::ranges::all_of(block.lines, &std::string::empty);
-                end = std::max(end, place(lines, first, *object, block));
+                columns.push_back({object->left, object->left + object->width, place(lines, first, *object, block)});
+                end = std::max(end, columns.back().end);
             }
         }
         if (isBlank) {
@@ -294,6 +300,17 @@ private:
         const bool isReport = area.kind == reportHeader || area.kind == reportFooter;
         return area.kind == details ? UINT16_MAX : isGroup ? 1 + area.group->number : isReport ? 1 : 0;
     }
+
+    struct Column {
+        std::int32_t left;
+        std::int32_t right;
+        std::size_t end; // the line behind it
+
+        bool meets(const QPFObjectRecord& object) const
+        {
+            return object.left < right && object.left + object.width > left;
+        }
+    };
 
     struct Stretch {
         std::int32_t top;
@@ -398,10 +415,12 @@ private:
     {
         TextLines lines = std::exchange(m_sectionLines, {});
         m_underlay = std::exchange(m_nextUnderlay, {});
-        if (m_collected)
+        if (m_collected) {
             std::ranges::move(lines, std::back_inserter(*m_collected));
-        else
-            addSection(lines, format);
+            return;
+        }
+        std::ranges::for_each(lines, plat::keepColumnsInOrder);
+        addSection(lines, format);
     }
 
     Block render(const QPFObjectRecord& object)

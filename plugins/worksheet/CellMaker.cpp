@@ -28,7 +28,7 @@ std::u16string getFormatCode(const pages::Field& field, Sign sign, std::uint32_t
     if (field.type == pages::ValueType::date)
         return toFormatCode(field.format->date, locale);
     if (field.type == pages::ValueType::time)
-        return toFormatCode(field.format->time);
+        return toFormatCode(field.format->time, locale);
     if (field.type == pages::ValueType::dateTime)
         return toDateTimeFormatCode(*field.format, locale);
     pages::NumberFormat format = getNumberFormat(field);

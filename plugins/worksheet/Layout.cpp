@@ -294,12 +294,13 @@ Twips findStart(std::span<const QPFObjectRecord* const> objects, std::size_t num
 void addEdgesOf(const Place& place, Axis& columns)
 {
     const bool isAtRight = place.alignment == QPFAlignment::right;
+    const bool endsAtRight = isAtRight || place.alignment == QPFAlignment::justified;
     const Twips inwards = (place.right - place.left) / 4;
     const Twips atLeft = getShift(columns, place.left);
     if (atLeft > (isAtRight ? inwards : widestShift) || (!isAtRight && atLeft < -narrowestGap))
         columns.addEdge(place.left, closeToEdge);
     const Twips atRight = getShift(columns, place.right);
-    if (-atRight > (isAtRight ? widestShift : inwards) || (isAtRight && atRight > narrowestGap))
+    if (-atRight > (isAtRight ? widestShift : inwards) || (endsAtRight && atRight > widestShift))
         columns.addEdge(place.right, closeToEdge);
 }
 
@@ -352,8 +353,14 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
     for (const pages::Extent& frame : places.frames) {
         // Small ones, such as boxes to tick, keep their shape and their distance from the text beside them.
         const bool isSmall = isNarrow(frame, usualColumnWidth / 2);
+        // So does the narrow gap between two boxes, although an edge in another section may lie in it.
+        auto liesBesideGap = [&](const pages::Extent& other) {
+            const Twips gap = std::max(other.left - frame.right, frame.left - other.right);
+            return gap > closeToEdge && gap < 2 * closeToEdge;
+        };
+        const bool isExact = isSmall || std::ranges::any_of(places.frames, liesBesideGap);
         for (const Twips edge : {frame.left, frame.right})
-            columns.addEdge(edge, isSmall ? closeToEdge / 3 : closeToEdge);
+            columns.addEdge(edge, isExact ? closeToEdge / 3 : closeToEdge);
         for (const Place& place : places.objects) {
             if (isSmall && place.left > frame.right && place.left < frame.right + narrowestGap / 2)
                 columns.addEdge(place.left, closeToEdge / 3);
@@ -434,10 +441,13 @@ void Layout::add(xls::Block& block, std::span<const CellSource> sources)
 
 void Layout::widenColumns(std::size_t first, std::size_t last, Twips width)
 {
-    for (std::size_t column = first; column < last; ++column)
+    std::size_t widest = last;
+    for (std::size_t column = first; column <= last; ++column) {
         width -= getColumnWidth(column);
+        widest = getColumnWidth(column) > getColumnWidth(widest) ? column : widest;
+    }
     m_leastWidths.resize(std::max(m_leastWidths.size(), last + 1));
-    m_leastWidths[last] = std::clamp(width, m_leastWidths[last], widestColumn);
+    m_leastWidths[widest] = std::clamp(getColumnWidth(widest) + width, m_leastWidths[widest], widestColumn);
 }
 
 Twips Layout::getColumnWidth(std::size_t column) const

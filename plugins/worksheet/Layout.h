@@ -28,7 +28,7 @@ protected:
     virtual void arrange(const pages::Page&, Sections, bool wantsRepeated) = 0;
     virtual void beginSheet() { } // adds what each sheet begins with
     void add(xls::Block&, std::span<const CellSource>); // completes the block
-    // When the book is saved, the columns have at least this width together. The last one gets what they lack.
+    // When the book is saved, the columns have at least this width together. The widest one gets what they lack.
     void widenColumns(std::size_t first, std::size_t last, Twips width);
     Twips getColumnWidth(std::size_t column) const; // as it is known by now
 

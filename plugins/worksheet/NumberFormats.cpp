@@ -83,11 +83,11 @@ Code toFormatCode(const pages::NumberFormat& format, Sign sign)
 
 // A worksheet program counts the years as the calendar whose number stands in the code, and writes names in the
 // language whose number follows. Without it they are in the language of the program.
-static Code getConventions(const pages::DateFormat& format, std::uint32_t locale)
+static Code getConventions(const pages::DateFormat& format, std::uint32_t locale, bool hasWords = false)
 {
     const bool hasOwnYears = format.calendarType >= vxTaiwaneseCalendar && format.calendarType <= vxHebrewCalendar;
-    const bool hasNames =
-        format.monthType == vxShortMonth || format.monthType == vxLongMonth || format.dayOfWeekType != vxNoLeadingDay;
+    const bool hasNames = hasWords || format.monthType == vxShortMonth || format.monthType == vxLongMonth
+        || format.dayOfWeekType != vxNoLeadingDay;
     if (!hasOwnYears && !hasNames)
         return {};
     constexpr std::uint32_t calendarStep = 0x10000, usualDigits = 0x1000000;
@@ -127,7 +127,12 @@ Code toFormatCode(const pages::DateFormat& format, std::uint32_t locale)
     return getConventions(format, locale) + toDateCode(format);
 }
 
-Code toFormatCode(const pages::TimeFormat& format)
+static bool hasOwnWords(const pages::TimeFormat& format)
+{
+    return format.base == vx12Hour && !format.amText.equalsNoCase(u"AM");
+}
+
+static Code toTimeCode(const pages::TimeFormat& format)
 {
     const Code rest = join(choose(format.minuteType, {u"mm", u"m"}), format.minuteSecondSeparator,
         choose(format.secondType, {u"ss", u"s"}));
@@ -135,6 +140,11 @@ Code toFormatCode(const pages::TimeFormat& format)
     if (format.base != vx12Hour)
         return clock;
     return format.amPmType == vxAmPmBefore ? u"AM/PM " + clock : clock + u" AM/PM";
+}
+
+Code toFormatCode(const pages::TimeFormat& format, std::uint32_t locale)
+{
+    return (hasOwnWords(format) ? getConventions({}, locale, true) : Code()) + toTimeCode(format);
 }
 
 bool showsMinutesAlone(const pages::TimeFormat& format)
@@ -153,10 +163,11 @@ Code toDateTimeFormatCode(const pages::FieldFormat& format, std::uint32_t locale
 {
     using enum pages::DateTimeOrder;
     if (format.dateTimeOrder == timeOnly)
-        return toFormatCode(format.time);
+        return toFormatCode(format.time, locale);
     const Code date = toDateCode(format.date);
-    const Code time = format.dateTimeOrder == dateOnly ? u"" : toFormatCode(format.time);
-    return getConventions(format.date, locale)
+    const bool showsTime = format.dateTimeOrder != dateOnly;
+    const Code time = showsTime ? toTimeCode(format.time) : u"";
+    return getConventions(format.date, locale, showsTime && hasOwnWords(format.time))
         + (format.dateTimeOrder == timeThenDate ? join(time, format.dateTimeSeparator, date)
                                                 : join(date, format.dateTimeSeparator, time));
 }

@@ -10,7 +10,7 @@ enum class Sign : bool { omitted, shown }; // of a negative number
 std::u16string toFormatCode(const pages::NumberFormat&, Sign = Sign::shown);
 // Names are in the language of the locale.
 std::u16string toFormatCode(const pages::DateFormat&, std::uint32_t locale);
-std::u16string toFormatCode(const pages::TimeFormat&);
+std::u16string toFormatCode(const pages::TimeFormat&, std::uint32_t locale);
 std::u16string toDateTimeFormatCode(const pages::FieldFormat&, std::uint32_t locale);
 // Without hours or seconds beside them, minutes have no code: "mm" is then the month.
 bool showsMinutesAlone(const pages::TimeFormat&);

@@ -318,7 +318,8 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         const bool decides = isValue(*object) || (object->field && m_columnObjects.empty())
             || m_columnsByName.contains(object->name.view());
         const bool wraps = cells[column].style.overflow == xls::Style::Overflow::wraps;
-        const bool isInTable = section.kind == pages::Section::Kind::detail && objects.size() > 1;
+        const bool isInTable = section.kind == pages::Section::Kind::detail && objects.size() > 1
+            && object->rect.width() < m_pageWidth / 2;
         const bool isNote = wraps && !decides && !m_wanted.keepsFormats && !isInTable;
         const std::size_t last = isNote ? findEndOfNote(*object, column, columns) : column;
         if (last > column) {

@@ -28,4 +28,34 @@ std::size_t countColumns(std::string_view utf8)
     return count;
 }
 
+// Whether any part of the text does.
+static bool runsLeft(std::string_view utf8)
+{
+    const auto length = static_cast<std::int32_t>(utf8.size());
+    for (std::int32_t i = 0; i < length;) {
+        UChar32 character = 0;
+        U8_NEXT_OR_FFFD(utf8.data(), i, length, character);
+        const UCharDirection direction = u_charDirection(character);
+        if (direction == U_RIGHT_TO_LEFT || direction == U_RIGHT_TO_LEFT_ARABIC)
+            return true;
+    }
+    return false;
+}
+
+void keepColumnsInOrder(std::string& line)
+{
+    constexpr std::string_view mark = "\u200E", gap = "  ";
+    const std::size_t start = std::min(line.find_first_not_of(' '), line.size());
+    if (line.find(gap, start) == line.npos || !runsLeft(line))
+        return;
+    line.insert(0, mark);
+    for (std::size_t at = start + mark.size(); (at = line.find(gap, at)) != line.npos;) {
+        line.insert(at, mark);
+        at = line.find_first_not_of(' ', at + mark.size());
+        if (at == line.npos)
+            return;
+        line.insert(at, mark);
+    }
+}
+
 } // namespace plat

@@ -6,4 +6,7 @@ namespace plat {
 // character has none.
 std::size_t countColumns(std::string_view utf8);
 
+// Marks the gaps between texts that run from right to left, or programs would show the last column first.
+void keepColumnsInOrder(std::string& line);
+
 } // namespace plat

@@ -227,6 +227,22 @@ TEST_F(Formats, textKeepsNeighboursApartAndFillsPages)
     EXPECT_EQ(std::ranges::count(pages, '\n'), 60);
 }
 
+TEST_F(Formats, aTextStandsBesideALongerOne)
+{
+    placeText(u"RF", u"1\n2\n3\n4").put(u"Height", 960);
+    placeText(u"RF", u"Total", 3000);
+    placeText(u"RF", u"100", 3000).put(u"Top", 480);
+    EXPECT_THAT(exportAs(vxEFTText), testing::ContainsRegex("1 +Total\n2\n3 +100\n4\n"));
+}
+
+TEST_F(Formats, columnsOfHebrewKeepTheirOrder)
+{
+    name.put(u"Suppress", true);
+    placeText(u"PH", u"\u05D0\u05D1");
+    placeText(u"PH", u"\u05D2\u05D3", 3000);
+    EXPECT_THAT(exportAs(vxEFTText), testing::ContainsRegex("\u200E\u05D0\u05D1\u200E +\u200E\u05D2\u05D3\n"));
+}
+
 TEST_F(Formats, rowsOfATableAreEquallyFarApartInText)
 {
     for (std::int32_t row = 0; row < 5; ++row)

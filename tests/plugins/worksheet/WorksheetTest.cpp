@@ -390,6 +390,23 @@ TEST_F(Worksheet, numbersAreWrittenAsTheyAreRounded)
     EXPECT_EQ(read(vxEFTExcelDataOnly, "style(5.945).alignment.shrink_to_fit"), "0");
 }
 
+TEST_F(Worksheet, aRightAlignedTextEndsAsFarFromTheEdgeAsOnThePage)
+{
+    const Late strip = section(u"RF")(u"AddBoxObject", 0, 0, 8000, 400);
+    strip.put(u"FillColor", 0x604020);
+    placeText(u"RF", u"Page", 6300).put(u"HorAlignment", +vxRightAlign);
+    EXPECT_EQ(read(vxEFTExcel97, "abs(start(find('Page')[1] + 1) * 10 - 7740) < 150"), "True");
+}
+
+TEST_F(Worksheet, halvesOfTheDayHaveTheWordsOfTheLocale)
+{
+    report(u"FormulaFields")(u"Add", u"start", u"Time(9, 30, 0)");
+    const Late start = place(u"D", u"{@start}", 5000);
+    start.put(u"UseSystemDefaults", false);
+    start.put(u"AMString", u"vorm.");
+    EXPECT_THAT(read(vxEFTExcel97, "code(cells()[-1].value)"), testing::StartsWith("[$-409]"));
+}
+
 TEST_F(Worksheet, aBoxToTickStandsBeforeItsHebrewText)
 {
     placeText(u"RF", u"\u2610 \u05D0\u05D1\u05D2");

@@ -104,7 +104,7 @@ TEST_F(GridPages, namesAreWhole)
         const char* kind;
     } const cases[] = {
         {false, "United Kingdom", "Überseegebiete"},
-        {false, "Rossi und |Söhne |Maschinenbau", "Insurance |and Banking"},
+        {false, "Rossi und Söhne |Maschinenbau", "Insurance |and Banking"},
         {false, "Donaudampfschifffahrtsgesell|schaft", "Nord"},
         {false, "서울특별시", "東京都千代田"},
         {false, "ราคา", "株式会社日本橋三|越本店"},

@@ -35,7 +35,8 @@ public:
     }
 
     // Returns the width that the heading lacks for its longest word. Beside the rows, where it counts only once, names
-    // of usual length stay in one line, and so do the labels of summaries, whose height is that of the values.
+    // of usual length stay in one line, and longer ones take few. So do the labels of summaries, whose height is that
+    // of the values.
     Twips getMissingWidth(const PFGridPiece& piece, const PFGridHeading& heading)
     {
         const Twips width = piece.getObjectRect(heading).width();
@@ -44,8 +45,7 @@ public:
         Twips needed = std::min(m_layout.getLongestWordWidth(), widestWord);
         if (heading.node->axis == RDGridAxis::rows) {
             m_layout.reformat(heading.isSummaryLabel() ? 2 * widestWord : widestLine, RDTextWrap::words);
-            if (m_layout.getLineCount() == 1)
-                needed = std::max(needed, m_layout.layoutBounds({}, {.horizontal = true}).width());
+            needed = std::max(needed, m_layout.layoutBounds({}, {.horizontal = true}).width());
         }
         return std::max(needed + reserve + heading.shown->insets.left + heading.shown->insets.right - width, 0);
     }
