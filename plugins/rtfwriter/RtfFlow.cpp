@@ -256,10 +256,14 @@ void Flow::addObject(const Item& item)
             && (item.shading != pages::noColour || item.box.isVisible());
         // A centred line may need all of its frame, so it gets room at both sides.
         const bool isCentredLine = item.isOneLine() && paragraph.alignment == vxHorCenterAlign && !hasOwnColour(item);
+        // Lines that fill their frame would be broken again by programs that measure them a little wider.
+        const bool mayBreak = isInCell && !item.isOneLine() && !hasOwnColour(item)
+            && (paragraph.alignment == vxHorCenterAlign || paragraph.getShownAlignment() == vxRightAlign);
         const Twips spare = isCentredLine ? (isInCell ? size : std::min({size, left, right}))
             : endsAtEdge                  ? item.rect.width() / 300
+            : mayBreak                    ? forBorder / 2
                                           : 0;
-        const Twips inset = endsAtEdge || isCentredLine
+        const Twips inset = endsAtEdge || isCentredLine || (mayBreak && paragraph.alignment == vxHorCenterAlign)
             ? right - spare
             : std::max(right - (hasMoreRoom ? forBorder : 0), touchesLine ? lineAtRight : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));

@@ -266,11 +266,16 @@ void Tables::appendRuns(
             out += writeFont(line);
         else if (breaks == LineBreaks::kept)
             out += "\\line ";
-        // A justified line has exactly the width of the page's, so it is made narrower by what programs add.
+        // A justified line has exactly the width of the page's, so it is made narrower by what programs add. So is one
+        // that would no longer fit its frame.
         m_lessSpace = 0;
-        if (const Twips space = getSpaceBetweenScripts(line);
-            space > 0 && breaks == LineBreaks::kept && paragraph.isJustified(line))
-            m_lessSpace = space / std::max(countCharacters(line), 1) + 1;
+        const bool isWhole = breaks == LineBreaks::kept || paragraph.lines.size() == 1;
+        if (const Twips space = getSpaceBetweenScripts(line); space > 0 && isWhole) {
+            const pages::Extent extent = getTextExtent(object, paragraph, line);
+            const Twips room = isTurned(object) ? object.contentRect.height() : object.contentRect.width();
+            if (paragraph.isJustified(line) || extent.right - extent.left + space > room)
+                m_lessSpace = space / std::max(countCharacters(line), 1) + 1;
+        }
         for (const pages::Run& run : line.runs) {
             std::u16string_view text = run.text;
             const LineEnd end = &run == &line.runs.back() ? LineEnd::here : LineEnd::later;

@@ -69,6 +69,7 @@ private:
     void claimOtherCells(Item&);
     void handDownLines(const xls::Range&);
     void fill(const Item&);
+    std::size_t growInto(const Item&, Twips height);
     void raiseRows();
     bool hidesText(const Picture&) const;
     void addPicture(const pages::Object&);
@@ -177,6 +178,12 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
             addPicture(*picture.object);
     }
     dropUnusedRows(sections);
+}
+
+static bool hasSeveralLines(const pages::Object& object)
+{
+    const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
+    return paragraphs.size() > 1 || (!paragraphs.empty() && paragraphs[0].lines.size() > 1);
 }
 
 // Frames that touch have a line in common, so their cells end in its middle.
@@ -342,7 +349,11 @@ void PageCells::makeRows(Sections sections)
         m_rows.addEdge(item.rect.top, visibly);
     for (Item& item : m_items) { // A cell may reach further down than its text, but hardly less far.
         const Twips next = m_rows.getStart(m_rows.locate(item.rect.bottom - visibly).index + 1);
-        if (next <= item.rect.bottom + veryRoughly)
+        // Without the row that its last line reaches into, the others would become higher for it.
+        const Twips before = m_rows.getStart(m_rows.locate(item.rect.bottom - 1).index);
+        const bool needsNext = hasSeveralLines(*item.object) && !getBox(*item.object).isVisible()
+            && item.rect.bottom - before <= roughly && before > item.rect.top;
+        if (next <= item.rect.bottom + veryRoughly || needsNext)
             item.rect.bottom = next;
         else
             m_rows.addEdge(item.rect.bottom, roughly);
@@ -538,7 +549,33 @@ void PageCells::fill(const Item& item)
         }
     }
     neededWidths.push_back({range.firstColumn, range.lastColumn, width});
-    m_neededHeights.push_back({range.firstRow, range.lastRow, height});
+    m_neededHeights.push_back({range.firstRow, growInto(item, height), height});
+}
+
+// Returns the last row of a text that needs more height than its rows have. It goes on into free ones, or they would
+// become higher than those of a table beside it.
+std::size_t PageCells::growInto(const Item& item, Twips height)
+{
+    const auto [firstRow, lastRow, firstColumn, lastColumn] = item.range;
+    if (lastRow == firstRow || getBox(*item.object).isVisible() || !hasSeveralLines(*item.object))
+        return lastRow;
+    auto isFree = [&](std::size_t row) {
+        const std::vector<bool>& taken = m_isTaken[row];
+        const auto end = taken.begin() + static_cast<std::ptrdiff_t>(std::min(lastColumn + 1, taken.size()));
+        const auto begin = taken.begin() + static_cast<std::ptrdiff_t>(std::min(firstColumn, taken.size()));
+        return std::ranges::count(taken, true) > 0 && std::find(begin, end, true) == end
+            && (!item.section || m_rows.getStart(row + 1) <= item.section->rect.bottom);
+    };
+    std::size_t last = lastRow;
+    while (m_rows.getStart(last + 1) - m_rows.getStart(firstRow) < height && last + 1 < block.rows.size()
+        && isFree(last + 1)) {
+        widen(++last, lastColumn);
+        std::fill_n(
+            m_isTaken[last].begin() + static_cast<std::ptrdiff_t>(firstColumn), lastColumn + 1 - firstColumn, true);
+    }
+    block.mergedRanges.back().lastRow = last;
+    sources.back().rowCount = last - firstRow + 1;
+    return last;
 }
 
 // Raises rows until their texts have room. Those below them in which nothing begins become lower for that, so that the

@@ -132,18 +132,23 @@ static QEResult<std::unique_ptr<QEStatement>> prepareInBetterForm(QEDatabase& da
     QEStatementText::Types types, std::unique_ptr<QEStatement> statement)
 {
     for (std::size_t i = 0; i < types.size(); ++i) {
-        const KTString& wanted =
+        const KTString& best =
             text.lateTypes[i].isEmpty() || !statement->takesWholeNumber(i) ? text.types[i] : text.lateTypes[i];
-        if (wanted.isEmpty() || wanted == types[i])
-            continue;
-        const KTString former = std::exchange(types[i], wanted);
-        auto better = database.prepare(text.writeWith(types));
-        if (better.succeeded() && (*better)->suits(text.values))
-            statement = std::move(*better);
-        else if (better.succeeded() || better.code() == qe::databaseError)
+        // "substring(code, {?start})" takes no decimal, and would take a text for a pattern.
+        const KTString whole = best == u"NUMERIC" && !statement->takesWholeNumber(i) ? u"INTEGER" : u"";
+        for (const KTString& type : {best, whole}) {
+            if (type.isEmpty() || type == types[i])
+                break;
+            const KTString former = std::exchange(types[i], type);
+            auto better = database.prepare(text.writeWith(types));
+            if (better.succeeded() && (*better)->suits(text.values)) {
+                statement = std::move(*better);
+                break;
+            }
+            if (better.failed() && better.code() != qe::databaseError)
+                return better;
             types[i] = former;
-        else
-            return better;
+        }
     }
     return statement;
 }

@@ -44,6 +44,7 @@ private:
     }
     bool isTested() const { return isWord(1, "IS"); }
     bool isCount() const;
+    bool isKey() const;
     bool isCompared() const;
     bool isComparedWithText() const;
     bool isInDateFunction() const;
@@ -65,6 +66,15 @@ private:
 bool Marker::isCount() const
 {
     return isWord(-1, "LIMIT") || isWord(-1, "OFFSET") || isWord(-3, "LIMIT") || isWord(-2, "FETCH");
+}
+
+// Of a JSON object, as in "plan->{?year}->>'sales'", where an integer would be an index.
+bool Marker::isKey() const
+{
+    std::size_t before = m_place - 1;
+    while (isAnyOf(before, u">"))
+        --before;
+    return before != m_place - 1 && isAnyOf(before, u"-");
 }
 
 // With something that has a type. PostgreSQL takes two markers for texts, and "7" for more than "13". So it does with a
@@ -129,7 +139,7 @@ bool Marker::isFactor(std::u16string_view signs) const
 // "coalesce(paid, {?now}) - due" are days only between dates.
 KTString Marker::getBestType() const
 {
-    if (m_isInList || isCount() || isCompared())
+    if (m_isInList || isCount() || isKey() || isCompared())
         return {};
     switch (m_storage) {
     case QEStorage::text:

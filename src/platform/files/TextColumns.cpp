@@ -44,18 +44,13 @@ static bool runsLeft(std::string_view utf8)
 
 void keepColumnsInOrder(std::string& line)
 {
-    constexpr std::string_view mark = "\u200E", gap = "  ";
-    const std::size_t start = std::min(line.find_first_not_of(' '), line.size());
-    if (line.find(gap, start) == line.npos || !runsLeft(line))
+    constexpr std::string_view leftToRightMark = "\u200E", gap = "  ";
+    std::size_t at = line.find(gap);
+    if (at == line.npos || !runsLeft(line))
         return;
-    line.insert(0, mark);
-    for (std::size_t at = start + mark.size(); (at = line.find(gap, at)) != line.npos;) {
-        line.insert(at, mark);
-        at = line.find_first_not_of(' ', at + mark.size());
-        if (at == line.npos)
-            return;
-        line.insert(at, mark);
-    }
+    // Between blanks, it is no part of a word or number for programs that read the text.
+    for (; at != line.npos; at = line.find(gap, line.find_first_not_of(' ', at + 1 + leftToRightMark.size())))
+        line.insert(at + 1, leftToRightMark);
 }
 
 } // namespace plat

@@ -1103,6 +1103,9 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select id x from sales where day between date_trunc('month', {?p}) and {?p} - 7", vxDateField, day, "2"},
         {u"select id x from sales where day = current_date - {?p} or id = 2", vxNumberField, 30.0, "2"},
         {u"select id x from sales where code > {?p} and id = 2", vxDateField, day, "2"}, // a text
+        {u"select substring(code, {?p}) x from sales where id = 1", vxNumberField, 5.0, "100000", true},
+        {u"select substring(code from {?p} for {?p}) x from sales where id = 1", vxNumberField, 3.0, "V-1"},
+        {u"select cast('{\"2024\": {\"sum\": 7}}' as json)->{?p}->>'sum' x", vxNumberField, 2024.0, "7"},
     };
     for (const auto& [sql, type, value, expected, isForAll] : cases) {
         for (const KTString& place : std::span(places, isForAll ? std::size(places) : 1)) {

@@ -398,6 +398,15 @@ TEST_F(Rtf, aColouredStripWithALogoIsAsHighAsOnThePage)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[0-9]+.sl-1[0-9][0-9] "));
 }
 
+// Word processors measure texts a little wider, and would break these lines again.
+TEST_F(Rtf, centredLinesOfACellHaveRoomAtBothSides)
+{
+    const Late text = addText(u"GF2", u"one\ntwo", {0, 0, 2000, 600});
+    text.put(u"HorAlignment", +vxHorCenterAlign);
+    putFrame(text);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("qc.li10.ri10 [^\n]*one"));
+}
+
 TEST_F(Rtf, aStripMayBeAHairWiderThanThePage)
 {
     const Late strip = section(u"GF2")(u"AddBoxObject", 0, 0, section(u"GF2")(u"Width").number() + 2, 700);

@@ -240,7 +240,7 @@ TEST_F(Formats, columnsOfHebrewKeepTheirOrder)
     name.put(u"Suppress", true);
     placeText(u"PH", u"\u05D0\u05D1");
     placeText(u"PH", u"\u05D2\u05D3", 3000);
-    EXPECT_THAT(exportAs(vxEFTText), testing::ContainsRegex("\u200E\u05D0\u05D1\u200E +\u200E\u05D2\u05D3\n"));
+    EXPECT_THAT(exportAs(vxEFTText), testing::ContainsRegex("\u05D0\u05D1 \u200E +\u05D2\u05D3\n"));
 }
 
 TEST_F(Formats, rowsOfATableAreEquallyFarApartInText)

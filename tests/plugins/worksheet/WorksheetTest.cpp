@@ -407,6 +407,23 @@ TEST_F(Worksheet, halvesOfTheDayHaveTheWordsOfTheLocale)
     EXPECT_THAT(read(vxEFTExcel97, "code(cells()[-1].value)"), testing::StartsWith("[$-409]"));
 }
 
+// Otherwise, the last row beside the text would be higher than the others.
+TEST_F(Worksheet, rowsOfATableAreEquallyHighBesideATextOfSeveralLines)
+{
+    section(u"RF").put(u"Height", 2200);
+    for (std::int32_t row = 0; row < 5; ++row) {
+        const Late cell = placeText(u"RF", (u"r" + KTString::fromInteger(row)).c_str(), 4400);
+        cell.put(u"Top", 100 + row * 400);
+        cell.put(u"Height", 340);
+        for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+            cell.put(side, +vxLSSingleLine);
+    }
+    const Late note = placeText(u"RF", u"a\nb\nc\nd", 0);
+    note.put(u"Top", 360);
+    note.put(u"Height", 920);
+    EXPECT_EQ(read(vxEFTExcel97, "max(height(r) for r in ('r1', 'r2', 'r3')) < 440"), "True");
+}
+
 TEST_F(Worksheet, aBoxToTickStandsBeforeItsHebrewText)
 {
     placeText(u"RF", u"\u2610 \u05D0\u05D1\u05D2");
