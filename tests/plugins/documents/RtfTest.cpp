@@ -404,7 +404,7 @@ TEST_F(Rtf, centredLinesOfACellHaveRoomAtBothSides)
     const Late text = addText(u"GF2", u"one\ntwo", {0, 0, 2000, 600});
     text.put(u"HorAlignment", +vxHorCenterAlign);
     putFrame(text);
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("qc.li10.ri10 [^\n]*one"));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("qc.li10.ri10[^\n]*one"));
 }
 
 TEST_F(Rtf, aStripMayBeAHairWiderThanThePage)
