@@ -114,7 +114,9 @@ bool Flow::needsTable(const Items& column, const TwipRect& bounds) const
         return false;
     if (column.size() > 1)
         return !fitOneCell(column);
-    return first.hasOwnLook() && bounds.height() - first.rect.height() > overlapOfNeighbours;
+    constexpr Twips seenAtPicture = 20; // which doesn't fill a higher frame
+    const Twips tolerance = first.object && first.object->picture ? seenAtPicture : overlapOfNeighbours;
+    return first.hasOwnLook() && bounds.height() - first.rect.height() > tolerance;
 }
 
 // Columns of frames that touch are one table, unless that is the whole row.

@@ -114,14 +114,15 @@ bool haveGap(const Items& one, const Items& other)
 void joinRowsOfTables(Bands& rows)
 {
     constexpr std::size_t mostItems = 1000; // a damaged report may pile up many more
-    auto isUneven = [](const Items& row) {
-        return std::ranges::any_of(row,
-            [&](const Item& item) { return item.box.hasLines() && item.rect.top - row[0].rect.top > overlapOfFrames; });
+    auto isFramed = [](const Item& item) { return item.object && item.box.hasLines(); };
+    auto isUneven = [&](const Items& row) {
+        return std::ranges::any_of(
+            row, [&](const Item& item) { return isFramed(item) && item.rect.top - row[0].rect.top > overlapOfFrames; });
     };
-    auto areOneTable = [](const Items& above, const Items& below) {
-        return std::ranges::any_of(above, [&](const Item& one) {
-            return one.box.hasLines() && std::ranges::any_of(below, [&](const Item& other) {
-                return other.box.hasLines() && std::abs(other.rect.top - one.rect.bottom) < overlapOfFrames
+    auto areOneTable = [&](const Items& above, const Items& below) {
+        return above[0].object && below[0].object && std::ranges::any_of(above, [&](const Item& one) {
+            return isFramed(one) && std::ranges::any_of(below, [&](const Item& other) {
+                return isFramed(other) && std::abs(other.rect.top - one.rect.bottom) < overlapOfFrames
                     && other.rect.left < one.rect.right && one.rect.left < other.rect.right;
             });
         }) && haveGap(above, below);

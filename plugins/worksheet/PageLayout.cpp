@@ -172,6 +172,12 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
             fill(item);
         }
     }
+    for (const Picture& picture : m_pictures) { // What stands below it stays there.
+        const TwipRect& rect = picture.object->contentRect;
+        const std::size_t end = std::min(m_rows.findNearestEdge(rect.bottom), m_rowUses.size());
+        for (std::size_t row = m_rows.locate(rect.top).index + 1; row < end; ++row)
+            m_rowUses[row] = std::max(m_rowUses[row], RowUse::goesOn);
+    }
     raiseRows();
     for (const Picture& picture : m_pictures) {
         if (!hidesText(picture))

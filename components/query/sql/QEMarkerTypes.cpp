@@ -82,12 +82,14 @@ bool Marker::isKey() const
 bool Marker::isCompared() const
 {
     std::size_t before = m_place - 1, after = m_place + 1;
-    if (isAnyOf(before, u"+-*/%") || isAnyOf(after, u"+-*/%"))
+    if (isAnyOf(before, u"+-*/%") || isAnyOf(after, u"+-*/%") || isWord(1, "AT"))
         return false;
     while (isAnyOf(before, u"<>=!"))
         --before;
     while (isAnyOf(after, u"<>=!"))
         ++after;
+    if (isAnyOf(before, u"@") || isAnyOf(after, u"@")) // "numrange(low, high) @> {?price}"
+        return false;
     return (before != m_place - 1 && !isAnyOf(before, u"?'")) || (after != m_place + 1 && !isAnyOf(after, u"?'"))
         || isWord(-1, "BETWEEN") || (isWord(-1, "AND") && isWord(-3, "BETWEEN"));
 }
@@ -103,10 +105,12 @@ bool Marker::isComparedWithText() const
     return (before != m_place - 1 && isAnyOf(before, u"'")) || (after != m_place + 1 && isAnyOf(after, u"'"));
 }
 
-// "date_trunc('month', ?)", "extract(month from ?)" and "to_char(?, 'YYYY')" also take other types.
+// "date_trunc('month', ?)", "extract(month from ?)" and "to_char(?, 'YYYY')" also take other types. So does "? at time
+// zone 'Europe/Berlin'", which would take a time of the session's zone.
 bool Marker::isInDateFunction() const
 {
-    return isWord(-4, "DATE_TRUNC") || isWord(-4, "DATE_PART") || isWord(-4, "EXTRACT") || isWord(-2, "TO_CHAR");
+    return isWord(1, "AT") || isWord(-4, "TIMEZONE") || isWord(-4, "DATE_TRUNC") || isWord(-4, "DATE_PART")
+        || isWord(-4, "EXTRACT") || isWord(-2, "TO_CHAR");
 }
 
 // Whether it must be a decimal there, also deeper in a factor: "(100 - {?discount}) / 100". A text only counts as a

@@ -1097,6 +1097,8 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select 200 * (1 + n / 100) x from (select {?p} n) t where make_date(2024, 1, {?p}) = date '2024-01-19'",
             vxNumberField, 19.0, "238"},
         {u"select {?p} x", vxDateField, day, "1/31/2024"},
+        {u"select id x from sales where numrange(0, price) @> {?p} / 10.0 and id = 1", vxNumberField, 0.5, "1"},
+        {u"select id x from sales where numrange(0, 5) @> {?p} and id = 1", vxNumberField, 2.5, "1"},
         {u"select (array[{?p}, pieces])[1] / 2 x from sales where id = 1", vxNumberField, 7.0, "3.50"},
         {u"select id x from sales where {?p} is null or day = {?p}", vxStringField, u"2024-01-05", "2"},
         {u"select concat({?p}, code) x from sales where id = 2", vxStringField, u"B", "BA"},
@@ -1135,6 +1137,7 @@ TEST_F(Sources, aDateTimeBesideADateIsOne)
         {u"select to_char({?AsOf} + interval '1 month', 'DD.MM.YYYY HH24') x", "29.02.2024 12"},
         {u"select id x from bills where {?AsOf} between '2024-01-31 12:00' and '2024-1-31 12:00' and id = 1", "1"},
         {u"select to_char({?AsOf}, 'DD.MM.: ') || id x from bills where {?AsOf} - due > {?Days}", "31.01.: 2"},
+        {u"select 1 x where timestamptz '2024-01-31 11:30+00' > {?AsOf} at time zone 'Europe/Berlin'", "1"},
     };
     for (const auto& [sql, expected] : cases) {
         SCOPED_TRACE(KTString(sql).toUtf8());

@@ -452,6 +452,19 @@ TEST_F(Rtf, aTextStandsDirectlyUnderTheOneAboveItWhateverIsBesideThem)
         ContainsRegex("egg}.par\n[^\n]*sb50[^\n]*egg}.par\n[^\n]*sb50[^\n]*egg}.cell"));
 }
 
+TEST_F(Rtf, aTableUnderALineIsThereBesideAText)
+{
+    section(u"GF2")(u"AddLineObject", 5300, 40, 10100, 40);
+    for (const std::int32_t top : {40, 460}) {
+        const Late cell = addText(u"GF2", u"cell", {5300, top, 10040, top + 380});
+        putFrame(cell);
+        cell.put(u"TopLineStyle", +vxLSNoLine);
+    }
+    addText(u"GF2", u"Terms\nof\ndelivery", {0, 40, 4900, 760});
+    // In a row with them, the line would take their width.
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(ContainsRegex("intbl[^\n]*brdrt")));
+}
+
 TEST_F(Rtf, aTableIsWholeWhereThePhotoBesideItEnds)
 {
     for (std::int32_t row = 0; row < 6; ++row)
