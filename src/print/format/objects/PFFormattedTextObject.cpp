@@ -252,11 +252,13 @@ KTResult<std::shared_ptr<const RDScriptTextLayout>> PFFormattedTextObject::build
         auto hasCharacters = [](const RDParagraphElement* element) { return element->getCharCount() > 0; };
         const bool hasOnlyValue =
             request.includesFieldValues && std::ranges::count_if(text.getContent().getElements(), hasCharacters) == 1;
+        PFOnlyValue onlyValue;
         const PFTextPlace place {
-            &getLook(), request.shownValues, canGrow() ? nullptr : &values, hasOnlyValue ? &m_onlyValue : nullptr};
+            &getLook(), request.shownValues, canGrow() ? nullptr : &values, hasOnlyValue ? &onlyValue : nullptr};
         auto content = TRY(buildTextContent(text, request.context, place, request.labelText));
-        if (m_onlyValue.bytes)
-            m_onlyValue.bytes = copyValue(m_onlyValue.type, m_onlyValue.bytes, request.memory);
+        if (onlyValue.bytes)
+            onlyValue.bytes = copyValue(onlyValue.type, onlyValue.bytes, request.memory);
+        m_onlyValue = std::move(onlyValue); // An earlier attempt may have left its own.
         if (isRepeatedText(text, *content, request.shownValues))
             return nullptr;
         layout->format(*content, getLineWidth());
