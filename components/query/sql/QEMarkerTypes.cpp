@@ -227,12 +227,16 @@ KTString Marker::getTypeFrom(Source source) const
     return m_storage == QEStorage::moment ? u"DATE" : u"INTEGER"; // of a null
 }
 
-// The decimal that a number is when it is written out. Empty for one with an exponent, and for other values.
+// The decimal that a number is when it is written out, or may get with its next value. Empty for one with an exponent,
+// and for other values.
 KTString Marker::getExactType(bool isForWholeNumbers) const
 {
     const double* number = m_value.value.getIf<double>();
-    if (m_isInList || isCount() || !number || (!isForWholeNumbers && *number == std::trunc(*number)))
+    const bool isWhole = number ? *number == std::trunc(*number) : m_value.isNull() && m_storage == QEStorage::real;
+    if (m_isInList || isCount() || (isWhole ? !isForWholeNumbers : !number))
         return {};
+    if (!number)
+        return u"DECIMAL(38, 0)";
     QEResult<QEPlainValue> value = QEPlainValue::read(m_value);
     if (value.failed())
         return {};

@@ -1154,14 +1154,26 @@ TEST_F(Sources, aDateTimeBesideADateIsOne)
 
 TEST_F(Sources, aNumberThatComesLaterIsADecimalInAllColumns)
 {
-    runOn(getServerShop(),
-        {"drop table if exists stock", "create table stock (sold int)", "insert into stock values (130)"});
-    database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(),
-        u"select sold * (1 + {?Vat} / 100) x, coalesce(sold, {?Least}) y from stock");
-    show({u"{ado.x}", u"{ado.y}"});
-    report(u"ParameterFields")[1](u"SetCurrentValue", 19.0, +vxNumberField);
-    report(u"ParameterFields")[2](u"SetCurrentValue", 5.0, +vxNumberField);
-    EXPECT_EQ(print(), "154.70 130.00");
+    for (const KTString& place : {getServerShop(), getMariaDbShop()}) {
+        runOn(place,
+            {"drop table if exists stock", "create table stock (sold int)", "insert into stock values (130)"});
+        for (const bool comesWithCommand : {false, true}) {
+            if (comesWithCommand && place == getMariaDbShop()) // which takes it for an integer without a value
+                continue;
+            SCOPED_TRACE(place.toUtf8() + (comesWithCommand ? " with the command" : " before it"));
+            report = application(u"NewReport");
+            for (const char16_t* name : {u"Vat", u"Least"}) {
+                if (!comesWithCommand)
+                    report(u"ParameterFields")(u"Add", name, +vxNumberField);
+            }
+            database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + place).view(),
+                u"select sold * (1 + {?Vat} / 100) x, coalesce(nullif(sold, 130), {?Least}) y from stock");
+            show({u"{ado.x}", u"{ado.y}"});
+            report(u"ParameterFields")[1](u"SetCurrentValue", 19.0, +vxNumberField);
+            report(u"ParameterFields")[2](u"SetCurrentValue", 7.5, +vxNumberField);
+            EXPECT_EQ(print(), "154.70 7.50");
+        }
+    }
 }
 
 TEST_F(Sources, numbersAreComparedBesideAFunctionOfWholeNumbers)
