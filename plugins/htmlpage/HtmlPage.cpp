@@ -129,9 +129,11 @@ void addFontStyle(std::string& out, const pages::Font& font, Twips lineHeight)
     std::string face = font.face.toUtf8();
     std::erase_if(face, [](unsigned char c) { return c < ' ' || c == '\'' || c == '\\'; });
     const pages::FontFamily family = guessFamily(font);
-    const char* fallback = family == pages::FontFamily::monospace ? "monospace"
-        : family == pages::FontFamily::serif                      ? "serif"
-                                                                  : "sans-serif";
+    // Where a Japanese font is missing, a browser may take one that misplaces the marks of "Š" and "Ż".
+    const char* fallback = family == pages::FontFamily::monospace ? "'Courier New',monospace"
+        : family == pages::FontFamily::serif                      ? "'Times New Roman',serif"
+        : face == "Arial"                                         ? "sans-serif"
+                                                                  : "Arial,sans-serif";
     add(out, "font:", font.isItalic ? "italic " : "", font.isBold ? "bold " : "", Points {font.size}, "/",
         Length {1.0 * lineHeight}, " '", Escaped {face}, "',", fallback);
 }
