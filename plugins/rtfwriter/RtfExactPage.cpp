@@ -25,8 +25,10 @@ std::string lineProperties(pages::Colour colour, Twips thickness)
         : property("fLine", 1) + property("lineColor", colour) + property("lineWidth", toDrawingUnits(thickness));
 }
 
+enum class Outline { whole, cornersOnly };
+
 // The outline of a rectangle with round corners. Word processors have such a shape, but some ignore its radius.
-std::string roundedPath(TwipSize size, Twips radius)
+std::string roundedPath(TwipSize size, Twips radius, Outline outline = Outline::whole)
 {
     constexpr double reach = 0.5523; // of the control points of a quarter of a circle
     const auto rest = static_cast<Twips>(std::lround(radius * (1 - reach)));
@@ -39,8 +41,10 @@ std::string roundedPath(TwipSize size, Twips radius)
     std::string vertices = "8;" + std::to_string(std::size(points));
     for (const TwipPoint point : points)
         vertices += ";(" + std::to_string(point.x) + "," + std::to_string(point.y) + ")";
-    // To the first point, a line and a curve for each side with its corner, and the end.
-    constexpr std::string_view segments = "2;11;16384;1;8193;1;8193;1;8193;1;8193;24577;32768";
+    // To the first point, a line or a leap and a curve for each side with its corner, and the end.
+    const std::string_view segments = outline == Outline::whole
+        ? "2;11;16384;1;8193;1;8193;1;8193;1;8193;24577;32768"
+        : "2;10;16384;16384;8193;16384;8193;16384;8193;16384;8193;32768";
     return property("geoLeft", 0) + property("geoTop", 0) + property("geoRight", right) + property("geoBottom", bottom)
         + property("pVerticies", vertices) + property("pSegmentInfo", segments);
 }
@@ -90,6 +94,7 @@ private:
     void addBox(pages::Box, const TwipRect& visible);
     void addLines(const pages::Box&, const TwipRect&);
     void addBrokenLines(const pages::Box&, const TwipRect&, VXLineStyle);
+    void addBrokenSides(const pages::Box&, const TwipRect&, Twips radius);
     void addShape(const TwipRect&, std::string_view properties, std::string_view content, std::string_view plain);
     void addShape(ShapeType type, const TwipRect& place, const std::string& properties)
     {
@@ -161,14 +166,22 @@ void ExactPage::addBox(pages::Box box, const TwipRect& visible)
     const bool isEven = border.left == border.top && border.left == border.right && border.left == border.bottom;
     const Twips radius = std::min({border.cornerSize.width, border.cornerSize.height, rect.width(), rect.height()}) / 2;
     const Twips thickness = box.getThickness(border.top);
-    if (isEven && (border.top == vxLSSingleLine || thickness == 0 || radius > 0)) {
-        const Twips half = thickness / 2;
+    const Twips half = thickness / 2;
+    if (isEven && (border.top == vxLSSingleLine || thickness == 0 || radius > half)) {
         const TwipRect middle {rect.left + half, rect.top + half, rect.right - half, rect.bottom - half};
         const std::string properties = fillProperties(border.background) + lineProperties(border.colour, thickness);
         if (radius <= half)
             return addShape(ShapeType::rectangle, middle, properties);
         const TwipSize size {middle.width(), middle.height()};
-        return addShape(ShapeType::path, middle, properties + roundedPath(size, radius - half));
+        const std::string path = roundedPath(size, radius - half);
+        if (border.top != vxLSDashLine && border.top != vxLSDotLine)
+            return addShape(ShapeType::path, middle, properties + path);
+        addShape(ShapeType::path, middle, fillProperties(border.background) + lineProperties(0, 0) + path);
+        addShape(ShapeType::path, middle,
+            fillProperties(pages::noColour) + lineProperties(border.colour, thickness)
+                + roundedPath(size, radius - half, Outline::cornersOnly));
+        addBrokenSides(box, rect, radius);
+        return;
     }
 
     if (border.background != pages::noColour)
@@ -221,6 +234,22 @@ void ExactPage::addBrokenLines(const pages::Box& box, const TwipRect& rect, VXLi
         "\\pard\\plain\\fs2" + word("sl", -std::max(place.height() - around, 1)) + "\\slmult0"
             + word("li", border.left == style ? width : 0) + word("ri", border.right == style ? width : 0) + lines
             + "\\par");
+}
+
+// Those between round corners.
+void ExactPage::addBrokenSides(const pages::Box& box, const TwipRect& rect, Twips radius)
+{
+    auto add = [&](VXLineStyle pages::Border::*edge, const TwipRect& side) {
+        pages::Box line = box;
+        line.border.left = line.border.top = line.border.right = line.border.bottom = vxLSNoLine;
+        line.border.*edge = box.border.*edge;
+        addBrokenLines(line, side, box.border.*edge);
+    };
+    const TwipRect between {rect.left + radius, rect.top + radius, rect.right - radius, rect.bottom - radius};
+    add(&pages::Border::top, {between.left, rect.top, between.right, rect.bottom});
+    add(&pages::Border::bottom, {between.left, rect.top, between.right, rect.bottom});
+    add(&pages::Border::left, {rect.left, between.top, rect.right, between.bottom});
+    add(&pages::Border::right, {rect.left, between.top, rect.right, between.bottom});
 }
 
 void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
@@ -328,7 +357,7 @@ std::string ExactPage::writeText(const pages::Object& object)
         result += "\\pard\\plain";
         result += writeAlignment(paragraph);
         result += writeIndents(paragraph, left, right);
-        if (hasHighLetters(paragraph) || hasLineDistance(object))
+        if (hasHighLines(paragraph) || hasLineDistance(object))
             result += writeLineHeight(getLineDistance(paragraph));
         result += ' ';
         m_tables.appendRuns(result, object, paragraph, Tables::LineBreaks::kept);

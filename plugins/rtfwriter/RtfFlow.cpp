@@ -269,8 +269,8 @@ void Flow::addObject(const Item& item)
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)
-            + (hasHighLetters(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(getLineDistance(paragraph))
-                                                                          : "")
+            + (hasHighLines(paragraph) || paragraph.hasOwnLineSpacing() ? writeLineHeight(getLineDistance(paragraph))
+                                                                        : "")
             + writeIndents(paragraph, isOpenAtLeft ? end : left - spare, isOpenAtRight ? end : inset);
         // Its own colour begins at the indentation, and is a band through the cell.
         if (isInCell && isOpenAtRight && hasOwnColour(item))
@@ -311,7 +311,7 @@ void Flow::addTabbedLine(const Bands& columns)
             highest = &item;
         height = std::max(height, getHeight(paragraph));
         distance = std::max(distance, getLineDistance(paragraph));
-        isHigh |= hasHighLetters(paragraph);
+        isHigh |= hasHighLines(paragraph);
     }
     startParagraph(*highest, height);
     m_text += isHigh ? writeLineHeight(distance) : "";

@@ -161,6 +161,14 @@ Twips getLineDistance(const pages::Paragraph& paragraph)
         : pages::limit(std::llround(getHeight(lines.front()) * (paragraph.lineSpacing / single)));
 }
 
+bool hasHighLines(const pages::Paragraph& paragraph)
+{
+    constexpr double usualHeight = 1.3; // in parts of the font's size
+    return hasHighLetters(paragraph) || std::ranges::any_of(paragraph.lines, [](const pages::Line& line) {
+        return getHeight(line) > usualHeight * getLargestFont(line).size;
+    });
+}
+
 std::string writeLineHeight(Twips distance) { return word("sl", -std::max(distance, 1)) + "\\slmult0"; }
 
 static constexpr std::string_view linkEnd = "}}";

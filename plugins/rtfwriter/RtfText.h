@@ -21,6 +21,7 @@ std::optional<pages::Paragraph> splitAtGap(const pages::Object&, const pages::Pa
 // them. Returns by how much that makes a line wider than on the page.
 Twips getSpaceBetweenScripts(const pages::Line&);
 Twips getLineDistance(const pages::Paragraph&); // as on the page
+bool hasHighLines(const pages::Paragraph&); // which other programs measure otherwise, as with a Japanese font
 std::string writeLineHeight(Twips distance);
 std::string linkTo(const pages::Object&, std::string content); // without a hyperlink it returns the content
 

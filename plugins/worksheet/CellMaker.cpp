@@ -322,7 +322,6 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
     if (isTurned(object) || object.text.paragraphs.empty())
         return 0;
     const bool wraps = cell.style.overflow == Overflow::wraps;
-    const bool showsLetters = !std::holds_alternative<double>(cell.value);
     Twips room = cellWidth - besideText - cell.style.indentation * xls::Style::indentationStep;
     room -= room / reserve;
     const Twips frame = object.contentRect.height();
@@ -330,9 +329,7 @@ Twips CellMaker::getNeededHeight(const xls::Cell& cell, const pages::Object& obj
     double highestLine = 0;
     std::int32_t linesOnPage = 0; // of a plain value
     for (const pages::Paragraph& paragraph : object.text.paragraphs) {
-        const double usualHeight = showsLetters && hasHighLetters(paragraph) ? lineOfHighLetters
-            : wraps                                                          ? usualLine
-                                                                             : 0;
+        const double usualHeight = hasHighLetters(paragraph) ? lineOfHighLetters : wraps ? usualLine : 0;
         std::int32_t lineCount = 0;
         double lineHeight = 0;
         m_text.clear();

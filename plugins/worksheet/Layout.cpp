@@ -92,6 +92,29 @@ void Layout::findDetailObjects(const QPFReportRecord& report, std::u16string_vie
 
 bool isValue(const pages::Object& object) { return object.field && object.field->type < pages::ValueType::string; }
 
+// Whether it shows a number, perhaps as all that a text holds.
+static bool isFigure(const QPFObjectRecord& object)
+{
+    const QPFFieldRecord* only = object.kind == QPFObjectKind::field ? object.field->field : nullptr;
+    for (const QPFParagraphRecord* paragraph :
+        object.kind == QPFObjectKind::text ? object.text->paragraphs : QPList<QPFParagraphRecord>()) {
+        for (const QPFTextElementRecord* element : paragraph->elements) {
+            const bool isField = element->kind == QPFTextElementRecord::Kind::field;
+            if (isField ? only != nullptr : *element->run->text != u'\0')
+                return false;
+            only = isField ? element->field->field : only;
+        }
+    }
+    return only && only->valueType <= QPFValueType::currency;
+}
+
+static QPFAlignment getAlignment(const QPFObjectRecord& object)
+{
+    const QPFAlignment given = object.format->alignment.value;
+    const bool isNumber = object.kind == QPFObjectKind::field && isFigure(object);
+    return given != QPFAlignment::byType ? given : isNumber ? QPFAlignment::right : QPFAlignment::left;
+}
+
 Twips findLeft(const pages::Object& object, const pages::Section& section,
     std::span<const QPFObjectRecord* const> figures, Twips origin, const Axis& columns)
 {
@@ -103,9 +126,10 @@ Twips findLeft(const pages::Object& object, const pages::Section& section,
     const QPFObjectRecord* own = nullptr;
     bool isBelowOthers = false;
     for (const QPFObjectRecord* each : figures) {
-        if (std::abs(origin + each->left + each->width - rect.right) <= closeToEdge)
+        const bool endsThere = std::abs(origin + each->left + each->width - rect.right) <= closeToEdge;
+        if (endsThere && getAlignment(*each) == QPFAlignment::right) // not a box to tick
             own = each;
-        else if (each->kind == QPFObjectKind::field && each->field->field->valueType <= QPFValueType::currency)
+        else if (isFigure(*each))
             isBelowOthers |= columns.findNearestEdge(origin + each->left) == columns.findNearestEdge(rect.left);
     }
     const bool isSlightlyWider = own && rect.width() > own->width && rect.width() <= own->width + slightly;
@@ -130,14 +154,6 @@ struct Place {
     Twips top;
     QPFAlignment alignment;
 };
-
-QPFAlignment getAlignment(const QPFObjectRecord& object)
-{
-    const QPFAlignment given = object.format->alignment.value;
-    const bool isNumber = object.kind == QPFObjectKind::field && object.field->field
-        && object.field->field->valueType <= QPFValueType::currency;
-    return given != QPFAlignment::byType ? given : isNumber ? QPFAlignment::right : QPFAlignment::left;
-}
 
 struct Places {
     std::vector<Place> objects;

@@ -327,9 +327,12 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
             cells.resize(std::max(cells.size(), last + 1));
             widenColumns(column, last, object->rect.width() / 2); // of a narrow table
         } else if (decides || wraps) {
+            // The frame of a total may reach over several columns.
+            const bool isTotal =
+                section.kind != pages::Section::Kind::detail && isValue(*object) && !m_detailObjects.empty();
+            const bool takesFrame = (decides || !m_wanted.keepsFormats) && !isTotal;
             widenColumns(column, column,
-                std::max(m_cells.getNeededWidth(cells[column], *object),
-                    decides || !m_wanted.keepsFormats ? object->rect.width() : 0));
+                std::max(m_cells.getNeededWidth(cells[column], *object), takesFrame ? object->rect.width() : 0));
         }
         Twips width = 0;
         for (std::size_t each = column; each <= last; ++each)

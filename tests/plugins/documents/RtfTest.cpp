@@ -109,6 +109,24 @@ TEST_F(Rtf, theExactFormKeepsLinesCornersAndSpacing)
     }
 }
 
+TEST_F(Rtf, theExactFormBreaksTheSidesBetweenRoundCorners)
+{
+    const Late box = section(u"PH")(u"AddBoxObject", 100, 100, 3100, 700);
+    box.put(u"LineStyle", +vxLSDashLine);
+    box.put(u"CornerEllipseWidth", 200);
+    box.put(u"CornerEllipseHeight", 200);
+    const std::string rtf = exportAs(vxEFTExactRichText, "out.rtf");
+    for (const char* side : {"brdrt", "brdrl", "brdrb", "brdrr"})
+        EXPECT_THAT(rtf, HasSubstr(std::string(side) + "\\brdrdash"));
+}
+
+// Or it would slide away from its label, whose letters have lines of another height.
+TEST_F(Rtf, aFigureInAJapaneseFontHasTheHeightOfItsLine)
+{
+    addText(u"RH", u"1,234", {4000, 1300, 6000, 1600})(u"Font").put(u"Name", u"Noto Sans CJK JP");
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("sl-[0-9]+.slmult0[^\n]*1,234"));
+}
+
 TEST_F(Rtf, theExactFormKeepsTheLineAtTheEndOfASubreport)
 {
     const Late frame = section(u"GF2")(u"AddSubreportObject", u"Inner", 0, 0);

@@ -551,6 +551,24 @@ TEST_F(Worksheet, aWideTotalStaysBelowItsOwnFigures)
     EXPECT_EQ(read(vxEFTExcelDataOnly, columns), "2");
 }
 
+// The same in framed cells, beside a column that holds no figures. The frame of the sum doesn't widen its column.
+TEST_F(Worksheet, aFramedTotalStaysBelowItsOwnFigures)
+{
+    report(u"FormulaFields")(u"Add", u"Sum", u"Sum({items.id})");
+    auto addCell = [&](const char16_t* code, const char16_t* field, int left, int width) {
+        const Late cell = placeText(code, u"", left);
+        cell(u"FieldElements")(u"Add", 0, field);
+        cell.put(u"Width", width);
+        cell.put(u"HorAlignment", +vxRightAlign);
+    };
+    day.put(u"Suppress", true);
+    price.put(u"Suppress", true);
+    addCell(u"D", u"{items.price}", 4000, 1500);
+    addCell(u"D", u"{items.id}", 5500, 1500);
+    addCell(u"RF", u"{@Sum}", 4000, 3000);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "find(3)[1] == find(6)[1], width(6) < 2000"), "(True, True)");
+}
+
 // Narrow headings that are turned would push each other to the right.
 TEST_F(Worksheet, eachTextOfALineBeginsWhereItDoesOnThePage)
 {
