@@ -3,6 +3,8 @@
 
 #include "plugins/rtfwriter/RtfFrames.h"
 
+#include <ranges>
+
 namespace rtf {
 
 // A mark that lies behind the whole page takes no room in the text.
@@ -12,11 +14,43 @@ static bool isBehindPage(const pages::Section& section)
     return section.underlays && (section.kind == pageHeader || section.kind == reportHeader);
 }
 
-std::string writeMarks(const pages::Page& page, Tables& tables)
+// Texts stay on a picture only if that lies behind them, as a mark does. The colour of a cell would hide it there.
+static std::vector<const pages::Object*> findPicturesBehindTexts(const pages::Page& page, const pages::Section& section)
+{
+    constexpr std::ptrdiff_t mostPictures = 100; // a damaged report may pile up many more
+    std::vector<const pages::Object*> found;
+    if (section.background != pages::noColour)
+        return found;
+    auto isPicture = [](const pages::Object& object) { return object.isVisible && object.picture; };
+    for (const pages::Object& picture :
+        section.objects | std::views::filter(isPicture) | std::views::take(mostPictures)) {
+        const TwipRect& place = picture.contentRect;
+        auto isOnPicture = [&](const pages::Object& object) {
+            const Item text {.rect = object.contentRect, .object = &object, .box = getBox(object)};
+            return object.isVisible && isPlainText(text) && getSeenPlace(text).unionWith(place) == place;
+        };
+        auto colours = [&](const auto& other) {
+            return other.border.background != pages::noColour && !other.rect.intersectionWith(place).isEmpty();
+        };
+        if (std::ranges::any_of(section.objects, isOnPicture) && std::ranges::none_of(section.objects, colours)
+            && std::ranges::none_of(page.drawings, colours))
+            found.push_back(&picture);
+    }
+    return found;
+}
+
+std::string writeMarks(const pages::Page& page, PageEnd end, Tables& tables)
 {
     std::string marks;
     pages::Page behind {.size = page.size, .margins = page.margins, .horizontalPage = page.horizontalPage};
-    std::ranges::copy_if(page.sections, std::back_inserter(behind.sections), isBehindPage);
+    for (const pages::Section& section : page.sections) {
+        if (isBehindPage(section)) {
+            behind.sections.push_back(section);
+        } else if (end == PageEnd::kept) {
+            for (const pages::Object* picture : findPicturesBehindTexts(page, section))
+                behind.sections.push_back({.rect = section.rect, .objects = {*picture}});
+        }
+    }
     if (!behind.sections.empty())
         appendExactPage(marks, behind, tables);
     return marks;
@@ -39,10 +73,17 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
         const pages::Section& section = **first;
         std::pmr::monotonic_buffer_resource memory(scratch.data(), scratch.size());
         Items items(&memory);
-        collectObjects(page, section, items);
+        auto addObjects = [&](const pages::Section& from) {
+            collectObjects(page, from, items);
+            if (end == PageEnd::kept) {
+                for (const pages::Object* mark : findPicturesBehindTexts(page, from))
+                    std::erase_if(items, [=](const Item& item) { return item.object == mark; });
+            }
+        };
+        addObjects(section);
         TwipRect area = section.rect;
         for (; next != sections.end() && areJoined(frames, {first, next}, **next); ++next) {
-            collectObjects(page, **next, items);
+            addObjects(**next);
             area = area.unionWith((*next)->rect);
         }
         auto below = std::ranges::stable_partition(

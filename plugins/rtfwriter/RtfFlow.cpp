@@ -124,9 +124,10 @@ void Flow::endCell()
 std::string Flow::writeEmptyCell() const { return startAtDepth(m_depth + 1) + "\\fs2" + getCellEnd(m_depth + 1); }
 
 // The definition of a row stands before it, or behind it if the row is part of a cell.
-void Flow::addRow(std::string_view definition, std::string_view cells)
+void Flow::addRow(std::string_view definition, std::string_view cells, Twips lineBelow)
 {
     closeParagraph();
+    m_lineBelow = lineBelow;
     if (m_depth == 0)
         m_text.append(definition).append("\n").append(cells).append("\\row\n");
     else
@@ -155,6 +156,15 @@ void Flow::addShade(pages::Colour colour, const TwipRect& section, Twips end)
     addSpace(std::min(section.bottom, end), colour);
 }
 
+// Returns how much space there is up to here. A table's last line takes some of it.
+Twips Flow::takeSpace(Twips end)
+{
+    const Twips space = end - m_top;
+    const Twips taken = std::clamp(m_lineBelow, 0, std::max(space - 1, 0));
+    m_lineBelow -= taken;
+    return space - taken;
+}
+
 // The space before a paragraph would get the colour that it shares with the one above.
 void Flow::addSpace(Twips end, pages::Colour colour)
 {
@@ -162,7 +172,8 @@ void Flow::addSpace(Twips end, pages::Colour colour)
         return;
     closeParagraph();
     m_text += startAtDepth(m_depth) + "\\fs2"
-        + (colour == pages::noColour ? "" : word("cbpat", m_tables.numberOf(colour))) + word("sl", m_top - end) + " ";
+        + (colour == pages::noColour ? "" : word("cbpat", m_tables.numberOf(colour))) + word("sl", -takeSpace(end))
+        + " ";
     m_isParagraphOpen = true;
     m_top = end;
 }
@@ -179,7 +190,7 @@ void Flow::startParagraph(const Item& item, Twips height)
     if (item.object || m_shaded.isEmpty())
         m_shading = item.shading;
     if (item.rect.top > m_top)
-        m_text += word("sb", item.rect.top - m_top);
+        m_text += word("sb", takeSpace(item.rect.top));
     if (m_taken > 0)
         m_text += word("sl", m_taken - height);
     moveOn(item.rect.top, height - m_taken);

@@ -39,6 +39,7 @@ private:
     void shadeUpTo(Twips top, const Item* next = nullptr);
     void addShade(pages::Colour, const TwipRect& section, Twips end);
     void addSpace(Twips end, pages::Colour = pages::noColour);
+    Twips takeSpace(Twips end);
     void addLine(const Item&);
     void addLevelLines(Items);
     void addObject(const Item&);
@@ -47,7 +48,7 @@ private:
     std::string writeBorder(const pages::Box&, std::string_view side, VXLineStyle);
 
     void beginTableAt(Twips top, const Item* first = nullptr);
-    void addRow(std::string_view definition, std::string_view cells);
+    void addRow(std::string_view definition, std::string_view cells, Twips lineBelow = 0);
     std::string writeCellFormat(const Items&);
     std::string writeEmptyCell() const;
     void addGrid(const pages::Grid&);
@@ -64,6 +65,7 @@ private:
     const int m_depth; // the number of tables around it
     const TwipRect m_area;
     Twips m_top; // how far the text has come
+    Twips m_lineBelow = 0; // of the last table row; it lies between this row and the next, or takes room of its own
     Twips m_taken = 0; // from the height of each paragraph, which has only one line
     std::string& m_text;
     const pages::Colour m_background; // of the cell

@@ -100,7 +100,7 @@ void Flow::addGridRow(const pages::Grid& grid, const std::vector<const pages::Gr
         addGridCell(grid, cell.rect.top < row.top ? rest : cell, definition, texts);
         definition += word("cellx", (i + 1 < cells.size() ? cells[i + 1]->rect.left : row.right) - m_area.left);
     }
-    addRow(definition, texts);
+    addRow(definition, texts, grid.lines.empty() ? 0 : getBox(grid.lines.front()).getThickness(vxLSSingleLine));
     moveOn(row.top, row.height());
 }
 
@@ -114,8 +114,9 @@ bool Flow::needsTable(const Items& column, const TwipRect& bounds) const
         return false;
     if (column.size() > 1)
         return !fitOneCell(column);
-    constexpr Twips seenAtPicture = 20; // which doesn't fill a higher frame
-    const Twips tolerance = first.object && first.object->picture ? seenAtPicture : overlapOfNeighbours;
+    const bool isEmpty = first.onBox ? first.onBox->empty() : first.object && first.object->text.isEmpty();
+    constexpr Twips seenWithoutText = 20; // A picture doesn't fill a higher frame, and boxes to tick are alike.
+    const Twips tolerance = isEmpty ? seenWithoutText : overlapOfNeighbours;
     return first.hasOwnLook() && bounds.height() - first.rect.height() > tolerance;
 }
 
@@ -159,6 +160,7 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
     const Items empty {{.shading = haveOneColour ? leftmost.shading : pages::noColour}};
     Twips left = m_area.left;
     Twips bottom = bounds.bottom;
+    Twips lineBelow = 0;
     for (const Items& column : columns) {
         const Item& first = column.front();
         const TwipRect place = getBounds(column);
@@ -176,25 +178,34 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
         if (needsOwnTable)
             behindTable.push_back({.shading = findCommonShading(column)});
         const Items& look = needsOwnTable ? behindTable : column;
+        // Some word processors leave a gap at the edge of a cell, while a line goes on in the next one.
+        if (std::ranges::any_of(column, &Item::isLine))
+            definition += "\\clpadt0\\clpadft3\\clpadr0\\clpadfr3";
         addFormat(look, right);
+        const pages::Box box = getCellBox(look);
+        lineBelow = std::max(lineBelow, box.getThickness(box.border.bottom));
         const Items* const onBox = column.size() == 1 && !needsOwnTable ? first.onBox : nullptr;
         const bool holdsTables = needsOwnTable || (onBox && m_depth < deepestTable && !fitOneCell(*onBox));
-        const pages::Colour background = getCellBox(look).border.background;
+        const pages::Colour background = box.border.background;
         Flow cell(m_tables, holdsTables ? Place::cellWithTables : Place::cell, m_depth + 1,
             {left, top, right, bounds.bottom}, cells, background);
         Items content = onBox ? *onBox : column;
         if (column.size() == 1 && !onBox && !needsOwnTable)
             content[0].shading = background;
         for (Item& item : content) {
-            if (item.object && !item.onBox && item.box.hasLines() && !holdsTables)
+            if (item.object && !item.onBox && item.box.hasLines() && !holdsTables) {
                 item.rect = item.object->contentRect;
+                if (item.object->picture) // Paragraphs begin behind the lines, and a picture would show a gap there.
+                    item.rect = item.rect.offsetBy(
+                        -item.box.getThickness(item.box.border.left), -item.box.getThickness(item.box.border.top));
+            }
         }
         // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame.
         if (column.size() == 1 && !needsOwnTable && first.hasOwnLook() && !first.object->picture)
             cell.skipTo(onBox ? first.rect.top : content[0].rect.top);
         cell.addRows(std::move(content));
         cell.endCell();
-        bottom = std::max(bottom, cell.m_top);
+        bottom = std::max(bottom, cell.m_top + cell.m_lineBelow);
         left = right;
     }
     // All rows end exactly at the right edge. Some word processors stretch the last cell of a shorter one to the end of
@@ -203,7 +214,7 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
         addFormat(empty, m_area.right);
         cells += writeEmptyCell();
     }
-    addRow(definition, cells);
+    addRow(definition, cells, lineBelow);
     moveOn(top, std::max(bottom - top, 0));
 }
 
@@ -296,10 +307,10 @@ void Flow::addFramedRow(
         cell.m_taken = findSurplus(parts[i].items, top + above, band.bottom - below);
         cell.addRows(std::move(parts[i].items));
         cell.endCell();
-        bottom = std::max(bottom, cell.m_top);
+        bottom = std::max(bottom, cell.m_top + cell.m_lineBelow);
         left = right;
     }
-    addRow(definition, cells);
+    addRow(definition, cells, below);
     moveOn(top, bottom - top);
 }
 

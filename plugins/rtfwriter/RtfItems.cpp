@@ -68,6 +68,8 @@ bool isBoxAround(const pages::Object& frame, const pages::Section& section)
 
 } // namespace
 
+const pages::Object emptyObject {};
+
 void collectObjects(
     const pages::Content& content, const pages::Section& section, Items& items, const pages::Section* coloured)
 {
@@ -81,8 +83,13 @@ void collectObjects(
     for (const pages::Object& object : section.objects) {
         if (object.subreport) {
             collectLines(*object.subreport, items);
-            for (const pages::Section& inner : object.subreport->sections)
+            for (const pages::Section& inner : object.subreport->sections) {
                 collectObjects(*object.subreport, inner, items, coloured);
+                const pages::Box strip {
+                    inner.rect.intersectionWith(object.contentRect), {.background = inner.background}};
+                if (inner.objects.empty() && strip.isVisible() && !strip.rect.isEmpty())
+                    items.push_back({strip.rect, &emptyObject, strip, ofSection});
+            }
         } else if (object.isVisible && (object.picture || object.grid || !object.text.isEmpty() || isFreeFrame(object))
             && !isBoxAround(object, section)) {
             const pages::Box box = getBox(object);

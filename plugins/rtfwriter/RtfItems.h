@@ -11,6 +11,7 @@ inline constexpr Twips overlapOfNeighbours = 90; // at most
 
 struct Item;
 using Items = std::pmr::vector<Item>;
+extern const pages::Object emptyObject; // of an item that only has a look
 
 // An object or a horizontal line.
 struct Item {

@@ -110,7 +110,7 @@ private:
     // pages of a section.
     void startPage(std::string& out, const pages::Page& page, bool isFirst) override
     {
-        std::string marks = breaksPages() ? rtf::writeMarks(page, m_tables) : "";
+        std::string marks = breaksPages() ? rtf::writeMarks(page, rtf::PageEnd::kept, m_tables) : "";
         if (marks == m_marks)
             return;
         out += isFirst ? "" : "\\sect\\sectd";
@@ -121,7 +121,7 @@ private:
     void appendPage(std::string& out, const pages::Page& page) override
     {
         if (!breaksPages())
-            out += rtf::writeMarks(page, m_tables);
+            out += rtf::writeMarks(page, rtf::PageEnd::open, m_tables);
         rtf::appendEditablePage(out, page, breaksPages() ? rtf::PageEnd::kept : rtf::PageEnd::open, m_tables);
     }
 

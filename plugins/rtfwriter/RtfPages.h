@@ -12,8 +12,9 @@ void appendExactPage(std::string& out, const pages::Page&, Tables&);
 // footer follows the last section directly.
 enum class PageEnd { open, kept };
 void appendEditablePage(std::string& out, const pages::Page&, PageEnd, Tables&);
-// Returns the paragraph with what lies behind an editable page, such as "DRAFT"; nothing if there is none.
-std::string writeMarks(const pages::Page&, Tables&);
+// Returns the paragraph with what lies behind an editable page, such as "DRAFT"; nothing if there is none. Pictures
+// under texts are part of it where the page keeps its place.
+std::string writeMarks(const pages::Page&, PageEnd, Tables&);
 
 inline constexpr std::string_view tinyParagraph = "\\pard\\plain\\fs2\\sl-1"; // takes no room; end it with \par
 

@@ -140,6 +140,41 @@ void joinRowsOfTables(Bands& rows)
     }
 }
 
+// A line along the upper edge of framed cells is their border. Apart from them, it would move them down.
+void joinLinesWithFrames(Items& items)
+{
+    constexpr Twips slightly = 30;
+    constexpr std::size_t mostItems = 1000; // a damaged report may pile up many more
+    if (items.size() > mostItems)
+        return;
+    for (std::size_t i = 0; i < items.size();) {
+        if (!items[i].isLine()) {
+            ++i;
+            continue;
+        }
+        const Item line = items[i];
+        auto isUnderLine = [&](const Item& item) {
+            const pages::Border& border = item.box.border;
+            return item.object && item.box.hasLines() && (border.top == vxLSNoLine || border.top == line.box.border.top)
+                && border.colour == line.box.border.colour && border.lineWidth == line.box.border.lineWidth
+                && std::abs(item.rect.top - line.rect.top) <= slightly && item.rect.left >= line.rect.left - slightly
+                && item.rect.right <= line.rect.right + slightly;
+        };
+        Twips covered = 0;
+        for (const Item& cell : items | std::views::filter(isUnderLine))
+            covered += cell.rect.width();
+        if (covered == 0 || covered < line.rect.width() - overlapOfNeighbours) {
+            ++i;
+            continue;
+        }
+        for (Item& cell : items) {
+            if (isUnderLine(cell))
+                cell.box.border.top = line.box.border.top;
+        }
+        items.erase(items.begin() + static_cast<std::ptrdiff_t>(i));
+    }
+}
+
 // A stamp may lie on the line to sign on. Then the line goes on below it, and so does the text under the line.
 void moveLinesBelowStamps(Items& items)
 {
@@ -166,6 +201,7 @@ void moveLinesBelowStamps(Items& items)
 Bands cutIntoRows(Items items)
 {
     moveLinesBelowStamps(items);
+    joinLinesWithFrames(items);
     std::pmr::vector<Twips> tops(items.get_allocator());
     for (const Item& item : items)
         tops.push_back(item.rect.top);
@@ -220,8 +256,8 @@ Bands cutBesideTexts(const Bands& columns)
 
 } // namespace
 
-// Each column that a line meets gets a piece of it, unless its object needs the cell for itself. Only a line beside
-// such a cell makes a column.
+// Each column that a line meets gets a piece of it, unless its only object needs the cell for itself. Only a line
+// beside such a cell makes a column.
 Bands cutIntoColumns(Items row)
 {
     constexpr int mostSteps = 10'000; // a damaged report may draw thousands of lines through thousands of columns
@@ -249,7 +285,7 @@ Bands cutIntoColumns(Items row)
             piece.shading = columns[i].front().shading;
             if (goesOn)
                 piece.rect.right = line.rect.left = end;
-            if (!columns[i].front().needsCell()) {
+            if (columns[i].size() > 1 || !columns[i].front().needsCell()) {
                 places[i] = places[i].unionWith(piece.rect);
                 columns[i].push_back(std::move(piece));
             } else if (isBehind || piece.rect.right - overlapOfNeighbours < places[i].left) {
@@ -301,7 +337,6 @@ bool fitOneCell(const Items& items)
 void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, pages::Colour shading, Items& items,
     std::deque<Items>& joined)
 {
-    static const pages::Object empty {};
     constexpr Twips overlap = overlapOfNeighbours / 2;
     auto widen = [](const TwipRect& rect) {
         return rect.offsetBy(-overlap, -overlap).unionWith(rect.offsetBy(overlap, overlap));
@@ -354,7 +389,7 @@ void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, p
         }
         items.erase(first, items.end());
         joined.push_back(std::move(content));
-        items.push_back({place, &empty, box, shading, &joined.back(), area});
+        items.push_back({place, &emptyObject, box, shading, &joined.back(), area});
     }
 }
 

@@ -252,6 +252,19 @@ TEST_F(Rtf, theEditableFormKeepsColouredBandsAndBoxesToTick)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh320.clbrdrt.brdrs"));
 }
 
+// A cell is as high as its row, while the box may be a little lower than the text beside it.
+TEST_F(Rtf, boxesToTickAreAsHighAsOnThePage)
+{
+    addText(u"GF2", u"We are coming", {400, 1300, 3000, 1580});
+    std::size_t tables[2] = {};
+    for (const Twips lower : {0, 40}) {
+        const Late box = section(u"GF2")(u"AddBoxObject", 0, 1300 + lower, 240, 1580 - lower / 2);
+        tables[lower / 40] = countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "nesttableprops");
+        section(u"GF2")(u"DeleteObject", box);
+    }
+    EXPECT_GT(tables[1], tables[0]);
+}
+
 TEST_F(Rtf, theEditableFormKeepsWhatLiesBehindThePageAndTheSpaceBetweenLines)
 {
     addText(u"GF2", longText, {0, 0, 3000, 900}).invoke(u"SetLineSpacing", CallKind::method, {400, +vxExactSpacing});
@@ -441,6 +454,16 @@ TEST_F(Rtf, aColouredSectionWithoutObjectsIsAStrip)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cbpat[0-9]+.sl-90 "));
 }
 
+TEST_F(Rtf, aColouredStripInASubreportIsDrawn)
+{
+    const Late frame = section(u"GF2")(u"AddSubreportObject", u"Inner", 0, 1300);
+    const Late strip = frame(u"OpenSubreport")(u"Sections")[u"RH"];
+    frame.put(u"Height", 300);
+    strip.put(u"Height", 100);
+    strip.put(u"BackColor", 0x0000FF);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("trrh100.clcbpat"));
+}
+
 // Some word processors draw tables in cells a little further right.
 TEST_F(Rtf, allRowsOfTablesSideBySideAreDrawnInTheSameWay)
 {
@@ -481,6 +504,31 @@ TEST_F(Rtf, aTableUnderALineIsThereBesideAText)
     addText(u"GF2", u"Terms\nof\ndelivery", {0, 40, 4900, 760});
     // In a row with them, the line would take their width.
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(ContainsRegex("intbl[^\n]*brdrt")));
+}
+
+TEST_F(Rtf, aLineAboveATableBesideAPhotoIsThere)
+{
+    addFramedPicture(section(u"GF2"), folder / "photo.png").put(u"Height", 900);
+    for (const std::int32_t top : {100, 400}) {
+        const Late cell = addText(u"GF2", u"cell", {3000, top, 6000, top + 300});
+        putFrame(cell);
+        cell.put(u"TopLineStyle", +vxLSNoLine);
+    }
+    const std::size_t before = countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "brdrt\\brdrs");
+    for (const std::int32_t place : {100, 60}) { // It is a border of the cells, or lies above them.
+        const Late line = section(u"GF2")(u"AddLineObject", 3000, place, 6000, place);
+        EXPECT_GT(countOf(exportAs(vxEFTEditableRichText, "out.rtf"), "brdrt\\brdrs"), before);
+        section(u"GF2")(u"DeleteObject", line);
+    }
+}
+
+TEST_F(Rtf, aLineUnderALabelAndItsValueHasNoGap)
+{
+    addFramedPicture(section(u"GF2"), folder / "photo.png").put(u"Height", 900);
+    addText(u"GF2", u"Label", {3000, 100, 4000, 400});
+    addText(u"GF2", u"Value", {4100, 100, 6000, 400});
+    section(u"GF2")(u"AddLineObject", 3000, 420, 6000, 420);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clpadr0.clpadfr3.cellx4100.clpad"));
 }
 
 TEST_F(Rtf, aTableIsWholeWhereThePhotoBesideItEnds)
@@ -848,6 +896,14 @@ static Late addFramedPicture(const Late& section, const std::string& path)
     return picture;
 }
 
+// Word processors draw the last line of a table below its rows, where it takes room.
+TEST_F(Rtf, whatFollowsATableStandsWhereThePageHasIt)
+{
+    putFrame(addText(u"GF2", u"cell", {0, 1300, 3000, 1600})); // The frame ends at 1640, and 20 are for its line.
+    addText(u"GF2", u"below", {0, 2000, 3000, 2300});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("row\n[^\n]*sb340[^\n]*below"));
+}
+
 // Word processors draw pictures over the lines of their cells.
 TEST_F(Rtf, aPictureLeavesItsFrameFree)
 {
@@ -856,7 +912,7 @@ TEST_F(Rtf, aPictureLeavesItsFrameFree)
     photo.put(u"Height", 240);
     addText(u"GF2", u"Sieve", {3000, 200, 5000, 440});
     EXPECT_THAT(
-        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*sb40.li40[^\n]*pict"));
+        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*sb20.li20[^\n]*pict"));
 }
 
 TEST_F(Rtf, aLineToSignOnGoesOnBelowAStamp)
@@ -871,6 +927,21 @@ TEST_F(Rtf, aLineToSignOnGoesOnBelowAStamp)
     addText(u"GF2", u"Signature", {0, 560, 4000, 800});
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
         ContainsRegex("pict[^}]*}.par\n[^\n]*brdrt.brdrs[^\n]*\n[^\n]*Signature"));
+}
+
+// A white title would be lost below its banner. Without page breaks, nobody knows where the banner must be.
+TEST_F(Rtf, aTitleStaysOnItsBanner)
+{
+    const Late banner = addFramedPicture(section(u"PH"), folder / "banner.png");
+    for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
+        banner.put(side, +vxLSNoLine);
+    banner.put(u"Width", 9000);
+    banner.put(u"Height", 1000);
+    addText(u"PH", u"Summer fair", {200, 300, 5000, 600});
+    constexpr const char* behindPage = "[{].header[^}]*\n[^\n]*fBehindDocument[^\n]*pict";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(behindPage));
+    options.put(u"ExportPageBreaks", false);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(HasSubstr("fBehindDocument")));
 }
 
 // The frame of a title is often as wide as the page.
