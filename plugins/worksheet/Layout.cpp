@@ -152,7 +152,9 @@ struct Place {
     Twips left;
     Twips right;
     Twips top;
+    Twips bottom;
     QPFAlignment alignment;
+    bool isLongInSubreport; // a text there that may have several lines
 };
 
 struct Places {
@@ -171,7 +173,7 @@ bool hasColouredSections(const QPFReportRecord& report)
 }
 
 // Adds what a report and its subreports show.
-void collectPlaces(const QPFReportRecord& report, Twips left, Places& places)
+void collectPlaces(const QPFReportRecord& report, Twips left, bool isSubreport, Places& places)
 {
     for (const QPFAreaRecord* area : report.areas) {
         for (const QPFSectionRecord* section : area->sections) {
@@ -182,7 +184,9 @@ void collectPlaces(const QPFReportRecord& report, Twips left, Places& places)
                 const bool isGrid = object->kind == QPFObjectKind::grid; // whose columns are known only on the pages
                 places.gridCount += isGrid;
                 const Twips end = start + (isGrid ? 0 : object->width);
-                places.objects.push_back({section, start, end, object->top, getAlignment(*object)});
+                const bool isLong = object->format->canGrow.value || object->height >= 2 * usualRowHeight;
+                places.objects.push_back({section, start, end, object->top, object->top + object->height,
+                    getAlignment(*object), isLong && isSubreport});
             }
             for (const QPFObjectRecord* object : section->objects) {
                 if (!mayBeShown(*section) || !mayBeShown(*object))
@@ -201,7 +205,7 @@ void collectPlaces(const QPFReportRecord& report, Twips left, Places& places)
                     continue;
                 if (hasColouredSections(*subreport))
                     places.frames.push_back(extent);
-                collectPlaces(*subreport, start, places);
+                collectPlaces(*subreport, start, true, places);
             }
         }
     }
@@ -290,6 +294,16 @@ bool fit(const Axis& columns, const Places& places)
         && std::ranges::none_of(places.objects, isMoved);
 }
 
+// Whether a box or a line would touch a frame if the narrow gap between them got no column. An edge in another section
+// may lie in that.
+bool isBesideNarrowGap(const pages::Extent& extent, std::span<const pages::Extent> frames)
+{
+    return std::ranges::any_of(frames, [&](const pages::Extent& frame) {
+        const Twips gap = std::max(frame.left - extent.right, extent.left - frame.right);
+        return gap > closeToEdge && gap <= 2 * closeToEdge;
+    });
+}
+
 constexpr Twips narrowestGap = 360; // that gets a column
 
 // Returns where the column of an object begins. That of a text does where the figures beside it end, since an
@@ -305,9 +319,21 @@ Twips findStart(std::span<const QPFObjectRecord* const> objects, std::size_t num
     return gap > 0 && gap <= std::min(narrowestGap, object.width / 2) ? end : object.left;
 }
 
+// Whether a text would run up to another one, as no column begins in the gap between them. Those of the main report
+// have their columns.
+bool losesGap(const Place& place, std::span<const Place> places, const Axis& columns)
+{
+    const std::size_t edge = columns.findNearestEdge(place.right);
+    return place.isLongInSubreport && columns.getStart(edge) - place.right > narrowestGap
+        && std::ranges::any_of(places, [&](const Place& other) {
+               return other.section == place.section && other.top < place.bottom && other.bottom > place.top
+                   && columns.findNearestEdge(other.left) == edge;
+           });
+}
+
 // Adds the edge at which a text is aligned, unless an indentation can make up for that of a column. The other edge may
-// lie a little further inwards.
-void addEdgesOf(const Place& place, Axis& columns)
+// lie a little further inwards, or outwards if nothing stands there.
+void addEdgesOf(const Place& place, std::span<const Place> places, Axis& columns)
 {
     const bool isAtRight = place.alignment == QPFAlignment::right;
     const bool endsAtRight = isAtRight || place.alignment == QPFAlignment::justified;
@@ -316,7 +342,8 @@ void addEdgesOf(const Place& place, Axis& columns)
     if (atLeft > (isAtRight ? inwards : widestShift) || (!isAtRight && atLeft < -narrowestGap))
         columns.addEdge(place.left, closeToEdge);
     const Twips atRight = getShift(columns, place.right);
-    if (-atRight > (isAtRight ? widestShift : inwards) || (endsAtRight && atRight > widestShift))
+    if (-atRight > (isAtRight ? widestShift : inwards) || (endsAtRight && atRight > widestShift)
+        || losesGap(place, places, columns))
         columns.addEdge(place.right, closeToEdge);
 }
 
@@ -346,7 +373,7 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
 {
     const bool isLikePage = first != nullptr;
     Places places;
-    collectPlaces(m_report, 0, places);
+    collectPlaces(m_report, 0, false, places);
     ShownGrids grids;
     if (isLikePage) {
         collectGrids(*first, nullptr, m_grids, grids);
@@ -369,12 +396,7 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
     for (const pages::Extent& frame : places.frames) {
         // Small ones, such as boxes to tick, keep their shape and their distance from the text beside them.
         const bool isSmall = isNarrow(frame, usualColumnWidth / 2);
-        // So does the narrow gap between two boxes, although an edge in another section may lie in it.
-        auto liesBesideGap = [&](const pages::Extent& other) {
-            const Twips gap = std::max(other.left - frame.right, frame.left - other.right);
-            return gap > closeToEdge && gap < 2 * closeToEdge;
-        };
-        const bool isExact = isSmall || std::ranges::any_of(places.frames, liesBesideGap);
+        const bool isExact = isSmall || isBesideNarrowGap(frame, places.frames);
         for (const Twips edge : {frame.left, frame.right})
             columns.addEdge(edge, isExact ? closeToEdge / 3 : closeToEdge);
         for (const Place& place : places.objects) {
@@ -386,15 +408,16 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
         columns.addEdge(object->left + object->width, narrowestGap);
     if (width) { // Otherwise, the objects of the chosen area have no further columns.
         for (const pages::Extent& line : places.lines) {
+            const Twips tolerance = isBesideNarrowGap(line, places.frames) ? closeToEdge : narrowestGap / 2;
             for (const Twips edge : {line.left, line.right})
-                columns.addEdge(edge, std::min(narrowestGap / 2, (line.right - line.left) / 10));
+                columns.addEdge(edge, std::min(tolerance, (line.right - line.left) / 10));
         }
     }
     for (std::size_t count = SIZE_MAX; width && count != columns.getCount();) { // a new edge may attract others
         count = columns.getCount();
         findCrowded(columns, places.objects, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
         for (std::size_t i = 0; isLikePage && i < places.objects.size(); ++i)
-            addEdgesOf(places.objects[i], columns);
+            addEdgesOf(places.objects[i], places.objects, columns);
     }
     if (isLikePage) {
         const Twips end = places.objects.empty() ? 0 : std::ranges::max(places.objects, {}, &Place::right).right;

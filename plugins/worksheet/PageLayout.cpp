@@ -38,6 +38,7 @@ private:
         Twips columnShift = 0; // how far it was moved with its column of a cross-tab
         Twips lead = 0; // how far it lies below the top of its section, if its row begins there
         xls::Range range = {};
+        std::size_t order = 0; // in which it is printed
         bool isCrowded = false; // others have taken some of its cells
 
         bool liesBelow() const { return section && section->underlays; }
@@ -50,12 +51,15 @@ private:
     };
     struct Picture {
         const pages::Object* object;
-        std::size_t firstAbove; // the first item that is printed over it
+        std::size_t box; // of its frame
+        bool liesBelow; // with its section
+        std::size_t firstAbove; // the order of the first item that it may give way to
     };
 
     void clear();
     void addBoxes(const pages::Content&, Sections);
     void collect(const pages::Section&, const pages::Object* subreport);
+    static void separateFromSection(const pages::Section&, std::span<Item>);
     TwipRect getPlace(const pages::Object&, const pages::Section&, const pages::Object* subreport) const;
     std::size_t collectGrid(const pages::Object&, const QPFGridRecord& design, std::size_t firstColumn);
     void makeRows(Sections);
@@ -71,7 +75,7 @@ private:
     void fill(const Item&);
     std::size_t growInto(const Item&, Twips height);
     void raiseRows();
-    bool hidesText(const Picture&) const;
+    bool giveWayToTexts(const Picture&);
     void addPicture(const pages::Object&);
     void dropUnusedRows(Sections);
 
@@ -82,6 +86,7 @@ private:
     const pages::Page* m_page = nullptr;
     bool m_wantsRepeated = true;
     Axis m_rows {usualRowHeight};
+    std::vector<pages::Box> m_lowestBoxes; // which all others cover
     std::vector<pages::Box> m_boxes; // backgrounds and frames, in drawing order
     std::vector<pages::Box> m_lines;
     std::vector<Item> m_items;
@@ -108,7 +113,7 @@ void PageCells::clear()
 {
     auto clearAll = [](auto&... lists) { (lists.clear(), ...); };
     clearAll(block.mergedRanges, block.pictures, block.columnBreaks, sources, neededWidths);
-    clearAll(m_rows, m_boxes, m_lines, m_items, m_pictures, m_leftOut, m_neededHeights, m_newNumbers);
+    clearAll(m_rows, m_lowestBoxes, m_boxes, m_lines, m_items, m_pictures, m_leftOut, m_neededHeights, m_newNumbers);
 }
 
 // The empty part of a page is left out, and so may be its header and footer. A box ends with the sections that remain.
@@ -152,10 +157,11 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
     addBoxes(page, sections);
     for (const pages::Section* section : sections)
         collect(*section, nullptr);
+    std::erase_if(m_pictures, [&](const Picture& picture) { return giveWayToTexts(picture); });
     makeRows(sections);
 
-    for (const pages::Box& box : m_boxes)
-        drawBox(box);
+    for (const std::vector<pages::Box>* boxes : {&m_lowestBoxes, &m_boxes})
+        std::ranges::for_each(*boxes, [&](const pages::Box& box) { drawBox(box); });
     for (const pages::Box& line : m_lines)
         drawLine(line);
     // Every object gets a cell before any grows over further ones. What lies below others gets the cells that are left.
@@ -179,10 +185,8 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
             m_rowUses[row] = std::max(m_rowUses[row], RowUse::goesOn);
     }
     raiseRows();
-    for (const Picture& picture : m_pictures) {
-        if (!hidesText(picture))
-            addPicture(*picture.object);
-    }
+    for (const Picture& picture : m_pictures)
+        addPicture(*picture.object);
     dropUnusedRows(sections);
 }
 
@@ -234,10 +238,15 @@ static bool isFramedPicture(const pages::Object& object)
         && lines.bottom != vxLSNoLine;
 }
 
+// Whether a picture matters less than a text on it, unlike a photo or a chart with a label.
+static bool isBanner(const pages::Object& object)
+{
+    return !object.showsGroups && object.contentRect.width() >= 3 * object.contentRect.height();
+}
+
 void PageCells::collect(const pages::Section& section, const pages::Object* subreport)
 {
     const auto first = std::ssize(m_items);
-    const std::size_t firstPicture = m_pictures.size();
     std::vector<const pages::Object*> subreports;
     std::size_t columnAfterGrid = 0;
     for (const pages::Object& object : section.objects) {
@@ -259,13 +268,15 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
                 item.lead = object.rect.top - item.rect.top;
         }
         if (object.picture)
-            m_pictures.push_back({&object, SIZE_MAX});
+            m_pictures.push_back({&object, m_boxes.size() - 1, section.underlays,
+                section.underlays || isBanner(object) ? m_items.size() : SIZE_MAX});
         if (object.subreport)
             subreports.push_back(&object);
     }
-    for (Picture& picture : std::span(m_pictures).subspan(firstPicture))
-        picture.firstAbove = section.underlays ? m_items.size() : SIZE_MAX;
     const std::span<Item> items = std::span(m_items).subspan(first);
+    for (Item& item : items)
+        item.order = static_cast<std::size_t>(&item - m_items.data());
+    separateFromSection(section, items);
     auto getLeft = [](const Item& item) { return item.rect.left; };
     if (!std::ranges::is_sorted(items, {}, getLeft)) // sorting requests memory
         std::ranges::stable_sort(items, {}, getLeft);
@@ -288,6 +299,86 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
         for (const pages::Section* inner : wanted)
             collect(*inner, object);
     }
+}
+
+// A text whose row is that of its section would stand higher than one on its line that begins a little lower and has a
+// row of its own. So it begins with that.
+void PageCells::separateFromSection(const pages::Section& section, std::span<Item> items)
+{
+    Twips nextTop = section.rect.bottom;
+    for (const Item& item : items) {
+        if (item.rect.top > section.rect.top)
+            nextTop = std::min(nextTop, item.rect.top);
+    }
+    for (Item& item : items) {
+        if (item.lead > visibly && item.object->rect.top + visibly >= nextTop)
+            item.rect.top += std::exchange(item.lead, 0);
+    }
+}
+
+// Returns the median of the colours in a part of a picture, or nothing if most of it is clear. The part is counted from
+// the picture's top left corner.
+static std::optional<pages::Colour> getUsualColour(
+    const plat::Bitmap& bitmap, const TwipRect& part, const TwipSize& whole)
+{
+    constexpr std::int32_t samples = 40; // across and down
+    std::array<std::array<std::uint8_t, samples * samples>, 3> channels; // red, green and blue
+    std::int32_t clearCount = 0;
+    for (std::int32_t i = 0; i < samples * samples; ++i) {
+        auto choose = [](Twips start, Twips length, std::int32_t sample, Twips wholeLength, std::int32_t pixels) {
+            const double place = (start + length * (sample + 0.5) / samples) / wholeLength;
+            return std::clamp(static_cast<std::int32_t>(place * pixels), 0, pixels - 1);
+        };
+        const std::int32_t x = choose(part.left, part.width(), i % samples, whole.width, bitmap.width);
+        const std::int32_t y = choose(part.top, part.height(), i / samples, whole.height, bitmap.height);
+        const std::uint32_t pixel = bitmap.row(y)[x];
+        constexpr std::uint32_t halfOpaque = 128;
+        clearCount += bitmap.hasOpacity && pixel >> 24 < halfOpaque ? 1 : 0;
+        for (std::size_t channel = 0; channel < channels.size(); ++channel)
+            channels[channel][i] = static_cast<std::uint8_t>(pixel >> (16 - 8 * channel));
+    }
+    if (clearCount > samples * samples / 2)
+        return {};
+    pages::Colour colour = 0;
+    for (std::size_t channel = 0; channel < channels.size(); ++channel) {
+        const auto middle = channels[channel].begin() + samples * samples / 2;
+        std::ranges::nth_element(channels[channel], middle);
+        colour |= pages::Colour {*middle} << (8 * channel);
+    }
+    return colour;
+}
+
+// Worksheet programs show pictures above the cells. One that texts are printed over leaves them its place, with the
+// colour that it has below them. A transparent one stays.
+bool PageCells::giveWayToTexts(const Picture& picture)
+{
+    const TwipRect& whole = picture.object->contentRect;
+    TwipRect covered;
+    for (const Item& item : m_items) {
+        const pages::Object& object = *item.object;
+        if (item.order < picture.firstAbove || object.text.isEmpty()
+            || object.contentRect.intersectionWith(whole).isEmpty())
+            continue;
+        const pages::Extent extent = getTextExtent(object);
+        const Twips height = isTurned(object) ? object.contentRect.height() : getHeight(object.text);
+        const TwipRect text {extent.left, object.contentRect.top, extent.right,
+            std::min(object.contentRect.top + height, object.contentRect.bottom)};
+        const TwipRect common = text.intersectionWith(whole);
+        if (std::min(common.width(), common.height()) > closeToEdge)
+            covered = covered.unionWith(common);
+    }
+    const std::shared_ptr<const plat::Bitmap> bitmap =
+        covered.isEmpty() ? nullptr : picture.object->picture->getBitmap();
+    if (!bitmap)
+        return false;
+    const pages::Colour behind = picture.object->border.background;
+    const std::optional colour =
+        getUsualColour(*bitmap, covered.offsetBy(-whole.left, -whole.top), {whole.width(), whole.height()});
+    if (!colour && behind == pages::noColour)
+        return false;
+    pages::Box& box = picture.liesBelow ? m_lowestBoxes.emplace_back(m_boxes[picture.box]) : m_boxes[picture.box];
+    box.border.background = colour.value_or(behind);
+    return true;
 }
 
 // Each column of a cross-tab gets whole columns of the sheet, at least one. Returns the column after the last.
@@ -604,20 +695,6 @@ void PageCells::raiseRows()
         }
         excess += height - usual;
     }
-}
-
-// Worksheet programs show pictures above the cells, also those that texts are printed over.
-bool PageCells::hidesText(const Picture& picture) const
-{
-    if (picture.firstAbove >= m_items.size())
-        return false;
-    const bool isCovered = std::ranges::any_of(std::span(m_items).subspan(picture.firstAbove), [&](const Item& item) {
-        const pages::Extent extent = getTextExtent(*item.object);
-        const TwipRect text {extent.left, item.object->rect.top, extent.right, item.object->rect.bottom};
-        return !item.object->text.isEmpty() && !text.intersectionWith(picture.object->contentRect).isEmpty();
-    });
-    const std::shared_ptr<const plat::Bitmap> bitmap = isCovered ? picture.object->picture->getBitmap() : nullptr;
-    return bitmap && (!bitmap->hasOpacity || picture.object->border.background != pages::noColour);
 }
 
 // Texts may have changed the rows, but a picture keeps its size.

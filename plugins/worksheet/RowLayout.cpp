@@ -364,20 +364,30 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
     for (const CellSource& source : sources)
         isTaken[source.column] = true;
     if (!m_wanted.keepsFormats) {
+        auto runsLeft = [](const CellSource& source) {
+            const std::vector<pages::Paragraph>& paragraphs = source.object->text.paragraphs;
+            return !paragraphs.empty() && paragraphs[0].isRightToLeft;
+        };
         for (const CellSource& source : sources) {
             const xls::Cell& cell = cells[source.column];
             if (cell.style.overflow != xls::Style::Overflow::spills)
                 continue;
             // What stands next in the text's direction would cut it.
             std::size_t first = source.column, end = source.column + 1;
-            const std::vector<pages::Paragraph>& paragraphs = source.object->text.paragraphs;
-            const bool runsLeft = !paragraphs.empty() && paragraphs[0].isRightToLeft;
-            while (runsLeft && first > 0 && !isTaken[first - 1])
+            const bool isRightToLeft = runsLeft(source);
+            while (isRightToLeft && first > 0 && !isTaken[first - 1])
                 --first;
-            while (!runsLeft && end < isTaken.size() && !isTaken[end])
+            while (!isRightToLeft && end < isTaken.size() && !isTaken[end])
                 ++end;
-            if (runsLeft || end < isTaken.size())
-                widenColumns(first, end - 1, m_cells.getNeededWidth(cell, *source.object));
+            if (!isRightToLeft && end == isTaken.size())
+                continue;
+            const Twips needed = m_cells.getNeededWidth(cell, *source.object);
+            widenColumns(first, end - 1, needed);
+            // Two texts that run towards each other share the columns between them.
+            const auto before = std::ranges::find(sources, first - 1, &CellSource::column);
+            if (isRightToLeft && before != sources.end() && !runsLeft(*before))
+                widenColumns(before->column, source.column,
+                    needed + m_cells.getNeededWidth(cells[before->column], *before->object));
         }
     } else {
         for (const CellSource& source : sources) {

@@ -280,6 +280,33 @@ TEST_F(Worksheet, textsAndLinesStayWhereThePageHasThem)
     EXPECT_THAT(read(vxEFTExcel97, "lines()"), testing::HasSubstr("(0, 100)"));
 }
 
+TEST_F(Worksheet, aSignatureLineEndsBesideABox)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    section(u"RF")(u"AddBoxObject", 3400, 0, 6000, 800);
+    section(u"RF")(u"AddLineObject", 0, 600, 3250, 600);
+    EXPECT_EQ(read(vxEFTExcel97, "lines()[1]"), "(0, 325)");
+}
+
+TEST_F(Worksheet, aTextOfSeveralLinesKeepsItsDistanceInASubreport)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    const Late inner = section(u"RH")(u"AddSubreportObject", u"Inner", 0, 0)(u"OpenSubreport")(u"Sections")[u"RH"];
+    const Late note = inner(u"AddTextObject", u"Slide your heel towards your bottom until you feel a stretch.", 0, 0);
+    note.put(u"Width", 5000);
+    note.put(u"Height", 500);
+    inner(u"AddTextObject", u"Mon", 5420, 0);
+    EXPECT_EQ(read(vxEFTExcel97, "width(cells()[0].value) < 5200"), "True");
+}
+
+TEST_F(Worksheet, aHeadingIsLevelWithASmallerTextOnItsLine)
+{
+    section(u"RH").put(u"Height", 520);
+    placeText(u"RH", u"Heading", 0).put(u"Top", 70);
+    placeText(u"RH", u"smaller", 4000).put(u"Top", 110);
+    EXPECT_EQ(read(vxEFTExcel97, "find('Heading')[0] == find('smaller')[0]"), "True");
+}
+
 // Programs draw the line at the bottom of merged cells along all of them.
 TEST_F(Worksheet, aLineKeepsItsLengthBelowAWideText)
 {
@@ -466,8 +493,14 @@ TEST_F(Worksheet, printsOnThePaperOfTheReport)
 TEST_F(Worksheet, aTextThatRunsToTheLeftHasRoomThere)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
-    placeText(u"RF", u"\u05D0\u05D1\u05D2\u05D3 \u05D0\u05D1\u05D2\u05D3 \u05D0\u05D1\u05D2\u05D3").put(u"Width", 4320);
+    const std::u16string letters(30, u'\u05D0');
+    placeText(u"RF", letters.c_str()).put(u"Width", 4320);
     EXPECT_EQ(read(vxEFTExcelDataOnly, "widths()[0] > 6"), "True");
+    // A text at its left runs towards it.
+    options.put(u"ExcelConstantColumnWidth", 720.0);
+    section(u"RF")(u"ReportObjects")[1].put(u"Left", 2880);
+    placeText(u"RF", u"Latin letters, and many more of them than usual").put(u"Width", 4320);
+    EXPECT_EQ(read(vxEFTExcelDataOnly, "start(find(cells()[-1].value)[1] + 1) > 650"), "True");
 }
 
 TEST_F(Worksheet, uprightHeadingsAreLevelWithoutFormats)
@@ -1013,8 +1046,11 @@ TEST_F(WorksheetOfPages, whatLiesBelowTextsNeitherHidesNorMovesThem)
     header.put(u"UnderlaySection", true);
     EXPECT_EQ(read(vxEFTExcel97, "find('Ames')[1], height('Ames') < 500, 'DRAFT' in rows(), pictures()"),
         "(0, True, True, (1, 1))");
-    addText(u"GH1", u"over the logo", {8000, 0, 9000, 240});
-    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(0, 0)");
+    addText(u"GH1", u"Over it", {8000, 0, 9000, 240});
+    const std::string seen = "pictures(), book.colour_map.get(style('Over it').background.pattern_colour_index)";
+    EXPECT_EQ(read(vxEFTExcel97, seen), "((0, 0), (208, 224, 240))"); // that of its section
+    section(u"GH1").put(u"BackColor", -1);
+    EXPECT_EQ(read(vxEFTExcel97, seen), "((0, 0), (255, 0, 0))");
 
     // A transparent one reaches over the rows that follow.
     const std::string highestRow = "max(row.height for row in sheet.rowinfo_map.values())";
@@ -1024,6 +1060,28 @@ TEST_F(WorksheetOfPages, whatLiesBelowTextsNeitherHidesNorMovesThem)
     std::ofstream(folder / "mark.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
     header(u"AddPictureObject", text(folder / "mark.png"), 0, 0).put(u"Height", 7000);
     EXPECT_EQ(read(vxEFTExcel80Tabular, highestRow), before);
+}
+
+TEST_F(WorksheetOfPages, aBannerGivesWayToItsTitleAndAPhotoKeepsItsLabel)
+{
+    const Late title = addText(u"PH", u"Title", {8050, 50, 8900, 350});
+    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(1, 1)");
+    section(u"PH")(u"ReportObjects")[1].put(u"Height", 300);
+    EXPECT_EQ(read(vxEFTExcel97, "pictures(), book.colour_map[style('Title').background.pattern_colour_index]"),
+        "((0, 0), (255, 0, 0))");
+    title.put(u"Top", 280); // touches it
+    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(1, 1)");
+
+    // Many files have an opacity although nothing is clear.
+    const plat::Bitmap blue {.width = 1, .height = 1, .hasOpacity = true, .pixels = {0xFF0000FF}};
+    const std::vector<std::byte> file = plat::encodePng(blue);
+    std::ofstream(folder / "blue.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    const Late banner = section(u"PH")(u"AddPictureObject", text(folder / "blue.png"), 0, 0);
+    banner.put(u"Width", 3000);
+    banner.put(u"Height", 500);
+    addText(u"PH", u"Name", {100, 100, 2000, 400});
+    EXPECT_EQ(read(vxEFTExcel97, "pictures(), book.colour_map[style('Name').background.pattern_colour_index]"),
+        "((1, 1), (0, 0, 255))");
 }
 
 TEST_F(WorksheetOfPages, eachPlaceOfAChartHasItsOwnPicture)
