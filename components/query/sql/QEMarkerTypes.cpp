@@ -9,7 +9,8 @@ enum class Source : std::uint8_t {
     database, // It infers them.
     values, // as SQL has them for values that are written out; a text in quotes has none
     valuesAndTexts,
-    // The same, but a text without a value becomes something else, since a parameter may get its type later:
+    valuesAndArguments, // which are texts in "concat({?vat}, '%')" but not in "price * {?vat}"
+    // Those of the values, but a text without a value becomes something else, since a parameter may get its type later:
     days, // whole numbers where they are added: "day > current_date - {?days}"
     dates, // the same, but dates before the sign and in functions of dates: "day < {?first} + interval '1 month'"
     numbers, // whole ones everywhere: "generate_series({?from}, {?to})"
@@ -48,6 +49,7 @@ private:
     bool isCompared() const;
     bool isComparedWithText() const;
     bool isInDateFunction() const;
+    bool isOfAnyType() const;
     bool isFactor(std::u16string_view signs = u"*/") const;
     std::u16string_view getTypeWithoutValue(Source) const;
 
@@ -111,6 +113,19 @@ bool Marker::isInDateFunction() const
 {
     return isWord(1, "AT") || isWord(-4, "TIMEZONE") || isWord(-4, "DATE_TRUNC") || isWord(-4, "DATE_PART")
         || isWord(-4, "EXTRACT") || isWord(-2, "TO_CHAR");
+}
+
+// An argument of a function that takes all types, so that the database infers none.
+bool Marker::isOfAnyType() const
+{
+    if (m_isInList || !isAnyOf(m_place - 1, u"(,") || !isAnyOf(m_place + 1, u"),"))
+        return false;
+    std::size_t before = m_place;
+    while (before < m_tokens.size() && m_tokens[before].depth >= m_tokens[m_place].depth)
+        --before;
+    static constexpr std::string_view functions[] = {"CONCAT", "CONCAT_WS", "FORMAT", "JSON_BUILD_ARRAY",
+        "JSON_BUILD_OBJECT", "JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT"};
+    return std::ranges::any_of(functions, [&](std::string_view name) { return isWordAt(before - 1, name); });
 }
 
 // Whether it must be a decimal there, also deeper in a factor: "(100 - {?discount}) / 100". A text only counts as a
@@ -211,7 +226,9 @@ std::u16string_view Marker::getTypeWithoutValue(Source source) const
 
 KTString Marker::getTypeFrom(Source source) const
 {
-    const std::u16string_view typeOfText = source == Source::valuesAndTexts || isTested() ? u"TEXT" : u"";
+    const bool isText =
+        source == Source::valuesAndTexts || (source == Source::valuesAndArguments && isOfAnyType()) || isTested();
+    const std::u16string_view typeOfText = isText ? u"TEXT" : u"";
     if (source == Source::database)
         return m_storage == QEStorage::text ? typeOfText : u"";
     if (m_value.type == QEType::boolean)
@@ -319,7 +336,7 @@ void QEAddMarkerTypes(QEStatementText& text, const QEDialect& dialect)
     text.lateTypes = getTypes(&Marker::getLateType);
     for (const std::u16string_view signs : {u"*/", u"/"}) // "quantity * {?packs}" may have been a whole number, too.
         text.olderTypes.push_back(getTypes([signs](const Marker& marker) { return marker.getOlderType(signs); }));
-    for (const Source source :
-        {Source::database, Source::values, Source::valuesAndTexts, Source::days, Source::dates, Source::numbers})
+    for (const Source source : {Source::database, Source::values, Source::valuesAndTexts, Source::days, Source::dates,
+             Source::numbers, Source::valuesAndArguments})
         text.otherTypes.push_back(getTypesFrom(source));
 }

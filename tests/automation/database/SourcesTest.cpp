@@ -1176,6 +1176,19 @@ TEST_F(Sources, aNumberThatComesLaterIsADecimalInAllColumns)
     }
 }
 
+TEST_F(Sources, aNumberThatComesLaterStandsInTextsAndFactors)
+{
+    database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getServerShop()).view(),
+        u"select concat({?Vat}, '%: ', round(40 * coalesce({?Vat}, 19) / 100, 2)) x"
+        u" where 'Abel' = {?Name} and current_date > {?From}");
+    show({u"{ado.x}"});
+    const Late parameters = report(u"ParameterFields");
+    parameters[1](u"SetCurrentValue", 7.5, +vxNumberField);
+    parameters[2](u"SetCurrentValue", u"Abel");
+    parameters[3](u"SetCurrentValue", VariantDate {45322}, +vxDateField);
+    EXPECT_EQ(print(), "7.5%: 3.00");
+}
+
 TEST_F(Sources, numbersAreComparedBesideAFunctionOfWholeNumbers)
 {
     for (const char16_t* sql : {u"select left('yes', {?Month}) x where {?Month} < {?Until}",
