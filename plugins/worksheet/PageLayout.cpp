@@ -522,7 +522,10 @@ void PageCells::drawLine(const pages::Box& line)
         rect = {rect.left, m_rows.getStart(row), rect.right, m_rows.getStart(row + 1)};
     } else {
         std::size_t column = m_columns.locate(rect.left).index;
-        const bool endsSheet = column > 0 && column == m_columns.getCount(); // which needs no column behind it
+        // Nothing needs a column behind the last line of a sheet, unlike that before the next part of a cross-tab.
+        auto liesBehind = [&](const Item& item) { return item.rect.left >= rect.left; };
+        const bool endsSheet =
+            column > 0 && column == m_columns.getCount() && std::ranges::none_of(m_items, liesBehind);
         column -= endsSheet && m_columns.findNearestEdge(rect.left) == column ? 1 : 0;
         if (m_columns.findNearestEdge(rect.left) > column)
             std::swap(border.left, border.right);

@@ -71,6 +71,13 @@ TEST_F(CrossTabSheet, printsOnAsManySheetsOfPaperAsItsReport)
     EXPECT_EQ(read(vxEFTExcel97, breaks + " == [find('dear')[1]]"), "True");
     options.put(u"ExcelPageBreaks", false);
     EXPECT_EQ(read(vxEFTExcel97, breaks), "[]");
+
+    // The line before its second part is printed with that, also if the pages before it end there.
+    options.put(u"ExcelPageBreaks", true);
+    placeText(u"RH", u"Sales").put(u"Width", 4880);
+    section(u"RF").put(u"NewPageBefore", true);
+    const std::string line = "book.xf_list[sheet.cell_xf_index(*find('dear'))].border.left_line_style > 0";
+    EXPECT_EQ(read(vxEFTExcel97, breaks + " == [find('dear')[1]], " + line), "(True, True)");
 }
 
 TEST_F(CrossTabSheet, eachSummaryHasARowOrAColumn)
