@@ -79,6 +79,24 @@ bool putBetween(std::string& line, std::size_t column, const std::string& text)
     return false;
 }
 
+// Adds the texts that lie below a line, each at its column. Returns those for which that has no room.
+std::string addTextsBelow(std::string& line, const std::string& below)
+{
+    std::string rest;
+    std::size_t end = 0;
+    for (std::size_t start = 0; (start = below.find_first_not_of(' ', end)) != below.npos;) {
+        end = std::min(below.find("  ", start), below.size());
+        const std::string text = below.substr(start, end - start);
+        const std::size_t column = plat::countColumns(std::string_view(below).substr(0, start));
+        const std::size_t used = plat::countColumns(line);
+        if (column > used || used == 0)
+            line.append(column - used, ' ') += text;
+        else if (!putBetween(line, column, text))
+            rest.append(column - plat::countColumns(rest), ' ') += text;
+    }
+    return rest;
+}
+
 // Writes each line of a section as one line, with tabs between its objects.
 class TabbedTextJob final : public RecordJob {
 public:
@@ -246,8 +264,8 @@ protected:
         const QPFAreaRecord& area, const QPFSectionRecord& section, const QPFSectionFormatRecord& format) override
     {
         Underlay under = m_underlay; // which remains, since the section may be written again
-        TextLines& lines = under.lines;
-        const std::size_t top = under.isOfThisArea || getLevel(area) > under.level ? 0 : lines.size();
+        TextLines lines;
+        const std::size_t top = under.isOfThisArea || getLevel(area) > under.level ? 0 : under.lines.size();
         std::size_t end = top;
         std::vector<Column> columns; // down to where they are filled
         bool isBlank = format.suppressIfBlank; // such as an empty subreport
@@ -272,6 +290,7 @@ protected:
         }
         end = std::max(end, top + places.back());
         lines.resize(std::max(lines.size(), end));
+        addUnderlay(lines, under.lines);
         if (format.underlaySection) {
             end = top;
             under.isOfThisArea = true;
@@ -282,6 +301,7 @@ protected:
         lines.erase(lines.begin(), rest);
         while (!lines.empty() && lines.back().empty())
             lines.pop_back();
+        under.lines = std::move(lines);
         m_nextUnderlay = std::move(under);
     }
 
@@ -292,6 +312,19 @@ private:
         int level = INT32_MAX; // of its area; what lies deeper is printed over it
         bool isOfThisArea = false;
     };
+
+    // A text such as "COPY" that has no room in its line goes on to the next one, and doesn't push an amount on.
+    static void addUnderlay(TextLines& lines, const TextLines& underlay)
+    {
+        std::string rest;
+        for (std::size_t i = 0; i < underlay.size() || !rest.empty(); ++i) {
+            if (const std::string pushed = i < underlay.size() ? addTextsBelow(rest, underlay[i]) : ""; !pushed.empty())
+                rest.append("  ").append(pushed, pushed.find_first_not_of(' '));
+            if (i == lines.size())
+                lines.emplace_back();
+            rest = addTextsBelow(lines[i], rest);
+        }
+    }
 
     static int getLevel(const QPFAreaRecord& area)
     {

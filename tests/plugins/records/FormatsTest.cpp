@@ -330,6 +330,16 @@ TEST_F(Formats, textsShareLinesWithASectionThatUnderlays)
     EXPECT_THAT(exportAs(vxEFTText), HasSubstr("1,234.50\n+\nÖl"));
 }
 
+TEST_F(Formats, aMarkUnderAListMovesNoAmounts)
+{
+    placeText(u"PH", u"COPY", 300);
+    placeText(u"PH", u"only", 300).put(u"Top", 240);
+    section(u"PH").put(u"UnderlaySection", true);
+    day.put(u"Suppress", true);
+    items.run("update items set name = '' where id = 3");
+    EXPECT_EQ(exportAs(vxEFTText), "Tea; \"green\"    1,234.50\nÖl & <Salz>        -0.13\n   COPY  only       7.00\n");
+}
+
 // In a terminal or an editor, a Chinese character is as wide as two letters, and a mark has no width of its own.
 TEST_F(Formats, columnsOfTextAreStraightInEachScript)
 {
