@@ -192,9 +192,11 @@ bool QEODBCStatement::suits(std::span<const QEBoundValue> parameters) const
         const bool isFraction = !isWhole && (real || std::holds_alternative<plat::Decimal>(value->getContent()));
         const bool isMoment = std::holds_alternative<QEMoment>(value->getContent());
         const bool isInterval = type == SQL_WVARCHAR && size == 24; // as PostgreSQL's driver describes it
-        const bool isSuitable = isMoment ? inferred == QEStorage::moment || (inferred == QEStorage::text && !isInterval)
-            : isFraction                 ? inferred != QEStorage::moment && inferred != QEStorage::integer
-                                         : inferred != QEStorage::moment || !isWhole;
+        // As an interval, the days of "now() + {?days}" would be seconds.
+        const bool isSuitable = isInterval ? !isMoment && !isFraction && !isWhole
+            : isMoment                     ? inferred == QEStorage::moment || inferred == QEStorage::text
+            : isFraction                   ? inferred != QEStorage::moment && inferred != QEStorage::integer
+                                           : inferred != QEStorage::moment || !isWhole;
         if (!isSuitable)
             return false;
     }
@@ -687,18 +689,26 @@ static bool isComputed(SQLHSTMT handle, SQLUSMALLINT column)
     return catalogue[0] == u'\0';
 }
 
-// Whether values may be a part of what is selected. Those of a plain statement's conditions aren't.
+// Whether values may be a part of what is selected. Those of conditions aren't.
 static bool selectsParameters(const KTString& sql, const QEDialect& dialect)
 {
     if (sql.find(u"?") == KTString::notFound)
         return false;
-    const std::vector<QESQLToken> tokens = QEScanSQL(sql, dialect);
-    auto isTop = [](std::string_view keyword) {
-        return [=](const QESQLToken& token) { return token.depth == 0 && token.isKeyword(keyword); };
-    };
-    const auto where = std::ranges::find_if(tokens, isTop("WHERE"));
-    return std::ranges::count_if(tokens, isTop("SELECT")) != 1
-        || std::any_of(tokens.begin(), where, [](const QESQLToken& token) { return token.text == u"?"; });
+    std::vector<bool> isCondition; // whether the present clause is one, at each depth
+    for (const QESQLToken& token : QEScanSQL(sql, dialect)) {
+        const auto depth = static_cast<std::size_t>(token.depth);
+        isCondition.resize(depth + 1, !isCondition.empty() && isCondition.back());
+        auto isAnyOf = [&](std::initializer_list<std::string_view> keywords) {
+            return std::ranges::any_of(keywords, [&](std::string_view keyword) { return token.isKeyword(keyword); });
+        };
+        if (isAnyOf({"SELECT", "FROM", "JOIN"}))
+            isCondition[depth] = depth > 0 && isCondition[depth - 1];
+        else if (isAnyOf({"WHERE", "HAVING", "ON", "LIMIT"}))
+            isCondition[depth] = true;
+        else if (token.text == u"?" && !isCondition[depth])
+            return true;
+    }
+    return false;
 }
 
 QECode QEODBCStatement::describeColumns()

@@ -173,6 +173,10 @@ static QEResult<std::unique_ptr<QEStatement>> prepareInSomeForm(QEDatabase& data
         auto statement = database.prepare(text.writeWith(types));
         if (!isRefused(statement))
             return improve(types, std::move(statement));
+        if (first.succeeded() && statement.failed()) { // Its message tells what doesn't suit the values.
+            refusal = plat::getErrorInfo();
+            first = std::move(statement);
+        }
     }
     plat::setErrorInfo(std::move(refusal));
     return first;

@@ -49,7 +49,9 @@ private:
     bool isCompared() const;
     bool isComparedWithText() const;
     bool isInDateFunction() const;
+    std::size_t findFunction() const;
     bool isOfAnyType() const;
+    bool isEndOfSeries() const;
     bool isFactor(std::u16string_view signs = u"*/") const;
     std::u16string_view getTypeWithoutValue(Source) const;
 
@@ -115,17 +117,35 @@ bool Marker::isInDateFunction() const
         || isWord(-4, "EXTRACT") || isWord(-2, "TO_CHAR");
 }
 
+// The place of its name, if the marker stands in an argument of a function.
+std::size_t Marker::findFunction() const
+{
+    std::size_t before = m_place;
+    while (before < m_tokens.size() && m_tokens[before].depth >= m_tokens[m_place].depth)
+        --before;
+    return before - 1;
+}
+
 // An argument of a function that takes all types, so that the database infers none.
 bool Marker::isOfAnyType() const
 {
     if (m_isInList || !isAnyOf(m_place - 1, u"(,") || !isAnyOf(m_place + 1, u"),"))
         return false;
-    std::size_t before = m_place;
-    while (before < m_tokens.size() && m_tokens[before].depth >= m_tokens[m_place].depth)
-        --before;
     static constexpr std::string_view functions[] = {"CONCAT", "CONCAT_WS", "FORMAT", "JSON_BUILD_ARRAY",
         "JSON_BUILD_OBJECT", "JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT"};
-    return std::ranges::any_of(functions, [&](std::string_view name) { return isWordAt(before - 1, name); });
+    const std::size_t function = findFunction();
+    return std::ranges::any_of(functions, [&](std::string_view name) { return isWordAt(function, name); });
+}
+
+// "generate_series(1, {?days}) n" gives whole numbers, so that "n / 7" counts weeks. Only its step may be a decimal.
+bool Marker::isEndOfSeries() const
+{
+    const std::size_t function = findFunction();
+    if (!isWordAt(function, "GENERATE_SERIES"))
+        return false;
+    return std::ranges::count_if(m_tokens.subspan(function, m_place - function), [&](const QESQLToken& token) {
+        return token.text == u"," && token.depth == m_tokens[m_place].depth;
+    }) < 2;
 }
 
 // Whether it must be a decimal there, also deeper in a factor: "(100 - {?discount}) / 100". A text only counts as a
@@ -169,7 +189,7 @@ KTString Marker::getBestType() const
         return isTested() || isInDateFunction() || isComparedWithText() ? u"TIMESTAMP" : u"";
     case QEStorage::real:
     case QEStorage::decimal:
-        return u"NUMERIC";
+        return isEndOfSeries() ? u"" : u"NUMERIC";
     default:
         return m_value.type == QEType::boolean ? u"BOOLEAN" : u"";
     }
@@ -179,7 +199,7 @@ KTString Marker::getBestType() const
 KTString Marker::getLateType() const
 {
     const bool isLate = m_storage == QEStorage::text && m_value.isNull();
-    return isLate && !m_isInList && !isCount() && !isCompared() ? u"NUMERIC" : u"";
+    return isLate && !m_isInList && !isCount() && !isCompared() && !isEndOfSeries() ? u"NUMERIC" : u"";
 }
 
 // Leaves integers to "coalesce(quantity, {?least})", but neither to "quantity * (1 + {?vat} / 100)" nor to

@@ -1100,6 +1100,9 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select id x from sales where numrange(0, price) @> {?p} / 10.0 and id = 1", vxNumberField, 0.5, "1"},
         {u"select id x from sales where numrange(0, 5) @> {?p} and id = 1", vxNumberField, 2.5, "1"},
         {u"select (array[{?p}, pieces])[1] / 2 x from sales where id = 1", vxNumberField, 7.0, "3.50"},
+        {u"select count(distinct n / 3) x from generate_series(0, {?p} - 1) n", vxNumberField, 7.0, "3"},
+        {u"select count(distinct n / 3) x from generate_series({?p}, {?p} + 1) n", vxNumberField, 7.0, "1"},
+        {u"select max(n) x from generate_series(1, 2, {?p}) n", vxNumberField, 0.4, "1.80"},
         {u"select id x from sales where {?p} is null or day = {?p}", vxStringField, u"2024-01-05", "2"},
         {u"select concat({?p}, code) x from sales where id = 2", vxStringField, u"B", "BA"},
         {u"select id x from sales where day between date_trunc('month', {?p}) and {?p} - 7", vxDateField, day, "2"},
@@ -1118,6 +1121,18 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
             const std::string shown = print();
             EXPECT_EQ(shown.substr(0, shown.find(".00")), expected);
         }
+    }
+}
+
+// PostgreSQL would take it for seconds.
+TEST_F(Sources, aNumberIsNoInterval)
+{
+    for (const char16_t* sql : {u"select now() + {?Days} x", u"select 1 x where now() - current_date > {?Days}"}) {
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"Days", +vxNumberField)(u"SetCurrentValue", 14.0);
+        const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
+        const auto outcome = database().invoke(u"AddADOCommand", CallKind::method, {place.view(), sql});
+        EXPECT_THAT(outcome.error, HasSubstr("operator does not exist"));
     }
 }
 
@@ -1155,8 +1170,7 @@ TEST_F(Sources, aDateTimeBesideADateIsOne)
 TEST_F(Sources, aNumberThatComesLaterIsADecimalInAllColumns)
 {
     for (const KTString& place : {getServerShop(), getMariaDbShop()}) {
-        runOn(place,
-            {"drop table if exists stock", "create table stock (sold int)", "insert into stock values (130)"});
+        runOn(place, {"drop table if exists stock", "create table stock (sold int)", "insert into stock values (130)"});
         for (const bool comesWithCommand : {false, true}) {
             if (comesWithCommand && place == getMariaDbShop()) // which takes it for an integer without a value
                 continue;
@@ -1219,6 +1233,24 @@ TEST_F(Sources, mariaDbCountsWithTheDecimalsOfAParameter)
         showCommand(getMariaDbShop(), sql);
         EXPECT_THAT(print(), HasSubstr(expected));
     }
+}
+
+// It describes texts of a derived table as endless once a parameter may be a part of them.
+TEST_F(Sources, mariaDbLinksAGroupedCommandToOneWithAParameter)
+{
+    runOn(getMariaDbShop(),
+        {"create or replace table marks (pupil varchar(10), mark int)",
+            "insert into marks values ('Ada', 1), ('Ben', 2), ('Ada', 2)",
+            "create or replace table absences (pupil varchar(10), hours int)",
+            "insert into absences values ('Ada', 10), ('Ben', 2)"});
+    report(u"ParameterFields")(u"Add", u"Least", +vxNumberField)(u"SetCurrentValue", 5.0);
+    for (const char16_t* sql : {u"select pupil, sum(mark) x from marks group by pupil",
+             u"select pupil, hours y from absences where hours > {?Least}"})
+        database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getMariaDbShop()).view(), sql);
+    database()(u"Links")(
+        u"Add", tables()[1], tables()[2], u"{ado.pupil}", u"{ado_1.pupil}", +vxJTEqual, +vxLTLookupParallel, false, 0);
+    show({u"{ado.pupil}", u"{ado.x}", u"{ado_1.y}"});
+    EXPECT_EQ(print(), "Ada 3.00 10");
 }
 
 TEST_F(Sources, sqliteFormatsWholeNumbersBesideADivision)
