@@ -212,6 +212,24 @@ std::uint16_t CellMaker::findFormat(const pages::Field& field, Sign sign)
     return entry->second;
 }
 
+std::uint16_t CellMaker::findFont(const pages::Font& font, Twips size)
+{
+    auto [entry, isNew] = m_fonts.try_emplace({&font, size});
+    if (isNew) {
+        entry->second = m_book.styles.addFont({std::u16string(font.face.view()), size, font.isBold, font.isItalic,
+            font.isUnderlined, font.isStruckOut, font.colour});
+        if (std::shared_ptr<const plat::Font>& measure = m_measures[entry->second]; !measure)
+            measure = findMeasure(font);
+    }
+    return entry->second;
+}
+
+void CellMaker::limitFont(xls::Cell& cell, const pages::Object& object, Twips rowHeight)
+{
+    const pages::Font& font = getLargestFont(object.text.paragraphs[0].lines[0]);
+    cell.style.font = findFont(font, std::min(font.size, rowHeight * 2 / 3));
+}
+
 // A cell has the font and the alignment with which its text begins.
 void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
 {
@@ -219,14 +237,7 @@ void CellMaker::putLook(xls::Cell& cell, const pages::Object& object)
     if (paragraphs.empty() || paragraphs[0].lines.empty() || paragraphs[0].lines[0].runs.empty())
         return;
     const pages::Font& font = *paragraphs[0].lines[0].runs[0].font;
-    auto [entry, isNew] = m_fonts.try_emplace(&font);
-    if (isNew) {
-        entry->second = m_book.styles.addFont({std::u16string(font.face.view()), font.size, font.isBold, font.isItalic,
-            font.isUnderlined, font.isStruckOut, font.colour});
-        if (std::shared_ptr<const plat::Font>& measure = m_measures[entry->second]; !measure)
-            measure = findMeasure(font);
-    }
-    cell.style.font = entry->second;
+    cell.style.font = findFont(font, font.size);
     cell.style.alignment = toAlignment(paragraphs[0].getShownAlignment());
     cell.style.isRightToLeft = paragraphs[0].isRightToLeft;
     if (isTurned(object)) { // Its lines run up or down, and the first one lies at the left or right.

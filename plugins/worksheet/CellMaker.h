@@ -34,6 +34,7 @@ public:
     Twips getNeededHeight(const xls::Cell&, const pages::Object&, Twips cellWidth);
     // Returns how many lines a text takes in a cell without formats.
     std::int32_t countPlainLines(std::u16string_view text, Twips cellWidth);
+    void limitFont(xls::Cell&, const pages::Object&, Twips rowHeight); // so that a text of one line fits
     std::optional<std::size_t> addPicture(const pages::Object&); // nothing when it has no usable picture
     void beginPage(); // forgets what it knows by the addresses of the last page
 
@@ -44,6 +45,7 @@ private:
     void putNumber(xls::Cell&, double, const pages::Field&);
     bool putMoment(xls::Cell&, std::optional<pages::Date>, std::optional<pages::Time>, const pages::Field&);
     void putLook(xls::Cell&, const pages::Object&);
+    std::uint16_t findFont(const pages::Font&, Twips size);
     std::uint16_t findFormat(const pages::Field&, Sign = Sign::shown);
     struct Lines {
         std::int32_t count = 1;
@@ -54,7 +56,7 @@ private:
     Twips measure(const xls::Cell&, std::u16string_view) const;
 
     xls::Workbook& m_book;
-    std::map<const pages::Font*, std::uint16_t> m_fonts;
+    std::map<std::pair<const pages::Font*, Twips>, std::uint16_t> m_fonts; // with their sizes
     std::map<std::uint16_t, std::shared_ptr<const plat::Font>> m_measures; // of the workbook's fonts, in twips
     std::map<std::tuple<const pages::FieldFormat*, pages::ValueType, bool, Sign>, std::uint16_t> m_formats;
     std::map<std::pair<const plat::Picture*, pages::Colour>, std::optional<std::size_t>>

@@ -69,6 +69,7 @@ private:
     void noteUse(const xls::Range&);
     void drawBox(const pages::Box&);
     void drawLine(const pages::Box&);
+    void moveToFreeRow(Item&);
     void claimFirstCell(Item&);
     void claimOtherCells(Item&);
     void handDownLines(const xls::Range&);
@@ -167,6 +168,8 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
     // Every object gets a cell before any grows over further ones. What lies below others gets the cells that are left.
     for (const bool liesBelow : {false, true}) {
         auto items = m_items | std::views::filter([=](const Item& item) { return item.liesBelow() == liesBelow; });
+        if (liesBelow)
+            std::ranges::for_each(items, [&](Item& item) { moveToFreeRow(item); });
         for (const bool isTotalsTurn : {true, false}) {
             for (Item& item : items) {
                 if (isTotal(item) == isTotalsTurn)
@@ -543,6 +546,35 @@ bool PageCells::isTotal(const Item& item) const
     return std::abs(left - m_columns.getStart(m_columns.findNearestEdge(left))) <= closeToEdge;
 }
 
+// A large mark such as "DRAFT" gets a row that has room, if it can't have its own ones.
+void PageCells::moveToFreeRow(Item& item)
+{
+    if (getHeight(item.object->text) < 2 * usualRowHeight || isTurned(*item.object))
+        return;
+    const xls::Range range = findRange(item.rect);
+    auto isFree = [&](std::size_t row) {
+        const std::vector<bool>& isTaken = m_isTaken[row];
+        const auto columns = std::views::iota(range.firstColumn, std::min(range.lastColumn + 1, isTaken.size()));
+        return std::ranges::none_of(columns, [&](std::size_t column) { return isTaken[column]; });
+    };
+    if (std::ranges::all_of(std::views::iota(range.firstRow, range.lastRow + 1), isFree))
+        return;
+    const Twips middle = std::midpoint(item.rect.top, item.rect.bottom);
+    auto rate = [&](std::size_t row) {
+        return std::pair(std::min(m_rows.getSize(row), 2 * usualRowHeight), -std::abs(m_rows.getStart(row) - middle));
+    };
+    std::optional<std::size_t> best;
+    for (std::size_t row = 0; row < m_rows.getCount(); ++row) {
+        if (isFree(row) && (!best || rate(row) > rate(*best)))
+            best = row;
+    }
+    if (best) {
+        item.rect.top = m_rows.getStart(*best);
+        item.rect.bottom = m_rows.getStart(*best + 1);
+        item.isCrowded = true;
+    }
+}
+
 // An object whose cell is taken moves to the right, so that none is lost.
 void PageCells::claimFirstCell(Item& item)
 {
@@ -624,8 +656,8 @@ void PageCells::fill(const Item& item)
 
     sources.push_back(
         {range.firstRow, range.firstColumn, item.object, item.section, range.lastRow - range.firstRow + 1});
-    if (item.liesBelow() && item.isCrowded) { // such as a large "DRAFT", which would tear the rows apart
-        cell.style.font = 0;
+    if (item.liesBelow() && item.isCrowded) { // A large "DRAFT" would tear the rows apart.
+        m_cells.limitFont(cell, *item.object, m_rows.getSize(range.firstRow));
         return;
     }
 

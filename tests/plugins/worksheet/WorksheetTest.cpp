@@ -1046,6 +1046,7 @@ TEST_F(WorksheetOfPages, whatLiesBelowTextsNeitherHidesNorMovesThem)
     header.put(u"UnderlaySection", true);
     EXPECT_EQ(read(vxEFTExcel97, "find('Ames')[1], height('Ames') < 500, 'DRAFT' in rows(), pictures()"),
         "(0, True, True, (1, 1))");
+    EXPECT_EQ(read(vxEFTExcel97, "row(find('DRAFT')[0]).strip('|')"), "'DRAFT'"); // a free row
     addText(u"GH1", u"Over it", {8000, 0, 9000, 240});
     const std::string seen = "pictures(), book.colour_map.get(style('Over it').background.pattern_colour_index)";
     EXPECT_EQ(read(vxEFTExcel97, seen), "((0, 0), (208, 224, 240))"); // that of its section
