@@ -104,7 +104,7 @@ std::string getSafeHyperlink(const Object& object)
     return url;
 }
 
-static std::shared_ptr<const plat::Font> findFont(const Font& font, std::int32_t unitsPerInch)
+static std::shared_ptr<plat::Font> findFont(const Font& font, std::int32_t unitsPerInch)
 {
     constexpr std::int32_t usualWeight = 400, boldWeight = 700;
     return plat::findFont({.height = -plat::mulDiv(font.size, unitsPerInch, twipsPerInch),
@@ -253,7 +253,7 @@ void separateFrames(std::span<TextFrame> frames)
     }
 }
 
-std::shared_ptr<const plat::Font> findMeasure(const Font& font) { return findFont(font, twipsPerInch); }
+std::shared_ptr<plat::Font> findMeasure(const Font& font) { return findFont(font, twipsPerInch); }
 
 double getMeanWidth(const Run& run)
 {

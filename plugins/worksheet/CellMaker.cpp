@@ -6,6 +6,7 @@
 #include "platform/pictures/Codecs.h"
 #include "platform/pictures/Picture.h"
 #include "plugins/documents/PageParts.h"
+#include "plugins/worksheet/PictureWithTexts.h"
 
 namespace worksheet {
 
@@ -304,7 +305,8 @@ CellMaker::Lines CellMaker::breakIntoLines(const xls::Cell& cell, std::u16string
 
 Twips CellMaker::getCellWidth(const xls::Cell& cell, Twips textWidth)
 {
-    return textWidth + textWidth / reserve + besideText + cell.style.indentation * xls::Style::indentationStep;
+    return textWidth + textWidth / (reserve - 1) + 1 + besideText
+        + cell.style.indentation * xls::Style::indentationStep;
 }
 
 Twips CellMaker::getNeededWidth(const xls::Cell& cell, const pages::Object& object)
@@ -400,21 +402,29 @@ static pages::PictureFile fillClearParts(plat::Bitmap bitmap, pages::Colour back
     return {pages::PictureFile::Format::png, plat::encodePng(bitmap)};
 }
 
-std::optional<std::size_t> CellMaker::addPicture(const pages::Object& object)
+std::optional<std::size_t> CellMaker::addPicture(
+    const pages::Object& object, std::span<const pages::Object* const> texts)
 {
     if (!object.picture)
         return {};
+    using Format = xls::Pictures::Format;
+    auto add = [&](const pages::PictureFile& file) {
+        return m_book.pictures.add(
+            file.format == pages::PictureFile::Format::png ? Format::png : Format::jpeg, file.bytes);
+    };
+    if (!texts.empty()) {
+        if (const pages::PictureFile file = drawWithTexts(object, texts); !file.bytes.empty())
+            return add(file);
+    }
     const pages::Colour background = object.border.background;
     auto [entry, isNew] = m_pictures.try_emplace({object.picture.get(), background});
     if (!isNew)
         return entry->second;
-    using Format = xls::Pictures::Format;
     const auto bitmap = background == pages::noColour ? nullptr : object.picture->getBitmap();
     const pages::PictureFile file =
         bitmap && bitmap->hasOpacity ? fillClearParts(*bitmap, background) : pages::makePictureFile(*object.picture);
     if (!file.bytes.empty())
-        entry->second = m_book.pictures.add(
-            file.format == pages::PictureFile::Format::png ? Format::png : Format::jpeg, file.bytes);
+        entry->second = add(file);
     return entry->second;
 }
 

@@ -35,7 +35,9 @@ public:
     // Returns how many lines a text takes in a cell without formats.
     std::int32_t countPlainLines(std::u16string_view text, Twips cellWidth);
     void limitFont(xls::Cell&, const pages::Object&, Twips rowHeight); // so that a text of one line fits
-    std::optional<std::size_t> addPicture(const pages::Object&); // nothing when it has no usable picture
+    // Programs show pictures above the cells, so the texts on one become a part of it unless it is transparent. Returns
+    // nothing when the object has no usable picture.
+    std::optional<std::size_t> addPicture(const pages::Object&, std::span<const pages::Object* const> texts = {});
     void beginPage(); // forgets what it knows by the addresses of the last page
 
 private:

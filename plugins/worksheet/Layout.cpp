@@ -211,26 +211,33 @@ void collectPlaces(const QPFReportRecord& report, Twips left, bool isSubreport, 
     }
 }
 
-// The columns that a sheet needs for the cross-tabs of a page, and the designs of these.
-struct ShownGrids {
-    std::vector<pages::Extent> columns;
-    std::set<const QPFGridRecord*> designs;
+// What a page shows in its frames.
+struct Shown {
+    std::vector<pages::Extent> gridColumns; // those of its cross-tabs
+    std::set<const QPFGridRecord*> gridDesigns;
+    struct Text {
+        pages::Extent frame;
+        pages::Extent text;
+    };
+    std::vector<Text> texts;
 };
 
-void collectGrids(
-    const pages::Content& content, const pages::Object* subreport, const GridDesigns& designs, ShownGrids& shown)
+void collectShown(
+    const pages::Content& content, const pages::Object* subreport, const GridDesigns& designs, Shown& shown)
 {
     for (const pages::Section& section : content.sections) {
         for (const pages::Object& object : section.objects) {
             if (object.subreport)
-                collectGrids(*object.subreport, &object, designs, shown);
+                collectShown(*object.subreport, &object, designs, shown);
+            if (!object.text.isEmpty() && !isTurned(object) && object.shift == 0)
+                shown.texts.push_back({{object.rect.left, object.rect.right}, getTextExtent(object)});
             if (!object.grid)
                 continue;
             const QPFGridRecord& design = designs.find(subreport, object);
-            shown.designs.insert(&design);
+            shown.gridDesigns.insert(&design);
             const GridTable table(*object.grid, design, GridTable::HeadingPlaces::used);
             for (std::size_t i = 1; i < table.columnEdges.size(); ++i)
-                shown.columns.push_back({table.columnEdges[i - 1], table.columnEdges[i]});
+                shown.gridColumns.push_back({table.columnEdges[i - 1], table.columnEdges[i]});
         }
     }
 }
@@ -321,19 +328,28 @@ Twips findStart(std::span<const QPFObjectRecord* const> objects, std::size_t num
 
 // Whether a text would run up to another one, as no column begins in the gap between them. Those of the main report
 // have their columns.
-bool losesGap(const Place& place, std::span<const Place> places, const Axis& columns)
+bool losesGap(const Place& place, const Places& places, const Axis& columns)
 {
     const std::size_t edge = columns.findNearestEdge(place.right);
     return place.isLongInSubreport && columns.getStart(edge) - place.right > narrowestGap
-        && std::ranges::any_of(places, [&](const Place& other) {
+        && std::ranges::any_of(places.objects, [&](const Place& other) {
                return other.section == place.section && other.top < place.bottom && other.bottom > place.top
                    && columns.findNearestEdge(other.left) == edge;
            });
 }
 
+// Whether a text would touch the end of the frame or the coloured strip that it lies in.
+bool touchesFrame(const Place& place, const Places& places, const Axis& columns)
+{
+    const Twips gap = getShift(columns, place.right);
+    return gap > closeToEdge && std::ranges::any_of(places.frames, [&](const pages::Extent& frame) {
+        return frame.left <= place.left && std::abs(frame.right - gap - place.right) <= closeToEdge / 3;
+    });
+}
+
 // Adds the edge at which a text is aligned, unless an indentation can make up for that of a column. The other edge may
 // lie a little further inwards, or outwards if nothing stands there.
-void addEdgesOf(const Place& place, std::span<const Place> places, Axis& columns)
+void addEdgesOf(const Place& place, const Places& places, Axis& columns)
 {
     const bool isAtRight = place.alignment == QPFAlignment::right;
     const bool endsAtRight = isAtRight || place.alignment == QPFAlignment::justified;
@@ -342,9 +358,19 @@ void addEdgesOf(const Place& place, std::span<const Place> places, Axis& columns
     if (atLeft > (isAtRight ? inwards : widestShift) || (!isAtRight && atLeft < -narrowestGap))
         columns.addEdge(place.left, closeToEdge);
     const Twips atRight = getShift(columns, place.right);
-    if (-atRight > (isAtRight ? widestShift : inwards) || (endsAtRight && atRight > widestShift)
+    if (-atRight > (isAtRight ? widestShift : inwards)
+        || (endsAtRight && (atRight > widestShift || touchesFrame(place, places, columns)))
         || losesGap(place, places, columns))
         columns.addEdge(place.right, closeToEdge);
+}
+
+// Adds an edge of a frame if the text reaches beyond the nearest one of the columns, which it would widen.
+void makeRoomFor(const Shown::Text& shown, Axis& columns)
+{
+    if (getShift(columns, shown.frame.left) > shown.text.left - shown.frame.left + closeToEdge)
+        columns.addEdge(shown.frame.left, closeToEdge);
+    if (-getShift(columns, shown.frame.right) > shown.frame.right - shown.text.right + closeToEdge)
+        columns.addEdge(shown.frame.right, closeToEdge);
 }
 
 // Behind its last edge, the sheet could be wider than the page.
@@ -374,15 +400,15 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
     const bool isLikePage = first != nullptr;
     Places places;
     collectPlaces(m_report, 0, false, places);
-    ShownGrids grids;
+    Shown shown;
     if (isLikePage) {
-        collectGrids(*first, nullptr, m_grids, grids);
-        places.frames.insert(places.frames.end(), grids.columns.begin(), grids.columns.end());
+        collectShown(*first, nullptr, m_grids, shown);
+        places.frames.insert(places.frames.end(), shown.gridColumns.begin(), shown.gridColumns.end());
     } else {
         places.frames.clear();
         places.lines.clear();
     }
-    const bool hasLaterGrids = isLikePage && grids.designs.size() < places.gridCount;
+    const bool hasLaterGrids = isLikePage && shown.gridDesigns.size() < places.gridCount;
     const std::optional width = getConstantWidth();
     if (width && !hasLaterGrids && haveRoom(Axis(*width), places) && (!isLikePage || fit(Axis(*width), places)))
         return Axis(*width);
@@ -417,7 +443,9 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
         count = columns.getCount();
         findCrowded(columns, places.objects, [&](const Place& place) { columns.addEdge(place.left, closeToEdge); });
         for (std::size_t i = 0; isLikePage && i < places.objects.size(); ++i)
-            addEdgesOf(places.objects[i], places.objects, columns);
+            addEdgesOf(places.objects[i], places, columns);
+        for (const Shown::Text& text : shown.texts)
+            makeRoomFor(text, columns);
     }
     if (isLikePage) {
         const Twips end = places.objects.empty() ? 0 : std::ranges::max(places.objects, {}, &Place::right).right;

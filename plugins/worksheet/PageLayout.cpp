@@ -53,7 +53,8 @@ private:
         const pages::Object* object;
         std::size_t box; // of its frame
         bool liesBelow; // with its section
-        std::size_t firstAbove; // the order of the first item that it may give way to
+        bool mayGiveWay; // to texts
+        std::size_t firstAbove; // the order of the first item that is printed over it
     };
 
     void clear();
@@ -77,7 +78,8 @@ private:
     std::size_t growInto(const Item&, Twips height);
     void raiseRows();
     bool giveWayToTexts(const Picture&);
-    void addPicture(const pages::Object&);
+    std::vector<const pages::Object*> findTextsOn(const Picture&) const;
+    void addPicture(const Picture&);
     void dropUnusedRows(Sections);
 
     const GridDesigns& m_grids;
@@ -189,7 +191,7 @@ void PageCells::arrange(const pages::Page& page, Sections sections, bool wantsRe
     }
     raiseRows();
     for (const Picture& picture : m_pictures)
-        addPicture(*picture.object);
+        addPicture(picture);
     dropUnusedRows(sections);
 }
 
@@ -271,8 +273,8 @@ void PageCells::collect(const pages::Section& section, const pages::Object* subr
                 item.lead = object.rect.top - item.rect.top;
         }
         if (object.picture)
-            m_pictures.push_back({&object, m_boxes.size() - 1, section.underlays,
-                section.underlays || isBanner(object) ? m_items.size() : SIZE_MAX});
+            m_pictures.push_back({&object, m_boxes.size() - 1, section.underlays, section.underlays || isBanner(object),
+                m_items.size()});
         if (object.subreport)
             subreports.push_back(&object);
     }
@@ -351,10 +353,20 @@ static std::optional<pages::Colour> getUsualColour(
     return colour;
 }
 
-// Worksheet programs show pictures above the cells. One that texts are printed over leaves them its place, with the
+static TwipRect findText(const pages::Object& object)
+{
+    const pages::Extent extent = getTextExtent(object);
+    const Twips height = isTurned(object) ? object.contentRect.height() : getHeight(object.text);
+    return {extent.left, object.contentRect.top, extent.right,
+        std::min(object.contentRect.top + height, object.contentRect.bottom)};
+}
+
+// Worksheet programs show pictures above the cells. One that texts are printed over may leave them its place, with the
 // colour that it has below them. A transparent one stays.
 bool PageCells::giveWayToTexts(const Picture& picture)
 {
+    if (!picture.mayGiveWay)
+        return false;
     const TwipRect& whole = picture.object->contentRect;
     TwipRect covered;
     for (const Item& item : m_items) {
@@ -362,11 +374,7 @@ bool PageCells::giveWayToTexts(const Picture& picture)
         if (item.order < picture.firstAbove || object.text.isEmpty()
             || object.contentRect.intersectionWith(whole).isEmpty())
             continue;
-        const pages::Extent extent = getTextExtent(object);
-        const Twips height = isTurned(object) ? object.contentRect.height() : getHeight(object.text);
-        const TwipRect text {extent.left, object.contentRect.top, extent.right,
-            std::min(object.contentRect.top + height, object.contentRect.bottom)};
-        const TwipRect common = text.intersectionWith(whole);
+        const TwipRect common = findText(object).intersectionWith(whole);
         if (std::min(common.width(), common.height()) > closeToEdge)
             covered = covered.unionWith(common);
     }
@@ -382,6 +390,22 @@ bool PageCells::giveWayToTexts(const Picture& picture)
     pages::Box& box = picture.liesBelow ? m_lowestBoxes.emplace_back(m_boxes[picture.box]) : m_boxes[picture.box];
     box.border.background = colour.value_or(behind);
     return true;
+}
+
+// Returns the texts that a picture would hide altogether.
+std::vector<const pages::Object*> PageCells::findTextsOn(const Picture& picture) const
+{
+    std::vector<const pages::Object*> texts;
+    for (const Item& item : m_items) {
+        if (item.order < picture.firstAbove || item.object->text.isEmpty() || isTurned(*item.object))
+            continue;
+        const TwipRect text = findText(*item.object);
+        const TwipRect common = text.intersectionWith(picture.object->contentRect);
+        if (!common.isEmpty()
+            && std::max(text.width() - common.width(), text.height() - common.height()) <= closeToEdge)
+            texts.push_back(item.object);
+    }
+    return texts;
 }
 
 // Each column of a cross-tab gets whole columns of the sheet, at least one. Returns the column after the last.
@@ -672,11 +696,12 @@ void PageCells::fill(const Item& item)
     if (cell.style.overflow != xls::Style::Overflow::spills)
         width = std::max(width, m_cells.getNeededWidth(cell, *item.object));
     Twips height = m_cells.getNeededHeight(cell, *item.object, width);
-    // If a text needs more lines here than on the page, its columns become as wide as its frame.
-    if (const Twips frame = CellMaker::getCellWidth(cell, item.object->contentRect.width());
-        width < frame && cell.style.overflow == xls::Style::Overflow::wraps) {
-        if (const Twips lower = m_cells.getNeededHeight(cell, *item.object, frame); lower < height) {
-            width = frame;
+    // If a text needs more lines here than on the page, its columns become as wide as its lines there.
+    const pages::Extent text = getTextExtent(*item.object);
+    if (const Twips wanted = CellMaker::getCellWidth(cell, text.right - text.left);
+        width < wanted && cell.style.overflow == xls::Style::Overflow::wraps) {
+        if (const Twips lower = m_cells.getNeededHeight(cell, *item.object, wanted); lower < height) {
+            width = wanted;
             height = lower;
         }
     }
@@ -733,9 +758,10 @@ void PageCells::raiseRows()
 }
 
 // Texts may have changed the rows, but a picture keeps its size.
-void PageCells::addPicture(const pages::Object& object)
+void PageCells::addPicture(const Picture& shown)
 {
-    const std::optional picture = m_cells.addPicture(object);
+    const pages::Object& object = *shown.object;
+    const std::optional picture = m_cells.addPicture(object, findTextsOn(shown));
     if (!picture)
         return;
     TwipRect rect = object.contentRect;

@@ -288,6 +288,18 @@ TEST_F(Worksheet, aSignatureLineEndsBesideABox)
     EXPECT_EQ(read(vxEFTExcel97, "lines()[1]"), "(0, 325)");
 }
 
+// Its frame ends a little behind a column, and its words do, too.
+TEST_F(Worksheet, aLetterheadWidensNoColumnOfTheTableBelow)
+{
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    price.put(u"Width", 3560);
+    day.put(u"Left", 5000);
+    const Late letterhead = placeText(u"RH", u"SIRET 551 832 705\nLyon");
+    letterhead.put(u"Width", 1900);
+    letterhead.put(u"Height", 500);
+    EXPECT_EQ(read(vxEFTExcel97, "start(sheet.ncols)"), "644");
+}
+
 TEST_F(Worksheet, aTextOfSeveralLinesKeepsItsDistanceInASubreport)
 {
     options.put(u"ExcelUseConstantColumnWidth", true);
@@ -421,8 +433,14 @@ TEST_F(Worksheet, aRightAlignedTextEndsAsFarFromTheEdgeAsOnThePage)
 {
     const Late strip = section(u"RF")(u"AddBoxObject", 0, 0, 8000, 400);
     strip.put(u"FillColor", 0x604020);
-    placeText(u"RF", u"Page", 6300).put(u"HorAlignment", +vxRightAlign);
+    const Late number = placeText(u"RF", u"Page", 6300);
+    number.put(u"HorAlignment", +vxRightAlign);
     EXPECT_EQ(read(vxEFTExcel97, "abs(start(find('Page')[1] + 1) * 10 - 7740) < 150"), "True");
+    number.put(u"Left", 6440); // so that it nearly touches the end
+    placeText(u"PH", u"end", 6560);
+    name.put(u"Width", 1000); // so that columns of one width don't fit
+    options.put(u"ExcelUseConstantColumnWidth", true);
+    EXPECT_EQ(read(vxEFTExcel97, "start(find('Page')[1]) + round(width('Page') / 10)"), "788");
 }
 
 TEST_F(Worksheet, halvesOfTheDayHaveTheWordsOfTheLocale)
@@ -480,6 +498,19 @@ TEST_F(Worksheet, aPictureAtTheEdgeOfTheLastColumnEndsInIt)
     EXPECT_EQ(
         read(vxEFTExcel97, "(start(sheet.ncols) - start(sheet.ncols - 1)) * (1 - end_of_picture()[1] / 1024) > 2"),
         "True"); // half of the line, in 10 twips, and some more
+}
+
+// The cells below it are hidden, but keep their values.
+TEST_F(Worksheet, aPhotoShowsThePriceThatIsPrintedOnIt)
+{
+    const std::vector<std::byte> file = plat::encodePng({.width = 1, .height = 1, .pixels = {0xFFC0FFC0}});
+    std::ofstream(folder / "photo.png").write(reinterpret_cast<const char*>(file.data()), std::ssize(file));
+    const Late photo = section(u"D")(u"AddPictureObject", text(folder / "photo.png"), 5000, 0);
+    photo.put(u"Width", 1440);
+    photo.put(u"Height", 1000);
+    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(3, 1)");
+    place(u"D", u"{items.price}", 5000).put(u"Top", 300);
+    EXPECT_EQ(read(vxEFTExcel97, "pictures(), [cell.value for cell in cells()].count(7)"), "((3, 3), 2)");
 }
 
 TEST_F(Worksheet, printsOnThePaperOfTheReport)
