@@ -14,7 +14,8 @@ static bool isBehindPage(const pages::Section& section)
     return section.underlays && (section.kind == pageHeader || section.kind == reportHeader);
 }
 
-// Texts stay on a picture only if that lies behind them, as a mark does. The colour of a cell would hide it there.
+// Texts stay on a picture, or the date below a stamp, only if that lies behind them, as a mark does. The colour of a
+// cell would hide it there.
 static std::vector<const pages::Object*> findPicturesBehindTexts(const pages::Page& page, const pages::Section& section)
 {
     constexpr std::ptrdiff_t mostPictures = 100; // a damaged report may pile up many more
@@ -27,7 +28,10 @@ static std::vector<const pages::Object*> findPicturesBehindTexts(const pages::Pa
         const TwipRect& place = picture.contentRect;
         auto isOnPicture = [&](const pages::Object& object) {
             const Item text {.rect = object.contentRect, .object = &object, .box = getBox(object)};
-            return object.isVisible && isPlainText(text) && getSeenPlace(text).unionWith(place) == place;
+            if (!object.isVisible || !isPlainText(text))
+                return false;
+            const TwipRect common = getSeenPlace(text).intersectionWith(place);
+            return common.width() > overlapOfNeighbours && common.height() > overlapOfNeighbours;
         };
         auto colours = [&](const auto& other) {
             return other.border.background != pages::noColour && !other.rect.intersectionWith(place).isEmpty();
@@ -39,10 +43,45 @@ static std::vector<const pages::Object*> findPicturesBehindTexts(const pages::Pa
     return found;
 }
 
+// A cell can't show a box that something crosses, so that lies behind the texts, too. It is taken out of the boxes.
+static std::vector<pages::Drawing> takeCrossedBoxes(const pages::Page& page, std::vector<pages::Box>& boxes)
+{
+    constexpr std::ptrdiff_t mostBoxes = 100; // a damaged report may pile up many more
+    std::vector<pages::Drawing> crossed;
+    Items lines;
+    collectLines(page, lines);
+    for (const pages::Section& section : page.sections) {
+        auto isHere = [&](const pages::Box& box) {
+            return box.isVisible() && box.rect.top >= section.rect.top && box.rect.bottom <= section.rect.bottom;
+        };
+        if (isBehindPage(section) || section.background != pages::noColour || std::ranges::none_of(boxes, isHere))
+            continue;
+        Items items;
+        std::ranges::copy_if(lines, std::back_inserter(items),
+            [&](const Item& line) { return !line.rect.intersectionWith(section.rect).isEmpty(); });
+        collectObjects(page, section, items);
+        for (const pages::Box& box : boxes | std::views::filter(isHere) | std::views::take(mostBoxes)) {
+            if (isCrossed(box.rect, items))
+                crossed.push_back({.kind = pages::Drawing::Kind::box, .rect = box.rect, .border = box.border});
+            else
+                items.push_back({.rect = box.rect, .object = &emptyObject, .box = box});
+        }
+    }
+    std::erase_if(boxes, [&](const pages::Box& box) {
+        return std::ranges::find(crossed, box.rect, &pages::Drawing::rect) != crossed.end();
+    });
+    std::ranges::reverse(crossed); // The largest is drawn first.
+    return crossed;
+}
+
 std::string writeMarks(const pages::Page& page, PageEnd end, Tables& tables)
 {
     std::string marks;
     pages::Page behind {.size = page.size, .margins = page.margins, .horizontalPage = page.horizontalPage};
+    if (end == PageEnd::kept) {
+        Frames frames = collectFrames(page);
+        behind.drawings = takeCrossedBoxes(page, frames.boxes);
+    }
     for (const pages::Section& section : page.sections) {
         if (isBehindPage(section)) {
             behind.sections.push_back(section);
@@ -51,7 +90,7 @@ std::string writeMarks(const pages::Page& page, PageEnd end, Tables& tables)
                 behind.sections.push_back({.rect = section.rect, .objects = {*picture}});
         }
     }
-    if (!behind.sections.empty())
+    if (!behind.sections.empty() || !behind.drawings.empty())
         appendExactPage(marks, behind, tables);
     return marks;
 }
@@ -60,7 +99,9 @@ void appendEditablePage(std::string& out, const pages::Page& page, PageEnd end, 
 {
     Items lines;
     collectLines(page, lines);
-    const Frames frames = collectFrames(page);
+    Frames frames = collectFrames(page);
+    if (end == PageEnd::kept)
+        takeCrossedBoxes(page, frames.boxes);
     Flow flow(tables, Flow::Place::page, 0, {0, 0, page.size.width, page.size.height}, out);
     std::vector<const pages::Section*> sections;
     for (const pages::Section& section : page.sections) {

@@ -49,12 +49,6 @@ std::string roundedPath(TwipSize size, Twips radius, Outline outline = Outline::
         + property("pVerticies", vertices) + property("pSegmentInfo", segments);
 }
 
-bool hasLineDistance(const pages::Object& object)
-{
-    const std::vector<pages::Paragraph>& paragraphs = object.text.paragraphs;
-    return object.text.isLaidOut && (paragraphs.size() > 1 || paragraphs.front().lines.size() > 1);
-}
-
 std::string shapeProperties(ShapeType type)
 {
     constexpr long fromPageEdge = 1;
@@ -278,8 +272,7 @@ void ExactPage::addObject(const pages::Object& object, const TwipRect& visible)
         return addTextBox(place, 0, "\\pard\\plain\\fs2 " + linkTo(object, picture) + "\\par\n");
     }
     const pages::Paragraph& first = object.text.paragraphs.front();
-    if (hasLineDistance(object))
-        place.top -= getLineDistance(first) - getHeight(first.lines.front()); // word processors add it above the line
+    place.top -= getLineDistance(first) - getHeight(first.lines.front()); // word processors add it above the line
     place.bottom += isWhole && getHeight(object.text) <= rect.height() ? getLargestFont(first.lines.front()).size : 0;
     addText(object, place);
 }
@@ -357,8 +350,9 @@ std::string ExactPage::writeText(const pages::Object& object)
         result += "\\pard\\plain";
         result += writeAlignment(paragraph);
         result += writeIndents(paragraph, left, right);
-        if (hasHighLines(paragraph) || hasLineDistance(object))
-            result += writeLineHeight(getLineDistance(paragraph));
+        // Other programs measure the lines of each font in their own way, and figures would stand lower than their
+        // labels.
+        result += writeLineHeight(getLineDistance(paragraph));
         result += ' ';
         m_tables.appendRuns(result, object, paragraph, Tables::LineBreaks::kept);
         result += paragraph.isJustified(paragraph.lines.back()) ? "\\line\\par\n" : "\\par\n";

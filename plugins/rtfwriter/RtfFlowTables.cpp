@@ -195,9 +195,15 @@ void Flow::addTable(Bands columns, const TwipRect& bounds)
         for (Item& item : content) {
             if (item.object && !item.onBox && item.box.hasLines() && !holdsTables) {
                 item.rect = item.object->contentRect;
-                if (item.object->picture) // Paragraphs begin behind the lines, and a picture would show a gap there.
-                    item.rect = item.rect.offsetBy(
-                        -item.box.getThickness(item.box.border.left), -item.box.getThickness(item.box.border.top));
+                if (item.object->picture) { // Paragraphs begin behind the lines, so a picture would show a gap there.
+                    constexpr Twips thinLine = 20; // A wider one would make the row higher.
+                    TwipRect& rect = item.rect;
+                    const Twips line = item.box.getThickness(item.box.border.left);
+                    const Twips lineAbove = item.box.getThickness(item.box.border.top);
+                    rect = {rect.left - line, rect.top - lineAbove,
+                        std::clamp(right - (rect.left - left), rect.right - line, rect.right),
+                        rect.bottom - std::max(lineAbove - thinLine, 0)};
+                }
             }
         }
         // The space above lines that run up would lie beside them. A picture needs it, or it hides its frame.

@@ -334,30 +334,49 @@ bool fitOneCell(const Items& items)
     });
 }
 
+static TwipRect widen(const TwipRect& rect)
+{
+    constexpr Twips overlap = overlapOfNeighbours / 2;
+    return rect.offsetBy(-overlap, -overlap).unionWith(rect.offsetBy(overlap, overlap));
+}
+
+static TwipRect narrow(const TwipRect& rect)
+{
+    constexpr Twips overlap = overlapOfNeighbours / 2;
+    return rect.offsetBy(-overlap, -overlap).intersectionWith(rect.offsetBy(overlap, overlap));
+}
+
+static bool liesIn(const TwipRect& place, const TwipRect& area) { return place.unionWith(area) == area; }
+
+bool isCrossed(const TwipRect& box, const Items& items)
+{
+    const TwipRect outer = widen(box);
+    const TwipRect inner = narrow(box);
+    return std::ranges::any_of(items, [&](const Item& item) {
+        const TwipRect place = getSeenPlace(item);
+        return !liesIn(place, outer) && !place.intersectionWith(inner).isEmpty();
+    });
+}
+
 void joinItemsInBoxes(std::span<const pages::Box> boxes, const TwipRect& area, pages::Colour shading, Items& items,
     std::deque<Items>& joined)
 {
-    constexpr Twips overlap = overlapOfNeighbours / 2;
-    auto widen = [](const TwipRect& rect) {
-        return rect.offsetBy(-overlap, -overlap).unionWith(rect.offsetBy(overlap, overlap));
-    };
     for (const pages::Box& box : boxes) {
         // The frame of what begins with its section lies a little above that, and a strip may be a hair wider than the
         // page. A subreport may reach further beyond it.
         const TwipRect allowed = widen(area);
         TwipRect place = box.isVisible() ? box.rect : box.rect.intersectionWith(area);
-        if (place.isEmpty() || place.unionWith(allowed) != allowed)
+        if (place.isEmpty() || !liesIn(place, allowed))
             continue;
         if (!box.hasLines())
             place = place.intersectionWith(area);
+        if (isCrossed(place, items))
+            continue;
         const TwipRect outer = widen(place);
-        const TwipRect inner = place.offsetBy(-overlap, -overlap).intersectionWith(place.offsetBy(overlap, overlap));
-        auto liesOutside = [&](const Item& item) { return getSeenPlace(item).unionWith(outer) != outer; };
-        auto crossesEdge = [&](const Item& item) { return !getSeenPlace(item).intersectionWith(inner).isEmpty(); };
+        const TwipRect inner = narrow(place);
+        auto liesOutside = [&](const Item& item) { return !liesIn(getSeenPlace(item), outer); };
         const auto first = std::ranges::stable_partition(items, liesOutside).begin();
         Items content(first, items.end());
-        if (std::any_of(items.begin(), first, crossesEdge))
-            continue;
         for (Item& item : content) {
             if (box.border.background != pages::noColour && item.shading == shading) {
                 item.shading = box.border.background;

@@ -18,6 +18,7 @@ bool haveRoomForTabs(const Bands& columns);
 // Whether a cell can show these items as they stand. It has no columns but those of tab stops.
 bool fitOneCell(const Items&);
 
+bool isCrossed(const TwipRect& box, const Items&); // Neighbours may overlap its edges a little.
 // A box becomes one item with all that lies in it, unless something crosses its edge. So does a subreport whose colours
 // end at its edge. The smallest box comes first. What lies in boxes moves to `joined`, which must outlive the items.
 void joinItemsInBoxes(

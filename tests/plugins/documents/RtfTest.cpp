@@ -127,6 +127,15 @@ TEST_F(Rtf, aFigureInAJapaneseFontHasTheHeightOfItsLine)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("sl-[0-9]+.slmult0[^\n]*1,234"));
 }
 
+// The label may have a script for which other programs make their lines higher.
+TEST_F(Rtf, aFigureOfTheExactFormIsLevelWithItsLabel)
+{
+    addText(u"RH", u"รวม", {0, 1300, 2000, 1600});
+    addText(u"RH", u"1,234", {4000, 1300, 6000, 1600});
+    EXPECT_THAT(exportAs(vxEFTExactRichText, "out.rtf"),
+        AllOf(ContainsRegex("sl-[0-9]+.slmult0[^\n]*u3619"), ContainsRegex("sl-[0-9]+.slmult0[^\n]*1,234")));
+}
+
 TEST_F(Rtf, theExactFormKeepsTheLineAtTheEndOfASubreport)
 {
     const Late frame = section(u"GF2")(u"AddSubreportObject", u"Inner", 0, 0);
@@ -285,7 +294,8 @@ TEST_F(Rtf, aMarkBehindAFramedPageIsWrittenOnce)
     EXPECT_EQ(countOf(withoutSubstitutes(exportAs(vxEFTEditableRichText, "out.rtf")), "DRAFT"), 1U);
 }
 
-// A box is a cell, which holds paragraphs or, for texts side by side, a table. One that something crosses is left out.
+// A box is a cell, which holds paragraphs or, for texts side by side, a table. One that something crosses lies behind
+// the page, whose breaks keep it in its place.
 TEST_F(Rtf, theEditableFormKeepsBoxes)
 {
     section(u"GF2").put(u"Height", 2400);
@@ -307,7 +317,11 @@ TEST_F(Rtf, theEditableFormKeepsBoxes)
             ContainsRegex(".itap3.fs2.nestcell[^\n]*\n[^\n]*" + frame + "nestrow"))); // the lower box beside the other
 
     addText(u"GF2", u"Legend", {1000, 400, 3000, 640});
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(HasSubstr("Legend"), Not(HasSubstr("itap3"))));
+    const std::string behindPage = "[{].header[^}]*\n[^\n]*shpright9350[^\n]*fBehindDocument[^\n]*fLine.[{].sv 1";
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(HasSubstr("Legend"), Not(HasSubstr("itap3")), ContainsRegex(behindPage)));
+    options.put(u"ExportPageBreaks", false);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(HasSubstr("fBehindDocument")));
 }
 
 // A title on a colour, or in a frame, that an empty text draws
@@ -904,19 +918,22 @@ TEST_F(Rtf, whatFollowsATableStandsWhereThePageHasIt)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("row\n[^\n]*sb340[^\n]*below"));
 }
 
-// Word processors draw pictures over the lines of their cells.
+// Word processors draw pictures over the lines of their cells, and make these a line wider inside than the page does.
 TEST_F(Rtf, aPictureLeavesItsFrameFree)
 {
     const Late photo = addFramedPicture(section(u"GF2"), folder / "photo.png");
     photo.put(u"Top", 200);
+    photo.put(u"Width", 400);
     photo.put(u"Height", 240);
     addText(u"GF2", u"Sieve", {3000, 200, 5000, 440});
-    EXPECT_THAT(
-        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*sb20.li20[^\n]*pict"));
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        ContainsRegex("clbrdrt.brdrs[^\n]*\n[^\n]*sb20.li20[^\n]*pict[^\n]*picwgoal420.pichgoal260"));
 }
 
+// Where the stamp can't lie behind the page
 TEST_F(Rtf, aLineToSignOnGoesOnBelowAStamp)
 {
+    options.put(u"ExportPageBreaks", false);
     const Late stamp = addFramedPicture(section(u"GF2"), folder / "stamp.png");
     for (const char16_t* side : {u"LeftLineStyle", u"TopLineStyle", u"RightLineStyle", u"BottomLineStyle"})
         stamp.put(side, +vxLSNoLine);
@@ -929,7 +946,8 @@ TEST_F(Rtf, aLineToSignOnGoesOnBelowAStamp)
         ContainsRegex("pict[^}]*}.par\n[^\n]*brdrt.brdrs[^\n]*\n[^\n]*Signature"));
 }
 
-// A white title would be lost below its banner. Without page breaks, nobody knows where the banner must be.
+// A white title would be lost below its banner, and a stamp may lie on a part of a text. Without page breaks, nobody
+// knows where the picture must be.
 TEST_F(Rtf, aTitleStaysOnItsBanner)
 {
     const Late banner = addFramedPicture(section(u"PH"), folder / "banner.png");
@@ -937,9 +955,12 @@ TEST_F(Rtf, aTitleStaysOnItsBanner)
         banner.put(side, +vxLSNoLine);
     banner.put(u"Width", 9000);
     banner.put(u"Height", 1000);
-    addText(u"PH", u"Summer fair", {200, 300, 5000, 600});
+    const Late title = addText(u"PH", u"Summer fair", {200, 300, 2000, 600});
     constexpr const char* behindPage = "[{].header[^}]*\n[^\n]*fBehindDocument[^\n]*pict";
-    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(behindPage));
+    for (const Twips left : {200, 8600}) {
+        title.put(u"Left", left);
+        EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex(behindPage)) << left;
+    }
     options.put(u"ExportPageBreaks", false);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(HasSubstr("fBehindDocument")));
 }
