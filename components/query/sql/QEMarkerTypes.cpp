@@ -49,7 +49,7 @@ private:
     bool isCompared() const;
     bool isComparedWithText() const;
     bool isInDateFunction() const;
-    std::size_t findFunction() const;
+    std::size_t findFunction(std::size_t place) const;
     bool isOfAnyType() const;
     bool isEndOfSeries() const;
     bool isFactor(std::u16string_view signs = u"*/") const;
@@ -117,11 +117,11 @@ bool Marker::isInDateFunction() const
         || isWord(-4, "EXTRACT") || isWord(-2, "TO_CHAR");
 }
 
-// The place of its name, if the marker stands in an argument of a function.
-std::size_t Marker::findFunction() const
+// The place of its name, if the token stands in an argument of a function.
+std::size_t Marker::findFunction(std::size_t place) const
 {
-    std::size_t before = m_place;
-    while (before < m_tokens.size() && m_tokens[before].depth >= m_tokens[m_place].depth)
+    std::size_t before = place;
+    while (before < m_tokens.size() && m_tokens[before].depth >= m_tokens[place].depth)
         --before;
     return before - 1;
 }
@@ -133,18 +133,26 @@ bool Marker::isOfAnyType() const
         return false;
     static constexpr std::string_view functions[] = {"CONCAT", "CONCAT_WS", "FORMAT", "JSON_BUILD_ARRAY",
         "JSON_BUILD_OBJECT", "JSONB_BUILD_ARRAY", "JSONB_BUILD_OBJECT"};
-    const std::size_t function = findFunction();
+    const std::size_t function = findFunction(m_place);
     return std::ranges::any_of(functions, [&](std::string_view name) { return isWordAt(function, name); });
 }
 
 // "generate_series(1, {?days}) n" gives whole numbers, so that "n / 7" counts weeks. Only its step may be a decimal.
 bool Marker::isEndOfSeries() const
 {
-    const std::size_t function = findFunction();
+    std::size_t place = m_place, function = findFunction(place);
+    auto keepsType = [&] { // as "least({?days}, 31)" and "2 * ({?days} + 1)" do
+        return (isAnyOf(function, u"(,+-*/") && !isWordAt(function + 2, "SELECT")) || isWordAt(function, "COALESCE")
+            || isWordAt(function, "GREATEST") || isWordAt(function, "LEAST");
+    };
+    while (keepsType()) {
+        place = function + 1;
+        function = findFunction(place);
+    }
     if (!isWordAt(function, "GENERATE_SERIES"))
         return false;
-    return std::ranges::count_if(m_tokens.subspan(function, m_place - function), [&](const QESQLToken& token) {
-        return token.text == u"," && token.depth == m_tokens[m_place].depth;
+    return std::ranges::count_if(m_tokens.subspan(function, place - function), [&](const QESQLToken& token) {
+        return token.text == u"," && token.depth == m_tokens[place].depth;
     }) < 2;
 }
 

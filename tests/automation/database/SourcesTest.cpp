@@ -1102,6 +1102,7 @@ TEST_F(Sources, aParameterCanStandWhereverItsValueCan)
         {u"select (array[{?p}, pieces])[1] / 2 x from sales where id = 1", vxNumberField, 7.0, "3.50"},
         {u"select count(distinct n / 3) x from generate_series(0, {?p} - 1) n", vxNumberField, 7.0, "3"},
         {u"select count(distinct n / 3) x from generate_series({?p}, {?p} + 1) n", vxNumberField, 7.0, "1"},
+        {u"select count(distinct n / 3) x from generate_series(0, least(({?p} - 1), 20)) n", vxNumberField, 7.0, "3"},
         {u"select max(n) x from generate_series(1, 2, {?p}) n", vxNumberField, 0.4, "1.80"},
         {u"select id x from sales where {?p} is null or day = {?p}", vxStringField, u"2024-01-05", "2"},
         {u"select concat({?p}, code) x from sales where id = 2", vxStringField, u"B", "BA"},
