@@ -200,6 +200,9 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
         parameter =
             TRY(createLinkedParameter(getOwner(), subreport.getDefinition().getFieldManager(), *source, *selected));
         addLinkCondition(subreport.getDefinition(), *selected, *parameter);
+    } else if (parameter->isAskedByDatabase() && parameter->getValueType() == RDValueType::string) {
+        // That of a command is a text until it has a value.
+        TRY(parameter->setValueType(getTypeOfParameter(*source, *parameter)));
     }
     TRY(getDefinition().setSubreportLink(getOwner(), *parameter, source.get(), selected));
     return getItem(static_cast<std::int64_t>(getCount()));

@@ -1236,6 +1236,28 @@ TEST_F(Sources, mariaDbCountsWithTheDecimalsOfAParameter)
     }
 }
 
+TEST_F(Sources, theParameterOfACommandBecomesWhatItIsLinkedTo)
+{
+    runOn(getServerShop(),
+        {"drop table if exists bills", "create table bills (id int, due date, total numeric(9, 2))",
+            "insert into bills values (1, '2024-01-31', 7.5), (2, '2024-01-05', 12)"});
+    const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
+    for (const auto& [column, sql] : {std::pair {u"{ado.id}", u"select id * 10 x from bills where id = {?p}"},
+             {u"{ado.due}", u"select id * 10 x from bills where due = {?p}"},
+             {u"{ado.total}", u"select id * 10 x from bills where total = {?p}"}}) {
+        report = application(u"NewReport");
+        database()(u"AddADOCommand", place.view(), u"select id, due, total from bills order by id");
+        const Late object = details()(u"AddSubreportObject", u"Bill", 0, 0);
+        const Late sub = object(u"OpenSubreport");
+        sub(u"Database")(u"AddADOCommand", place.view(), sql);
+        sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
+        object(u"Links")(u"Add", column, u"{?p}");
+        EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
+        sub(u"Database")(u"Verify");
+        EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
+    }
+}
+
 // It describes texts of a derived table as endless once a parameter may be a part of them.
 TEST_F(Sources, mariaDbLinksAGroupedCommandToOneWithAParameter)
 {
