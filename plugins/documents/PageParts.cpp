@@ -203,17 +203,33 @@ static bool isFixed(const TextFrame& frame)
     return object.text.paragraphs.empty() || isTurned(object) || getBox(object).isVisible();
 }
 
-// The edge at which a text is aligned stays, with its indentation. The estimate for plain values is rather large.
+static Twips measureWidth(const Text& plainValue)
+{
+    double widest = 0;
+    for (const Paragraph& paragraph : plainValue.paragraphs) {
+        const Run& run = paragraph.lines[0].runs[0];
+        const Twips indents = paragraph.leftIndent + paragraph.rightIndent;
+        widest = std::max<double>(widest, findMeasure(*run.font)->getWidth(run.text) + indents);
+    }
+    return limit(std::llround(widest));
+}
+
+// The edge at which a text is aligned stays, with its indentation. An estimate could cut into the letters.
 static Extent getReach(const TextFrame& frame)
 {
+    const TwipRect& rect = *frame.rect;
     if (isFixed(frame))
-        return {frame.rect->left, frame.rect->right};
-    const VXAlignment alignment = frame.object->text.paragraphs[0].getShownAlignment();
-    const Extent text = getTextExtent(*frame.object);
-    const Twips surplus = frame.object->text.isLaidOut ? 0 : (text.right - text.left) / 6;
+        return {rect.left, rect.right};
+    const Text& text = frame.object->text;
+    const VXAlignment alignment = text.paragraphs[0].getShownAlignment();
+    Extent extent = getTextExtent(*frame.object);
+    if (!text.isLaidOut && getLengthBeforeGap(*frame.object, text.paragraphs[0]) == 0) {
+        const Twips surplus = extent.right - extent.left - measureWidth(text);
+        const Twips atLeft = alignment == vxRightAlign ? surplus : alignment == vxHorCenterAlign ? surplus / 2 : 0;
+        extent = {std::max(extent.left + atLeft, rect.left), std::min(extent.right - (surplus - atLeft), rect.right)};
+    }
     const bool isFreeAtLeft = alignment == vxRightAlign || alignment == vxHorCenterAlign;
-    return {isFreeAtLeft ? text.left + surplus : frame.rect->left,
-        alignment == vxRightAlign ? frame.rect->right : text.right - surplus};
+    return {isFreeAtLeft ? extent.left : rect.left, alignment == vxRightAlign ? rect.right : extent.right};
 }
 
 // Moves the edges inwards. A centred text keeps its middle.

@@ -116,6 +116,8 @@ void Flow::closeParagraph()
 void Flow::endCell()
 {
     shadeUpTo(m_area.bottom);
+    if (m_place == Place::cellWithTables && m_isLineAbove) // Some word processors hide a last line behind a table.
+        closeParagraph();
     if (!m_isParagraphOpen) // Behind a table, it would make the row higher.
         m_text += startAtDepth(m_depth) + (m_place == Place::cellWithTables ? "\\fs2\\sl-1" : "\\fs2");
     m_text += getCellEnd(m_depth);

@@ -498,6 +498,28 @@ TEST_F(Rtf, allRowsOfTablesSideBySideAreDrawnInTheSameWay)
     EXPECT_EQ(tables.size(), 1U);
 }
 
+TEST_F(Rtf, listsSideBySideKeepTheirSpacingWhenTheirLinesArentLevel)
+{
+    auto addRow = [&](const char16_t* text, Twips left, Twips top, Twips height) {
+        addText(u"GF2", text, {left, top, left + 1400, top + height - 20});
+        addText(u"GF2", u"5", {left + 1500, top, left + 2000, top + 240});
+        section(u"GF2")(u"AddLineObject", left, top + height, left + 2000, top + height);
+    };
+    for (Twips top = 0; top < 1200; top += 400) {
+        addRow(u"egg", 0, top, 300);
+        addRow(u"ham", 3000, top > 0 ? top + 130 : 0, top > 0 ? 300 : 430);
+    }
+    addRow(u"egg\nwhite", 0, 1200, 500);
+    addText(u"GF2", u"below", {0, 2000, 8000, 2240});
+    const std::string rtf = exportAs(vxEFTEditableRichText, "out.rtf");
+    for (const std::string text : {"egg", "ham"}) {
+        const std::string row = text + "}.tab [^\n]*5}.par\n", lineAndSpace = "[^\n]*brdrt[^\n]*\n[^\n]*sb60[^\n]*";
+        EXPECT_THAT(rtf, ContainsRegex(row + lineAndSpace + row + lineAndSpace + text));
+    }
+    // Some word processors hide what ends a cell behind a table, unless it has letters.
+    EXPECT_THAT(rtf, ContainsRegex("nestrow[^\n]*\n[^\n]*brdrt[^\n]*par\n[^\n]*sl-1.cell"));
+}
+
 TEST_F(Rtf, aTextStandsDirectlyUnderTheOneAboveItWhateverIsBesideThem)
 {
     addText(u"GF2", u"Steps\nof\nthe recipe", {3000, 0, 6000, 640});
@@ -995,6 +1017,21 @@ TEST_F(Rtf, aLineIsNoColumnOfItsOwn)
     std::smatch cells;
     ASSERT_TRUE(std::regex_search(rtf, cells, std::regex("cellx([0-9]+)[^\n]*cellx([0-9]+)\n[^\n]*Annual")));
     EXPECT_GT(std::stoi(cells[1]), 6000);
+}
+
+// An estimated width would end within them.
+TEST_F(Rtf, aTitleOfWideLettersIsWholeAboveANumber)
+{
+    addText(u"GF2", u"1\n2\n3\n4", {0, 0, 500, 950}); // as high as a strip
+    const Late photo = addFramedPicture(section(u"GF2"), folder / "photo.png");
+    photo.put(u"Left", 700);
+    photo.put(u"Height", 400);
+    report(u"FormulaFields")(u"Add", u"Title", u"'MMMMMMMMMMMM'");
+    section(u"GF2")(u"AddFieldObject", u"{@Title}", 2000, 0).put(u"Width", 4000);
+    addText(u"GF2", u"Keep cool", {700, 460, 8000, 700});
+    addText(u"GF2", u"7", {3500, 710, 8000, 950}).put(u"HorAlignment", std::int32_t {vxRightAlign});
+    EXPECT_THAT(
+        exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("cellx2000.cellx(4|5|6)[0-9][0-9][0-9].cellx"));
 }
 
 TEST_F(Rtf, aTextThatRunsFromRightToLeftKeepsItsPlace)
