@@ -37,6 +37,8 @@ struct QEColumnInfo {
     // The driver converts other values to these texts: UUIDs, JSON, intervals. The database doesn't compare them as
     // texts.
     bool isMadeText = false;
+    // Of a text that may be longer, since a parameter may be a part of it. If none is, it is right.
+    std::uint32_t lengthWithoutParameters = 0;
     bool operator==(const QEColumnInfo&) const = default;
 };
 

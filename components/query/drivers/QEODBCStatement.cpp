@@ -735,15 +735,18 @@ QECode QEODBCStatement::describeColumns()
         m_sqlTypes.push_back(type);
         m_sqlSizes.push_back(size);
         SQLColAttributeW(handle, number, SQL_DESC_TYPE_NAME, typeName, sizeof typeName, nullptr, nullptr);
-        if (hasShortTexts && isComputed(handle, number))
-            size = 0;
+        const bool mayBeLonger = hasShortTexts && isComputed(handle, number);
         SQLLEN isUnsigned = SQL_FALSE; // The type's name says so only in the catalogue.
         if (type == SQL_SMALLINT || type == SQL_INTEGER || type == SQL_BIGINT)
             SQLColAttributeW(handle, number, SQL_DESC_UNSIGNED, nullptr, 0, nullptr, &isUnsigned);
         if (type == SQL_BINARY && isComputed(handle, number))
             typeName[0] = u'\0'; // MariaDB describes a subquery for bits as such, and returns digits.
-        m_columnInfos.push_back(QEODBCColumn(
-            name, type, size, KTString(typeName) + (isUnsigned ? u" unsigned" : u""), m_database.getServer()));
+        auto describe = [&](SQLULEN length) {
+            return QEODBCColumn(
+                name, type, length, KTString(typeName) + (isUnsigned ? u" unsigned" : u""), m_database.getServer());
+        };
+        QEColumnInfo& column = m_columnInfos.emplace_back(describe(mayBeLonger ? 0 : size));
+        column.lengthWithoutParameters = mayBeLonger ? describe(size).length : 0;
     }
     return {};
 }

@@ -94,8 +94,9 @@ static bool canHold(const QEField& field, const QEColumnInfo& column)
     const QEType known = field.getType();
     const QEStorage storage = QEStorageOf(column.type);
     const bool isText = storage == QEStorage::text || storage == QEStorage::bytes;
+    const std::uint32_t length = column.lengthWithoutParameters > 0 ? column.lengthWithoutParameters : column.length;
     if (column.type == QEType::unknown || column.type == known)
-        return known != QEType::string || column.length <= field.getLength() || column.name != field.getSourceName();
+        return known != QEType::string || length <= field.getLength() || column.name != field.getSourceName();
     if (known == QEType::boolean) // PostgreSQL's driver describes bits in the catalogue otherwise than in results.
         return column.isMadeText || (!isText && storage != QEStorage::moment);
     switch (QEStorageOf(known)) {

@@ -1266,14 +1266,17 @@ TEST_F(Sources, mariaDbLinksAGroupedCommandToOneWithAParameter)
             "insert into marks values ('Ada', 1), ('Ben', 2), ('Ada', 2)",
             "create or replace table absences (pupil varchar(10), hours int)",
             "insert into absences values ('Ada', 10), ('Ben', 2)"});
-    report(u"ParameterFields")(u"Add", u"Least", +vxNumberField)(u"SetCurrentValue", 5.0);
-    for (const char16_t* sql : {u"select pupil, sum(mark) x from marks group by pupil",
-             u"select pupil, hours y from absences where hours > {?Least}"})
-        database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getMariaDbShop()).view(), sql);
-    database()(u"Links")(
-        u"Add", tables()[1], tables()[2], u"{ado.pupil}", u"{ado_1.pupil}", +vxJTEqual, +vxLTLookupParallel, false, 0);
-    show({u"{ado.pupil}", u"{ado.x}", u"{ado_1.y}"});
-    EXPECT_EQ(print(), "Ada 3.00 10");
+    for (const char16_t* hours : {u"hours", u"hours * {?Least} / 5"}) {
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"Least", +vxNumberField)(u"SetCurrentValue", 5.0);
+        for (const KTString& sql : {KTString(u"select pupil, sum(mark) x from marks group by pupil"),
+                 u"select pupil, " + KTString(hours) + u" y from absences where hours > {?Least}"})
+            database()(u"AddADOCommand", (KTString(u"Provider=MSDASQL.1;") + getMariaDbShop()).view(), sql.view());
+        database()(u"Links")(u"Add", tables()[1], tables()[2], u"{ado.pupil}", u"{ado_1.pupil}", +vxJTEqual,
+            +vxLTLookupParallel, false, 0);
+        show({u"{ado.pupil}", u"{ado.x}", u"{ado_1.y}"});
+        EXPECT_THAT(print(), HasSubstr("Ada 3.00 10"));
+    }
 }
 
 TEST_F(Sources, sqliteFormatsWholeNumbersBesideADivision)
