@@ -385,6 +385,7 @@ private:
     struct Block {
         TextLines lines;
         QPFAlignment alignment = QPFAlignment::left;
+        bool isTurned = false; // as headings of narrow columns are
     };
 
     // Gives columns room for what they show on a page.
@@ -477,8 +478,10 @@ private:
         } else if (const FieldValue value = readField(*object.field); !value.isDuplicate) {
             alignment = appendShown(text, *object.field, value);
         }
-        const bool wraps = format.canGrow.value || toLines(object.height) > 1;
-        return {breakLines(text, wraps ? std::optional(toColumns(object.width)) : std::nullopt), alignment};
+        const bool isTurned = format.rotation.value != 0;
+        const bool wraps = format.canGrow.value || toLines(isTurned ? object.width : object.height) > 1;
+        const std::size_t width = toColumns(isTurned ? object.height : object.width);
+        return {breakLines(text, wraps ? std::optional(width) : std::nullopt), alignment, isTurned};
     }
 
     // Returns the line below the object.
@@ -488,6 +491,11 @@ private:
         const std::size_t right = toColumns(std::int64_t {object.left} + object.width);
         lines.resize(std::max(lines.size(), row + block.lines.size()));
         for (const std::string& text : block.lines) {
+            // It would push the next heading away from its column.
+            while (block.isTurned && row < lines.size()
+                && plat::countColumns(lines[row]) >= std::max<std::size_t>(left, 1))
+                ++row;
+            lines.resize(std::max(lines.size(), row + 1));
             std::string& line = lines[row++];
             if (text.empty())
                 continue;

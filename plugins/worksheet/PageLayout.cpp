@@ -392,17 +392,15 @@ bool PageCells::giveWayToTexts(const Picture& picture)
     return true;
 }
 
-// Returns the texts that a picture would hide altogether.
+// Returns the texts that a picture would hide, or a part of them.
 std::vector<const pages::Object*> PageCells::findTextsOn(const Picture& picture) const
 {
     std::vector<const pages::Object*> texts;
     for (const Item& item : m_items) {
         if (item.order < picture.firstAbove || item.object->text.isEmpty() || isTurned(*item.object))
             continue;
-        const TwipRect text = findText(*item.object);
-        const TwipRect common = text.intersectionWith(picture.object->contentRect);
-        if (!common.isEmpty()
-            && std::max(text.width() - common.width(), text.height() - common.height()) <= closeToEdge)
+        const TwipRect common = findText(*item.object).intersectionWith(picture.object->contentRect);
+        if (std::min(common.width(), common.height()) > visibly)
             texts.push_back(item.object);
     }
     return texts;

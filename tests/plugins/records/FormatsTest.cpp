@@ -330,6 +330,20 @@ TEST_F(Formats, textsShareLinesWithASectionThatUnderlays)
     EXPECT_THAT(exportAs(vxEFTText), HasSubstr("1,234.50\n+\nÖl"));
 }
 
+TEST_F(Formats, turnedHeadingsStandAboveTheirColumns)
+{
+    for (int left = 1440; const char16_t* words : {u"Column 0", u"Column 1", u"Column 2"}) {
+        const Late heading = placeText(u"PH", words, std::exchange(left, left + 480));
+        heading.put(u"Width", 400);
+        heading.put(u"Height", 1440);
+        heading.put(u"TextRotationAngle", +vxRotate90);
+    }
+    for (const Late& field : {name, price, day})
+        field.put(u"Suppress", true);
+    EXPECT_THAT(exportAs(vxEFTText),
+        testing::StartsWith("            Column 0\n                Column 1\n                    Column 2\n"));
+}
+
 TEST_F(Formats, aMarkUnderAListMovesNoAmounts)
 {
     placeText(u"PH", u"COPY", 300);

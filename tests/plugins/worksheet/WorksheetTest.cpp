@@ -511,6 +511,8 @@ TEST_F(Worksheet, aPhotoShowsThePriceThatIsPrintedOnIt)
     EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(3, 1)");
     place(u"D", u"{items.price}", 5000).put(u"Top", 300);
     EXPECT_EQ(read(vxEFTExcel97, "pictures(), [cell.value for cell in cells()].count(7)"), "((3, 3), 2)");
+    details()(u"ReportObjects")[details()(u"ReportObjects")(u"Count")].put(u"Left", 4500); // and partly
+    EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(3, 3)");
 }
 
 TEST_F(Worksheet, printsOnThePaperOfTheReport)
