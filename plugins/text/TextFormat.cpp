@@ -552,7 +552,7 @@ public:
 private:
     void beginDocument() override
     {
-        m_lineCount = m_pageCount = m_numbering = 0;
+        m_headerLines = m_lineCount = m_pageCount = m_numbering = 0;
         m_isPastReportHeader = m_isPageOpen = m_hasBody = m_breaksBefore = m_restartsNumbers = false;
     }
 
@@ -617,7 +617,7 @@ private:
             kept && m_hasBody) {
             call(&QPFEngineCallbacks::takeBackSections);
             const std::size_t count = countLines(*kept);
-            m_breaksBefore = m_breaksBefore || (count <= m_bodyLines && m_lineCount + count > m_bodyLines);
+            m_breaksBefore = m_breaksBefore || (fitsOnPage(count) && m_lineCount + count > m_bodyLines);
             return true;
         }
         const TextLines& lines = getSectionLines();
@@ -651,11 +651,13 @@ private:
             breakPage();
     }
 
-    // A section that isn't kept together begins on this page and goes on behind it.
+    // A section that isn't kept together, or is longer than a page, begins on this one and goes on behind it.
     bool fits(const TextLines& lines, const QPFSectionFormatRecord& format) const
     {
-        return m_lineCount + lines.size() <= m_bodyLines || (!format.keepTogether && m_lineCount < m_bodyLines);
+        const bool maySplit = !format.keepTogether || !fitsOnPage(lines.size());
+        return m_lineCount + lines.size() <= m_bodyLines || (maySplit && m_lineCount < m_bodyLines);
     }
+    bool fitsOnPage(std::size_t lineCount) const { return m_headerLines + lineCount <= m_bodyLines; }
 
     void finish(const QPFSectionFormatRecord& format)
     {
@@ -703,6 +705,7 @@ private:
             out += '\f';
         if (m_isPastReportHeader)
             addPageArea(Side::header);
+        m_headerLines = m_lineCount;
     }
 
     void breakPage()
@@ -734,6 +737,7 @@ private:
     }
 
     std::size_t m_bodyLines; // all but those of the page footer
+    std::size_t m_headerLines = 0; // of the latest page
     std::size_t m_lineCount = 0;
     std::size_t m_pageCount = 0;
     std::vector<std::uint32_t> m_pageCounts; // for each time that the numbers begin anew

@@ -311,7 +311,8 @@ void RowLayout::addRow(Objects objects, const pages::Section& section, const pag
         sources.push_back({0, column, object, mainSection});
         cells.resize(std::max(cells.size(), column + 1));
         cells[column] = m_cells.makeCell(*object);
-        const auto* text = std::get_if<std::u16string_view>(&cells[column].value);
+        const auto* const written = std::get_if<std::u16string_view>(&cells[column].value);
+        const std::optional text = written ? std::optional(*written) : std::nullopt;
         if (text && (object->continues || (!m_wanted.keepsFormats && reachesOverPaper(*text, column))))
             cells[column].style.overflow = xls::Style::Overflow::wraps;
         // In a narrower column, values shrink beyond reading. Texts of one line count only where they make the column.

@@ -260,6 +260,9 @@ TEST_F(Formats, aSectionThatNeedNotBeKeptFillsThePageOfText)
         footer.put(u"KeepTogether", isKept);
         EXPECT_THAT(exportAs(vxEFTPaginatedText), HasSubstr(isKept ? "\f1\n2\n3\n" : "1\n2\n\f3\n"));
     }
+    footer.put(u"KeepTogether", true); // though no page has room for it
+    options.put(u"NumberOfLinesPerPage", 2);
+    EXPECT_THAT(exportAs(vxEFTPaginatedText), HasSubstr("\n1\n\f2\n3\n"));
 }
 
 // What has room on a page has room in the text, too.

@@ -515,6 +515,19 @@ TEST_F(Worksheet, aPhotoShowsThePriceThatIsPrintedOnIt)
     EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(3, 3)");
 }
 
+TEST_F(Worksheet, aNoteOfSeveralPagesIsWhole)
+{
+    std::u16string rules;
+    for (int i = 0; i < 150; ++i)
+        rules += u"Rule\n";
+    const Late note = placeText(u"RF", (u"First\n" + rules + u"last").c_str());
+    note.put(u"Width", 9000);
+    note.put(u"CanGrow", true);
+    const std::string words = "[(text[:5], text[-4:], text.count('Rule')) for text in map(str, (cell.value for cell in "
+                              "cells())) if 'Rule' in text]";
+    EXPECT_EQ(read(vxEFTExcelDataOnly, words), "[('First', 'last', 150)]");
+}
+
 TEST_F(Worksheet, printsOnThePaperOfTheReport)
 {
     for (const auto& [paper, number] : {std::pair {vxPaperEnvelopeDL, 27}, {vxPaperB4, 12}, {vxPaperExecutive, 7}}) {
