@@ -257,8 +257,10 @@ void Flow::addObject(const Item& item)
         const bool isOpenAtRight = item.isOneLine() && paragraph.getShownAlignment() == vxLeftAlign;
         const Twips size = getLargestFont(paragraph.lines[0]).size;
         const Twips end = isInCell ? -size : 0;
-        // The lines of a cell have a little more room, since its border takes some.
-        constexpr Twips forBorder = 60;
+        // The lines of a cell have a little more room, since its border takes some. Before that, they only get what
+        // programs measure differently.
+        constexpr Twips forBorder = 30;
+        const Twips moreRoom = std::max(forBorder - right, item.rect.width() / 200);
         const bool hasMoreRoom =
             isInCell && paragraph.getShownAlignment() != vxRightAlign && paragraph.alignment != vxHorCenterAlign;
         // The line at the edge of a cell would lie over a last digit.
@@ -274,11 +276,11 @@ void Flow::addObject(const Item& item)
             && (paragraph.alignment == vxHorCenterAlign || paragraph.getShownAlignment() == vxRightAlign);
         const Twips spare = isCentredLine ? (isInCell ? size : std::min({size, left, right}))
             : endsAtEdge                  ? item.rect.width() / 300
-            : mayBreak                    ? forBorder / 2
+            : mayBreak                    ? forBorder
                                           : 0;
         const Twips inset = endsAtEdge || isCentredLine || (mayBreak && paragraph.alignment == vxHorCenterAlign)
             ? right - spare
-            : std::max(right - (hasMoreRoom ? forBorder : 0), touchesLine ? lineAtRight : -forBorder);
+            : std::max(right - (hasMoreRoom ? moreRoom : 0), touchesLine ? lineAtRight : -forBorder);
         const Twips spaced = pages::limit(std::int64_t {getLineDistance(paragraph)} * std::ssize(paragraph.lines));
         startParagraph(item, paragraph.hasOwnLineSpacing() ? spaced : getHeight(paragraph));
         m_text += writeAlignment(paragraph)

@@ -120,6 +120,15 @@ TEST_F(Rtf, theExactFormBreaksTheSidesBetweenRoundCorners)
         EXPECT_THAT(rtf, HasSubstr(std::string(side) + "\\brdrdash"));
 }
 
+// With more room, its last word would reach the line or the text at its right.
+TEST_F(Rtf, aTextOfACellEndsWithItsFrame)
+{
+    const Late name = addText(u"GF2", u"Maëlys Le Goff\nsails", {0, 0, 1500, 600});
+    name.put(u"RightLineStyle", +vxLSSingleLine);
+    addText(u"GF2", u"beside it\nand below", {2000, 0, 4000, 600});
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), ContainsRegex("ri[1-9][0-9][^0-9][^\n]*Ma"));
+}
+
 // Or it would slide away from its label, whose letters have lines of another height.
 TEST_F(Rtf, aFigureInAJapaneseFontHasTheHeightOfItsLine)
 {
