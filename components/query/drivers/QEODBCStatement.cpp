@@ -694,18 +694,22 @@ static bool selectsParameters(const KTString& sql, const QEDialect& dialect)
 {
     if (sql.find(u"?") == KTString::notFound)
         return false;
-    std::vector<bool> isCondition; // whether the present clause is one, at each depth
+    enum class Clause : std::uint8_t { source, join, condition }; // A comma ends the condition of a join.
+    std::vector<Clause> clauses; // the present one at each depth
     for (const QESQLToken& token : QEScanSQL(sql, dialect)) {
         const auto depth = static_cast<std::size_t>(token.depth);
-        isCondition.resize(depth + 1, !isCondition.empty() && isCondition.back());
+        auto getInnerClause = [&](std::size_t count) { // in so many outer ones
+            return count == 0 || clauses[count - 1] == Clause::source ? Clause::source : Clause::condition;
+        };
+        clauses.resize(depth + 1, getInnerClause(clauses.size()));
         auto isAnyOf = [&](std::initializer_list<std::string_view> keywords) {
             return std::ranges::any_of(keywords, [&](std::string_view keyword) { return token.isKeyword(keyword); });
         };
-        if (isAnyOf({"SELECT", "FROM", "JOIN"}))
-            isCondition[depth] = depth > 0 && isCondition[depth - 1];
+        if (isAnyOf({"SELECT", "FROM", "JOIN", "UNION"}) || (clauses[depth] == Clause::join && token.text == u","))
+            clauses[depth] = getInnerClause(depth);
         else if (isAnyOf({"WHERE", "HAVING", "ON", "LIMIT"}))
-            isCondition[depth] = true;
-        else if (token.text == u"?" && !isCondition[depth])
+            clauses[depth] = token.isKeyword("ON") ? Clause::join : Clause::condition;
+        else if (token.text == u"?" && clauses[depth] == Clause::source)
             return true;
     }
     return false;

@@ -9,6 +9,7 @@
 #include "reportdef/containers/document/RDReportDocument.h"
 #include "reportdef/fieldmgr/RDFieldManager.h"
 #include "reportdef/fieldmgr/parameters/RDPromptingVarFieldDefinition.h"
+#include "reportdef/fieldmgr/values/DSDataValue.h"
 #include "reportdef/reportobj/subreports/RDPromptingVarLinks.h"
 #include "reportdef/reportobj/subreports/RDSubreportObject.h"
 
@@ -200,9 +201,11 @@ KTResult<Ref<KTDualObject>> CMSubreportLinks::add(const Variant& mainReportField
         parameter =
             TRY(createLinkedParameter(getOwner(), subreport.getDefinition().getFieldManager(), *source, *selected));
         addLinkCondition(subreport.getDefinition(), *selected, *parameter);
-    } else if (parameter->isAskedByDatabase() && parameter->getValueType() == RDValueType::string) {
-        // That of a command is a text until it has a value.
-        TRY(parameter->setValueType(getTypeOfParameter(*source, *parameter)));
+    } else if (parameter->isAskedByDatabase()
+        && !convertValue(source->getValueType(), nullptr, parameter->getValueType())) {
+        // That of a command is a text until it has a value, or is what an earlier link has made of it.
+        const bool isText = isTextType(source->getValueType());
+        TRY(parameter->setValueType(isText ? RDValueType::string : getTypeOfParameter(*source, *parameter)));
     }
     TRY(getDefinition().setSubreportLink(getOwner(), *parameter, source.get(), selected));
     return getItem(static_cast<std::int64_t>(getCount()));

@@ -1236,25 +1236,47 @@ TEST_F(Sources, mariaDbCountsWithTheDecimalsOfAParameter)
     }
 }
 
+// It describes a text as if the parameter in it were empty.
+TEST_F(Sources, mariaDbShowsAParameterWhole)
+{
+    for (const char16_t* sql :
+        {u"select concat(title, a.id) x from (select 1 id) a join (select 1 id) b on a.id = b.id,"
+         u" (select concat({?Title}, ' ') title) c",
+            u"select 'a' x from (select 1 id) a where id = 2 union (select concat({?Title}, ' 1'))"}) {
+        report = application(u"NewReport");
+        report(u"ParameterFields")(u"Add", u"Title", +vxStringField)(
+            u"SetCurrentValue", u"First reminder for all of us");
+        showCommand(getMariaDbShop(), sql);
+        EXPECT_EQ(print(), "First reminder for all of us 1");
+    }
+}
+
 TEST_F(Sources, theParameterOfACommandBecomesWhatItIsLinkedTo)
 {
-    runOn(getServerShop(),
-        {"drop table if exists bills", "create table bills (id int, due date, total numeric(9, 2))",
-            "insert into bills values (1, '2024-01-31', 7.5), (2, '2024-01-05', 12)"});
-    const KTString place = KTString(u"Provider=MSDASQL.1;") + getServerShop();
-    for (const auto& [column, sql] : {std::pair {u"{ado.id}", u"select id * 10 x from bills where id = {?p}"},
-             {u"{ado.due}", u"select id * 10 x from bills where due = {?p}"},
-             {u"{ado.total}", u"select id * 10 x from bills where total = {?p}"}}) {
-        report = application(u"NewReport");
-        database()(u"AddADOCommand", place.view(), u"select id, due, total from bills order by id");
-        const Late object = details()(u"AddSubreportObject", u"Bill", 0, 0);
-        const Late sub = object(u"OpenSubreport");
-        sub(u"Database")(u"AddADOCommand", place.view(), sql);
-        sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
-        object(u"Links")(u"Add", column, u"{?p}");
-        EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
-        sub(u"Database")(u"Verify");
-        EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
+    for (const KTString& server : {getServerShop(), getMariaDbShop()}) {
+        runOn(server,
+            {"drop table if exists dues", "create table dues (id int, due date, total numeric(9, 2), note text)",
+                "insert into dues values (1, '2024-01-31', 7.5, 'paid'), (2, '2024-01-05', 12, 'late')"});
+        const KTString place = KTString(u"Provider=MSDASQL.1;") + server;
+        for (const auto& [column, sql] : {std::pair {u"{ado.id}", u"select concat(id, 0) x from dues where id = {?p}"},
+                 {u"{ado.due}", u"select concat(id, 0) x from dues where due = {?p}"},
+                 {u"{ado.total}", u"select concat(id, 0) x from dues where total = {?p}"},
+                 {u"{ado.note}", u"select concat(id, 0) x from dues where note = {?p}"}}) {
+            report = application(u"NewReport");
+            database()(u"AddADOCommand", place.view(), u"select id, due, total, note from dues order by id");
+            const Late object = details()(u"AddSubreportObject", u"Bill", 0, 0);
+            const Late sub = object(u"OpenSubreport");
+            sub(u"Database")(u"AddADOCommand", place.view(), sql);
+            sub(u"Sections")[u"D"](u"AddFieldObject", u"{ado.x}", 0, 0);
+            for (const char16_t* linked : {column, u"{ado.due}", column}) {
+                if (object(u"Links")(u"Count").number() > 0)
+                    object(u"Links")(u"Delete", 1);
+                object(u"Links")(u"Add", linked, u"{?p}");
+            }
+            EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
+            sub(u"Database")(u"Verify");
+            EXPECT_EQ(print(), "10 20") << KTString(column).toUtf8();
+        }
     }
 }
 
