@@ -220,6 +220,7 @@ struct Shown {
         pages::Extent text;
     };
     std::vector<Text> texts;
+    std::vector<pages::Extent> coloured;
 };
 
 void collectShown(
@@ -231,6 +232,8 @@ void collectShown(
                 collectShown(*object.subreport, &object, designs, shown);
             if (!object.text.isEmpty() && !isTurned(object) && object.shift == 0)
                 shown.texts.push_back({{object.rect.left, object.rect.right}, getTextExtent(object)});
+            if (object.border.background != pages::noColour && object.shift == 0)
+                shown.coloured.push_back({object.rect.left, object.rect.right});
             if (!object.grid)
                 continue;
             const QPFGridRecord& design = designs.find(subreport, object);
@@ -239,6 +242,20 @@ void collectShown(
             for (std::size_t i = 1; i < table.columnEdges.size(); ++i)
                 shown.gridColumns.push_back({table.columnEdges[i - 1], table.columnEdges[i]});
         }
+    }
+}
+
+// Adds the objects to which a formula gives another width, such as the bars of a diagram.
+void addLengthened(std::span<const pages::Extent> shown, std::vector<pages::Extent>& frames)
+{
+    constexpr std::size_t mostFrames = 1000; // a damaged report may have many more
+    for (const pages::Extent& extent : shown) {
+        const bool isKnown = std::ranges::any_of(frames, [&](const pages::Extent& frame) {
+            return std::max(std::abs(frame.left - extent.left), std::abs(frame.right - extent.right))
+                <= closeToEdge / 3;
+        });
+        if (!isKnown && frames.size() < mostFrames)
+            frames.push_back(extent);
     }
 }
 
@@ -404,6 +421,7 @@ Axis Layout::makeColumnsByPosition(const pages::Page* first) const
     if (isLikePage) {
         collectShown(*first, nullptr, m_grids, shown);
         places.frames.insert(places.frames.end(), shown.gridColumns.begin(), shown.gridColumns.end());
+        addLengthened(shown.coloured, places.frames);
     } else {
         places.frames.clear();
         places.lines.clear();

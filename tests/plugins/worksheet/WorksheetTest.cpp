@@ -515,6 +515,18 @@ TEST_F(Worksheet, aPhotoShowsThePriceThatIsPrintedOnIt)
     EXPECT_EQ(read(vxEFTExcel97, "pictures()"), "(3, 3)");
 }
 
+TEST_F(Worksheet, barsAreAsLongAsTheirFormulaMakesThem)
+{
+    const Late bar = placeText(u"D", u" ", 5000);
+    bar.put(u"Width", 1440);
+    bar.put(u"BackColor", 0x5060E0);
+    putFormula(bar, vxDeltaWidthConditionFormulaType, u"{items.id} * 1440");
+    const std::string lengths = "[round(sum(sheet.colinfo_map[c].width for c in range(sheet.ncols) if "
+                                "book.xf_list[sheet.cell_xf_index(r, c)].background.fill_pattern) * 105 / 36864) "
+                                "for r in range(3)]";
+    EXPECT_EQ(read(vxEFTExcel97, lengths), "[20, 30, 40]");
+}
+
 TEST_F(Worksheet, aNoteOfSeveralPagesIsWhole)
 {
     std::u16string rules;
