@@ -107,15 +107,28 @@ private:
     bool breaksPages() const override { return m_options.pageBreaks != 0; }
 
     // Some word processors paint a mark over the text unless it is in the header of its page. A header belongs to all
-    // pages of a section.
+    // pages of a section, also to those that are added when a page runs over. A banner would lie behind other texts
+    // there, so it is only on the first page, unless the next one has it, too.
     void startPage(std::string& out, const pages::Page& page, bool isFirst) override
     {
-        std::string marks = breaksPages() ? rtf::writeMarks(page, rtf::PageEnd::kept, m_tables) : "";
-        if (marks == m_marks)
+        if (!breaksPages())
             return;
-        out += isFirst ? "" : "\\sect\\sectd";
-        out += "\\headery0{\\header" + (marks.empty() ? std::string(rtf::tinyParagraph) + "\\par" : marks) + "}\n";
+        std::string marks = rtf::writeMarks(page, rtf::PageEnd::kept, m_tables);
+        const bool isRepeated = marks == m_marks;
         m_marks = std::move(marks);
+        if (m_marks == m_marksOfSection)
+            return;
+        m_marksOfSection = isRepeated ? m_marks : rtf::writeMarks(page, rtf::PageEnd::open, m_tables);
+        out += isFirst ? "" : "\\sect\\sectd";
+        out += "\\headery0";
+        if (m_marks != m_marksOfSection)
+            out += "\\titlepg" + writeHeader("\\headerf", m_marks);
+        out += writeHeader("\\header", m_marksOfSection) + "\n";
+    }
+
+    static std::string writeHeader(const char* name, const std::string& marks)
+    {
+        return "{" + std::string(name) + (marks.empty() ? std::string(rtf::tinyParagraph) + "\\par" : marks) + "}";
     }
 
     void appendPage(std::string& out, const pages::Page& page) override
@@ -127,6 +140,7 @@ private:
 
     const QPFEditableRtfOptions m_options;
     std::string m_marks; // behind the last page
+    std::string m_marksOfSection; // behind its pages from the second on
 };
 
 } // namespace

@@ -334,8 +334,8 @@ Bands cutBesideTexts(const Bands& columns)
 
 } // namespace
 
-// Each column that a line meets gets a piece of it, unless its only object needs the cell for itself. Only a line
-// beside such a cell makes a column.
+// Each column that a line meets gets a piece of it, unless its only object needs the cell for itself. A line beside a
+// column makes one of its own, or it would stand below the texts.
 Bands cutIntoColumns(Items row)
 {
     constexpr int mostSteps = 10'000; // a damaged report may draw thousands of lines through thousands of columns
@@ -344,11 +344,13 @@ Bands cutIntoColumns(Items row)
             return lists;
     }
     const auto firstLine = std::ranges::stable_partition(row, [](const Item& item) { return item.object; }).begin();
-    const Items lines(firstLine, row.end(), row.get_allocator());
+    Items lines(firstLine, row.end(), row.get_allocator());
     row.erase(firstLine, row.end());
     std::pmr::vector<pages::TextFrame> frames(row.get_allocator());
     for (Item& item : row)
         frames.push_back({&item.rect, item.object});
+    for (Item& line : lines) // The frame of a text may reach over one beside its letters.
+        frames.push_back({&line.rect, &emptyObject});
     separateFrames(frames);
     Bands columns = cutIntoBands(std::move(row), &TwipRect::left, &TwipRect::right);
     if (std::ranges::any_of(columns, holdsNeighbours))
@@ -367,13 +369,13 @@ Bands cutIntoColumns(Items row)
             piece.shading = columns[i].front().shading;
             if (goesOn)
                 piece.rect.right = line.rect.left = end;
-            if (columns[i].size() > 1 || !columns[i].front().needsCell()) {
-                places[i] = places[i].unionWith(piece.rect);
-                columns[i].push_back(std::move(piece));
-            } else if (isBehind || piece.rect.right - overlapOfNeighbours < places[i].left) {
+            if (isBehind || piece.rect.right - overlapOfNeighbours < places[i].left) {
                 const std::ptrdiff_t place = static_cast<std::ptrdiff_t>(i) + (isBehind ? 1 : 0);
                 places.insert(places.begin() + place, piece.rect);
                 columns.insert(columns.begin() + place, Items {piece});
+            } else if (columns[i].size() > 1 || !columns[i].front().needsCell()) {
+                places[i] = places[i].unionWith(piece.rect);
+                columns[i].push_back(std::move(piece));
             }
             if (!goesOn)
                 break;

@@ -887,6 +887,23 @@ TEST_F(Rtf, linesSideBySideAreLevel)
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), AllOf(HasSubstr("itap2"), ContainsRegex(isLevel)));
 }
 
+// At the feet of the texts, it would look like a blank to fill in.
+TEST_F(Rtf, aLineBesideATextStandsAtHalfItsHeight)
+{
+    const std::string line = "[^\n]*sb1[0-9][0-9].li[^\n]*brdrt.brdrs[^\n]*cell\n";
+    const std::string gap = "([^\n]*fs2.cell\n)?";
+    addText(u"GF2", u"Hamburg", {0, 0, 2000, 300});
+    addText(u"GF2", u"Harwich", {4000, 0, 6000, 300});
+    section(u"GF2")(u"AddLineObject", 2600, 130, 3600, 130);
+    // The frame of a title reaches over the lines at its sides.
+    addText(u"GF1", u"Menu", {0, 0, 9000, 300}).put(u"HorAlignment", +vxHorCenterAlign);
+    for (const Twips left : {1000, 5200})
+        section(u"GF1")(u"AddLineObject", left, 130, left + 2800, 130);
+    EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"),
+        AllOf(ContainsRegex("Hamburg[^\n]*cell\n" + gap + line + gap + "[^\n]*Harwich"),
+            ContainsRegex(line + gap + "[^\n]*Menu[^\n]*cell\n" + gap + line)));
+}
+
 TEST_F(Rtf, aLineIsDrawnCloseToLargeLettersAndBesideAFrame)
 {
     addText(u"GF2", u"Invoice", {0, 0, 9000, 900})(u"Font").put(u"Size", 36);
@@ -994,6 +1011,29 @@ TEST_F(Rtf, aTitleStaysOnItsBanner)
     }
     options.put(u"ExportPageBreaks", false);
     EXPECT_THAT(exportAs(vxEFTEditableRichText, "out.rtf"), Not(HasSubstr("fBehindDocument")));
+}
+
+// A reader may add lines to a full page. "DRAFT" belongs behind them, too, but the banner of another page doesn't.
+TEST_F(Rtf, aBannerIsNotRepeatedWhenItsPageRunsOver)
+{
+    section(u"RH").put(u"Suppress", true); // or the mark of the first page has another place
+    const Late banner = addFramedPicture(section(u"PH"), folder / "banner.png");
+    putFrame(banner, vxLSNoLine);
+    banner.put(u"Width", 7000);
+    banner.put(u"Height", 600);
+    addText(u"PH", u"Summer fair", {100, 100, 2000, 400});
+    const Late behind = report(u"Areas")[u"PH"](u"Sections")(u"Add");
+    behind(u"AddTextObject", u"DRAFT", 2000, 1000);
+    behind.put(u"UnderlaySection", true);
+    const std::string rtf = withoutSubstitutes(exportAs(vxEFTEditableRichText, "out.rtf"));
+    std::vector<std::string> headers;
+    for (std::size_t at = rtf.find("{\\header"); at != rtf.npos; at = rtf.find("{\\header", at + 1))
+        headers.push_back(rtf.substr(at, rtf.find("}}}\\par\n}", at) - at));
+    // Of the first page, of those that it runs over to, and of all from the second one on.
+    ASSERT_EQ(headers.size(), 3U);
+    EXPECT_THAT(headers[0], AllOf(HasSubstr("\\headerf"), HasSubstr("\\pict"), HasSubstr("DRAFT")));
+    EXPECT_THAT(headers[1], AllOf(Not(HasSubstr("\\pict")), HasSubstr("DRAFT")));
+    EXPECT_THAT(headers[2], AllOf(HasSubstr("\\pict"), HasSubstr("DRAFT")));
 }
 
 // The frame of a title is often as wide as the page.
