@@ -312,6 +312,9 @@ FontFamily guessFamily(const Font& font)
         {u"Ming", FontFamily::serif}, // MingLiU
         {u"Mincho", FontFamily::serif},
         {u"Batang", FontFamily::serif},
+        {u"明", FontFamily::serif}, // the same in their own scripts
+        {u"宋", FontFamily::serif},
+        {u"바탕", FontFamily::serif},
     };
     for (auto [part, family] : hints) {
         if (font.face.view().find(part) != part.npos)

@@ -55,8 +55,9 @@ TEST_F(Html, aWebAddressMayLackItsScheme)
 
 TEST_F(Html, aMissingFontIsReplacedByOneWithAllLetters)
 {
-    for (const auto& [face, others] : {std::pair {u"MS PGothic", "Arial,sans-serif"},
-             {u"MS PMincho", "'Times New Roman',serif"}, {u"Courier", "'Courier New',monospace"}}) {
+    for (const auto& [face, others] :
+        {std::pair {u"MS PGothic", "Arial,sans-serif"}, {u"MS PMincho", "'Times New Roman',serif"},
+            {u"바탕", "'Times New Roman',serif"}, {u"Courier", "'Courier New',monospace"}}) {
         addText(u"RH", u"Škoda 東京", {4000, 1300, 6000, 1600})(u"Font").put(u"Name", face);
         EXPECT_THAT(exportNamed("out.html"), HasSubstr(KTString(face).toUtf8() + "'," + others));
     }
